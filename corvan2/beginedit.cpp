@@ -16,6 +16,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -106,6 +107,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
   source.galley.box = galley.box;
   source.galley.lowest = galley.lowest;
   source.galley.around = galley.around;
+  source.galley.boxesOver = galley.boxesOver;
   if (galley.frame) {
     source.galley.id = galley.frame->id;
     source.galley.dict = galley.frame->others;
@@ -425,6 +427,7 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
     if (const int error = StoryFinder(page).Run()) return error;
   }
   for (const auto& story : known.pages[page->ref].stories) stories.push_back(story.get());
+  dkPageFindBoxesOver(page, stories);
   return 0;
 }
 
@@ -505,6 +508,7 @@ int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, 
   DKTLSourceGalley source;
   std::size_t next = 0;
   source.galley = newGalley(page, box, !string.empty() && vnkIsRtl(istrNext(string, next)));
+  source.galley.dict = dkTLFramePutOver(page->doc, nullptr);
   const Rect& frame = source.galley.box;
   const Point begin = dkPointTransform({frame.left, frame.top - size}, source.galley.turn);
   DKText* text = nullptr;

@@ -76,6 +76,7 @@ class CellFinder {
                      galley.lowest,
                      galley.turn,
                      galley.running};
+    result.around = galley.around;
     for (VNKPara& para : result.paras) {
       para.first -= from;
       para.end -= from;

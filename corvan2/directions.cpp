@@ -114,7 +114,9 @@ void vnkPageAddFromRight(VNKPage& page) {
     return;
   VNKPage other;
   other.page = page.page;
+  other.redacted = page.redacted;
   vnkPageFindWords(other);
+  vnkPageDropCopies(other);  // `page` names them already
   turnRound(other);
   vnkPageFindLines(other);
   const VNKSurroundings around = vnkPageLookAround(other, 0);

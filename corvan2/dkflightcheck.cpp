@@ -2,12 +2,20 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <set>
 #include <string>
 
 #include "corvan2/beginedit.h"
+#include "dkd/content/dkimageinfo.h"
+#include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkcolourarray.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -15,6 +23,7 @@ namespace {
 constexpr int kPagesKept = 9;  // that a story is followed over
 constexpr int kWords = 6;      // that tell a box from others
 constexpr double kSeen = 0.1;  // of the size
+constexpr int kCoarse = 300;   // dots an inch
 
 // The text of a frame that is seen.
 struct Seen {
@@ -62,7 +71,7 @@ int resizedBy(const DKTLStory& story) {
   return part > kSeen ? static_cast<int>(std::lround(100 * part)) : 0;
 }
 
-int checkPage(DKPage* page, int index, std::vector<DKFlightCheckItem>& items) {
+int checkTexts(DKPage* page, int index, std::vector<DKFlightCheckItem>& items) {
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
   for (const DKTLStory* story : stories) {
@@ -71,15 +80,74 @@ int checkPage(DKPage* page, int index, std::vector<DKFlightCheckItem>& items) {
       const int percent = galley.overset ? 0 : resizedBy(*story);
       if (galley.page != page || (!galley.overset && percent == 0)) continue;
       items.push_back(itemFor(*story, i, index));
-      items.back().percent = percent;
+      items.back().kind = galley.overset ? DKFlightCheckItem::Overset : DKFlightCheckItem::TextSize;
+      items.back().value = percent;
     }
   }
   return 0;
 }
 
-}  // namespace
+// ---- Colours and pictures
 
-int dkFlightCheckRun(DKDoc* doc, bool changedOnly, VNKProgress* progress, std::vector<DKFlightCheckItem>& items) {
+// Greys are black ink, and inks that the page names itself are those of its press.
+bool isForPress(const DKColourSpace* space) {
+  using Family = DKColourSpace::Family;
+  if (space && space->family == Family::Indexed) space = space->base();
+  if (!space) return true;  // nothing says what it is
+  return space->family == Family::Separation || space->family == Family::DeviceN || space->components == 1 ||
+         space->components == 4;
+}
+
+// Calls `visit` with each object that has a problem, which as an item tells as much as the object does.
+template <class Visit>
+void forEachProblem(DKPage* page, const Visit& visit) {
+  using Item = DKFlightCheckItem;
+  std::map<const DKColourSpace*, bool> suits;
+  const auto suitsPress = [&](const DKColourSpace* space) {
+    const auto [known, fresh] = suits.try_emplace(space, true);
+    if (fresh) known->second = isForPress(space);
+    return known->second;
+  };
+  const auto look = [&](DKVisual* visual, const DKColour& colour) {
+    if (!colour.isPattern() && !suitsPress(colour.space)) visit(visual, Item::ColourSpace, 0, &colour);
+  };
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    Rect seen;
+    if (each->kind == DKVisualKind::Group || dkVisIsHidden(page, each) || !dkVisGetVisibleRect(page, each, seen))
+      continue;
+    if (dkVisIsFilled(each)) look(each, each->gstate->fill);
+    if (dkVisIsStroked(each)) look(each, each->gstate->stroke);
+    DKImageInfo info;
+    if (each->kind != DKVisualKind::Image || !dkImageGetInfo(page->doc, static_cast<DKImage*>(each), info)) continue;
+    if (!suitsPress(info.space)) visit(each, Item::ColourSpace, 0, nullptr);
+    // One row of pixels is a plain colour, or fades into another.
+    const int dpi = static_cast<int>(std::lround(std::min(info.dpiX, info.dpiY)));
+    if (dpi < kCoarse && std::min(info.columns, info.rows) > 1) visit(each, Item::Resolution, dpi, nullptr);
+  }
+}
+
+void checkObjects(DKPage* page, int index, std::vector<DKFlightCheckItem>& items) {
+  std::set<istr> colours;
+  std::uint32_t pictures = 0;
+  forEachProblem(page, [&](const DKVisual*, DKFlightCheckItem::Kind kind, int value, const DKColour* colour) {
+    DKFlightCheckItem item;
+    item.kind = kind;
+    item.page = index;
+    item.value = value;
+    if (colour) item.text = utf8toistr(dkColourGetText(page->doc, *colour));
+    if (kind == DKFlightCheckItem::Resolution)
+      item.number = pictures++;
+    else if (!colours.insert(item.text).second)
+      return;
+    items.push_back(item);
+  });
+}
+
+// ---- Documents
+
+// `share`: of the progress.
+int checkDoc(DKDoc* doc, bool beforeSave, double share, VNKProgress* progress, std::vector<DKFlightCheckItem>& items) {
   const int count = dkDocGetPageCount(doc);
   std::vector<bool> loaded;
   for (const DKPageSlot& slot : doc->pages) loaded.push_back(slot.page != nullptr);
@@ -88,12 +156,56 @@ int dkFlightCheckRun(DKDoc* doc, bool changedOnly, VNKProgress* progress, std::v
   };
   int error = 0;
   for (int i = 0; i < count && !error; ++i) {
-    if (progress && progress->Add(100.0 / count)) error = VNK_CANCEL;
-    if (error || (changedOnly && !dkPageSlotIsChanged(doc->pages[static_cast<std::size_t>(i)]))) continue;
+    if (progress && progress->Add(share / count)) error = VNK_CANCEL;
+    if (error || (beforeSave && !dkPageSlotIsChanged(doc->pages[static_cast<std::size_t>(i)]))) continue;
     if (progress) progress->Status(1, "Checking page " + std::to_string(i + 1) + "...");
-    error = checkPage(dkDocGetPage(doc, i), i, items);
+    DKPage* page = dkDocGetPage(doc, i);
+    error = checkTexts(page, i, items);
+    if (!beforeSave) checkObjects(page, i, items);
     release(i - kPagesKept);
   }
   for (int i = 0; i < count; ++i) release(i);
   return error;
+}
+
+int checkMember(DKDoc* portfolio, std::size_t index, bool beforeSave, VNKProgress* progress,
+                std::vector<DKFlightCheckItem>& items) {
+  std::vector<DKCollectionFile>& files = dkDocGetCollectionFiles(portfolio);
+  const double share = 100 / static_cast<double>(files.size());
+  const bool wasOpen = files[index].doc != nullptr;
+  if (files[index].kind != DKCollectionFile::Kind::PDF || (beforeSave && !wasOpen)) return 0;
+  DKDoc* member = nullptr;
+  if (const int error = dkDocOpenCollectionFile(portfolio, index, portfolio->password, member)) return error;
+  const std::size_t before = items.size();
+  const int error = checkDoc(member, beforeSave, share, progress, items);
+  for (std::size_t i = before; i < items.size(); ++i) items[i].member = static_cast<int>(index);
+  if (!wasOpen) files[index].doc.reset();
+  return error;
+}
+
+}  // namespace
+
+int dkFlightCheckRun(DKDoc* doc, bool beforeSave, VNKProgress* progress, std::vector<DKFlightCheckItem>& items) {
+  DKDoc* parent = dkDocGetCollectionParent(doc);
+  DKDoc* portfolio = parent ? parent : doc;
+  const std::size_t files = dkDocGetCollectionFiles(portfolio).size();
+  if (files == 0) return checkDoc(doc, beforeSave, 100, progress, items);
+  int failed = 0;
+  for (std::size_t i = 0; i < files && failed != VNK_CANCEL; ++i) {
+    if (const int error = checkMember(portfolio, i, beforeSave, progress, items)) failed = error;
+  }
+  return failed;
+}
+
+std::vector<DKVisual*> dkFlightCheckItemObjects(DKPage* page, const DKFlightCheckItem& item) {
+  std::vector<DKVisual*> objects;
+  std::uint32_t pictures = 0;
+  forEachProblem(page, [&](DKVisual* visual, DKFlightCheckItem::Kind kind, int, const DKColour* colour) {
+    if (kind != item.kind) return;
+    const bool same = kind == DKFlightCheckItem::Resolution
+                          ? pictures++ == item.number
+                          : item.text == (colour ? utf8toistr(dkColourGetText(page->doc, *colour)) : istr());
+    if (same && (objects.empty() || objects.back() != visual)) objects.push_back(visual);
+  });
+  return objects;
 }

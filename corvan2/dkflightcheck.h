@@ -1,4 +1,4 @@
-// The Problem Report: text boxes that somebody should look at before a document goes out.
+// The Problem Report: what somebody should look at before a document goes out, or to a press.
 #pragma once
 
 #include <cstdint>
@@ -9,15 +9,32 @@
 
 class VNKProgress;
 struct DKDoc;
+struct DKPage;
+struct DKVisual;
 
 struct DKFlightCheckItem {
-  int page = 0;              ///< that has the box
-  int percent = 0;           ///< by which fitting has changed the size of its text; 0: it has no room
-  istr text;                 ///< the first words in it
-  Point end;                 ///< of the text that is seen there, in page space
-  std::uint32_t length = 0;  ///< of that text
+  enum Kind : std::uint8_t {
+    ColourSpace,  ///< objects of a page with the same colour, which is no ink of a press, or all such pictures
+    Resolution,   ///< a picture that a press would show coarse
+    Overset,      ///< text without room in its box
+    TextSize,     ///< text that fitting has made much smaller or larger
+  } kind = Overset;
+  int member = -1;           ///< the file of a portfolio that has it
+  int page = 0;              ///< that has it
+  int value = 0;             ///< dots an inch of the picture; percent by which text was resized
+  istr text;                 ///< the first words in the box; the colour, nothing for pictures
+  std::uint32_t number = 0;  ///< among the pictures of the page that are like this
+
+  // Of text only.
+  Point end;                 ///< of what is seen of it, in page space
+  std::uint32_t length = 0;  ///< likewise
 };
 
-/// Looks through all pages, or only through those that were changed since the document was opened or saved. What was
-/// found until an error or a cancel is in `items`. Returns 0 or an error code.
-int dkFlightCheckRun(DKDoc* doc, bool changedOnly, VNKProgress* progress, std::vector<DKFlightCheckItem>& items);
+/// Looks through all pages of a document, and through all files of a portfolio, also when `doc` is one of them.
+/// `beforeSave`: only for text, on the pages that were changed since the document was opened or saved. What was found
+/// until an error or a cancel is in `items`, and a file that doesn't open keeps no other one from being looked at.
+/// Returns 0 or an error code.
+int dkFlightCheckRun(DKDoc* doc, bool beforeSave, VNKProgress* progress, std::vector<DKFlightCheckItem>& items);
+
+/// The objects that a problem with colours or pictures is about, as far as they are still there.
+std::vector<DKVisual*> dkFlightCheckItemObjects(DKPage* page, const DKFlightCheckItem& item);

@@ -47,10 +47,8 @@ class GalleyFinder {
       }
       place(at);
     }
-    for (VNKGalley& galley : page_.galleys) {
-      measure(galley);
-      galley.around = vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn]);
-    }
+    for (VNKGalley& galley : page_.galleys) measure(galley);
+    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn]);
   }
 
  private:

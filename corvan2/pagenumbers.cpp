@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
+#include "corvan2/textfields.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dktledit.h"
@@ -18,14 +17,6 @@ constexpr char kName[] = "PageNum";
 const DKName kFormat = dkNameCreate("PageNumFormat"), kOffset = dkNameCreate("PageNumOffset"),
              kDescription = dkNameCreate("Description");
 
-bool hasNumbers(const DKPage* page) {
-  const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->field) return true;
-  }
-  return false;
-}
-
 istr textOf(const DKPage* page, const DKDict* field) {
   const std::int64_t style = std::clamp<std::int64_t>(dkDictGetInt(field, kFormat), 0, 2),
                      offset = std::clamp<std::int64_t>(dkDictGetInt(field, kOffset), -1'000'000, 1'000'000);
@@ -33,30 +24,10 @@ istr textOf(const DKPage* page, const DKDict* field) {
                            static_cast<int>(offset));
 }
 
-std::uint32_t fieldAt(const DKTLStory& story, std::uint32_t at) {
-  const DKTLChar& c = story.chars[at];
-  return c.code == kNoCode || c.style >= story.styles.size() ? 0 : story.styles[c.style].field;
-}
-
-int updateStory(DKTLStory& story, const DKPage* page, int& count) {
-  const int before = count;
-  for (std::uint32_t at = 0; at < dkTLStoryEnd(story); ++at) {
-    const std::uint32_t id = fieldAt(story, at);
-    const DKDict* field = dkDocFindField(page->doc, id, kName);
-    if (!field || story.galleys[story.lines[dkTLLineOf(story, {at})].galley].page != page) continue;
-    DKTLSelection number{&story, at, at};
-    while (number.last < dkTLStoryEnd(story) && fieldAt(story, number.last) == id) ++number.last;
-    const istr text = textOf(page, field);
-    at = number.last;
-    if (text.empty() || dkTLGetStr(story, number.first, number.last) == text) continue;
-    const std::uint32_t first = number.first;
-    if (const int error = dkTLInsertText(number, text)) return error;
-    number.first = first;
-    if (const int error = dkTLSelectSetField(number, id)) return error;
-    at = number.last;
-    ++count;
-  }
-  return count > before ? vnkShowStory(story) : 0;
+std::optional<istr> numberFor(const DKDict* field, const DKPage* page) {
+  if (dkFieldGetAttribs(field).name != kName) return {};
+  istr text = textOf(page, field);
+  return text.empty() ? std::nullopt : std::optional(std::move(text));
 }
 
 }  // namespace
@@ -85,20 +56,9 @@ int vnkInsertPageNumber(DKTLSelection& caret, VNKNumberStyle style, int offset) 
 }
 
 int vnkPageUpdateNumbers(DKPage* page, int& count) {
-  std::vector<DKTLStory*> stories;
-  if (!hasNumbers(page)) return 0;
-  if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  for (DKTLStory* story : stories) {
-    if (const int error = updateStory(*story, page, count)) return error;
-  }
-  return 0;
+  return vnkPageReplaceFields(page, numberFor, count);
 }
 
 int vnkDocUpdateNumbers(DKDoc* doc, int& count) {
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    const bool inUse = doc->pages[static_cast<std::size_t>(i)].page != nullptr;
-    if (const int error = vnkPageUpdateNumbers(dkDocGetPage(doc, i), count)) return error;
-    if (!inUse) dkPageRelease(doc, i);
-  }
-  return 0;
+  return vnkDocReplaceFields(doc, numberFor, count);
 }

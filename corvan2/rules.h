@@ -8,5 +8,6 @@
 /// What stands on a page, in one of its upright spaces.
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn);
 
-/// Those pictures among them that a frame's text runs around, with the room that it leaves.
-std::vector<Rect> vnkGalleyFindAround(const VNKPage& page, const VNKGalley& galley, const VNKObstacles& obstacles);
+/// Finds those pictures among them that a frame's text runs around, with the room that it leaves, and text boxes that
+/// people have put over it.
+void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstacles& obstacles);

@@ -1,4 +1,4 @@
-// Which pictures the lines of a frame keep out of.
+// Which pictures and text boxes the lines of a frame keep out of.
 //
 // Text that was set around a picture stands beside it in several lines, and none of its lines runs over it. The
 // distance that it keeps there is the one that new lines keep too.
@@ -6,14 +6,14 @@
 #include <cmath>
 
 #include "corvan2/rules.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkrunaround.h"
 
 namespace {
 
-constexpr double kTouches = 1;                // points
-constexpr std::size_t kFewest = 2;            // lines beside a picture
-constexpr double kFarthest = 3;               // ems between a picture and its text
-constexpr double kAbove = 0.5, kBelow = 0.4;  // ems from a picture's edges to the middle of letters that clear it
+constexpr double kTouches = 1;      // points
+constexpr std::size_t kFewest = 2;  // lines beside a picture
+constexpr double kFarthest = 3;     // ems between a picture and its text
 
 double middleOf(const VNKLine& line) {
   return line.base + kMiddleOfLetters * line.size;
@@ -22,7 +22,7 @@ double middleOf(const VNKLine& line) {
 // The place that text keeps out of; empty when it doesn't run around the picture.
 Rect placeOf(const VNKPage& page, const VNKGalley& galley, const Rect& picture) {
   const double size = page.lines[galley.lines.front()].size;
-  Rect place{picture.top + kAbove * size, picture.left, picture.bottom - kBelow * size, picture.right};
+  Rect place{picture.top + kClearAbove * size, picture.left, picture.bottom - kClearBelow * size, picture.right};
   std::size_t beside = 0;
   double nearest = kFarthest * size;
   for (const std::uint32_t i : galley.lines) {
@@ -45,10 +45,18 @@ Rect placeOf(const VNKPage& page, const VNKGalley& galley, const Rect& picture) 
   return place;
 }
 
+Rect boxOf(const VNKPage& page, const VNKGalley& galley) {
+  Rect box;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    box = rectAddRect(box, {line.top, line.left, line.bottom, line.right});
+  }
+  return box;
+}
+
 }  // namespace
 
-std::vector<Rect> vnkGalleyFindAround(const VNKPage& page, const VNKGalley& galley, const VNKObstacles& obstacles) {
-  std::vector<Rect> around;
+void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstacles& obstacles) {
   const Rect& box = galley.box;
   for (const Rect& picture : obstacles.pictures) {
     const bool within = picture.left < box.right - kTouches && picture.right > box.left + kTouches &&
@@ -56,7 +64,20 @@ std::vector<Rect> vnkGalleyFindAround(const VNKPage& page, const VNKGalley& gall
     const bool covers = picture.left < box.left + kTouches && picture.right > box.right - kTouches;
     if (!within || covers) continue;
     const Rect place = placeOf(page, galley, picture);
-    if (place.right > place.left) around.push_back(place);
+    if (place.right > place.left) galley.around.push_back(place);
   }
-  return around;
+  // Text that doesn't leave them their place yet will do so when it is edited.
+  std::vector<DKTLStanding> lines;
+  for (const std::uint32_t i : galley.lines)
+    lines.push_back({page.lines[i].left, page.lines[i].right, page.lines[i].base, page.lines[i].size});
+  for (const VNKGalley& other : page.galleys) {
+    if (&other == &galley || other.turn != galley.turn || !other.frame || !dkTLFrameIsPutOver(other.frame->others))
+      continue;
+    const Rect over = boxOf(page, other);
+    const Rect place =
+        rectOverlap(over, box) ? dkTLFindPlaceFor(lines, over, [](std::size_t) { return false; }) : Rect();
+    if (rectIsEmpty(place)) continue;
+    galley.around.push_back(place);
+    ++galley.boxesOver;
+  }
 }

@@ -96,6 +96,7 @@ struct VNKGalley {
   bool elsewhere = false;
 
   std::vector<Rect> around = {};  ///< see DKTLGalley
+  std::uint32_t boxesOver = 0;    ///< likewise
 };
 
 /// What text doesn't flow through.

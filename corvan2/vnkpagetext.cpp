@@ -5,9 +5,12 @@
 #include <utility>
 
 #include "corvan2/vnkpage.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
-#include "global/icharorder.h"
 #include "global/ichartype.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -34,11 +37,16 @@ class TextWriter {
     Rect box;
     istr letters;
   };
+  // Many fonts don't say what their blank is.
+  static bool isBlank(const DKFontGlyph& glyph) { return glyph.face && !glyph.face->HasInk(glyph.glyph); }
+
   const std::vector<Cell>& cellsOf(const DKText* text) {
     const auto [place, fresh] = cells_.try_emplace(text);
     if (fresh) {
       dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-        place->second.push_back({rectFromQuad(dkTextCell(text, c)), dkTextOfCode(text->font, c.code, c.length)});
+        istr letters = dkTextOfCode(text->font, c.code, c.length);
+        if (letters.empty() && isBlank(text->font->Glyph(c.code, c.length))) letters = u' ';
+        place->second.push_back({rectFromQuad(dkTextCell(text, c)), letters});
       });
     }
     return place->second;
@@ -55,20 +63,8 @@ class TextWriter {
           append(vnkIsSpace(char32_t{unit}) ? u' ' : unit, cells[code].box, word.text);
     }
     if (text_.text.size() > first && text_.text.back() == u' ') dropLast();
-    if (line.rightToLeft) toRead(first);
+    if (line.rightToLeft) dkPageTextTurnToRead(text_, first);
   }
-  // The characters of a line come from left to right; Hebrew and Arabic are read the other way.
-  void toRead(std::size_t first) {
-    const IstrOrder order = istrToRead(istrview(text_.text).substr(first));
-    const auto rearrange = [&](auto& values) {
-      const std::vector shown(values.begin() + static_cast<std::ptrdiff_t>(first), values.end());
-      for (std::size_t i = 0; i < shown.size(); ++i) values[first + i] = shown[order.from[i]];
-    };
-    rearrange(text_.boxes);
-    rearrange(text_.owners);
-    text_.text.replace(first, istr::npos, order.text);
-  }
-
   void append(ichar unit, const Rect& box, DKText* owner) {
     if (unit == u' ' && (text_.text.empty() || text_.text.back() == u' ')) return;
     text_.text += unit;
@@ -88,7 +84,44 @@ class TextWriter {
 
 }  // namespace
 
-DKPageText vnkPageGetText(DKPage* page) {
+static void append(DKPageText& text, const DKPageText& more) {
+  if (more.text.empty()) return;
+  if (!text.text.empty()) {
+    text.text += u' ';
+    text.boxes.emplace_back();
+    text.paras.push_back(text.text.size());
+  }
+  for (const std::size_t end : more.paras) text.paras.push_back(text.text.size() + end);
+  text.text += more.text;
+  text.boxes.insert(text.boxes.end(), more.boxes.begin(), more.boxes.end());
+  text.owners.resize(text.text.size());
+}
+
+// With the letters through which something else is seen. Those that are also drawn are there already.
+static DKPageText textOf(DKPage* page) {
   const VNKPage analysed = vnkPageAnalyse(page, true);
-  return TextWriter(analysed).Run();
+  DKPageText text = TextWriter(analysed).Run();
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Group) continue;
+    std::vector<const DKText*> letters;
+    for (const DKVisual* clip = static_cast<const DKGroup*>(each)->clipTexts; clip; clip = clip->next)
+      letters.push_back(static_cast<const DKText*>(clip));
+    const DKPageText clip = dkTextsRead(letters);
+    const bool drawn = !clip.boxes.empty() && std::any_of(text.boxes.begin(), text.boxes.end(), [&](const Rect& box) {
+      return rectEqual(box, clip.boxes.front());
+    });
+    if (!drawn) append(text, clip);
+  }
+  return text;
+}
+
+DKPageText vnkPageGetText(DKPage* page) {
+  DKPageText text = textOf(page);
+  const VNKErrorGuard guard;  // sheets that can't be read have no text
+  dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    append(text, textOf(&sheet.page));
+    return 0;
+  });
+  return text;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
@@ -27,11 +28,12 @@ std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& t
 }
 
 int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
-  const DKPageText text = vnkPageGetText(page);
+  const DKPageText pageText = vnkPageGetText(page);
   std::vector<DKReplacement> replacements;
-  for (const DKTextRange& range : vnkPageFindText(page, text, what.search, what.areas)) {
-    const istrview found = istrview(text.text).substr(range.first, range.length);
-    replacements.push_back({range, what.search.matchCase ? what.text : istrTakeCapitals(what.text, found)});
+  for (const DKTextRange& range : vnkPageFindText(page, pageText, what.search, what.areas)) {
+    const istrview found = istrview(pageText.text).substr(range.first, range.length);
+    const istr text = what.search.matchCase ? what.text : istrTakeCapitals(what.text, found);
+    replacements.push_back({range, what.how.keepLetters ? istr(found) : text});
   }
   if (match >= 0 && static_cast<std::size_t>(match) < replacements.size())
     replacements = {replacements[static_cast<std::size_t>(match)]};
@@ -42,14 +44,16 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   }
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  return dkPageReplace(page, stories, text, replacements, count);
+  return dkPageReplace(page, stories, pageText, replacements, what.how, vnkShowStory, count);
 }
 
-namespace {
+bool VNKFindPages::Has(int page) const {
+  const bool even = page % 2 != 0;  // of the numbers from 1
+  return page >= first && (last < 0 || page <= last) && (restriction == Any || even == (restriction == Even));
+}
 
-// The document, or the documents that a portfolio holds.
-int forEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<int(DKDoc* doc)>& each) {
-  if (const int error = each(doc)) return error;
+int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<int(DKDoc* one, int member)>& each) {
+  if (const int error = each(doc, -1)) return error;
   std::vector<DKCollectionFile>& members = dkDocGetCollectionFiles(doc);
   for (std::size_t i = 0; i < members.size(); ++i) {
     if (members[i].kind != DKCollectionFile::Kind::PDF) continue;
@@ -57,15 +61,17 @@ int forEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<int
     if (dkDocOpenCollectionFile(doc, i, {}, member) != 0) {
       matches.unread += (matches.unread.empty() ? "" : ", ") + members[i].name;
       vnkErrorClear();
-    } else if (const int error = each(member)) {
+    } else if (const int error = each(member, static_cast<int>(i))) {
       return error;
     }
   }
   return 0;
 }
 
-int forEachPage(DKDoc* doc, VNKProgress* progress, const std::function<int(DKPage* page, int index)>& each) {
+static int forEachPage(DKDoc* doc, const VNKFindPages& pages, VNKProgress* progress,
+                       const std::function<int(DKPage* page, int index)>& each) {
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if (!pages.Has(i)) continue;
     if (progress && progress->CheckCancel()) return VNK_CANCEL;
     if (const int error = each(dkDocGetPage(doc, i), i)) return error;
     dkPageRelease(doc, i);
@@ -73,38 +79,45 @@ int forEachPage(DKDoc* doc, VNKProgress* progress, const std::function<int(DKPag
   return 0;
 }
 
-int replaceIn(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progress, VNKFileMatches& matches) {
-  return forEachDocument(doc, matches, [&](DKDoc* each) {
-    const int before = matches.count.replaced;
-    const int error =
-        forEachPage(each, progress, [&](DKPage* page, int) { return vnkPageReplaceText(page, what, matches.count); });
-    if (error || matches.count.replaced == before) return error;
-    if (!dkDocIsAllowed(each, DK_PERM_MODIFY)) return vnkErrorSet(VNK_PERMISSION, "The document may not be changed");
-    if (dkDocIsSigned(each)) return vnkErrorSet(VNK_PERMISSION, "The document is signed, and would not be any more");
+int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, const VNKFindPages& pages, VNKProgress* progress,
+                   VNKFileMatches& matches,
+                   const std::function<void(int page, const DKPageText& text, const DKTextRange& range)>& each) {
+  return forEachPage(doc, pages, progress, [&](DKPage* page, int index) {
+    const DKPageText text = vnkPageGetText(page);
+    for (const DKTextRange& range : dkPageTextFind(text, search)) {
+      ++matches.count.replaced;
+      each(index, text, range);
+    }
     return 0;
   });
 }
 
-}  // namespace
+int vnkFileChange(const std::string& path, const std::string& target, VNKProgress* progress, VNKFileMatches& matches,
+                  const std::function<int(DKDoc* doc)>& change) {
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(path, {}, doc)) return error;
+  const auto changeOne = [&](DKDoc* one, int) {
+    const int before = matches.count.replaced;
+    const int error = change(one);
+    if (error || matches.count.replaced == before) return error;
+    if (!dkDocIsAllowed(one, DK_PERM_MODIFY)) return vnkErrorSet(VNK_PERMISSION, "The document may not be changed");
+    if (dkDocIsSigned(one)) return vnkErrorSet(VNK_PERMISSION, "The document is signed, and would not be any more");
+    return 0;
+  };
+  if (const int error = vnkForEachDocument(doc.get(), matches, changeOne)) return error;
+  return matches.count.replaced ? dkDocSave(doc.get(), target, progress) : 0;
+}
 
-int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, VNKProgress* progress, VNKFileMatches& matches,
-                   const std::function<void(int page, const DKPageText& text, const DKTextRange& range)>& each) {
-  return forEachDocument(doc, matches, [&](DKDoc* one) {
-    return forEachPage(one, progress, [&](DKPage* page, int index) {
-      const DKPageText text = vnkPageGetText(page);
-      for (const DKTextRange& range : dkPageTextFind(text, search)) {
-        ++matches.count.replaced;
-        if (one == doc) each(index, text, range);
-      }
-      return 0;
-    });
-  });
+int vnkDocReplaceText(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progress, DKReplaceCount& count) {
+  const bool isMember = dkDocGetCollectionParent(doc) || dkDocHasCollectionFiles(doc);
+  if (!isMember && what.pages.last >= dkDocGetPageCount(doc))
+    return vnkErrorSet(VNK_OUT_OF_RANGE, "Search Range exceeds the total no. of pages");
+  return forEachPage(doc, what.pages, progress,
+                     [&](DKPage* page, int) { return vnkPageReplaceText(page, what, count); });
 }
 
 int vnkFileReplaceText(const std::string& path, const std::string& target, const VNKReplaceWhat& what,
                        VNKProgress* progress, VNKFileMatches& matches) {
-  std::unique_ptr<DKDoc> doc;
-  if (const int error = dkDocOpen(path, {}, doc)) return error;
-  if (const int error = replaceIn(doc.get(), what, progress, matches)) return error;
-  return matches.count.replaced ? dkDocSave(doc.get(), target, progress) : 0;
+  return vnkFileChange(path, target, progress, matches,
+                       [&](DKDoc* doc) { return vnkDocReplaceText(doc, what, progress, matches.count); });
 }

@@ -15,10 +15,19 @@ using VNKFindAreas = std::map<int, std::vector<Quad>>;
 std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& text, const DKTextSearch& search,
                                          const VNKFindAreas& areas);
 
+/// The pages that a search keeps to, counted from 0.
+struct VNKFindPages {
+  int first = 0, last = -1;                               ///< -1: to the end of the document
+  enum Restriction { Any, Even, Odd } restriction = Any;  ///< as people count them, from 1
+  bool Has(int page) const;
+};
+
 struct VNKReplaceWhat {
   DKTextSearch search;
   istr text;  ///< takes on the capitals of what it replaces, when the search does not tell them apart
   VNKFindAreas areas = {};
+  VNKFindPages pages = {};
+  DKReplaceInfo how = {};
 };
 
 /// All matches of a page, or one of them, by its number. Returns 0 or an error code.
@@ -29,13 +38,26 @@ struct VNKFileMatches {
   std::string unread;    ///< members of a portfolio that could not be opened
 };
 
-/// Counts the matches in a document and in the members of a portfolio, and calls `each` for those of its own pages.
-/// Returns 0 or an error code.
-int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, VNKProgress* progress, VNKFileMatches& matches,
+/// Calls `each` for the document and for those that a portfolio holds, whose place there is `member`; -1 for the
+/// document itself. Ends with the first error, which it returns.
+int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<int(DKDoc* one, int member)>& each);
+
+/// Calls `each` for the matches on these pages, and counts them. Lets pages go that nobody needs. Returns 0 or an error
+/// code.
+int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, const VNKFindPages& pages, VNKProgress* progress,
+                   VNKFileMatches& matches,
                    const std::function<void(int page, const DKPageText& text, const DKTextRange& range)>& each);
 
-/// Replaces a text in the whole file and saves it under `target`, which may be the same path. A file without a match
-/// is neither written nor copied; after an error the file and the target are as they were. Signed files are refused,
-/// for they would not be any more. Returns 0 or an error code.
+/// Changes a file and saves it under `target`, which may be the same path. `change` is called for the document and for
+/// those that a portfolio holds, and counts what it replaced in `matches`. A file without a match is not written; after
+/// an error the file and the target are as they were. Signed files are refused, for they would not be any more. Returns
+/// 0 or an error code.
+int vnkFileChange(const std::string& path, const std::string& target, VNKProgress* progress, VNKFileMatches& matches,
+                  const std::function<int(DKDoc* doc)>& change);
+
+/// Replaces a text on all these pages of a document that nobody shows. One that does not have all pages of a range is
+/// refused, but for portfolios. Returns 0 or an error code.
+int vnkDocReplaceText(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progress, DKReplaceCount& count);
+/// The same in a file, see vnkFileChange.
 int vnkFileReplaceText(const std::string& path, const std::string& target, const VNKReplaceWhat& what,
                        VNKProgress* progress, VNKFileMatches& matches);

@@ -61,6 +61,21 @@ bool vnkIsRtl(char32_t c) {
 bool vnkIsMirrored(char32_t c) {
   return u_charMirror(codePoint(c)) != codePoint(c);
 }
+bool vnkIsUnspaced(char32_t c) {
+  switch (u_getIntPropertyValue(codePoint(c), UCHAR_LINE_BREAK)) {
+    case U_LB_IDEOGRAPHIC:
+    case U_LB_CONDITIONAL_JAPANESE_STARTER:
+    case U_LB_COMPLEX_CONTEXT:  // Thai and its neighbours
+    case U_LB_H2:
+    case U_LB_H3:
+    case U_LB_JL:
+    case U_LB_JV:
+    case U_LB_JT:
+      return true;
+    default:
+      return false;
+  }
+}
 bool vnkIsHyphen(char32_t c) {
   return c == 0x2D || c == 0xAD || (c >= 0x2010 && c <= 0x2015);
 }

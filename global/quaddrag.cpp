@@ -59,7 +59,7 @@ Point quadHandlePlace(const Quad& quad, QuadHandle handle) {
   return handle.kind == QuadHandle::Corner ? a : Point{(a.x + b.x) / 2, (a.y + b.y) / 2};
 }
 
-static DKMatrix axesOf(const Quad& quad, Point origin) {
+DKMatrix quadGetAxes(const Quad& quad, Point origin) {
   Point x = unit(minus(quad.p[3], quad.p[0])), y = unit(minus(quad.p[1], quad.p[0]));
   if (isNull(x)) x = isNull(y) ? Point{1, 0} : Point{y.y, -y.x};
   if (isNull(y)) y = {-x.y, x.x};
@@ -67,14 +67,14 @@ static DKMatrix axesOf(const Quad& quad, Point origin) {
 }
 
 DKMatrix quadScale(const Quad& quad, Point fixed, double across, double up) {
-  const DKMatrix axes = axesOf(quad, fixed);
+  const DKMatrix axes = quadGetAxes(quad, fixed);
   return between(axes, dkMatrixConcat({across, 0, 0, up, 0, 0}, axes));
 }
 
 DKMatrix quadStretch(const Quad& quad, QuadHandle handle, Point by, bool evenly, bool mirrors) {
   const Point fixed = quadHandlePlace(quad, {handle.kind, handle.index + 2});
   DKMatrix toAxes;
-  if (!calcInverseMatrix(toAxes, axesOf(quad, fixed))) return {};
+  if (!calcInverseMatrix(toAxes, quadGetAxes(quad, fixed))) return {};
   const Point size = dkPointTransform(quadHandlePlace(quad, handle), toAxes), more = dkVectorTransform(by, toAxes);
   double across = factor(size.x, more.x, mirrors), up = factor(size.y, more.y, mirrors);
   if (evenly) {  // as far along the diagonal as the mouse has come, on its side of either axis

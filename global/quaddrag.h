@@ -14,6 +14,10 @@ struct QuadHandle {
 
 Point quadHandlePlace(const Quad& quad, QuadHandle handle);
 
+/// The directions of the lower and the left edge, as a matrix that leads from lengths along them to points. A frame
+/// without width or height has an upright one there.
+DKMatrix quadGetAxes(const Quad& quad, Point origin = {});
+
 /// Stretches from the opposite handle, which stays. Past it the frame is mirrored, unless it has to stay on its side. A
 /// side stretches one way only; `evenly` keeps the proportions. A frame cannot become flat: that direction then stays
 /// as it is.

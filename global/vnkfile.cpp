@@ -22,8 +22,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::uint64_t kPiece = std::uint64_t{1} << 20;
-constexpr std::uint64_t kReadAtOnce = 16 * kPiece;  // smaller files are read when they are opened
+constexpr std::uint64_t kPiece = std::uint64_t{1} << 13;        // so much more than was asked for is read at most
+constexpr std::uint64_t kReadAtOnce = std::uint64_t{16} << 20;  // smaller files are read when they are opened
+constexpr std::uint64_t kCopied = std::uint64_t{1} << 20;       // bytes that are copied in one go
 
 int systemError(int code, const char* what, const std::string& path) {
   return vnkErrorSet(code, "%s '%s': %s", what, path.c_str(), std::strerror(errno));
@@ -111,23 +112,50 @@ std::shared_ptr<VNKSource> VNKSource::Beginning(std::shared_ptr<VNKSource> sourc
   return made;
 }
 
-// Another program can write into the file while it is open. What it had before is gone then, and what is read now does
-// not fit to the rest.
 bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
   if (length == 0) return true;
   if (whole_) return whole_->Data(offset, length) || (failed_ = true, false);
   const std::lock_guard lock(readingLock);
-  for (std::uint64_t piece = offset / kPiece; piece <= (offset + length - 1) / kPiece; ++piece) {
+  const std::uint64_t behind = (offset + length - 1) / kPiece + 1;
+  for (std::uint64_t piece = offset / kPiece, end; piece < behind; piece = end) {
+    for (end = piece + 1; end < behind && loaded_[end] == loaded_[piece];) ++end;
     if (loaded_[piece]) continue;
     const std::uint64_t start = piece * kPiece;
-    struct stat status;
-    if (!readFully(descriptor_, const_cast<unsigned char*>(base_) + start, start, std::min(kPiece, size_ - start)) ||
-        fstat(descriptor_, &status) != 0 || static_cast<std::uint64_t>(status.st_size) != size_ ||
-        timeOfChange(status) != changed_) {
-      failed_ = true;
-      return false;
+    if (!read(const_cast<unsigned char*>(base_) + start, start, std::min(end * kPiece, size_) - start)) return false;
+    std::fill(loaded_.begin() + static_cast<std::ptrdiff_t>(piece), loaded_.begin() + static_cast<std::ptrdiff_t>(end),
+              true);
+  }
+  return true;
+}
+
+// Another program can write into the file while it is open. What it had before is gone then, and what is read now does
+// not fit to the rest.
+bool VNKSource::read(unsigned char* to, std::uint64_t offset, std::uint64_t length) {
+  struct stat status;
+  const bool done = readFully(descriptor_, to, offset, length) && fstat(descriptor_, &status) == 0 &&
+                    static_cast<std::uint64_t>(status.st_size) == size_ && timeOfChange(status) == changed_;
+  failed_ |= !done;
+  return done;
+}
+
+bool VNKSource::CopyTo(VNKOutput& out, std::uint64_t offset, std::uint64_t length) {
+  if (offset > size_ || length > size_ - offset) return false;
+  if (whole_) return whole_->CopyTo(out, offset, length) || (failed_ = true, false);
+  std::vector<unsigned char> copied;
+  for (std::uint64_t size; length > 0; offset += size, length -= size) {
+    size = std::min(length, kCopied);
+    const unsigned char* data = base_ + offset;
+    if (!loaded_.empty()) {
+      const std::lock_guard lock(readingLock);
+      const auto first = loaded_.begin() + static_cast<std::ptrdiff_t>(offset / kPiece),
+                 end = loaded_.begin() + static_cast<std::ptrdiff_t>((offset + size - 1) / kPiece) + 1;
+      if (std::find(first, end, false) != end) {
+        copied.resize(size);
+        if (!read(copied.data(), offset, size)) return false;
+        data = copied.data();
+      }
     }
-    loaded_[piece] = true;
+    out.Write(data, size);
   }
   return true;
 }

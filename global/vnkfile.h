@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+class VNKOutput;
 class VNKProgress;
 
 // ---- Reading
@@ -41,12 +42,15 @@ class VNKSource {
     if (!loaded_.empty() && !load(offset, length)) return nullptr;
     return base_ + offset;
   }
+  /// Writes such bytes elsewhere. What nobody has asked for takes no memory by that. False when it can't be read.
+  bool CopyTo(VNKOutput& out, std::uint64_t offset, std::uint64_t length);
 
  private:
   friend class VNKFileReplacement;
 
   VNKSource() = default;
   bool load(std::uint64_t offset, std::uint64_t length);
+  bool read(unsigned char* to, std::uint64_t offset, std::uint64_t length);
   /// Lets all sources on the file `from` go on with a copy of it.
   static void moveReaders(int from, int copy);
 

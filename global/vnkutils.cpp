@@ -206,7 +206,7 @@ std::string vnkRandomString(std::size_t length) {
 
 // ---- Programs
 
-int vnkRunCommand(const std::vector<std::string>& arguments, int seconds) {
+int vnkRunCommand(const std::vector<std::string>& arguments, int seconds, const std::string& complaints) {
   std::vector<char*> words;
   for (const std::string& each : arguments) words.push_back(const_cast<char*>(each.c_str()));
   words.push_back(nullptr);
@@ -214,6 +214,7 @@ int vnkRunCommand(const std::vector<std::string>& arguments, int seconds) {
   posix_spawn_file_actions_init(&files);
   for (int stream = 0; stream < 3; ++stream)
     posix_spawn_file_actions_addopen(&files, stream, "/dev/null", stream ? O_WRONLY : O_RDONLY, 0);
+  if (!complaints.empty()) posix_spawn_file_actions_addopen(&files, 2, complaints.c_str(), O_WRONLY | O_TRUNC, 0);
   pid_t process;
   const int failed = posix_spawnp(&process, words[0], &files, nullptr, words.data(), environ);
   posix_spawn_file_actions_destroy(&files);

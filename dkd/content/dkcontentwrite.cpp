@@ -11,6 +11,7 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dklinesio.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktreeedit.h"
@@ -338,6 +339,7 @@ void DKContentWriter::appendPath(const DKPath& path, const DKMatrix* toPen) {
 void DKContentWriter::write(const DKPathObject* object) {
   if (!object->fill && !object->stroke) return;
   endText();
+  if (pageNumber_ && object->lineUid) out_ += dkLinePointWrite(object->lineUid);
   double scale = 1;
   DKMatrix toPen;
   const bool withPen = object->stroke && !isRound(object->pen, scale) && calcInverseMatrix(toPen, object->pen);

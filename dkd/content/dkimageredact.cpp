@@ -170,7 +170,7 @@ void sayNothing(j_common_ptr) {}
 
 class JpegRedactor {
  public:
-  explicit JpegRedactor(const Places& places) : places_(places) {
+  JpegRedactor(const Places& places, bool opacity) : places_(places), opacity_(opacity) {
     in_.err = out_.err = jpeg_std_error(&error_.manager);
     error_.manager.error_exit = leave;
     error_.manager.output_message = sayNothing;
@@ -205,8 +205,9 @@ class JpegRedactor {
   std::string_view GetData() const { return {reinterpret_cast<const char*>(bytes_), size_}; }
 
  private:
-  // White, where the components say it plainly.
+  // White, where the components say it plainly; of opacity none.
   double blankOf(int component) const {
+    if (opacity_) return -128;
     const bool light = in_.num_components < 4 && (component == 0 || in_.jpeg_color_space == JCS_RGB);
     return light ? 127 : 0;
   }
@@ -240,6 +241,7 @@ class JpegRedactor {
   }
 
   const Places& places_;
+  const bool opacity_;
   JpegError error_{};
   jpeg_decompress_struct in_{};
   jpeg_compress_struct out_{};
@@ -294,7 +296,9 @@ class Redactor {
     DKImage image;
     image.stream = mask;
     image.ref = mask->dict->ref;
+    opacity_ = key == DKN.SMask;
     DKStream* changed = Run(image);
+    opacity_ = false;
     if (changed)
       dkDictPut(dict, key, DKObj::Ref(dkDocAddObj(doc_, DKObj(changed))));
     else
@@ -312,7 +316,7 @@ class Redactor {
     const DKColourSpace* space =
         image.space || stencil ? image.space : dkColourLoadSpace(doc_, dkDictGet(dict, DKN.ColorSpace), nullptr);
     if (!stencil && !space) return false;
-    const bool ones = isBlankOnes(dict, stencil ? nullptr : space);
+    const bool ones = isBlankOnes(dict, stencil ? nullptr : space) != opacity_;
     if (data.imageFilter) return changeFax(data, stream, rows, ones);
     const std::int64_t bits = stencil ? 1 : dkDictGetInt(dict, DKN.BitsPerComponent, 8);
     if (bits < 1 || bits > 16) return false;
@@ -325,7 +329,7 @@ class Redactor {
   }
 
   bool changeJPEG(const DKStreamData& data, DKStream* stream) {
-    JpegRedactor jpeg(places_);
+    JpegRedactor jpeg(places_, opacity_);
     if (!jpeg.Run(data.bytes)) return false;
     const DKObj colours = dkDictGet(data.imageParameters, DKN.ColorTransform);
     dkStreamSetContent(stream, jpeg.GetData(), false);
@@ -344,8 +348,9 @@ class Redactor {
       DKStreamData globals;
       const DKStream* shared = dkDictGet(data.imageParameters, DKN.JBIG2Globals).asStream();
       int height = rows.height;
+      bool whole = true;
       if ((shared && dkStreamDecode(shared, globals) != 0) ||
-          dkJBIG2Decode(data.bytes, globals.bytes, rows.bytes, columns, height) != 0)
+          dkJBIG2Decode(data.bytes, globals.bytes, rows.bytes, columns, height, &whole) != 0 || !whole)
         return false;
     }
     rows.bits = 1;
@@ -369,7 +374,7 @@ class Redactor {
     Rows rows{{}, pixels->width, pixels->height, grey ? std::size_t{8} : std::size_t{24}, 0};
     rows.stride = bytesFor(rows.width, rows.bits);
     for (std::size_t i = 0; i < pixels->rgb.size(); i += grey ? 3 : 1) rows.bytes += static_cast<char>(pixels->rgb[i]);
-    blank(rows, places_, true);
+    blank(rows, places_, !opacity_);
     std::string jpeg;
     if (dkJPEGEncode(reinterpret_cast<const std::uint8_t*>(rows.bytes.data()), rows.width, rows.height,
                      grey ? VNKPixelKind::Grey : VNKPixelKind::RGB, kQuality, jpeg) != 0)
@@ -407,6 +412,7 @@ class Redactor {
 
   DKDoc* doc_;
   const Places& places_;
+  bool opacity_ = false;  ///< of another picture: where there is none, nothing is seen
 };
 
 }  // namespace

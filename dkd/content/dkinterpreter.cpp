@@ -5,6 +5,7 @@
 
 #include "dkd/font/dkfont.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -196,6 +197,8 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
   visual->locked = marked_.locked;
   content_.locks |= marked_.locked;
   visual->bbox = bbox;
+  marked_.lineUid = nullptr;
+  if (dkVisHasAxes(visual)) visual->axes = marked_.axes;
   dkGroupAppend(group_, visual);
 }
 
@@ -331,7 +334,7 @@ void DKInterpreter::mark(DKMark::Type type) {
   }
 
   OpenMark open{layer_, nullptr, 0, marked_.locked};
-  open.meaning = dkMarkRead(marked_, type, tag, properties);
+  open.meaning = dkMarkRead(marked_, type, tag, properties, pool_);
   if (open.meaning == DKMarkMeaning::Group) {
     if (group_->depth < kDeepestGroup) return openSelectGroup(properties);
     open.meaning = DKMarkMeaning::Object;

@@ -1,9 +1,13 @@
 #include "dkd/content/dkmarks.h"
 
+#include <cmath>
 #include <utility>
 
 #include "dkd/file/dkscan.h"
+#include "dkd/layout/dklinesio.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/vnknumbers.h"
 
 const DKName kGroupTag = dkNameCreate("VelnoGroup"), kParaCategory = dkNameCreate("Para");
 
@@ -12,15 +16,39 @@ namespace {
 const DKName kLockTag = dkNameCreate("VelnoLock");
 const DKName kObjectTag = dkNameCreate("VelnoObject"), kAttribs = dkNameCreate("TextAttribs"),
              kAttribsEnd = dkNameCreate("TextAttribsEnd"), kField = dkNameCreate("FID");
+const DKName kFrameTag = dkNameCreate("VelnoFrame"), kAxes = dkNameCreate("Axes");
 const DKName kChangeTag = dkNameCreate("VelnoCID"), kChangeKey = dkNameCreate("CI");
 
 std::string operand(DKName name) {
   return '/' + std::string(name->view());
 }
 
+// nullptr unless the directions differ.
+const DKMatrix* readAxes(const DKDict* properties, VNKChain& pool) {
+  double m[4];
+  if (dkArrayGetReals(dkDictGetArray(properties, kAxes), m, 4) != 4) return nullptr;
+  const bool usable = std::fabs(m[0] * m[3] - m[1] * m[2]) > kGeometryTolerance;
+  return usable ? pool.New<DKMatrix>(m[0], m[1], m[2], m[3], 0.0, 0.0) : nullptr;
+}
+
+bool areSame(const DKMatrix* m, const DKMatrix* n) {
+  return m == n || (m && n && m->a == n->a && m->b == n->b && m->c == n->c && m->d == n->d);
+}
+
+std::string markAxes(const DKMatrix* axes) {
+  if (!axes) return operand(kFrameTag) + " MP\n";
+  std::string mark = operand(kFrameTag) + " <<" + operand(kAxes) + '[';
+  for (const double each : {axes->a, axes->b, axes->c, axes->d}) {
+    vnkAppendFixed(mark, each, 6);
+    mark += ' ';
+  }
+  mark.back() = ']';
+  return mark + ">> DP\n";
+}
+
 }  // namespace
 
-DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties) {
+DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties, VNKChain& pool) {
   if (type == DKMark::BeginWithProperties && tag == kGroupTag) return DKMarkMeaning::Group;
   if (type == DKMark::Begin && tag == kLockTag)
     marked.locked = true;
@@ -31,6 +59,10 @@ DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const 
     marked.field = static_cast<std::uint32_t>(dkDictGetInt(properties.asDict(), kField));
   else if (type == DKMark::Point && tag == kAttribsEnd)
     marked.field = 0;
+  else if (type == DKMark::PointWithProperties && dkLinesPointRead(tag, properties, marked.lines, marked.lineUid))
+    return DKMarkMeaning::Field;
+  else if (tag == kFrameTag && (type == DKMark::Point || type == DKMark::PointWithProperties))
+    marked.axes = readAxes(properties.asDict(), pool);
   else if (!dkTextPointRead(marked.text, type, tag, properties))
     return DKMarkMeaning::Object;
   return DKMarkMeaning::Field;
@@ -44,6 +76,7 @@ std::string dkMarkObject(DKMarked& said, const DKVisual* next) {
                         std::to_string(field) + ">> DP\n"
                   : operand(kAttribsEnd) + " MP\n";
   }
+  if (next && dkVisHasAxes(next) && !areSame(next->axes, said.axes)) marks += markAxes(said.axes = next->axes);
   const bool locked = next && next->locked && next->kind != DKVisualKind::Mark;
   if (locked != std::exchange(said.locked, locked)) marks += locked ? operand(kLockTag) + " BMC\n" : "EMC\n";
   return marks;
@@ -51,7 +84,10 @@ std::string dkMarkObject(DKMarked& said, const DKVisual* next) {
 
 std::string dkMarkText(DKMarked& said, DKDoc* doc, const DKText* next,
                        const std::function<DKName(const DKDict*)>& nameOf) {
-  return dkTextPointsWrite(said.text, doc, next, nameOf);
+  const DKTextLines none, &before = said.lines ? *said.lines : none, &now = next->lines ? *next->lines : none;
+  std::string lines = before == now ? std::string() : dkLinesPointWrite(next->lines);
+  said.lines = next->lines;
+  return lines + dkTextPointsWrite(said.text, doc, next, nameOf);
 }
 
 std::string dkMarkTextPiece(DKMarked& said, const DKTextPiece& next) {
@@ -85,7 +121,7 @@ bool dkContentDropPoints(std::string& content) {
     while (end < content.size() && dkIsRegular(static_cast<unsigned char>(content[end]))) ++end;
     const std::string_view tag(content.data() + at + 1, end - at - 1);
     const bool changes = tag == kChangeTag->view();
-    if (!changes && !dkTextPointHasTag(tag)) continue;
+    if (!changes && tag != kAttribsEnd->view() && !dkTextPointHasTag(tag) && !dkLinesPointHasTag(tag)) continue;
     const std::string_view rest = std::string_view(content).substr(end);
     std::size_t length = pointLength(rest, DKMark::PointWithProperties);
     if (length == 0 && !changes) length = pointLength(rest, DKMark::Point);
@@ -97,4 +133,24 @@ bool dkContentDropPoints(std::string& content) {
   if (from == 0) return false;
   content.replace(0, from, kept);
   return true;
+}
+
+bool dkContentRenumberFields(std::string& content, const std::map<std::uint32_t, std::uint32_t>& numbers) {
+  const std::string tag = operand(kObjectTag), key = operand(kField);
+  bool any = false;
+  for (std::size_t at = content.find(tag); at != std::string::npos; at = content.find(tag, at + 1)) {
+    const std::size_t begin = at + tag.size();
+    const std::size_t length = pointLength(std::string_view(content).substr(begin), DKMark::PointWithProperties);
+    const std::size_t number = content.find(key, begin) + key.size();
+    if (length == 0 || number < key.size() || number >= begin + length) continue;
+    DKScanner scanner(std::string_view(content).substr(number));
+    std::uint64_t id = 0;
+    scanner.SkipSpace();
+    if (!scanner.Unsigned(id)) continue;
+    const auto other = numbers.find(static_cast<std::uint32_t>(id));
+    if (other == numbers.end()) continue;
+    content.replace(number, scanner.position(), ' ' + std::to_string(other->second));
+    any = true;
+  }
+  return any;
 }

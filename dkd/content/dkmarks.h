@@ -4,23 +4,27 @@
 // remembered of an object gets its mark here too: the interpreter and the writer know no tag.
 #pragma once
 
+#include <map>
 #include <string>
 
 #include "dkd/layout/dkgalleyio.h"
 
 /// What the marks met so far say of the objects behind them.
 struct DKMarked {
-  bool locked = false;       ///< until the end of its mark
-  std::uint16_t change = 0;  ///< the change log's entry for texts; until the next such point
-  std::uint32_t field = 0;   ///< of the texts; likewise
-  DKTextLayout text;         ///< frame, paragraph and line of the texts
+  bool locked = false;                 ///< until the end of its mark
+  std::uint16_t change = 0;            ///< the change log's entry for texts; until the next such point
+  std::uint32_t field = 0;             ///< of the texts; likewise
+  DKTextLayout text;                   ///< frame, paragraph and line of the texts
+  const DKTextLines* lines = nullptr;  ///< of the texts; until the next such point
+  const char* lineUid = nullptr;       ///< of the next object, when it is a path
+  const DKMatrix* axes = nullptr;      ///< of paths and groups; until the next such point
 };
 
 enum class DKMarkMeaning : std::uint8_t { Object, Field, Group };
 
 /// Reads a mark into `marked`. For `Object` it says nothing there and stands in the tree as all others do; for `Group`
 /// it opens one of the user's groups. `properties` are as in a DKMark, or those of the resources that they name.
-DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties);
+DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties, VNKChain& pool);
 
 /// The operators that have to stand before `next` after what was `said`; nullptr is the end of its group. They part
 /// text objects.
@@ -42,3 +46,5 @@ DKObj dkMarkNewGroup(DKDoc* doc, VNKChain& pool);
 /// Takes the points out of a content stream that tell which texts were edited, and how they were laid out. False when
 /// there are none.
 bool dkContentDropPoints(std::string& content);
+/// Gives the texts of a content stream other field numbers. False when it has none.
+bool dkContentRenumberFields(std::string& content, const std::map<std::uint32_t, std::uint32_t>& numbers);

@@ -99,6 +99,7 @@ void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
     object->stroke = stroke;
     object->evenOdd = evenOdd;
     object->pen = matrix_;
+    if (readsLayout_) object->lineUid = marked_.lineUid;
     object->gstate = snapshot();
     dkVisUpdateBounds(object);
     append(object, object->bbox);

@@ -165,6 +165,9 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
     text->mode -= 4;
     if (text->mode == 3) return;
   }
-  if (readsLayout_) text->layout = dkTextPointsTake(marked_.text, pool_);
+  if (readsLayout_) {
+    text->lines = marked_.lines;
+    text->layout = dkTextPointsTake(marked_.text, pool_);
+  }
   append(text, box);
 }

@@ -12,6 +12,7 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/edit/dkfieldpages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
@@ -142,6 +143,7 @@ int dkPageStreamModify(DKPage* page) {
   dkDictPut(page->dict, DKN.Resources, DKObj(resources));
   page->resources = resources;
   page->changed = false;
+  dkPageStoreFieldIDs(page);
   dkPageSetValidStructure(page, dkPageStoreFrames(page));
   return 0;
 }

@@ -11,6 +11,7 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfieldpages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -144,8 +145,8 @@ class Importer {
   // resources, stands for what it says.
   static bool isItself(const DKDict* dict) {
     const DKName type = dkDictGetName(dict, DKN.Type);
-    return type == DKN.Page || type == DKN.OCG || dkDictFind(dict, DKN.Rect) || dkDictFind(dict, DKN.Parent) ||
-           dkDictFind(dict, DKN.Kids);
+    return type == DKN.Page || type == DKN.OCG || type == kTextField || dkDictFind(dict, DKN.Rect) ||
+           dkDictFind(dict, DKN.Parent) || dkDictFind(dict, DKN.Kids);
   }
 
   // The object that this one became already, or 0. What an earlier import brought may have been deleted since, or
@@ -248,7 +249,8 @@ class Importer {
     return DKObj(dict);
   }
 
-  inline static const DKName kGoTo = dkNameCreate("GoTo"), kVKUID = dkNameCreate("VKUID");
+  inline static const DKName kGoTo = dkNameCreate("GoTo"), kVKUID = dkNameCreate("VKUID"),
+                             kTextField = dkNameCreate("Field");
   DKDoc *target_, *source_;
   ImportLists::List& list_;
   std::vector<std::pair<const DKPage*, DKRef>> pages_;
@@ -382,6 +384,7 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
   }
   linkLayers(target, source, importer.layers());
   linkFields(target, source, copies);
+  dkDocImportFields(target, source, copies);
   target->version = std::max(target->version, source->version);
   return 0;
 }

@@ -132,7 +132,7 @@ class DKDocStates::Decoder {
     entry.kind = Get<DKXRefEntry::Kind>();
     entry.generation = Get<std::uint32_t>();
     entry.state = DKXRefEntry::Loaded;
-    entry.known = true;
+    entry.known = entry.used = true;
     entry.value = entry.kind == DKXRefEntry::Free ? DKObj() : Value();
   }
 
@@ -209,6 +209,7 @@ DKDocStates::DKDocStates(const DKDoc* doc) : origin_(std::make_unique<Origin>())
   origin_->xref.trailer = nullptr;
   for (DKXRefEntry& entry : origin_->xref.entries) {
     entry.state = DKXRefEntry::Unloaded;
+    entry.used = false;
     entry.value = {};
   }
 }
@@ -244,7 +245,8 @@ void DKDocStates::noteObjects(DKDoc* doc, State& state) {
   now.Trailer(doc->xref.trailer);
   compare(0);
   for (std::uint32_t number = 1; number < entries.size(); ++number) {
-    if (entries[number].state != DKXRefEntry::Loaded) continue;
+    // Others were loaded along with these, and are as in the file.
+    if (!entries[number].used || entries[number].state != DKXRefEntry::Loaded) continue;
     now.Entry(entries[number]);
     compare(number);
   }

@@ -5,13 +5,17 @@
 #include <unordered_set>
 
 #include "dkd/file/dkstream.h"
-#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotitem.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dkpagetext.h"
+#include "dkd/visual/dksheets.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -38,18 +42,51 @@ bool isDrawing(DKName subtype) {
   return std::find(std::begin(kDrawings), std::end(kDrawings), subtype) != std::end(kDrawings);
 }
 
-void empty(DKDoc* doc, DKDict* annot) {
-  const VNKErrorGuard guard;
-  if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget) {
-    if (!dkFieldGetValues(annot, DKN.DV).empty()) dkFieldPut(doc, annot, DKN.DV, {});
-    const DKFieldKind kind = dkAcroFormGetKind(annot);
-    if (kind == DKFieldKind::Text && !dkAcroFormGetValue(annot).empty()) dkAcroFormSetValue(doc, annot, kGone);
-    if (kind == DKFieldKind::Combo || kind == DKFieldKind::List) dkAcroFormSetSelectedIndexes(doc, annot, {});
-    return;
+bool hasLetterIn(DKPage* page, const DKDict* annot, std::span<const Quad> places) {
+  const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot);
+  const DKGroup* root = look ? look->root : nullptr;
+  bool found = false;
+  for (const DKVisual* each = root; each && !found; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const Point middle = rectCentre(rectFromQuad(dkTextCell(text, c)));
+      found |= std::any_of(places.begin(), places.end(), [&](const Quad& at) { return quadContainsPoint(at, middle); });
+    });
   }
+  return found;
+}
+
+void emptyField(DKDoc* doc, DKDict* widget) {
+  if (!dkFieldGetValues(widget, DKN.DV).empty()) dkFieldPut(doc, widget, DKN.DV, {});
+  switch (dkAcroFormGetKind(widget)) {
+    case DKFieldKind::Text:
+      if (!dkAcroFormGetValue(widget).empty()) dkAcroFormSetValue(doc, widget, kGone);
+      break;
+    case DKFieldKind::Combo:
+    case DKFieldKind::List:
+      dkAcroFormSetSelectedIndexes(doc, widget, {});
+      break;
+    case DKFieldKind::CheckBox:
+    case DKFieldKind::Radio:
+      dkAcroFormSetOn(doc, widget, false);
+      break;
+    case DKFieldKind::Button:
+      for (const char* key : {"CA", "RC", "AC", "I", "RI", "IX"})  // captions and pictures
+        dkDictRemove(dkDictGetDict(widget, DKN.MK), dkNameCreate(key));
+      dkAcroFormUpdateAppearanceStream(doc, widget);
+      break;
+    default:
+      dkDictRemove(widget, DKN.AP);  // of a signature
+  }
+}
+
+void empty(DKPage* page, DKDict* annot) {
+  const VNKErrorGuard guard;
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget) return emptyField(page->doc, annot);
   if (!dkAnnotGetContents(annot).empty()) dkDictSetText(annot, DKN.Contents, kGone);
   for (const DKName key : kRichTexts) dkDictRemove(annot, key);
-  if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) dkDictRemove(annot, DKN.AP);
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) dkAnnotItemWriteAppearance(page, annot);
 }
 
 // ---- Redacted words
@@ -78,8 +115,7 @@ bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
     return changed;
   }
   std::string bytes(value.asString());
-  const bool rich = std::find(std::begin(kRichTexts), std::end(kRichTexts), key) != std::end(kRichTexts);
-  if (!(rich ? dkMarkupRedact(doc, bytes) : dkStringRedact(doc, key, bytes))) return false;
+  if (!dkStringRedact(doc, key, bytes)) return false;
   dkDictPut(dict, key, DKObj(dkStringCreate(doc->pool, bytes)));
   return true;
 }
@@ -87,10 +123,11 @@ bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
 bool showsRedacted(DKDoc* doc, DKStream* look) {
   const std::unique_ptr<DKPageContent> content = dkContentFromStream(doc, look, nullptr, {});
   dkContentTidyTexts(*content);
-  istr text;
+  std::vector<const DKText*> texts;
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
-    if (each->kind == DKVisualKind::Text) text += dkTextGetString(static_cast<const DKText*>(each)) + u' ';
+    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(each));
   }
+  istr text = dkTextsRead(texts).text;
   return dkTextRedact(doc, text);
 }
 
@@ -106,7 +143,7 @@ bool anyShowsRedacted(DKDoc* doc, const DKDict* looks, int depth = 0) {
   return false;
 }
 
-void redactAnnot(DKDoc* doc, DKDict* annot) {
+bool redactAnnot(DKDoc* doc, int page, DKDict* annot) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   bool changed = redactEntry(doc, annot, DKN.Contents);
   changed |= redactEntry(doc, annot, DKN.RC);
@@ -123,10 +160,15 @@ void redactAnnot(DKDoc* doc, DKDict* annot) {
     }
   }
   const DKDict* looks = dkDictGetDict(annot, DKN.AP);
-  if (!looks || (!changed && !anyShowsRedacted(doc, looks))) return;
+  if (!looks || (!changed && !anyShowsRedacted(doc, looks))) return changed;
   const VNKErrorGuard guard;
   if (field) dkAcroFormUpdateAppearanceStream(doc, annot);
-  if (anyShowsRedacted(doc, dkDictGetDict(annot, DKN.AP))) dkDictRemove(annot, DKN.AP);
+  // A typed text is shown as it was, be it in letters that nobody can read back.
+  if (changed && subtype == DKN.FreeText)
+    dkAnnotItemWriteAppearance(dkDocGetPage(doc, page), annot);
+  else if (anyShowsRedacted(doc, dkDictGetDict(annot, DKN.AP)))
+    dkDictRemove(annot, DKN.AP);
+  return true;
 }
 
 }  // namespace
@@ -136,33 +178,49 @@ void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places) {
   for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
     DKDict* annot = dkPageGetAnnot(page, i);
     Rect rect;
-    if (!annot || !dkAnnotGetRect(annot, rect) || coveredShare(rect, places) < kMost) continue;
+    const double covered = annot && dkAnnotGetRect(annot, rect) ? coveredShare(rect, places) : 0;
     const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-    if (subtype == DKN.Link || isDrawing(subtype))
+    if (covered >= kMost && (subtype == DKN.Link || isDrawing(subtype)))
       dkPageDeleteAnnot(page, i);
-    else
-      empty(page->doc, annot);
+    else if (covered >= kMost || (covered > 0 && !isDrawing(subtype) && hasLetterIn(page, annot, places)))
+      empty(page, annot);
   }
 }
 
-void dkDocRedactAnnots(DKDoc* doc) {
-  for (const DKPageSlot& slot : doc->pages) {
-    const DKArray* annots = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots);
+bool dkDocRedactElsewhere(DKDoc* doc) {
+  bool found = false;
+  for (int page = 0; page < dkDocGetPageCount(doc); ++page) {
+    const DKDict* dict = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(page)].ref).asDict();
+    const DKArray* annots = dkDictGetArray(dict, DKN.Annots);
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-      if (DKDict* annot = dkArrayGet(annots, i).asDict()) redactAnnot(doc, annot);
+      if (DKDict* annot = dkArrayGet(annots, i).asDict()) found |= redactAnnot(doc, page, annot);
     }
   }
+  for (DKBookmark& bookmark : dkDocGetBookmarks(doc)) {
+    if (!dkTextRedact(doc, bookmark.title)) continue;
+    dkBookmarkSetTitle(doc, bookmark.item, bookmark.title);
+    found = true;
+  }
+  return found;
 }
 
 // ---- Forms
 
-// All that a page draws. One that nobody has looked at is let go again.
+// All that a page draws, its patterns and masks included. One that nobody has looked at is let go again.
 static void takeOutDrawn(DKDoc* doc, int index, std::unordered_set<const DKStream*>& forms) {
   const bool read = doc->pages[static_cast<std::size_t>(index)].page == nullptr;
-  const DKGroup* root = dkPageGetContent(dkDocGetPage(doc, index))->root;
-  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Group) forms.erase(static_cast<const DKGroup*>(each)->form);
-  }
+  const auto takeOut = [&](const DKGroup* root) {
+    for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Group) forms.erase(static_cast<const DKGroup*>(each)->form);
+    }
+  };
+  DKPage* page = dkDocGetPage(doc, index);
+  takeOut(dkPageGetContent(page)->root);
+  const VNKErrorGuard guard;
+  dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    takeOut(sheet.page.content->root);
+    return 0;
+  });
   if (read) dkPageRelease(doc, index);
 }
 
@@ -170,7 +228,8 @@ int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress) {
   std::unordered_set<const DKStream*> forms;
   for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
     DKStream* stream = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)).asStream();
-    if (!stream || dkDictGetName(stream->dict, DKN.Subtype) != DKN.Form) continue;
+    if (!stream || (dkDictGetName(stream->dict, DKN.Subtype) != DKN.Form && !dkDictFind(stream->dict, DKN.PatternType)))
+      continue;
     if (progress && progress->Poll()) return VNK_CANCEL;
     if (showsRedacted(doc, stream)) forms.insert(stream);
   }

@@ -1,5 +1,5 @@
-// Redacted words beside the pages' own content: in the texts of comments, fields and links, in what these show, and in
-// drawings that nobody uses.
+// Redacted words beside the pages' own content: in the texts of comments, fields, links and bookmarks, in what these
+// show, and in drawings that nobody uses.
 #pragma once
 
 #include <span>
@@ -10,13 +10,15 @@ struct DKDoc;
 struct DKPage;
 class VNKProgress;
 
-/// For those that lie below redacted places: links and drawings go, the texts of others become "XXXX".
+/// For those that lie below redacted places, or show letters there: links and drawings go, the texts of others become
+/// "XXXX".
 void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places);
 
-/// Takes the redacted words (dkDocAddRedaction) out of the texts of all comments and fields. A look with such a word is
-/// made anew, or goes where only the program that made it could do so.
-void dkDocRedactAnnots(DKDoc* doc);
+/// Takes the redacted words (dkDocAddRedaction) out of what people see beside the pages' content: comments, fields and
+/// bookmarks. A look with such a word is made anew, or goes where only the program that made it could do so. False when
+/// there are none.
+bool dkDocRedactElsewhere(DKDoc* doc);
 
-/// Empties forms with redacted words that no page draws, as when only the resources above the pages still name them.
-/// The pages have to be written. Returns 0, or an error code when `progress` stopped it.
+/// Empties forms and patterns with redacted words that no page draws, as when only the resources above the pages still
+/// name them. The pages have to be written. Returns 0, or an error code when `progress` stopped it.
 int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress);

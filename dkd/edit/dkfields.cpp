@@ -1,8 +1,10 @@
 #include "dkd/edit/dkfields.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkchanges.h"
+#include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlbefore.h"
@@ -13,41 +15,186 @@
 namespace {
 
 const DKName kNamedStyles = dkNameCreate("NamedStyles"), kField = dkNameCreate("Field"),
-             kName = dkNameCreate("CalloutName");
+             kName = dkNameCreate("CalloutName"), kDescription = dkNameCreate("Description"),
+             kReflow = dkNameCreate("ReflowMode"), kAlign = dkNameCreate("Align"), kCase = dkNameCreate("Case"),
+             kControl = dkNameCreate("Control"), kEditType = dkNameCreate("EditType"),
+             kLetterSpace = dkNameCreate("LetterSpace"), kRepeatable = dkNameCreate("Repeatable"),
+             kColour = dkNameCreate("Colour");
+
+// In the order of what they stand for; "Auto" is no alignment.
+const DKName kReflows[] = {dkNameCreate("Text"), dkNameCreate("Line"), dkNameCreate("Para")};
+const DKName kAligns[] = {dkNameCreate("Start"), dkNameCreate("Center"), dkNameCreate("End"), dkNameCreate("Justify"),
+                          dkNameCreate("Auto")};
+const DKName kCases[] = {dkNameCreate("None"), dkNameCreate("Upper"), dkNameCreate("Lower")};
+const DKName kControls[] = {dkNameCreate("None"), dkNameCreate("DeletePara")};
+const DKName kEditTypes[] = {dkNameCreate("Single"), dkNameCreate("Multiple")};
+
+template <std::size_t N>
+std::size_t choiceOf(const DKDict* field, DKName key, const DKName (&names)[N], std::size_t otherwise) {
+  const auto found = std::find(std::begin(names), std::end(names), dkDictGetName(field, key));
+  return found == std::end(names) ? otherwise : static_cast<std::size_t>(found - std::begin(names));
+}
 
 const DKArray* fieldsOf(DKDoc* doc) {
   return dkDictGetArray(dkDictGetDict(dkDocGetPrivateDict(doc, false), kNamedStyles), kField);
 }
 
+std::int64_t nextNumber(DKDoc* doc) {
+  std::int64_t greatest = 0;
+  const DKArray* known = fieldsOf(doc);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(known); ++i)
+    greatest = std::max(greatest, dkDictGetInt(dkArrayGet(known, i).asDict(), DKN.ID));
+  return std::clamp<std::int64_t>(greatest, 0, INT32_MAX - 1) + 1;
+}
+
+bool isListed(DKDoc* doc, const DKDict* field) {
+  const DKArray* known = fieldsOf(doc);
+  return known && std::any_of(known->begin(), known->end(), [field](const DKObj& each) {
+           return each.type == DKType::Ref && each.ref == field->ref;
+         });
+}
+
+void addField(DKDoc* doc, DKRef field) {
+  DKArray* known = dkDictMakeArray(dkDictMakeDict(dkDocGetPrivateDict(doc, true), kNamedStyles), kField);
+  dkArrayAppend(known, DKObj::Ref(field));
+}
+
 std::uint16_t styleWithField(DKTLStory& story, std::uint16_t number, std::uint32_t field) {
+  if (story.styles[number].field == field) return number;
   DKTLStyle style = story.styles[number];
   style.field = field;
   return dkTLStyleAdd(story, style, number);
 }
 
+// Gaps and ends of lines belong to no field, and part none.
+bool hasField(const DKTLChar& c) {
+  return c.code != kNoCode;
+}
+std::uint32_t fieldOf(const DKTLStory& story, const DKTLChar& c) {
+  return c.style < story.styles.size() ? story.styles[c.style].field : 0;
+}
+std::uint32_t fieldBefore(const DKTLStory& story, std::uint32_t at) {
+  while (at > 0 && !hasField(story.chars[at - 1])) --at;
+  return at > 0 ? fieldOf(story, story.chars[at - 1]) : 0;
+}
+std::uint32_t fieldBehind(const DKTLStory& story, std::uint32_t at) {
+  while (at < story.chars.size() && !hasField(story.chars[at])) ++at;
+  return at < story.chars.size() ? fieldOf(story, story.chars[at]) : 0;
+}
+
 }  // namespace
 
 DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name) {
-  std::int64_t id = 0;
-  const DKArray* known = fieldsOf(doc);
-  for (std::uint32_t i = 0; i < dkArrayGetCount(known); ++i)
-    id = std::max(id, dkDictGetInt(dkArrayGet(known, i).asDict(), DKN.ID));
   DKDict* field = dkDictCreate(doc, doc->pool);
   dkDictPut(field, DKN.Type, DKObj(kField));
-  dkDictPut(field, DKN.ID, DKObj(std::clamp<std::int64_t>(id, 0, 0x7FFFFFFE) + 1));
+  dkDictPut(field, DKN.ID, DKObj(nextNumber(doc)));
   dkDictPut(field, kName, DKObj(dkStringCreate(doc->pool, name)));
-  const DKRef ref = dkDocAddObj(doc, DKObj(field));
-  dkArrayAppend(dkDictMakeArray(dkDictMakeDict(dkDocGetPrivateDict(doc, true), kNamedStyles), kField), DKObj::Ref(ref));
+  addField(doc, dkDocAddObj(doc, DKObj(field)));
   return field;
 }
 
-const DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id, std::string_view name) {
+std::uint32_t dkDocImportField(DKDoc* target, DKDoc* source, std::uint32_t id) {
+  const DKDict* field = dkDocFindField(source, id);
+  if (!field || !field->ref) return 0;
+  const DKObj copy = dkObjCopyToDoc(target, source, DKObj::Ref(field->ref));
+  DKDict* own = dkDocResolve(target, copy).asDict();
+  if (!own) return 0;
+  if (!isListed(target, own)) {
+    if (dkDocFindField(target, id)) dkDictPut(own, DKN.ID, DKObj(nextNumber(target)));
+    addField(target, copy.ref);
+  }
+  return static_cast<std::uint32_t>(dkDictGetInt(own, DKN.ID));
+}
+
+DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id) {
   const DKArray* known = fieldsOf(doc);
-  for (std::uint32_t i = 0; id && i < dkArrayGetCount(known); ++i) {
-    const DKDict* field = dkArrayGet(known, i).asDict();
-    if (dkDictGetInt(field, DKN.ID) == id && dkDictGet(field, kName).asString() == name) return field;
+  for (std::uint32_t i = dkArrayGetCount(known); id && i-- > 0;) {
+    DKDict* field = dkArrayGet(known, i).asDict();
+    if (dkDictGetInt(field, DKN.ID) == id) return field;
   }
   return nullptr;
+}
+
+DKRGB dkFieldGetColour(DKDoc* doc, std::uint32_t id) {
+  double values[3];
+  if (dkArrayGetReals(dkDictGetArray(dkDocFindField(doc, id), kColour), values, 3) < 3) {
+    // Neighbouring numbers lie far apart on the colour circle.
+    constexpr double kTurn = 0.618034, kLightest = 0.8, kRange = 0.2;
+    for (int i = 0; i < 3; ++i) values[i] = kLightest + kRange * std::cos(2 * M_PI * (id * kTurn + i / 3.0));
+  }
+  const auto part = [](double value) { return static_cast<float>(std::clamp(value, 0.0, 1.0)); };
+  return {part(values[0]), part(values[1]), part(values[2])};
+}
+
+DKFieldAttribs dkFieldGetAttribs(const DKDict* field) {
+  DKFieldAttribs attribs;
+  attribs.name = dkDictGet(field, kName).asString();
+  attribs.description = dkDictGet(field, kDescription).asString();
+  attribs.reflow = static_cast<DKReflowMode>(choiceOf(field, kReflow, kReflows, 2));
+  constexpr std::size_t kAuto = std::size(kAligns) - 1;
+  const std::size_t align = dkDictFind(field, kAlign) ? choiceOf(field, kAlign, kAligns, kAuto) : 0;
+  if (align != kAuto) attribs.align = static_cast<DKTLAlign>(align);
+  attribs.textCase = static_cast<DKFieldCase>(choiceOf(field, kCase, kCases, 0));
+  attribs.deletePara = choiceOf(field, kControl, kControls, 0) == 1;
+  attribs.multiLine = choiceOf(field, kEditType, kEditTypes, 1) == 1;
+  constexpr std::int64_t kMostSpace = 10'000;
+  if (dkDictFind(field, kLetterSpace))
+    attribs.letterSpace = static_cast<int>(std::clamp(dkDictGetInt(field, kLetterSpace), -kMostSpace, kMostSpace));
+  attribs.repeatable = dkDictGetInt(field, kRepeatable) != 0;
+  return attribs;
+}
+
+void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs) {
+  const auto putText = [field](DKName key, const std::string& text) {
+    dkDictPut(field, key, DKObj(dkStringCreate(*field->pool, text)));
+  };
+  putText(kName, attribs.name);
+  putText(kDescription, attribs.description);
+  dkDictPut(field, kReflow, DKObj(kReflows[static_cast<int>(attribs.reflow)]));
+  dkDictPut(field, kAlign, DKObj(attribs.align ? kAligns[static_cast<int>(*attribs.align)] : *std::rbegin(kAligns)));
+  dkDictPut(field, kCase, DKObj(kCases[static_cast<int>(attribs.textCase)]));
+  dkDictPut(field, kControl, DKObj(kControls[attribs.deletePara]));
+  dkDictPut(field, kEditType, DKObj(kEditTypes[attribs.multiLine]));
+  attribs.letterSpace ? dkDictPut(field, kLetterSpace, DKObj(*attribs.letterSpace))
+                      : void(dkDictRemove(field, kLetterSpace));
+  dkDictPut(field, kRepeatable, DKObj(attribs.repeatable ? 1 : 0));
+  dkDocSetModified(field->doc);
+}
+
+std::uint32_t dkTLSelectGetField(const DKTLSelection& range) {
+  const DKTLStory& story = *range.story;
+  if (range.empty()) {
+    const std::uint32_t field = fieldBehind(story, range.first);
+    return field ? field : fieldBefore(story, range.first);
+  }
+  std::optional<std::uint32_t> common;
+  for (std::uint32_t i = range.begin(); i < range.end(); ++i) {
+    if (!hasField(story.chars[i])) continue;
+    if (common.value_or(fieldOf(story, story.chars[i])) != fieldOf(story, story.chars[i])) return 0;
+    common = fieldOf(story, story.chars[i]);
+  }
+  return common.value_or(0);
+}
+
+std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story) {
+  std::vector<DKTLFieldRun> runs;
+  bool open = false;
+  for (std::uint32_t i = 0; i < story.chars.size(); ++i) {
+    if (!hasField(story.chars[i])) continue;
+    const std::uint32_t id = fieldOf(story, story.chars[i]);
+    if (id && (!open || runs.back().id != id)) runs.push_back({id, i, i});
+    open = id != 0;
+    if (open) runs.back().end = i + 1;
+  }
+  return runs;
+}
+
+void dkTLSelectFieldRun(DKTLSelection& range) {
+  for (const DKTLFieldRun& run : dkTLFindFields(*range.story)) {
+    if (run.first > range.end() || run.end < range.begin()) continue;
+    range = {range.story, run.first, run.end, true};
+    return;
+  }
 }
 
 int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {
@@ -58,12 +205,15 @@ int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {
   for (DKTLLine& line : story.lines)
     if (line.first < range.end() && line.end > range.begin()) dkTLLineTouch(story, line);
   for (std::uint32_t i = range.begin(); i < range.end(); ++i)
-    if (story.chars[i].code != kNoCode) story.chars[i].style = styleWithField(story, story.chars[i].style, id);
+    if (hasField(story.chars[i])) story.chars[i].style = styleWithField(story, story.chars[i].style, id);
   story.edited = true;
   return 0;
 }
 
-void dkTLLeaveField(DKTLStory& story, DKTLChar& model) {
-  if (model.style < story.styles.size() && story.styles[model.style].field)
-    model.style = styleWithField(story, model.style, 0);
+void dkTLTakeField(const DKTLSelection& at, DKTLChar& model) {
+  DKTLStory& story = *at.story;
+  if (model.style >= story.styles.size()) return;
+  std::uint32_t field = at.empty() ? fieldBehind(story, at.first) : dkTLSelectGetField(at);
+  if (at.empty() && fieldBefore(story, at.first) != field) field = 0;
+  model.style = styleWithField(story, model.style, field);
 }

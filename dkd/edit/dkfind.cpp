@@ -29,6 +29,20 @@ Point pointIn(const DKPageText& text, std::size_t at, bool end) {
   return {left.x + (right.x - left.x) * share, left.y + (right.y - left.y) * share};
 }
 
+bool isFreeOfOthers(const DKPageText& text, const DKTextRange& range, const Quad& place) {
+  const Rect area = rectFromQuad(place);
+  for (std::size_t i = 0; i < text.boxes.size(); ++i) {
+    const bool other = text.owners[i] && (i < range.first || i >= range.first + range.length);
+    if (other && !vnkIsSpace(static_cast<char32_t>(text.text[i])) && rectOverlap(text.boxes[i], area)) return false;
+  }
+  return true;
+}
+
+int fit(DKTLStory& story, const DKTLAutofitSettings& settings) {
+  if (const int error = dkTLStorySetAutofitSettings(story, settings)) return error;
+  return dkTLAutofit(story);
+}
+
 }  // namespace
 
 DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage* page, const DKPageText& text,
@@ -36,6 +50,10 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
   std::size_t first = range.first, last = range.first + range.length;
   while (first < last && !text.owners[first]) ++first;
   while (last > first && !text.owners[last - 1]) --last;
+  const auto isSheets = [&](std::size_t at) { return !text.owners[at] && !rectIsEmpty(text.boxes[at]); };
+  for (std::size_t at = range.first; at < range.first + range.length; ++at) {
+    if (isSheets(at)) return {};
+  }
   if (first == last) return {};
   constexpr double kReach = 1;  // points
   DKTLPlace from, to;
@@ -48,7 +66,8 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
 }
 
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> replacements, DKReplaceCount& count) {
+                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info,
+                  const std::function<int(DKTLStory&)>& show, DKReplaceCount& count) {
   // All are found before the first one changes. From the last one of a story on, those before it keep their places; the
   // frames of a story can be linked in another order than the page is read in.
   std::vector<DKTLSelection> selections;
@@ -58,10 +77,14 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   std::stable_sort(order.begin(), order.end(),
                    [&](std::size_t a, std::size_t b) { return selections[a].begin() > selections[b].begin(); });
   std::vector<DKTLStory*> changed;
+  std::vector<bool> collides(replacements.size());
   for (const std::size_t i : order) {
     DKTLStory*& story = selections[i].story;
     if (!story) continue;
-    const int error = dkTLInsertText(selections[i], replacements[i].text);
+    const auto isFree = [&](const Quad& place) { return isFreeOfOthers(text, replacements[i].range, place); };
+    collides[i] = info.keepClear && !dkTLReplacementFits(selections[i], replacements[i].text, info, isFree);
+    if (collides[i]) continue;
+    const int error = dkTLReplaceSelection(selections[i], replacements[i].text, info);
     if (error && error != VNK_NOT_IN_SCOPE) return error;
     if (error)
       story = nullptr;
@@ -69,11 +92,18 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
       changed.push_back(story);
   }
   for (DKTLStory* story : changed) {
-    if (const int error = dkTLShow(*story)) return error;
+    if (const int error = info.fit ? fit(*story, *info.fit) : 0) return error;
+    if (const int error = show(*story)) return error;
   }
   for (std::size_t i = replacements.size(); i-- > 0;) {
-    const int error =
-        selections[i].story ? 0 : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
+    if (collides[i]) {
+      ++count.collided;
+      continue;
+    }
+    int error = 0;
+    if (!selections[i].story)  // such text keeps its looks
+      error = info.keepLetters ? VNK_NOT_IN_SCOPE
+                               : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
     if (error && error != VNK_NOT_IN_SCOPE) return error;
     ++(error ? count.left : count.replaced);
   }

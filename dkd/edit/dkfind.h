@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "dkd/edit/dksel.h"
+#include "dkd/edit/dkreplace.h"
 #include "dkd/visual/dkpagetext.h"
 
 /// A range of the page's text in one of the stories that it has there; no story where it does not flow.
@@ -19,9 +19,12 @@ struct DKReplacement {
 };
 struct DKReplaceCount {
   int replaced = 0, left = 0;  ///< the second runs over several objects of text that does not flow
+  int collided = 0;            ///< left too, for the new text didn't fit (DKReplaceInfo::keepClear)
 };
 
 /// Replaces ranges, which stand in their order, and counts them. `stories` are those of vnkPageBeginEdit, `text` is the
-/// page's as it was then. Returns 0 or an error code; then some may have been replaced.
+/// page's as it was then. `show` brings a changed story to its pages: dkTLShow, or vnkShowStory, which makes room for
+/// it. Returns 0 or an error code; then some may have been replaced.
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> replacements, DKReplaceCount& count);
+                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info,
+                  const std::function<int(DKTLStory&)>& show, DKReplaceCount& count);

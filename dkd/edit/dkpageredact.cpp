@@ -2,21 +2,26 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
 #include "dkd/content/dkimageredact.h"
+#include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkknownfonts.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathcut.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
@@ -202,9 +207,16 @@ class Redactor {
  public:
   Redactor(DKPage* page, std::span<const Quad> places)
       : page_(page), content_(dkPageGetContent(page)), pool_(content_->pool), places_(places), sayings_(page) {}
+  /// For what is painted with a pattern or seen through a mask. `around` are the places of the page itself, which may
+  /// repeat it.
+  Redactor(DKSheet& sheet, std::span<const Quad> places, std::span<const Quad> around) : Redactor(&sheet.page, places) {
+    tiling_ = sheet.tiling;
+    area_ = sheet.area;
+    around_.emplace(around);
+  }
 
-  int Run() {
-    // Everything is looked at before anything changes.
+  /// Finds what is concerned. Returns 0, or an error code when some of it can't be changed.
+  int Look() {
     for (DKVisual* each = content_->root; each; each = dkVisGetNextInTree(each, content_->root)) {
       sayings_.Pass(each);
       if (!isConcerned(each)) continue;
@@ -218,9 +230,13 @@ class Redactor {
       sayings_.Note();
       concerned_.push_back(each);
     }
+    return 0;
+  }
+  bool HasFound() const { return !concerned_.empty(); }
+
+  void Change() {
     sayings_.Remove();
     for (DKVisual* each : concerned_) change(each);
-    return 0;
   }
 
  private:
@@ -230,12 +246,13 @@ class Redactor {
         return hasAny(findGone(static_cast<const DKText*>(visual), places_));
       case DKVisualKind::Path:
         return places_.Touch(dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path)) &&
-               !isPlainArea(static_cast<const DKPathObject*>(visual));
+               !isPlainArea(static_cast<const DKPathObject*>(visual)) && !isRepeated(visual);
       case DKVisualKind::Image:
-        return places_.Touch(
-            rectFromQuad(dkQuadTransform(quadFromRect({1, 0, 0, 1}), static_cast<const DKImage*>(visual)->matrix)));
+        return places_.Touch(rectFromQuad(
+                   dkQuadTransform(quadFromRect({1, 0, 0, 1}), static_cast<const DKImage*>(visual)->matrix))) &&
+               !isRepeated(visual);
       case DKVisualKind::Group:
-        return clipsByShape(static_cast<const DKGroup*>(visual));
+        return clipsByShape(static_cast<const DKGroup*>(visual)) && !isRepeated(visual);
       default:
         return false;
     }
@@ -255,9 +272,23 @@ class Redactor {
     }
   }
 
-  // A rectangle around a place tells nothing of what stood there.
+  // Whether a pattern shows a drawing beside the places as well. There it may stay; its letters go everywhere.
+  bool isRepeated(const DKVisual* visual) const {
+    constexpr int kFarthest = 3;  // cells
+    for (int x = -kFarthest; tiling_ && x <= kFarthest; ++x) {
+      for (int y = -kFarthest; y <= kFarthest; ++y) {
+        const Point way = dkVectorTransform({x * tiling_->stepX, y * tiling_->stepY}, tiling_->toPage);
+        const Rect box = dkRectTransform(visual->bbox, dkMatrixTranslation(way.x, way.y));
+        if (rectInsideTol(box, area_, kTouch) && !around_->Touch(box)) return true;
+      }
+    }
+    return false;
+  }
+
+  // A rectangle around a place tells nothing of what stood there, unless a pattern shows something in it.
   bool isPlainArea(const DKPathObject* object) const {
-    if (object->stroke || !dkPathIsRectangle(object->path)) return false;
+    if (object->stroke || !dkPathIsRectangle(object->path) || object->gstate->fill.isPattern()) return false;
+    if (tiling_) return true;  // of a chequered ground
     const Rect box = dkPathGetBounds(object->path);
     return std::all_of(places_.quads.begin(), places_.quads.end(), [&](const Quad& quad) {
       const Rect place = rectFromQuad(quad);
@@ -306,7 +337,7 @@ class Redactor {
       object->stroke = lines->fill = false;
       changePath(lines);
     }
-    const bool rule = dkPathIsRectangle(object->path);
+    const bool rule = dkPathIsRectangle(object->path) && !object->gstate->fill.isPattern();
     for (const Quad& quad : places_.quads)
       object->path =
           object->stroke ? dkPathCutLines(pool_, object->path, quad) : dkPathCutArea(pool_, object->path, quad);
@@ -367,10 +398,77 @@ class Redactor {
   DKPageContent* content_;
   VNKChain& pool_;
   const Places places_;
+  std::optional<DKTiling> tiling_;
+  Rect area_;
+  std::optional<Places> around_;
   Sayings sayings_;
   std::vector<DKVisual*> concerned_;
   std::unordered_map<const DKVisual*, DKImage> images_;  ///< as they will be
 };
+
+// What patterns and soft masks show in these places. Returns 0 or an error code; `change` does not before all of them
+// were looked at.
+int redactSheets(DKPage* page, std::span<const Quad> places, bool change, bool& found) {
+  return dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    const std::vector<Quad> within = dkSheetGetPlaces(sheet, places);
+    Redactor objects(sheet, within, places);
+    if (const int error = objects.Look()) return error;
+    if (!objects.HasFound()) return 0;
+    found = true;
+    if (!sheet.editable) return vnkErrorSet(VNK_PARSING, "A pattern or mask on this page is damaged");
+    if (change) objects.Change();
+    return 0;
+  });
+}
+
+// Everything is looked at before anything changes.
+int redact(DKPage* page, std::span<const Quad> places) {
+  Redactor objects(page, places);
+  if (const int error = objects.Look()) return error;
+  bool within = false;
+  if (const int error = redactSheets(page, places, false, within)) return error;
+  if (within) {
+    if (const int error = redactSheets(page, places, true, within)) return error;
+  }
+  objects.Change();
+  return 0;
+}
+
+// A signature or stamp that reaches out of the places is cut at their edge. Strokes that a comment notes besides would
+// draw the whole again, so what is left of them is a stamp.
+void cutDrawing(DKPage* page, DKDict* annot, std::span<const Quad> places) {
+  if (!dkAnnotGetAppearance(annot)) dkAnnotItemWriteAppearance(page, annot);
+  DKStream* look = dkAnnotGetAppearance(annot);
+  Rect rect;
+  if (!look || !dkAnnotGetRect(annot, rect)) return;
+  DKPage sheet;
+  DKGroup* form = dkSheetReadForm(sheet, page, look, page->resources, dkAnnotGetMatrix(page, annot, rect, look));
+  Redactor objects(&sheet, places);
+  const bool damaged = objects.Look() != 0 || (objects.HasFound() && !form);
+  if (!damaged && !objects.HasFound()) return;
+  if (!damaged) {
+    objects.Change();
+    form->changed = true;
+  }
+  if (damaged || dkPageWriteForms(&sheet) != 0) {
+    dkPageDeleteAnnot(page, dkPageFindAnnot(page, annot));
+    return;
+  }
+  DKDict* looks = dkDictCreate(page->doc, *annot->pool);
+  dkDictPut(looks, DKN.N, DKObj::Ref(form->form->dict->ref));
+  dkDictPut(annot, DKN.AP, DKObj(looks));
+  dkDictPut(annot, DKN.Subtype, DKObj(DKN.Stamp));
+  dkDictRemove(annot, dkNameCreate("InkList"));
+}
+
+void cutDrawings(DKPage* page, std::span<const Quad> places) {
+  const VNKErrorGuard guard;
+  for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
+    DKDict* annot = dkPageGetAnnot(page, i);
+    const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+    if (subtype == DKN.Ink || subtype == DKN.Stamp) cutDrawing(page, annot, places);
+  }
+}
 
 // ---- Boxes
 
@@ -438,8 +536,9 @@ int putBox(DKPage* page, const Quad& place, const DKRedactStyle& style) {
 
 int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle& style) {
   if (const int error = dkPageCheckEditable(page)) return error;
-  if (const int error = Redactor(page, places).Run()) return error;
+  if (const int error = redact(page, places)) return error;
   dkPageRedactAnnots(page, places);
+  cutDrawings(page, places);
   std::vector<Rect> covered;
   for (const Quad& place : places) {
     const Rect box = rectFromQuad(place);
@@ -460,8 +559,8 @@ static void noteWords(DKPage* page, const DKPageText& text, std::span<const DKTe
 }
 
 int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,
-                     const DKRedactStyle& style) {
-  std::vector<Quad> places;
+                     const DKRedactStyle& style, std::vector<Quad> parts) {
+  std::vector<Quad> places = std::move(parts);
   for (const DKTextRange& range : ranges) {
     const std::vector<Quad> quads = dkPageTextGetQuads(text, range);
     places.insert(places.end(), quads.begin(), quads.end());

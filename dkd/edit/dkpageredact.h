@@ -3,8 +3,9 @@
 // Letters go when their middle lies in a place, whoever shows them: copies that make a text bold, the invisible text of
 // a scan, layers that are off, locked objects, forms. The rest of the line stays where it is, so the only thing that a
 // gap tells is its own width. Drawings are cut at the edge, pictures lose the samples below it; plain areas that are
-// larger may stay. Links, comments and fields below a place go with it. Words that are to be gone from the whole file
-// have to be told to dkDocAddRedaction, and then dkDocRedactAnnots.
+// larger may stay. So it is with what patterns and soft masks show there: letters go wherever the page repeats them,
+// drawings that it repeats are only not painted in the place. Links, comments and fields below a place go with it.
+// Words that are to be gone from the whole file have to be told to dkDocAddRedaction, and then dkDocRedactElsewhere.
 #pragma once
 
 #include <span>
@@ -25,9 +26,10 @@ struct DKRedactStyle {
 int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle& style);
 
 /// The same for ranges of the page's text, or for an area. Their words are then to go from the whole file too: when all
-/// pages are done, dkDocRedactAnnots takes them out of what stands beside the pages, and each save out of the rest.
+/// pages are done, dkDocRedactElsewhere takes them out of what stands beside the pages, and each save out of the rest.
+/// `parts` are further places, with less than a word.
 int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,
-                     const DKRedactStyle& style);
+                     const DKRedactStyle& style, std::vector<Quad> parts = {});
 int dkPageRedactArea(DKPage* page, const DKPageText& text, const Quad& area, const DKRedactStyle& style);
 
 /// The boxes of all redactions on a page, with their labels, in drawing order.

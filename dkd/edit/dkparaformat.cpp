@@ -159,6 +159,7 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
   format.first = common([](const DKTLParaProps& props) { return props.first - props.start; });
   format.end = common([](const DKTLParaProps& props) { return props.end; });
   format.leading = common([](const DKTLParaProps& props) { return props.leading; });
+  format.leadingMode = common([](const DKTLParaProps& props) { return props.leadingMode; });
   format.spaceAfter = common([](const DKTLParaProps& props) { return props.spaceAfter; });
   format.list = common([](const DKTLParaProps& props) { return props.list; });
   format.hyphenate = common([](const DKTLParaProps& props) { return props.hyphenate; });
@@ -187,6 +188,7 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
     if (format.start || format.first) props.first = props.start + hang;
     if (format.end) props.end = *format.end;
     if (format.leading) props.leading = *format.leading;
+    if (format.leadingMode) props.leadingMode = *format.leadingMode;
     if (format.spaceAfter) props.spaceAfter = *format.spaceAfter;
     if (format.tabs) setTabs(props, *format.tabs);
     if (format.hyphenate) props.hyphenate = *format.hyphenate;
@@ -231,7 +233,8 @@ void dkTLParaSetProps(DKTLStory& story, std::uint32_t number, const DKTLParaProp
     else
       line.x = story.galleys[line.galley].box.left + indent;
   }
-  if (const double more = props.leading - para.props.leading; more != 0) {
+  const auto leadingOf = [&](const DKTLParaProps& each) { return dkTLParaGetLeading(story, number, each); };
+  if (const double more = leadingOf(props) - leadingOf(para.props); more != 0) {
     for (std::size_t i = std::max<std::size_t>(first, 1); i < end; ++i)
       if (story.lines[i - 1].galley == story.lines[i].galley) moveDown(story, i, more);
   }

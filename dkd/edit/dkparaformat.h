@@ -10,6 +10,7 @@ struct DKTLParaFormat {
   std::optional<double> start{}, end{};  ///< indents from the frame's edges
   std::optional<double> first{};         ///< of the first line, counted from `start`; negative where it hangs out
   std::optional<double> leading{}, spaceAfter{};
+  std::optional<DKTLLeading> leadingMode{};
   std::optional<std::vector<DKTLTab>> tabs{};  ///< those that all paragraphs have; setting replaces all others
   std::optional<DKTLList> list{};
   std::optional<int> level{};  ///< of list items, from 1

@@ -6,6 +6,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/visual/dktextchars.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -56,8 +57,7 @@ std::string spanFor(const DKTLStyle& style) {
   std::string span = "<span style = \"font-family: " + family;
   if (dkFontStyleIsBold(looks)) span += ";font-weight: bold";
   if (dkFontStyleIsItalic(looks)) span += ";font-style: italic";
-  return span + ";font-size: " + std::to_string(std::lround(std::clamp(size, 1.0, 9999.0))) + "px;color: " + hex +
-         ";\">";
+  return span + ";font-size: " + vnkFtoa(std::clamp(size, 1.0, 9999.0), 1) + "pt;color: " + hex + ";\">";
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "dkd/edit/dkselcopy.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
@@ -70,25 +71,57 @@ class Styles {
   std::unordered_map<std::uint16_t, std::uint16_t> known_;
 };
 
+// Lines make room for letters of another size than those that stood there.
+class Sizes {
+ public:
+  Sizes(DKTLStory& story, std::uint32_t first, std::uint32_t end) : story_(story), first_(dkTLParaOf(story, first)) {
+    for (std::uint32_t i = first_; i <= dkTLParaOf(story, end); ++i) before_.push_back(dkTLParaGetSize(story, i));
+  }
+
+  void Adapt() {
+    constexpr double kSame = 0.05;
+    for (std::uint32_t i = 0; i < before_.size(); ++i) {
+      DKTLPara& para = story_.paras[first_ + i];
+      const std::uint32_t begin = first_ + i > 0 ? story_.paras[first_ + i - 1].end : 0;
+      const auto differs = [&](const DKTLChar& c) {
+        return c.length && std::fabs(dkTLStyleGetSize(story_.styles[c.style]) - before_[i]) > kSame;
+      };
+      if (!(before_[i] > 0) || std::none_of(story_.chars.begin() + begin, story_.chars.begin() + para.end, differs))
+        continue;
+      para.resized = true;
+      if (para.props.leadingMode == DKTLLeading::Multiple)
+        para.props.leading *= dkTLParaGetSize(story_, first_ + i) / before_[i];
+    }
+  }
+
+ private:
+  DKTLStory& story_;
+  const std::uint32_t first_;
+  std::vector<double> before_;
+};
+
 }  // namespace
 
 DKTLCopy dkTLCopy(const DKTLSelection& selection) {
   DKTLCopy copy;
   if (!selection.story) return copy;
+  dkTLFindRules(*selection.story);
   const DKTLStory& story = *selection.story;
+  copy.doc = story.pages.front().page->doc;
   copy.styles = story.styles;
   std::uint32_t end = selection.begin();
   for (std::uint32_t para = dkTLParaOf(story, end); end < selection.end(); ++para) {
     const std::uint32_t first = std::max(end, dkTLLabelEnd(story, para));
-    end = std::min(selection.end(), story.paras[para].end);
-    if (end == story.paras[para].end) {
+    const std::uint32_t paraEnd = story.paras[para].end;
+    end = std::min(selection.end(), paraEnd);
+    if (end == paraEnd || (end + 1 == paraEnd && first == dkTLLabelEnd(story, para)))
       copy.paras.push_back(dkTLSelectGetParaFormat({selection.story, first, first}));
-      copy.paras.back().leading = copy.paras.back().spaceAfter = std::nullopt;  // as around the new place
-    }
     for (std::uint32_t at = first; at < end; ++at) {
-      if (!(story.chars[at].flags & DKTL_SOFT_HYPHEN)) copy.chars.push_back(story.chars[at]);
+      if (story.chars[at].flags & DKTL_SOFT_HYPHEN) continue;
+      copy.chars.push_back(story.chars[at]);
+      copy.starts.push_back(static_cast<std::uint32_t>(copy.text.size()));
+      copy.text += dkTLCharGetStr(story, at);
     }
-    if (first < end) copy.text += dkTLGetStr(story, first, end);
   }
   for (const DKTLPageSeen& seen : story.pages) copy.lives.push_back(seen.life);
   return copy;
@@ -99,54 +132,114 @@ static int setParas(DKTLSelection& at, std::uint32_t first, const DKTLCopy& copy
   DKTLStory& story = *at.story;
   const std::size_t behind = story.chars.size() - at.last;
   const std::uint32_t para = dkTLParaOf(story, first), joined = first > dkTLLabelEnd(story, para);
-  for (auto i = static_cast<std::uint32_t>(copy.paras.size()); i-- > joined;) {
+  const bool alone = first <= dkTLLabelEnd(story, 0) && behind == 1;
+  const auto ends = static_cast<std::size_t>(std::ranges::count(copy.text, u'\n'));
+  const bool lastToo = (ends || alone) && story.chars[at.last].flags & DKTL_PARA_END;
+  const std::size_t count = lastToo ? copy.paras.size() : std::min(copy.paras.size(), ends);
+  for (std::uint32_t i = joined; i < count; ++i) {  // items count on from those before them
+    DKTLParaFormat format = copy.paras[i];
+    if (!alone) format.leading = format.spaceAfter = std::nullopt;
     const std::uint32_t start = dkTLLabelEnd(story, para + i);
     DKTLSelection range{&story, start, start};
-    if (const int error = dkTLSelectSetParaFormat(range, copy.paras[i])) return error;
+    if (const int error = dkTLSelectSetParaFormat(range, format)) return error;
   }
   at.first = at.last = static_cast<std::uint32_t>(story.chars.size() - behind);
   return 0;
 }
 
-// Where the characters of a copy stand that was just inserted before `end`. A list has given labels to its paragraphs.
-static std::vector<std::uint32_t> findPasted(const DKTLStory& story, std::uint32_t end, const DKTLCopy& copy) {
-  std::vector<std::uint32_t> places;
-  for (std::uint32_t at = end; at-- > 0 && places.size() < copy.chars.size();)
-    if (!(story.chars[at].flags & DKTL_LABEL)) places.push_back(at);
-  std::reverse(places.begin(), places.end());
-  // A ligature was inserted as its letters: then the looks can't be told letter by letter.
-  const bool same = std::equal(copy.chars.begin(), copy.chars.end(), places.begin(), places.end(),
-                               [&](const DKTLChar& c, std::uint32_t at) { return c.unit == story.chars[at].unit; });
-  return same ? places : std::vector<std::uint32_t>();
+namespace {
+
+// The characters that were inserted for one of a copy: a ligature was inserted as its letters.
+struct Inserted {
+  std::uint32_t first = 0, end = 0;
+  bool same = true;  ///< they read as it does
+};
+
+// Where a copy stands that was just inserted before `end`, told by its text. Lists have given labels to its paragraphs.
+std::vector<Inserted> findInserted(const DKTLStory& story, std::uint32_t end, const DKTLCopy& copy) {
+  std::vector<Inserted> found(copy.chars.size());
+  std::size_t place = copy.text.size();
+  for (std::uint32_t at = end; at-- > 0 && place > 0;) {
+    if (story.chars[at].flags & (DKTL_LABEL | DKTL_SOFT_HYPHEN)) continue;
+    const istr read = dkTLCharGetStr(story, at);
+    const std::size_t length = read.size();
+    if (length == 0) continue;
+    if (!istrview(copy.text).substr(0, place).ends_with(read)) return {};
+    const auto behind = std::upper_bound(copy.starts.begin(), copy.starts.end(), place - length);
+    Inserted& each = found[static_cast<std::size_t>(behind - copy.starts.begin()) - 1];
+    each.same = each.same && place <= (behind == copy.starts.end() ? copy.text.size() : *behind);
+    each.first = at;
+    each.end = std::max(each.end, at + 1);
+    place -= length;
+  }
+  return found;
+}
+
+// A blank, or a letter whose code is unknown, as the font of its style has it. Gaps are as wide as they were, but for
+// one at a line end, which has no width.
+void makeAnew(DKTLStory& story, std::uint32_t at, std::uint16_t style, double gap) {
+  const istr text = dkTLCharGetStr(story, at);
+  DKTLChar model = story.chars[at];
+  model.style = style;
+  std::vector<DKTLChar> made;
+  if (dkTLMakeChars(story, at, model, text, made) || made.size() != 1) return;
+  if (made[0].flags & DKTL_GAP && gap != 0) made[0].adjust = gap;
+  story.chars[at] = made[0];
+}
+
+// Gives what was inserted the looks and codes of the copy.
+void takeLooks(DKTLSelection& at, std::uint32_t from, const std::vector<Inserted>& inserted, const DKTLCopy& copy) {
+  DKTLStory& story = *at.story;
+  Styles styles(story, from, copy);
+  for (std::size_t i = inserted.size(); i-- > 0;) {
+    const auto [first, end, same] = inserted[i];
+    const DKTLChar& before = copy.chars[i];
+    const bool shown = before.code != kNoCode;
+    if (first == end || story.chars[first].flags & kSigns || (!shown && !(before.flags & DKTL_GAP))) continue;
+    const std::uint16_t style = styles.Get(before.style);
+    if (!shown || !same) {
+      for (std::uint32_t each = first; each < end; ++each) makeAnew(story, each, style, before.adjust);
+      continue;
+    }
+    DKTLChar c = story.chars[first];
+    c.style = style;
+    c.code = before.code;
+    c.length = before.length;
+    c.advance = before.advance;
+    c.adjust = i + 1 < inserted.size() ? before.adjust : 0;
+    c.flags = before.flags & (DKTL_BLANK | DKTL_MAY_END | DKTL_LIGATURE);
+    c.flags |= DKTL_TYPED;
+    if (end == first + 1)
+      story.chars[first] = c;
+    else
+      dkTLReplaceChars(at, first, end, {c});
+  }
+}
+
+}  // namespace
+
+bool dkTLCopyHolds(const DKTLCopy& copy, const DKDoc* doc) {
+  return copy.doc == doc && std::ranges::none_of(copy.lives, [](const auto& life) { return life.expired(); });
 }
 
 int dkTLPaste(DKTLSelection& at, const DKTLCopy& copy) {
   if (const int error = dkTLInsertText(at, copy.text)) return error;
   DKTLStory& story = *at.story;
-  const bool alive =
-      std::none_of(copy.lives.begin(), copy.lives.end(), [](const auto& life) { return life.expired(); });
-  const std::vector<std::uint32_t> places = findPasted(story, at.last, copy);
-  if (places.empty()) return 0;
-  const std::uint32_t first = places.front();
-  if (!alive) return setParas(at, first, copy);
-
-  Styles styles(story, first, copy);
-  for (std::size_t i = 0; i < places.size(); ++i) {
-    DKTLChar& c = story.chars[places[i]];
-    const DKTLChar& before = copy.chars[i];
-    if (c.flags & kSigns || before.code == kNoCode) continue;
-    c.style = styles.Get(before.style);
-    c.code = before.code;
-    c.length = before.length;
-    c.advance = before.advance;
-    c.adjust = i + 1 < places.size() ? before.adjust : 0;
-    c.flags = before.flags & (DKTL_BLANK | DKTL_MAY_END);
-    c.flags |= DKTL_TYPED;
+  const std::vector<Inserted> inserted = findInserted(story, at.last, copy);
+  if (inserted.empty()) return 0;
+  std::uint32_t first = at.last;
+  for (const Inserted& each : inserted) {
+    if (each.first < each.end) first = std::min(first, each.first);
   }
-  for (DKTLLine& line : story.lines) {
-    if (line.first < at.last && line.end > first) dkTLLineTouch(story, line);
+  if (dkTLCopyHolds(copy, story.pages.front().page->doc)) {
+    Sizes sizes(story, first, at.last);
+    takeLooks(at, first, inserted, copy);
+    sizes.Adapt();
+    for (DKTLLine& line : story.lines) {
+      if (line.first < at.last && line.end > first) dkTLLineTouch(story, line);
+    }
+    if (const int error = dkTLReflow(story, first)) return error;
   }
-  if (const int error = dkTLReflow(story, first)) return error;
   return setParas(at, first, copy);
 }
 
@@ -159,7 +252,8 @@ class RichCopy {
   explicit RichCopy(const DKTLSelection& at) : story_(*at.story), doc_(story_.pages.front().page->doc) {
     const std::uint32_t model = at.begin() > 0 ? at.begin() - 1 : 0;
     model_ = story_.styles[story_.chars[model].style];
-    leading_ = story_.paras[dkTLParaOf(story_, at.begin())].props.leading;
+    copy_.doc = doc_;
+    copy_.memory = std::make_shared<VNKChain>();
   }
 
   void Add(const DKTLRich& run) {
@@ -168,6 +262,7 @@ class RichCopy {
     for (std::size_t at = 0; at < run.text.size();) {
       const std::size_t first = at;
       const char32_t character = istrNext(run.text, at);
+      copy_.starts.push_back(static_cast<std::uint32_t>(copy_.text.size()));
       copy_.text.append(run.text, first, at - first);
       addChar(character, run.text[first], style);
     }
@@ -177,7 +272,6 @@ class RichCopy {
 
  private:
   DKTLStyle styleFor(const DKTLRich& run) const {
-    constexpr double kHighest = 0.9;  // of the distance between lines
     DKTLStyle style = model_;
     const DKFontStyle looks = dkFontStyleMake(run.bold, run.italic);
     DKFont* font = run.family.empty() ? nullptr : dkDocFindFontByFamilyStyle(doc_, run.family, looks);
@@ -186,10 +280,20 @@ class RichCopy {
       style.size *= model_.font->em() / font->em();
       style.font = font;
     }
-    const double seen = std::fabs(style.size) * style.font->em() * std::hypot(style.shape.c, style.shape.d);
-    const double wanted = leading_ > 0 ? std::min(run.size, std::max(kHighest * leading_, seen)) : run.size;
-    if (wanted > 0 && seen > 0) style.size *= wanted / seen;
+    const double seen = dkTLStyleGetSize(style);
+    if (run.size > 0 && seen > 0) dkTLStyleResize(style, run.size / seen);
+    if (run.colour) setColour(style, *run.colour);
+    style.underline.on = run.underline;
+    style.strike.on = run.strike;
     return style;
+  }
+
+  void setColour(DKTLStyle& style, const DKRGB& colour) const {
+    double* values = copy_.memory->NewArray<double>(4);
+    std::ranges::copy(std::array<double, 3>{colour.r, colour.g, colour.b}, values);
+    auto* state = copy_.memory->New<DKGState>(*style.gstate);
+    state->fill = {dkColourDevice(DKColourSpace::Family::RGB), values, {}};
+    style.gstate = state;
   }
 
   // A letter that the font lacks has no code, and stays as it is when it is inserted.
@@ -219,14 +323,15 @@ class RichCopy {
   const DKTLStory& story_;
   DKDoc* doc_;
   DKTLStyle model_;
-  double leading_;
   DKTLCopy copy_;
 };
 
 }  // namespace
 
-DKTLCopy dkTLCopyRich(const DKTLSelection& at, std::span<const DKTLRich> runs) {
+DKTLCopy dkTLCopyRich(const DKTLSelection& at, const DKTLRichText& text) {
   RichCopy copy(at);
-  for (const DKTLRich& run : runs) copy.Add(run);
-  return copy.Take();
+  for (const DKTLRich& run : text.runs) copy.Add(run);
+  DKTLCopy made = copy.Take();
+  made.paras = text.paras;
+  return made;
 }

@@ -701,7 +701,8 @@ class Formatter {
       DKTLPara& para = story_.paras[i];
       if (!sizes_.empty()) {
         para.resized = true;
-        if (sizes_[i - first] > 0) para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
+        if (sizes_[i - first] > 0 && para.props.leadingMode == DKTLLeading::Multiple)
+          para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
       }
       dkTLParaRestoreChars(story_, i, alike());
       if (const int error = dkTLReflow(story_, i ? story_.paras[i - 1].end : 0)) return error;

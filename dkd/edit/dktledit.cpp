@@ -347,7 +347,7 @@ int dkTLInsertText(DKTLSelection& at, istrview text) {
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
   DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
-  dkTLLeaveField(*at.story, model);
+  dkTLTakeField(at, model);
   if (const int error = edit.Make(at.begin(), model, text, made)) return error;
   if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
   return made.empty() && at.empty() ? 0 : replace(at, made);

@@ -36,5 +36,7 @@ bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const
 /// Rows as above, 1 for white. `k` -1 makes Group 4 data, 0 those of Group 3.
 std::string dkFaxEncode(std::string_view rows, int columns, int k);
 
-/// JBIG2 through the jbig2dec program: 1 bit a pixel, 1 for white. Returns 0 or an error code.
-int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height);
+/// JBIG2 through the jbig2dec program: 1 bit a pixel, 1 for white. Returns 0 or an error code. `whole` becomes false
+/// for data of which it could read a part only.
+int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height,
+                  bool* whole = nullptr);

@@ -36,8 +36,9 @@ int headerNumber(std::string_view pbm, std::size_t& at) {
 
 }  // namespace
 
-int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height) {
-  TemporaryFile shared, image, result;
+int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height,
+                  bool* whole) {
+  TemporaryFile shared, image, result, complaints;
   if (const int error = image.Make(in)) return error;
   if (const int error = result.Make({})) return error;
   std::vector<std::string> command = {"jbig2dec", "-e", "-t", "pbm", "-o", result.path};
@@ -46,8 +47,16 @@ int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& ou
     command.push_back(shared.path);
   }
   command.push_back(image.path);
-  const int status = vnkRunCommand(command, kSeconds);
+  if (whole) {
+    if (const int error = complaints.Make({})) return error;
+  }
+  const int status = vnkRunCommand(command, kSeconds, complaints.path);
   if (status < 0) return vnkErrorOr(VNK_SYSTEM);
+  if (whole) {  // the status is 0 all the same
+    std::string text;
+    if (const int error = vnkReadFile(complaints.path, text)) return error;
+    *whole = text.find("ERROR") == std::string::npos && text.find("fail") == std::string::npos;
+  }
   std::string pbm;
   if (const int error = vnkReadFile(result.path, pbm)) return error;
   if (!pbm.starts_with("P4")) return vnkErrorSet(VNK_INVALID_IMAGE, "JBIG2 data are damaged");

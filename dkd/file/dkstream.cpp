@@ -128,11 +128,11 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* prog
   return 0;
 }
 
-// Much content is packed in half the time, and gets one percent larger by that.
+// Much content is packed in a quarter of the time, and gets three percent larger by that.
 void dkStreamSetContent(DKStream* stream, std::string_view content, bool compress) {
   constexpr std::size_t kMuch = std::size_t{1} << 18;
   VNKChain& pool = *stream->dict->pool;
-  std::string packed = compress ? dkFlateEncode(content, content.size() > kMuch ? 5 : 6) : std::string();
+  std::string packed = compress ? dkFlateEncode(content, content.size() > kMuch ? 4 : 6) : std::string();
   const bool smaller = !packed.empty() && packed.size() < content.size();
   const std::string_view bytes = smaller ? std::string_view(packed) : content;
   stream->bytes = pool.Strdup(bytes);

@@ -362,7 +362,8 @@ static void loadObject(DKDoc* doc, DKRef ref) {
 DKObj dkDocGetObj(DKDoc* doc, DKRef ref) {
   const std::uint32_t number = dkRefNumber(ref);
   if (!doc || number == 0 || number >= doc->xref.entries.size()) return {};  // no object has the number 0
-  const DKXRefEntry& entry = doc->xref.entries[number];
+  DKXRefEntry& entry = doc->xref.entries[number];
+  entry.used |= !doc->xref.looking;
   if (entry.state == DKXRefEntry::Loaded) return entry.value;
   if (entry.kind == DKXRefEntry::Free || entry.state == DKXRefEntry::Loading || doc->xref.depth == kDeepestLoad)
     return {};
@@ -387,7 +388,7 @@ void dkDocSetObj(DKDoc* doc, DKRef ref, const DKObj& value) {
   DKXRefEntry& entry = doc->xref.entries[number];
   entry.kind = DKXRefEntry::Made;
   entry.state = DKXRefEntry::Loaded;
-  entry.known = true;
+  entry.known = entry.used = true;
   entry.generation = dkRefGeneration(ref);
   entry.value = value;
   if (DKDict* dict = value.asDict()) dict->ref = ref;
@@ -421,6 +422,7 @@ void dkXRefDeleteObj(DKDoc* doc, DKRef ref) {
   DKXRefEntry& entry = doc->xref.entries[dkRefNumber(ref)];
   entry.kind = DKXRefEntry::Free;
   entry.state = DKXRefEntry::Loaded;
+  entry.used = true;
   entry.value = {};
   dkDocSetModified(doc);
 }

@@ -15,6 +15,7 @@ struct DKXRefEntry {
   Kind kind = Free;
   enum State : std::uint8_t { Unloaded, Loading, Loaded } state = Unloaded;
   bool known = false;  ///< a section has spoken about this number
+  bool used = false;   ///< it was asked for since it was loaded, and may be another by now
   std::uint32_t generation = 0;
   std::uint64_t place = 0;  ///< offset in the file, or the number of the object stream
   std::uint32_t index = 0;  ///< within the object stream
@@ -31,6 +32,7 @@ struct DKXRef {
   bool inStream = false;                      ///< what lies there is a stream, not a table
   bool cut = false;                           ///< objects were left out because the file unfolds into too much
   int depth = 0;                              ///< of objects that are being loaded because another one needs them
+  bool looking = false;                       ///< see DKLookScope
   std::uint64_t unfolded = 0;                 ///< bytes of object streams that were read as values
   /// Where "endstream" and "endobj" stand, and the end of the file; made when the length of a stream is wrong.
   std::vector<std::uint64_t> streamEnds;
@@ -48,6 +50,19 @@ DKObj dkXRefNoteNamed(DKDoc* doc, DKRef ref);
 
 /// The object that a reference names, loaded now when it was not yet; null when there is none.
 DKObj dkDocGetObj(DKDoc* doc, DKRef ref);
+
+/// What is asked for within its block is only looked at, and nothing of it is kept: it does not count as used.
+class DKLookScope {
+ public:
+  explicit DKLookScope(DKXRef& xref) : xref_(xref), before_(xref.looking) { xref.looking = true; }
+  ~DKLookScope() { xref_.looking = before_; }
+  DKLookScope(const DKLookScope&) = delete;
+  DKLookScope& operator=(const DKLookScope&) = delete;
+
+ private:
+  DKXRef& xref_;
+  bool before_;
+};
 
 /// Puts a value in the place of an object.
 void dkDocSetObj(DKDoc* doc, DKRef ref, const DKObj& value);

@@ -81,14 +81,6 @@ std::string makeSubset(const FileFont& font) {
   return std::string(bytes, length);
 }
 
-std::string subsetTag() {
-  unsigned char random[6];
-  vnkRandomBytes(random, sizeof random);
-  std::string tag;
-  for (const unsigned char byte : random) tag += static_cast<char>('A' + byte % 26);
-  return tag + '+';
-}
-
 DKName programKey(const DKFontFace& face) {
   return face.isTrueType() ? DKN.FontFile2 : DKN.FontFile3;
 }
@@ -135,7 +127,7 @@ DKDict* makeDescriptor(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
 }
 
 DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace& face, DKRef program, bool vertical) {
-  const DKName name = dkNameCreate(subsetTag() + font.name);
+  const DKName name = dkNameCreate(dkFontNewSubsetTag() + font.name);
   DKDict* system = dkDictCreate(doc, doc->pool);
   dkDictPut(system, DKN.Registry, DKObj(dkStringCreate(doc->pool, "Adobe")));
   dkDictPut(system, DKN.Ordering, DKObj(dkStringCreate(doc->pool, "Identity")));
@@ -328,6 +320,14 @@ class Growth {
 };
 
 }  // namespace
+
+std::string dkFontNewSubsetTag() {
+  unsigned char random[6];
+  vnkRandomBytes(random, sizeof random);
+  std::string tag;
+  for (const unsigned char byte : random) tag += static_cast<char>('A' + byte % 26);
+  return tag + '+';
+}
 
 DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& installed, bool vertical) {
   FileFonts& fonts = dkDocCache<FileFonts>(doc);

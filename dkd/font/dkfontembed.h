@@ -15,6 +15,9 @@ struct DKShapedGlyph {
   std::optional<double> width = {};  ///< that its code is to have, in parts of the size; else that of the glyph
 };
 
+/// What the name of a font begins with that has some glyphs only: "ABCDEF+", with letters by chance.
+std::string dkFontNewSubsetTag();
+
 /// The document's font for an installed one, made when the document has none yet. It is embedded with no glyphs at
 /// first: dkFontAddCharacters gives it those of a text. `vertical` makes one whose lines go down. nullptr, with an
 /// error, when the file cannot be used.

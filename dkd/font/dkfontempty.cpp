@@ -52,6 +52,7 @@ class TrueType {
     emptyMetrics(gone);
     emptyNames(gone);
     emptyCharacters(gone);
+    emptySummaries();
     // Widths in pixels, and seals over what has changed.
     for (const char* table : {"hdmx", "LTSH", "DSIG"}) tables_.erase(table);
     return true;
@@ -74,10 +75,30 @@ class TrueType {
       data += table;
       data.resize((data.size() + 3) / 4 * 4);
     }
-    return file + data;
+    // The whole has a sum of its own, which would tell which bytes there were before.
+    std::uint32_t all = 0;
+    file += data;
+    for (std::size_t at = 0; at < file.size(); at += 4) all += readNumber(file, at, 4);
+    std::size_t head = start;
+    for (auto each = tables_.begin(); each->first != "head"; ++each) head += (each->second.size() + 3) / 4 * 4;
+    putNumber(file, head + kSumPlace, 0xB1B0AFBA - all, 4);
+    return file;
   }
 
  private:
+  static constexpr std::size_t kSumPlace = 8;  // in the table "head"
+
+  // What programs that make subsets note of all characters: the mean width, the blocks, the first and the last one.
+  void emptySummaries() {
+    putNumber(tables_["head"], kSumPlace, 0, 4);
+    const auto found = tables_.find("OS/2");
+    if (found == tables_.end()) return;
+    constexpr std::pair<std::size_t, std::size_t> kSummaries[] = {{2, 4}, {42, 58}, {64, 66}};
+    for (const auto& [from, to] : kSummaries)
+      for (std::size_t at = from; at < to; ++at) putNumber(found->second, at, 0, 1);
+    putNumber(found->second, 66, 0xFFFF, 2);
+  }
+
   std::uint32_t glyphCount() const { return readNumber(tables_.at("maxp"), 4, 2); }
 
   bool emptyOutlines(const Glyphs& gone) {

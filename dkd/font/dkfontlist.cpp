@@ -27,6 +27,12 @@ struct FontList {
   std::vector<DKRef> pages;    ///< whose fonts they are, with the resource pages
   std::uint64_t changes = 0;   ///< of the document, when that was last looked at
   std::vector<DKDict*> added;  ///< fonts that came by themselves, and may be on no page yet
+  struct Known {
+    DKRef ref;
+    std::string name;  ///< in the file
+    DKFontListEntry entry;
+  };
+  std::vector<Known> gone;  ///< fonts of other states of the document
 };
 
 const DKDict* descriptorOf(const DKDict* font) {
@@ -60,6 +66,7 @@ class Recorder {
 
   void AddAnnotations(const DKArray* annots, int page) {
     for (std::size_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      if (!hasLooks(annots, i)) continue;
       const DKDict* states = dkDictGetDict(dkArrayGet(annots, i).asDict(), DKN.AP);
       const DKObj normal = dkDictGet(states, DKN.N);
       if (normal.asStream()) {
@@ -82,6 +89,12 @@ class Recorder {
   }
 
  private:
+  // Documents have thousands of links, which have none.
+  static bool hasLooks(const DKArray* annots, std::size_t i) {
+    const DKLookScope look(annots->doc->xref);
+    return dkDictGetDict(dkArrayGet(annots, i).asDict(), DKN.AP) != nullptr;
+  }
+
   void record(const DKDict* resources, int page) {
     const auto each = [](const DKDict* dict, const auto& take) {
       for (std::uint32_t i = 0; dict && i < dict->count; ++i) take(dkDocResolve(dict->doc, dict->entries[i].value));
@@ -198,6 +211,25 @@ void dkDocAddToFontList(DKDoc* doc, DKDict* font) {
   if (std::find(list.added.begin(), list.added.end(), font) == list.added.end()) list.added.push_back(font);
   if (!list.complete) return;
   Recorder(list.entries).AddFont(font, -1);
+  sortByName(list.entries);
+  makeNamesUnique(list);
+}
+
+void dkDocPassFontList(DKDoc* from, DKDoc* to) {
+  const FontList& old = dkDocCache<FontList>(from);
+  const auto isDirect = [](const DKFontListEntry& entry) { return !entry.dict->ref; };
+  if (!old.complete || std::ranges::any_of(old.entries, isDirect)) return;
+  std::vector<FontList::Known> known = old.gone;
+  for (const DKFontListEntry& entry : old.entries) known.push_back({entry.dict->ref, nameInFile(entry.dict), entry});
+  FontList& list = dkDocCache<FontList>(to);
+  for (FontList::Known& font : known) {
+    font.entry.dict = dkDocGetObj(to, font.ref).asDict();
+    const bool isThere = font.entry.dict && nameInFile(font.entry.dict) == font.name;
+    isThere ? list.entries.push_back(std::move(font.entry)) : list.gone.push_back(std::move(font));
+  }
+  list.pages = old.pages;
+  list.changes = ~std::uint64_t{0};  // whether they are still the same is seen then
+  list.complete = true;
   sortByName(list.entries);
   makeNamesUnique(list);
 }

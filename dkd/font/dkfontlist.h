@@ -25,6 +25,9 @@ const std::vector<DKFontListEntry>& dkDocGetFontList(DKDoc* doc, VNKProgress* pr
 /// A font that came into the document since.
 void dkDocAddToFontList(DKDoc* doc, DKDict* font);
 
+/// For an earlier or later state of the same document: it has most of the fonts, and need not look for them.
+void dkDocPassFontList(DKDoc* from, DKDoc* to);
+
 /// The font's name as lists show it: the file's own, in readable characters, or "type3Font0", "type3Font1" ... Where
 /// different fonts of a document have one name, all but one get another subset tag. The file keeps its names.
 std::string dkFontGetName(const DKFont* font);

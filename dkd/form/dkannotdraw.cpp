@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 
+#include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "global/icharorder.h"
@@ -103,7 +104,8 @@ Quad readingQuad(const std::vector<Sides>& all, std::size_t at) {
   return {{start, start + up, start + up + along, start + along}};
 }
 
-// With ends that bulge, as a marker pen leaves them.
+// With ends that bulge, as a marker pen leaves them. All quads are filled at once, since those of neighbouring letters
+// would be darker where they overlap.
 void drawHighlight(const Quad& quad, DKLookContent& look) {
   const Point up = (quad.p[1] - quad.p[0]) * kBulge;
   const Point along = unit(quad.p[3] - quad.p[0]) * lengthOf(up);
@@ -116,7 +118,6 @@ void drawHighlight(const Quad& quad, DKLookContent& look) {
   bulge(quad.p[3], quad.p[2], along, up);
   look.Add({quad.p[1].x, quad.p[1].y}, "l");
   bulge(quad.p[1], quad.p[0], along * -1, up * -1);
-  look.content += "f\n";
 }
 
 void drawLine(Point from, Point to, DKLookContent& look) {
@@ -228,23 +229,14 @@ void drawWithEnds(const DKDict* annot, std::vector<Point> points, double width, 
                                         : nullptr;
     if (!style || lengthOf(next - tip) < 1e-6) return;
     const EndSpace end{tip, unit(next - tip)};
+    look.content += "0 j\n";  // arrows are pointed, whatever the line's own corners are
     tip = end.at(std::min(drawEnd(style->view(), end, width, filled, look), lengthOf(next - tip)), 0);
+    look.content += "1 j\n";
   };
   draw(0, points.front(), points[1]);
   draw(1, points.back(), points[points.size() - 2]);
   addStroke(points, look);
   look.content += "S\n";
-}
-
-void addDash(const DKDict* annot, DKLookContent& look) {
-  const DKDict* style = dkDictGetDict(annot, DKN.BS);
-  if (!dkDictGet(style, DKN.S).isName(DKN.D)) return;
-  double lengths[8] = {3};
-  const std::size_t count = std::max<std::size_t>(dkArrayGetReals(dkDictGetArray(style, DKN.D), lengths, 8), 1);
-  if (std::any_of(lengths, lengths + count, [](double each) { return !(each > 0); })) return;
-  look.content += "[ ";
-  for (std::size_t i = 0; i < count; ++i) look.Add({lengths[i]}, "");
-  look.content += "] 0 d\n";
 }
 
 // ---- Kinds
@@ -262,7 +254,9 @@ bool drawMarkup(const DKDict* annot, DrawQuad draw, DKLookContent& look, Rect& p
     draw(quad, look);
     bulge = std::max(bulge, lengthOf(quad.p[1] - quad.p[0]) * kBulge);
   }
-  place = grown(place, std::max(draw == drawHighlight ? bulge : 0, 1.0));
+  const bool highlight = draw == drawHighlight;
+  if (highlight) look.content += "f\n";
+  place = grown(place, std::max(highlight ? bulge : 0, 1.0));
   return true;
 }
 
@@ -272,6 +266,10 @@ bool drawCaret(DKLookContent& look, Rect& place) {
   look.Add({place.right, place.bottom}, "l S");
   place = grown(place, 1);
   return true;
+}
+
+int quadrantsOf(const DKDict* annot) {
+  return static_cast<int>(((dkDictGetInt(annot, DKN.Rotate) / 90) % 4 + 4) % 4);
 }
 
 // The box of a text that is turned by quadrants counter-clockwise, and from there to the page.
@@ -290,33 +288,45 @@ DKMatrix turnedBox(const Rect& box, int quadrants, Rect& own) {
   }
 }
 
+// How the text of a box stands, and where.
+struct TextInBox {
+  DKBoxText how;
+  istr text;
+  Rect box;       ///< upright, from the origin on
+  DKMatrix turn;  ///< from there to the page
+};
+
+TextInBox textIn(const DKDict* annot, const Rect& place) {
+  TextInBox in;
+  in.how.style = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString());
+  if (in.how.style.size <= 1) in.how.style.size = 12;
+  in.how.font = dkTextStyleFindFont(annot->doc, in.how.style);
+  in.how.align = dkDictGetInt(annot, DKN.Q);
+  in.how.several = true;
+  in.how.high = true;
+  in.how.border = dkAnnotGetLineWidth(annot, 0);
+  if (in.how.border <= 0 && !dkAnnotReadColour(annot, DKN.C)) in.how.margin = 0;  // nobody sees its edge
+  in.text = dkAnnotGetContents(annot);
+  if (!dkDictFind(annot, DKN.Q) && istrIsRightToLeft(in.text)) in.how.align = 2;
+  in.turn = turnedBox(dkAnnotGetInnerRect(annot, place), quadrantsOf(annot), in.box);
+  return in;
+}
+
 bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
   if (place.width() <= 0 || place.height() <= 0) return false;
   const DKAnnotColour ground = dkAnnotReadColour(annot, DKN.C);
   const double width = dkAnnotGetLineWidth(annot, 0);
-  const Rect inner = dkAnnotGetInnerRect(annot, place), line = grown(inner, -width / 2);
+  const Rect line = grown(dkAnnotGetInnerRect(annot, place), -width / 2);
   look.Add({width}, "w");
   const std::vector<Point> callout = pointsOf(dkDictGetArray(annot, dkNameCreate("CL")), 3);
   if (callout.size() > 1) drawWithEnds(annot, callout, width, false, look);
   if (ground) look.content += ground.Fill();
   look.Add({line.left, line.bottom, line.width(), line.height()}, "re");
   look.content += ground ? (width > 0 ? "B\n" : "f\n") : (width > 0 ? "S\n" : "n\n");
-
-  DKBoxText how;
-  how.style = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString());
-  if (how.style.size <= 1) how.style.size = 12;
-  how.font = dkTextStyleFindFont(annot->doc, how.style);
-  how.align = dkDictGetInt(annot, DKN.Q);
-  how.several = true;
-  how.border = width;
-  Rect box;
-  const int quadrants = static_cast<int>(((dkDictGetInt(annot, DKN.Rotate) / 90) % 4 + 4) % 4);
-  const DKMatrix turn = turnedBox(inner, quadrants, box);
-  const istr text = dkAnnotGetContents(annot);
-  if (!dkDictFind(annot, DKN.Q) && istrIsRightToLeft(text)) how.align = 2;
+  const TextInBox in = textIn(annot, place);
   look.content += "q\n";
-  look.Add({turn.a, turn.b, turn.c, turn.d, turn.e, turn.f}, "cm");
-  dkBoxTextAdd(annot->doc, text, how, box, look);
+  look.Add({in.turn.a, in.turn.b, in.turn.c, in.turn.d, in.turn.e, in.turn.f}, "cm");
+  dkBoxTextAdd(annot->doc, in.text, in.how, in.box, look);
   look.content += "Q\n";
   return true;
 }
@@ -426,6 +436,32 @@ Rect dkAnnotGetInnerRect(const DKDict* annot, const Rect& rect) {
   return sound && inner.width() > 0 && inner.height() > 0 ? inner : rect;
 }
 
+std::vector<DKCaretPlace> dkAnnotGetCaretPlaces(const DKDict* annot) {
+  Rect rect;
+  if (!dkAnnotGetRect(annot, rect)) return {};
+  const DKModifyLock lock(annot->doc);  // a font that stands in is no change
+  const TextInBox in = textIn(annot, rect);
+  std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(annot->doc, in.text, in.how, in.box);
+  for (DKCaretPlace& each : places) {
+    each.foot = dkPointTransform(each.foot, in.turn);
+    each.head = dkPointTransform(each.head, in.turn);
+  }
+  return places;
+}
+
+Rect dkAnnotGetRectForText(const DKDict* annot, const Rect& rect) {
+  const DKModifyLock lock(annot->doc);
+  const TextInBox in = textIn(annot, rect);
+  const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(annot->doc, in.text, in.how, in.box);
+  const double margin = std::max(2 * in.how.border, in.how.margin);
+  const double lacks = places.empty() ? 0 : std::max(margin - places.back().foot.y, 0.0);
+  Rect whole = rect;
+  double* const below[] = {&whole.bottom, &whole.right, &whole.top, &whole.left};
+  const int quadrants = quadrantsOf(annot);
+  *below[quadrants] += quadrants == 1 || quadrants == 2 ? lacks : -lacks;
+  return whole;
+}
+
 bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place) {
   static constexpr std::pair<std::string_view, DrawQuad> kMarkups[] = {{"Highlight", drawHighlight},
                                                                        {"Underline", drawUnderline},
@@ -448,7 +484,7 @@ bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place) {
   const bool square = subtype == DKN.Square;
   const double width = dkAnnotGetLineWidth(annot, square ? 0 : 1);
   look.Add({width}, "w");
-  addDash(annot, look);
+  dkLookAddDashes(dkAnnotGetDashes(annot), look);
   return square || subtype == kCircleName ? drawBox(annot, !square, width, bool(inside), look, place)
                                           : drawStrokes(annot, subtype, width, bool(inside), look, place);
 }

@@ -28,5 +28,10 @@ std::vector<std::vector<Point>> dkAnnotGetStrokes(const DKDict* annot);
 /// The rectangle of an annotation without the margins that its lines take.
 Rect dkAnnotGetInnerRect(const DKDict* annot, const Rect& rect);
 
+/// Where the caret can stand in the text of a text box, on the page.
+std::vector<DKCaretPlace> dkAnnotGetCaretPlaces(const DKDict* annot);
+/// `rect`, or what it becomes when it grows down until the text of the box has room.
+Rect dkAnnotGetRectForText(const DKDict* annot, const Rect& rect);
+
 /// Adds what it shows, and gives the box that this covers. False for other kinds, and when there is nothing to be seen.
 bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place);

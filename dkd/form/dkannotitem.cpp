@@ -45,18 +45,10 @@ void putStrokes(DKDict* annot, DKName subtype, const std::vector<std::vector<Poi
   dkDictPut(annot, kInkList, DKObj(list));
 }
 
-// A text box is as high as it is drawn, or as its text needs.
-Rect textBoxRect(const DKPage* page, const DKNewComment& comment, const DKTextStyle& style) {
-  DKMatrix toPage;
-  Rect shown = dkRectTransform(comment.rect, dkPageGetMatrix(page));
-  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return comment.rect;
-  DKBoxText how;
-  how.style = style;
-  how.several = true;
-  how.border = comment.lineWidth;
-  const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(page->doc, comment.contents, how, shown);
-  if (!places.empty()) shown.bottom = std::min(shown.bottom, places.back().foot.y - std::max(2 * how.border, 2.0));
-  return dkRectTransform(shown, toPage);
+// A text box is as high as it was drawn, or as its text needs.
+void makeRoomForText(DKDict* annot) {
+  Rect rect;
+  if (dkAnnotGetRect(annot, rect)) dkAnnotSetRect(annot, dkAnnotGetRectForText(annot, rect));
 }
 
 Rect placeOf(const DKNewComment& comment) {
@@ -140,7 +132,6 @@ DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
   if (!comment.name.empty()) dkAnnotSetIconName(annot, comment.name);
   if (comment.subtype == DKN.FreeText) {
     dkAnnotSetTextStyle(annot, comment.colour);
-    dkAnnotSetRect(annot, textBoxRect(page, comment, dkTextStyleRead(dkDictGet(annot, DKN.DA).asString())));
     if (page->rotation != 0) dkDictPut(annot, DKN.Rotate, DKObj(90 * page->rotation));  // upright as it is shown
   } else if (comment.subtype != DKN.Stamp) {
     dkAnnotSetColour(annot, comment.colour);
@@ -153,6 +144,7 @@ DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
   dkDictSetText(annot, DKN.T, comment.author);
   dkDictSetText(annot, kSubj, comment.subject);
   dkDictSetText(annot, DKN.Contents, comment.contents);
+  if (comment.subtype == DKN.FreeText) makeRoomForText(annot);
   if (dkAnnotItemTouch(page, annot) || dkAnnotItemWriteAppearance(page, annot) || dkPageAddAnnot(page, annot)) {
     const VNKErrorGuard guard;
     dkAnnotItemDeletePopup(page, annot);
@@ -236,7 +228,9 @@ int dkAnnotItemSetContents(DKPage* page, DKDict* annot, istrview contents) {
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
   dkDictSetText(annot, DKN.Contents, contents);
   dkDictRemove(annot, DKN.RC);  // other programs would still show the old text from there
-  return dkDictGetName(annot, DKN.Subtype) == DKN.FreeText ? dkAnnotItemWriteAppearance(page, annot) : 0;
+  if (dkDictGetName(annot, DKN.Subtype) != DKN.FreeText) return 0;
+  makeRoomForText(annot);
+  return dkAnnotItemWriteAppearance(page, annot);
 }
 
 int dkAnnotItemSetText(DKPage* page, DKDict* annot, DKName key, istrview text) {

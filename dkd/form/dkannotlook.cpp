@@ -118,15 +118,16 @@ DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
 
 // ---- Notes and stamps
 
+// Icons hang from the upper left corner, whatever size the file gives them. Those without a colour are white paper.
 bool drawNote(const DKDict* annot, bool pressed, Drawing& drawing, Rect& place) {
   const DKName name = dkDictGetName(annot, DKN.Name);
   const DKNoteIcon& icon = dkNoteIconFind(name ? name->view() : "");
   DKAnnotColour colour = dkAnnotReadColour(annot, DKN.C, pressed ? kPressed : 1);
-  if (!colour) colour = {pressed ? "0.7 0.7 0 " : "1 1 0 ", 3};
+  if (!colour) colour = {pressed ? "0.7 " : "1 ", 1};
   drawing.content = colour.Fill() + "0.2 G 1 w 1 j 1 J\n";
   drawing.content += icon.content;
   drawing.box = {icon.height, 0, 0, icon.width};
-  place = {place.bottom + icon.height, place.left, place.bottom, place.left + icon.width};
+  place = {place.top, place.left, place.top - icon.height, place.left + icon.width};
   return true;
 }
 

@@ -14,7 +14,7 @@
 #include "dkd/form/dkplaces.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
@@ -39,15 +39,7 @@ class LookSheet {
     DKStream* look = dkDictGet(dkDictGetDict(annot, DKN.AP), key).asStream();
     if (!look || !dkAnnotGetRect(annot, rect_)) return;
     const DKMatrix matrix = dkAnnotGetMatrix(page, annot, rect_, look);
-    sheet_.doc = page->doc;
-    sheet_.dict = dkDictCreate(page->doc, page->doc->pool);
-    sheet_.resources = page->resources;
-    sheet_.mediaBox = sheet_.cropBox = page->mediaBox;
-    sheet_.content = dkContentFromForm(page->doc, look, page->resources, matrix, {});
-    DKVisual* first = sheet_.content->root->first;
-    if (!sheet_.content->complete || !first || first->kind != DKVisualKind::Group) return;
-    auto* form = static_cast<DKGroup*>(first);
-    if (form->type == DKGroup::Type::Form && !form->damaged) form_ = form;
+    form_ = dkSheetReadForm(sheet_, page, look, page->resources, matrix);
     toPage_ = dkMatrixConcat(dkDictGetMatrix(look->dict, DKN.Matrix), matrix);
   }
 

@@ -266,7 +266,7 @@ Layout layOut(DKDoc* doc, DKFont* font, istrview text, const DKBoxText& how, con
   Layout layout;
   layout.letters = lettersOf(doc, font, text.substr(0, kMostLetters), how.several);
   const LineMetrics line = lineOf(font);
-  const double margin = std::max(2 * how.border, 2.0);
+  const double margin = std::max(2 * how.border, how.margin);
   const Point room{std::max(box.width() - 2 * margin, 1.0), std::max(box.height() - 2 * margin, 1.0)};
   const double size =
       how.style.size > 1 ? std::min(how.style.size, kLargest) : chooseSize(layout.letters, how, line.height, box, room);
@@ -276,8 +276,8 @@ Layout layOut(DKDoc* doc, DKFont* font, istrview text, const DKBoxText& how, con
   if (!how.several && how.cells > 0) layout.cell = box.width() / how.cells;
   // In a box that is lower than a line it stands in the middle too.
   const bool fromTop = how.several && box.height() - 2 * margin >= line.height * size;
-  double y =
-      fromTop ? box.top - margin - line.height * size : (box.top + box.bottom - layout.ascent - layout.descent) / 2;
+  const double first = how.high ? layout.ascent : line.height * size;
+  double y = fromTop ? box.top - margin - first : (box.top + box.bottom - layout.ascent - layout.descent) / 2;
   const std::vector<Line> lines = linesOf(layout.letters, how.several ? room.x / size : HUGE_VAL);
   if (how.several && how.low)
     y = box.bottom + margin - layout.descent + static_cast<double>(lines.size() - 1) * line.height * size;

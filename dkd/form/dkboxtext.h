@@ -49,9 +49,11 @@ struct DKBoxText {
   DKFont* font = nullptr;  ///< of the style
   std::int64_t align = 0;  ///< as Q has it: 0 left, 1 centred, 2 right
   bool several = false;    ///< lines, from the top of the box; long ones go on below. Else one line in its middle
+  bool high = false;       ///< several lines begin with their letters at its top, as text does, and not a line below it
   bool low = false;        ///< several lines end at the bottom of the box
   int cells = 0;           ///< of the same width, for a letter each; 0 without
   double border = 0;       ///< the width of the frame, which the text keeps off
+  double margin = 2;       ///< the least distance from the edge of the box
   double largest = 0;      ///< size of several lines where it is open, if words stay whole then; 0: the usual one
   Point scroll;            ///< what is seen first lies as far to the right and below the beginning
 };

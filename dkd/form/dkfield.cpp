@@ -230,6 +230,11 @@ istr dkAcroFormGetValue(const DKDict* widget) {
   return chosen.empty() && !value.asArray() ? textOf(value) : text;
 }
 
+std::int64_t dkAcroFormGetMaxLen(const DKDict* widget) {
+  if (dkAcroFormGetKind(widget) != DKFieldKind::Text) return 0;
+  return std::max<std::int64_t>(dkFieldGetInherited(widget, DKN.MaxLen).asInt(), 0);
+}
+
 std::vector<DKFieldOption> dkAcroFormGetOptions(const DKDict* widget) {
   const DKObj list = dkFieldGetInherited(widget, DKN.Opt);
   std::vector<DKFieldOption> options;

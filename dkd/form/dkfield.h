@@ -57,6 +57,8 @@ std::vector<DKDict*> dkFieldGetWidgets(DKDoc* doc, DKDict* widget);
 /// The text, the chosen items as the list shows them with line ends between, or the name of the state that a check box
 /// or a group of radio buttons is in.
 istr dkAcroFormGetValue(const DKDict* widget);
+/// The most letters that people can put into a text field; 0: any.
+std::int64_t dkAcroFormGetMaxLen(const DKDict* widget);
 
 struct DKFieldOption {
   istr text;   ///< that is shown

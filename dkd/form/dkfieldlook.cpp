@@ -170,7 +170,7 @@ Point shiftOfStored(DKDoc* doc, const DKDict* widget, const DKBoxText& style, Po
 DKBoxText typedStyleOf(DKDoc* doc, const DKDict* widget, double border, Point size) {
   DKBoxText style = styleOf(doc, widget, border);
   if (dkAcroFormGetKind(widget) == DKFieldKind::Text) {
-    const std::int64_t flags = dkFieldGetFlags(widget), cells = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
+    const std::int64_t flags = dkFieldGetFlags(widget), cells = dkAcroFormGetMaxLen(widget);
     style.several = flags & DK_FIELD_MULTILINE;
     if ((flags & DK_FIELD_COMB) && !style.several && cells > 0 && cells <= kMostCells)
       style.cells = static_cast<int>(cells);

@@ -1,12 +1,15 @@
-// A fit is one number between 0, the text as it was written, and 1, as far as it may be changed; letters, lines and
-// spacing go there together. It is found by halving, with a full layout for each try, and letters get back as much of
-// their spacing as there is room for in the end.
+// Shrinking and stretching are one number between 0, the text as it was written, and 1, as far as it may be changed;
+// letters, lines and spacing go there together. Adjusting has such a number for each of them. It is found by halving,
+// with a full layout for each try.
+//
+// How far a text was changed is stored with it, so it can always be taken back, also by somebody else.
 
 #include "dkd/layout/dkautofit.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <span>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
@@ -19,15 +22,23 @@
 
 namespace {
 
-constexpr int kSteps = 128;                  // of a fit
-constexpr double kLeast = 0.05, kMost = 20;  // times a size or distance, whatever a file says
-constexpr int kMostSpace = 1000;
-constexpr double kFree = 0.2;  // of a line's height: less white space than that is none
+constexpr int kSteps = 128, kFineSteps = 1024;  // of a fit; lines add up, so their distance needs the fine ones
+constexpr double kLeast = 0.05, kMost = 20;     // times a size or distance, whatever a file says
+constexpr int kMostSpace = 1000;                // thousandths, and points
+constexpr double kLeastSize = 1;                // points that letters keep when some are taken off
+constexpr double kFree = 0.2;                   // of a line's height: less white space than that is none
 
-const DKName kTextScale = dkNameCreate("TS"), kLeadingAdjust = dkNameCreate("LeadingAdjust"),
-             kSpaceAdjust = dkNameCreate("CharSpaceAdjust"), kVAlign = dkNameCreate("VAlign");
+const DKName kTextScale = dkNameCreate("TS"), kFontAdjust = dkNameCreate("FontAdjust"),
+             kAbsMinFontSize = dkNameCreate("AbsMinFontSize"), kLeadingAdjust = dkNameCreate("LeadingAdjust"),
+             kParaAdjust = dkNameCreate("ParaAdjust"), kCharSpaceAdjust = dkNameCreate("CharSpaceAdjust"),
+             kWordSpaceAdjust = dkNameCreate("WordSpaceAdjust");
 
-const DKName kVAligns[] = {dkNameCreate("Top"), dkNameCreate("Middle"), dkNameCreate("Bottom")};
+// A text that is adjusted says "Full", and the place of what doesn't fill its frame by a letter.
+const DKName kVAlign = dkNameCreate("VAlign"), kFull = dkNameCreate("Full"), kAlignment = dkNameCreate("Alignment");
+const struct {
+  DKName name;
+  int letter;
+} kVAligns[] = {{dkNameCreate("Top"), 'T'}, {dkNameCreate("Middle"), 'M'}, {dkNameCreate("Bottom"), 'B'}};
 
 // ---- Settings in dictionaries
 
@@ -41,23 +52,58 @@ const struct {
                  {dkNameCreate("DoStretch"), &Settings::stretch},
                  {dkNameCreate("StretchFonts"), &Settings::stretchFonts},
                  {dkNameCreate("StretchLeading"), &Settings::stretchLeading},
-                 {dkNameCreate("DoCharSpace"), &Settings::charSpace}};
+                 {dkNameCreate("DoWordSpace"), &Settings::wordSpace},
+                 {dkNameCreate("DoCharSpace"), &Settings::charSpace},
+                 {dkNameCreate("DoLeading"), &Settings::leading},
+                 {dkNameCreate("DoParaSpace"), &Settings::paraSpace},
+                 {dkNameCreate("DoFontSize"), &Settings::fontSize},
+                 {dkNameCreate("OnlyFitIfOverSet"), &Settings::onlyIfOverset}};
+
+using Limits = DKTLAutofitLimits;
 const struct {
   DKName key;
-  double Settings::*value;
-} kFactors[] = {{dkNameCreate("MinFontSize"), &Settings::minFontSize},
-                {dkNameCreate("MaxFontSize"), &Settings::maxFontSize},
-                {dkNameCreate("MinLeading"), &Settings::minLeading},
-                {dkNameCreate("MaxLeading"), &Settings::maxLeading}};
+  double Limits::*value;
+} kSizes[] = {{dkNameCreate("MinFontSize"), &Limits::minFontSize}, {dkNameCreate("MaxFontSize"), &Limits::maxFontSize}},
+  kFactors[] = {{dkNameCreate("MinLeading"), &Limits::minLeading}, {dkNameCreate("MaxLeading"), &Limits::maxLeading}},
+  kDistances[] = {{dkNameCreate("MinParaSpace"), &Limits::minParaSpace},
+                  {dkNameCreate("MaxParaSpace"), &Limits::maxParaSpace}};
 const struct {
   DKName key;
-  int Settings::*value;
-} kSpaces[] = {{dkNameCreate("MinCharSpace"), &Settings::minCharSpace},
-               {dkNameCreate("MaxCharSpace"), &Settings::maxCharSpace}};
+  int Limits::*value;
+} kSpaces[] = {{dkNameCreate("MinWordSpace"), &Limits::minWordSpace},
+               {dkNameCreate("MaxWordSpace"), &Limits::maxWordSpace},
+               {dkNameCreate("MinCharSpace"), &Limits::minCharSpace},
+               {dkNameCreate("MaxCharSpace"), &Limits::maxCharSpace}};
 
 double readFactor(const DKDict* dict, DKName key, double otherwise) {
   const double value = dkDictGetReal(dict, key, otherwise);
   return value >= kLeast && value <= kMost ? value : otherwise;
+}
+double readPoints(const DKDict* dict, DKName key, double otherwise = 0) {
+  const double value = dkDictGetReal(dict, key, otherwise);
+  return std::fabs(value) <= kMostSpace ? value : otherwise;
+}
+double readSpace(const DKDict* dict, DKName key) {
+  return std::clamp<double>(dkDictGetReal(dict, key), -kMostSpace, kMostSpace) / 1000;
+}
+
+// What is as usual isn't said.
+template <class Number>
+void putUnless(DKDict* dict, DKName key, Number value, Number usual) {
+  value == usual ? void(dkDictRemove(dict, key)) : dkDictPut(dict, key, DKObj(value));
+}
+
+bool isAdjusted(const DKTLGalley& galley) {
+  return dkDictGetName(galley.dict, kVAlign) == kFull;
+}
+void putVAlign(DKTLGalley& galley, DKTLVAlign align, bool adjusted) {
+  DKDict* dict = dkTLGalleyOwnDict(galley);
+  const auto& wanted = kVAligns[static_cast<int>(align)];
+  dkDictPut(dict, kVAlign, DKObj(adjusted ? kFull : wanted.name));
+  if (adjusted)
+    dkDictPut(dict, kAlignment, DKObj(wanted.letter));
+  else
+    dkDictRemove(dict, kAlignment);
 }
 
 double bottomOf(const DKTLLine& line) {
@@ -68,8 +114,9 @@ double bottomOf(const DKTLLine& line) {
 
 // How far a text differs from how it was written.
 struct Scale {
-  double size = 1, leading = 1;  ///< the leading beyond that of the size
-  double space = 0;              ///< between letters, in parts of their size
+  double size = 1, points = 0;          ///< times its size, and points on top of that
+  double leading = 1, paraSpace = 0;    ///< the leading beyond that of the size; points between paragraphs
+  double charSpace = 0, wordSpace = 0;  ///< in parts of the size
 };
 
 class Fit {
@@ -77,14 +124,24 @@ class Fit {
   explicit Fit(DKTLStory& story) : story_(story), settings_(dkTLStoryGetAutofitSettings(story)) {
     const DKDict* dict = story.galleys.front().dict;
     now_.size = readFactor(dict, kTextScale, 1);
+    now_.points = readPoints(dict, kFontAdjust);
     now_.leading = readFactor(dict, kLeadingAdjust, 1);
-    now_.space = std::clamp<double>(dkDictGetReal(dict, kSpaceAdjust), -kMostSpace, kMostSpace) / 1000;
+    now_.paraSpace = readPoints(dict, kParaAdjust);
+    now_.charSpace = readSpace(dict, kCharSpaceAdjust);
+    now_.wordSpace = readSpace(dict, kWordSpaceAdjust);
+    // Somebody has made letters smaller than what was added to them.
+    if (smallest() - now_.points < kLeastSize) now_.points = 0;
   }
 
   int Run() {
     if (const int error = dkTLCheckEditable(story_)) return error;
+    for (std::uint32_t i = 0; i < story_.paras.size(); ++i) dkTLParaTouch(story_, i);
+    for (DKTLLine& line : story_.lines) dkTLLineTouch(story_, line);
+    found_ = {story_.chars, story_.lines, story_.paras, story_.galleys};
     lay({});
-    if (isOverset() && settings_.shrink)
+    if (settings_.adjust)
+      adjust();
+    else if (isOverset() && settings_.shrink)
       shrink();
     else if (!isOverset() && settings_.stretch && hasRoom())
       stretch();
@@ -95,44 +152,74 @@ class Fit {
  private:
   Scale shrunk(int step, double space) const {
     const double part = static_cast<double>(step) / kSteps;
-    return {settings_.shrinkFonts ? 1 + part * (std::min(settings_.minFontSize, 1.0) - 1) : 1,
-            settings_.shrinkLeading ? 1 + part * (std::min(settings_.minLeading, 1.0) - 1) : 1, space};
+    return {.size = settings_.shrinkFonts ? 1 + part * (std::min(limits_.minFontSize, 1.0) - 1) : 1,
+            .leading = settings_.shrinkLeading ? 1 + part * (std::min(limits_.minLeading, 1.0) - 1) : 1,
+            .charSpace = space};
   }
+  // Words part twice as far as letters do, or they would seem to run together.
   Scale stretched(int step, double space) const {
     const double part = static_cast<double>(step) / kSteps;
-    return {settings_.stretchFonts ? 1 + part * (std::max(settings_.maxFontSize, 1.0) - 1) : 1,
-            settings_.stretchLeading ? 1 + part * (std::max(settings_.maxLeading, 1.0) - 1) : 1, space};
+    return {.size = settings_.stretchFonts ? 1 + part * (std::max(limits_.maxFontSize, 1.0) - 1) : 1,
+            .leading = settings_.stretchLeading ? 1 + part * (std::max(limits_.maxLeading, 1.0) - 1) : 1,
+            .charSpace = space,
+            .wordSpace = 2 * space};
   }
 
   void shrink() {
-    const double tightest = settings_.charSpace ? std::min(settings_.minCharSpace, 0) / 1000.0 : 0;
-    const int step = findStep([&](int each) {
+    const double tightest = settings_.charSpace ? std::min(limits_.minCharSpace, 0) / 1000.0 : 0;
+    const int step = findStep(kSteps, [&](int each) {
       lay(shrunk(each, tightest));
       return !isOverset();
     });
-    findStep([&](int each) {
+    findStep(kSteps, [&](int each) {
       lay(shrunk(step, tightest * each / kSteps));
       return !isOverset();
     });
   }
 
   void stretch() {
-    const double widest = settings_.charSpace ? std::max(settings_.maxCharSpace, 0) / 1000.0 : 0;
-    const int step = findStep([&](int each) {
+    const double widest = settings_.charSpace ? std::max(limits_.maxCharSpace, 0) / 1000.0 : 0;
+    const int step = findStep(kSteps, [&](int each) {
       lay(stretched(kSteps - each, 0));
       return !isOverset();
     });
-    findStep([&](int each) {
+    findStep(kSteps, [&](int each) {
       lay(stretched(kSteps - step, widest * (kSteps - each) / kSteps));
       return !isOverset();
     });
   }
 
+  // What is seen least changes first. Each goes as far as it must, or as it may, and stays there for the next one.
+  void adjust() {
+    const bool overset = isOverset();
+    if (!overset && settings_.onlyIfOverset) return;
+    Scale wanted;
+    const auto search = [&](bool may, double Scale::*value, double least, double most, int steps) {
+      if (!may || (overset ? !isOverset() : !hasRoom())) return;
+      const double from = wanted.*value, to = overset ? std::min(least, from) : std::max(most, from);
+      findStep(steps, [&](int step) {
+        wanted.*value = from + (to - from) * (overset ? step : steps - step) / steps;
+        lay(wanted);
+        return !isOverset();
+      });
+    };
+    const Settings& may = settings_;
+    search(may.wordSpace, &Scale::wordSpace, limits_.minWordSpace / 1000.0, limits_.maxWordSpace / 1000.0, kSteps);
+    search(may.charSpace, &Scale::charSpace, limits_.minCharSpace / 1000.0, limits_.maxCharSpace / 1000.0, kSteps);
+    search(may.leading, &Scale::leading, limits_.minLeading, limits_.maxLeading, kFineSteps);
+    search(may.paraSpace, &Scale::paraSpace, limits_.minParaSpace, limits_.maxParaSpace, kFineSteps);
+    // Whole points only, and no letter goes below the least size.
+    const double floor = std::max(kLeastSize, readPoints(story_.galleys.front().dict, kAbsMinFontSize));
+    const double least = std::ceil(std::max(limits_.minFontSize, std::min(floor - smallest(), 0.0))),
+                 most = std::floor(limits_.maxFontSize), points = overset ? -least : most;
+    if (points >= 1) search(may.fontSize, &Scale::points, least, most, static_cast<int>(points));
+  }
+
   // The first step that fits, or the last one; it is laid out then.
   template <class Fits>
-  static int findStep(const Fits& fits) {
+  static int findStep(int steps, const Fits& fits) {
     if (fits(0)) return 0;
-    int tooLittle = 0, enough = kSteps;
+    int tooLittle = 0, enough = steps;
     while (enough - tooLittle > 1) {
       const int middle = (tooLittle + enough) / 2;
       (fits(middle) ? enough : tooLittle) = middle;
@@ -145,30 +232,59 @@ class Fit {
     return std::any_of(story_.galleys.begin(), story_.galleys.end(),
                        [](const DKTLGalley& each) { return each.overset; });
   }
+  // Also above text that stands in the middle or at the bottom.
   bool hasRoom() const {
+    const auto number = static_cast<std::uint32_t>(story_.galleys.size() - 1);
+    const DKTLGalley& galley = story_.galleys.back();
     const DKTLLine& last = story_.lines.back();
-    return bottomOf(last) - story_.galleys.back().box.bottom > kFree * static_cast<double>(last.ascent);
+    double room = bottomOf(last) - galley.box.bottom;
+    const auto first = std::find_if(story_.lines.begin(), story_.lines.end(),
+                                    [number](const DKTLLine& each) { return each.galley == number; });
+    if (dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top && first != story_.lines.end())
+      room += galley.box.top - first->y - static_cast<double>(first->ascent);
+    return room > kFree * static_cast<double>(last.ascent);
+  }
+
+  // Of all sizes that its letters have now, in points.
+  double smallest() const {
+    double size = kMostSpace;
+    std::vector<bool> seen(story_.styles.size());
+    for (const DKTLChar& c : story_.chars) {
+      if (!seen[c.style]) size = std::min(size, dkTLStyleGetSize(story_.styles[c.style]));
+      seen[c.style] = true;
+    }
+    return size;
   }
 
   // ---- One try
 
+  // Lines that flow on into another frame may stay there, so each one begins with the same lines.
   void lay(const Scale& wanted) {
-    for (std::uint32_t i = 0; i < story_.paras.size(); ++i) dkTLParaTouch(story_, i);
-    for (DKTLLine& line : story_.lines) dkTLLineTouch(story_, line);
-    keepTops(wanted.size / now_.size);
+    story_.chars = found_.chars;
+    story_.lines = found_.lines;
+    story_.paras = found_.paras;
+    story_.galleys = found_.galleys;
+    keepTops(wanted);
+    setParas(wanted);
     setLetters(wanted);
-    setParas(wanted.size * wanted.leading / (now_.size * now_.leading));
     for (DKTLGalley& galley : story_.galleys) galley.box.bottom = galley.lowest;
-    now_ = wanted;
+    laid_ = wanted;
     dkTLReflow(story_, 0, static_cast<std::uint32_t>(story_.paras.size()));
   }
 
+  // Times what letters of this size have now.
+  double growthOf(double size, const Scale& wanted) const {
+    const double written = (size - now_.points) / now_.size;
+    return written > 0 ? (written * wanted.size + wanted.points) / size : wanted.size / now_.size;
+  }
+
   // The letters of first lines stay below the upper edge; their baselines move.
-  void keepTops(double factor) {
+  void keepTops(const Scale& wanted) {
     const DKTLLine* before = nullptr;
     for (const DKTLLine& line : story_.lines) {
       if (!before || before->galley != line.galley)
-        story_.galleys[line.galley].top += static_cast<double>(line.ascent) * (1 - factor);
+        story_.galleys[line.galley].top +=
+            static_cast<double>(line.ascent) * (1 - growthOf(static_cast<double>(line.size), wanted));
       before = &line;
     }
   }
@@ -179,9 +295,11 @@ class Fit {
       const auto [known, fresh] = scaled.try_emplace(c.style, c.style);
       if (fresh) {
         DKTLStyle style = story_.styles[c.style];
-        style.charSpace -= now_.space * style.size;
-        dkTLStyleResize(style, wanted.size / now_.size);
-        style.charSpace += wanted.space * style.size;
+        style.charSpace -= now_.charSpace * style.size;
+        style.wordSpace -= now_.wordSpace * style.size;
+        dkTLStyleResize(style, growthOf(dkTLStyleGetSize(style), wanted));
+        style.charSpace += wanted.charSpace * style.size;
+        style.wordSpace += wanted.wordSpace * style.size;
         known->second = dkTLStyleAdd(story_, style, c.style);
       }
       c.style = known->second;
@@ -189,11 +307,13 @@ class Fit {
     }
   }
 
-  void setParas(double factor) {
+  void setParas(const Scale& wanted) {
     for (std::uint32_t i = 0; i < story_.paras.size(); ++i) {
       DKTLParaProps props = story_.paras[i].props;
-      props.leading *= factor;
-      props.spaceAfter *= factor;
+      const double growth = growthOf(dkTLParaGetSize(story_, i), wanted);
+      const double times = growth * wanted.leading / now_.leading;
+      props.leading *= props.leadingMode == DKTLLeading::Exactly ? times / growth : times;
+      props.spaceAfter = (props.spaceAfter - now_.paraSpace) * times + wanted.paraSpace;
       dkTLParaSetProps(story_, i, props);
       story_.paras[i].width = 0;  // its lines are broken anew
     }
@@ -201,55 +321,81 @@ class Fit {
 
   void store() {
     DKDict* dict = dkTLGalleyOwnDict(story_.galleys.front());
-    const auto put = [dict](DKName key, double value, double usual) {
-      value == usual ? void(dkDictRemove(dict, key)) : dkDictPut(dict, key, DKObj(value));
-    };
-    put(kTextScale, now_.size, 1);
-    put(kLeadingAdjust, now_.leading, 1);
-    put(kSpaceAdjust, now_.space * 1000, 0);
+    putUnless(dict, kTextScale, laid_.size, 1.0);
+    putUnless(dict, kFontAdjust, laid_.points, 0.0);
+    putUnless(dict, kLeadingAdjust, laid_.leading, 1.0);
+    putUnless(dict, kParaAdjust, laid_.paraSpace, 0.0);
+    putUnless(dict, kCharSpaceAdjust, laid_.charSpace * 1000, 0.0);
+    putUnless(dict, kWordSpaceAdjust, laid_.wordSpace * 1000, 0.0);
     story_.edited = true;
   }
 
   DKTLStory& story_;
-  const DKTLAutofitSettings settings_;
-  Scale now_;
+  const Settings settings_;
+  const Limits& limits_ = settings_.limits;
+  struct {
+    std::vector<DKTLChar> chars;
+    std::vector<DKTLLine> lines;
+    std::vector<DKTLPara> paras;
+    std::vector<DKTLGalley> galleys;
+  } found_;           ///< the text before the fit
+  Scale now_, laid_;  ///< of that, and of the last try
 };
 
 }  // namespace
 
 DKTLAutofitSettings dkTLStoryGetAutofitSettings(const DKTLStory& story) {
-  DKTLAutofitSettings settings;
   const DKDict* dict = story.galleys.front().dict;
+  const auto isOn = [dict](const auto& each) { return dkDictGetInt(dict, each.key) != 0; };
+  const bool scaled = isOn(kSwitches[0]) || isOn(kSwitches[3]);
+  const bool adjusted = !scaled && dkDictGetName(dict, kVAlign) == kFull;
+  DKTLAutofitSettings settings;
+  settings.adjust = adjusted;
   for (const auto& each : kSwitches) settings.*each.value = dkDictGetInt(dict, each.key, settings.*each.value) != 0;
-  for (const auto& each : kFactors) settings.*each.value = readFactor(dict, each.key, settings.*each.value);
+  DKTLAutofitLimits& limits = settings.limits;
+  if (adjusted) limits = kDKTLAdjustLimits;
+  for (const auto& each : kSizes)
+    limits.*each.value = (adjusted ? readPoints : readFactor)(dict, each.key, limits.*each.value);
+  for (const auto& each : kFactors) limits.*each.value = readFactor(dict, each.key, limits.*each.value);
+  for (const auto& each : kDistances) limits.*each.value = readPoints(dict, each.key, limits.*each.value);
   for (const auto& each : kSpaces) {
-    const std::int64_t value = dkDictGetInt(dict, each.key, settings.*each.value);
-    settings.*each.value = static_cast<int>(std::clamp<std::int64_t>(value, -kMostSpace, kMostSpace));
+    const std::int64_t value = dkDictGetInt(dict, each.key, limits.*each.value);
+    limits.*each.value = static_cast<int>(std::clamp<std::int64_t>(value, -kMostSpace, kMostSpace));
   }
   return settings;
 }
 
 int dkTLStorySetAutofitSettings(DKTLStory& story, const DKTLAutofitSettings& settings) {
   if (const int error = dkTLCheckEditable(story)) return error;
+  const DKTLVAlign align = dkTLGalleyGetVAlign(story.galleys.front());
   DKDict* dict = dkTLGalleyOwnDict(story.galleys.front());
-  for (const auto& each : kSwitches) dkDictPut(dict, each.key, DKObj(settings.*each.value ? 1 : 0));
-  for (const auto& each : kFactors) dkDictPut(dict, each.key, DKObj(settings.*each.value));
-  for (const auto& each : kSpaces) dkDictPut(dict, each.key, DKObj(settings.*each.value));
-  for (std::uint32_t i = 0; i < story.galleys.size(); ++i) dkTLGalleyKeepHeight(story, i);
+  const Settings off;
+  for (const auto& each : kSwitches) putUnless(dict, each.key, settings.*each.value ? 1 : 0, off.*each.value ? 1 : 0);
+  const Limits &limits = settings.limits, usual = settings.adjust ? kDKTLAdjustLimits : Limits();
+  for (const auto& table : {std::span(kSizes), std::span(kFactors), std::span(kDistances)})
+    for (const auto& each : table) putUnless(dict, each.key, limits.*each.value, usual.*each.value);
+  for (const auto& each : kSpaces) putUnless(dict, each.key, limits.*each.value, usual.*each.value);
+  for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
+    DKTLGalley& galley = story.galleys[i];
+    if (settings.adjust != isAdjusted(galley)) putVAlign(galley, align, settings.adjust);
+    dkTLGalleyKeepHeight(story, i);
+  }
   story.edited = true;
   return 0;
 }
 
 DKTLVAlign dkTLGalleyGetVAlign(const DKTLGalley& galley) {
   const DKName name = dkDictGetName(galley.dict, kVAlign);
-  const auto found = std::find(std::begin(kVAligns), std::end(kVAligns), name);
+  const std::int64_t letter = name == kFull ? dkDictGetInt(galley.dict, kAlignment) : 0;
+  const auto found = std::find_if(std::begin(kVAligns), std::end(kVAligns),
+                                  [&](const auto& each) { return each.name == name || each.letter == letter; });
   return found == std::end(kVAligns) ? DKTLVAlign::Top : static_cast<DKTLVAlign>(found - std::begin(kVAligns));
 }
 
 int dkTLStorySetVAlign(DKTLStory& story, DKTLVAlign align) {
   if (const int error = dkTLCheckEditable(story)) return error;
   for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
-    dkDictPut(dkTLGalleyOwnDict(story.galleys[i]), kVAlign, DKObj(kVAligns[static_cast<int>(align)]));
+    putVAlign(story.galleys[i], align, isAdjusted(story.galleys[i]));
     dkTLGalleyKeepHeight(story, i);
   }
   story.edited = true;
@@ -258,7 +404,7 @@ int dkTLStorySetVAlign(DKTLStory& story, DKTLVAlign align) {
 
 bool dkTLStoryIsFitted(const DKTLStory& story) {
   const DKTLAutofitSettings settings = dkTLStoryGetAutofitSettings(story);
-  return settings.shrink || settings.stretch;
+  return settings.shrink || settings.stretch || settings.adjust;
 }
 
 int dkTLAutofit(DKTLStory& story) {
@@ -266,5 +412,7 @@ int dkTLAutofit(DKTLStory& story) {
 }
 
 double dkTLStoryGetTextScale(const DKTLStory& story) {
-  return readFactor(story.galleys.front().dict, kTextScale, 1);
+  const DKDict* dict = story.galleys.front().dict;
+  const double size = dkTLParaGetSize(story, 0), points = readPoints(dict, kFontAdjust);
+  return readFactor(dict, kTextScale, 1) * (size > points + kLeastSize ? size / (size - points) : 1);
 }

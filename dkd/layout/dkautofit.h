@@ -2,18 +2,33 @@
 //
 // What is wanted stands in the dictionary of a story's first frame, together with how far the text was changed: each
 // fit begins with the text as it was written. Line distances go with the size of letters, as with any other change of
-// size.
+// size, unless somebody wants them exactly so.
 #pragma once
 
 #include "dkd/layout/dktlstory.h"
 
+/// How far a text may be changed.
+struct DKTLAutofitLimits {
+  double minFontSize = 0.7, maxFontSize = 5;   ///< times the size; points added to it when text is adjusted
+  double minLeading = 0.8, maxLeading = 1.5;   ///< times the distance that lines of that size have
+  double minParaSpace = 0, maxParaSpace = 10;  ///< points added between paragraphs
+  int minWordSpace = 0, maxWordSpace = 200;    ///< thousandths of the size
+  int minCharSpace = -35, maxCharSpace = 50;   ///< likewise
+  bool operator==(const DKTLAutofitLimits&) const = default;
+};
+/// What is usual for text that is adjusted.
+constexpr DKTLAutofitLimits kDKTLAdjustLimits = {
+    .minFontSize = -3, .maxFontSize = 3, .minLeading = 0.75, .maxLeading = 2, .minWordSpace = -50, .maxCharSpace = 85};
+
 struct DKTLAutofitSettings {
   bool shrink = false, shrinkFonts = false, shrinkLeading = false;     ///< the first one switches the others on
   bool stretch = false, stretchFonts = false, stretchLeading = false;  ///< likewise
-  bool charSpace = true;
-  double minFontSize = 0.7, maxFontSize = 5;  ///< times the size
-  double minLeading = 0.8, maxLeading = 1.5;  ///< times the distance that lines of that size have
-  int minCharSpace = -35, maxCharSpace = 50;  ///< thousandths of the size
+  /// In place of both: what is chosen below changes one after the other, in this order, until the text ends where its
+  /// box does.
+  bool adjust = false;
+  bool wordSpace = true, charSpace = true, leading = true, paraSpace = false, fontSize = false;
+  bool onlyIfOverset = true;  ///< text that has room stays as it was written
+  DKTLAutofitLimits limits = {};
   bool operator==(const DKTLAutofitSettings&) const = default;
 };
 
@@ -27,10 +42,10 @@ bool dkTLStoryIsFitted(const DKTLStory& story);
 /// overset.
 int dkTLAutofit(DKTLStory& story);
 
-/// Times the size that its letters were written in.
+/// Times the size that its letters were written in; those that begin it, where all of them changed by as many points.
 double dkTLStoryGetTextScale(const DKTLStory& story);
 
-/// Where text stands in a frame that is higher than it.
+/// Where text stands in a frame that is higher than it, or that its adjusting doesn't fill.
 enum class DKTLVAlign : std::uint8_t { Top, Middle, Bottom };
 DKTLVAlign dkTLGalleyGetVAlign(const DKTLGalley& galley);
 /// For all frames of a story.

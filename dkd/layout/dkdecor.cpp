@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dklinesio.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
@@ -21,6 +22,7 @@ constexpr double kNear = 0.05;  // points
 constexpr double kSameWeight = 0.002;
 // What files have counts as a line of its letters within these parts of their size.
 constexpr double kMostWeight = 0.15, kLowest = -0.3, kUnderEnd = 0.02, kStrikeBegin = 0.15, kHighest = 0.5;
+constexpr double kSameHeight = 0.02;
 constexpr double kBeyond = 0.35;  // how far it may begin or end beside a letter
 
 const DKTLLineStyle& styleOf(const DKTLStyle& style, bool strike) {
@@ -34,6 +36,18 @@ const DKColour& colourOf(const DKTLStyle& style) {
 
 bool looksLike(const DKColour& a, const DKColour& b) {
   return dkColourEqual(a, b) || (!a.isPattern() && !b.isPattern() && a.rgb() == b.rgb());
+}
+
+// The name of a line goes by its colour, which is all that it tells.
+const char* uidOf(const DKColour& colour, VNKChain& pool) {
+  constexpr std::string_view kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_";
+  const DKRGB rgb = colour.isPattern() ? DKRGB{} : colour.rgb();
+  std::uint64_t number = 0;
+  for (const float part : {rgb.r, rgb.g, rgb.b})
+    number = number << 16 | static_cast<std::uint64_t>(std::lround(65535 * std::clamp(part, 0.0F, 1.0F)));
+  std::string uid;
+  for (; uid.size() < 9; number /= kLetters.size()) uid += kLetters[number % kLetters.size()];
+  return pool.Strdup(uid);
 }
 
 // ---- Letters that have a line
@@ -145,14 +159,29 @@ class Finder {
   bool take(DKPathObject* path, const Bar& bar, std::uint32_t galley) {
     for (const DKTLLine& line : story_.lines) {
       if (line.galley != galley || line.texts.empty() || !(line.size > 0)) continue;
-      const double size = line.size, height = (bar.y - line.y) / size;
-      const bool under = height > kLowest && height<kUnderEnd, strike = height> kStrikeBegin && height < kHighest;
-      if ((!under && !strike) || bar.weight > kMostWeight * size) continue;
       if (bar.right < line.x || bar.left > line.x + line.width) continue;
-      if (dkVisGetFormGroup(path) != dkVisGetFormGroup(line.texts.front())) continue;
-      if (takeLetters(path, bar, line, strike)) return true;
+      const std::optional<bool> strike = kindOf(bar, line);
+      if (!strike || dkVisGetFormGroup(path) != dkVisGetFormGroup(line.texts.front())) continue;
+      if (takeLetters(path, bar, line, *strike)) return true;
     }
     return false;
+  }
+
+  // Whether a bar is a line through letters of a line, or one under them. Where these say how theirs are drawn, that
+  // counts; else it is judged by its height and thickness.
+  static std::optional<bool> kindOf(const Bar& bar, const DKTLLine& line) {
+    const double size = line.size, height = bar.y - line.y;
+    for (const DKText* text : line.texts) {
+      if (!text->lines) continue;
+      for (const bool strike : {false, true}) {
+        const DKTextLine& stored = strike ? text->lines->strike : text->lines->under;
+        const double wanted = stored.offset.value_or((strike ? kUsualStrike : kUsualUnderline) * size);
+        if (stored.on && std::fabs(height - wanted) < kSameHeight * size) return strike;
+      }
+    }
+    if (bar.weight > kMostWeight * size) return {};
+    if (height > kLowest * size && height < kUnderEnd * size) return false;
+    return height > kStrikeBegin * size && height < kHighest * size ? std::optional(true) : std::nullopt;
   }
 
   bool takeLetters(DKPathObject* path, const Bar& bar, const DKTLLine& line, bool strike) {
@@ -174,11 +203,18 @@ class Finder {
     if (rule.count == 0 || std::fabs(begin - bar.left) > beyond || std::fabs(end - bar.right) > beyond) return false;
     rule.path = path;
     rule.strike = strike;
-    rule.found = true;
+    rule.found = !path->lineUid;
     rule.fill = path->fill;
     const DKColour& colour = path->fill ? path->gstate->fill : path->gstate->stroke;
     const DKTLStyle& letters = story_.styles[story_.chars[first].style];
-    rule.style = {true, bar.weight / rule.size, (bar.y - line.y) / rule.size, {}};
+    rule.style = {true, bar.weight / rule.size, (bar.y - line.y) / rule.size};
+    if (const DKTextLines* lines = story_.homes[story_.chars[first].home]->lines) {
+      const DKTextLine& stored = strike ? lines->strike : lines->under;
+      const auto part = [&](const std::optional<double>& points) {
+        return points ? std::optional(*points / rule.size) : std::nullopt;
+      };
+      if (stored.on) rule.style = {true, part(stored.weight), part(stored.offset)};
+    }
     if (!looksLike(colour, colourOf(letters))) rule.style.colour = colour;
     for (std::uint32_t at = first; at < first + rule.count; ++at) mark(story_.chars[at], rule);
     story_.rules.push_back(rule);
@@ -212,6 +248,7 @@ class Rules {
     }
     for (std::size_t i = used_.size(); i-- > 0;) put(i, used_[i]);
     for (const auto& [run, strike] : missing) draw(run, strike);
+    nameLines();
   }
 
  private:
@@ -300,6 +337,29 @@ class Rules {
     story_.rules.push_back({path, strike, false, false, run.end - run.first, run.width, run.size, style});
   }
 
+  // Lines of letters that say how theirs are drawn have a name; others stay the drawings that they are, and so do bars:
+  // the colour of a named line is that of its stroke.
+  void nameLines() {
+    for (const DKTLMark& mark : story_.marks) marks_[mark.path] = &mark;
+    for (const DKTLRule& rule : story_.rules) {
+      const DKTLMark& mark = *marks_.at(rule.path);
+      const DKText* text = textAt(story_.lines[dkTLLineOf(story_, {mark.at})], mark.place.x);
+      const DKTextLine* stored = !text || !text->lines ? nullptr
+                                 : rule.strike         ? &text->lines->strike
+                                                       : &text->lines->under;
+      const char*& uid = rule.path->lineUid;
+      if (!stored || !stored->on || rule.path->fill) {
+        if (rule.found) uid = nullptr;
+        continue;
+      }
+      VNKChain& pool = dkPageGetContent(story_.galleys[mark.galley].page)->pool;
+      if (stored->uid)
+        uid = pool.Strdup(stored->uid);
+      else if (!uid)
+        uid = uidOf(rule.path->gstate->stroke, pool);
+    }
+  }
+
   // The object that shows the letter at a place of a line.
   DKText* textAt(const DKTLLine& line, double x) const {
     DKMatrix upright;
@@ -337,6 +397,19 @@ void dkTLFindRules(DKTLStory& story) {
 bool dkTLIsRule(const DKTLStory& story, const DKVisual* path) {
   return std::any_of(story.rules.begin(), story.rules.end(),
                      [path](const DKTLRule& each) { return each.path == path; });
+}
+
+const DKTextLines* dkTLStyleGetLines(const DKTLStyle& style, VNKChain& pool) {
+  if (!style.underline.on && !style.strike.on) return nullptr;
+  const double size = dkTLStyleGetSize(style);
+  const auto lineOf = [&](const DKTLLineStyle& line) -> DKTextLine {
+    if (!line.on) return {};
+    const auto points = [size](const std::optional<double>& part) {
+      return part ? std::optional(std::round(*part * size * 1000) / 1000) : std::nullopt;
+    };
+    return {true, points(line.offset), points(line.weight), line.colour ? uidOf(*line.colour, pool) : nullptr};
+  };
+  return pool.New<DKTextLines>(DKTextLines{lineOf(style.underline), lineOf(style.strike)});
 }
 
 void dkTLShowRules(DKTLStory& story) {

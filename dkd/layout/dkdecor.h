@@ -1,7 +1,8 @@
 // Lines under letters and through them, as properties of the letters. On the page they are paths.
 //
 // Paths that lie so in a file are found and taken for such lines: then they grow with their letters, and can be taken
-// away. As long as nothing is different they stay the objects that they are.
+// away. As long as nothing is different they stay the objects that they are. From the first edit of their letters on,
+// these say in the file how their lines are drawn (dklinesio.h).
 #pragma once
 
 #include <optional>
@@ -10,6 +11,8 @@
 
 struct DKPathObject;
 struct DKTLStory;
+struct DKTLStyle;
+struct DKTextLines;
 struct DKVisual;
 
 struct DKTLLineStyle {
@@ -37,6 +40,9 @@ struct DKTLRule {
 /// pages.
 void dkTLFindRules(DKTLStory& story);
 bool dkTLIsRule(const DKTLStory& story, const DKVisual* path);
+
+/// What the file is to say of the lines of letters; nullptr when they have none.
+const DKTextLines* dkTLStyleGetLines(const DKTLStyle& style, VNKChain& pool);
 
 /// Part of dkTLShow: lines that no longer fit their letters are drawn anew.
 void dkTLShowRules(DKTLStory& story);

@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkserialiser.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/object/dknames.h"
@@ -296,14 +297,19 @@ void dkPageCheckFrames(DKPage* page) {
     seen.together &= pointsNear(moved, seen.moved, kSamePlace);
   });
   std::vector<const DKTextFrame*> gone;
-  bool moved = false;
+  std::size_t moved = 0;
   for (auto& [frame, seen] : frames) {
     if (seen.texts != frame->texts || !seen.together) {
       gone.push_back(frame);
     } else if (!pointsNear(seen.moved, {}, kSamePlace)) {
       for (Point& p : frame->quad.p) p = {p.x + seen.moved.x, p.y + seen.moved.y};
-      moved = true;
+      ++moved;
     }
+  }
+  // Unless the whole page was moved, they were put where they are.
+  for (auto& [frame, seen] : frames) {
+    if (moved < frames.size() && seen.together && !pointsNear(seen.moved, {}, kSamePlace))
+      frame->others = dkTLFramePutOver(page->doc, frame->others);
   }
   if (moved) forEachLaidOut(page, [](DKText* text) { text->layout->place = {text->matrix.e, text->matrix.f}; });
   dkPageForgetFrames(page, gone);
@@ -399,7 +405,9 @@ DKObj lengthToObj(double length) {
 
 const DKName kAligns[] = {dkNameCreate("Start"), dkNameCreate("Center"), dkNameCreate("End"), dkNameCreate("Justify")};
 const DKName kJustifyAll = dkNameCreate("JustifyAll"), kJustifyRight = dkNameCreate("JustifyRight");
-const DKName kExactly = dkNameCreate("Exactly"), kLeadingMode = dkNameCreate("LeadingMode");
+const DKName kLeadingModes[] = {dkNameCreate("Auto"), dkNameCreate("AtLeast"), dkNameCreate("Exactly")};
+const DKName kLeadingMode = dkNameCreate("LeadingMode"), kLeading = dkNameCreate("Leading"),
+             kFontSize = dkNameCreate("FontSize");
 
 void readAlign(DKTLParaProps& props, const DKObj& value) {
   const auto found = std::find(std::begin(kAligns), std::end(kAligns), value.asName());
@@ -473,11 +481,6 @@ const ParaKey kParaKeys[] = {
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.end); }},
     {dkNameCreate("SpaceAfter"), [](DKTLParaProps& p, const DKObj& v) { p.spaceAfter = lengthOf(v); },
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.spaceAfter); }},
-    {dkNameCreate("Leading"), [](DKTLParaProps& p, const DKObj& v) { p.leading = std::max(lengthOf(v), 0.0); },
-     [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.leading); }},
-    {kLeadingMode,  // else it is a factor, and the lines tell
-     [](DKTLParaProps& p, const DKObj& v) { p.leading = v.isName(kExactly) ? p.leading : 0; },
-     [](const DKTLParaProps& p, DKDict*) { return p.leading > 0 ? DKObj(kExactly) : DKObj(); }},
     {dkNameCreate("NoHyphenate"), [](DKTLParaProps& p, const DKObj& v) { p.hyphenate = v.asInt() == 0; },
      [](const DKTLParaProps& p, DKDict*) { return p.hyphenate ? DKObj() : DKObj(1); }},
     {dkNameCreate("ListType"), readList,
@@ -496,9 +499,34 @@ const ParaKey kParaKeys[] = {
 
 }  // namespace
 
+// A multiple counts in sizes of the letters. One that only comes from the style of a font says nothing: then the lines
+// tell.
+static void readLeading(DKTLParaProps& props, const DKDict* dict) {
+  const DKName* mode = std::find(std::begin(kLeadingModes), std::end(kLeadingModes), dkDictGetName(dict, kLeadingMode));
+  if (mode == std::end(kLeadingModes)) return;
+  props.leadingMode = static_cast<DKTLLeading>(mode - std::begin(kLeadingModes));
+  const bool multiple = props.leadingMode == DKTLLeading::Multiple;
+  const double unit = multiple ? std::max(lengthOf(dkStyleGetValue(dict, kFontSize)), 0.0) : 1;
+  props.leading = rounded(std::max(lengthOf(dkDictGet(dict, kLeading)), 0.0) * unit);
+}
+
+static void writeLeading(const DKTLParaProps& props, DKDict* dict) {
+  const double size = dkDictGetReal(dict, kFontSize);
+  const bool multiple = props.leadingMode == DKTLLeading::Multiple && size > 0;
+  dkDictRemove(dict, kLeadingMode);
+  dkDictRemove(dict, kLeading);
+  if (rounded(props.leading) <= 0) return;
+  const auto mode = multiple ? DKTLLeading::Multiple : std::max(props.leadingMode, DKTLLeading::AtLeast);
+  dkDictPut(dict, kLeadingMode, DKObj(kLeadingModes[static_cast<int>(mode)]));
+  constexpr double kFine = 1e6;  // parts of a size
+  dkDictPut(dict, kLeading,
+            DKObj(multiple ? std::round(rounded(props.leading) / size * kFine) / kFine : rounded(props.leading)));
+}
+
 DKTLParaProps dkParaPropsRead(const DKDict* dict) {
   DKTLParaProps props;
   for (const ParaKey& each : kParaKeys) each.read(props, dkStyleGetValue(dict, each.key));
+  readLeading(props, dict);
   return props;
 }
 
@@ -507,4 +535,5 @@ void dkParaPropsWrite(const DKTLParaProps& props, DKDict* dict) {
     const DKObj value = each.write(props, dict);
     value.isNull() ? void(dkDictRemove(dict, each.key)) : dkDictPut(dict, each.key, value);
   }
+  writeLeading(props, dict);
 }

@@ -21,6 +21,7 @@ constexpr double kWidest = 3.5;   // ems from a label to its text
 constexpr std::uint32_t kLongest = 8;
 constexpr std::size_t kFarthest = 20;  // paragraphs between two items
 constexpr int kMostLevels = 30;
+constexpr std::size_t kMostDigits = 6, kYear = 4;  // of a number; so many may as well be a year
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 // ---- Labels
@@ -50,7 +51,7 @@ Number parse(istrview label, bool roman) {
   label.remove_suffix(1);
   number.digits = label;
   if (std::all_of(label.begin(), label.end(), [](ichar c) { return c >= u'0' && c <= u'9'; })) {
-    if (label.size() > 3) return {};
+    if (label.size() > kMostDigits) return {};
     for (const ichar c : label) number.value = 10 * number.value + (c - u'0');
     number.kind = Number::Digits;
   } else if (const int value = romanValue(label); value > 0 && (roman || label.size() > 1)) {
@@ -90,10 +91,11 @@ struct Candidate {
   DKTLList kind = DKTLList::None;
   istr label;
   std::uint32_t first = 0, end = 0;  ///< the white space behind it
-  double text = 0;                   ///< where the text behind it begins
+  double text = 0, labelEnd = 0;     ///< where the text behind it begins, and where the label ends
   double size = 0;
   bool hangs = false;  ///< the other lines stand below the text
   bool tight = false;  ///< no more than a blank parts them
+  bool item = false;   ///< it was found to be one
 };
 
 double sizeOf(const DKTLStory& story, const DKTLChar& c) {
@@ -119,6 +121,7 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
   if (at == found.first || at >= line.end || story.chars[at].flags & kEnd || story.styles.empty()) return {};
   found.end = at;
   found.text = x - story.galleys[line.galley].box.left;
+  found.labelEnd = behind - story.galleys[line.galley].box.left;
   found.size = sizeOf(story, story.chars[at]);
   if (x - behind < kWidest * found.size) found.kind = dkTLLabelGetKind(found.label);
   found.tight = x - behind < kWideGap * found.size;
@@ -137,16 +140,19 @@ bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
 }
 
+// To be asked of one after the other.
 bool isItem(const std::vector<Candidate>& candidates, std::size_t at) {
   const Candidate& item = candidates[at];
   if (item.kind == DKTLList::None) return false;
-  if (item.hangs || (item.kind == DKTLList::Bullets && !vnkIsHyphen(char32_t{item.label[0]}))) return true;
+  const bool year = parse(item.label, false).digits.size() >= kYear;  // only lists that have come so far have these
+  if (!year && (item.hangs || (item.kind == DKTLList::Bullets && !vnkIsHyphen(char32_t{item.label[0]})))) return true;
   // Text without a label, and lists within the item, may stand between it and the next.
   const std::size_t first = at - std::min(at, kFarthest), end = std::min(at + kFarthest, candidates.size());
   std::size_t before = at, behind = at + 1;
   while (before > first && !alignWith(candidates[before - 1], item)) --before;
   while (behind < end && !alignWith(item, candidates[behind])) ++behind;
-  return (before > first && goOn(candidates[before - 1], item)) || (behind < end && goOn(item, candidates[behind]));
+  if (before > first && goOn(candidates[before - 1], item)) return !year || candidates[before - 1].item;
+  return !year && behind < end && goOn(item, candidates[behind]);
 }
 
 // The white space behind a label becomes one tab.
@@ -205,8 +211,10 @@ void dkTLFindLists(DKTLStory& story) {
     if (candidates[i].kind == DKTLList::None || !(known || (!stored && isItem(candidates, i)))) continue;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) continue;
     markLabel(story, dkTLParaStart(story, i), candidates[i]);
+    candidates[i].item = true;
     props.list = candidates[i].kind;
-    props.start = candidates[i].text;
+    // A number that is longer than its indent pushes the text of its own first line only.
+    if (!known || candidates[i].labelEnd < props.start) props.start = candidates[i].text;
     any = true;
   }
   if (any) findLevels(story);

@@ -136,7 +136,7 @@ class Reflow {
 
   double leadingOf(std::size_t para) const {
     const DKTLParaProps& props = story_.paras[para].props;
-    if (props.leading > 0) return props.leading;
+    if (props.leading > 0) return dkTLParaGetLeading(story_, static_cast<std::uint32_t>(para), props);
     // As its lines stand, else as any others do.
     double any = 0;
     const DKTLLine* before = nullptr;
@@ -224,6 +224,7 @@ class Reflow {
     if (behind == first) return;
     cutLine(behind - 1, end);
     const double leading = leadingOf(para);
+    if (story_.held && story_.held->para == para) return setHeldLines(first, behind, leading);
 
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.firstFit;
     const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
@@ -268,6 +269,33 @@ class Reflow {
     const auto at = lines().erase(lines().begin() + static_cast<std::ptrdiff_t>(first),
                                   lines().begin() + static_cast<std::ptrdiff_t>(behind));
     lines().insert(at, std::make_move_iterator(made.begin()), std::make_move_iterator(made.end()));
+  }
+
+  // Those that changed are set anew where they stand; nothing flows on.
+  void setHeldLines(std::size_t first, std::size_t behind, double leading) {
+    const DKTLHeldLine& held = *story_.held;
+    const DKTLParaProps& props = story_.paras[held.para].props;
+    for (std::size_t i = first; i < behind; ++i) {
+      DKTLLine& line = lines()[i];
+      if (!(line.flags & DKTL_LINE_CHANGED)) continue;
+      line.ascent = line.descent = line.size = 0;
+      if (held.inPlace) {
+        const float gap = line.gap;
+        widen(line, gap, measureLetters(line));
+        continue;
+      }
+      const bool last = line.end == story_.paras[held.para].end || story_.chars[line.end - 1].flags & DKTL_LINE_BREAK;
+      const DKTLAlign align =
+          held.align.value_or(last && props.align == DKTLAlign::Justify ? DKTLAlign::Left : props.align);
+      const Room room = roomOf(held.para, i - first, first, behind, leading);
+      const double x = room.x - story_.galleys[room.galley].box.left;
+      dkTLSetTabs(story_, props, line, x, x + room.width + kSpare, false);
+      measure(line, align == DKTLAlign::Justify ? room.width : 0);
+      if (line.width > room.width) measure(line, room.width);
+      line.x = room.x;
+      if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
+      if (align == DKTLAlign::Right) line.x += room.width - line.width;
+    }
   }
 
   // Tabs are as wide as the line that they come into leaves them; `tight`: those before a number at the right edge are
@@ -343,8 +371,19 @@ class Reflow {
 
   // Its width and height; `room` is what a justified line has to fill, else 0.
   void measure(DKTLLine& line, double room) const {
-    double width = 0, visible = 0;
+    const int between = measureLetters(line);
+    widen(line, room > 0 && between > 0 ? static_cast<float>((room - line.width) / between) : 0, between);
+  }
+  static void widen(DKTLLine& line, float gap, int between) {
+    line.gap = gap;
+    line.width += static_cast<double>(gap) * between;
+  }
+
+  // The same as its letters and blanks are. Returns how many blanks could be widened.
+  int measureLetters(DKTLLine& line) const {
+    double width = 0;
     int blanks = 0, between = 0;
+    line.width = 0;
     line.firm = dkTLCountFirm(story_, line);
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       const DKTLChar& c = story_.chars[i];
@@ -353,16 +392,15 @@ class Reflow {
       if (c.flags & kBlank) {
         blanks += i >= line.first + line.firm;
       } else {
-        visible = width;
+        line.width = width;
         between = blanks;
       }
       heighten(line, story_.styles[c.style]);
     }
-    if (line.hyphen > 0) visible += static_cast<double>(line.hyphen);
+    if (line.hyphen > 0) line.width += static_cast<double>(line.hyphen);
     if (line.ascent == 0 && line.end > line.first && !story_.styles.empty())
       heighten(line, story_.styles[story_.chars[line.first].style]);
-    line.gap = room > 0 && between > 0 ? static_cast<float>((room - visible) / between) : 0;
-    line.width = visible + static_cast<double>(line.gap) * between;
+    return between;
   }
   static void heighten(DKTLLine& line, const DKTLStyle& style) {
     const DKTLReach reach = dkTLStyleReach(style);
@@ -385,6 +423,9 @@ class Reflow {
   // How far a line lies below the one before it in a paragraph whose letters have got other sizes: as far as the one
   // that stood there, or the last one, by their sizes.
   double dropBySize(const DKTLLine& made, std::size_t like, std::size_t first, double leading) const {
+    const DKTLLeading mode = story_.paras[dkTLParaOf(story_, made.first)].props.leadingMode;
+    if (mode == DKTLLeading::Exactly) return leading;
+    if (mode == DKTLLeading::AtLeast) return std::max(leading, static_cast<double>(made.size));
     for (std::size_t i = like; i > first; --i) {
       const DKTLLine &was = story_.lines[i], &before = story_.lines[i - 1];
       if (was.galley != before.galley || !(before.y > was.y) || !(was.size > 0)) continue;
@@ -524,7 +565,8 @@ class Reflow {
     const std::size_t para = dkTLParaOf(story_, story_.lines[line].first);
     const bool first = story_.lines[line].flags & DKTL_LINE_FIRST;
     double leading = leadingOf(para);
-    const double size = story_.paras[para].resized ? dkTLParaGetSize(story_, static_cast<std::uint32_t>(para)) : 0;
+    const bool grows = story_.paras[para].resized && story_.paras[para].props.leadingMode == DKTLLeading::Multiple;
+    const double size = grows ? dkTLParaGetSize(story_, static_cast<std::uint32_t>(para)) : 0;
     if (size > 0) leading *= static_cast<double>(story_.lines[line].size) / size;
     return leading + (first && para > 0 ? story_.paras[para - 1].props.spaceAfter : 0);
   }
@@ -587,6 +629,15 @@ class Reflow {
 
 int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara) {
   if (!story.lines.empty() && !story.paras.empty()) Reflow(story).Run(from, endPara);
+  return 0;
+}
+
+int dkTLReflowEdited(DKTLStory& story) {
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) {
+    if (!story.paras[i].edited) continue;
+    story.paras[i].width = 0;
+    if (const int error = dkTLReflow(story, i ? story.paras[i - 1].end : 0)) return error;
+  }
   return 0;
 }
 

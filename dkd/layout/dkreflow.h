@@ -10,5 +10,8 @@ int dkTLReflow(DKTLStory& story, std::uint32_t from, std::uint32_t endPara = 0);
 /// frame of another width are broken again.
 int dkTLReflowFrames(DKTLStory& story);
 
+/// Breaks all lines anew that were set since the story was made: words are parted in another way now.
+int dkTLReflowEdited(DKTLStory& story);
+
 /// What has to be drawn anew since the last call, as dkTLShow has noted it.
 std::vector<DKTLDamage> dkTLTakeDamage(DKTLStory& story);

@@ -14,7 +14,7 @@ constexpr double kBeyond = 0.05;           // points from which on a stop lies b
 constexpr double kStandard = 72;           // points between the stops of paragraphs without own ones
 constexpr double kSameWidth = 0.05;        // points
 constexpr double kLeastWidth = 0.25;       // ems between two texts that have no room for their stop
-constexpr double kLeastBehindLabel = 0.1;  // ems
+constexpr double kLeastBehindLabel = 0.1;  // ems; some files have no more
 constexpr double kSameStop = 1;            // points between the ends of lines that dots lead to
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
@@ -26,7 +26,8 @@ double unitOf(const DKTLStory& story, const DKTLChar& c) {
 void setWidth(const DKTLStory& story, DKTLChar& tab, double width) {
   const double unit = unitOf(story, tab);
   if (unit == 0) return;
-  width = std::max(width, (tab.flags & DKTL_LABEL ? kLeastBehindLabel : kLeastWidth) * std::abs(unit));
+  const double least = tab.flags & DKTL_LABEL ? kLeastBehindLabel : kLeastWidth;
+  if (width < least * std::abs(unit)) width = kLeastWidth * std::abs(unit);
   if (std::abs(width - dkTLCharWidth(story, tab)) > kSameWidth)
     tab.adjust = (static_cast<double>(tab.advance) - width) / unit * 1000;
 }
@@ -82,7 +83,8 @@ bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& l
     DKTLChar& c = story.chars[i];
     if (c.flags & DKTL_TAB) {
       const bool label = c.flags & DKTL_LABEL;
-      const std::optional<DKTLTab> stop = label && x < props.start ? DKTLTab{props.start} : dkTLTabNext(props, x);
+      // A label that is longer than its indent has its text right behind it.
+      const std::optional<DKTLTab> stop = label ? DKTLTab{std::max(props.start, x)} : dkTLTabNext(props, x);
       if (stop) {
         const double width = stop->at - x - widthBeforeStop(story, stop->kind, i + 1, line.end);
         setWidth(story, c, tight && stop->kind != DKTLTabKind::Start ? 0 : width);

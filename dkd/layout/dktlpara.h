@@ -8,6 +8,9 @@
 enum class DKTLAlign : std::uint8_t { Left, Centre, Right, Justify };
 /// What becomes of the last line of a justified paragraph.
 enum class DKTLLastLine : std::uint8_t { Left, Fill, Right };
+/// What the distance of lines does when letters get another size: it goes with them, is at least as high as they are,
+/// or stays.
+enum class DKTLLeading : std::uint8_t { Multiple, AtLeast, Exactly };
 enum class DKTLList : std::uint8_t { None, Numbers, Bullets };
 
 /// What stands at a tab stop: where text begins, where it ends, its middle, or its decimal sign.
@@ -29,7 +32,8 @@ struct DKTLParaProps {
   double start = 0;        ///< indent of all lines but the first
   double first = 0;        ///< indent of the first line, from the frame's edge too
   double end = 0;
-  double leading = 0;     ///< from baseline to baseline
+  double leading = 0;  ///< from baseline to baseline; see dkTLParaGetLeading
+  DKTLLeading leadingMode = DKTLLeading::Multiple;
   double spaceAfter = 0;  ///< beyond the leading, to the next paragraph
   bool hyphenate = true;
   DKTLList list = DKTLList::None;

@@ -681,6 +681,7 @@ class Show {
     text->mode = line.flags & DKTL_LINE_OVERSET ? 3 : style.mode;
     text->pen = style.pen;
     text->field = style.field;
+    text->lines = dkTLStyleGetLines(style, pool);
     DKMatrix place = style.shape;
     place.e = x;
     place.f += line.y;

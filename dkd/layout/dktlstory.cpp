@@ -749,6 +749,11 @@ double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para) {
   return most == counts.end() ? 0 : dkTLStyleGetSize(story.styles[most->first]);
 }
 
+double dkTLParaGetLeading(const DKTLStory& story, std::uint32_t para, const DKTLParaProps& props) {
+  const bool grows = props.leadingMode == DKTLLeading::AtLeast && props.leading > 0;
+  return grows ? std::max(props.leading, dkTLParaGetSize(story, para)) : props.leading;
+}
+
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
   const bool blank = c.flags & (DKTL_GAP | DKTL_BLANK);
   if (c.adjust == 0 && (!blank || story.styles.empty())) return c.advance;

@@ -139,6 +139,7 @@ struct DKTLGalley {
   DKMatrix turn;                        ///< from its upright space to page space
   Rect box;                             ///< in its upright space; `right` is the edge at which lines break
   std::vector<Rect> around;             ///< places in it, such as those of pictures, that its lines keep out of
+  std::uint32_t boxesOver = 0;          ///< so many of them, the last ones, are text boxes that lie over it
   double lowest = 0;                    ///< how far down it may grow before it meets something
   double top = 0;                       ///< the baseline of its first line
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
@@ -162,6 +163,14 @@ struct DKTLMark {
   std::uint32_t at = 0;  ///< the character
   std::uint32_t galley = 0;
   Point place;  ///< of that character, when the path was last brought there
+};
+
+/// While text is put into a line that is to stay the one it is, see dkreplace.h: the lines of its paragraph keep their
+/// characters.
+struct DKTLHeldLine {
+  std::uint32_t para = 0;
+  bool inPlace = false;              ///< what stands around the new text doesn't move
+  std::optional<DKTLAlign> align{};  ///< of the line; empty: that of its paragraph
 };
 
 /// Annotations that go where their words go, see dkannotfollow.h.
@@ -191,6 +200,7 @@ struct DKTLStory {
   std::vector<DKTLDamage> damage;  ///< see dkTLTakeDamage
   std::shared_ptr<DKTLShown> shown;
   std::shared_ptr<DKTLBefore> before;
+  std::optional<DKTLHeldLine> held;
   bool firstFit = false;      ///< its justified lines took all words that had room, as word processors set them
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next
   bool rulesFound = false;
@@ -245,6 +255,9 @@ double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para);
 
 /// The size that most letters of a paragraph have; its leading belongs to them.
 double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para);
+
+/// From baseline to baseline of its lines; 0 when nobody has decided it.
+double dkTLParaGetLeading(const DKTLStory& story, std::uint32_t para, const DKTLParaProps& props);
 
 /// Whether its pages are still those that it was made from.
 bool dkTLStoryIsCurrent(const DKTLStory& story);

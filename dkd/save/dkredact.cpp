@@ -8,16 +8,18 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
-#include "global/icharcase.h"
+#include "global/icharexpand.h"
+#include "global/icharfold.h"
+#include "global/ichartype.h"
 
 namespace {
 
 constexpr std::size_t kLongest = 80;
-constexpr ichar kSoftHyphen = 0xAD;
+constexpr ichar kGone[] = u"XXXX";
 
 struct Redactions {
   struct Entry {
-    istr text;
+    istr text;  // as IstrFolded has it
     IstrFindOptions options;
   };
   std::vector<Entry> entries;  // the longest first: a word may be part of a redacted sentence
@@ -25,8 +27,38 @@ struct Redactions {
   std::map<DKRef, std::set<std::uint32_t>> codes;
 };
 
-const std::vector<Redactions::Entry>& entriesOf(DKDoc* doc) {
-  return dkDocCache<Redactions>(doc).entries;
+// Whether a word can begin or end at a place. Names of things are written as one: "SmithAddress", "smith2026".
+bool isBorder(istrview text, std::size_t at) {
+  if (at == 0 || at >= text.size()) return true;
+  const char32_t before = text[at - 1], behind = text[at];
+  if (!vnkIsAlnum(before) || !vnkIsAlnum(behind) || vnkIsUnspaced(before) || vnkIsUnspaced(behind)) return true;
+  return vnkIsDigit(before) != vnkIsDigit(behind) || (vnkIsLower(before) && !vnkIsLower(behind));
+}
+
+// Calls `each` with the places of the redacted words in a text. They never overlap, and have no order.
+template <class Each>
+bool forEachRedacted(DKDoc* doc, istrview text, const Each& each) {
+  const std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
+  if (entries.empty() || text.empty()) return false;
+  const IstrFolded folded(text);
+  std::vector<bool> taken;
+  for (const Redactions::Entry& entry : entries) {
+    IstrFindOptions options = entry.options;
+    options.wholeWords = false;  // what a word is says isBorder
+    for (IstrMatch match{0, 0}; (match = istrFind(folded.text(), entry.text, options, match.at)); ++match.at) {
+      const std::size_t end = match.at + match.length;
+      const bool whole = isBorder(folded.text(), match.at) && isBorder(folded.text(), end);
+      const IstrMatch original = folded.GetOriginal(match);
+      if (!original || (entry.options.wholeWords && !whole)) continue;
+      taken.resize(folded.text().size());
+      const auto from = taken.begin() + static_cast<std::ptrdiff_t>(match.at),
+                 to = taken.begin() + static_cast<std::ptrdiff_t>(end);
+      if (std::find(from, to, true) != to) continue;
+      std::fill(from, to, true);
+      each(original);
+    }
+  }
+  return !taken.empty();
 }
 
 // Strings that are no texts for people, by their keys.
@@ -54,10 +86,14 @@ void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options
   std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
   ++dkDocCache<Redactions>(doc).count;
   dkDocSetModified(doc);  // the next save has other texts
-  const auto known = [&](const Redactions::Entry& entry) { return entry.text == text; };
-  if (text.empty() || text.size() > kLongest || std::any_of(entries.begin(), entries.end(), known)) return;
-  const auto shorter = [&](const Redactions::Entry& entry) { return entry.text.size() < text.size(); };
-  entries.insert(std::find_if(entries.begin(), entries.end(), shorter), {istr(text), options});
+  if (text.size() > kLongest) return;
+  istr word = IstrFolded(text).text();
+  if (word.starts_with(u' ')) word.erase(0, 1);
+  if (word.ends_with(u' ')) word.pop_back();
+  const auto known = [&](const Redactions::Entry& entry) { return entry.text == word; };
+  if (word.empty() || std::any_of(entries.begin(), entries.end(), known)) return;
+  const auto shorter = [&](const Redactions::Entry& entry) { return entry.text.size() < word.size(); };
+  entries.insert(std::find_if(entries.begin(), entries.end(), shorter), {word, options});
 }
 
 void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code) {
@@ -80,26 +116,83 @@ void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions) {
   dkDocCache<Redactions>(doc) = *static_cast<const Redactions*>(redactions.get());
 }
 
-bool dkTextRedact(DKDoc* doc, istr& text) {
-  const auto replaceIn = [doc](istr& in) {
-    std::size_t count = 0;
-    for (const Redactions::Entry& entry : entriesOf(doc))
-      count += istrReplaceAll(in, entry.text, u"XXXX", entry.options);
-    return count > 0;
-  };
-  const bool found = replaceIn(text);
-  if (text.find(kSoftHyphen) == istr::npos) return found;
-  istr joined = text;
-  std::erase(joined, kSoftHyphen);
-  if (!replaceIn(joined)) return found;
-  text = joined;
+namespace {
+
+using Matches = std::map<std::size_t, std::size_t>;  // lengths by places
+
+bool replace(istr& text, const Matches& matches) {
+  for (auto each = matches.rbegin(); each != matches.rend(); ++each) text.replace(each->first, each->second, kGone);
+  return !matches.empty();
+}
+
+// Sizes and counts, which scripts and markup are full of. There they tell nothing, and nothing works without them.
+bool isCount(istrview word) {
+  constexpr std::size_t kLongestCount = 3;
+  return word.size() <= kLongestCount &&
+         std::all_of(word.begin(), word.end(), [](ichar unit) { return unit >= u'0' && unit <= u'9'; });
+}
+
+// Which units of a script stand in texts and comments.
+std::vector<bool> findQuoted(istrview script) {
+  std::vector<bool> quoted(script.size());
+  for (std::size_t at = 0; at < script.size(); ++at) {
+    const ichar first = script[at];
+    const istrview two = script.substr(at, 2);
+    const bool text = first == u'"' || first == u'\'' || first == u'`', line = two == u"//", comment = two == u"/*";
+    if (!text && !line && !comment) continue;
+    std::size_t end = at + 1;
+    if (text) {
+      while (end < script.size() && script[end] != first) end += script[end] == u'\\' ? 2 : 1;
+    } else {
+      end = line ? script.find_first_of(u"\r\n", at) : script.find(u"*/", at + 2);
+    }
+    for (end = std::min(end, script.size()); at < end; ++at) quoted[at] = true;
+  }
+  return quoted;
+}
+
+bool redactScript(DKDoc* doc, istr& script) {
+  Matches matches;
+  std::vector<bool> quoted;
+  forEachRedacted(doc, script, [&](const IstrMatch& match) {
+    if (quoted.empty()) quoted = findQuoted(script);
+    if (quoted[match.at] || !isCount(istrview(script).substr(match.at, match.length)))
+      matches.emplace(match.at, match.length);
+  });
+  return replace(script, matches);
+}
+
+bool redactMarkup(DKDoc* doc, istr& text) {
+  std::string xml = istrtoUTF8(text);
+  if (!dkMarkupRedact(doc, xml)) return false;
+  text = utf8toistr(xml);
   return true;
 }
 
+bool isMarkup(istrview text) {
+  const std::size_t first = text.find_first_not_of(u" \t\r\n\uFEFF");
+  return first != istrview::npos && text[first] == u'<';
+}
+
+// A text by the key that it stands under.
+bool redactUnder(DKDoc* doc, DKName key, istr& text) {
+  static const DKName kScript = dkNameCreate("JS"), kMarkup[] = {DKN.RC, DKN.RV, DKN.XFA, DKN.Metadata, DKN.V, DKN.DV};
+  if (key == kScript) return redactScript(doc, text);
+  const bool markup = std::find(std::begin(kMarkup), std::end(kMarkup), key) != std::end(kMarkup) && isMarkup(text);
+  return markup ? redactMarkup(doc, text) : dkTextRedact(doc, text);
+}
+
+}  // namespace
+
+bool dkTextRedact(DKDoc* doc, istr& text) {
+  Matches matches;
+  forEachRedacted(doc, text, [&](const IstrMatch& match) { matches.emplace(match.at, match.length); });
+  return replace(text, matches);
+}
+
 bool dkStringRedact(DKDoc* doc, DKName key, std::string& bytes) {
-  if (!holdsText(key)) return false;
   istr text = dkString2ichar(bytes);
-  if (!dkTextRedact(doc, text)) return false;
+  if (!holdsText(key) || !redactUnder(doc, key, text)) return false;
   VNKChain scratch;
   bytes = dkStringCreateText(scratch, text)->view();
   return true;
@@ -110,6 +203,22 @@ bool dkUTF8Redact(DKDoc* doc, std::string& text) {
   if (!dkTextRedact(doc, characters)) return false;
   text = istrtoUTF8(characters);
   return true;
+}
+
+bool dkTextStreamRedact(DKDoc* doc, DKName key, std::string& bytes) {
+  // These can be in the encodings of strings too.
+  const bool plain = vnkUTF8Valid(bytes);
+  istr text = plain ? utf8toistr(bytes) : dkString2ichar(bytes);
+  if (!redactUnder(doc, key, text)) return false;
+  VNKChain scratch;
+  bytes = plain ? istrtoUTF8(text) : std::string(dkStringCreateText(scratch, text)->view());
+  return true;
+}
+
+bool dkBytesHaveRedacted(DKDoc* doc, std::string_view bytes) {
+  std::string text(bytes);
+  std::erase(text, '\0');  // of letters with two bytes
+  return forEachRedacted(doc, utf8toistr(text), [](const IstrMatch&) {});
 }
 
 // ---- XML
@@ -156,7 +265,7 @@ class Markup {
       addText(text, at, tag);
       if (!joined) find(text);
       at = endOfTag(tag);
-      if (!joined) findInAttributes(tag, at);
+      if (!joined) findInTag(tag, at);
       if (joined && partsWords(tag)) text.Add(u" ", tag, tag);
     }
     find(text);
@@ -178,6 +287,18 @@ class Markup {
     return std::find(std::begin(kWithinLines), std::end(kWithinLines), name) == std::end(kWithinLines);
   }
 
+  void findInTag(std::size_t tag, std::size_t end) {
+    const std::string_view text = std::string_view(xml_).substr(tag, end - tag);
+    if (text.size() < 2) return;
+    if (text.starts_with("<!--")) return findIn(tag, end);
+    if (text.starts_with("<xfa:data>") || text.starts_with("</xfa:data>")) inData_ = text[1] != '/';
+    // Fields of forms and facts about the document have the names that people gave them.
+    const std::size_t name = tag + (text.starts_with("</") ? 2 : 1);
+    if (inData_ || text.substr(name - tag).starts_with(kFacts))
+      findIn(name, std::min(xml_.find_first_of(" \t\r\n/>", name), end));
+    findInAttributes(tag, end);
+  }
+
   void findInAttributes(std::size_t tag, std::size_t end) {
     for (std::size_t at = xml_.find_first_of("\"'", tag); at < end; at = xml_.find_first_of("\"'", at + 1)) {
       const std::size_t close = xml_.find(xml_[at], at + 1);
@@ -186,12 +307,17 @@ class Markup {
       const std::string_view key = std::string_view(xml_).substr(name, at - name);
       // These say what the markup is.
       const bool fixed = key.starts_with("xmlns") || key.starts_with("rdf:") || key.starts_with("xml:") ||
-                         key.starts_with("x:") || xml_[tag + 1] == '?' || xml_[tag + 1] == '!';
-      MarkupText text;
-      if (!fixed) addText(text, at + 1, close);
-      find(text);
+                         key.starts_with("x:") || key.starts_with("style") || xml_[tag + 1] == '?';
+      if (key.starts_with(kFacts)) findIn(name, at);
+      if (!fixed) findIn(at + 1, close, true);
       at = close;
     }
+  }
+
+  void findIn(std::size_t at, std::size_t end, bool keepCounts = false) {
+    MarkupText text;
+    addText(text, at, end);
+    find(text, keepCounts);
   }
 
   void addText(MarkupText& text, std::size_t at, std::size_t end) const {
@@ -228,14 +354,12 @@ class Markup {
   }
 
   // Notes the redacted words of a text, and empties it.
-  void find(MarkupText& text) {
-    for (const Redactions::Entry& entry : entriesOf(doc_)) {
-      for (IstrMatch match = istrFind(text.text, entry.text, entry.options); match && match.length;
-           match = istrFind(text.text, entry.text, entry.options, match.at + match.length)) {
-        for (std::size_t i = match.at; i < match.at + match.length; ++i)
-          gone_.push_back({text.sources[i].begin, text.sources[i].end, i == match.at});
-      }
-    }
+  void find(MarkupText& text, bool keepCounts = false) {
+    forEachRedacted(doc_, text.text, [&](const IstrMatch& match) {
+      if (keepCounts && isCount(istrview(text.text).substr(match.at, match.length))) return;
+      for (std::size_t i = match.at; i < match.at + match.length; ++i)
+        gone_.push_back({text.sources[i].begin, text.sources[i].end, i == match.at});
+    });
     text = {};
   }
 
@@ -258,9 +382,12 @@ class Markup {
     std::size_t begin, end;
     bool first;  ///< of its word
   };
+  static constexpr std::string_view kFacts = "pdfx:";
+
   DKDoc* doc_;
   std::string& xml_;
   std::vector<Gone> gone_;
+  bool inData_ = false;  ///< what was filled into a form
 };
 
 }  // namespace
@@ -290,53 +417,4 @@ std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc) {
     }
   }
   return names;
-}
-
-// In older files the names of destinations are no texts, and stand in a dictionary.
-static std::map<DKName, DKName> renamePlaces(DKDoc* doc) {
-  std::map<DKName, DKName> renamed;
-  DKDict* places = dkDictGetDict(doc->catalog, DKN.Dests);
-  std::vector<DKName> names;  // each once: a new name may have a redacted text again, such as an X
-  for (std::uint32_t i = 0; places && i < places->count; ++i) names.push_back(places->entries[i].key);
-  for (const DKName old : names) {
-    istr text = utf8toistr(old->view());
-    if (!dkTextRedact(doc, text)) continue;
-    DKName name = dkNameCreate(istrtoUTF8(text));
-    for (int number = 2; dkDictFind(places, name); ++number)
-      name = dkNameCreate(istrtoUTF8(text) + std::to_string(number));
-    renamed.emplace(old, name);
-    const DKObj place = *dkDictFind(places, old);
-    dkDictRemove(places, old);
-    dkDictPut(places, name, place);
-  }
-  return renamed;
-}
-
-static void renameIn(const DKObj& value, const std::map<DKName, DKName>& renamed, int depth = 0) {
-  constexpr int kDeepest = 50;
-  if (depth > kDeepest) return;
-  if (value.type == DKType::Array) {
-    for (const DKObj& item : *value.array) renameIn(item, renamed, depth + 1);
-  } else if (DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
-    for (std::uint32_t i = 0; i < dict->count; ++i) {
-      DKDictEntry& entry = dict->entries[i];
-      const auto found = renamed.find(entry.value.asName());
-      if ((entry.key == DKN.D || entry.key == DKN.Dest) && found != renamed.end())
-        entry.value = DKObj(found->second);
-      else
-        renameIn(entry.value, renamed, depth + 1);
-    }
-  }
-}
-
-void dkDocPrepareRedactedSave(DKDoc* doc) {
-  static const DKName kThumb = dkNameCreate("Thumb");
-  const std::map<DKName, DKName> renamed = renamePlaces(doc);
-  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
-    const DKObj value = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation));
-    if (!renamed.empty()) renameIn(value, renamed);
-    DKDict* dict = value.asDict();
-    if (!dict) continue;
-    for (const DKName key : {DKN.PieceInfo, kThumb}) dkDictRemove(dict, key);
-  }
 }

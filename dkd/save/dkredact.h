@@ -35,8 +35,12 @@ const std::map<DKRef, std::set<std::uint32_t>>& dkDocGetRedactedCodes(DKDoc* doc
 bool dkTextRedact(DKDoc* doc, istr& text);
 /// A PDF text string; `key` is that of the dictionary entry which it stands under.
 bool dkStringRedact(DKDoc* doc, DKName key, std::string& bytes);
+/// The whole of a stream that stands for such a string, in UTF-8 or in the encodings of strings.
+bool dkTextStreamRedact(DKDoc* doc, DKName key, std::string& bytes);
 /// Plain UTF-8.
 bool dkUTF8Redact(DKDoc* doc, std::string& text);
+/// Whether data in a form of their own, such as certificates, have such a word.
+bool dkBytesHaveRedacted(DKDoc* doc, std::string_view bytes);
 /// XML: texts and the values of attributes, also where markup or character references part the words.
 bool dkMarkupRedact(DKDoc* doc, std::string& xml);
 
@@ -44,6 +48,3 @@ bool dkMarkupRedact(DKDoc* doc, std::string& xml);
 
 /// The names of destinations and the like that have redacted words, with new ones that keep their order.
 std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc);
-/// Drops what other programs keep of the document for themselves, and small pictures of pages; gives the destinations of
-/// older files other names where these have redacted words.
-void dkDocPrepareRedactedSave(DKDoc* doc);

@@ -10,15 +10,18 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontempty.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkkept.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -51,6 +54,8 @@ class Search {
 
   /// What nothing shows.
   const std::map<DKRef, Codes>& missing() const { return missing_; }
+  /// All that is shown in one of these fonts.
+  const Codes& GetUsed(DKRef font) { return used_[font]; }
 
  private:
   void look(const DKGroup* root) {
@@ -68,7 +73,10 @@ class Search {
     const auto found = missing_.find(text->font->dict()->ref);
     if (found == missing_.end() && !pages) return;
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      if (found != missing_.end()) found->second.erase(c.code);
+      if (found != missing_.end()) {
+        found->second.erase(c.code);
+        used_[found->first].insert(c.code);
+      }
       if (pages) lookInto(DKObj(text->font->CharProc(c.code)), 0, text->font->resources());
     });
     if (found != missing_.end() && found->second.empty()) missing_.erase(found);
@@ -93,32 +101,77 @@ class Search {
   }
 
   DKDoc* doc_;
-  std::map<DKRef, Codes> missing_;
+  std::map<DKRef, Codes> missing_, used_;
   std::unordered_set<const DKStream*> seen_;
   const DKGState* lastState_ = nullptr;
 };
 
-// ---- The parts of a font, each of which is put back later
+// ---- The parts of a font
+
+// Whether a font has anything for a code: those of a subset have a width, or a text.
+bool isGiven(const DKFont* font, const DKFontCode& code) {
+  if (font->kind() != DKFont::Kind::Composite) {
+    const DKArray* widths = dkDictGetArray(font->dict(), DKN.Widths);
+    const std::int64_t at = code.code - dkDictGetInt(font->dict(), DKN.FirstChar);
+    return !widths || (at >= 0 && dkArrayGet(widths, static_cast<std::size_t>(at)).asReal() != 0);
+  }
+  return !font->toUnicode().hasTexts() || !font->toUnicode().Unicode(code.code).empty();
+}
+
+// Other letters that nothing shows go too: alone, those that were redacted would be missed. A font that has many of
+// them was never made for this text, and would only lose by it. False for such a one.
+bool addUnused(DKFont* font, const Codes& used, Codes& gone) {
+  constexpr std::size_t kMany = 20;
+  Codes unused;
+  dkFontForEachCode(font, [&](const DKFontCode& code) {
+    if (unused.size() > kMany || used.contains(code.code) || gone.contains(code.code) || !isGiven(font, code)) return;
+    const DKFontGlyph glyph = font->Glyph(code.code, code.length);
+    if (!font->embedded() || (glyph.face && glyph.face->HasInk(glyph.glyph))) unused.insert(code.code);
+  });
+  gone.insert(unused.begin(), unused.end());
+  return unused.size() <= kMany;
+}
 
 class Cleaner {
  public:
-  Cleaner(DKDoc* doc, std::vector<std::function<void()>>& restore) : doc_(doc), restore_(restore) {}
+  Cleaner(DKDoc* doc, DKKeptObjects& kept) : doc_(doc), kept_(kept) {}
 
   void Clean(DKFont* font, const Codes& gone) {
     const bool composite = font->kind() == DKFont::Kind::Composite;
     DKDict* owner = composite ? dkFontGetDescendant(font->dict()) : font->dict();
     DKDict* descriptor = dkDictGetDict(owner, DKN.FontDescriptor);
     if (!owner) return;
-    composite ? cleanCidWidths(font, owner, gone) : cleanWidths(owner, gone);
-    if (!composite) cleanDifferences(dkDictGetDict(owner, DKN.Encoding), gone);
+    if (font->baseFont() && !tagOf(font->baseFont()).empty())
+      tags_.try_emplace(tagOf(font->baseFont()), dkFontNewSubsetTag());
+    if (!composite) {
+      cleanWidths(owner, gone);
+      cleanDifferences(dkDictGetDict(owner, DKN.Encoding), gone);
+    } else if (!isShared(owner)) {
+      cleanCidWidths(font, owner, gone);
+      cleanCidMap(font, dkDictGet(owner, DKN.CIDToGIDMap).asStream(), gone);
+    }
     cleanToUnicode(font, gone);
     if (font->kind() == DKFont::Kind::Type3) cleanDrawings(font, gone);
     if (!descriptor || !font->embedded() || font->kind() == DKFont::Kind::Type3) return;
-    keep(descriptor);
+    kept_.Keep(descriptor);
     dkDictRemove(descriptor, DKN.CharSet);  // lists of what the subset has; no reader needs them
     dkDictRemove(descriptor, DKN.CIDSet);
     for (const DKName key : {DKN.FontFile, DKN.FontFile2, DKN.FontFile3}) {
       if (DKStream* program = dkDictGet(descriptor, key).asStream()) programs_[program].push_back({font, gone});
+    }
+  }
+
+  /// Programs that make subsets take the tags of their names from the letters that they have.
+  void RenameSubsets() {
+    for (std::uint32_t number = 1; number < doc_->xref.entries.size() && !tags_.empty(); ++number) {
+      DKDict* dict = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation)).asDict();
+      for (const DKName key : {DKN.BaseFont, DKN.FontName}) {
+        const DKName name = dkDictGetName(dict, key);
+        const auto found = name ? tags_.find(tagOf(name)) : tags_.end();
+        if (found == tags_.end()) continue;
+        kept_.Keep(dict);
+        dkDictPut(dict, key, DKObj(dkNameCreate(found->second + std::string(stripSubsetTag(name->view())))));
+      }
     }
   }
 
@@ -147,23 +200,21 @@ class Cleaner {
       const bool any = std::any_of(glyphs.begin(), glyphs.end(), [&](unsigned glyph) { return face.HasInk(glyph); });
       if (!any || dkStreamDecode(stream, data) != 0) continue;
       const std::string before = data.bytes;
-      if (dkFontProgramEmpty(face, data.bytes, glyphs)) putProgram(stream, before, data.bytes);
+      if (!dkFontProgramEmpty(face, data.bytes, glyphs)) continue;
+      for (const auto& [old, tag] : tags_) {  // of the same length
+        for (std::size_t at = data.bytes.find(old); at != std::string::npos; at = data.bytes.find(old, at + 1))
+          data.bytes.replace(at, old.size(), tag);
+      }
+      putProgram(stream, before, data.bytes);
     }
   }
 
  private:
+  static std::string tagOf(DKName name) {
+    return std::string(name->view().substr(0, name->view().size() - stripSubsetTag(name->view()).size()));
+  }
   static int lengthOf(const DKFont* font) { return font->kind() == DKFont::Kind::Composite ? 2 : 1; }
   static unsigned glyphOf(DKFont* font, std::uint32_t code) { return font->Glyph(code, lengthOf(font)).glyph; }
-
-  // Whether a code of a font is more than a possibility: those of a subset have a width, or a text.
-  static bool isGiven(const DKFont* font, const DKFontCode& code) {
-    if (font->kind() != DKFont::Kind::Composite) {
-      const DKArray* widths = dkDictGetArray(font->dict(), DKN.Widths);
-      const std::int64_t at = code.code - dkDictGetInt(font->dict(), DKN.FirstChar);
-      return !widths || (at >= 0 && dkArrayGet(widths, static_cast<std::size_t>(at)).asReal() != 0);
-    }
-    return !font->toUnicode().hasTexts() || !font->toUnicode().Unicode(code.code).empty();
-  }
 
   std::unordered_map<const DKStream*, std::vector<DKFont*>> findUsers() {
     std::unordered_map<const DKStream*, std::vector<DKFont*>> users;
@@ -183,30 +234,10 @@ class Cleaner {
     return users;
   }
 
-  // What changes is a copy of the entries.
-  void keep(DKDict* dict) {
-    restore_.push_back([dict, before = *dict] { *dict = before; });
-    dict->entries = copyOf(dict->entries, dict->count, dict->capacity);
-  }
-  void keep(DKArray* array) {
-    restore_.push_back([array, before = *array] { *array = before; });
-    array->items = copyOf(array->items, array->count, array->capacity);
-  }
-  template <class Item>
-  Item* copyOf(const Item* items, std::uint32_t count, std::uint32_t capacity) {
-    Item* copy = doc_->pool.NewArray<Item>(std::max(capacity, 1u));
-    std::copy_n(items, count, copy);
-    return copy;
-  }
-  void keep(DKStream* stream) {
-    keep(stream->dict);
-    restore_.push_back([stream, before = *stream] { *stream = before; });
-  }
-
   void cleanWidths(DKDict* font, const Codes& gone) {
     DKArray* widths = dkDictGetArray(font, DKN.Widths);
     if (!widths) return;
-    keep(widths);
+    kept_.Keep(widths);
     const std::int64_t first = dkDictGetInt(font, DKN.FirstChar);
     for (const std::uint32_t code : gone) {
       const std::int64_t at = code - first;
@@ -216,7 +247,7 @@ class Cleaner {
     std::uint32_t zeros = 0;
     while (widths->count > 1 && dkArrayGet(widths, widths->count - 1).asReal() == 0) --widths->count;
     while (zeros + 1 < widths->count && dkArrayGet(widths, zeros).asReal() == 0) ++zeros;
-    keep(font);
+    kept_.Keep(font);
     for (std::uint32_t i = 0; i < zeros; ++i) dkArrayDelete(widths, 0);
     dkDictPut(font, DKN.FirstChar, DKObj(first + zeros));
     dkDictPut(font, DKN.LastChar, DKObj(first + zeros + widths->count - 1));
@@ -225,7 +256,7 @@ class Cleaner {
   void cleanDifferences(DKDict* encoding, const Codes& gone) {
     DKArray* list = dkDictGetArray(encoding, DKN.Differences);
     if (!list) return;
-    keep(list);
+    kept_.Keep(list);
     std::map<std::int64_t, DKObj> names;
     std::int64_t code = 0;
     for (std::uint32_t i = 0; i < list->count; ++i) {
@@ -263,7 +294,7 @@ class Cleaner {
       }
     }
     for (const std::uint32_t code : gone) widths.erase(font->encoding()->Cid(code, 2));
-    keep(list);
+    kept_.Keep(list);
     list->count = 0;
     DKArray* run = nullptr;
     std::int64_t next = -1;
@@ -278,6 +309,27 @@ class Cleaner {
     }
   }
 
+  // Fonts for both directions of lines can have the same letters.
+  bool isShared(const DKDict* descendant) const {
+    int users = 0;
+    for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number) {
+      const DKObj value = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation));
+      users += value.type == DKType::Dict && dkFontGetDescendant(value.dict) == descendant;
+    }
+    return users > 1;
+  }
+
+  void cleanCidMap(const DKFont* font, DKStream* map, const Codes& gone) {
+    DKStreamData data;
+    if (!map || dkStreamDecode(map, data) != 0) return;
+    for (const std::uint32_t code : gone) {
+      const std::size_t at = std::size_t{2} * font->encoding()->Cid(code, 2);
+      if (at + 2 <= data.bytes.size()) data.bytes.replace(at, 2, 2, '\0');
+    }
+    kept_.Keep(map);
+    dkStreamSetContent(map, data.bytes);
+  }
+
   void cleanDrawings(const DKFont* font, const Codes& gone) {
     DKDict* drawings = dkDictGetDict(font->dict(), dkNameCreate("CharProcs"));
     if (!drawings) return;
@@ -285,7 +337,7 @@ class Cleaner {
     for (std::uint32_t code = 0; code < 256; ++code) {
       if (!gone.contains(code)) others.insert(font->glyphName(code));
     }
-    keep(drawings);
+    kept_.Keep(drawings);
     for (const std::uint32_t code : gone) {
       const std::string& name = font->glyphName(code);
       if (!others.contains(name)) dkDictRemove(drawings, dkNameCreate(name));
@@ -300,13 +352,13 @@ class Cleaner {
     font->toUnicode().ForEachText(kMost, [&](std::uint32_t code, const istr& text) {
       if (!gone.contains(code)) texts.emplace(code, text);
     });
-    keep(stream);
-    dkStreamSetContent(stream,
-                       dkToUnicodeProgram(font->baseFont() ? font->baseFont()->view() : "Font", texts, lengthOf(font)));
+    kept_.Keep(stream);
+    dkStreamSetContent(stream, dkToUnicodeProgram(font->baseFont() ? stripSubsetTag(font->baseFont()->view()) : "Font",
+                                                  texts, lengthOf(font)));
   }
 
   void putProgram(DKStream* stream, const std::string& before, const std::string& after) {
-    keep(stream);
+    kept_.Keep(stream);
     dkStreamSetContent(stream, after);
     // Programs in plain text tell where their sealed part begins.
     const auto size = [](const std::string& text) { return static_cast<std::int64_t>(text.size()); };
@@ -320,24 +372,25 @@ class Cleaner {
   }
 
   DKDoc* doc_;
-  std::vector<std::function<void()>>& restore_;
+  DKKeptObjects& kept_;
+  std::map<std::string, std::string> tags_;  ///< new ones by old ones
   std::unordered_map<DKStream*, std::vector<std::pair<DKFont*, Codes>>> programs_;
 };
 
 }  // namespace
 
-DKFontsWithoutRedacted::~DKFontsWithoutRedacted() {
-  for (auto each = restore_.rbegin(); each != restore_.rend(); ++each) (*each)();
-}
-
-int DKFontsWithoutRedacted::Clean(DKDoc* doc, VNKProgress* progress) {
+int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
+  if (dkDocGetRedactedCodes(doc).empty()) return 0;
   Search search(doc, dkDocGetRedactedCodes(doc));
   if (const int error = search.Run(progress)) return error;
-  Cleaner cleaner(doc, restore_);
+  Cleaner cleaner(doc, kept);
   for (const auto& [ref, codes] : search.missing()) {
     const DKObj value = dkDocGetObj(doc, ref);
-    if (DKFont* font = value.type == DKType::Dict ? dkDocGetFont(doc, value) : nullptr) cleaner.Clean(font, codes);
+    Codes gone = codes;
+    DKFont* font = value.type == DKType::Dict ? dkDocGetFont(doc, value) : nullptr;
+    if (font && addUnused(font, search.GetUsed(ref), gone)) cleaner.Clean(font, gone);
   }
   cleaner.CleanPrograms();
+  cleaner.RenameSubsets();
   return 0;
 }

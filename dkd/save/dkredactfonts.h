@@ -2,23 +2,9 @@
 // word only would tell a letter of it.
 #pragma once
 
-#include <functional>
-#include <vector>
-
 struct DKDoc;
+class DKKeptObjects;
 class VNKProgress;
 
-/// The fonts are so while this lives, for a save; then the document has its own again, to be typed in.
-class DKFontsWithoutRedacted {
- public:
-  DKFontsWithoutRedacted() = default;
-  ~DKFontsWithoutRedacted();
-  DKFontsWithoutRedacted(const DKFontsWithoutRedacted&) = delete;
-  DKFontsWithoutRedacted& operator=(const DKFontsWithoutRedacted&) = delete;
-
-  /// Returns 0, or an error code when `progress` stopped it.
-  int Clean(DKDoc* doc, VNKProgress* progress);
-
- private:
-  std::vector<std::function<void()>> restore_;
-};
+/// For one save: the document keeps its fonts, to be typed in. Returns 0, or an error code when `progress` stopped it.
+int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress);

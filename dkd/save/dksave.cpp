@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 #include "dkd/content/dkmarks.h"
@@ -23,11 +23,12 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkappend.h"
+#include "dkd/save/dkkept.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactfonts.h"
+#include "dkd/save/dkredactnames.h"
 #include "dkd/security/dksecurity.h"
-#include "global/icharexpand.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnknumbers.h"
@@ -152,7 +153,6 @@ class FileWriter {
     dkDictRemove(doc_->catalog, DKN.Perms);  // they certify the bytes of the old file
     if (const int error = PrepareSecurity()) return error;
     redact_ = options_.redactStrings && dkDocHasRedactions(doc_);
-    if (redact_) dkDocPrepareRedactedSave(doc_);
     if (const int error = reachable_.Collect(progress_)) return error;
     if (doc_->xref.cut) return vnkErrorSet(VNK_LIMIT, "The document has objects that are too large to read");
     NumberObjects();
@@ -287,19 +287,14 @@ class FileWriter {
     // Bytes whose encryption does not change are copied as they are.
     const bool copy = !stream->bytes && (security_ == doc_->security.get() || (!security_ && !stream->cryptRef)) &&
                       (!security_ || stream->cryptRef == writer_.ref);
-    const char* data = nullptr;
     std::uint64_t length = stream->length;
     std::string bytes;
-    if (copy) {
-      data = reinterpret_cast<const char*>(doc_->source->Data(stream->offset, length));
-      if (!data && length) return vnkErrorSet(VNK_READ_FAILED, "Cannot read object %u", dkRefNumber(writer_.ref));
-    } else {
+    if (!copy) {
       if (const int error = dkStreamGetRaw(stream, bytes)) return error;
       if (security_ && !dkSecurityHasKey(*security_, dict))
         return vnkErrorSet(VNK_PERMISSION, "The password of the attached files is needed");
       if (security_ != doc_->security.get()) dict = Crypted(dict, scratch);
       if (security_) dkSecurityEncryptStream(*security_, writer_.ref, dict, bytes);
-      data = bytes.data();
       length = bytes.size();
     }
     writer_.AppendDict(text_, dict, DKN.Length);
@@ -308,7 +303,10 @@ class FileWriter {
     vnkAppendInteger(text_, static_cast<std::int64_t>(length));
     text_ += ">>\nstream\n";
     out_.Write(text_);
-    if (length) out_.Write(data, length);
+    if (!copy)
+      out_.Write(bytes);
+    else if (length && !doc_->source->CopyTo(out_, stream->offset, length))
+      return vnkErrorSet(VNK_READ_FAILED, "Cannot read object %u", dkRefNumber(writer_.ref));
     out_.Write("\nendstream\nendobj\n");
     return out_.error();
   }
@@ -361,7 +359,7 @@ class FileWriter {
     if (depth > 0 && (value.type == DKType::Ref || value.type == DKType::Stream)) {
       if (std::find(std::begin(kTexts), std::end(kTexts), key) == std::end(kTexts)) return;
       const DKObj target = dkDocResolve(doc_, value);
-      if (target.type == DKType::Stream) textStreams_.insert(target.stream);
+      if (target.type == DKType::Stream) textStreams_.emplace(target.stream, key);
       if (target.type == DKType::Array) ChooseTextStreams(target, key, depth + 1);
     } else if (value.type == DKType::Array) {
       for (const DKObj& item : *value.array) ChooseTextStreams(item, key, depth + 1);
@@ -370,24 +368,18 @@ class FileWriter {
     }
   }
 
-  bool RedactText(std::string& bytes) const {
-    const std::size_t first = bytes.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
-    const bool markup = first != std::string::npos && bytes[first] == '<';
-    if (markup) return dkMarkupRedact(doc_, bytes);
-    // The texts of fields and scripts can be in the encodings of strings too.
-    return vnkUTF8Valid(bytes) ? dkUTF8Redact(doc_, bytes) : dkStringRedact(doc_, DKN.V, bytes);
-  }
-
   // Texts without redacted words, and in a final save page content that does not tell what was edited.
   const DKStream* Changed(const DKStream* stream, VNKChain& scratch) {
     const DKName type = dkDictGetName(stream->dict, DKN.Type), subtype = dkDictGetName(stream->dict, DKN.Subtype);
-    const bool redacts = textStreams_.contains(stream);
+    const auto text = textStreams_.find(stream);
+    const bool redacts = text != textStreams_.end();
     const bool cleans = options_.finalSave && (subtype ? subtype == DKN.Form : !type);
     if (!redacts && !cleans) return stream;
     const VNKErrorGuard guard;
     DKStreamData data;
     if (dkStreamDecode(stream, data) != 0 || (cleans && (data.imageFilter || data.damaged))) return stream;
-    if (!(redacts ? RedactText(data.bytes) : dkContentDropPoints(data.bytes))) return stream;
+    if (!(redacts ? dkTextStreamRedact(doc_, text->second, data.bytes) : dkContentDropPoints(data.bytes)))
+      return stream;
     return dkStreamCreate(doc_, scratch, dkDictCopy(doc_, scratch, stream->dict), data.bytes);
   }
 
@@ -514,7 +506,7 @@ class FileWriter {
   std::string newId_, text_;
   bool useStream_ = false, redact_ = false;
   std::map<std::string, std::string> names_;  // of destinations and the like, which are written otherwise
-  std::unordered_set<const DKStream*> textStreams_;
+  std::unordered_map<const DKStream*, DKName> textStreams_;  // by the keys that they stand under
 };
 
 // Notes who changed the document and when; documents without an information dictionary get none.
@@ -612,9 +604,10 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     touchInfo(doc);
   }
   const HiddenEntries hidden(doc, options.finalSave);
-  DKFontsWithoutRedacted fonts;
-  if (options.redactStrings && !dkDocGetRedactedCodes(doc).empty()) {
-    if (const int error = fonts.Clean(doc, progress)) return error;
+  DKKeptObjects kept;
+  if (options.redactStrings && dkDocHasRedactions(doc)) {
+    if (const int error = dkDocCleanFonts(doc, kept, progress)) return error;
+    if (const int error = dkDocCleanNames(doc, kept, progress)) return error;
   }
   return FileWriter(doc, out, progress, options).Run();
 }

@@ -6,10 +6,12 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
@@ -143,6 +145,24 @@ class Catalogue {
 
 // ---- One colour for another
 
+// What is seen of a colour: patterns without colours of their own are painted in one that stands with them.
+DKColour inkOf(const DKColour& colour) {
+  const DKColourSpace* base = colour.isPattern() ? colour.space->base() : nullptr;
+  return base ? DKColour{base, colour.values, {}} : colour;
+}
+
+// The space of such patterns for inks of another one.
+const DKColourSpace* patternSpaceFor(DKDoc* doc, const DKColourSpace& inks) {
+  const bool grey = inks.family == Family::Gray, rgb = inks.family == Family::RGB;
+  DKArray* array = dkArrayCreate(doc, doc->pool, 2);
+  dkArrayAppend(array, DKObj(DKN.Pattern));
+  dkArrayAppend(array, inks.isDevice() ? DKObj(grey  ? DKN.DeviceGray
+                                               : rgb ? DKN.DeviceRGB
+                                                     : DKN.DeviceCMYK)
+                                       : inks.source);
+  return dkColourLoadSpace(doc, DKObj(array), nullptr);
+}
+
 class Replacement {
  public:
   Replacement(DKPage* page, const DKReplaceColours& request)
@@ -175,13 +195,18 @@ class Replacement {
   };
 
   bool isNear(const DKColour& colour) const {
-    if (!isPlain(colour)) return false;
-    const Bytes is = bytesOf(colour);
+    const DKColour ink = inkOf(colour);
+    if (!isPlain(ink)) return false;
+    const Bytes is = bytesOf(ink);
     return std::abs(is.r - from_.r) <= kNear && std::abs(is.g - from_.g) <= kNear && std::abs(is.b - from_.b) <= kNear;
   }
 
   DKColour newFor(const DKColour& old, const DKColour& other) const {
-    return request_.convert ? dkColourConvertLike(page_, old, to_, other) : to_;
+    const DKColour ink = inkOf(old);
+    const DKColour fresh = request_.convert ? dkColourConvertLike(page_, ink, to_, other) : to_;
+    if (!old.isPattern()) return fresh;
+    return {fresh.space == ink.space ? old.space : patternSpaceFor(page_->doc, *fresh.space), fresh.values,
+            old.pattern};
   }
 
   bool replace(DKVisual* visual) {
@@ -233,13 +258,28 @@ const std::vector<DKSwatch>& dkDocGetColourCatalogue(DKDoc* doc, VNKProgress* pr
   return dkDocCache<Catalogue>(doc).Update(doc, progress);
 }
 
+static void replaceOn(DKPage* page, const DKReplaceColours& request, std::size_t& count) {
+  Replacement replacement(page, request);
+  if (replacement.Apply(dkPageGetContent(page)->root)) dkPageSetChanged(page);
+  count += replacement.count;
+}
+
+// Not in a pattern that is painted in one colour.
+static bool hasColours(const DKSheet* sheet) {
+  while (sheet && sheet->tiling->coloured) sheet = sheet->outer;
+  return !sheet;
+}
+
 int dkPageReplaceColours(DKPage* page, const DKReplaceColours& request, std::size_t& count) {
   if (!isPlain(request.from) || !isPlain(request.to))
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "missing arguments for dkPageReplaceColours");
   DKPageContent* content = dkPageGetContent(page);
   if (!content->complete) return vnkErrorSet(VNK_PARSING, "The content of a page could not be read to its end");
-  Replacement replacement(page, request);
-  if (replacement.Apply(content->root)) dkPageSetChanged(page);
-  count += replacement.count;
-  return 0;
+  replaceOn(page, request, count);
+  // Not in masks, where colours are only shades.
+  const auto replaceInPattern = [&](DKSheet& sheet) {
+    if (sheet.editable && hasColours(&sheet)) replaceOn(&sheet.page, request, count);
+    return 0;
+  };
+  return dkPageForEachSheet(page, replaceInPattern, DKSheets::Patterns);
 }

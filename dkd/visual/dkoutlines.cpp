@@ -11,6 +11,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
@@ -132,19 +133,27 @@ class Outlines {
   std::vector<Point> points_;
 };
 
-}  // namespace
-
-void dkPageConvertTextObjects(DKPage* page, std::size_t& kept) {
-  const DKPageContent* content = dkPageGetContent(page);
-  if (!content->complete) {
-    for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root))
-      kept += each->kind == DKVisualKind::Text ? 1 : 0;
-    return;
-  }
+void convert(DKPage* page, std::size_t& kept) {
   Outlines outlines(page);
   const bool namesFonts = dkDictGetDict(page->resources, DKN.Font);  // perhaps without using them
   if (outlines.Convert(dkPageGetContent(page)->root) || namesFonts) dkPageSetChanged(page);
   kept += outlines.kept;
+}
+
+}  // namespace
+
+int dkPageConvertTextObjects(DKPage* page, std::size_t& kept) {
+  const auto convertOrKeep = [&](DKPage* each, bool editable) {
+    const DKGroup* root = dkPageGetContent(each)->root;
+    if (editable) return convert(each, kept);
+    for (const DKVisual* object = root; object; object = dkVisGetNextInTree(object, root))
+      kept += object->kind == DKVisualKind::Text ? 1 : 0;
+  };
+  convertOrKeep(page, dkPageIsEditable(page));
+  return dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    convertOrKeep(&sheet.page, sheet.editable);
+    return 0;
+  });
 }
 
 // From the file they need no memory until they are written again.
@@ -160,8 +169,9 @@ static int putAside(std::unique_ptr<DKDoc>& doc) {
   return error;
 }
 
-static std::size_t contentSize(const DKPage* page) {
-  const DKStream* stream = dkDictGet(page->dict, DKN.Contents).asStream();
+static std::size_t contentSize(DKDoc* doc, int page) {
+  const DKDict* dict = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(page)].ref).asDict();
+  const DKStream* stream = dkDictGet(dict, DKN.Contents).asStream();
   return stream ? stream->length : 0;
 }
 
@@ -169,9 +179,10 @@ int dkDocCreateTextOutlines(std::unique_ptr<DKDoc>& doc, VNKProgress* progress, 
   const int count = dkDocGetPageCount(doc.get());
   std::size_t size = 0;
   for (int i = 0; i < count; ++i) {
-    dkPageConvertTextObjects(dkDocGetPage(doc.get(), i), kept);
+    if (progress) progress->Status(0, "converting text on page " + std::to_string(i + 1) + "...");
+    if (const int error = dkPageConvertTextObjects(dkDocGetPage(doc.get(), i), kept)) return error;
     dkPageRelease(doc.get(), i);
-    size += contentSize(dkDocGetPage(doc.get(), i));
+    size += contentSize(doc.get(), i);
     if (progress && progress->Add(progress->total() / count)) return vnkErrorSet(VNK_CANCEL);
     if (size < kMostInMemory) continue;
     if (const int error = putAside(doc)) return error;

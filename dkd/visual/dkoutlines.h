@@ -11,9 +11,10 @@ struct DKDoc;
 struct DKPage;
 class VNKProgress;
 
-/// `kept` grows by the texts that have nothing to draw their letters with, and by those of pages that could not be read
-/// to their end: they stay text.
-void dkPageConvertTextObjects(DKPage* page, std::size_t& kept);
+/// The texts of a page, with those in patterns and soft masks. `kept` grows by the texts that have nothing to draw
+/// their letters with, and by those of content that could not be read to its end: they stay text. Returns 0 or an error
+/// code.
+int dkPageConvertTextObjects(DKPage* page, std::size_t& kept);
 /// All pages, one after the other; `progress` may be nullptr. So that memory doesn't grow with the pages, another
 /// record of the same document takes the place of `doc` now and then. Returns 0 or an error code.
 int dkDocCreateTextOutlines(std::unique_ptr<DKDoc>& doc, VNKProgress* progress, std::size_t& kept);

@@ -3,6 +3,7 @@
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/object/dknames.h"
@@ -15,15 +16,17 @@
 
 namespace {
 
-// Marks tell about the page that the objects came from, its layers included.
-void dropMarks(DKGroup* group) {
+// Marks tell about the page that the objects came from, its layers included. Only fields come along.
+void dropMarks(DKGroup* group, DKDoc* from, DKDoc* to) {
   for (DKVisual* each = group->first; each; each = each->next) {
     each->layer = nullptr;
     each->locked = false;
     if (each->kind == DKVisualKind::Mark) dkVisRemove(each);
+    if (auto* text = each->kind == DKVisualKind::Text ? static_cast<DKText*>(each) : nullptr; text && from != to)
+      text->field = dkDocImportField(to, from, text->field);
     if (each->kind != DKVisualKind::Group) continue;
     auto* inner = static_cast<DKGroup*>(each);
-    if (inner->type != DKGroup::Type::Form) dropMarks(inner);
+    if (inner->type != DKGroup::Type::Form) dropMarks(inner, from, to);
   }
 }
 
@@ -47,7 +50,7 @@ int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std
   if (!content->complete) return vnkErrorSet(VNK_PARSING, "The copied objects cannot be read");
 
   dkContentTidy(*content);
-  dropMarks(content->root);
+  dropMarks(content->root, source->doc, doc);
   DKPageContent* target = dkPageGetContent(page);
   DKVisual* const first = content->root->first;
   for (DKVisual* each = first; each;) {

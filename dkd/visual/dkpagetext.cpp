@@ -7,7 +7,8 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
-#include "global/icharfind.h"
+#include "global/icharfold.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -28,6 +29,10 @@ istr withSingleBlanks(istrview text) {
   return result;
 }
 
+Point wayFrom(Point a, Point b) {
+  return {b.x - a.x, b.y - a.y};
+}
+
 istr lettersOf(istrview text) {
   istr letters;
   std::copy_if(text.begin(), text.end(), std::back_inserter(letters), [](ichar c) { return !isBlank(c); });
@@ -35,7 +40,10 @@ istr lettersOf(istrview text) {
 }
 
 bool isWordEnd(istrview text, std::size_t at) {
-  const auto belongs = [&](std::size_t i) { return vnkIsAlnum(static_cast<char32_t>(text[i])); };
+  const auto belongs = [&](std::size_t i) {
+    const char32_t c = text[i];
+    return vnkIsAlnum(c) && !vnkIsUnspaced(c);
+  };
   return at == 0 || at >= text.size() || !belongs(at) || !belongs(at - 1);
 }
 
@@ -57,6 +65,64 @@ bool dkTextBoxesAreOnOtherLines(const Rect& a, const Rect& b) {
   return std::abs(across) > (dkTextBoxIsUpright(a) ? a.height() : a.width());
 }
 
+void dkPageTextTurnToRead(DKPageText& text, std::size_t first) {
+  const IstrOrder order = istrToRead(istrview(text.text).substr(first));
+  const auto rearrange = [&](auto& values) {
+    const std::vector shown(values.begin() + static_cast<std::ptrdiff_t>(first), values.end());
+    for (std::size_t i = 0; i < shown.size(); ++i) values[first + i] = shown[order.from[i]];
+  };
+  rearrange(text.boxes);
+  rearrange(text.owners);
+  text.text.replace(first, istr::npos, order.text);
+}
+
+DKPageText dkTextsRead(std::span<const DKText* const> texts) {
+  constexpr double kGap = 0.14;  // of the height; less is the same word
+  DKPageText read;
+  std::size_t line = 0;
+  Quad last{};
+  bool turned = false;
+  const auto append = [&](ichar unit, const Rect& box) {
+    if (unit == u' ' && (read.text.empty() || read.text.back() == u' ')) return;
+    read.text += unit;
+    read.boxes.push_back(box);
+    read.owners.push_back(nullptr);
+  };
+  const auto endLine = [&] {
+    if (!turned && istrIsRightToLeft(istrview(read.text).substr(line))) dkPageTextTurnToRead(read, line);
+    append(u' ', {});
+    turned = false;
+    line = read.text.size();
+  };
+  for (const DKText* text : texts) {
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const Quad cell = dkTextCell(text, c);
+      const Point up = wayFrom(cell.p[0], cell.p[1]), on = wayFrom(last.p[3], cell.p[0]),
+                  back = wayFrom(cell.p[3], last.p[0]);
+      const double height = std::hypot(up.x, up.y), across = std::abs(on.x * up.x + on.y * up.y) / height,
+                   gap = std::min(std::hypot(on.x, on.y), std::hypot(back.x, back.y));
+      // Some programs draw Hebrew and Arabic as they are read.
+      if (std::hypot(back.x, back.y) <= kGap * height) turned = true;
+      if (!read.text.empty() && height > 0 && !text->font->vertical()) {
+        if (across > height / 2)
+          endLine();
+        else if (gap > kGap * height)
+          append(u' ', {});
+      }
+      last = cell;
+      for (const ichar unit : dkTextOfCode(text->font, c.code, c.length))
+        append(isBlank(unit) ? u' ' : unit, rectFromQuad(cell));
+    });
+  }
+  endLine();
+  if (!read.text.empty()) {  // the blank behind the last line
+    read.text.pop_back();
+    read.boxes.pop_back();
+    read.owners.pop_back();
+  }
+  return read;
+}
+
 // Whether the blank at a place is there because a line ends.
 static bool isLineEnd(const DKPageText& page, std::size_t at) {
   const auto stands = [&](std::size_t i) { return page.boxes[i].top > page.boxes[i].bottom; };
@@ -74,22 +140,17 @@ istr dkPageTextGetLines(const DKPageText& page, const DKTextRange& range) {
 
 namespace {
 
-// Straight quotation marks, as people type them. No letter changes its place.
-istr withStraightQuotes(istrview text) {
-  istr straight(text);
-  for (ichar& unit : straight) {
-    if (unit == 0x2032 || (unit >= 0x2018 && unit <= 0x201B)) unit = u'\'';
-    if (unit == 0x2033 || (unit >= 0x201C && unit <= 0x201F)) unit = u'"';
-  }
-  return straight;
-}
-
-void findIn(istrview text, const DKTextSearch& search, const istr& wanted, std::vector<DKTextRange>& found) {
-  for (std::size_t at = 0;; at += wanted.size()) {
+void findIn(const istr& original, const DKTextSearch& search, const istr& wanted, std::vector<DKTextRange>& found) {
+  const IstrFolded folded(original);
+  const istr& text = folded.text();
+  for (std::size_t at = 0;; ++at) {
     at = search.matchCase ? text.find(wanted, at) : istristr(text, wanted, at);
     if (at == istr::npos) return;
     const bool whole = isWordEnd(text, at) && isWordEnd(text, at + wanted.size());
-    if (!search.wholeWords || whole) found.push_back({at, wanted.size()});
+    const IstrMatch match = folded.GetOriginal({at, wanted.size()});
+    if (!match || (search.wholeWords && !whole)) continue;
+    found.push_back({match.at, match.length});
+    at += wanted.size() - 1;
   }
 }
 
@@ -105,24 +166,36 @@ void forEachWord(istrview text, const Each& each) {
 void findPattern(const DKPageText& page, const DKTextSearch& search, const istr& wanted,
                  std::vector<DKTextRange>& found) {
   const IstrFindOptions options{search.matchCase, true, search.wholeWords};
-  const istr text = withStraightQuotes(page.text);
   const bool oneWord = search.wholeWords && std::none_of(wanted.begin(), wanted.end(), isBlank);
   std::size_t begin = 0;
   const auto findUpTo = [&](std::size_t end) {
-    const istrview para = istrview(text).substr(begin, end - begin);
+    const IstrFolded folded(istrview(page.text).substr(begin, end - begin));
+    const istrview para = folded.text();
+    const auto add = [&](const IstrMatch& match) {
+      if (const IstrMatch original = folded.GetOriginal(match)) found.push_back({begin + original.at, original.length});
+    };
     if (oneWord) {
       forEachWord(para, [&](std::size_t at, std::size_t length) {
-        if (istrFind(para.substr(at, length), wanted, options).length == length) found.push_back({begin + at, length});
+        if (istrFind(para.substr(at, length), wanted, options).length == length) add({at, length});
       });
     } else {
       for (IstrMatch match = istrFind(para, wanted, options); match && match.length;
            match = istrFind(para, wanted, options, match.at + match.length))
-        found.push_back({begin + match.at, match.length});
+        add(match);
     }
     begin = end;
   };
   for (const std::size_t end : page.paras) findUpTo(end);
-  findUpTo(text.size());
+  findUpTo(page.text.size());
+}
+
+// A blank on which the next letter stands: some programs part words so, and nobody sees it.
+bool isCovered(const DKPageText& page, std::size_t at) {
+  Rect common;
+  if (at + 1 >= page.boxes.size()) return false;  // a text that stands nowhere
+  const Rect& blank = page.boxes[at];
+  return page.text[at] == u' ' && rectIntersect(common, blank, page.boxes[at + 1]) &&
+         rectArea(common) > rectArea(blank) / 2;
 }
 
 // A hyphen at the end of a line parts a word, or belongs to it. So the page is also searched with the lines joined,
@@ -141,12 +214,16 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
       ++i;
       continue;
     }
+    if (isCovered(page, i)) {
+      parted = true;
+      continue;
+    }
     joined += page.text[i];
     places.push_back(i);
   }
   if (!parted) return;
   std::vector<DKTextRange> matches;
-  findIn(withStraightQuotes(joined), search, wanted, matches);
+  findIn(joined, search, wanted, matches);
   for (const DKTextRange& match : matches) {
     const std::size_t first = places[match.first], last = places[match.first + match.length - 1];
     if (last - first >= match.length) found.push_back({first, last - first + 1});
@@ -165,15 +242,36 @@ static bool hasFormat(const DKPageText& page, const DKTextRange& range, const DK
   return true;
 }
 
-std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
-  const istr wanted = withStraightQuotes(withSingleBlanks(search.text));
+// All that looks so, as far as it goes on within its paragraph.
+static std::vector<DKTextRange> findFormat(const DKPageText& page, const DKTextFormat& format) {
   std::vector<DKTextRange> found;
-  if (wanted.empty()) return found;
+  const DKText* last = nullptr;
+  auto paraEnd = page.paras.begin();
+  bool fits = false, goesOn = false;
+  for (std::size_t i = 0; i < page.owners.size(); ++i) {
+    for (; paraEnd != page.paras.end() && *paraEnd <= i; ++paraEnd) goesOn = false;
+    const DKText* owner = page.owners[i];
+    if (!owner) continue;  // blanks belong to what stands around them
+    if (owner != last) fits = dkTextHasFormat(owner, format);
+    last = owner;
+    if (fits && goesOn)
+      found.back().length = i + 1 - found.back().first;
+    else if (fits)
+      found.push_back({i, 1});
+    goesOn = fits;
+  }
+  return found;
+}
+
+std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
+  const istr wanted = IstrFolded(withSingleBlanks(search.text)).text();
+  std::vector<DKTextRange> found;
+  if (wanted.empty()) return search.format.IsAny() ? found : findFormat(page, search.format);
   bool parted = false;
   if (search.wildcards) {
     findPattern(page, search, wanted, found);
   } else {
-    findIn(withStraightQuotes(page.text), search, wanted, found);
+    findIn(page.text, search, wanted, found);
     const std::size_t direct = found.size();
     for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
     parted = found.size() > direct;
@@ -269,10 +367,6 @@ class Cells {
   std::size_t last_ = 0;
 };
 
-Point wayFrom(Point a, Point b) {
-  return {b.x - a.x, b.y - a.y};
-}
-
 // Makes the quad longer by a cell that stands before or behind it in the same line.
 bool join(Quad& quad, const Quad& cell) {
   const Point side = wayFrom(quad.p[0], quad.p[1]), other = wayFrom(cell.p[0], cell.p[1]);
@@ -301,8 +395,9 @@ std::vector<Quad> dkPageTextGetQuads(const DKPageText& page, const DKTextRange& 
   std::unordered_map<const DKText*, Cells> cells;
   for (std::size_t i = range.first; i < range.first + range.length && i < page.boxes.size(); ++i) {
     const DKText* owner = page.owners[i];
-    if (!owner) continue;
-    const Quad cell = cells.try_emplace(owner, owner).first->second.Find(page.boxes[i]);
+    if (!owner && rectIsEmpty(page.boxes[i])) continue;
+    const Quad cell =
+        owner ? cells.try_emplace(owner, owner).first->second.Find(page.boxes[i]) : quadFromRect(page.boxes[i]);
     if (quads.empty() || !join(quads.back(), cell)) quads.push_back(cell);
   }
   return quads;
@@ -312,7 +407,7 @@ std::vector<DKTextRange> dkPageTextFindInside(const DKPageText& page, std::span<
   std::vector<DKTextRange> found;
   bool goesOn = false;  // blanks between two such letters belong to them
   for (std::size_t i = 0; i < page.text.size(); ++i) {
-    if (!page.owners[i]) continue;
+    if (!page.owners[i] && rectIsEmpty(page.boxes[i])) continue;
     const Point middle = rectCentre(page.boxes[i]);
     const bool inside =
         std::any_of(places.begin(), places.end(), [&](const Quad& place) { return quadContainsPoint(place, middle); });

@@ -13,9 +13,16 @@ struct DKText;
 struct DKPageText {
   istr text;                       ///< never two white spaces in a row
   std::vector<Rect> boxes;         ///< of each code unit, in page space; empty for white space that is only a gap
-  std::vector<DKText*> owners;     ///< the object that shows each code unit; nullptr for such white space
+  std::vector<DKText*> owners;     ///< the object that shows each code unit; nullptr for such white space,
+                                   ///< and for what patterns, soft masks and clips show
   std::vector<std::size_t> paras;  ///< where each paragraph ends, ascending
 };
+
+/// Texts in the order in which they are drawn, with blanks where letters stand apart, and without owners: for clips and
+/// looks of comments, where nobody needs paragraphs.
+DKPageText dkTextsRead(std::span<const DKText* const> texts);
+/// The end of a text is a line whose characters come from left to right. Hebrew and Arabic are read the other way.
+void dkPageTextTurnToRead(DKPageText& text, std::size_t first);
 
 struct DKTextRange {
   std::size_t first, length;
@@ -35,11 +42,12 @@ inline bool dkTextBoxIsUpright(const Rect& box) {
 }
 
 struct DKTextSearch {
-  istr text;
+  istr text;  ///< when it is empty, each run of letters with the format is a match
   bool matchCase = false, wholeWords = false;
   /// See icharfind.h. A star stays within its paragraph, and with whole words within one.
   bool wildcards = false;
   DKTextFormat format = {};  ///< that all of it has
+  bool IsEmpty() const { return text.empty() && format.IsAny(); }
   bool operator==(const DKTextSearch&) const = default;
 };
 /// All places of a text, in their order. White space matches any other, quotation marks match straight ones, and words

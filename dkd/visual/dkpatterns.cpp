@@ -49,17 +49,14 @@ bool isSame(const DKMatrix& m, const DKMatrix& n) {
   return m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d && m.e == n.e && m.f == n.f;
 }
 
-class PatternMove {
+using Choice = std::function<DKObj(const DKObj& pattern, const DKMatrix& space)>;
+
+class PatternChange {
  public:
-  PatternMove(DKPage* page, const DKGroup* from, const DKMatrix& matrix, const DKMatrix& space, const DKMatrix& toSpace)
-      : page_(page),
-        from_(from),
-        matrix_(matrix),
-        space_(space),
-        toSpace_(toSpace),
-        states_(page, [this](DKGState& state) {
+  PatternChange(DKPage* page, const DKGroup* from, const Choice& choose)
+      : page_(page), from_(from), choose_(choose), states_(page, [this](DKGState& state) {
           bool any = false;
-          for (const auto which : kColours) any |= move(state.*which, which);
+          for (const auto which : kColours) any |= replace(state.*which, which);
           return any;
         }) {}
 
@@ -91,15 +88,13 @@ class PatternMove {
     for (DKVisual* each = form->first; each; each = each->next) change(each, states);
   }
 
-  bool move(DKColour& colour, DKColour DKGState::*which) {
+  bool replace(DKColour& colour, DKColour DKGState::*which) {
     if (!colour.isPattern()) return false;
-    const auto [place, fresh] = moved_.try_emplace(colour.values, colour);
+    const auto [place, fresh] = replaced_.try_emplace(colour.values, colour);
     if (fresh) {
       DKMatrix space;
       const DKColour& found = findPattern(from_, colour, which, space);
-      space = dkMatrixConcat(space, matrix_);
-      const DKObj pattern =
-          isSame(space, space_) ? DKObj() : movedPattern(found.pattern, dkMatrixConcat(space, toSpace_));
+      const DKObj pattern = choose_(found.pattern, space);
       if (!pattern.isNull()) {
         place->second = dkPageCopyColour(page_, found);
         place->second.pattern = pattern;
@@ -110,18 +105,19 @@ class PatternMove {
     return other;
   }
 
-  DKObj movedPattern(const DKObj& pattern, const DKMatrix& change) {
-    const DKObj old = dkDocResolve(page_->doc, pattern);
-    if (!old.asDict()) return {};
-    return dkDocGetMovedCopy(page_->doc, old, dkMatrixConcat(dkDictGetMatrix(old.asDict(), DKN.Matrix), change));
-  }
-
   DKPage* page_;
   const DKGroup* from_;  ///< the form that the objects were in
-  const DKMatrix matrix_, space_, toSpace_;
-  std::unordered_map<const double*, DKColour> moved_;
+  const Choice& choose_;
+  std::unordered_map<const double*, DKColour> replaced_;
   DKStateCopies states_;
 };
+
+// A copy of a pattern that lies elsewhere in its own space.
+DKObj movedPattern(DKDoc* doc, const DKObj& pattern, const DKMatrix& change) {
+  const DKObj old = dkDocResolve(doc, pattern);
+  if (!old.asDict()) return {};
+  return dkDocGetMovedCopy(doc, old, dkMatrixConcat(dkDictGetMatrix(old.asDict(), DKN.Matrix), change));
+}
 
 }  // namespace
 
@@ -153,10 +149,18 @@ DKStream* dkPathGetPatternImage(DKDoc* doc, const DKVisual* visual) {
   return nullptr;
 }
 
+void dkVisListChangePatterns(DKPage* page, const std::vector<DKVisual*>& objects, const Choice& choose) {
+  if (objects.empty()) return;
+  PatternChange change(page, dkVisGetFormGroup(objects.front()), choose);
+  for (DKVisual* each : objects) change.Apply(each);
+}
+
 void dkVisListMovePatterns(DKPage* page, const std::vector<DKVisual*>& objects, const DKMatrix& matrix,
                            const DKMatrix& space) {
   DKMatrix toSpace;
-  if (objects.empty() || !calcInverseMatrix(toSpace, space)) return;
-  PatternMove move(page, dkVisGetFormGroup(objects.front()), matrix, space, toSpace);
-  for (DKVisual* each : objects) move.Apply(each);
+  if (!calcInverseMatrix(toSpace, space)) return;
+  dkVisListChangePatterns(page, objects, [&](const DKObj& pattern, const DKMatrix& before) {
+    const DKMatrix after = dkMatrixConcat(before, matrix);
+    return isSame(after, space) ? DKObj() : movedPattern(page->doc, pattern, dkMatrixConcat(after, toSpace));
+  });
 }

@@ -5,6 +5,7 @@
 // takes it into a form or out of one, has to give it another pattern.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "dkd/visual/dkvisual.h"
@@ -22,6 +23,11 @@ const DKColour& dkVisFindPattern(const DKVisual* visual, bool stroke, DKMatrix& 
 
 /// The picture that a shape or text is filled with, as some programs do; nullptr when it is filled with something else.
 DKStream* dkPathGetPatternImage(DKDoc* doc, const DKVisual* visual);
+
+/// Gives siblings, and what the same content draws in them, other patterns. `choose` gets a pattern and the space that
+/// it lies in, and gives the one to take its place; null when it stays.
+void dkVisListChangePatterns(DKPage* page, const std::vector<DKVisual*>& objects,
+                             const std::function<DKObj(const DKObj& pattern, const DKMatrix& space)>& choose);
 
 /// Moves the patterns of siblings by a matrix of page space, into the pattern space that holds where the objects will
 /// be. The objects are still in their old group, or at least know it as their parent.

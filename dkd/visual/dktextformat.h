@@ -10,7 +10,7 @@ struct DKText;
 
 /// What is not given does not count.
 struct DKTextFormat {
-  std::string fontKey = {};  ///< of the font's name, see dkFontNameKey
+  std::string fontKey = {};  ///< of the font's name, see dkFontNameKey; with * and ? it is a pattern for that
   double size = 0;           ///< in points of the page
   std::optional<DKRGB> fill = {}, line = {};
 

@@ -1,10 +1,12 @@
-// Of all boxes and rules at the point the smallest one counts. Vertical rules cut it into cells.
+// Of all boxes and rules at the point the smallest one counts. Vertical rules cut it into cells, and a label in a cell
+// leaves the rest of it to write in.
 #include "dkd/visual/dktypingbox.h"
 
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktextchars.h"
@@ -21,6 +23,7 @@ constexpr double kVertical = 0.0005, kSquare = 2;
 constexpr double kLeastRoom = 1 / 1.7, kLargestCheck = 1.2;  // of the size of text
 constexpr double kBackground = 0.5;                          // of the page
 constexpr double kCovered = 0.4;                             // of a text, for it to stand in a box
+constexpr double kLeastFree = 0.4;                           // of a box; else it holds text, not a label
 constexpr double kAboveUnderscores = 4, kLineGap = 1;
 constexpr double kInside = 1;  // from the lines of a box to its text
 
@@ -42,9 +45,13 @@ class Finder {
     collect();
     if (!holder_) return findUnderscores();
     Rect box = cell(holderBox_);
-    if (hasText(box)) return findUnderscores();
+    if (const std::vector<Rect> labels = findTexts(box); !labels.empty()) {
+      const std::optional<DKTypingBox> underscores = findUnderscores();
+      if (underscores || !cutOff(labels, box)) return underscores;
+    }
     if (box.width() < size_ * kLeastRoom || box.height() < size_ * kLeastRoom) return {};
-    if (dkPathIsStraight(holder_->path) || isRule(holderBox_)) return DKTypingBox{inside(box), true};
+    const auto* path = holder_->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(holder_) : nullptr;
+    if (path && (dkPathIsStraight(path->path) || isRule(holderBox_))) return DKTypingBox{inside(box), true};
     if (isCheck(box)) return DKTypingBox{box, false, true};
     return DKTypingBox{inside(box)};
   }
@@ -69,24 +76,24 @@ class Finder {
 
   void collect() {
     const DKGroup* root = dkPageGetContent(page_)->root;
-    const double most = kBackground * rectArea(page_->cropBox);
-    double smallest = 0;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       if (each->excluded || dkVisIsHidden(page_, each)) continue;
       if (each->kind == DKVisualKind::Text) texts_.push_back(static_cast<const DKText*>(each));
+      if (each->kind == DKVisualKind::Image) hold(each, each->bbox);  // squares and scanned forms are pictures, too
       if (each->kind != DKVisualKind::Path) continue;
       const auto* path = static_cast<const DKPathObject*>(each);
       if (!path->fill && !path->stroke) continue;
       paths_.push_back(path);
-      for (const Rect& part : dkPathComputeBBoxes(path->path)) {
-        const Rect box = raised(part);
-        const double area = rectArea(box);
-        if (!isHit(box) || area >= most || (holder_ && area >= smallest)) continue;
-        holder_ = path;
-        holderBox_ = part;
-        smallest = area;
-      }
+      for (const Rect& part : dkPathComputeBBoxes(path->path)) hold(path, part);
     }
+  }
+  void hold(const DKVisual* visual, const Rect& part) {
+    const Rect box = raised(part);
+    const double area = rectArea(box);
+    if (!isHit(box) || area >= kBackground * rectArea(page_->cropBox) || (holder_ && area >= smallest_)) return;
+    holder_ = visual;
+    holderBox_ = part;
+    smallest_ = area;
   }
 
   // The part of a box between the vertical lines on both sides of the point.
@@ -108,11 +115,33 @@ class Finder {
     return box;
   }
 
-  bool hasText(const Rect& box) const {
-    return std::any_of(texts_.begin(), texts_.end(), [&](const DKText* text) {
+  std::vector<Rect> findTexts(const Rect& box) const {
+    std::vector<Rect> found;
+    for (const DKText* text : texts_) {
       const Rect part = common(text->bbox, box);
-      return !isEmpty(part) && rectArea(part) >= kCovered * rectArea(text->bbox) && !isBlank(text);
-    });
+      if (isEmpty(part) || rectArea(part) < kCovered * rectArea(text->bbox) || isBlank(text)) continue;
+      found.push_back(isFilledIn(text) ? box : part);
+    }
+    return found;
+  }
+  // What labels leave of a box at the point: of the sides of each one that with the most room.
+  bool cutOff(const std::vector<Rect>& labels, Rect& box) const {
+    const double whole = rectArea(box);
+    for (const Rect& label : labels) {
+      const Rect part = common(label, box);
+      if (isEmpty(part)) continue;
+      Rect best;
+      for (const Rect& side :
+           {Rect{box.top, box.left, part.top, box.right}, Rect{part.bottom, box.left, box.bottom, box.right},
+            Rect{box.top, box.left, box.bottom, part.left}, Rect{box.top, part.right, box.bottom, box.right}})
+        if (isHit(side) && rectArea(side) > rectArea(best)) best = side;
+      box = best;
+    }
+    return rectArea(box) > kLeastFree * whole;
+  }
+  // By somebody who will go on with that text.
+  static bool isFilledIn(const DKText* text) {
+    return text->layout && dkDictGetInt(text->layout->frame->others, dkNameCreate("TextPlus")) != 0;
   }
   static bool isBlank(const DKText* text) {
     const istr read = dkTextGetString(text);
@@ -153,8 +182,9 @@ class Finder {
   const double size_;
   std::vector<const DKText*> texts_;
   std::vector<const DKPathObject*> paths_;
-  const DKPathObject* holder_ = nullptr;  ///< the smallest box or rule at the point
+  const DKVisual* holder_ = nullptr;  ///< the smallest box or rule at the point
   Rect holderBox_;
+  double smallest_ = 0;  ///< its area
 };
 
 }  // namespace

@@ -36,26 +36,37 @@ double penWidth(const DKGState& state, const DKMatrix& pen) {
 
 // ---- Quads
 
-// The box of points in a frame that is turned by an angle. What is flat has no box but that of its line.
-Quad turnedBox(const Point* points, std::size_t count, double degrees, double reach, bool onlyFlat) {
+DKMatrix turnedAxes(double degrees) {
+  return dkMatrixRotateAbout(degToRad(degrees), {});
+}
+
+// The box of points that a matrix has brought to other axes.
+Rect boundsIn(const DKMatrix& toAxes, const Point* points, std::size_t count) {
   Rect box;
   for (std::size_t i = 0; i < count; ++i) {
-    Point p = points[i];
-    dkPointRotateAbout(p, -degrees, {});
+    const Point p = dkPointTransform(points[i], toAxes);
     if (i == 0) box = {p.y, p.x, p.y, p.x};
     rectAddPoint(box, p);
   }
+  return box;
+}
+
+// The box of points in a frame whose edges have these directions. What is flat has no box but that of its line.
+Quad boxAlong(const DKMatrix& axes, const Point* points, std::size_t count, double reach, bool onlyFlat) {
+  DKMatrix toAxes;
+  if (!calcInverseMatrix(toAxes, axes)) return {};
+  Rect box = boundsIn(toAxes, points, count);
+  const double more = reach / std::fabs(axes.a * axes.d - axes.b * axes.c);  // along an edge, to get as far beyond it
   const auto grows = [&](double size) { return !onlyFlat || size < kGeometryTolerance; };
-  rectGrow(box, grows(box.width()) ? reach : 0, grows(box.height()) ? reach : 0);
-  Quad quad = quadFromRect(box);
-  dkQuadRotateAbout(quad, degrees, {});
-  return quad;
+  rectGrow(box, grows(box.width()) ? more : 0, grows(box.height()) ? more : 0);
+  return dkQuadTransform(quadFromRect(box), axes);
 }
 
 double pathAngle(const DKPathObject* object) {
   Point from, to;
-  const double angle =
-      dkPathGetLine(object->path, from, to) ? pointAngleDeg(from, to) : radToDeg(dkMatrixGetAngle(object->pen));
+  const double angle = dkPathGetLine(object->path, from, to)
+                           ? pointAngleDeg(from, to)
+                           : radToDeg(dkMatrixGetAngle(object->axes ? *object->axes : object->pen));
   // Quarter turns leave boxes upright.
   return std::fabs(std::remainder(angle, 90)) < 0.01 ? 0 : angle;
 }
@@ -92,10 +103,19 @@ bool slantedQuad(const DKPath& path, double degrees, double reach, Quad& quad) {
 
 Quad pathQuad(const DKPathObject* object, bool lines) {
   const double reach = object->stroke ? std::max(0.5, dkVisGetLineWidth(object) / 2) : 0;
-  const double angle = pathAngle(object);
   Quad quad;
-  if (slantedQuad(object->path, angle, lines ? reach : 0, quad)) return quad;
-  return turnedBox(object->path.points, object->path.pointCount, angle, reach, !lines);
+  if (!object->axes && slantedQuad(object->path, pathAngle(object), lines ? reach : 0, quad)) return quad;
+  const DKMatrix axes = object->axes ? *object->axes : turnedAxes(pathAngle(object));
+  return boxAlong(axes, object->path.points, object->path.pointCount, reach, !lines);
+}
+
+// It fills its clip.
+Quad shadingQuad(const DKVisual* shading) {
+  const DKGroup* clip = dkVisGetClipPath(shading);
+  if (!clip || clip->path.pointCount == 0) return quadFromRect(shading->bbox);
+  Quad quad;
+  if (!shading->axes && slantedQuad(clip->path, 0, 0, quad)) return quad;
+  return boxAlong(shading->axes ? *shading->axes : DKMatrix(), clip->path.points, clip->path.pointCount, 0, false);
 }
 
 Quad textQuad(const DKText* text) {
@@ -113,10 +133,45 @@ Quad textQuad(const DKText* text) {
 
 Quad quadOf(const DKVisual* visual, bool lines);
 
+Rect clipBox(const DKMatrix& toAxes, const DKGroup* clip) {
+  if (clip->path.pointCount) return boundsIn(toAxes, clip->path.points, clip->path.pointCount);
+  const Quad texts = quadFromRect(clip->bbox);
+  return boundsIn(toAxes, texts.p, 4);
+}
+
+// The box of an object along some axes; false when there is nothing of it. Clips count as in groupQuad.
+bool boxIn(const DKMatrix& toAxes, const DKVisual* visual, bool lines, Rect& box) {
+  const DKGroup* clip = asGroup(visual);
+  if (!clip || clip->type != GroupType::Clip) {
+    const Quad quad = quadOf(visual, lines);
+    box = boundsIn(toAxes, quad.p, 4);
+    return !quadIsEmpty(quad);
+  }
+  bool any = false;
+  Rect inner;
+  for (const DKVisual* each = clip->first; each; each = each->next) {
+    if (each->kind == DKVisualKind::Mark || !boxIn(toAxes, each, lines, inner)) continue;
+    box = any ? rectUnion(box, inner) : inner;
+    any = true;
+  }
+  const Rect hole = clipBox(toAxes, clip);
+  return any && (rectInsideTol(box, hole, 1) || rectIntersect(box, Rect(box), hole));
+}
+
 // Clips count with their box, but not with more than is in them: many files clip to the whole page.
 Quad groupQuad(const DKGroup* group, bool lines) {
   Quad quad{};
   bool any = false;
+  DKMatrix toAxes;
+  if (group->axes && dkVisHasAxes(group) && calcInverseMatrix(toAxes, *group->axes)) {
+    Rect box, inner;
+    for (const DKVisual* each = group->first; each; each = each->next) {
+      if (each->kind == DKVisualKind::Mark || !boxIn(toAxes, each, lines, inner)) continue;
+      box = any ? rectUnion(box, inner) : inner;
+      any = true;
+    }
+    return any ? dkQuadTransform(quadFromRect(box), *group->axes) : Quad{};
+  }
   for (const DKVisual* each = group->first; each; each = each->next) {
     if (each->kind == DKVisualKind::Mark) continue;
     const Quad inner = quadOf(each, lines);
@@ -144,6 +199,8 @@ Quad quadOf(const DKVisual* visual, bool lines) {
       return dkQuadTransform(kUnitSquare, static_cast<const DKImage*>(visual)->matrix);
     case DKVisualKind::Group:
       return groupQuad(static_cast<const DKGroup*>(visual), lines);
+    case DKVisualKind::Shading:
+      return shadingQuad(visual);
     default:
       return quadFromRect(visual->bbox);
   }
@@ -244,6 +301,12 @@ double dkVisGetLineWidth(const DKVisual* visual) {
   return penWidth(*visual->gstate, asPath(visual) ? asPath(visual)->pen : asText(visual)->pen);
 }
 
+bool dkVisHasAxes(const DKVisual* visual) {
+  Point from, to;
+  if (asPath(visual)) return !dkPathGetLine(asPath(visual)->path, from, to);
+  return asGroup(visual) ? asGroup(visual)->type != GroupType::Clip : visual->kind == DKVisualKind::Shading;
+}
+
 Quad dkVisGetQuad(const DKVisual* visual) {
   return quadOf(visual, true);
 }
@@ -261,13 +324,7 @@ static Quad seenQuad(const DKVisual* visual, bool lines) {
   Rect seen{1, 0, 0, 1};
   for (const DKVisual* each = visual; each != outermost;) {
     const DKGroup* clip = each->parent;
-    Rect box = rectFromQuad(dkQuadTransform(quadFromRect(clip->bbox), toAxes));
-    for (std::uint32_t i = 0; i < clip->path.pointCount; ++i) {
-      const Point p = dkPointTransform(clip->path.points[i], toAxes);
-      if (i == 0) box = {p.y, p.x, p.y, p.x};
-      rectAddPoint(box, p);
-    }
-    if (!rectIntersect(seen, Rect(seen), box)) return whole;
+    if (!rectIntersect(seen, Rect(seen), clipBox(toAxes, clip))) return whole;
     each = clip;
   }
   return dkQuadTransform(quadFromRect(seen), axes);

@@ -25,6 +25,9 @@ Quad dkVisGetQuad(const DKVisual* visual);
 Quad dkVisGetFrame(const DKVisual* visual);
 /// The same with the width of its lines.
 Quad dkVisGetSeenQuad(const DKVisual* visual);
+/// Whether an object has to remember how it was turned and slanted, as DKVisual::axes. Texts, images and straight
+/// lines tell it by themselves.
+bool dkVisHasAxes(const DKVisual* visual);
 double dkVisGetAngle(const DKVisual* visual);  ///< degrees, counter-clockwise
 
 /// The innermost clip around an object; nullptr when there is none.

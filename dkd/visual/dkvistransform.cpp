@@ -12,6 +12,8 @@
 #include "dkd/visual/dkpatterns.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/quaddrag.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -33,6 +35,8 @@ class Transform {
   Transform(DKPage* page, const DKMatrix& matrix) : pool_(dkPageGetContent(page)->pool), matrix_(matrix) {}
 
   void Apply(DKVisual* visual, const DKMatrix& pens) {
+    const bool turns = !keepsDirections_ && dkVisHasAxes(visual);
+    const DKMatrix axes = turns ? turnedAxes(visual) : DKMatrix();
     switch (visual->kind) {
       case DKVisualKind::Path: {
         auto* object = static_cast<DKPathObject*>(visual);
@@ -58,6 +62,7 @@ class Transform {
       default:
         break;
     }
+    if (turns) setAxes(visual, axes);
     dkVisUpdateBounds(visual);
   }
 
@@ -68,10 +73,29 @@ class Transform {
     const bool form = group->type == DKGroup::Type::Form;
     if (form) apply(group->matrix);
     if (group->type == DKGroup::Type::Select) noteTurn(group);
-    if (group->path.opCount) group->path = dkPathTransform(pool_, group->path, matrix_);
     const DKMatrix inner = form ? DKMatrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0} : pens;
     for (DKVisual* each = group->clipTexts; each; each = each->next) Apply(each, inner);
     for (DKVisual* each = group->first; each; each = each->next) Apply(each, inner);
+    // Only now, as the frame of a shading is that of its clip.
+    if (group->path.opCount) group->path = dkPathTransform(pool_, group->path, matrix_);
+  }
+
+  DKMatrix turnedAxes(const DKVisual* visual) const {
+    const DKMatrix axes =
+        dkMatrixConcat(quadGetAxes(dkVisGetQuad(visual)), {matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0});
+    double along, up;
+    dkMatrixGetScale(axes, along, up);
+    if (axes.a * axes.d < axes.b * axes.c) (axes.a < 0 ? along : up) *= -1;  // mirrored frames are frames as well
+    return {axes.a / along, axes.b / along, axes.c / up, axes.d / up, 0, 0};
+  }
+  static bool isUpright(const DKMatrix& axes) {
+    const auto areNull = [](double a, double b) { return std::fabs(a) + std::fabs(b) < kGeometryTolerance; };
+    return areNull(axes.b, axes.c) || areNull(axes.a, axes.d);
+  }
+  // The frame goes along with what is in it. Where that leaves it upright, the object mostly tells so by itself.
+  void setAxes(DKVisual* visual, const DKMatrix& axes) {
+    visual->axes = nullptr;
+    if (!isUpright(axes) || !isUpright(quadGetAxes(dkVisGetQuad(visual)))) visual->axes = pool_.New<DKMatrix>(axes);
   }
 
   void noteTurn(DKGroup* group) {
@@ -81,6 +105,7 @@ class Transform {
 
   VNKChain& pool_;
   const DKMatrix matrix_;
+  const bool keepsDirections_ = matrix_.b == 0 && matrix_.c == 0 && matrix_.a == matrix_.d && matrix_.a > 0;
 };
 
 // A mask that moved has to be set again, which the writer sees by another dictionary.

@@ -12,6 +12,7 @@
 class DKFont;
 struct DKGroup;
 struct DKTextLayout;
+struct DKTextLines;
 
 enum class DKVisualKind : std::uint8_t { Text, Path, Image, Shading, Mark, Group };
 
@@ -31,6 +32,8 @@ struct DKVisual {
   const DKGState* gstate = nullptr;
   const DKLayerLink* layer = nullptr;
   Rect bbox;  ///< what it can paint on, in page space; empty for marks
+  /// Where the edges of its frame point, once it was turned or slanted; see dkVisHasAxes and quadGetAxes.
+  const DKMatrix* axes = nullptr;
 };
 
 // ---- Paths
@@ -46,6 +49,8 @@ struct DKPathObject : DKVisual {
   DKPath path;
   bool fill = false, stroke = false, evenOdd = false;
   DKMatrix pen;  ///< from the space in which the line width was given to page space
+  /// The name of a line that was drawn under letters or through them, see dkd/layout/dklinesio.h.
+  const char* lineUid = nullptr;
 };
 
 // ---- Text
@@ -71,6 +76,7 @@ struct DKText : DKVisual {
   const DKTextPiece* pieces = nullptr;
   std::uint32_t pieceCount = 0;
 
+  const DKTextLines* lines = nullptr;  ///< under its letters and through them, where they are stored
   DKTextLayout* layout = nullptr;  ///< its frame, line and paragraph, where they are known; see dkd/layout/dkgalleyio.h
 };
 

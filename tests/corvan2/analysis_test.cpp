@@ -4,6 +4,7 @@
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkreplace.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -321,6 +322,15 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   ASSERT_EQ(dkTLSelectionDelete(at), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
   EXPECT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
+
+  const istr longer =
+      u"title that has become much longer than it was before somebody typed in it, and even longer than he thought "
+      u"when "
+      u"he began with it,";
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"title"}, longer}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(linesOf(), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
 }
 
 TEST(MakeRoom, WhatThePageHasNoRoomForIsHidden) {
@@ -443,6 +453,15 @@ TEST(Analysis, TextFromTheRightFlowsFromThere) {
   ASSERT_EQ(vnkShowStory(story), 0);
   EXPECT_LT(caretAt(second), right - 10) << "people call the sides what they see";
   EXPECT_EQ(dkTLSelectGetParaFormat(at).align, DKTLAlign::Left);
+}
+
+TEST(Analysis, TextFromTheRightThatIsPrintedTwiceIsOneBoldText) {
+  const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (CBA FED) Tj .2 0 Td (CBA FED) Tj ET"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"\u05D3\u05D4\u05D5 \u05D0\u05D1\u05D2");
+  EXPECT_EQ(dkTLSelectGetFormat({stories[0], 0, 3}).bold, true);
 }
 
 TEST(Analysis, ArabicLettersJoinAsTheTextAroundThemDoes) {

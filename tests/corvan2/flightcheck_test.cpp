@@ -5,6 +5,7 @@
 
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
+#include "dkd/document/dkportfolio.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/save/dksave.h"
@@ -58,13 +59,14 @@ TEST_F(FlightCheck, FindsTextWithoutRoomAlsoLater) {
   const auto doc = reopened();
   const std::vector<DKFlightCheckItem> items = check(doc.get());
   ASSERT_EQ(items.size(), 1);
-  EXPECT_EQ(items[0].percent, 0);
+  EXPECT_EQ(items[0].kind, DKFlightCheckItem::Overset);
   EXPECT_EQ(istrtoUTF8(items[0].text), "One and some more words that");
 }
 
 TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   DKTLStory& story = storyOn(edited_.page());
-  ASSERT_EQ(dkTLStorySetAutofitSettings(story, {.shrink = true, .shrinkFonts = true, .minFontSize = 0.5}), 0);
+  ASSERT_EQ(dkTLStorySetAutofitSettings(story, {.shrink = true, .shrinkFonts = true, .limits = {.minFontSize = 0.5}}),
+            0);
   type(u" and some more words that have no room");
   ASSERT_EQ(dkTLAutofit(story), 0);
   ASSERT_EQ(vnkShowStory(story), 0);
@@ -74,7 +76,7 @@ TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   const auto doc = reopened();
   const std::vector<DKFlightCheckItem> items = check(doc.get());
   ASSERT_EQ(items.size(), 1);
-  EXPECT_NEAR(items[0].percent, 100 - 10 * size, 1);
+  EXPECT_NEAR(items[0].value, 100 - 10 * size, 1);
   DKTLStory& again = storyOn(dkDocGetPage(doc.get(), 0));
   EXPECT_TRUE(dkTLStoryIsFitted(again));
   DKTLSelection more{&again, 4, 41};
@@ -97,4 +99,40 @@ TEST_F(FlightCheck, TextBesideOthersIsAlignedAndStaysSoInItsFile) {
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpen(folder_.file("text.pdf"), {}, doc), 0);
   EXPECT_EQ(dkTLGalleyGetVAlign(storyOn(dkDocGetPage(doc.get(), 0)).galleys[0]), DKTLVAlign::Bottom);
+}
+
+TEST_F(FlightCheck, PressesWantInksAndFinePictures) {
+  // Two shapes in red, one in ink, a grey text, and a picture of 10 pixels on 72 points in all ways to be one.
+  const EditedPage page(
+      PdfBuilder::Page("1 0 0 rg 10 10 5 5 re f 0 1 1 0 k 20 10 5 5 re f 1 0 0 rg 30 10 5 5 re f "
+                       "q 72 0 0 72 10 20 cm BI /W 10 /H 10 /BPC 1 /CS /G ID 01234567890123456789 EI Q "
+                       "q 2 0 0 2 90 20 cm BI /W 10 /H 10 /BPC 1 /CS /G ID 01234567890123456789 EI Q "
+                       "0 g BT /F 10 Tf 10 5 Td (Text) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const std::vector<DKFlightCheckItem> items = check(page.doc());
+  ASSERT_EQ(items.size(), 2);
+  EXPECT_EQ(items[0].kind, DKFlightCheckItem::ColourSpace);
+  EXPECT_EQ(istrtoUTF8(items[0].text), "R=255 G=0 B=0");
+  EXPECT_EQ(dkFlightCheckItemObjects(page.page(), items[0]), (std::vector<DKVisual*>{page.At(0), page.At(2)}));
+  EXPECT_EQ(items[1].kind, DKFlightCheckItem::Resolution);
+  EXPECT_EQ(items[1].value, 10);
+  EXPECT_EQ(dkFlightCheckItemObjects(page.page(), items[1]), std::vector<DKVisual*>{page.At(3)});
+}
+
+TEST_F(FlightCheck, LooksThroughAllFilesOfAPortfolio) {
+  std::vector<std::string> files{folder_.write("notes.txt", "Notes")};
+  for (const char* name : {"one.pdf", "two.pdf"})
+    files.push_back(folder_.write(name, PdfBuilder::Page("1 0 0 rg 10 10 5 5 re f").File()));
+  std::unique_ptr<DKDoc> portfolio;
+  ASSERT_EQ(dkDocCreatePortfolio(files, nullptr, portfolio), 0);
+  DKDoc* shown = nullptr;
+  ASSERT_EQ(dkDocOpenCollectionFile(portfolio.get(), 2, {}, shown), 0);
+  for (DKDoc* doc : {portfolio.get(), shown}) {
+    const std::vector<DKFlightCheckItem> items = check(doc);
+    ASSERT_EQ(items.size(), 2);
+    EXPECT_EQ(items[0].member, 1);
+    EXPECT_EQ(items[1].member, 2);
+  }
+  EXPECT_EQ(dkDocGetCollectionFiles(portfolio.get())[1].doc, nullptr);
+  EXPECT_EQ(dkDocGetCollectionFiles(portfolio.get())[2].doc.get(), shown) << "what was open stays so";
 }

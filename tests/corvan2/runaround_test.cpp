@@ -4,6 +4,9 @@
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/save/dksave.h"
+#include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -62,4 +65,78 @@ TEST(Runaround, TextIsNeverPushedFromWhatItIsPrintedOn) {
     for (const DKTLStory* story : stories)
       for (const DKTLGalley& galley : story->galleys) EXPECT_TRUE(galley.around.empty()) << ground;
   }
+}
+
+namespace {
+
+constexpr char kHelvetica[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+// The text that begins with this letter.
+DKTLStory& storyOf(DKPage* page, char16_t letter) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page, stories), 0);
+  const auto found = std::find_if(stories.begin(), stories.end(),
+                                  [letter](const DKTLStory* story) { return story->chars[0].unit == letter; });
+  EXPECT_NE(found, stories.end());
+  return **found;
+}
+void type(DKTLStory& story, std::uint32_t at, istrview text) {
+  DKTLSelection place{&story, at, at};
+  ASSERT_EQ(dkTLInsertText(place, text), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+}
+void putBox(const EditedPage& edited, const Rect& box, istrview text) {
+  DKTLSelection at;
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), box, dkDocGetDefaultFont(edited.doc()), 5, text.substr(0, 1), at), 0);
+  ASSERT_EQ(dkTLInsertText(at, text.substr(1)), 0);
+  ASSERT_EQ(vnkShowStory(*at.story), 0);
+}
+void expectRoomFor(const DKTLStory& story, const Rect& box) {
+  for (const DKTLLine& line : story.lines) {
+    const double middle = line.y + 1.5;
+    const bool beside = middle < box.top && middle > box.bottom;
+    EXPECT_LT(line.x + line.width, beside ? box.left : 120) << line.y;
+  }
+  EXPECT_GT(story.lines.front().x + story.lines.front().width, box.left);
+}
+
+}  // namespace
+
+TEST(Runaround, TextLeavesTheirPlaceToBoxesThatArePutOverIt) {
+  const EditedPage edited(PdfBuilder::Page(kText, kHelvetica));
+  putBox(edited, {80, 80, 66, 110}, u"Mind the step");
+  const Rect box{80, 80, 68, 110};
+  type(storyOf(edited.page(), u'I'), 6, u" already");
+  expectRoomFor(storyOf(edited.page(), u'I'), box);
+
+  const TempFolder folder;
+  ASSERT_EQ(dkDocSave(edited.doc(), folder.file("text.pdf")), 0);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder.file("text.pdf"), {}, doc), 0);
+  DKTLStory& again = storyOf(dkDocGetPage(doc.get(), 0), u'I');
+  type(again, 6, u" again");
+  expectRoomFor(again, box);
+}
+
+TEST(Runaround, TextThatIsMovedOverAnotherPushesIt) {
+  const EditedPage edited(
+      PdfBuilder::Page(std::string(kText) + "BT /F 5 Tf 10 20 Td (Mind the step) Tj ET", kHelvetica));
+  auto* moved = static_cast<DKText*>(storyOf(edited.page(), u'M').lines[0].texts[0]);
+  moved->matrix.e += 70;
+  moved->matrix.f += 50;
+  moved->bbox = {moved->bbox.top + 50, moved->bbox.left + 70, moved->bbox.bottom + 50, moved->bbox.right + 70};
+  dkPageSetChanged(edited.page());
+  type(storyOf(edited.page(), u'I'), 6, u" already");
+  expectRoomFor(storyOf(edited.page(), u'I'), {74, 80, 69, 110});
+  for (const DKTLGalley& galley : storyOf(edited.page(), u'M').galleys) EXPECT_TRUE(galley.around.empty());
+}
+
+TEST(Runaround, WordsOnARowOfUnderscoresPushNobody) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (I, the undersigned,) Tj T* (______________ of Hill) Tj T* (give all "
+                       "that I have) Tj ET",
+                       kHelvetica));
+  putBox(edited, {91, 12, 80, 45}, u"Joan");
+  DKTLStory& story = storyOf(edited.page(), u'I');
+  for (const DKTLGalley& galley : story.galleys) EXPECT_TRUE(galley.around.empty());
 }

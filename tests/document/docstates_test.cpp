@@ -174,3 +174,31 @@ TEST(DocStates, UntouchedPagesCostNothing) {
   }
   EXPECT_LT(states.GetBytes() - first, 20'000U);
 }
+
+// Objects are read with all others of their object stream.
+TEST(DocStates, WhatWasOnlyReadAlongIsTakenFromTheFile) {
+  const TempFolder folder;
+  const DKName kOther = dkNameCreate("Other"), kNote = dkNameCreate("Note");
+  auto doc = dkDocCreate(100, 100);
+  DKDict* note = dkDictCreate(doc.get(), doc->pool);
+  dkDictPut(note, kNote, DKObj(dkStringCreate(doc->pool, std::string(50'000, 'n'))));
+  dkDictPut(doc->catalog, kNote, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(note))));
+  DKSaveOptions options;
+  options.form = DKSaveOptions::Form::Stream;
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf"), nullptr, options), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+  DKDocStates states(doc.get());
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  EXPECT_LT(states.GetBytes(), 50'000U);
+
+  const auto noteOf = [&] { return dkDictGetDict(doc->catalog, kNote); };
+  dkDictPut(noteOf(), kOther, DKObj(1));
+  ASSERT_EQ(states.Add(doc.get()), 0);
+  dkDictRemove(noteOf(), kNote);
+  doc = states.Take();
+  EXPECT_EQ(dkDictGetInt(noteOf(), kOther), 1);
+  EXPECT_EQ(dkDictGet(noteOf(), kNote).asString().size(), 50'000U);
+  doc = states.Take();
+  EXPECT_TRUE(dkDictGet(noteOf(), kOther).isNull());
+  EXPECT_EQ(dkDictGet(noteOf(), kNote).asString().size(), 50'000U);
+}

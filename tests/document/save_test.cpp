@@ -179,7 +179,7 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   ASSERT_EQ(saveReadable(doc.get(), path), 0);
   const std::string saved = readWholeFile(path);
   for (const char* text :
-       {"(About Smithers and XXXX)", "Author<58585858>", "Subject<58585858>", "CharSet(/smith)", "Contents(Smith)",
+       {"(About Smithers and XXXX)", "Author<58585858>", "Subject<58585858>", "CharSet(/smith)", "Contents<0000000000>",
         "Name(XXXX)", "<t>XXXX \xC3\xA9</t>", "DA(/Smith 12 Tf)", "Lang(smith)", "DeviceRGB 1(smith )",
         "getField\\('XXXX'\\)", "(Alpha)[3 0 R/Fit](Alpha )[3 0 R/Fit](Zeta)", "D(Alpha )", "/D/XXXX2"})
     EXPECT_NE(saved.find(text), std::string::npos) << text;
@@ -205,6 +205,29 @@ TEST(Save, ARedactedWordThatStandsInItsOwnPlaceEndsTheSave) {
   EXPECT_EQ(readWholeFile(path).find(std::string("S\0m\0i\0t\0h", 9)), std::string::npos) << "in another encoding";
 }
 
+TEST(Save, RedactedWordsGoInEveryFormOfTheirLetters) {
+  std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
+  for (const char16_t* word : {u"Ren\u00e9 Fife", u"Smith", u"\u5f20\u4f1f", u"cafe"})
+    dkDocAddRedaction(doc.get(), word, {.wholeWords = true});
+  const struct {
+    const char16_t *text, *redacted;
+  } cases[] = {
+      {u"by Rene\u0301  FIFE.", u"by XXXX."},
+      {u"Ren\u00e9\nFi\u00adfe", u"XXXX"},
+      {u"Ren\u00e9\u00a0\uff26\uff49\uff46\uff45", u"XXXX"},
+      {u"Ren\u00e9 F\u200bife", u"XXXX"},
+      {u"a\rSmith\tb", u"a\rXXXX\tb"},
+      {u"SmithAddress, smith2026, mySmith", u"XXXXAddress, XXXX2026, myXXXX"},
+      {u"\u5f20\u4f1f\u7684\u5408\u540c", u"XXXX\u7684\u5408\u540c"},
+      {u"caf\u00e9, cafe\u0301, Smithers", nullptr},
+  };
+  for (const auto& [text, redacted] : cases) {
+    istr changed = text;
+    EXPECT_EQ(dkTextRedact(doc.get(), changed), redacted != nullptr) << istrtoUTF8(text);
+    EXPECT_EQ(istrtoUTF8(changed), istrtoUTF8(redacted ? redacted : text));
+  }
+}
+
 TEST(Save, RedactedWordsArePartedByMarkupOrWithinIt) {
   std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
   dkDocAddRedaction(doc.get(), u"Smith", {.wholeWords = true});
@@ -215,15 +238,20 @@ TEST(Save, RedactedWordsArePartedByMarkupOrWithinIt) {
       {"<li>John</li><li>Smith</li>", "<li>John</li><li>XXXX</li>"},
       {"<t xmlns:smith='smith:ns' name=\"Smith\"/>", "<t xmlns:smith='smith:ns' name=\"XXXX\"/>"},
       {"<Smith>&#x53;mi&#116;h &amp; Smithers</Smith>", "<Smith>XXXX &amp; Smithers</Smith>"},
-      {"<!-- a < b --><t>smith", "<!-- a < b --><t>XXXX"},
+      {"<!-- a < b, Smith --><t>smith", "<!-- a < b, XXXX --><t>XXXX"},
+      {"<xfa:data><Smith>1</Smith></xfa:data><pdfx:Smith/>", "<xfa:data><XXXX>1</XXXX></xfa:data><pdfx:XXXX/>"},
   };
   for (const auto& [xml, redacted] : cases) {
     std::string text = xml;
     EXPECT_TRUE(dkMarkupRedact(doc.get(), text));
     EXPECT_EQ(text, redacted);
   }
-  std::string other = "<smith>Goldsmith</smith>";
+  dkDocAddRedaction(doc.get(), u"12", {.wholeWords = true});
+  std::string other = "<smith size='12' style=\"width:12pt\">Goldsmith</smith>";
   EXPECT_FALSE(dkMarkupRedact(doc.get(), other));
+  std::string script = "/* 12 */ f(12, '12', smith)";
+  EXPECT_TRUE(dkStringRedact(doc.get(), dkNameCreate("JS"), script));
+  EXPECT_EQ(script, "/* XXXX */ f(12, 'XXXX', XXXX)");
 }
 
 TEST(Save, ACircularPageTreeIsWrittenSound) {

@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkredact.h"
 #include "corvan2/vnkreplace.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dkpageredact.h"
-#include "dkd/save/dkredact.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "tests/driver/commands.h"
@@ -47,21 +47,11 @@ int find(DKDoc* doc, const Options&, const Words& words) {
 }
 
 int redact(DKDoc* doc, const Options&, const Words& words) {
-  const DKTextSearch search = searchOf(words, 2);
-  std::size_t count = 0;
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    DKPage* page = dkDocGetPage(doc, i);
-    const DKPageText text = vnkPageGetText(page);
-    const std::vector<DKTextRange> found = dkPageTextFind(text, search);
-    if (dkPageRedactText(page, text, found, kStyle))
-      std::printf("page %d: %s\n", i + 1, vnkErrorMessage().c_str());
-    else
-      count += found.size();
-    dkPageRelease(doc, i);
-  }
-  if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
-  dkDocRedactAnnots(doc);
-  std::printf("%zu places\n", count);
+  const VNKRedacted redacted =
+      vnkDocRedactText(doc, searchOf(words, 2), kStyle, nullptr, [&](int page) { dkPageRelease(doc, page); });
+  for (const int page : redacted.unreadable) std::printf("page %d is unreadable\n", page + 1);
+  for (const int page : redacted.damaged) std::printf("page %d is damaged, and may still have the text\n", page + 1);
+  std::printf("%zu places\n", redacted.count);
   return dkDocSave(doc, words[1]);
 }
 
@@ -71,7 +61,7 @@ int redactArea(DKDoc* doc, const Options&, const Words& words) {
   const auto number = [&](std::size_t i) { return std::strtod(words[i].c_str(), nullptr); };
   const Quad area = quadFromRect({number(6), number(3), number(4), number(5)});
   if (const int error = dkPageRedactArea(page, vnkPageGetText(page), area, kStyle)) return error;
-  dkDocRedactAnnots(doc);
+  dkDocRedactElsewhere(doc);
   return dkDocSave(doc, words[1]);
 }
 
@@ -88,13 +78,17 @@ int unbox(DKDoc* doc, const Options&, const Words& words) {
 // What the dialog does with each file of its list.
 int replaceFile(DKDoc*, const Options&, const Words& words) {
   VNKFileMatches matches;
-  const int error =
-      vnkFileReplaceText(words[0], words[1], {{utf8toistr(words[2])}, utf8toistr(words[3])}, nullptr, matches);
-  std::printf("%d replaced, %d left\n", matches.count.replaced, matches.count.left);
+  VNKReplaceWhat what{{utf8toistr(words[2])}, utf8toistr(words[3])};
+  if (has(words, 4, "text")) what.how.reflow = DKReflowMode::Text;
+  if (has(words, 4, "line")) what.how.reflow = DKReflowMode::Line;
+  what.how.keepClear = has(words, 4, "clear");
+  const int error = vnkFileReplaceText(words[0], words[1], what, nullptr, matches);
+  std::printf("%d replaced, %d left, %d without room\n", matches.count.replaced, matches.count.left,
+              matches.count.collided);
   return error;
 }
 
-const DriverCommand kReplaceFile("replace-file IN OUT TEXT REPLACEMENT", 4, 4, replaceFile);
+const DriverCommand kReplaceFile("replace-file IN OUT TEXT REPLACEMENT [text|line|para] [clear]", 4, 6, replaceFile);
 const DriverCommand kFind("find FILE TEXT [case] [words] [wildcards] [odd|even]", 2, 6, find);
 const DriverCommand kRedact("redact IN OUT TEXT [case] [words] [wildcards]", 3, 6, redact);
 const DriverCommand kRedactArea("redact-area IN OUT PAGE LEFT BOTTOM RIGHT TOP", 7, 7, redactArea);

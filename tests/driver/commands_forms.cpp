@@ -75,11 +75,17 @@ DKDict* findField(DKDoc* doc, const std::string& name) {
   return found;
 }
 
+// A text field takes no more letters than its form allows, as where people type.
+istr fitting(const DKDict* widget, const istr& value) {
+  const auto most = static_cast<std::size_t>(dkAcroFormGetMaxLen(widget));
+  return most ? value.substr(0, most) : value;
+}
+
 int fillAllTexts(DKDoc* doc, const istr& value) {
   int error = 0;
   dkFormForEachWidget(doc, {}, [&](int, DKDict* widget) {
     if (!error && dkAcroFormGetKind(widget) == DKFieldKind::Text && !(dkFieldGetFlags(widget) & DK_FIELD_READ_ONLY))
-      error = dkAcroFormSetValue(doc, widget, value);
+      error = dkAcroFormSetValue(doc, widget, fitting(widget, value));
   });
   return error;
 }
@@ -88,8 +94,10 @@ int fillField(DKDoc* doc, const std::string& name, const std::string& value) {
   if (name == "*") return fillAllTexts(doc, utf8toistr(value));
   DKDict* widget = findField(doc, name);
   if (!widget) return VNK_NO_SUCH_OBJECT;
-  return dkFieldIsBox(dkAcroFormGetKind(widget)) ? dkAcroFormSetState(doc, widget, dkNameCreate(value))
-                                                 : dkAcroFormSetValue(doc, widget, utf8toistr(value));
+  if (dkFieldIsBox(dkAcroFormGetKind(widget))) return dkAcroFormSetState(doc, widget, dkNameCreate(value));
+  const istr text = utf8toistr(value), fits = fitting(widget, text);
+  if (fits.size() < text.size()) std::fprintf(stderr, "%s takes no more than %zu letters\n", name.c_str(), fits.size());
+  return dkAcroFormSetValue(doc, widget, fits);
 }
 
 int fill(DKDoc* doc, const Options&, const Words& words) {

@@ -4,11 +4,18 @@
 //
 // Lists every step, and tells where Undo does not bring back what was on the page, or the saved file shows something
 // else. The files stay as they are. On a build with sanitizers it finds what nobody thinks of trying.
+//
+// What a step does depends on the seed and its number only, and each file gets a program that was never used. So a
+// fault can be repeated with the steps that it names in the place of their count, such as 240-251,263, and looked for
+// with fewer of them; `random-shrink` does so. With the folder DOVRA_PICTURES the pages of each fault are kept there.
+#include <QClipboard>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QHashSeed>
 #include <QLineEdit>
 #include <QNetworkProxy>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QSpinBox>
 #include <QTest>
 #include <QTimer>
@@ -19,8 +26,10 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/save/dksave.h"
 #include "platform/busy.h"
+#include "platform/profile.h"
 #include "tests/support/drawnpage.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/appservices.h"
 
 namespace {
 
@@ -34,7 +43,7 @@ constexpr int kSeen = 160;      // of 255: edges differ by less when points are 
 
 class Player : public EditorWindow {
  public:
-  Player(unsigned seed, const QStringList& files) : dice_(seed) {
+  Player(unsigned seed, const QStringList& files) : seed_(seed) {
     SetUpTestSuite();
     SetUp();
     std::filesystem::current_path(folder().path());  // where files go whose folder a dialog leaves open
@@ -51,17 +60,26 @@ class Player : public EditorWindow {
   ~Player() override { TearDown(); }
 
   /// Gives the number of faults.
-  int Play(int steps) {
-    for (int step = 0; step < steps; ++step) {
-      if (step % kStepsOnAFile == 0 || !frame().IsDocumentOpen()) openNext();
+  int Play(const std::vector<int>& steps) {
+    int round = -1;
+    for (const int step : steps) {
+      if (const int next = step / kStepsOnAFile; next != round || !frame().IsDocumentOpen()) {
+        round = next;
+        first_ = step;
+        throwFor(round, Use::File);
+        startAnew();
+        openNext();
+      }
       if (!frame().IsDocumentOpen()) continue;
+      throwFor(step, Use::Step);
+      step_ = step;
       answers_ = 0;
       view().LeaveEditingState();  // keys join the step before otherwise
       const DrawnPage before(document().GetDKDoc(), 1);
       const QString title = document().GetTitle();
       std::printf("%d ", step);
-      const bool checks = act() && roll(3) == 0;
-      QTest::qWait(roll(4) ? 1 : 60);
+      const bool checks = act() && roll(6) < often_;
+      QTest::qWait(roll(8) ? 1 : roll(8) ? 60 : 700);  // what waits for a rest comes too
       if (frame().IsDocumentOpen() && title == document().GetTitle() && checks) check(before);
     }
     std::printf("%d edits looked at, %d faults\n", edits_, faults_);
@@ -69,16 +87,31 @@ class Player : public EditorWindow {
   }
 
  private:
+  enum class Use { File, Step, Answer };
   void TestBody() override {}
+  void throwFor(int number, Use use) {
+    std::seed_seq seed{static_cast<int>(seed_), number, static_cast<int>(use)};
+    dice_.seed(seed);
+  }
   int roll(int sides) { return static_cast<int>(dice_() % static_cast<unsigned>(sides)); }
   template <class List>
   auto pick(const List& list) {
     return list[roll(static_cast<int>(std::size(list)))];
   }
 
+  // Nothing that was done on other files matters.
+  void startAnew() {
+    stop();
+    profile().clear();
+    std::filesystem::remove_all(GetUserDataFolder());  // in a home of its own, see startApplication
+    SetUpTestSuite();
+    QApplication::clipboard()->clear();
+    start({});
+  }
+
   // Copies, as the editor may save them.
   void openNext() {
-    if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
+    often_ = roll(2) ? 1 : 4;  // what is looked at is undone, so edits come together on some files only
     const QString file = pick(files_);
     const std::string copy = folder().file("file" + std::to_string(opened_++) + ".pdf");
     std::filesystem::copy_file(file.toStdString(), copy, std::filesystem::copy_options::overwrite_existing);
@@ -177,20 +210,29 @@ class Player : public EditorWindow {
       const DKModifyLock lock(doc);
       DKSaveOptions options;
       options.alone = true;  // of a portfolio the file that is shown
-      if (dkDocSave(doc, path, nullptr, options)) fault("it cannot be saved");
+      if (dkDocSave(doc, path, nullptr, options)) fault("it cannot be saved", {&before, &now});
     }
-    if (dkDocOpen(path, {}, saved) == 0 && now.Difference(DrawnPage(saved.get(), 1)) > kSeen)
-      fault("the saved file looks different");
+    if (dkDocOpen(path, {}, saved) == 0) {
+      const DrawnPage reopened(saved.get(), 1);
+      if (now.Difference(reopened) > kSeen) fault("the saved file looks different", {&before, &now, &reopened});
+    }
     // Keys that move the caret part typing into steps.
     for (int steps = 0; steps < kMostSteps && run(57643) && frame().IsDocumentOpen(); ++steps) {
       if (before.Difference(DrawnPage(document().GetDKDoc(), 1)) <= kSeen) return;
     }
-    if (frame().IsDocumentOpen()) fault("Undo does not bring back what was there");
+    if (!frame().IsDocumentOpen()) return;
+    const DrawnPage undone(document().GetDKDoc(), 1);
+    fault("Undo does not bring back what was there", {&before, &now, &undone});
   }
 
-  void fault(const char* what) {
+  void fault(const char* what, std::initializer_list<const DrawnPage*> pages) {
     ++faults_;
-    std::printf("FAULT: %s\n", what);
+    std::printf("FAULT: %s. Again with seed %u and steps %d-%d\n", what, seed_, first_, step_);
+    const QString pictures = qEnvironmentVariable("DOVRA_PICTURES");
+    if (pictures.isEmpty()) return;
+    int number = 0;
+    for (const DrawnPage* page : pages)
+      page->Save(QStringLiteral("%1/%2-%3-%4.png").arg(pictures).arg(seed_).arg(step_).arg(number++).toStdString());
   }
 
   // An answer can open a further dialog before it returns, so each look is a timer of its own.
@@ -199,7 +241,10 @@ class Player : public EditorWindow {
       answerSoon();
       auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
       if (!dialog || !dialog->isVisible() || CBusyScope::busy()) return;
-      ++answers_ > kMostAnswers ? dialog->reject() : answer(*dialog);
+      if (++answers_ > kMostAnswers) return dialog->reject();
+      const QScopedValueRollback<std::mt19937> dice(dice_);  // how often there is a look depends on time
+      throwFor(step_ * kMostAnswers + answers_, Use::Answer);
+      answer(*dialog);
     });
   }
 
@@ -222,20 +267,36 @@ class Player : public EditorWindow {
     buttons.isEmpty() || roll(5) == 0 ? dialog.reject() : pick(buttons)->click();
   }
 
+  const unsigned seed_;
   std::mt19937 dice_;
   QStringList files_;
   QObject looks_;
+  int first_ = 0, step_ = 0;  // on the open file, and now
+  int often_ = 1;             // of six edits so many are looked at
   int opened_ = 0, answers_ = 0, edits_ = 0, faults_ = 0;
 };
+
+// "3000" stands for so many steps, "240-251,263" for these.
+std::vector<int> stepsOf(const QString& text) {
+  std::vector<int> steps;
+  if (const int count = text.toInt(); count > 0 && !text.contains(u','))
+    for (int step = 0; step < count; ++step) steps.push_back(step);
+  else
+    for (const QString& part : text.split(u',', Qt::SkipEmptyParts))
+      for (int step = part.section(u'-', 0, 0).toInt(); step <= part.section(u'-', -1).toInt(); ++step)
+        steps.push_back(step);
+  return steps;
+}
 
 }  // namespace
 
 int main(int argc, char** argv) {
   if (argc < 4) return std::fputs("usage: randomuse SEED STEPS FILE ...\n", stderr), 2;
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  QHashSeed::setDeterministicGlobalSeed();  // commands come in the same order each time
   // What buttons of forms send goes nowhere.
   QNetworkProxy::setApplicationProxy(QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), 9));
   QStringList files;
   for (int i = 3; i < argc; ++i) files << QFileInfo(QString::fromLocal8Bit(argv[i])).absoluteFilePath();
-  return Player(static_cast<unsigned>(std::atoi(argv[1])), files).Play(std::atoi(argv[2])) != 0;
+  return Player(static_cast<unsigned>(std::atoi(argv[1])), files).Play(stepsOf(QString::fromLocal8Bit(argv[2]))) != 0;
 }

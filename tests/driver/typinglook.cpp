@@ -3,11 +3,11 @@
 // window.
 //
 //     typinglook FILE PAGE FOLDER
-#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QTest>
 #include <algorithm>
 #include <cstdio>
+#include <ctime>
 #include <functional>
 
 #include "corvan2/beginedit.h"
@@ -62,12 +62,18 @@ void dragEdge(CTalvekSevoView& view) {
   QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, edge - QPoint(200, 0));
 }
 
+// Of this thread on the processor, so that others who are at work there don't count.
+double milliseconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+}
+
 double timed(CTalvekSevoView& view, const std::function<void()>& step) {
-  QElapsedTimer timer;
-  timer.start();
+  const double start = milliseconds();
   step();
   view.viewport()->repaint();
-  return static_cast<double>(timer.nsecsElapsed()) / 1e6;
+  return milliseconds() - start;
 }
 
 // In the page's right margin.

@@ -2,9 +2,11 @@
 #include "dkd/edit/dkselcopy.h"
 
 #include "corvan2/beginedit.h"
+#include "dkd/edit/dkcopybytes.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "tests/layout/flowingpage.h"
 
 TEST(TextCopy, LettersKeepTheirFontAndColour) {
@@ -57,4 +59,81 @@ TEST(TextCopy, ItemsStayItemsAndHaveOneLabel) {
             "\u2022\tFirst.\n\u2022\tSecond.\n\u2022\tThirdFirst.\n\u2022\tSecond.\n\u2022\t.\n"
             "\u2022\tFirst.\n\u2022\tSecond.\nLast.");
   EXPECT_EQ(dkTLShow(page.story), 0);
+}
+
+namespace {
+
+const DKTLStyle& lookOf(const DKTLStory& story, istrview letter) {
+  const std::size_t at = dkTLGetStr(story, 0, dkTLStoryEnd(story)).find(letter);
+  return story.styles[story.chars.at(at).style];
+}
+
+}  // namespace
+
+TEST(TextCopy, LooksGoIntoOtherDocuments) {
+  std::string bytes;
+  {
+    EditedPage source(PdfBuilder::Page(
+        "BT /F 10 Tf 20 90 Td (Plain ) Tj /B 16 Tf 0 1 1 0 k (cyan) Tj /F 10 Tf /Gold cs .5 scn ( gold) Tj ET "
+        "1 0 0 rg 20 88 24 .5 re f",
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Courier-Bold>>"
+        ">>/ColorSpace<</Gold[/Separation/Gold/DeviceRGB<</FunctionType 2/N 1/Domain[0 1]/C0[1 1 1]/C1[1 .8 0]>>]>>"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(source.page(), stories), 0);
+    DKTLSelection all{stories.at(0)};
+    dkTLSelectStory(all);
+    const DKTLCopy copy = dkTLCopy(all);
+    ASSERT_EQ(dkTLCopyWrite(copy, bytes), 0);
+    EXPECT_FALSE(dkTLCopyHolds(copy, nullptr));
+  }
+
+  FlowingPage page({"Some text.\n", "More.\n"});
+  DKTLCopy copy;
+  ASSERT_EQ(dkTLCopyRead(page.doc(), bytes, copy), 0);
+  EXPECT_EQ(istrtoUTF8(copy.text), "Plain cyan gold");
+  DKTLSelection at = page.Behind(u"Some ");
+  ASSERT_EQ(dkTLPaste(at, copy), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_EQ(istrtoUTF8(dkTLGetStr(page.story, 0, at.last)), "Some Plain cyan gold");
+  const DKTLStyle &plain = lookOf(page.story, u"Plain"), &cyan = lookOf(page.story, u"cyan"),
+                  &gold = lookOf(page.story, u"gold");
+  EXPECT_EQ(cyan.font->baseFont()->view(), "Courier-Bold");
+  EXPECT_NEAR(dkTLStyleGetSize(cyan), 16, 0.001);
+  EXPECT_EQ(cyan.gstate->fill.space->family, DKColourSpace::Family::CMYK);
+  EXPECT_EQ(cyan.gstate->fill.values[1], 1);
+  EXPECT_EQ(gold.gstate->fill.space->family, DKColourSpace::Family::Separation);
+  EXPECT_NEAR(dkTLStyleGetSize(gold), 10, 0.001);
+  EXPECT_TRUE(plain.underline.on);
+  EXPECT_FALSE(gold.underline.on);
+  const auto toTheTop = [&](int line) { return page.story.lines[line].y + page.story.lines[line].ascent; };
+  EXPECT_LE(toTheTop(1), page.story.lines[0].y) << "lines make room for larger letters";
+  page.SaveAndReopen(false);
+}
+
+TEST(TextCopy, NothingOfOthersIsTrusted) {
+  FlowingPage page({"Some text.\n"});
+  DKTLCopy copy;
+  std::string bytes;
+  ASSERT_EQ(dkTLCopyWrite(dkTLCopy({&page.story, 0, 4}), bytes), 0);
+  EXPECT_NE(dkTLCopyRead(page.doc(), "no file", copy), 0);
+  EXPECT_NE(dkTLCopyRead(page.doc(), PdfBuilder::Page("", "").File(), copy), 0) << "a file without a text";
+
+  PdfBuilder forged = PdfBuilder::Page("", "");
+  const std::string style =
+      "<</Font<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/Measures[%s 0 0 0 1 0 1]/Shape[1 0 0 1 0 0]"
+      "/Pen[1 0 0 1 0 0]/Fill[/DeviceGray null 0]/Stroke[/Nothing null 1 2 3]>>";
+  for (const char* size : {"10", "0", "-1e30", "99999"}) {
+    std::string forgedStyle = style;
+    forgedStyle.replace(forgedStyle.find("%s"), 2, size);
+    forged.Replace(1, "<</Type/Catalog/Pages 2 0 R/VelnoCopy<</Text(ab c)/Styles[" + forgedStyle +
+                          "7]/Paras[<</StartIndent 1e9/ListLevel 77>>8]"
+                          "/Chars[1 97 1 1e300 0 0 1 98 9 0 0 65535 -7 -5 0 0 0 8 1e30 4294967295 4 0 70000 -1 1]>>>>");
+    DKTLCopy read;
+    ASSERT_EQ(dkTLCopyRead(page.doc(), forged.File(), read), 0);
+    DKTLSelection at = page.Behind(u"Some");
+    ASSERT_EQ(dkTLPaste(at, read), 0) << size;
+    EXPECT_EQ(dkTLShow(page.story), 0);
+    EXPECT_NEAR(dkTLStyleGetSize(lookOf(page.story, u"ab c")), 10, 0.001);
+  }
+  page.SaveAndReopen(false);
 }

@@ -1,5 +1,8 @@
 // Lines under letters and through them.
+#include "corvan2/beginedit.h"
 #include "dkd/edit/dkselformat.h"
+#include "dkd/visual/dkvispaint.h"
+#include "tests/driver/findwords.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {
@@ -57,4 +60,47 @@ TEST(LetterLines, EachLineOfTextHasItsPart) {
   page.Delete(u", very quick and slim", 21);
   underline(page, u"over the lazy", false);
   EXPECT_EQ(page.Tree(), tree);
+}
+
+TEST(LetterLines, AreKnownAgainAsTheyWereSet) {
+  // A line that somebody else has drawn under "lazy dog" stays a drawing while nobody edits its text.
+  EditedPage page(
+      PdfBuilder::Page("BT /F 10 Tf 20 88 Td (The quick brown fox) Tj 0 -40 Td (The lazy dog) Tj ET "
+                       "0 0 1 rg 39 46 39.5 0.6 re f",
+                       kHelvetica));
+  const auto find = [&](istrview words) {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+    return findWords(stories, words);
+  };
+  // Lower than any line that would be taken for an underline.
+  const double red[] = {1, 0, 0};
+  const DKTLLineStyle low{.on = true,
+                          .weight = 0.15,
+                          .offset = -0.5,
+                          .colour = dkPageMakeColour(page.page(), DKColourSpace::Family::RGB, red)};
+  for (const auto& [words, style] : {std::pair(u"quick", low), std::pair(u"fox", DKTLLineStyle{.on = true})}) {
+    DKTLSelection range = find(words);
+    ASSERT_EQ(dkTLSelectSetFormat(range, {.underline = style}), 0);
+    ASSERT_EQ(dkTLShow(*range.story), 0);
+  }
+  page.SaveAndReopen(false);
+  std::string program;
+  ASSERT_TRUE(dkPageGetProgram(page.page(), program));
+  int marks = 0;
+  for (std::size_t at = program.find("/VnkTDA"); at != std::string::npos; at = program.find("/VnkTDA", at + 1)) ++marks;
+  EXPECT_EQ(marks, 2);
+  const DKTLFormat quick = dkTLSelectGetFormat(find(u"quick")), fox = dkTLSelectGetFormat(find(u"fox"));
+  ASSERT_TRUE(quick.underline && fox.underline);
+  EXPECT_NEAR(quick.underline->offset.value_or(0), -0.5, 1e-3);
+  EXPECT_NEAR(quick.underline->weight.value_or(0), 0.15, 1e-3);
+  ASSERT_TRUE(quick.underline->colour);
+  EXPECT_EQ(quick.underline->colour->rgb().r, 1);
+  EXPECT_TRUE(*fox.underline == DKTLLineStyle{.on = true}) << "as usual for its letters, whatever size they get";
+  EXPECT_TRUE(dkTLSelectGetFormat(find(u"lazy dog")).underline->on);
+  DKTLSelection range = find(u"quick");
+  EXPECT_EQ(page.Colour(50, 83), "FF0000");
+  ASSERT_EQ(dkTLSelectSetFormat(range, {.underline = DKTLLineStyle()}), 0);
+  ASSERT_EQ(dkTLShow(*range.story), 0);
+  EXPECT_EQ(page.Colour(50, 83), "FFFFFF") << "it goes with its letters";
 }

@@ -1,8 +1,13 @@
 // What was found is replaced where it stands, and its paragraph flows on.
 #include "dkd/edit/dkfind.h"
 
+#include <cmath>
+#include <map>
+
 #include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkreplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
 
 TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
@@ -19,7 +24,7 @@ TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
     std::vector<DKReplacement> replacements;
     for (const DKTextRange& range : dkPageTextFind(text, {istr(wanted)})) replacements.push_back({range, istr(by)});
     DKReplaceCount count;
-    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, count), 0);
+    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, dkTLShow, count), 0);
     EXPECT_EQ(count.left, 0);
     return count.replaced;
   };
@@ -30,4 +35,85 @@ TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
       istrtoUTF8(vnkPageGetText(page).text),
       "Some long strip of paper goes along the new road, and the track ends where the long strip of paper ends here.");
   edited.SaveAndReopen(false);
+}
+
+namespace {
+
+// Left edges of the words of the first line, in whole points.
+std::map<std::string, int> placesOf(DKPage* page) {
+  const DKPageText text = vnkPageGetText(page);
+  std::map<std::string, int> places;
+  for (std::size_t at = 0, end; at < text.text.size(); at = end + 1) {
+    end = std::min(text.text.find(u' ', at), text.text.size());
+    const Rect &first = text.boxes[at], &last = text.boxes[end - 1];
+    const std::string word = istrtoUTF8(istrview(text.text).substr(at, end - at));
+    places[word] = static_cast<int>(std::lround(first.left));
+    places[word + "|"] = static_cast<int>(std::lround(last.right));
+  }
+  return places;
+}
+
+// Three words of a fixed font, whose letters are 6 points wide, over a second line that ends the paragraph.
+struct Replaced {
+  Replaced(const DKReplaceInfo& how, istrview by, istrview old = u"bbbbbb")
+      : edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (aaaa bbbbbb cccc) Tj 0 -12 Td (dddd eeeeee ffffff) Tj 0 -12 Td "
+                                "(gggg) Tj ET",
+                                "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>")) {
+    const VNKReplaceWhat what{{istr(old)}, istr(by), {}, {}, how};
+    EXPECT_EQ(vnkPageReplaceText(edited.page(), what, count), 0);
+    places = placesOf(edited.page());
+  }
+  EditedPage edited;
+  DKReplaceCount count;
+  std::map<std::string, int> places;
+};
+
+}  // namespace
+
+TEST(Find, NewTextStandsInThePlaceOfTheOldOne) {
+  constexpr int kLeft = 40, kRight = 76;
+  const struct {
+    std::optional<DKTLAlign> align;
+    const char* text;
+    int left;
+  } cases[] = {{{}, "xx", kLeft},
+               {DKTLAlign::Centre, "xx", (kLeft + kRight) / 2 - 6},
+               {DKTLAlign::Right, "xx", kRight - 12},
+               {DKTLAlign::Right, "xxxxxxx", kRight - 42}};
+  for (const auto& each : cases) {
+    Replaced replaced({.reflow = DKReflowMode::Text, .align = each.align}, utf8toistr(each.text));
+    EXPECT_EQ(replaced.count.replaced, 1);
+    EXPECT_EQ(replaced.places[each.text], each.left);
+    EXPECT_EQ(replaced.places["cccc"], 82);
+    EXPECT_EQ(replaced.places["aaaa"], 10);
+    EXPECT_EQ(replaced.places["dddd"], 10);
+    replaced.edited.SaveAndReopen(false);
+  }
+  // The first word of its line has nothing before it.
+  Replaced first({.reflow = DKReflowMode::Text, .align = DKTLAlign::Right}, u"xx", u"aaaa");
+  EXPECT_EQ(first.places["xx"], 22);
+  EXPECT_EQ(first.places["bbbbbb"], kLeft);
+}
+
+TEST(Find, OnlyTheLineOfTheNewTextIsSetAnew) {
+  Replaced shorter({.reflow = DKReflowMode::Line}, u"x");
+  EXPECT_EQ(shorter.places["cccc"], 52);
+  EXPECT_EQ(shorter.places["dddd"], 10) << "it would have room in the line before";
+  Replaced right({.reflow = DKReflowMode::Line, .align = DKTLAlign::Right}, u"x");
+  EXPECT_EQ(right.places["cccc|"], 118);
+  EXPECT_EQ(right.places["x|"], 88);
+  Replaced closed({.reflow = DKReflowMode::Line}, u"b b bbbbb");
+  EXPECT_EQ(closed.places["cccc|"], 118) << "its blanks give what the new text needs";
+  Replaced longer({.reflow = DKReflowMode::Line}, u"bbbbbbbbbbbbbbbb");
+  EXPECT_EQ(longer.places["cccc"], 10) << "there is no room for it";
+}
+
+TEST(Find, NewTextKeepsClearOfOthers) {
+  for (const DKReflowMode mode : {DKReflowMode::Text, DKReflowMode::Line}) {
+    const Replaced replaced({.reflow = mode, .keepClear = true}, u"xxxxxxxxxxxxxxx");
+    EXPECT_EQ(replaced.count.replaced, 0);
+    EXPECT_EQ(replaced.count.collided, 1);
+    EXPECT_TRUE(replaced.places.contains("bbbbbb"));
+  }
+  EXPECT_EQ(Replaced({.reflow = DKReflowMode::Text, .keepClear = true}, u"xxxxxxx").count.replaced, 1);
 }

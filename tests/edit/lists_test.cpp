@@ -22,12 +22,13 @@ std::string textOf(const FlowingPage& page) {
 TEST(Lists, LabelsGoOnAsTheyBegan) {
   const struct {
     istrview before, label, next;
-  } cases[] = {{u"", u"1.", u"2."},    {u"", u"9)", u"10)"},        {u"", u"(b)", u"(c)"},
-               {u"", u"i.", u"ii."},   {u"h.", u"i.", u"j."},       {u"iv.", u"v.", u"vi."},
-               {u"", u"III.", u"IV."}, {u"", u"\u2022", u"\u2022"}, {u"(iv)", u"(v)", u"(vi)"}};
+  } cases[] = {{u"", u"1.", u"2."},         {u"", u"9)", u"10)"},      {u"", u"999.", u"1000."},
+               {u"", u"1000.", u"1001."},   {u"", u"(b)", u"(c)"},     {u"", u"i.", u"ii."},
+               {u"h.", u"i.", u"j."},       {u"iv.", u"v.", u"vi."},   {u"", u"III.", u"IV."},
+               {u"", u"\u2022", u"\u2022"}, {u"(iv)", u"(v)", u"(vi)"}};
   for (const auto& each : cases)
     EXPECT_EQ(dkTLLabelGetNext(each.label, each.before), each.next) << istrtoUTF8(each.label);
-  for (const istrview text : {u"3", u"1999.", u"Dr.", u"(", u"and", u".", u"()"})
+  for (const istrview text : {u"3", u"Dr.", u"(", u"and", u".", u"()"})
     EXPECT_EQ(dkTLLabelGetKind(text), DKTLList::None) << istrtoUTF8(text);
 }
 
@@ -56,6 +57,19 @@ TEST(Lists, ReturnMakesTheNextItemAndEndsTheList) {
   EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honey");
   ASSERT_EQ(dkTLShow(page.story), 0);
   page.SaveAndReopen(false);
+}
+
+TEST(Lists, CountOnBeyondAThousand) {
+  FlowingPage page({"999. Bread\n", "1000. Milk\n", "1001. Some honey\n"});
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+  DKTLSelection all{&page.story, 0, dkTLStoryEnd(page.story)};
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.start = 12, .first = -12}), 0);
+  page.Type(u"Bread", u"\nEggs");
+  EXPECT_EQ(textOf(page), "999.\tBread\n1000.\tEggs\n1001.\tMilk\n1002.\tSome honey");
+  for (const DKTLLine& line : page.story.lines) {
+    const std::uint32_t tab = dkTLLabelEnd(page.story, dkTLParaOf(page.story, line.first)) - 1;
+    EXPECT_GT(dkTLCharWidth(page.story, page.story.chars[tab]), 2) << "numbers that are too long don't touch the text";
+  }
 }
 
 TEST(Lists, ItemsThatGoAreNotCounted) {

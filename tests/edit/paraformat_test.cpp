@@ -1,6 +1,8 @@
 // Formats of paragraphs: what a selection has, and setting it.
 #include "dkd/edit/dkparaformat.h"
 
+#include "dkd/edit/dkselformat.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {
@@ -81,6 +83,28 @@ TEST(ParaFormat, SpacingMovesWhatStandsBelow) {
   page.Delete(u" with all of its many friends", 29);
   set(page, u"quick", u"quick", {.leading = 12, .spaceAfter = 0});
   EXPECT_EQ(page.Tree(), tree);
+}
+
+TEST(ParaFormat, LinesStandApartAsTheirLettersWantIt) {
+  const struct {
+    DKTLLeading mode;
+    double leading, distance;
+  } cases[] = {{DKTLLeading::Multiple, 12, 9.6},
+               {DKTLLeading::Exactly, 12, 12},
+               {DKTLLeading::AtLeast, 12, 12},
+               {DKTLLeading::AtLeast, 5, 8}};
+  for (const auto& each : cases) {
+    FlowingPage page(kText, {.leading = 12});
+    set(page, u"quick", u"quick", {.leading = each.leading, .leadingMode = each.mode});
+    DKTLSelection para{&page.story, 0, page.story.paras[0].end};
+    ASSERT_EQ(dkTLSelectSetFormat(para, {.size = 8}), 0);
+    EXPECT_NEAR(page.story.lines[0].y - page.story.lines[1].y, each.distance, 0.01) << static_cast<int>(each.mode);
+    // The file says so, too.
+    ASSERT_EQ(dkTLShow(page.story), 0);
+    const DKTLParaProps stored = dkParaPropsRead(page.story.lines[0].texts.at(0)->layout->para);
+    EXPECT_EQ(stored.leadingMode, each.mode);
+    EXPECT_NEAR(stored.leading, each.mode == DKTLLeading::Multiple ? 9.6 : each.leading, 0.001);
+  }
 }
 
 TEST(ParaFormat, ASelectionHasWhatAllOfItsParagraphsHave) {

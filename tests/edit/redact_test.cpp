@@ -1,6 +1,9 @@
 // What is redacted is gone, and nothing beside it has moved.
+#include <regex>
+
 #include "corvan2/beginedit.h"
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkredact.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/content/dkimageinfo.h"
@@ -13,6 +16,7 @@
 #include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
@@ -83,6 +87,38 @@ TEST(Redact, LettersGoWithAllTheirCopiesAndTheRestStays) {
   edited.SaveAndReopen(false);
 }
 
+TEST(Redact, WordsAreReadWhereverLettersAreSeen) {
+  const std::string word = "BT /F 10 Tf 2 2 Td (secret) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/Pattern cs /T scn 0 0 100 50 re f q /M gs 1 0 0 rg 0 60 100 40 re f Q "
+      "q BT /F 10 Tf 7 Tr 120 20 Td (se) Tj (cret) Tj ET 0 0 200 100 re f Q",
+      std::string(kFonts) + "/Pattern<</T 5 0 R>>/ExtGState<</M<</SMask<</S/Alpha/G 6 0 R>>>>>>");
+  const std::string own = "/Resources<<" + std::string(kFonts) + ">>";
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 50]/XStep 100/YStep 50" + own, word);
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Matrix[1 0 0 1 0 60]/Group<</S/Transparency>>" + own, word);
+  EditedPage edited(pdf);
+  EXPECT_EQ(readAll(edited.page()), "secret secret secret");
+  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr, [](int) {}).count, 3u);
+  EXPECT_EQ(readAll(edited.page()), "");
+  EXPECT_EQ(written(edited).find("secret"), std::string::npos);
+}
+
+TEST(Redact, WordsGoOnOnTheNextPage) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (by John Fitz-) Tj 80 -40 Td (page 1) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf 10 90 Td (A header) Tj 0 -40 Td (gerald Smith wrote) Tj ET");
+  for (const char16_t* name : {u"Fitzgerald", u"john fitzgerald smith", u"Fitz-Gerald"}) {
+    EditedPage edited(pdf);
+    DKDoc* doc = edited.doc();
+    EXPECT_EQ(vnkDocRedactText(doc, {name, false, true}, kStyle, nullptr, [](int) {}).count, 1u) << istrtoUTF8(name);
+    const std::string left = readAll(dkDocGetPage(doc, 0)) + readAll(dkDocGetPage(doc, 1));
+    EXPECT_EQ(left.find("Fitz"), std::string::npos) << left;
+    EXPECT_EQ(left.find("gerald"), std::string::npos) << left;
+    EXPECT_NE(left.find("wrote"), std::string::npos) << left;
+  }
+}
+
 TEST(Redact, DrawingsAreCutAtTheEdgeAndPlainAreasStay) {
   EditedPage edited(
       PdfBuilder::Page("0.8 g 0 0 200 100 re f 1 0 0 rg 20 20 100 10 re f 0 0 1 RG 2 w 10 60 m 190 60 l S "
@@ -145,6 +181,7 @@ TEST(Redact, PicturesLoseTheirSamplesBelowTheBoxOnly) {
 
 TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (secret) Tj ET", kFonts);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 9 0 R/Last 9 0 R>>>>");
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
                      ">>/Annots[5 0 R 6 0 R 7 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 78 38 88]/A<</S/URI/URI(http://x.org/)>>>>");
@@ -152,15 +189,43 @@ TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
   pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 10 38 20]/A<</S/URI/URI(http://y.org/)>>>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 80 20]/Resources<<" + std::string(kFonts) + ">>",
                 "BT /F 10 Tf 2 5 Td (Our Sec) Tj (ret) Tj ET");
+  pdf.Add("<</Title(The secret)/Dest[3 0 R/Fit]>>");
   const EditedPage edited(pdf);
   DKPage* page = edited.page();
   const std::vector<Quad> places = placesOf(page, u"secret");
   ASSERT_EQ(dkPageRedact(page, places, kStyle), 0);
   dkDocAddRedaction(edited.doc(), u"secret", {.wholeWords = true});
-  dkDocRedactAnnots(edited.doc());
+  dkDocRedactElsewhere(edited.doc());
   ASSERT_EQ(dkPageGetAnnotCount(page), 2) << "the link over the word led nowhere else";
   EXPECT_EQ(istrtoUTF8(dkAnnotGetContents(dkPageGetAnnot(page, 0))), "Our XXXX");
-  EXPECT_EQ(dkDictFind(dkPageGetAnnot(page, 0), DKN.AP), nullptr);
+  EXPECT_EQ(istrtoUTF8(dkDocGetBookmarks(edited.doc()).at(0).title), "The XXXX");
+  const std::string all = written(edited);
+  EXPECT_EQ(all.find("(ret)"), std::string::npos) << "in the old look";
+  EXPECT_NE(all.find("(Our XXXX) Tj"), std::string::npos);
+}
+
+TEST(Redact, CommentsBelowABoxShowNothingThere) {
+  PdfBuilder pdf = PdfBuilder::Page("", kFonts);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R]/DA(/F 10 Tf 0 g)/DR<<" +
+                     std::string(kFonts) + ">>>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R 8 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(A long secret)/Rect[10 80 90 95]/AP<</N 9 0 R>>>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/Ff 65536/T(b)/MK<</CA(secret)>>/Rect[60 60 90 75]>>");
+  pdf.Add("<</Type/Annot/Subtype/Ink/Rect[0 10 200 20]/InkList[[0 15 200 15]]/C[1 0 0]/BS<</W 4>>>>");
+  pdf.Add("<</Type/Annot/Subtype/FreeText/Rect[0 30 40 45]/Contents(beside)/DA(/F 10 Tf 0 g)>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 80 15]/Resources<<" + std::string(kFonts) + ">>",
+                "/Tx BMC BT /F 10 Tf 2 4 Td (A long secret) Tj ET EMC");
+  EditedPage edited(pdf);
+  const Quad place = quadFromRect({100, 50, 0, 100});
+  ASSERT_EQ(dkPageRedact(edited.page(), {&place, 1}, kStyle), 0);
+  dkPageRemoveRedactBoxes(edited.page());
+  const std::string all = written(edited);
+  for (const char* gone : {"secret", "InkList"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;
+  EXPECT_NE(all.find("beside"), std::string::npos);
+  const DrawnPage drawn(edited.doc(), 1);
+  EXPECT_EQ(drawn.At(30, 15), "FF0000");
+  EXPECT_EQ(drawn.At(75, 15), "FFFFFF") << "of the signature";
+  EXPECT_EQ(drawn.At(150, 15), "FF0000");
 }
 
 TEST(Redact, APageThatCannotBeWrittenStaysAsItIs) {
@@ -208,6 +273,35 @@ TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
   EXPECT_FALSE(inkOf(saved.get(), U'R'));
   EXPECT_TRUE(inkOf(saved.get(), U'e'));
   EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
+}
+
+TEST(Redact, NothingTellsWordsOfTheSameWidthApart) {
+  const auto& installed = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
+  if (installed.empty()) GTEST_SKIP() << "the font is not installed";
+  std::string files[2];
+  for (int i = 0; i < 2; ++i) {
+    const auto written = dkDocCreate(300, 100);
+    DKFont* font = dkLoadFontFileFont(written.get(), *installed[0]);
+    DKText* text = nullptr;
+    const istr word = i == 0 ? u"Rome" : u"Dome";
+    ASSERT_EQ(
+        dkPageInsertText(dkDocGetPage(written.get(), 0), {10, 50}, font, 12, u"We meet in " + word + u" at noon", text),
+        0);
+    const TempFolder folder;  // each has a font with its own letters only
+    ASSERT_EQ(dkDocSave(written.get(), folder.file("a.pdf")), 0);
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+    ASSERT_EQ(vnkDocRedactText(doc.get(), {word}, kStyle, nullptr, [](int) {}).count, 1u);
+    DKSaveOptions options;
+    options.form = DKSaveOptions::Form::Table;
+    options.touchInfo = false;
+    ASSERT_EQ(dkDocSave(doc.get(), folder.file("b.pdf"), nullptr, options), 0);
+    files[i] = readWholeFile(folder.file("b.pdf"));
+    files[i].resize(files[i].find("/ID["));
+    // Identifiers, which have their letters by chance, and dates.
+    files[i] = std::regex_replace(files[i], std::regex("[A-Z]{6}\\+|/VKUID\\([^)]*\\)|\\(D:[0-9]+"), "");
+  }
+  EXPECT_TRUE(files[0] == files[1]);
 }
 
 TEST(Redact, TheBoxGoesWithItsLineWhenTextIsTyped) {

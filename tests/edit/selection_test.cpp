@@ -172,6 +172,6 @@ TEST(TextSelection, RichTextHoldsNoMarkupOfTheText) {
   DKTLSelection all{&text.story};
   dkTLSelectStory(all);
   EXPECT_EQ(istrtoUTF8(dkTLSelectionGetRichText(all)),
-            "<p><span style = \"font-family: Evilb;font-weight: bold;font-size: 12px;color: #000000;\">"
+            "<p><span style = \"font-family: Evilb;font-weight: bold;font-size: 12pt;color: #000000;\">"
             "&lt;i&gt;&amp;</span></p>");
 }

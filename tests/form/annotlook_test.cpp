@@ -22,13 +22,14 @@ DrawnPage draw(const std::string& annots, const std::string& pageKeys = "") {
 
 TEST(AnnotLooks, NotesShowTheirIconInTheirColour) {
   const DrawnPage page = draw(
-      "<</Subtype/Text/Name/Paragraph/C[0 1 0]/Rect[10 10 10 10]>>"
-      "<</Subtype/Text/Name/NewParagraph/Rect[50 10 70 30]>>"
+      "<</Subtype/Text/Name/Paragraph/C[0 1 0]/Rect[10 34 10 34]>>"
+      "<</Subtype/Text/Name/NewParagraph/Rect[50 14 70 34]>>"
       "<</Subtype/Text/Name/Paragraph/F 2/Rect[90 10 110 30]>>"
       "<</Subtype/Text/Name/Paragraph/AP<<>>/Rect[130 10 150 30]>>");
   ASSERT_TRUE(page.ok());
-  EXPECT_EQ(page.At(13.5, 13.5), "00FF00") << "has its own size, whatever the rectangle's";
-  EXPECT_EQ(page.At(53.5, 30.5), "FFFF00") << "yellow without a colour";
+  EXPECT_EQ(page.At(13.5, 13.5), "00FF00") << "hangs from its upper left corner in its own size";
+  EXPECT_EQ(page.At(53.5, 30.5), "FFFFFF") << "white without a colour";
+  EXPECT_LT(page.At(51, 20), "AAAAAA") << "but there";
   EXPECT_EQ(page.At(93.5, 13.5), "FFFFFF") << "hidden";
   EXPECT_EQ(page.At(133.5, 13.5), "FFFFFF") << "an appearance without a picture is meant to be empty";
 }

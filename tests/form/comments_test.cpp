@@ -206,6 +206,21 @@ TEST_F(Comments, StampsOfTheUserGoIntoTheFile) {
   EXPECT_EQ(At(60, 55), "0000FF") << "whoever has no such stamp sees it too";
 }
 
+TEST_F(Comments, DashesAreThoseOfTheFile) {
+  const struct {
+    const char *style, *at30, *at40;
+  } cases[] = {{"/BS<</W 4/S/D/D[15 10]>>", "FF0000", "FFFFFF"},
+               {"/BS<</W 4/S/D/D[0 5]>>", "FFFFFF", "FFFFFF"},
+               {"/BS<</W 4/S/D/D[0 0]>>", "FF0000", "FF0000"},
+               {"/BS<</W 4/S/S/D[15 10]>>", "FF0000", "FF0000"},
+               {"/Border[0 0 4[15 10]]", "FF0000", "FFFFFF"}};
+  for (const auto& each : cases) {
+    OpenWith(std::string("<</Subtype/Line/C[1 0 0]/Rect[10 40 100 60]/L[20 50 90 50]") + each.style + ">>");
+    EXPECT_EQ(At(30, 50), each.at30) << each.style;
+    EXPECT_EQ(At(40, 50), each.at40) << each.style;
+  }
+}
+
 TEST_F(Comments, RepliesOutliveWhatTheyAnswer) {
   DKDict* square = AddSquare();
   DKNewComment note;

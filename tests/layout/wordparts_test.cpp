@@ -48,3 +48,16 @@ TEST_F(WordParts, StayWholeWhereNobodyWantsThemParted) {
   dkDocSetHyphenation(page.doc(), false);
   EXPECT_EQ(typed(page).find("-|"), std::string::npos);
 }
+
+TEST_F(WordParts, EditedTextIsSetAnewWhenPeopleChangeTheirMind) {
+  FlowingPage page(kText, justified());
+  const std::string parted = typed(page);
+  const auto wish = [&](bool on) {
+    dkDocSetHyphenation(page.doc(), on);
+    EXPECT_EQ(dkTLReflowEdited(page.story), 0);
+    EXPECT_EQ(dkTLShow(page.story), 0);
+    return page.Lines();
+  };
+  EXPECT_EQ(wish(false).find("-|"), std::string::npos);
+  EXPECT_EQ(wish(true), parted);
+}

@@ -7,6 +7,7 @@
 #include "dkd/document/dkdoc.h"
 #include "global/vnkfile.h"
 #include "rip/rip.h"
+#include "rip/ripfile.h"
 
 DrawnPage::DrawnPage(const PdfBuilder& pdf, double scale) : scale_(scale) {
   std::unique_ptr<DKDoc> doc;
@@ -43,4 +44,17 @@ int DrawnPage::Difference(const DrawnPage& other) const {
     for (int i = 0; i < box.width() * 4; ++i) most = std::max(most, std::abs(a[i] - b[i]));
   }
   return most;
+}
+
+void DrawnPage::Save(const std::string& path) const {
+  const RipBox& box = surface_->box();
+  std::unique_ptr<VNKImageOutput> file;
+  ASSERT_EQ(VNKImageOutput::Create(VNKImageFormat::PNG, path, file), 0);
+  RipRows rows(RipDevice::RGB, box.width());
+  VNKImagePage page;
+  page.width = box.width();
+  page.height = box.height();
+  ASSERT_EQ(file->Begin(page), 0);
+  for (int y = box.top; y < box.bottom; ++y) ASSERT_EQ(file->WriteRow(rows.Next(surface_->at(0, y))), 0);
+  EXPECT_EQ(file->End(), 0);
 }

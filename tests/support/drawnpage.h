@@ -19,6 +19,8 @@ class DrawnPage {
   /// The largest difference of any pixel's colour value.
   int Difference(const DrawnPage& other) const;
   bool ok() const { return surface_ != nullptr; }
+  /// As a PNG file, for people to look at.
+  void Save(const std::string& path) const;
 
  private:
   void draw(DKDoc* doc, int page);

@@ -90,3 +90,16 @@ TEST(ColourArray, PagesGoOnSharingTheirLetterhead) {
   EXPECT_EQ(letterhead(0), letterhead(1));
   EXPECT_NE(letterhead(0), letterhead(2)) << "other pages keep the old one";
 }
+
+// One with colours of its own, one that is painted in a colour of the page.
+TEST(ColourArray, ColoursOfPatternsAreReplacedToo) {
+  PdfBuilder pdf = PdfBuilder::Page("/Pattern cs /C scn 0 0 20 20 re f /U cs 0.784 0.039 0.039 /P scn 40 0 20 20 re f",
+                                    "/ColorSpace<</U[/Pattern/DeviceRGB]>>/Pattern<</C 5 0 R/P 6 0 R>>");
+  const std::string cell = "/PatternType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<<>>/PaintType ";
+  pdf.AddStream(cell + "1", "0.784 0.039 0.039 rg 0 0 9 9 re f");
+  pdf.AddStream(cell + "2", "0 0 9 9 re f");
+  EditedPage edited(pdf);
+  EXPECT_EQ(replaced(edited.page(), redToBlue()), 2U);
+  for (const double x : {5, 45}) EXPECT_EQ(edited.Colour(x, 5), "0000FF") << x;
+  edited.SaveAndReopen();
+}

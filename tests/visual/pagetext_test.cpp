@@ -183,4 +183,8 @@ TEST(PageText, OnlyTextsOfAFormatAreFound) {
   for (const auto& each : cases)
     EXPECT_EQ(dkPageTextFind(text, {u"word", false, false, false, each.format}).size(), each.found) << &each - cases;
   EXPECT_EQ(dkPageTextFind(text, {u"w??d", false, false, true, {.fill = DKRGB{1, 0, 0}}}).size(), 1u);
+  const std::vector<DKTextRange> runs = dkPageTextFind(text, {{}, false, false, false, {.fontKey = "helv*"}});
+  ASSERT_EQ(runs.size(), 1u) << "without a text, as much as has the format";
+  EXPECT_EQ(istrtoUTF8(text.text.substr(runs[0].first, runs[0].length)), "word word");
+  EXPECT_TRUE(dkPageTextFind(text, {{}, false, false, false, {.fontKey = "times"}}).empty());
 }

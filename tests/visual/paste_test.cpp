@@ -1,6 +1,7 @@
 // Objects come to pages of other documents with what they use, and share what is there already.
 #include <gtest/gtest.h>
 
+#include "dkd/document/dkdocstates.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/visual/dkpagepaste.h"
 #include "dkd/visual/dkpagequery.h"
@@ -80,4 +81,23 @@ TEST(Paste, FontsOfOneNameWithOtherLettersStayApart) {
   to.SaveAndReopen();
   EXPECT_EQ(dkDocGetFontList(to.doc()).size(), 2u);
   EXPECT_EQ(serif.Difference(DrawnPage(to.doc(), 2)), 0);
+}
+
+TEST(Paste, TheListOfFontsGoesAlongWithUndoAndRedo) {
+  EditedPage page(pageWithFont(kSans, "ABCDEF+F1"));
+  DKDocStates states(page.doc());
+  ASSERT_EQ(states.Add(page.doc()), 0);
+  DKDict* font = dkDictCreate(page.doc(), page.doc()->pool);
+  dkDictPut(font, dkNameCreate("BaseFont"), DKObj(dkNameCreate("New")));
+  dkDocAddObj(page.doc(), DKObj(font));
+  dkDocAddToFontList(page.doc(), font);
+  ASSERT_EQ(dkDocGetFontList(page.doc()).size(), 2U);
+  DKDocStates later(page.doc());
+  ASSERT_EQ(later.Add(page.doc()), 0);
+  const std::unique_ptr<DKDoc> undone = states.Take(), redone = later.Take();
+  dkDocPassFontList(page.doc(), undone.get());
+  ASSERT_EQ(dkDocGetFontList(undone.get()).size(), 1U);
+  EXPECT_EQ(dkDocGetFontList(undone.get())[0].dict->doc, undone.get());
+  dkDocPassFontList(undone.get(), redone.get());
+  EXPECT_EQ(dkDocGetFontList(redone.get()).size(), 2U);
 }

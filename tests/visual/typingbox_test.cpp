@@ -7,7 +7,11 @@ namespace {
 
 constexpr char kForm[] =
     "10 70 60 14 re S 30 70 m 30 84 l S 100 70 80 0.5 re f 100 40 9 9 re S 100 10 6 3 re S "
-    "BT /F 8 Tf 10 40 Td (Name: __________) Tj 0 -30 Td (Words) Tj ET 8 8 40 12 re S";
+    "BT /F 8 Tf 10 40 Td (Name: __________) Tj 0 -30 Td (Words) Tj ET 8 8 40 12 re S "
+    // Cells with a label above, and before the place to write; a box of two lines of text.
+    "60 10 36 24 re S BT /F 5 Tf 61 28 Td (Town) Tj ET 110 26 80 12 re S BT /F 8 Tf 112 29 Td (Name:) Tj ET "
+    "110 2 80 20 re S BT /F 8 Tf 9 TL 111 14 Td (Some words here) Tj T* (and there) Tj ET "
+    "q 12 0 0 12 80 84 cm BI /W 1 /H 1 /BPC 8 /CS /G ID 0 EI Q";
 
 }  // namespace
 
@@ -22,7 +26,10 @@ TEST(TypingBox, IsTheSmallestOneAtAPoint) {
                  {"the cell beside it", {20, 75}, {83, 11, 71, 29}, false, false},
                  {"a rule", {120, 74}, {83, 101, 71, 179}, true, false},
                  {"a small square", {104, 44}, {49, 100, 40, 109}, false, true},
-                 {"underscores", {60, 42}, {0, 38.8, 0, 86.8}, true, false}};
+                 {"a picture of a small square", {86, 90}, {96, 80, 84, 92}, false, true},
+                 {"underscores", {60, 42}, {0, 38.8, 0, 86.8}, true, false},
+                 {"below a label", {80, 15}, {0, 61, 11, 95}, false, false},
+                 {"behind a label", {160, 30}, {37, 137, 27, 189}, false, false}};
   for (const auto& each : kPlaces) {
     const std::optional<DKTypingBox> found = dkPageFindTypingBox(edited.page(), each.point, 14);
     ASSERT_TRUE(found) << each.what;
@@ -34,11 +41,9 @@ TEST(TypingBox, IsTheSmallestOneAtAPoint) {
     EXPECT_EQ(found->rule, each.rule) << each.what;
     EXPECT_EQ(found->cross, each.cross) << each.what;
   }
-  const std::pair<const char*, Point> kNone[] = {{"a box without room", {103, 11}},
-                                                 {"a label", {15, 42}},
-                                                 {"a box with words", {20, 12}},
-                                                 {"paper", {150, 30}},
-                                                 {"beside the page", {-5, 50}}};
+  const std::pair<const char*, Point> kNone[] = {
+      {"a box without room", {103, 11}},     {"a label", {15, 42}}, {"a box with words", {20, 12}},
+      {"behind the last of them", {180, 8}}, {"paper", {150, 55}},  {"beside the page", {-5, 50}}};
   for (const auto& [what, point] : kNone) EXPECT_FALSE(dkPageFindTypingBox(edited.page(), point, 14)) << what;
   EXPECT_EQ(edited.page()->changeCount, 0) << "looking changes nothing";
 }

@@ -2,6 +2,9 @@
 #include "dkd/visual/dkvisquery.h"
 
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/quaddrag.h"
 #include "tests/visual/editedpage.h"
 
 TEST(VisQuery, PointsHitWhatIsSeen) {
@@ -60,4 +63,30 @@ TEST(VisQuery, AnglesAndQuads) {
   const Quad quad = dkVisGetQuad(edited.At(2));
   EXPECT_TRUE(pointsNear(quad.p[0], {100, 10}, 0.01));
   EXPECT_TRUE(pointsNear(quad.p[3], {134.641, 30}, 0.01));
+}
+
+TEST(VisQuery, FramesTurnAndSlantWithWhateverIsInThem) {
+  // A drop, a star of lines, a word, and a group of two squares, which the file keeps as such.
+  EditedPage edited(PdfBuilder::Page(
+      "10 20 m 10 50 50 50 50 20 c h f 1 w 70 20 m 100 25 l 80 50 l 75 30 l s BT /F 20 Tf 120 20 Td (Word) Tj ET "
+      "0 60 20 20 re f 40 70 20 20 re S",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  DKGroup* group = nullptr;
+  ASSERT_EQ(dkGroupCreate(edited.page(), edited.At(3), edited.At(4), group), 0);
+  Quad before[4];
+  for (int i = 0; i < 4; ++i) {
+    before[i] = dkVisGetFrame(edited.At(i));
+    for (const DKMatrix& matrix : {quadSkewTo(before[i], 20), dkMatrixRotateAbout(0.5, quadCentre(before[i]))})
+      ASSERT_EQ(dkVisualTransform(edited.page(), edited.At(i), matrix), 0);
+  }
+  edited.SaveAndReopen();
+  for (int i = 0; i < 4; ++i) {
+    const Quad leaning = dkVisGetFrame(edited.At(i));
+    EXPECT_NEAR(quadGetSkew(leaning), 20, 0.05) << i;
+    EXPECT_NEAR(quadGetAngle(leaning), radToDeg(0.5), 0.05) << i;
+    ASSERT_EQ(dkVisualTransform(edited.page(), edited.At(i), dkMatrixRotateAbout(-0.5, quadCentre(leaning))), 0);
+    ASSERT_EQ(dkVisualTransform(edited.page(), edited.At(i), quadSkewTo(dkVisGetFrame(edited.At(i)), 0)), 0);
+    const Quad after = dkVisGetFrame(edited.At(i));
+    for (int k = 0; k < 4; ++k) EXPECT_TRUE(pointsNear(after.p[k], before[i].p[k], 0.1)) << i << ' ' << k;
+  }
 }

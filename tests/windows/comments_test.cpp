@@ -55,6 +55,11 @@ class Comments : public EditorWindow {
     for (const DKDict* each : comments()) all += std::string(dkDictGetName(each, DKN.Subtype)->view()) + ' ';
     return all;
   }
+  /// What types into a text box on the page; nullptr when nobody does.
+  QPlainTextEdit* textBox() {
+    const auto* editor = view().viewport()->findChild<QWidget*>("textBox");
+    return editor->isVisible() ? editor->findChild<QPlainTextEdit*>() : nullptr;
+  }
   QPlainTextEdit* note() {
     const auto* window = view().viewport()->findChild<QWidget*>("note");
     return window ? window->findChild<QPlainTextEdit*>() : nullptr;
@@ -393,6 +398,21 @@ TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
   EXPECT_EQ(highlight->text(), "&Highlight Text");
 }
 
+TEST_F(Comments, MarkedTextIsUnderlinedAndStruckOut) {
+  openPage();
+  ASSERT_TRUE(run(3166));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
+  ASSERT_TRUE(run(4474));
+  ASSERT_TRUE(run(3435));
+  ASSERT_TRUE(run(3436));
+  EXPECT_EQ(kinds(), "Highlight Underline StrikeOut ");
+  for (const DKDict* each : comments()) EXPECT_TRUE(dkDictGetDict(each, DKN.AP)) << "other programs see it too";
+  ASSERT_TRUE(run(3435));
+  EXPECT_EQ(kinds(), "Highlight StrikeOut ") << "each command frees the text of its own mark";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(kinds(), "Highlight Underline StrikeOut ");
+}
+
 // The page's text stays out of reach there, but for marking it.
 TEST_F(Comments, TextIsHighlightedInTheCommentingMode) {
   openPage();
@@ -417,26 +437,59 @@ TEST_F(Comments, ATipShowsWhatNoWindowDoes) {
   EXPECT_TRUE(tip(70).isEmpty());
 }
 
-TEST_F(Comments, TextBoxesAreAsHighAsTheirText) {
+TEST_F(Comments, TextBoxesAreWrittenOnThePageAndGrow) {
   openPage();
   ASSERT_TRUE(run(3434));
-  const auto write = [](QDialog& dialog) {
-    auto* text = dialog.findChild<QPlainTextEdit*>("contents");
-    EXPECT_EQ(dialog.focusWidget(), text);
-    text->setPlainText("Please say where this comes from, and who has seen it");
-    dialog.accept();
-  };
-  answering({write}, [&] { drag(at(20, 90), at(120, 80)); });
+  drag(at(20, 90), at(120, 80));
   ASSERT_EQ(kinds(), "FreeText ");
+  ASSERT_TRUE(textBox());
+  QTest::keyClicks(textBox(), "Please say where this comes from, and who has seen it");
   Rect rect;
   ASSERT_TRUE(dkAnnotGetRect(comments()[0], rect));
   EXPECT_NEAR(rect.top, 90, 1);
   EXPECT_NEAR(rect.width(), 100, 1);
   EXPECT_GT(rect.height(), 36);
+
+  // A save leaves the caret where it is.
+  QTest::keyClick(textBox(), Qt::Key_Home);
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("typed.pdf"))));
+  ASSERT_TRUE(textBox());
+  QTest::keyClicks(textBox(), "now ");
+  QTest::keyClick(textBox(), Qt::Key_Escape);
+  EXPECT_FALSE(textBox());
+  EXPECT_NE(dkAnnotGetContents(comments()[0]).find(u"now "), istr::npos);
   document().Undo();
-  EXPECT_EQ(kinds(), "");
-  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { click(at(20, 90)); });
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Please say where this comes from, and who has seen it");
+  document().Undo();
+  EXPECT_EQ(kinds(), "") << "the box and its text were one step";
+}
+
+TEST_F(Comments, ATextBoxWithoutTextIsNone) {
+  openPage("<</Type/Annot/Subtype/FreeText/DA(/Helv 12 Tf 0 g)/Rect[20 10 120 40]/Contents(Old)>>");
+  ASSERT_TRUE(run(3434));
+  click(at(20, 90));
+  ASSERT_TRUE(textBox());
+  click(at(150, 90));
+  EXPECT_EQ(kinds(), "FreeText FreeText ") << "the first one went, the next one has come";
+  QTest::keyClick(textBox(), Qt::Key_Escape);
+  EXPECT_EQ(kinds(), "FreeText ");
   EXPECT_FALSE(document().IsModified());
+
+  ASSERT_TRUE(run(3155));
+  click(at(70, 25));
+  QTest::keyClick(&view(), Qt::Key_Return);
+  ASSERT_TRUE(textBox());
+  for (int i = 0; i < 3; ++i) QTest::keyClick(textBox(), Qt::Key_Backspace);
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"");
+  QTest::keyClick(textBox(), Qt::Key_Escape);
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Old");
+  EXPECT_FALSE(document().IsModified());
+
+  ASSERT_TRUE(run(3434));
+  click(at(20, 90));
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("empty.pdf"))));
+  QTest::keyClick(textBox(), Qt::Key_Escape);
+  EXPECT_EQ(kinds(), "FreeText ") << "a save in between changes nothing of that";
 }
 
 // Rings, a comment that is listed twice and on two pages, windows without a place, rectangles of nothing and of all.

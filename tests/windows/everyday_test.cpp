@@ -280,6 +280,37 @@ TEST_F(Everyday, FindSearchesWhileOneTypesAndCoversNothing) {
   EXPECT_TRUE(run(3401));
 }
 
+// From the marked word on: Return replaces, Find Next passes over a match, and Escape leaves the match marked.
+TEST_F(Everyday, AWordIsReplacedWithTheKeysAlone) {
+  key(Qt::Key_T);
+  QTest::mouseDClick(frame().windowHandle(), Qt::LeftButton, {}, at(75, 390));
+  settle();
+  key(Qt::Key_H, Qt::ControlModifier);
+  QDialog* replace = nullptr;
+  for (QDialog* each : frame().findChildren<QDialog*>()) replace = each->isVisible() ? each : replace;
+  ASSERT_TRUE(replace);
+  ASSERT_TRUE(QTest::qWaitForWindowActive(replace));
+  type("story");
+  key(Qt::Key_Return);
+  EXPECT_TRUE(textOf(0).contains("A paragraph that")) << "it is shown first";
+  key(Qt::Key_Return);
+  EXPECT_TRUE(textOf(0).contains("A story that")) << textOf(0).toStdString();
+  EXPECT_EQ(view().GetCurrentPage(), 1);
+  key(Qt::Key_F3);
+  EXPECT_EQ(view().GetCurrentPage(), 2);
+  key(Qt::Key_Return);
+  EXPECT_TRUE(textOf(1).contains("A paragraph that"));
+  EXPECT_TRUE(textOf(2).contains("A story that"));
+  keep(*replace, "replace");
+  key(Qt::Key_Escape);
+  frame().activateWindow();
+  settle();
+  type("tale");
+  EXPECT_TRUE(textOf(3).contains("A tale that")) << textOf(3).toStdString();
+  for (int i = 0; i < 3; ++i) key(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_TRUE(textOf(0).contains("A paragraph that")) << textOf(0).toStdString();
+}
+
 TEST_F(Everyday, TextIsCopiedTypedAndUndone) {
   key(Qt::Key_T);
   ASSERT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);

@@ -9,20 +9,25 @@
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dkportfolio.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
 #include "editor/find/finddlg.h"
 #include "editor/find/findfilesdlg.h"
 #include "editor/find/findotherdlg.h"
 #include "editor/find/findresults.h"
 #include "editor/find/redactdlg.h"
 #include "editor/find/redacttool.h"
+#include "platform/profile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/prefs.h"
 
 namespace {
+
+constexpr int kReplace = 3071;
 
 class Find : public EditorWindow {
  protected:
@@ -94,6 +99,160 @@ TEST_F(Find, MuchMarkedTextIsWhereIsSearched) {
   find.findChild<QComboBox*>("text")->setEditText("secret");
   click(find, "findAll");
   EXPECT_EQ(status(find), "4 found");
+  // Of what is put there, the first one takes a whole line.
+  ASSERT_TRUE(run(kReplace));
+  find.findChild<QComboBox*>("text")->setEditText("secret");
+  find.findChild<QComboBox*>("replacement")->setEditText("well-kept and much longer");
+  click(find, "next");
+  click(find, "replace");
+  click(find, "replaceAll");
+  EXPECT_EQ(status(find), "3 changes");
+  EXPECT_NE(text(0).find("a secret apart"), std::string::npos);
+  find.reject();
+}
+
+TEST_F(Find, TheStoryWithTheCaretIsSearchedAlone) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 8 Tf 10 90 Td (One secret is here) Tj 0 -60 Td (Another secret, and a secret more) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("stories.pdf", pdf.File()))));
+  ASSERT_TRUE(run(57636));
+  auto& find = dialog<CFindDialog>();
+  const auto choose = [&](const char* kind) {
+    const auto answer = [kind](QDialog& range) {
+      range.findChild<QAbstractButton*>(kind)->click();
+      range.accept();
+    };
+    answering({answer}, [&] { Q_EMIT find.findChild<QLabel*>("pages")->linkActivated("range"); });
+  };
+  find.findChild<QComboBox*>("text")->setEditText("secret");
+  choose("range.story");
+  click(find, "findAll");
+  EXPECT_EQ(status(find), "Cannot search within a story. Story not currently selected.");
+  ASSERT_TRUE(run(3166));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {30, 33}).toPoint()));
+  click(find, "findAll");
+  EXPECT_EQ(status(find), "2 found");
+  choose("range.all");
+  click(find, "findAll");
+  EXPECT_EQ(status(find), "3 found");
+  find.reject();
+}
+
+// One that has a password of its own is named, and the search goes on.
+TEST_F(Find, AllFilesOfAPortfolioAreSearchedAndChanged) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  std::vector<std::string> files;
+  for (const char* name : {"one", "two", "three"}) {
+    const std::string words = std::string("BT /F 10 Tf 10 70 Td (A secret in ") + name + ") Tj ET";
+    files.push_back(folder().write((std::string(name) + ".pdf").c_str(), PdfBuilder::Page(words, fonts).File()));
+  }
+  files.insert(files.begin() + 1, folder().write("broken.pdf", "no document"));
+  std::unique_ptr<DKDoc> portfolio;
+  ASSERT_EQ(dkDocCreatePortfolio(files, nullptr, portfolio), 0);
+  ASSERT_EQ(dkDocSave(portfolio.get(), folder().file("case.pdf")), 0);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().file("case.pdf"))));
+  ASSERT_TRUE(run(kReplace));
+  auto& find = dialog<CFindDialog>();
+  const auto choose = [](QDialog& range) {
+    range.findChild<QAbstractButton*>("range.portfolio")->click();
+    range.accept();
+  };
+  answering({choose}, [&] { Q_EMIT find.findChild<QLabel*>("pages")->linkActivated("range"); });
+  find.findChild<QComboBox*>("text")->setEditText("secret");
+  click(find, "findAll");
+  EXPECT_EQ(status(find), "3 found\n(could not be opened: broken.pdf)");
+  auto* list = frame().GetPane(3261)->findChild<QTreeWidget*>();
+  ASSERT_EQ(list->topLevelItemCount(), 3);
+  EXPECT_EQ(list->topLevelItem(2)->text(2), "three.pdf");
+  Q_EMIT list->itemActivated(list->topLevelItem(2), 0);
+  EXPECT_EQ(text(0), "A secret in three");
+
+  for (const char* next : {"A secret in three", "A secret in one", "A secret in two", "A secret in three"}) {
+    click(find, "next");
+    EXPECT_EQ(text(0), next);
+  }
+  EXPECT_TRUE(status(find).contains("Find reached the starting point of the search."));
+  find.findChild<QComboBox*>("replacement")->setEditText("word");
+  click(find, "replaceAll");
+  EXPECT_EQ(status(find), "3 changes\n(could not be opened: broken.pdf)");
+  EXPECT_EQ(text(0), "A word in three") << "the file that was shown";
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(0), "A secret in three");
+  for (const auto& [member, name] : {std::pair(0, "one"), {2, "two"}}) {
+    ASSERT_TRUE(document().OpenPortfolioItem(member));
+    EXPECT_EQ(text(0), std::string("A word in ") + name);
+    ASSERT_TRUE(run(57643)) << "each has its own steps";
+    EXPECT_EQ(text(0), std::string("A secret in ") + name);
+  }
+  find.reject();
+}
+
+TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (A dog and a cat) Tj 0 -30 Td (Old) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("format.pdf", pdf.File()))));
+  ASSERT_TRUE(run(kReplace));
+  auto& find = dialog<CFindDialog>();
+  const auto sizeOf = [&](istrview word) {
+    const DKPageText page = vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 0));
+    const std::size_t at = page.text.find(word);
+    return at == istr::npos ? 0 : dkTextGetSize(page.owners[at]);
+  };
+  const auto format = [](const char* size, bool keepsText) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QAbstractButton*>("keepText")->setChecked(keepsText);
+      auto* useStyle = dialog.findChild<QAbstractButton*>("useStyle");
+      if (!useStyle->isChecked()) useStyle->click();
+      dialog.findChild<QComboBox*>("size")->setEditText(size);
+      dialog.accept();
+    };
+  };
+  find.findChild<QComboBox*>("text")->setEditText("dog");
+  find.findChild<QComboBox*>("replacement")->setEditText("bird");
+  answering({format("14", false)}, [&] { click(find, "replaceFormat"); });
+  click(find, "replaceAll");
+  EXPECT_EQ(text(0), "A bird and a cat Old");
+  EXPECT_NEAR(sizeOf(u"bird"), 14, 0.01);
+  EXPECT_NEAR(sizeOf(u"cat"), 10, 0.01);
+
+  find.findChild<QComboBox*>("text")->setEditText("cat");
+  answering({format("14", true)}, [&] { click(find, "replaceFormat"); });
+  click(find, "replaceAll");
+  EXPECT_EQ(text(0), "A bird and a cat Old") << "only its looks";
+  EXPECT_NEAR(sizeOf(u"cat"), 14, 0.01);
+
+  const auto options = [](QDialog& dialog) {
+    dialog.findChild<QComboBox*>("reflow")->setCurrentIndex(2);
+    dialog.findChild<QAbstractButton*>("collision")->click();
+    dialog.accept();
+  };
+  answering({options}, [&] { click(find, "options"); });
+  answering({format("Unchanged", false)}, [&] { click(find, "replaceFormat"); });
+  find.findChild<QComboBox*>("text")->setEditText("bird");
+  find.findChild<QComboBox*>("replacement")->setEditText("hippopotamus");
+  click(find, "replaceAll");
+  EXPECT_EQ(status(find), "0 changes\nLeft unchanged, for there is no room: 1");
+  EXPECT_EQ(text(0), "A bird and a cat Old");
+  find.reject();
+  profile().remove("Replace Format");
+}
+
+TEST_F(Find, LettersThatAreTooSmallBecomeLegible) {
+  openPages();
+  view().SetZoom(0.3, CTalvekSevoView::Custom);
+  ASSERT_TRUE(run(57636));
+  auto& find = dialog<CFindDialog>();
+  auto* zoom = find.findChild<QAbstractButton*>("zoom");
+  ASSERT_TRUE(zoom->isChecked()) << "as long as nobody wants it otherwise";
+  zoom->click();
+  find.findChild<QComboBox*>("text")->setEditText("secret");
+  click(find, "next");
+  EXPECT_NEAR(view().PageRectToClient(0, {0, 0, 10, 10}).height(), 3, 1);
+  zoom->click();
+  click(find, "next");
+  EXPECT_NEAR(view().PageRectToClient(0, {0, 0, 10, 10}).height(), 22, 4);
   find.reject();
 }
 
@@ -199,8 +358,10 @@ TEST_F(Find, FilesAreChangedIntoAFolderAndTheOthersStay) {
   ASSERT_EQ(list->topLevelItemCount(), 4) << "none comes twice";
   files.findChild<QComboBox*>("text")->setEditText("old");
   files.findChild<QComboBox*>("replacement")->setEditText("new");
-  click(files, "findAll");
-  EXPECT_EQ(status(files), "Files: 4, matches: 3, failed: 1");
+  const QString counts = "Matches: 3. Files processed: 3, skipped: 1, failed: 0, unprocessed: 0";
+  answering({press(QMessageBox::No)}, [&] { click(files, "findAll"); });
+  EXPECT_EQ(status(files), counts);
+  files.findChild<QAbstractButton*>("ignoreErrors")->click();
   auto* results = frame().GetPane(3261)->findChild<QTreeWidget*>();
   EXPECT_EQ(results->topLevelItemCount(), 3);
 
@@ -211,8 +372,8 @@ TEST_F(Find, FilesAreChangedIntoAFolderAndTheOthersStay) {
     setup.accept();
   };
   answering({choose}, [&] { click(files, "replaceAll"); });
-  EXPECT_EQ(status(files), "Files: 4, matches: 3, failed: 1");
-  EXPECT_EQ(QDir(root + "/out").entryList(QDir::Files), (QStringList{"a 2.pdf", "a.pdf"}));
+  EXPECT_EQ(status(files), counts);
+  EXPECT_EQ(QDir(root + "/out").entryList(QDir::Files), (QStringList{"a 2.pdf", "a.pdf", "b.pdf"}));
   EXPECT_EQ(QDir(root + "/bad").entryList(QDir::Files), QStringList{"c.pdf"});
   ASSERT_TRUE(frame().OpenFile(root + "/out/a 2.pdf"));
   EXPECT_EQ(text(0), "New trail, new");

@@ -5,17 +5,19 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QTest>
+#include <QTreeWidget>
 
 #include "corvan2/annots.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
+#include "sevo/document/restrictions.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
 
-constexpr int kLinkTool = 3160, kTableTool = 3159, kImageTool = 3161, kArticleTool = 4451;
+constexpr int kLinkTool = 3160, kTableTool = 3159, kAreaTool = 3297, kImageTool = 3161, kArticleTool = 4451;
 
 class Links : public EditorWindow {
  protected:
@@ -185,6 +187,53 @@ TEST_F(Links, ImageBoxesKeepHowTheyAreExported) {
   answering({asJPEG, chooseFile(picture)}, [&] { doubleClick(50, 200); });
   EXPECT_NEAR(QImage(picture).width(), 100 * 150 / 72.0, 2);
   EXPECT_EQ(dkAnnotGetImageBoxSettings(dkPageGetAnnot(view().GetDKPage(0), 0)), (DKImageBoxSettings{0, 4, 2, 0}));
+}
+
+// What people can note about an area is the edition's choice, and so is the name of all areas.
+TEST_F(Links, AreasHaveTheAttributesOfTheEdition) {
+  const auto configure = [](const char* elements) {
+    const std::string setup = std::string("<DovraSetup>") + elements + "</DovraSetup>";
+    ASSERT_EQ(GetRestrictions().LoadRestrictions(folder().write("product.xml", setup)), 0);
+  };
+  configure(
+      "<AnnotName>Sample</AnnotName><Attributes><AreaAttributes>"
+      "<Integer key=\"Order\" name=\"Reading order\">1</Integer>"
+      "<Enum key=\"Use\" name=\"Use\" type=\"Name\"><Value name=\"For print\" selected=\"1\">Print</Value>"
+      "<Value name=\"For the screen\">Screen</Value></Enum></AreaAttributes></Attributes>");
+  ASSERT_TRUE(run(kAreaTool));
+  const auto choose = [](const char* order, int use) {
+    return [=](QDialog& dialog) {
+      auto* rows = dialog.findChild<QTreeWidget*>();
+      auto* value = dialog.findChild<QLineEdit*>("value");
+      value->selectAll();
+      QTest::keyClicks(value, order);
+      rows->setCurrentItem(rows->topLevelItem(1));
+      auto* choice = dialog.findChild<QComboBox*>("choice");
+      EXPECT_TRUE(value->isHidden() && !choice->isHidden());
+      choice->setCurrentIndex(use);
+      Q_EMIT choice->activated(use);
+      EXPECT_EQ(rows->topLevelItem(1)->text(1), choice->currentText());
+      dialog.accept();
+    };
+  };
+  const auto attributes = [&] {
+    const DKDict* known = dkDictGetDict(dkPageGetAnnot(view().GetDKPage(0), 0), dkNameCreate("AreaAttributes"));
+    const DKName use = dkDictGetName(known, dkNameCreate("Use"));
+    return std::pair(dkDictGetInt(known, dkNameCreate("Order")), use ? use->view() : "");
+  };
+  answering({choose("1x2", 0)}, [&] { drag(at(20, 150), at(120, 270)); });
+  EXPECT_EQ(attributes(), std::pair(std::int64_t{12}, std::string_view("Print"))) << "only digits are taken";
+  answering({choose("3", 1)}, [&] { doubleClick(50, 200); });
+  EXPECT_EQ(attributes(), std::pair(std::int64_t{3}, std::string_view("Screen")));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(attributes(), std::pair(std::int64_t{12}, std::string_view("Print")));
+
+  ASSERT_TRUE(run(kLinkTool));
+  drag(at(130, 150), at(180, 270));
+  ASSERT_TRUE(properties());
+  EXPECT_EQ(properties()->findChild<QComboBox*>("type")->itemText(1), "Sample Crop Box");
+  properties()->reject();
+  configure("");
 }
 
 TEST_F(Links, ArticlesGrowWithEachRectangle) {

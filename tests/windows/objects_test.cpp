@@ -86,7 +86,7 @@ TEST_F(Objects, WhatIsMarkedIsSelected) {
     QTest::mouseMove(view().viewport(), at((each.from + each.to) / 2));
     QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(each.to));
     CommandRouter::get().UpdateAll();
-    EXPECT_EQ(CommandRouter::get().IsEnabled(3052), each.one) << each.from.x();
+    EXPECT_EQ(CommandRouter::get().IsEnabled(3123), each.one) << each.from.x();
     EXPECT_EQ(CommandRouter::get().IsEnabled(3046), each.several) << each.from.x();
     run(3059);
   }
@@ -201,7 +201,7 @@ TEST_F(Objects, ObjectsAreHiddenAndLocked) {
     const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 40}).toPoint());
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
     CommandRouter::get().UpdateAll();
-    return run(3052);  // to the front: only with something selected
+    return CommandRouter::get().IsEnabled(3123);  // only with something selected
   };
   EXPECT_FALSE(run(3045)) << "nothing is hidden";
   EXPECT_TRUE(click(40));
@@ -215,7 +215,8 @@ TEST_F(Objects, ObjectsAreHiddenAndLocked) {
   ASSERT_TRUE(document().DoSave());
   EXPECT_FALSE(click(140));
   ASSERT_TRUE(run(3029));
-  EXPECT_TRUE(run(3052)) << "what was locked is selected";
+  EXPECT_TRUE(run(3053)) << "what was locked is selected";
+  EXPECT_FALSE(run(3053)) << "it is at the back already";
   ASSERT_TRUE(run(3045));
   EXPECT_TRUE(click(40));
   while (run(57643)) {
@@ -325,6 +326,22 @@ TEST_F(Objects, CroppedObjectsAreGroupedAndStaySelected) {
   EXPECT_NEAR(group->bbox.right, 140, 0.1);
   ASSERT_TRUE(run(3047));
   EXPECT_TRUE(run(3046)) << "both are selected again";
+}
+
+TEST_F(Objects, AllSelectedGroupsAreDissolvedAtOnce) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "/VelnoGroup <<>> BDC 0 0 9 9 re f 20 0 9 9 re f EMC /VelnoGroup <<>> BDC 40 0 9 9 re f 60 0 9 9 re f EMC "
+      "80 0 9 9 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("groups.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(3047));
+  int count = 0;
+  for (const DKVisual* each = dkPageGetContent(view().GetCurrentDKPage())->root->first; each; each = each->next)
+    count += each->kind == DKVisualKind::Path;
+  EXPECT_EQ(count, 5);
+  ASSERT_TRUE(run(3123)) << "all of them are selected";
+  EXPECT_FALSE(dkPageGetContent(view().GetCurrentDKPage())->root->first);
 }
 
 TEST_F(Objects, ShapesAreDrawnInTheChosenColours) {

@@ -1,5 +1,7 @@
 // Commands for paragraphs, and the window for their spacing.
+#include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QPushButton>
 
 #include "tests/windows/typingwindow.h"
 
@@ -89,14 +91,34 @@ TEST_F(Paragraphs, SpacingIsSetBesideTheWork) {
   for (QWidget* each : QApplication::topLevelWidgets())
     if (each->isVisible() && each->windowTitle() == "Text Spacing") window = qobject_cast<QDialog*>(each);
   ASSERT_TRUE(window);
+  const auto enter = [&](const char* name, const char* number) {
+    auto* field = window->findChild<QDoubleSpinBox*>(name);
+    field->setFocus();
+    field->selectAll();
+    QTest::keyClicks(field, number);
+    QTest::keyClick(field, Qt::Key_Return);
+    EXPECT_FALSE(field->hasFocus()) << "Return goes on";
+  };
   auto* leading = window->findChild<QDoubleSpinBox*>("leading");
-  ASSERT_TRUE(leading);
-  EXPECT_NEAR(leading->value(), 12, 0.01);
+  auto* mode = window->findChild<QComboBox*>("leadingMode");
+  ASSERT_TRUE(leading && mode);
+  EXPECT_NEAR(leading->value(), 1, 0.01) << "a line of 12 points for letters of 10";
+  EXPECT_EQ(mode->currentText(), "Multiple");
   const int before = placeOf("eight").y();
-  leading->selectAll();
-  QTest::keyClicks(leading, "18");
-  QTest::keyClick(leading, Qt::Key_Return);
+  enter("leading", "1.5");
   EXPECT_NEAR(placeOf("eight").y() - before, 6 * 3, 1) << "three pixels a point";
+  mode->setFocus();
+  QTest::keyClick(mode, Qt::Key_Up);
+  EXPECT_EQ(mode->currentText(), "Exactly");
+  EXPECT_NEAR(leading->value(), 18, 0.01);
+  EXPECT_NEAR(placeOf("eight").y() - before, 6 * 3, 1) << "nothing moves by that";
+
+  const int two = placeOf("two").x(), three = placeOf("three").x();
+  enter("letterSpace", "300");
+  EXPECT_NEAR(placeOf("three").x() - three, 3 * 3 * 3, 2) << "three letters are 3 points wider, the word at the caret";
+  EXPECT_EQ(placeOf("two").x(), two);
+  window->findChild<QPushButton*>("reset")->click();
+  EXPECT_EQ(placeOf("three").x(), three);
   QTest::keyClick(window, Qt::Key_Escape);
   EXPECT_FALSE(window->isVisible());
 }

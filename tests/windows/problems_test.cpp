@@ -1,12 +1,18 @@
 // Text boxes without room for their text: listed, gone to, and asked about before a save.
+#include <QCheckBox>
 #include <QCommandLinkButton>
 #include <QLabel>
 #include <QTreeWidget>
 
+#include "dkd/document/dkportfolio.h"
+#include "dkd/document/dkrespages.h"
+#include "dkd/layout/dkautofit.h"
+#include "dkd/save/dksave.h"
 #include "editor/text/texttool.h"
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "tests/windows/typingwindow.h"
+#include "utils/prefs.h"
 
 namespace {
 
@@ -75,13 +81,70 @@ TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
   EXPECT_EQ(text().find("even more"), std::string::npos) << "in one step with what was typed";
 }
 
+TEST_F(ProblemsTest, SpacingIsAdjustedInPlaceOfSizes) {
+  overfill();
+  const auto settings = [this] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    return dkTLStoryGetAutofitSettings(*stories[0]);
+  };
+  const auto tick = [](const char* option) {
+    return [option](QDialog& dialog) {
+      auto& fitting = dynamic_cast<CDialog&>(dialog);
+      for (const char* each : {"adjust", option}) QTest::mouseClick(fitting.item(each), Qt::LeftButton, {}, {12, 8});
+      dialog.accept();
+    };
+  };
+  answering({tick("fontSize")}, [this] { run(3267); });
+  EXPECT_TRUE(settings().adjust && settings().fontSize && !settings().shrink);
+  EXPECT_EQ(settings().limits, kDKTLAdjustLimits);
+  answering({tick("shrink")}, [this] { run(3267); });
+  EXPECT_TRUE(settings().shrink && settings().shrinkFonts && !settings().adjust);
+  EXPECT_EQ(settings().limits, DKTLAutofitLimits());
+}
+
+TEST_F(ProblemsTest, ColoursAndPicturesAreListedOnDemand) {
+  open("1 0 0 rg 10 10 5 5 re f 30 10 5 5 re f");
+  ASSERT_TRUE(run(3032));
+  EXPECT_EQ(results().topLevelItemCount(), 0);
+  report().Item<QCheckBox>("colourSpace")->click();
+  ASSERT_EQ(results().topLevelItemCount(), 1);
+  report().Item<QPushButton>("view")->click();
+  EXPECT_EQ(document().getSelection().places.size(), 2) << "all that have the colour are selected";
+  EXPECT_FALSE(report().Item<QPushButton>("fitting")->isEnabled());
+}
+
+TEST_F(ProblemsTest, OfOtherFilesOfAPortfolioAreGoneToAsWell) {
+  std::vector<std::string> files;
+  for (const char* name : {"one.pdf", "two.pdf"})
+    files.push_back(folder().write(name, PdfBuilder::Page("1 0 0 rg 10 10 5 5 re f").File()));
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocCreatePortfolio(files, nullptr, doc), 0);
+  ASSERT_EQ(dkDocSave(doc.get(), folder().file("case.pdf")), 0);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().file("case.pdf"))));
+  ASSERT_EQ(document().GetPortfolioItem(), 0);
+  ASSERT_TRUE(run(3032));
+  report().Item<QCheckBox>("colourSpace")->setChecked(false);
+  report().Item<QCheckBox>("colourSpace")->click();
+  ASSERT_EQ(results().topLevelItemCount(), 2);
+  EXPECT_EQ(results().topLevelItem(1)->text(3), "two.pdf");
+  results().setCurrentItem(results().topLevelItem(1));
+  report().Item<QPushButton>("view")->click();
+  EXPECT_EQ(document().GetPortfolioItem(), 1);
+  EXPECT_TRUE(report().isVisible());
+  if (const char* folder = std::getenv("DOVRA_PICTURES")) report().grab().save(QString(folder) + "/report.png");
+}
+
 TEST_F(ProblemsTest, AreAskedAboutBeforeASave) {
   constexpr int kSave = 6, kView = 7;
   overfill();
   answering({choose(kView)}, [this] { EXPECT_FALSE(document().DoSave()); });
   EXPECT_TRUE(report().isVisible());
   EXPECT_TRUE(document().IsModified());
+  GetTalvekPreferences().checkForOverset = false;
+  dkDocSetUserRestriction(document().GetDKDoc(), "FlightCheckDocs", true);
   answering({choose(kSave)}, [this] { EXPECT_TRUE(document().DoSave()); });
+  GetTalvekPreferences().checkForOverset = true;
   EXPECT_FALSE(document().IsModified());
 }
 

@@ -2,7 +2,7 @@
 #include <QMimeData>
 
 #include "dkd/font/dkfont.h"
-#include "dkd/layout/dktlstory.h"
+#include "dkd/layout/dktlstyle.h"
 #include "editor/text/texttool.h"
 #include "sevo/view/selectrect.h"
 #include "tests/windows/typingwindow.h"
@@ -157,9 +157,40 @@ TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
   EXPECT_EQ(text().find("strong"), std::string::npos);
 
   drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
-  paste("<ul><li>One</li><li>Two</li></ul>");
-  EXPECT_NE(text().find("\u2022 One\n\u2022 Two"), std::string::npos) << text();
+  paste("<ul><li>One</li><li>Two</li></ul><ol><li>First</li><li>Second</li></ol>");
+  EXPECT_NE(text().find("\u2022\tOne\n\u2022\tTwo\n1.\tFirst\n2.\tSecond"), std::string::npos) << text();
   EXPECT_EQ(text().find("/x"), std::string::npos);
+
+  const struct {
+    const char* html;
+    double size;
+  } sizes[] = {{"<p style='font-size: 18pt'>word</p>", 18},
+               {"<span style='font-size: 16px'>word</span>", 12},
+               {"<font size=5>word</font>", 18},
+               {"<p>word <font size=6 style='font-size: 20pt'>large</font></p>", 12},
+               {"word", 12}};
+  for (const auto& each : sizes) {
+    ASSERT_TRUE(run(57643));
+    drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
+    paste(each.html);
+    const DKTLStory& story = *editor().GetSelection()->story;
+    EXPECT_NEAR(dkTLStyleGetSize(story.styles[story.chars[0].style]), each.size, 0.01) << each.html;
+  }
+}
+
+TEST_F(TextFramesTest, TextComesFromOtherDocumentsAsItWas) {
+  open("BT /F 16 Tf 1 0 0 rg 10 80 Td (Large and red) Tj ET");
+  click("Large", 0);
+  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(57634));
+  open(kTwoBoxes);
+  drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
+  ASSERT_TRUE(run(57637));
+  EXPECT_NE(text().find("Large and red"), std::string::npos) << text();
+  const DKTLStory& story = *editor().GetSelection()->story;
+  const DKTLStyle& style = story.styles[story.chars[0].style];
+  EXPECT_NEAR(dkTLStyleGetSize(style), 16, 0.01);
+  EXPECT_EQ(style.gstate->fill.rgb(), (DKRGB{1, 0, 0}));
 }
 
 TEST_F(TextFramesTest, ABoxLeavesItsTextForAnother) {

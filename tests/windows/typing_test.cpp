@@ -1,7 +1,10 @@
 // The text editor on the page, with real keys and a real mouse.
+#include <QCheckBox>
 #include <QClipboard>
 #include <QInputMethodEvent>
+#include <QListWidget>
 #include <QMimeData>
+#include <QStackedWidget>
 
 #include "sevo/document/restrictions.h"
 #include "tests/windows/typingwindow.h"
@@ -181,4 +184,32 @@ TEST_F(Typing, TheChangedBandShowsWhatThePageShows) {
   QTest::qWait(200);
   const QImage whole = view().viewport()->grab().toImage();
   EXPECT_EQ(band, whole);
+}
+
+TEST_F(Typing, WithoutHyphenationTheTextIsSetAnewAtOnce) {
+  open(kText);
+  click("seven");
+  const auto isParted = [this] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    return std::any_of(stories[0]->lines.begin(), stories[0]->lines.end(),
+                       [](const DKTLLine& line) { return line.hyphen > 0; });
+  };
+  ASSERT_TRUE(run(1724));  // justified
+  type(" internationalization of extraordinary representations characteristically");
+  EXPECT_TRUE(isParted());
+  const auto choose = [](bool on) {
+    return [on](QDialog& sheet) {
+      auto* box = sheet.findChild<QCheckBox*>("hyphenation");
+      for (QWidget* page = box; page; page = page->parentWidget())
+        if (auto* pages = qobject_cast<QStackedWidget*>(page->parentWidget()))
+          sheet.findChild<QListWidget*>()->setCurrentRow(pages->indexOf(page));
+      box->setChecked(on);
+      sheet.accept();
+    };
+  };
+  answering({choose(false)}, [this] { run(3185); });
+  EXPECT_FALSE(isParted());
+  answering({choose(true)}, [this] { run(3185); });
+  EXPECT_TRUE(isParted());
 }

@@ -10,10 +10,10 @@ CColourButton::CColourButton() {
   setAutoDefault(false);
   SetColour(colour_);
   connect(this, &QPushButton::clicked, this, [this] {
-    CColourPicker picker(colour_, this);
-    if (picker.DoModal() != QDialog::Accepted) return;
+    ColourValue colour = colour_;
+    if (!ChooseColour(colour, this)) return;
     chosen_ = true;
-    SetColour(picker.value);
+    SetColour(colour);
   });
 }
 

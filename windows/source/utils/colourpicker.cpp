@@ -1,6 +1,7 @@
 #include "utils/colourpicker.h"
 
 #include <QApplication>
+#include <QColorDialog>
 #include <QDoubleSpinBox>
 #include <QLabel>
 #include <QPainter>
@@ -227,4 +228,24 @@ void CColourPicker::showPreview() {
 void CColourPicker::OnOK() {
   value.Set(mixer_.model(), ColourValue::State::Colour, mixer_.channels());
   End(Accepted);
+}
+
+static bool usesDesktopDialog = false;
+
+void UseDesktopColourDialog(bool use) {
+  usesDesktopDialog = use;
+}
+
+bool ChooseColour(ColourValue& value, QWidget* parent) {
+  if (!usesDesktopDialog) {
+    CColourPicker picker(value, parent);
+    if (picker.DoModal() != QDialog::Accepted) return false;
+    value = picker.value;
+    return true;
+  }
+  const QColor colour = QColorDialog::getColor(toQColor(value), parent);
+  if (!colour.isValid()) return false;
+  const auto level = [](int channel) { return static_cast<float>(channel); };
+  value = {ColourModel::RGB, {level(colour.red()), level(colour.green()), level(colour.blue()), 0}};
+  return true;
 }

@@ -75,5 +75,10 @@ class CColourPicker : public CDialog {
   ColourMixer mixer_;
 };
 
+/// Lets the user choose another colour. False when nothing was chosen.
+bool ChooseColour(ColourValue& value, QWidget* parent);
+/// Some editions have the desktop's own dialog there, in place of the sliders.
+void UseDesktopColourDialog(bool use);
+
 /// A colour as the screen shows it.
 QColor toQColor(const ColourValue& value);

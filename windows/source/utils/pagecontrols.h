@@ -30,7 +30,7 @@ class PageRangeControls {
 
   PageRangeControls(CDialog& dialog, int pageCount, const PageSelection& selection);
 
-  /// Begins with all pages.
+  /// Begins with all pages, and with a range that leads from the current one to the last.
   void ChooseAll();
 
   /// The chosen pages, ascending. Empty after a message when the choice holds none.

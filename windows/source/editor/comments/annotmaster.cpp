@@ -23,6 +23,15 @@ namespace {
 constexpr double kReach = 5;   // pixels beside a line that still hit it
 constexpr double kAround = 2;  // points around a comment that are drawn anew with it
 
+bool isHighlight(DKName subtype) {
+  return subtype->view() == "Highlight";
+}
+
+bool isDrawnWithLines(DKName subtype) {
+  constexpr std::string_view kDrawn[] = {"Square", "Circle", "Line", "Polygon", "PolyLine", "Ink"};
+  return std::ranges::find(kDrawn, subtype->view()) != std::end(kDrawn);
+}
+
 DKPage* pageOf(const Comment& comment) {
   return comment ? dkDocGetPage(GetActiveDKDoc(), comment.page) : nullptr;
 }
@@ -113,14 +122,21 @@ DocChange CAnnotMaster::changeOf(const Comment& comment) const {
   return what;
 }
 
+CAnnotMaster::Step CAnnotMaster::stepNow(const char* name, const Comment& comment) {
+  return {name, comment, GetActiveDKDoc()->serial, GetActiveDKDoc()->changes};
+}
+
+bool CAnnotMaster::IsLastEdit(const char* name, const Comment& comment) const {
+  return last_ == stepNow(name, comment);
+}
+
 bool CAnnotMaster::Edit(const char* name, const Comment& comment, const std::function<int(DKPage* page)>& change,
                         Run run) {
   DKPage* page = pageOf(comment);
   if (!page) return false;
   DocChange what = changeOf(comment);
   what.typed = run == Typed;
-  const auto stepNow = [&] { return Step{name, comment, GetActiveDKDoc()->serial, GetActiveDKDoc()->changes}; };
-  const bool goesOn = run != Single && last_ == stepNow();
+  const bool goesOn = run != Single && IsLastEdit(name, comment);
   const bool done = frame_.GetActiveDocument().Edit(
       goesOn ? nullptr : name, DK_PERM_ANNOTATE, what,
       [&] {
@@ -129,7 +145,7 @@ bool CAnnotMaster::Edit(const char* name, const Comment& comment, const std::fun
         return error;
       },
       "The comment could not be changed.");
-  last_ = done ? stepNow() : Step();
+  last_ = done ? stepNow(name, comment) : Step();
   return done;
 }
 
@@ -137,12 +153,11 @@ Comment CAnnotMaster::Add(const char* name, int index, DKNewComment comment) {
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return {};
   const Style& style = GetStyle(comment.subtype);
-  const bool markup = !comment.quads.empty();
   comment.colour = style.colour;
-  if (!markup) comment.interior = style.interior;
+  if (comment.quads.empty()) comment.interior = style.interior;
   if (comment.subtype != DKN.FreeText) {
     comment.lineWidth = lineWidth;
-    comment.opacity = markup ? highlightOpacity : comment.subtype == DKN.Text ? 1 : opacity;
+    comment.opacity = isHighlight(comment.subtype) ? highlightOpacity : comment.subtype == DKN.Text ? 1 : opacity;
   }
   if (comment.author.empty()) comment.author = getUserName().toStdU16String();
   Comment added{index};
@@ -154,38 +169,8 @@ Comment CAnnotMaster::Add(const char* name, int index, DKNewComment comment) {
   };
   if (!frame_.GetActiveDocument().Edit(name, DK_PERM_ANNOTATE, what, add, "The comment could not be made.")) return {};
   Select(added);
+  if (name) last_ = stepNow(name, added);
   return added;
-}
-
-// What the dialog begins with; it never gets into the document.
-static DKDict* draftTextBox(DKDoc* doc, const CAnnotMaster::Style& style) {
-  const DKModifyLock lock(doc);
-  DKDict* draft = dkDictCreate(doc, doc->pool);
-  dkDictPut(draft, DKN.Subtype, DKObj(DKN.FreeText));
-  dkDictSetText(draft, DKN.T, getUserName().toStdU16String());
-  dkAnnotSetTextStyle(draft, style.colour);
-  if (style.interior) dkAnnotSetColour(draft, *style.interior);
-  return draft;
-}
-
-void CAnnotMaster::AddTextBox(int index, const Rect& place) {
-  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  DKMatrix toPage;
-  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
-  const DKDict* draft = draftTextBox(GetActiveDKDoc(), GetStyle(DKN.FreeText));
-  CommentDialog dialog(draft, &frame_);
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  const CommentProperties chosen = dialog.Get();
-  if (chosen.contents.empty()) return;
-  rememberStyle(DKN.FreeText, chosen);
-  DKNewComment box;
-  box.subtype = DKN.FreeText;
-  box.rect = dkRectTransform(place, toPage);
-  box.opacity = chosen.opacity;
-  box.author = chosen.author;
-  box.subject = chosen.title;
-  box.contents = chosen.contents;
-  Add("Add Text Box", index, std::move(box));
 }
 
 bool CAnnotMaster::Delete(const std::vector<Comment>& comments) {
@@ -250,7 +235,7 @@ void CAnnotMaster::rememberStyle(DKName subtype, const CommentProperties& chosen
     if (!chosen.name.empty()) noteIcon = chosen.name;
   } else if (subtype == DKN.Stamp) {
     stamp = chosen.name;
-  } else if (subtype->view() == "Highlight") {
+  } else if (isHighlight(subtype)) {
     highlightOpacity = chosen.opacity;
     const auto store = [](const char* key, double value) {
       profile().setValue(QStringLiteral("Highlight/") + key, static_cast<int>(std::lround(value * 100)));
@@ -260,7 +245,7 @@ void CAnnotMaster::rememberStyle(DKName subtype, const CommentProperties& chosen
     store("highlightB", static_cast<double>(style.colour.b));
     store("highlightOpacity", chosen.opacity);
   } else if (subtype != DKN.FreeText) {
-    lineWidth = chosen.lineWidth;
+    if (isDrawnWithLines(subtype)) lineWidth = chosen.lineWidth;
     opacity = chosen.opacity;
   }
 }

@@ -49,10 +49,10 @@ class CAnnotMaster : public QObject {
   };
   bool Edit(const char* name, const Comment& comment, const std::function<int(DKPage* page)>& change, Run run = Single);
   void EndRun() { last_ = {}; }
+  /// Whether the last step for Undo has this name and is about this comment.
+  bool IsLastEdit(const char* name, const Comment& comment) const;
   /// The new comment gets the user's name, the page's colours and what else new ones of its kind have.
   Comment Add(const char* name, int page, DKNewComment comment);
-  /// Asks for the text first. The place is in points of the page as it is shown.
-  void AddTextBox(int page, const Rect& place);
   bool Delete(const std::vector<Comment>& comments);
   void Nudge(double x, double y);  ///< the selected one, in points of the page as it is shown
   /// Asks for the properties of a comment, or only for its colour, and changes it.
@@ -89,6 +89,7 @@ class CAnnotMaster : public QObject {
     std::uint64_t document = 0, changes = 0;
     bool operator==(const Step&) const = default;
   };
+  static Step stepNow(const char* name, const Comment& comment);
   Step last_;
   QElapsedTimer nudged_;  ///< since the last step of an arrow key
 };

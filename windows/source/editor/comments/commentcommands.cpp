@@ -14,6 +14,7 @@
 #include "editor/comments/commentspane.h"
 #include "editor/comments/commenttool.h"
 #include "editor/comments/notewnd.h"
+#include "editor/comments/textboxeditor.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -23,8 +24,19 @@
 namespace {
 
 constexpr int kStamps = 4600, kUserStamps = 20000, kStampTool = 3432, kPreferences = 3185;
+constexpr int kHighlight = 4474;
 
-const DKName kHighlight = dkNameCreate("Highlight");
+// What marked text can become.
+constexpr struct Mark {
+  int command;
+  const char *subtype, *step;
+} kMarks[] = {{kHighlight, "Highlight", "Add Highlight"},
+              {3435, "Underline", "Add Underline"},
+              {3436, "StrikeOut", "Add Strikethrough"}};
+
+const Mark& markOf(int command) {
+  return *std::ranges::find(kMarks, command, &Mark::command);
+}
 
 QStringList userStamps() {
   QStringList names;
@@ -41,7 +53,7 @@ CommentCommands::CommentCommands(CMainFrame& frame, CAnnotMaster& master) : fram
   CommandRange(kStamps, kStamps + static_cast<int>(dkStampGetAll().size()) - 1, nullptr, &Me::OnStamp,
                &Me::OnUpdateStamp);
   Command(kUserStamps, nullptr, &Me::OnStampFolder, &Me::OnUpdateStampFolder);
-  Command(4474, nullptr, &Me::OnHighlight, &Me::OnUpdateHighlight);
+  for (const Mark& mark : kMarks) CommandRange(mark.command, mark.command, nullptr, &Me::OnMark, &Me::OnUpdateMark);
   Command(4475, nullptr, &Me::OnRemoveHighlights, &Me::OnUpdateHighlights);
   Command(4793, nullptr, &Me::OnHighlightOptions, &Me::OnUpdateHighlights);
   Command(4794, nullptr, &Me::OnHighlightNotes, &Me::OnUpdateHighlights);
@@ -52,7 +64,7 @@ CommentCommands::CommentCommands(CMainFrame& frame, CAnnotMaster& master) : fram
   });
 }
 
-// ---- Highlights of marked text
+// ---- Marked text
 
 // Lines can touch those beside them.
 static bool covers(const Quad& a, const Quad& b) {
@@ -61,13 +73,14 @@ static bool covers(const Quad& a, const Quad& b) {
   return rectIntersect(common, one, other) && common.height() > std::min(one.height(), other.height()) / 2;
 }
 
-std::vector<Comment> CommentCommands::getHighlights() const {
+std::vector<Comment> CommentCommands::getMarks(const char* subtype) const {
+  const DKName kind = dkNameCreate(subtype);
   std::vector<Comment> found;
   for (const auto& [number, marked] : frame_.GetSevoView().GetMarkedText().places) {
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
     for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
       DKDict* annot = dkPageGetAnnot(page, i);
-      if (!annot || !dkDictGet(annot, DKN.Subtype).isName(kHighlight)) continue;
+      if (!annot || !dkDictGet(annot, DKN.Subtype).isName(kind)) continue;
       const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
       const bool hit = std::ranges::any_of(quads, [&](const Quad& quad) {
         return std::ranges::any_of(marked, [&](const Quad& line) { return covers(quad, line); });
@@ -78,16 +91,18 @@ std::vector<Comment> CommentCommands::getHighlights() const {
   return found;
 }
 
-// One for each page, and one step for all of them.
-void CommentCommands::OnHighlight() {
-  if (!getHighlights().empty()) return OnRemoveHighlights();
+// One for each page, and one step for all of them. Text that has such a mark loses it.
+void CommentCommands::OnMark(int id) {
+  const Mark& mark = markOf(id);
+  const std::vector<Comment> known = getMarks(mark.subtype);
+  if (!known.empty()) return void(master_.Delete(known));
   if (!CAnnotMaster::KnowsUserName()) return;
-  const char* step = "Add Highlight";
+  const char* step = mark.step;
   for (auto& [page, quads] : frame_.GetSevoView().GetMarkedText().places) {
-    DKNewComment highlight;
-    highlight.subtype = kHighlight;
-    highlight.quads = std::move(quads);
-    if (!master_.Add(step, page, std::move(highlight))) return;
+    DKNewComment comment;
+    comment.subtype = dkNameCreate(mark.subtype);
+    comment.quads = std::move(quads);
+    if (!master_.Add(step, page, std::move(comment))) return;
     step = nullptr;
   }
 }
@@ -104,10 +119,10 @@ void CommentCommands::OnHighlightNotes() {
   for (const Comment& each : getHighlights()) Q_EMIT master_.OpenNote(each);
 }
 
-void CommentCommands::OnUpdateHighlight(CCmdUI& ui) {
-  const bool highlighted = !getHighlights().empty();
-  ui.SetText(translated(highlighted ? "Remove &Highlight" : "&Highlight Text"));
-  ui.SetCheck(highlighted);
+void CommentCommands::OnUpdateMark(CCmdUI& ui) {
+  const bool known = !getMarks(markOf(ui.m_nID).subtype).empty();
+  if (ui.m_nID == kHighlight) ui.SetText(translated(known ? "Remove &Highlight" : "&Highlight Text"));
+  ui.SetCheck(known);
   ui.Enable(master_.MayChange() && !frame_.GetSevoView().GetMarkedText().places.empty());
 }
 
@@ -122,13 +137,20 @@ void CommentCommands::takeStamp(std::string_view name) {
   CommandRouter::get().Run(kStampTool);
 }
 
+std::string CommentCommands::currentStamp() const {
+  const Comment& selected = master_.GetSelected();
+  const bool stamp = selected && dkDictGet(selected.annot, DKN.Subtype).isName(DKN.Stamp);
+  const DKName name = stamp ? dkDictGetName(selected.annot, DKN.Name) : nullptr;
+  return name ? std::string(name->view()) : master_.stamp;
+}
+
 void CommentCommands::OnStamp(int id) {
   takeStamp(dkStampGetAll()[static_cast<std::size_t>(id - kStamps)].name);
 }
 
 void CommentCommands::OnUpdateStamp(CCmdUI& ui) {
   ui.Enable(master_.MayChange());
-  ui.SetCheck(master_.stamp == dkStampGetAll()[static_cast<std::size_t>(ui.m_nID - kStamps)].name);
+  ui.SetCheck(dkStampFind(currentStamp()) == &dkStampGetAll()[static_cast<std::size_t>(ui.m_nID - kStamps)]);
 }
 
 void CommentCommands::OnStampFolder() {
@@ -150,7 +172,7 @@ void CommentCommands::addUserStamps(QMenu& menu) {
     QAction* action = menu.addAction(QString(name).replace(u'&', QStringLiteral("&&")));
     action->setProperty("userStamp", true);
     action->setCheckable(true);
-    action->setChecked(master_.stamp == name.toStdString());
+    action->setChecked(currentStamp() == name.toStdString());
     action->setEnabled(master_.MayChange());
     QObject::connect(action, &QAction::triggered, &menu, [this, name] { takeStamp(name.toStdString()); });
   }
@@ -165,5 +187,6 @@ void AddComments(CMainFrame& frame) {
       std::make_unique<CommentTool>(frame, *master));
   frame.GetSevoView().GetHand().SetSelector(&tool);
   new NoteWindows(frame, *master);
+  new TextBoxEditor(frame, *master);
   frame.AddCommands(std::make_unique<CommentCommands>(frame, *master));
 }

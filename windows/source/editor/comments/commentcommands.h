@@ -1,7 +1,8 @@
-// Commands about comments that belong to no tool: the stamps, and highlights of marked text.
+// Commands about comments that belong to no tool: the stamps, and what marked text can become.
 #pragma once
 
 #include <map>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,13 +17,14 @@ class CommentCommands : public CCmdTarget {
   CommentCommands(CMainFrame& frame, CAnnotMaster& master);
 
  private:
-  /// The marked text, by pages.
-  std::vector<Comment> getHighlights() const;
-  void OnHighlight();
+  /// The comments of this kind that lie on the marked text.
+  std::vector<Comment> getMarks(const char* subtype) const;
+  std::vector<Comment> getHighlights() const { return getMarks("Highlight"); }
+  void OnMark(int id);
   void OnRemoveHighlights();
   void OnHighlightOptions();
   void OnHighlightNotes();
-  void OnUpdateHighlight(CCmdUI& ui);
+  void OnUpdateMark(CCmdUI& ui);
   void OnUpdateHighlights(CCmdUI& ui);
 
   void OnStamp(int id);
@@ -30,6 +32,8 @@ class CommentCommands : public CCmdTarget {
   void OnStampFolder();
   void OnUpdateStampFolder(CCmdUI& ui);
   void takeStamp(std::string_view name);
+  /// The selected one, else the one that is placed next.
+  std::string currentStamp() const;
   void addUserStamps(QMenu& menu);
 
   CMainFrame& frame_;

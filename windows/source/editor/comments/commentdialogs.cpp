@@ -99,11 +99,13 @@ int CommentProperties::Apply(const CommentProperties& before, DKPage* page, DKDi
   return error;
 }
 
-QString GetCommentDate(const DKDict* annot) {
+QString GetCommentDate(const DKDict* annot, bool withTime) {
   const std::string_view stored = dkDictGet(annot, DKN.M).asString();
   std::int64_t seconds = 0;
   if (!pdDateParse(stored, seconds)) return QString::fromUtf8(stored.data(), static_cast<qsizetype>(stored.size()));
-  return QLocale().toString(QDateTime::fromSecsSinceEpoch(seconds), QLocale::ShortFormat);
+  const QDateTime date = QDateTime::fromSecsSinceEpoch(seconds);
+  return withTime ? QLocale().toString(date, QLocale::ShortFormat)
+                  : QLocale().toString(date.date(), QLocale::ShortFormat);
 }
 
 // ---- The dialog
@@ -171,7 +173,7 @@ void CommentDialog::fillNames(const DKDict* annot) {
 void CommentDialog::showIcons() {
   auto* list = Item<QComboBox>("name");
   auto* colour = Item<CColourButton>("colour");
-  const DKRGB shown = colour->chosen() ? toDKRGB(colour->colour()) : before_.colour.value_or(DKRGB{1, 1, 0});
+  const DKRGB shown = colour->chosen() ? toDKRGB(colour->colour()) : before_.colour.value_or(DKRGB{1, 1, 1});
   for (int i = 0; i < list->count(); ++i)
     list->setItemIcon(i, DrawNoteIcon(list->itemData(i).toByteArray().toStdString(), shown));
 }

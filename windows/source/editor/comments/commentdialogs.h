@@ -29,7 +29,7 @@ QString ShowLines(const istr& text);
 istr StoreLines(const QString& text);
 
 /// When a comment was changed last, as people read it.
-QString GetCommentDate(const DKDict* annot);
+QString GetCommentDate(const DKDict* annot, bool withTime = true);
 
 class CommentDialog : public CDialog {
  public:

@@ -332,14 +332,14 @@ void CommentsPane::changeText(const QTreeWidgetItem* row) {
   const Comment comment = commentOf(row);
   if (!comment) return;
   const istr text = row->data(0, kContents).toString().toStdU16String();
+  const auto change = [&](DKPage* page) { return dkAnnotItemSetContents(page, comment.annot, text); };
   if (master_.MayChange()) {
-    master_.Edit("Edit Comment", comment,
-                 [&](DKPage* page) { return dkAnnotItemSetContents(page, comment.annot, text); });
+    if (master_.Edit("Edit Comment", comment, change)) return;
   } else {  // the reason is told when the row is done with its change
     const auto tellWhy = [this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); };
     QMetaObject::invokeMethod(this, tellWhy, Qt::QueuedConnection);
   }
-  refreshPage(comment.page);
+  refreshPage(comment.page);  // which shows the old text again
 }
 
 void CommentsPane::OnUpdateDelete(CCmdUI& ui) {

@@ -221,7 +221,7 @@ void CommentTool::create() {
   else if (kind.tool == Stamp)
     placeStamp(comment, at, area, toPage);
   else if (kind.tool == TextBox)
-    return addTextBox(index, at, area);
+    placeTextBox(comment, at, area, toPage);
   else if (!drawn)
     return;
   else if (kind.tool == Square || kind.tool == Ellipse)
@@ -229,7 +229,7 @@ void CommentTool::create() {
   else
     comment.strokes = {pointsOn(path, toPage)};
   const Comment added = master_.Add(kind.step, index, std::move(comment));
-  if (added && kind.tool == Note) Q_EMIT master_.OpenNote(added);
+  if (added && (kind.tool == Note || kind.tool == TextBox)) Q_EMIT master_.OpenNote(added);
 }
 
 // The icon comes under the pointer. A window that was drawn has as many pixels as were drawn: its rectangle in the file
@@ -249,11 +249,11 @@ void CommentTool::placeNote(DKNewComment& note, QPointF at, const QRectF& drawn,
   note.popup = DKPopup{dkRectTransform(box, toPage), true};
 }
 
-// From the upper left corner on; it becomes as high as its text.
-void CommentTool::addTextBox(int index, QPointF at, const QRectF& drawn) {
+// From the upper left corner on; it grows with its text.
+void CommentTool::placeTextBox(DKNewComment& box, QPointF at, const QRectF& drawn, const DKMatrix& toPage) {
   constexpr double kWidth = 180, kHeight = 20;
   const QRectF place = drawn.isNull() ? QRectF(at.x(), at.y() - kHeight, kWidth, kHeight) : drawn;
-  master_.AddTextBox(index, toRect(place));
+  box.rect = dkRectTransform(toRect(place), toPage);
 }
 
 // From the upper left corner on, in the proportions of the stamp.

@@ -36,7 +36,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   void drop();
   void create();
   void placeNote(DKNewComment& note, QPointF at, const QRectF& drawn, const DKPage* page) const;
-  void addTextBox(int page, QPointF at, const QRectF& drawn);
+  static void placeTextBox(DKNewComment& box, QPointF at, const QRectF& drawn, const DKMatrix& toPage);
   void placeStamp(DKNewComment& comment, QPointF at, const QRectF& drawn, const DKMatrix& toPage) const;
   CSevoSelectRect frameOf(const Comment& comment) const;
   void paintNew(QPainter& painter, int page);

@@ -74,9 +74,8 @@ void CNoteWnd::SetComment(const Comment& comment) {
   const QString author = QString::fromStdU16String(properties.author);
   const QString subject = QString::fromStdU16String(properties.title);
   title_ = author + (author.isEmpty() || subject.isEmpty() ? QString() : QStringLiteral(": ")) + subject;
-  const QString date = GetCommentDate(annot);
-  if (!date.isEmpty()) title_ += QStringLiteral("   ") + date;
-  const DKRGB colour = dkAnnotGetColour(annot).value_or(DKRGB{1, 1, 0});
+  dates_ = {GetCommentDate(annot, false), GetCommentDate(annot)};
+  const DKRGB colour = dkAnnotGetColour(annot).value_or(DKRGB{1, 1, 1});
   colour_ = QColor::fromRgbF(colour.r, colour.g, colour.b);
   close_->setStyleSheet(QStringLiteral("color: %1").arg(isDark(colour_) ? "white" : "black"));
   close_->setText(QStringLiteral("×"));
@@ -154,8 +153,13 @@ void CNoteWnd::paintEvent(QPaintEvent*) {
   painter.fillRect(title, colour_);
   painter.setPen(isDark(colour_) ? Qt::white : Qt::black);
   const QRect room = title.adjusted(title.height() + 2, 0, -4, 0);
+  QString text = title_;
+  for (const QString& date : dates_) {  // as much of it as there is room for
+    const QString whole = title_ + QStringLiteral("   ") + date;
+    if (fontMetrics().horizontalAdvance(whole) <= room.width()) text = whole;
+  }
   painter.drawText(room, Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine,
-                   fontMetrics().elidedText(title_, Qt::ElideRight, room.width()));
+                   fontMetrics().elidedText(text, Qt::ElideRight, room.width()));
   painter.setPen(palette().mid().color());
   for (int i = 3; i < kGrip; i += 4) painter.drawLine(width() - i, height() - 3, width() - 3, height() - i);
   painter.setPen(palette().dark().color());
@@ -295,11 +299,7 @@ QRectF NoteWindows::placeInFile(const Comment& comment) const {
 }
 
 void NoteWindows::open(const Comment& comment) {
-  if (!comment) return;
-  if (dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText)) {  // whose text is on the page
-    if (master_.MayChange()) master_.ShowProperties(comment);
-    return;
-  }
+  if (!comment || dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText)) return;  // whose text is on the page
   Note& note = add(comment);
   note.open = true;
   showWindow(note);

@@ -56,6 +56,7 @@ class CNoteWnd : public QFrame {
   QTimer rest_;  ///< runs out when nothing was typed for a while
   bool typed_ = false;
   QString title_;
+  QStringList dates_;  ///< the same one, without and with the time
   QColor colour_;
   enum class Drag { None, Move, Resize } drag_ = Drag::None;
   QPoint pressed_;

@@ -1,35 +1,25 @@
 #include "editor/fields/fieldeditor.h"
 
 #include <QApplication>
-#include <QInputMethodEvent>
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QMenu>
-#include <QMimeData>
 #include <QMouseEvent>
 #include <QPainter>
-#include <QPlainTextEdit>
-#include <QTimer>
 #include <algorithm>
-#include <cmath>
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "editor/fields/fieldfilling.h"
 #include "editor/fields/formactions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/view/pagetextinput.h"
 #include "sevo/view/view.h"
 
 namespace {
 
 constexpr int kAround = 3;  // pixels between a field and the edge of what lies over it
 constexpr int kShownItems = 5;
-
-// Not with Ctrl or Alt, and none of those that belong to the window.
-bool isPlain(const QKeyEvent& event) {
-  return !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
-         (event.key() < Qt::Key_F1 || event.key() > Qt::Key_F35);
-}
 
 }  // namespace
 
@@ -87,7 +77,7 @@ QPointF WidgetField::toLocal(Point point) const {
 bool WidgetField::event(QEvent* event) {
   if (event->type() == QEvent::KeyPress || event->type() == QEvent::ShortcutOverride) {
     auto& key = static_cast<QKeyEvent&>(*event);
-    const bool tab = (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) && isPlain(key);
+    const bool tab = (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) && IsPlainKey(key);
     if (event->type() == QEvent::ShortcutOverride) {
       if (!tab && key.key() != Qt::Key_Escape && !TakesKey(key)) return QWidget::event(event);
       event->accept();
@@ -143,7 +133,7 @@ void WidgetField::focusOutEvent(QFocusEvent* event) {
 // ---- Boxes and buttons
 
 bool WidgetButtonField::TakesKey(const QKeyEvent& event) const {
-  return isPlain(event) &&
+  return IsPlainKey(event) &&
          (event.key() == Qt::Key_Space || event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter);
 }
 
@@ -218,7 +208,7 @@ void WidgetListBoxField::wheelEvent(QWheelEvent* event) {
 }
 
 bool WidgetListBoxField::TakesKey(const QKeyEvent& event) const {
-  return isPlain(event) || event.key() == Qt::Key_Space;
+  return IsPlainKey(event) || event.key() == Qt::Key_Space;
 }
 
 // Letters find the next item that begins with them.
@@ -245,7 +235,7 @@ bool WidgetListBoxField::OnKey(QKeyEvent& event) {
       break;
   }
   const QString letter = event.text();
-  if (!isPlain(event) || letter.trimmed().isEmpty()) return false;
+  if (!IsPlainKey(event) || letter.trimmed().isEmpty()) return false;
   const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget());
   for (int i = 1; i <= rows.count; ++i) {
     const int item = (current_ + i) % rows.count;
@@ -257,66 +247,21 @@ bool WidgetListBoxField::OnKey(QKeyEvent& event) {
 
 // ---- Texts
 
-// Holds the text while it is edited, and knows the keys for that. It shows nothing.
-class WidgetTextField::Input : public QPlainTextEdit {
+class WidgetTextField::Input : public PageTextInput {
  public:
-  explicit Input(WidgetTextField& field) : QPlainTextEdit(&field), field_(field) {
-    setAttribute(Qt::WA_TransparentForMouseEvents);
-    setFrameShape(NoFrame);
-    setUndoRedoEnabled(false);
-    setLineWrapMode(NoWrap);
-    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    viewport()->setAutoFillBackground(false);
-    setContextMenuPolicy(Qt::NoContextMenu);
-  }
-  const QString& composed() const { return composed_; }
+  explicit Input(WidgetTextField& field) : PageTextInput(field), field_(field) {}
 
  protected:
-  // Undo is the document's.
-  bool event(QEvent* event) override {
-    if (event->type() == QEvent::ShortcutOverride) {
-      const auto* key = static_cast<QKeyEvent*>(event);
-      if (key->matches(QKeySequence::Undo) || key->matches(QKeySequence::Redo)) return false;
-      if (isPlain(*key)) return event->accept(), true;
-    }
-    return QPlainTextEdit::event(event);
-  }
-  void keyPressEvent(QKeyEvent* event) override {
-    if (!field_.OnKey(*event)) QPlainTextEdit::keyPressEvent(event);
-  }
-  void focusInEvent(QFocusEvent* event) override {
-    QPlainTextEdit::focusInEvent(event);
-    field_.update();
-  }
-  void focusOutEvent(QFocusEvent* event) override {
-    QPlainTextEdit::focusOutEvent(event);
-    field_.focusOutEvent(event);
-  }
-  void paintEvent(QPaintEvent*) override {}
-  void insertFromMimeData(const QMimeData* source) override {
-    QString text = source->text().remove(QChar(u'\0'));
-    if (!(dkFieldGetFlags(field_.widget()) & DK_FIELD_MULTILINE) ||
-        dkAcroFormGetKind(field_.widget()) != DKFieldKind::Text)
-      text = text.replace(QStringLiteral("\r\n"), QStringLiteral(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
-    insertPlainText(text);
-  }
-  void inputMethodEvent(QInputMethodEvent* event) override {
-    composed_ = event->preeditString();
-    QInputMethodEvent commit;
-    commit.setCommitString(event->commitString(), event->replacementStart(), event->replacementLength());
-    QPlainTextEdit::inputMethodEvent(&commit);
-    field_.update();
-  }
-  QVariant inputMethodQuery(Qt::InputMethodQuery query) const override {
-    const QPoint corner = mapFromParent(QPoint());
-    if (query == Qt::ImCursorRectangle || query == Qt::ImAnchorRectangle) return field_.caretRect().translated(corner);
-    return QPlainTextEdit::inputMethodQuery(query);
+  QPointF toParent(Point point) const override { return field_.toLocal(point); }
+  bool onKey(QKeyEvent& event) override { return field_.OnKey(event); }
+  void onFocusOut(QFocusEvent* event) override { field_.focusOutEvent(event); }
+  bool takesLines() const override {
+    return dkAcroFormGetKind(field_.widget()) == DKFieldKind::Text &&
+           dkFieldGetFlags(field_.widget()) & DK_FIELD_MULTILINE;
   }
 
  private:
   WidgetTextField& field_;
-  QString composed_;  ///< by an input method, and not typed yet
 };
 
 WidgetTextField::WidgetTextField(FieldFilling& filling, int page, DKDict* widget)
@@ -326,21 +271,12 @@ WidgetTextField::WidgetTextField(FieldFilling& filling, int page, DKDict* widget
   Refresh();
   connect(input_, &QPlainTextEdit::textChanged, this, [this] { takeText(); });
   connect(input_, &QPlainTextEdit::cursorPositionChanged, this, [this] { takeCaret(); });
-  connect(input_, &QPlainTextEdit::selectionChanged, this, [this] { update(); });
-  if (const int flash = QApplication::cursorFlashTime(); flash > 0) {
-    auto* blink = new QTimer(this);
-    connect(blink, &QTimer::timeout, this, [this] {
-      lit_ = !lit_;
-      update();
-    });
-    blink->start(flash / 2);
-  }
 }
 
 void WidgetTextField::Refresh() {
   QString text = QString::fromStdU16String(dkAcroFormGetValue(widget()));
   text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
-  if (text == text_ && !laid_.places.empty()) return;
+  if (text == text_ && input_->HasPlaces()) return;
   text_ = text;
   loading_ = true;
   const std::pair<int, int> marked = GetMarked();
@@ -351,15 +287,11 @@ void WidgetTextField::Refresh() {
 }
 
 std::pair<int, int> WidgetTextField::GetMarked() const {
-  return {input_->textCursor().anchor(), input_->textCursor().position()};
+  return input_->GetMarked();
 }
 
 void WidgetTextField::SetMarked(std::pair<int, int> marked) {
-  const int end = static_cast<int>(text_.size());
-  QTextCursor cursor = input_->textCursor();
-  cursor.setPosition(std::clamp(marked.first, 0, end));
-  cursor.setPosition(std::clamp(marked.second, 0, end), QTextCursor::KeepAnchor);
-  input_->setTextCursor(cursor);
+  input_->SetMarked(marked);
 }
 
 void WidgetTextField::Enter() {
@@ -370,8 +302,7 @@ void WidgetTextField::Enter() {
 void WidgetTextField::takeText() {
   if (loading_) return;
   loading_ = true;
-  const std::int64_t most =
-      dkAcroFormGetKind(widget()) == DKFieldKind::Text ? dkFieldGetInherited(widget(), DKN.MaxLen).asInt() : 0;
+  const std::int64_t most = dkAcroFormGetMaxLen(widget());
   const auto length = [this] { return static_cast<std::int64_t>(input_->toPlainText().size()); };
   if (most > 0 && length() > most && length() > text_.size()) {
     QTextCursor typed = input_->textCursor();
@@ -403,107 +334,24 @@ void WidgetTextField::takeCaret() {
 // The places of the caret, with that which it has now in sight.
 void WidgetTextField::layOut() {
   const auto caret = static_cast<std::size_t>(input_->textCursor().position());
-  laid_ = dkFieldLayText(doc(), widget(), text_.toStdU16String(), caret, laid_.scroll);
-  const bool moved = laid_.scroll.x > 0 || laid_.scroll.y > 0;
-  filling_.Scroll(moved ? &laid_.scroll : nullptr);
-  lit_ = true;
-  update();
-}
-
-// ---- Places in the text
-
-const DKCaretPlace* WidgetTextField::placeOf(int position) const {
-  const auto at = std::ranges::lower_bound(laid_.places, static_cast<std::size_t>(position), {}, &DKCaretPlace::at);
-  return at != laid_.places.end() ? &*at : laid_.places.empty() ? nullptr : &laid_.places.back();
-}
-
-std::size_t WidgetTextField::positionAt(Point point) const {
-  const DKCaretPlace* nearest = nullptr;
-  double least = 0;
-  for (const DKCaretPlace& each : laid_.places) {
-    const Point up{each.head.x - each.foot.x, each.head.y - each.foot.y};
-    const double height = std::max(up.x * up.x + up.y * up.y, 1e-6);
-    const double above = ((point.x - each.foot.x) * up.x + (point.y - each.foot.y) * up.y) / height - 0.5;
-    if (nearest && std::abs(above) >= least) continue;
-    nearest = &each;
-    least = std::abs(above) - 1e-6;
-  }
-  return nearest ? positionIn(nearest->line, point) : 0;
-}
-
-std::size_t WidgetTextField::positionIn(int line, Point point) const {
-  std::size_t position = 0;
-  double least = HUGE_VAL;
-  for (const DKCaretPlace& each : laid_.places) {
-    if (each.line != line) continue;
-    const Point up{each.head.x - each.foot.x, each.head.y - each.foot.y};
-    const double beside = std::abs((point.x - each.foot.x) * up.y - (point.y - each.foot.y) * up.x);
-    if (beside >= least) continue;
-    least = beside;
-    position = each.at;
-  }
-  return position;
-}
-
-void WidgetTextField::moveTo(std::size_t at, bool extend) {
-  QTextCursor cursor = input_->textCursor();
-  cursor.setPosition(static_cast<int>(at), extend ? QTextCursor::KeepAnchor : QTextCursor::MoveAnchor);
-  input_->setTextCursor(cursor);
-}
-
-QRectF WidgetTextField::caretRect() const {
-  const DKCaretPlace* place = placeOf(input_->textCursor().position());
-  return place ? QRectF(toLocal(place->foot), toLocal(place->head)).normalized() : QRectF();
+  DKFieldText laid = dkFieldLayText(doc(), widget(), text_.toStdU16String(), caret, scroll_);
+  scroll_ = laid.scroll;
+  filling_.Scroll(scroll_.x > 0 || scroll_.y > 0 ? &scroll_ : nullptr);
+  input_->SetPlaces(std::move(laid.places));
 }
 
 // ---- Mouse, keys and painting
 
 void WidgetTextField::Click(Point point, Qt::KeyboardModifiers keys) {
-  moveTo(positionAt(point), keys & Qt::ShiftModifier);
+  input_->MoveTo(input_->PositionAt(point), keys & Qt::ShiftModifier);
 }
 
 void WidgetTextField::Drag(Point point) {
-  if (typable_) moveTo(positionAt(point), true);
+  if (typable_) input_->MoveTo(input_->PositionAt(point), true);
 }
 
 void WidgetTextField::mouseDoubleClickEvent(QMouseEvent* event) {
-  QTextCursor cursor = input_->textCursor();
-  if (event->button() != Qt::LeftButton) return;
-  cursor.select(QTextCursor::WordUnderCursor);
-  input_->setTextCursor(cursor);
-}
-
-// Lines are those of the page: the input knows nothing of them.
-bool WidgetTextField::moveByKey(const QKeyEvent& event) {
-  const DKCaretPlace* caret = placeOf(input_->textCursor().position());
-  if (!caret || event.modifiers() & Qt::ControlModifier) return false;
-  int away = 0;
-  switch (event.key()) {
-    case Qt::Key_Up:
-    case Qt::Key_Down:
-      away = event.key() == Qt::Key_Up ? -1 : 1;
-      break;
-    case Qt::Key_PageUp:
-    case Qt::Key_PageDown:
-      away = event.key() == Qt::Key_PageUp ? -laid_.places.back().line : laid_.places.back().line;
-      break;
-    case Qt::Key_Home:
-    case Qt::Key_End: {
-      std::size_t first = caret->at, last = caret->at;
-      for (const DKCaretPlace& each : laid_.places) {
-        if (each.line != caret->line) continue;
-        first = std::min(first, each.at);
-        last = std::max(last, each.at);
-      }
-      moveTo(event.key() == Qt::Key_Home ? first : last, event.modifiers() & Qt::ShiftModifier);
-      return true;
-    }
-    default:
-      return false;
-  }
-  const int line = std::clamp(caret->line + away, 0, laid_.places.back().line);
-  if (line != caret->line) moveTo(positionIn(line, caret->foot), event.modifiers() & Qt::ShiftModifier);
-  return true;
+  if (event->button() == Qt::LeftButton) input_->SelectWord();
 }
 
 bool WidgetTextField::OnKey(QKeyEvent& event) {
@@ -523,40 +371,16 @@ bool WidgetTextField::OnKey(QKeyEvent& event) {
       filling_.Close();
       return true;
     default:
-      return moveByKey(event);
+      return input_->MoveByKey(event);
   }
 }
 
 void WidgetTextField::paintEvent(QPaintEvent* event) {
   WidgetField::paintEvent(event);
-  if (!typable_ || laid_.places.empty()) return;
+  if (!typable_) return;
   QPainter painter(this);
   painter.setClipRect(rect().adjusted(kAround, kAround, -kAround, -kAround));
-  const QTextCursor cursor = input_->textCursor();
-  const auto first = static_cast<std::size_t>(cursor.selectionStart());
-  const auto last = static_cast<std::size_t>(cursor.selectionEnd());
-  QColor shade = palette().highlight().color();
-  shade.setAlpha(90);
-  for (std::size_t i = 0; i + 1 < laid_.places.size(); ++i) {
-    const DKCaretPlace &from = laid_.places[i], &to = laid_.places[i + 1];
-    if (from.at < first || from.at >= last || from.line != to.line) continue;
-    painter.fillRect(QRectF(toLocal(from.foot), toLocal(to.head)).normalized(), shade);
-  }
-  const QRectF caret = caretRect();
-  if (!input_->composed().isEmpty()) {
-    QFont font;
-    font.setPixelSize(std::max(qRound(caret.height() * 0.8), 6));
-    font.setUnderline(true);
-    painter.setFont(font);
-    const QRectF place(caret.topLeft(),
-                       QSizeF(painter.fontMetrics().horizontalAdvance(input_->composed()), caret.height()));
-    painter.fillRect(place, Qt::white);
-    painter.drawText(place, Qt::AlignVCenter | Qt::TextDontClip, input_->composed());
-  } else if (lit_ && input_->hasFocus()) {
-    // On whole pixels it is equally dark everywhere.
-    const QRect line = caret.toAlignedRect();
-    painter.fillRect(QRect(line.topLeft(), line.size().expandedTo({1, 1})), Qt::black);
-  }
+  input_->Paint(painter);
 }
 
 // ---- Combo boxes
@@ -606,7 +430,7 @@ bool WidgetComboField::OnKey(QKeyEvent& event) {
       break;
   }
   if (WidgetTextField::OnKey(event)) return true;
-  if (typable_ || !isPlain(event)) return false;
+  if (typable_ || !IsPlainKey(event)) return false;
   const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget());
   if (event.text().trimmed().isEmpty()) return true;
   const int count = static_cast<int>(options.size());
@@ -633,7 +457,7 @@ void WidgetComboField::dropDown() {
   list_->setAttribute(Qt::WA_DeleteOnClose);
   list_->setObjectName(QStringLiteral("fieldList"));
   QFont font = list_->font();
-  font.setPixelSize(std::clamp(qRound(caretRect().height() * 0.8), kSmallest, kLargest));
+  font.setPixelSize(std::clamp(qRound(input_->GetCaretRect().height() * 0.8), kSmallest, kLargest));
   list_->setFont(font);
   for (const DKFieldOption& option : dkAcroFormGetOptions(widget()))
     list_->addItem(QString::fromStdU16String(option.text));

@@ -110,8 +110,6 @@ class WidgetTextField : public WidgetField {
   bool OnKey(QKeyEvent& event) override;
   bool TakesKey(const QKeyEvent&) const override { return false; }  // the input does
 
-  QRectF caretRect() const;
-
   class Input;
   Input* input_;
   bool typable_ = true;
@@ -121,15 +119,10 @@ class WidgetTextField : public WidgetField {
   void takeText();
   void takeCaret();
   void layOut();
-  void moveTo(std::size_t at, bool extend);
-  bool moveByKey(const QKeyEvent& event);
-  const DKCaretPlace* placeOf(int position) const;
-  std::size_t positionAt(Point point) const;
-  std::size_t positionIn(int line, Point point) const;
 
   QString text_;  ///< that the field holds
-  DKFieldText laid_;
-  bool loading_ = false, lit_ = true;
+  Point scroll_;
+  bool loading_ = false;
 };
 
 /// A list that drops down, and a text where the form allows others.

@@ -1,7 +1,6 @@
 #include "editor/fields/fieldfilling.h"
 
 #include <QScrollBar>
-#include <QTimer>
 #include <algorithm>
 #include <optional>
 
@@ -15,6 +14,7 @@
 #include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "sevo/document/docidle.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -192,13 +192,7 @@ bool FieldFilling::Change(const std::function<int()>& change) {
 // A text that was typed and deleted again has changed nothing. The document goes back to what it was as soon as the key
 // is done with, unless something else has happened by then.
 void FieldFilling::forgetIdleVisit() {
-  const auto state = [] {
-    const DKDoc* doc = GetActiveDKDoc();
-    return doc ? std::pair(doc->serial, doc->changes) : std::pair<std::uint64_t, std::uint64_t>();
-  };
-  QTimer::singleShot(0, this, [this, state, then = state()] {
-    if (state() == then) frame_.GetActiveDocument().ForgetUndoStep();
-  });
+  RunUnlessChanged(this, [this] { frame_.GetActiveDocument().ForgetUndoStep(); });
 }
 
 void FieldFilling::Revert() {

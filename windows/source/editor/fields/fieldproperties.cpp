@@ -199,7 +199,7 @@ class CWidgetPrefsAppear : public FieldPage {
 class CWidgetPrefsTextOptions : public FieldPage {
  public:
   explicit CWidgetPrefsTextOptions(DKDict* widget) : FieldPage("FieldTextOptions", widget) {
-    const std::int64_t flags = dkFieldGetFlags(widget), limit = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
+    const std::int64_t flags = dkFieldGetFlags(widget), limit = dkAcroFormGetMaxLen(widget);
     alignment_ = static_cast<int>(std::clamp<std::int64_t>(dkFieldGetInherited(widget, DKN.Q).asInt(), 0, 2));
     value_ = toQt(dkAcroFormGetDefaultValue(widget));
     several_ = flags & DK_FIELD_MULTILINE;

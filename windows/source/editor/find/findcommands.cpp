@@ -14,8 +14,8 @@ void AddFind(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<CFindDialog>(frame, *results));
   frame.AddCommands(std::make_unique<CFindFilesDialog>(frame, *results));
   frame.AddCommands(std::make_unique<CFindRedactDialog>(frame));
-  const auto add = [&frame](std::unique_ptr<FindSource> source, int command, const char* gate) {
-    frame.AddCommands(std::make_unique<CFindOtherDialog>(frame, std::move(source), command, gate));
+  const auto add = [&frame, results](std::unique_ptr<FindSource> source, int command, const char* gate) {
+    frame.AddCommands(std::make_unique<CFindOtherDialog>(frame, *results, std::move(source), command, gate));
   };
   add(MakeCommentSource(), 40011, "OnFindRepAnnots");
   add(MakeBookmarkSource(), 40008, "OnFindRepBookmarks");

@@ -3,13 +3,11 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
-#include <QLineEdit>
 #include <QPushButton>
 #include <algorithm>
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/find/findformatdlg.h"
 #include "editor/find/findresults.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
@@ -19,109 +17,53 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
-#include "utils/combohistory.h"
 #include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
 
-constexpr int kTypingPause = 200;  // milliseconds
-constexpr int kReplace = 3071;     // the command
-constexpr char kHistoryKey[] = "Find Replace/Find", kReplacementKey[] = "Find Replace/Replace";
-constexpr qsizetype kLongestWords = 80;  // marked text that is longer is no text to be looked for
-
-// "\n" and "\\" as people type them for a new line and a backslash.
-istr withEscapes(const QString& typed) {
-  QString text;
-  for (qsizetype i = 0; i < typed.size(); ++i) {
-    const QChar next = i + 1 < typed.size() ? typed[i + 1] : QChar();
-    const bool escape = typed[i] == u'\\' && (next == u'n' || next == u'r' || next == u'\\');
-    text += escape ? (next == u'\\' ? QChar(u'\\') : QChar(u'\n')) : typed[i];
-    if (escape) ++i;
-  }
-  return text.toStdU16String();
-}
-
-class SearchRangeDialog : public CDialog {
- public:
-  SearchRangeDialog(FindPages& pages, int pageCount, int current, QWidget* parent)
-      : CDialog("SearchRange", parent), pages_(pages), pageCount_(pageCount), current_(current) {
-    first_ = pages.first + 1;
-    last_ = pages.last < 0 ? pageCount : pages.last + 1;
-    restriction_ = pages.restriction;
-    choice_ = pages.first == 0 && pages.last < 0 ? All : Pages;
-    Bind("pages", choice_);
-    Bind("from", first_);
-    Bind("to", last_);
-    Bind("restriction", restriction_);
-    for (const char* number : {"from", "to"}) OnUser(number, [this] { chooseNumbers(); });
-  }
-
- protected:
-  void OnOK() override {
-    const int least = std::clamp(std::min(first_, last_), 1, pageCount_),
-              most = std::clamp(std::max(first_, last_), 1, pageCount_);
-    pages_ = {0, -1, restriction_};
-    if (choice_ == Current) pages_ = {current_, current_, 0};
-    if (choice_ == Pages) pages_ = {least - 1, most - 1, restriction_};
-    End(Accepted);
-  }
-
- private:
-  enum Choice { Current, All, Pages };
-
-  void chooseNumbers() {
-    Read();
-    choice_ = Pages;
-    Show();
-  }
-
-  FindPages& pages_;
-  int pageCount_, current_, choice_, first_, last_, restriction_;
-};
+constexpr int kTypingPause = 200;                // milliseconds
+constexpr int kReplace = 3071, kResults = 3261;  // commands
+constexpr char kZoomKey[] = "Find Replace/Auto Zoom";
 
 }  // namespace
 
 CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
-    : CDialog("Find", &frame), frame_(frame), results_(results), finder_(frame) {
-  LoadComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-  LoadComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
-  Item<QComboBox>("replacement")->setEditText({});
-  OnUser("format", [this] { chooseFormat(); });
-  auto* next = Item<QPushButton>("next");
-  next->setAutoDefault(true);
-  next->setDefault(true);
-  connect(next, &QPushButton::clicked, this, [this] { FindNext(); });
-  connect(Item<QPushButton>("previous"), &QPushButton::clicked, this, [this] { FindNext(false); });
-  connect(Item<QPushButton>("findAll"), &QPushButton::clicked, this, [this] { findAll(); });
-  connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
-  connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
+    : CDialog("Find", &frame),
+      frame_(frame),
+      results_(results),
+      finder_(frame),
+      fields_(*this, "FindRep", "Find Replace/Find Save", "Find Replace/Replace Save"),
+      replacement_(*this, frame),
+      range_(*this, SearchRangeLink::Document) {
+  const auto onClick = [this](const char* button, auto action) {
+    connect(Item<QPushButton>(button), &QPushButton::clicked, this, action);
+  };
+  onClick("next", [this] { FindNext(); });
+  onClick("previous", [this] { FindNext(false); });
+  onClick("findAll", [this] { findAll(); });
+  onClick("replace", [this] { replace(); });
+  onClick("replaceAll", [this] { replaceAll(); });
+  onClick("results", [] { CommandRouter::get().Run(kResults); });
+  connect(&results, &QDockWidget::visibilityChanged, this, [this](bool on) {
+    Item<QPushButton>("results")->setText(translated(on ? "Hide Re&sults" : "&Show Results"));
+  });
+  finder_.zoomsIn = profile().value(kZoomKey, true).toBool();
+  Item<QCheckBox>("zoom")->setChecked(finder_.zoomsIn);
+  OnUser("zoom", [this] {
+    finder_.zoomsIn = Item<QCheckBox>("zoom")->isChecked();
+    profile().setValue(kZoomKey, finder_.zoomsIn);
+  });
   typing_.setSingleShot(true);
   typing_.setInterval(kTypingPause);
   connect(&typing_, &QTimer::timeout, this, [this] { searchTyped(); });
-  for (const char* control : {"text", "matchCase", "wholeWords", "wildcards"}) OnUser(control, [this] { restart(); });
-  Item<QLabel>("pages")->setTextFormat(Qt::RichText);
-  Item<QLabel>("pages")->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
-  connect(Item<QLabel>("pages"), &QLabel::linkActivated, this, [this] { choosePages(); });
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
-    if (how != CTalvekSevoDoc::Load::Again) finder_.pages = {};
-    showPages();
-  });
+  fields_.changed = [this] { restart(); };
+  replacement_.changed = [this] { enableButtons(); };
   showReplacing(false);
-  showPages();
   using Me = CFindDialog;
   Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);
   Command(kReplace, "OnUpdateReplace", &Me::OnEditReplace, &Me::OnUpdateReplace);
   Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
-}
-
-void CFindDialog::chooseFormat() {
-  if (!frame_.IsDocumentOpen()) return;
-  CFindRepFormatDialog dialog(format_, this);
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  format_ = dialog.GetFormat();
-  const QString text = dialog.GetText();
-  Item<QPushButton>("format")->setText(text.isEmpty() ? translated("For&mat...") : translated("For&mat: %1").arg(text));
 }
 
 void CFindDialog::OnEditFind() {
@@ -145,77 +87,65 @@ void CFindDialog::OnUpdateReplace(CCmdUI& ui) {
 }
 
 void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen() && !search_.text.empty());
+  ui.Enable(frame_.IsDocumentOpen() && !search_.IsEmpty());
 }
 
-// In the small form the button asks for the large one.
+// In the small form the button asks for the large one. Return does what the form is for.
 void CFindDialog::showReplacing(bool on) {
   replacing_ = on;
-  for (const char* control : {"replaceLabel", "replacement", "replaceAll"}) item(control)->setVisible(on);
-  Item<QPushButton>("replace")->setText(translated("&Replace") + (on ? QString() : QStringLiteral(" >>")));
+  for (const char* control : {"replaceLabel", "replacement", "replaceFormat", "options", "replaceAll"})
+    item(control)->setVisible(on);
+  auto* replace = Item<QPushButton>("replace");
+  replace->setText(translated("&Replace") + (on ? QString() : QStringLiteral(" >>")));
+  QPushButton* usual = on ? replace : Item<QPushButton>("next");
+  usual->setAutoDefault(true);
+  usual->setDefault(true);
   setWindowTitle(translated(on ? "Find & Replace Text" : "Find"));
   adjustSize();
 }
 
+void CFindDialog::enableButtons() {
+  const bool may = CommandRouter::get().IsEnabled(kReplace);
+  Enable({"replace", "replaceAll"}, may && (!replacing_ || !replacement_.IsEmpty()));
+}
+
 void CFindDialog::Open(bool replace) {
   showReplacing(replace);
-  if (!isVisible()) Item<QLabel>("status")->clear();
-  Enable({"replace"}, CommandRouter::get().IsEnabled(kReplace));
-  auto* text = Item<QComboBox>("text");
-  const MarkedText marked = frame_.GetSevoView().GetMarkedText();
-  const QString words = marked.text.simplified();
-  if (!words.isEmpty() && words.size() <= kLongestWords) text->setEditText(words);
-  if (words.size() > kLongestWords)
-    finder_.pages = {.marked = marked.places};
-  else if (!finder_.pages.marked.empty())
-    finder_.pages = {};
-  showPages();
   if (!isVisible()) {
-    // Beside the text: in the upper right corner, until the user puts it elsewhere.
-    const CTalvekSevoView& view = frame_.GetSevoView();
-    move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
-    begun_ = std::max(view.GetCurrentPage(), 0);
+    Item<QLabel>("status")->clear();
+    begun_ = std::max(frame_.GetSevoView().GetCurrentPage(), 0);
   }
-  QDialog::show();
-  activateWindow();
-  text->setFocus();
-  text->lineEdit()->selectAll();
+  enableButtons();
+  const bool marked = !frame_.GetSevoView().GetMarkedText().places.empty();
+  const bool words = fields_.TakeMarked();
+  if (!words)
+    range_.range = {SearchRange::Selection};
+  else if (range_.range.kind <= SearchRange::Story)
+    range_.range = {};
+  range_.Show();
+  fields_.Open();
+  finder_.Uncover(*this);
+  if (replace && marked && words) item("replacement")->setFocus();
 }
 
 void CFindDialog::OnCancel() {
   typing_.stop();
   keepWindowPlace(*this, objectName());
   hide();
+  if (frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) finder_.Select();
   finder_.Forget();
 }
 
-DKTextSearch CFindDialog::getSearch() const {
-  return {Item<QComboBox>("text")->currentText().toStdU16String(), Item<QCheckBox>("matchCase")->isChecked(),
-          Item<QCheckBox>("wholeWords")->isChecked(), Item<QCheckBox>("wildcards")->isChecked(), format_};
-}
-
-// ---- Where is searched
-
-void CFindDialog::choosePages() {
-  if (!frame_.IsDocumentOpen()) return;
-  SearchRangeDialog(finder_.pages, dkDocGetPageCount(GetActiveDKDoc()), frame_.GetSevoView().GetCurrentPage(), this)
-      .DoModal();
-  showPages();
-}
-
-void CFindDialog::showPages() {
-  const FindPages& pages = finder_.pages;
-  QString text = translated("Search all pages");
-  if (!pages.marked.empty())
-    text = translated("Search the marked text only");
-  else if (pages.last >= 0)
-    text = pages.first == pages.last ? translated("Search page %1").arg(pages.first + 1)
-                                     : translated("Search pages %1 - %2").arg(pages.first + 1).arg(pages.last + 1);
-  if (pages.restriction) text += u' ' + translated(pages.restriction == 1 ? "even pages only" : "odd pages only");
-  Item<QLabel>("pages")->setText(QStringLiteral("<a href=\"range\">%1</a>").arg(text.toHtmlEscaped()));
-}
-
 // ---- Find
+
+// Whether there is something to look for, and where. The user sees what is missing.
+bool CFindDialog::isReady() {
+  search_ = fields_.Get();
+  if (!frame_.IsDocumentOpen() || search_.IsEmpty()) return false;
+  const QString trouble = range_.range.Renew();
+  if (!trouble.isEmpty()) Item<QLabel>("status")->setText(trouble);
+  return trouble.isEmpty();
+}
 
 void CFindDialog::restart() {
   searched_ = 0;
@@ -225,23 +155,22 @@ void CFindDialog::restart() {
 // From where the search began, whatever the first letters have led to. Other input comes first, and then it goes on.
 void CFindDialog::searchTyped() {
   CTalvekSevoView& view = frame_.GetSevoView();
-  search_ = getSearch();
-  if (!frame_.IsDocumentOpen() || search_.text.empty()) {
-    Item<QLabel>("status")->clear();
-    return finder_.Forget();
-  }
+  if (fields_.Get().IsEmpty()) Item<QLabel>("status")->clear();
+  if (!isReady()) return finder_.Forget();
   if (CBusyScope::busy()) return typing_.start();
   const int count = dkDocGetPageCount(GetActiveDKDoc());
   const auto page = [&] { return (begun_ + searched_) % count; };
   Item<QLabel>("status")->setText(translated("Searching..."));  // seen only when it takes long
   CInputWatch input;
-  while (searched_ < count && !finder_.FindOn(page(), search_)) {
+  // The first page comes again at the end, for what stands before the caret.
+  while (searched_ <= count && !finder_.FindOn(page(), search_, range_.range, searched_ == 0)) {
     ++searched_;
     if (input.Poll()) return typing_.start();
   }
-  if (searched_ == count) {
+  if (searched_ > count) {
     finder_.Forget();
-    return say(TextFinder::NotFound);
+    // The other files of a portfolio wait for Return.
+    return range_.range.kind == SearchRange::Portfolio ? Item<QLabel>("status")->clear() : say(TextFinder::NotFound);
   }
   if (view.GetCurrentPage() != begun_) view.GoToPageIndex(page());  // Back leads to the beginning at once
   say(finder_.Show(this));
@@ -249,36 +178,41 @@ void CFindDialog::searchTyped() {
 
 void CFindDialog::FindNext(bool forward) {
   typing_.stop();
-  if (!frame_.IsDocumentOpen() || Item<QComboBox>("text")->currentText().isEmpty())
-    return Open(replacing_ && isVisible());
-  const DKTextSearch search = getSearch();
-  if (Item<QComboBox>("text")->itemText(0) != Item<QComboBox>("text")->currentText())
-    SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-  search_ = search;
-  say(finder_.Next(search, forward, this));
+  if (!frame_.IsDocumentOpen() || fields_.Get().IsEmpty()) return Open(replacing_ && isVisible());
+  if (!isReady()) return;
+  fields_.KeepText();
+  say(finder_.Next(search_, range_.range, forward, this, replacing_));
 }
 
 void CFindDialog::say(TextFinder::Result result) {
   QString text;
   if (result == TextFinder::NotFound)
-    text = translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text));
+    text = search_.text.empty() ? translated("The specified text was not found.")
+                                : translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text));
   if (result == TextFinder::Found) {
     text = translated("Page %1: %2 of %3")
                .arg(GetPageName(GetActiveDKDoc(), finder_.page()))
                .arg(finder_.current() + 1)
                .arg(finder_.count());
     if (!finder_.IsSeen()) text += u'\n' + translated("This text cannot be seen on the page.");
+    if (finder_.IsAtStart()) text += u'\n' + translated("Find reached the starting point of the search.");
   }
-  Item<QLabel>("status")->setText(text);
+  say(text, finder_.unread());
+}
+
+void CFindDialog::say(const QString& text, const QStringList& unread) {
+  const QString more = unread.isEmpty()
+                           ? QString()
+                           : u'\n' + translated("(could not be opened: %1)").arg(unread.join(QStringLiteral(", ")));
+  Item<QLabel>("status")->setText(text + more);
 }
 
 void CFindDialog::findAll() {
-  search_ = getSearch();
-  if (!frame_.IsDocumentOpen() || search_.text.empty()) return;
-  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-  const int found = results_.FindText(search_, finder_.pages, this);
-  Item<QLabel>("status")->setText(found < 0 ? translated("The search was stopped.")
-                                            : translated("%1 found").arg(found));
+  if (!isReady()) return;
+  fields_.KeepText();
+  QStringList unread;
+  const int found = results_.FindText(search_, range_.range, unread, this);
+  say(found < 0 ? translated("The search was stopped.") : translated("%1 found").arg(found), unread);
 }
 
 // ---- Replace
@@ -286,58 +220,81 @@ void CFindDialog::findAll() {
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindDialog::replace() {
   if (!replacing_) return Open(true);
-  if (!frame_.GetSevoView().LeaveEditingState()) return;  // what was typed on the page may change its matches
-  const DKTextSearch search = getSearch();
-  if (!finder_.Shows(search)) return FindNext();
-  const int page = finder_.page();
-  const std::size_t current = finder_.current();
-  if (!frame_.GetActiveDocument().MayEditPage(page)) return;
-  SaveComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
+  if (!finder_.Shows(fields_.Get())) return FindNext();
+  if (!isReady() || !frame_.GetSevoView().LeaveEditingState()) return;
+  if (!finder_.Shows(search_)) return FindNext();  // what was typed on the page has changed it
+  const int index = finder_.page();
+  const int match = static_cast<int>(finder_.number());
+  const DKTextRange found = finder_.range();
+  if (!frame_.GetActiveDocument().MayEditPage(index)) return;
+  fields_.KeepReplacement();
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  const DKPageText before = vnkPageGetText(page);
   DKReplaceCount count;
-  const DocChange what{DocChange::Look | DocChange::Text, page, page};
-  const VNKReplaceWhat replacement = getReplacement();
+  VNKReplaceWhat what;
   const auto change = [&] {
-    return vnkPageReplaceText(dkDocGetPage(GetActiveDKDoc(), page), replacement, count, static_cast<int>(current));
+    const int error = getReplacement(what);
+    return error ? error : vnkPageReplaceText(page, what, count, match);
   };
-  if (!frame_.GetActiveDocument().Edit("Replace", DK_PERM_MODIFY, what, change, "The text could not be changed."))
-    return;
+  if (!edit("Replace", {DocChange::Look | DocChange::Text, index, index}, change)) return;
+  range_.range.Follow(index, before, vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), index)));
   // What was written may hold the searched text again: go on behind it.
-  const std::size_t again = count.left ? 1 : dkPageTextFind({replacement.text, {}, {}, {}}, search).size();
-  say(finder_.GoOn(page, current + again, this));
-  if (count.left)
-    Item<QLabel>("status")->setText(translated("Left unchanged, for it runs over several texts: %1").arg(1));
+  const bool stays = what.how.keepLetters || count.replaced == 0;
+  say(finder_.GoOn(range_.range, index, found.first + (stays ? found.length : what.text.size()), this));
+  if (count.replaced == 0) sayReplaced(count, {});
 }
 
-VNKReplaceWhat CFindDialog::getReplacement() const {
-  return {getSearch(), withEscapes(Item<QComboBox>("replacement")->currentText()), finder_.pages.marked};
+int CFindDialog::getReplacement(VNKReplaceWhat& what) const {
+  what = {search_, replacement_.GetText(), range_.range.areas, range_.range.pages};
+  return replacement_.GetInfo(GetActiveDKDoc(), what.how);
+}
+
+bool CFindDialog::edit(const char* name, const DocChange& what, const std::function<int()>& change) {
+  return frame_.GetActiveDocument().Edit(name, DK_PERM_MODIFY, what, change, "The text could not be changed.");
+}
+
+void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& unread) {
+  QString text = translated("%1 changes").arg(count.replaced);
+  if (count.left) text += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
+  if (count.collided) text += u'\n' + translated("Left unchanged, for there is no room: %1").arg(count.collided);
+  say(text, unread);
 }
 
 void CFindDialog::replaceAll() {
-  search_ = getSearch();
-  if (!frame_.IsDocumentOpen() || search_.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-  SaveComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
+  if (!isReady() || !frame_.GetSevoView().LeaveEditingState()) return;
+  fields_.KeepText();
+  fields_.KeepReplacement();
+  DKReplaceCount count;
+  QStringList unread;
+  const auto has = [&](DKDoc* doc) {
+    VNKFileMatches matches;
+    const auto ignore = [](int, const DKPageText&, const DKTextRange&) {};
+    return vnkDocFindText(doc, search_, range_.range.pages, nullptr, matches, ignore) == 0 && matches.count.replaced;
+  };
+  EditSearchedDocs(frame_.GetActiveDocument(), range_.range, DK_PERM_MODIFY, unread, has,
+                   [&] { return replaceInDocument(count); });
+  finder_.Forget();
+  sayReplaced(count, unread);
+}
+
+// Stops behind a page where the new text has no room, when the user wants that.
+bool CFindDialog::replaceInDocument(DKReplaceCount& count) {
   DKDoc* doc = GetActiveDKDoc();
   const int pageCount = dkDocGetPageCount(doc);
-  const VNKReplaceWhat replacement = getReplacement();
-  DKReplaceCount count;
   DocChange what{DocChange::Look | DocChange::Text};
   const auto change = [&] {
-    int error = 0;
+    VNKReplaceWhat replacement;
+    int error = getReplacement(replacement);
     CProgressDialog progress(translated("Replace All"), this);
-    for (int page = 0; page < pageCount && !error; ++page) {
+    for (int page = 0; page < pageCount && !error && !count.collided; ++page) {
       const int before = count.replaced;
-      if (finder_.pages.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
+      if (range_.range.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
       if (count.replaced > before) what.last = page;
       if (count.replaced > before && what.first < 0) what.first = page;
       frame_.GetSevoView().ReleasePage(page);
       if (!error && progress.progress().Add(100.0 / pageCount)) error = vnkErrorSet(VNK_CANCEL);
     }
-    QString result = translated("%1 changes").arg(count.replaced);
-    if (count.left) result += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
-    Item<QLabel>("status")->setText(result);
     return error;
   };
-  frame_.GetActiveDocument().Edit("Replace All", DK_PERM_MODIFY, what, change, "The text could not be changed.");
-  finder_.Forget();
+  return edit("Replace All", what, change) && !count.collided;
 }

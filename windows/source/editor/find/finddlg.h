@@ -4,10 +4,11 @@
 
 #include <QTimer>
 
-#include "corvan2/vnkreplace.h"
+#include "editor/find/replaceformat.h"
+#include "editor/find/searchfields.h"
 #include "editor/find/textfinder.h"
 #include "platform/command.h"
-#include "platform/dialog.h"
+#include "sevo/document/docedit.h"
 
 class FindResults;
 
@@ -31,24 +32,28 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void OnUpdateReplace(CCmdUI& ui);
   void OnUpdateFindAgain(CCmdUI& ui);
 
-  DKTextSearch getSearch() const;
-  void chooseFormat();
-  void searchTyped();
+  bool isReady();
   void restart();
+  void searchTyped();
   void say(TextFinder::Result result);
+  void say(const QString& text, const QStringList& unread);
   void findAll();
   void replace();
   void replaceAll();
-  VNKReplaceWhat getReplacement() const;
-  void choosePages();
-  void showPages();
+  bool replaceInDocument(DKReplaceCount& count);
+  bool edit(const char* name, const DocChange& what, const std::function<int()>& change);
+  int getReplacement(VNKReplaceWhat& what) const;
+  void sayReplaced(const DKReplaceCount& count, const QStringList& unread);
   void showReplacing(bool on);
+  void enableButtons();
 
   CMainFrame& frame_;
   FindResults& results_;
   TextFinder finder_;
+  SearchFields fields_;
+  ReplaceFields replacement_;
+  SearchRangeLink range_;
   DKTextSearch search_;  ///< the last one
-  DKTextFormat format_;  ///< that the text must have
   bool replacing_ = false;
   QTimer typing_;                 ///< runs until nothing was typed for a moment
   int begun_ = 0, searched_ = 0;  ///< the page where the search began, and how many have been searched since

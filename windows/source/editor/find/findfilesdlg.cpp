@@ -2,22 +2,25 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDirIterator>
+#include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QLabel>
-#include <QLineEdit>
 #include <QPushButton>
 #include <QSet>
 #include <QTreeWidget>
+#include <optional>
 
 #include "dkd/document/dkdoc.h"
-#include "utils/combohistory.h"
 #include "editor/find/findresults.h"
+#include "editor/find/findsource.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
@@ -26,7 +29,15 @@
 
 namespace {
 
-constexpr char kHistoryKey[] = "Find Replace File/Find", kReplacementKey[] = "Find Replace File/Replace";
+enum Column { NameColumn, StatusColumn, CommentColumn };
+enum Data {
+  PathData = Qt::UserRole,
+  TargetData,
+  StatusData
+};  // of a row: the file, where it is now, what became of it
+
+constexpr int kResults = 3261;  // the command
+constexpr char kIgnoreKey[] = "FindRepFile/Ignore Errors", kLinksKey[] = "FindRepFile/Hyperlinks";
 
 // Where changed files go, and those that failed.
 class SetupFolders : public CDialog {
@@ -93,14 +104,29 @@ QString newPath(const QString& folder, const QString& file) {
   return path;
 }
 
+// As if it had been moved there: with its dates.
+int copyFile(const QString& path, const QString& target) {
+  if (const int error = vnkCopyFile(path.toStdString(), target.toStdString())) return error;
+  QFile copy(target);
+  if (copy.open(QIODevice::ReadWrite))
+    copy.setFileTime(QFileInfo(path).lastModified(), QFileDevice::FileModificationTime);
+  return 0;
+}
+
 }  // namespace
 
 CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
-    : CDialog("FindFiles", &frame), frame_(frame), results_(results), list_(Item<QTreeWidget>("files")) {
-  LoadComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-  LoadComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
+    : CDialog("FindFiles", &frame),
+      frame_(frame),
+      results_(results),
+      fields_(*this, "FindRepFile", "Find Replace File/Find Save", "Find Replace File/Replace Save"),
+      replacement_(*this, frame),
+      range_(*this, SearchRangeLink::Files),
+      links_(MakeLinkSource()),
+      list_(Item<QTreeWidget>("files")) {
   list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
-  list_->header()->setSectionResizeMode(0, QHeaderView::ResizeToContents);
+  list_->header()->setSectionResizeMode(NameColumn, QHeaderView::ResizeToContents);
+  list_->installEventFilter(this);
   const auto onClick = [this](const char* button, auto action) {
     connect(Item<QPushButton>(button), &QPushButton::clicked, this, action);
   };
@@ -110,121 +136,246 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
         this, translated("Add a folder (and sub-folders) to the batch of files"), GetDialogStartFolder());
     if (!folder.isEmpty()) AddFiles({folder});
   });
-  onClick("remove", [this] {
-    qDeleteAll(list_->selectedItems());
-    updateButtons();
+  onClick("remove", [this] { removeFiles(list_->selectedItems()); });
+  onClick("removeAll", [this] {
+    if (!showMessage(translated("Remove all files from the list?"), true)) return;
+    list_->selectAll();
+    removeFiles(list_->selectedItems());
   });
+  onClick("view", [this] { view(list_->currentItem()); });
   onClick("findAll", [this] { findAll(); });
   onClick("replaceAll", [this] { replaceAll(); });
+  onClick("results", [] { CommandRouter::get().Run(kResults); });
+  for (const auto& [box, key] : {std::pair("ignoreErrors", kIgnoreKey), std::pair("hyperlinks", kLinksKey)}) {
+    Item<QCheckBox>(box)->setChecked(profile().value(key).toBool());
+    OnUser(box, [this, box, key] {
+      profile().setValue(key, Item<QCheckBox>(box)->isChecked());
+      updateButtons();
+    });
+  }
+  connect(&results, &QDockWidget::visibilityChanged, this, [this](bool on) {
+    Item<QPushButton>("results")->setText(translated(on ? "Hide Re&sults" : "&Show Results"));
+  });
   connect(list_, &QTreeWidget::itemSelectionChanged, this, [this] { updateButtons(); });
-  connect(list_, &QTreeWidget::itemDoubleClicked, this,
-          [this](const QTreeWidgetItem* row) { frame_.OpenFile(row->toolTip(0)); });
+  connect(list_, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem* row) { view(row); });
   connect(Item<QComboBox>("text"), &QComboBox::editTextChanged, this, [this] { updateButtons(); });
+  fields_.changed = replacement_.changed = [this] { updateButtons(); };
   Item<QPushButton>("findAll")->setDefault(true);
   updateButtons();
   Command(3259, "OnTextReplaceInFiles", &CFindFilesDialog::OnFindInFiles);
 }
 
+CFindFilesDialog::~CFindFilesDialog() = default;
+
 void CFindFilesDialog::OnFindInFiles() {
-  QDialog::show();
-  activateWindow();
-  Item<QComboBox>("text")->setFocus();
-  Item<QComboBox>("text")->lineEdit()->selectAll();
+  fields_.TakeMarked();
+  fields_.Open();
 }
 
 void CFindFilesDialog::OnCancel() {
+  keepWindowPlace(*this, objectName());
   hide();
 }
 
+// ---- The list
+
 void CFindFilesDialog::AddFiles(const QStringList& paths) {
   QSet<QString> known;
-  for (int i = 0; i < list_->topLevelItemCount(); ++i) known.insert(list_->topLevelItem(i)->toolTip(0));
+  for (int i = 0; i < list_->topLevelItemCount(); ++i)
+    known.insert(list_->topLevelItem(i)->data(NameColumn, PathData).toString());
   const auto add = [&](const QString& path) {
     const QString absolute = QFileInfo(path).absoluteFilePath();
     if (known.contains(absolute)) return;
     known.insert(absolute);
-    auto* row = new QTreeWidgetItem(list_, {QFileInfo(path).fileName(), translated("Not Processed")});
-    row->setToolTip(0, absolute);
+    auto* row = new QTreeWidgetItem(list_, {QFileInfo(path).fileName()});
+    row->setToolTip(NameColumn, absolute);
+    row->setData(NameColumn, PathData, absolute);
+    setStatus(*row, Waiting);
   };
   for (const QString& path : paths) {
     if (!QFileInfo(path).isDir()) {
       add(path);
       continue;
     }
-    QDirIterator files(path, {QStringLiteral("*.pdf")}, QDir::Files, QDirIterator::Subdirectories);
-    while (files.hasNext()) add(files.next());
+    for (const std::string& file : vnkListFiles(path.toStdString(), "*.pdf", true)) add(QString::fromStdString(file));
   }
   updateButtons();
 }
 
+void CFindFilesDialog::removeFiles(const QList<QTreeWidgetItem*>& rows) {
+  qDeleteAll(rows);
+  updateButtons();
+}
+
+bool CFindFilesDialog::eventFilter(QObject* watched, QEvent* event) {
+  const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+  if (watched != list_ || (key != Qt::Key_Delete && key != Qt::Key_Backspace))
+    return CDialog::eventFilter(watched, event);
+  removeFiles(list_->selectedItems());
+  return true;
+}
+
+void CFindFilesDialog::view(const QTreeWidgetItem* row) {
+  if (row) frame_.OpenFile(row->data(NameColumn, TargetData).toString());
+}
+
 void CFindFilesDialog::updateButtons() {
-  const bool ready = list_->topLevelItemCount() > 0 && !Item<QComboBox>("text")->currentText().isEmpty();
-  Enable({"remove"}, !list_->selectedItems().isEmpty());
-  Enable({"findAll", "replaceAll"}, ready);
+  const bool any = list_->topLevelItemCount() > 0, links = searchesLinks();
+  const DKTextSearch search = fields_.Get();
+  Enable({"remove", "view"}, !list_->selectedItems().isEmpty());
+  Enable({"removeAll"}, any);
+  const bool ready = any && !(links ? search.text.empty() : search.IsEmpty());
+  Enable({"format", "replaceFormat", "options"}, !links);
+  Enable({"findAll"}, ready);
+  Enable({"replaceAll"}, ready && (links || !replacement_.IsEmpty()));
 }
 
-DKTextSearch CFindFilesDialog::getSearch() const {
-  return {Item<QComboBox>("text")->currentText().toStdU16String(), Item<QCheckBox>("matchCase")->isChecked(),
-          Item<QCheckBox>("wholeWords")->isChecked(), Item<QCheckBox>("wildcards")->isChecked()};
+// ---- The files one after the other
+
+void CFindFilesDialog::setStatus(QTreeWidgetItem& row, Status status, const QString& comment) {
+  static constexpr const char* kTexts[] = {"Not Processed", "Processing...", "Processed", "Error", "Failed!"};
+  const QPalette colours = row.treeWidget()->palette();
+  const bool dark = colours.base().color().lightness() < 128;
+  QBrush brush = colours.text();
+  if (status == Done) brush = dark ? QColor(120, 210, 120) : QColor(0, 120, 0);
+  if (status >= Error) brush = dark ? QColor(255, 130, 130) : QColor(200, 0, 0);
+  row.setText(StatusColumn, translated(kTexts[status]));
+  row.setText(CommentColumn, comment);
+  row.setToolTip(CommentColumn, comment);
+  row.setData(NameColumn, StatusData, status);
+  if (status <= Working) row.setData(NameColumn, TargetData, row.data(NameColumn, PathData));
+  for (const int column : {StatusColumn, CommentColumn}) row.setForeground(column, brush);
 }
 
-void CFindFilesDialog::run(const char* title,
-                           const std::function<int(const QString& path, VNKFileMatches&, VNKProgress&)>& work) {
-  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+void CFindFilesDialog::showCounts(int matches) {
+  int counts[Failed + 1] = {};
+  for (int i = 0; i < list_->topLevelItemCount(); ++i)
+    ++counts[list_->topLevelItem(i)->data(NameColumn, StatusData).toInt()];
+  const QString text = translated("Matches: %1. Files processed: %2, skipped: %3, failed: %4, unprocessed: %5");
+  Item<QLabel>("status")->setText(
+      text.arg(matches).arg(counts[Done]).arg(counts[Error]).arg(counts[Failed]).arg(counts[Waiting]));
+}
+
+static QString commentOf(const VNKFileMatches& matches) {
+  QString text = QString::number(matches.count.replaced);
+  if (const int left = matches.count.left + matches.count.collided)
+    text += u' ' + translated("(left unchanged: %1)").arg(left);
+  if (!matches.unread.empty())
+    text += u' ' + translated("(could not be opened: %1)").arg(QString::fromStdString(matches.unread));
+  return text;
+}
+
+void CFindFilesDialog::run(const char* title, const Work& work) {
+  fields_.KeepText();
   const int count = list_->topLevelItemCount();
-  int matches = 0, failed = 0, done = 0;
-  {
-    CProgressDialog progress(translated(title), this);
-    for (int i = 0; i < count; ++i) list_->topLevelItem(i)->setText(1, translated("Not Processed"));
-    for (; done < count && !progress.progress().Add(100.0 / count); ++done) {
-      QTreeWidgetItem* row = list_->topLevelItem(done);
-      VNKFileMatches found;
-      const int error = work(row->toolTip(0), found, progress.progress());
-      if (error == VNK_CANCEL) break;
-      tell(*row, error, found);
-      failed += error != 0;
-      matches += error ? 0 : found.count.replaced;
-      vnkErrorClear();
+  int matches = 0;
+  std::optional<CProgressDialog> progress(std::in_place, translated(title), this);
+  for (int i = 0; i < count; ++i) setStatus(*list_->topLevelItem(i), Waiting);
+  for (int done = 0; done < count && !progress->progress().Add(100.0 / count); ++done) {
+    QTreeWidgetItem& row = *list_->topLevelItem(done);
+    list_->scrollToItem(&row);
+    setStatus(row, Working);
+    const QString path = row.data(NameColumn, PathData).toString();
+    QString target = path;
+    VNKFileMatches found;
+    const int error = work(path, target, found, progress->progress());
+    const QString trouble = error ? lastErrorText() : QString();
+    vnkErrorClear();
+    if (error == VNK_CANCEL) {
+      setStatus(row, Waiting);
+      break;
+    }
+    setStatus(row, error ? Error : Done, error ? trouble : commentOf(found));
+    row.setData(NameColumn, TargetData, target);
+    matches += error ? 0 : found.count.replaced;
+    if (error && !Item<QCheckBox>("ignoreErrors")->isChecked()) {
+      progress.reset();  // it takes all input
+      if (showMessage(translated("Error:\n%1\n\nDo you wish to stop the entire process?").arg(trouble), true)) {
+        setStatus(row, Failed, trouble);
+        break;
+      }
+      progress.emplace(translated(title), this);
+      progress->progress().Add(100.0 * (done + 1) / count);
     }
   }
   vnkErrorClear();
-  QString text = translated("Files: %1, matches: %2, failed: %3").arg(done).arg(matches).arg(failed);
-  if (done < count) text += u'\n' + translated("The search was stopped.");
-  Item<QLabel>("status")->setText(text);
+  showCounts(matches);
 }
 
-void CFindFilesDialog::tell(QTreeWidgetItem& row, int error, const VNKFileMatches& matches) {
-  QString text = error ? lastErrorText() : QString::number(matches.count.replaced);
-  if (!error && matches.count.left) text += u' ' + translated("(left unchanged: %1)").arg(matches.count.left);
-  if (!error && !matches.unread.empty())
-    text += u' ' + translated("(could not be opened: %1)").arg(QString::fromStdString(matches.unread));
-  row.setText(1, translated(error ? "Failed!" : "Processed"));
-  row.setText(2, text);
+// ---- Find
+
+bool CFindFilesDialog::searchesLinks() const {
+  return Item<QCheckBox>("hyperlinks")->isChecked();
 }
 
 void CFindFilesDialog::findAll() {
-  const DKTextSearch search = getSearch();
-  results_.Begin(search);
-  run("Find All", [&](const QString& path, VNKFileMatches& matches, VNKProgress& progress) {
-    std::unique_ptr<DKDoc> doc;
-    if (const int error = dkDocOpen(path.toStdString(), {}, doc)) return error;
-    return vnkDocFindText(
-        doc.get(), search, &progress, matches,
-        [&](int page, const DKPageText& text, const DKTextRange& range) { results_.Add(path, page, text, range); });
+  results_.Begin(fields_.Get(), searchesLinks() ? FindResults::Links : FindResults::Text);
+  run("Find All", [this](const QString& path, QString&, VNKFileMatches& matches, VNKProgress& progress) {
+    return findInFile(path, matches, progress);
   });
+}
+
+int CFindFilesDialog::findInFile(const QString& path, VNKFileMatches& matches, VNKProgress& progress) {
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(path.toStdString(), {}, doc)) return error;
+  return vnkForEachDocument(doc.get(), matches, [&](DKDoc* one, int member) {
+    const QString name = GetMemberName(doc.get(), member);
+    if (searchesLinks()) return findLinks(path, one, member, name, matches), 0;
+    return vnkDocFindText(one, fields_.Get(), range_.range.pages, &progress, matches,
+                          [&](int page, const DKPageText& text, const DKTextRange& range) {
+                            results_.Add({path, member, name, page, range.first}, text, range);
+                          });
+  });
+}
+
+void CFindFilesDialog::findLinks(const QString& path, DKDoc* doc, int member, const QString& name,
+                                 VNKFileMatches& matches) {
+  for (const FindEntry& link : links_->Read(doc)) {
+    if (!range_.range.Has(link.page) || !istrFind(link.text, fields_.Get().text, fields_.GetOptions())) continue;
+    ++matches.count.replaced;
+    results_.AddLink({path, member, name, link.page, link.place, link.text});
+  }
+}
+
+// ---- Replace
+
+int CFindFilesDialog::replaceIn(DKDoc* doc, VNKProgress& progress, VNKFileMatches& matches) const {
+  if (searchesLinks()) return replaceLinks(doc, matches);
+  VNKReplaceWhat what{fields_.Get(), replacement_.GetText(), {}, range_.range.pages};
+  const int error = replacement_.GetInfo(doc, what.how);
+  return error ? error : vnkDocReplaceText(doc, what, &progress, matches.count);
+}
+
+int CFindFilesDialog::replaceLinks(DKDoc* doc, VNKFileMatches& matches) const {
+  const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();  // paths have backslashes
+  for (const FindEntry& link : links_->Read(doc)) {
+    istr text = link.text;
+    if (!range_.range.Has(link.page) || !istrReplaceAll(text, fields_.Get().text, replacement, fields_.GetOptions()))
+      continue;
+    if (const int error = links_->Replace(doc, link, text)) return error;
+    ++matches.count.replaced;
+  }
+  return 0;
 }
 
 void CFindFilesDialog::replaceAll() {
   SetupFolders folders(this);
   if (folders.DoModal() != Accepted) return;
-  SaveComboHistory(*Item<QComboBox>("replacement"), kReplacementKey);
-  const VNKReplaceWhat what{getSearch(), Item<QComboBox>("replacement")->currentText().toStdU16String()};
+  fields_.KeepReplacement();
   const QString open = frame_.GetActiveDocument().GetPathName();
-  run("Replace All", [&](const QString& path, VNKFileMatches& matches, VNKProgress& progress) {
+  run("Replace All", [&](const QString& path, QString& target, VNKFileMatches& matches, VNKProgress& progress) {
     if (!folders.saveProcessed && path == open) return vnkErrorSet(VNK_LOCK, "The file is open in this window");
-    const QString target = folders.saveProcessed ? newPath(folders.processedFolder, path) : path;
-    const int error = vnkFileReplaceText(path.toStdString(), target.toStdString(), what, &progress, matches);
-    if (error && error != VNK_CANCEL && folders.saveErrors) QFile::copy(path, newPath(folders.errorFolder, path));
+    if (folders.saveProcessed) target = newPath(folders.processedFolder, path);
+    int error = vnkFileChange(path.toStdString(), target.toStdString(), &progress, matches,
+                              [&](DKDoc* doc) { return replaceIn(doc, progress, matches); });
+    // The folder gets all files, so that they can be passed on together.
+    if (!error && !matches.count.replaced && target != path) error = copyFile(path, target);
+    if (!error) return 0;
+    target = path;
+    if (error == VNK_CANCEL || !folders.saveErrors) return error;
+    const VNKErrorGuard guard;  // the list tells the first one
+    const QString copy = newPath(folders.errorFolder, path);
+    if (copyFile(path, copy) == 0) target = copy;
     return error;
   });
 }

@@ -9,12 +9,15 @@
 
 class CFindRepFormatDialog : public CDialog {
  public:
+  /// Begins with the looks of the marked text where there is no format yet.
   CFindRepFormatDialog(const DKTextFormat& format, QWidget* parent);
   DKTextFormat GetFormat() const;
   /// "Arial, 12 pt, #ff0000"; empty for any format.
   QString GetText() const;
 
  private:
+  void listFonts();
+  std::string fontKey() const;
   void enableColours();
 
   std::vector<std::string> fonts_;  ///< the keys of their names, in the order of the list

@@ -1,35 +1,39 @@
 #include "editor/find/findotherdlg.h"
 
-#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
-#include <QLineEdit>
-#include <QPainter>
 #include <QPushButton>
+#include <algorithm>
 
-#include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
-#include "utils/combohistory.h"
+#include "editor/find/findresults.h"
 #include "global/vnkerror.h"
-#include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 
-CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, std::unique_ptr<FindSource> source, int command, const char* gate)
-    : CDialog("FindOther", &frame), frame_(frame), source_(std::move(source)) {
+CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std::unique_ptr<FindSource> source,
+                                   int command, const char* gate)
+    : CDialog(source->form, &frame),
+      frame_(frame),
+      results_(results),
+      source_(std::move(source)),
+      fields_(*this, source_->key, std::string(source_->key) + "/Find Save",
+              std::string(source_->key) + "/Replace Save") {
   setWindowTitle(translated(source_->title));
-  LoadComboHistory(*Item<QComboBox>("text"), (std::string(source_->key) + "/Find").c_str());
-  LoadComboHistory(*Item<QComboBox>("replacement"), (std::string(source_->key) + "/Replace").c_str());
+  setObjectName(source_->key);  // its place is remembered by that
+  if (Has("pages")) range_ = std::make_unique<SearchRangeLink>(*this, SearchRangeLink::Document);
   auto* next = Item<QPushButton>("next");
   next->setAutoDefault(true);
   next->setDefault(true);
   connect(next, &QPushButton::clicked, this, [this] { findNext(); });
   connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, [this] { current_ = page_ = -1; });
-  frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+  if (Has("findAll")) connect(Item<QPushButton>("findAll"), &QPushButton::clicked, this, [this] { findAll(); });
+  fields_.changed = [this] { current_ = -1; };
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, [this] { current_ = -1; });
   Command(command, gate, &CFindOtherDialog::OnOpen, &CFindOtherDialog::OnUpdateOpen);
 }
 
@@ -38,121 +42,157 @@ void CFindOtherDialog::OnUpdateOpen(CCmdUI& ui) {
 }
 
 void CFindOtherDialog::OnOpen() {
-  if (!isVisible()) {
-    say({});
-    adjustSize();
-    const CTalvekSevoView& view = frame_.GetSevoView();
-    move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
-    restoreGeometry(profile().value(QStringLiteral("Places/") + source_->key).toByteArray());
+  if (range_ && !fields_.TakeMarked()) {
+    range_->range = {SearchRange::Selection};
+    range_->Show();
   }
-  QDialog::show();
-  activateWindow();
-  Item<QComboBox>("text")->setFocus();
-  Item<QComboBox>("text")->lineEdit()->selectAll();
+  if (!isVisible()) say({});
+  fields_.Open();
 }
 
 void CFindOtherDialog::OnCancel() {
-  profile().setValue(QStringLiteral("Places/") + source_->key, saveGeometry());
+  keepWindowPlace(*this, objectName());
   hide();
-  current_ = page_ = -1;
-  frame_.GetSevoView().viewport()->update();
+  current_ = -1;
 }
 
 void CFindOtherDialog::say(const QString& text) {
   Item<QLabel>("status")->setText(text);
 }
 
-istr CFindOtherDialog::getText() const {
-  return Item<QComboBox>("text")->currentText().toStdU16String();
+// ---- Find
+
+bool CFindOtherDialog::isReady() {
+  if (!frame_.IsDocumentOpen() || fields_.Get().text.empty()) return false;
+  const QString trouble = range_ ? range_->range.Renew() : QString();
+  if (!trouble.isEmpty()) say(trouble);
+  return trouble.isEmpty();
 }
 
-IstrFindOptions CFindOtherDialog::getOptions() const {
-  return {Item<QCheckBox>("matchCase")->isChecked(), Item<QCheckBox>("wildcards")->isChecked(),
-          Item<QCheckBox>("wholeWords")->isChecked()};
+bool CFindOtherDialog::isMatch(const FindEntry& entry) const {
+  if (!istrFind(entry.text, fields_.Get().text, fields_.GetOptions())) return false;
+  if (!range_) return true;
+  const SearchRange& range = range_->range;
+  const auto area = range.areas.find(entry.page);
+  Rect rect;
+  if (!range.Has(entry.page) || area == range.areas.end()) return range.Has(entry.page);
+  return dkAnnotGetRect(entry.item, rect) &&
+         std::ranges::any_of(area->second, [&](const Quad& quad) { return quadContainsPoint(quad, rectCentre(rect)); });
 }
 
-// From the entry behind the one that is shown, once round the list.
-void CFindOtherDialog::findNext() {
-  const istr text = getText();
-  if (!frame_.IsDocumentOpen() || text.empty()) return;
-  if (current_ < 0) SaveComboHistory(*Item<QComboBox>("text"), (std::string(source_->key) + "/Find").c_str());
-  const std::vector<FindEntry> entries = source_->Read(GetActiveDKDoc());
-  const int count = static_cast<int>(entries.size());
-  for (int i = 1; i <= count; ++i) {
-    const int at = (std::max(current_, -1) + i) % count;
-    const FindEntry& entry = entries[static_cast<std::size_t>(at)];
-    if (!istrFind(entry.text, text, getOptions())) continue;
-    current_ = at;
-    page_ = entry.page;
-    Rect rect;
-    if (entry.page >= 0 && dkAnnotGetRect(entry.item, rect)) {
-      rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), entry.page)));
-      place_ = QRectF(rect.left, rect.bottom, rect.width(), rect.height());
-      if (entry.page != frame_.GetSevoView().GetCurrentPage()) frame_.GoToPage(entry.page);
-      frame_.GetSevoView().EnsureRectVisible(entry.page, place_);
-    }
-    source_->Show(frame_, entry);
-    frame_.GetSevoView().viewport()->update();
-    return say(QString::fromStdU16String(entry.text).simplified());
+// The first match among some entries, or -1.
+int CFindOtherDialog::findIn(DKDoc* doc, int from, int end) const {
+  const std::vector<FindEntry> entries = source_->Read(doc);
+  for (int i = from; i < std::min(end, static_cast<int>(entries.size())); ++i) {
+    if (isMatch(entries[static_cast<std::size_t>(i)])) return i;
   }
-  current_ = page_ = -1;
-  say(translated("'%1' was not found.").arg(QString::fromStdU16String(text)));
+  return -1;
 }
 
-void CFindOtherDialog::paint(QPainter& painter, int page) const {
-  if (page != page_ || !isVisible()) return;
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  painter.setPen(QPen(view.palette().highlight().color(), 1.5));
-  painter.setBrush(Qt::NoBrush);
-  painter.drawRect(view.PageRectToClient(page, place_).adjusted(-3, -3, 3, 3));
+// From the entry behind the one that is shown, once round the list and the files of a portfolio.
+void CFindOtherDialog::findNext() {
+  if (!isReady()) return;
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  DKDoc* first = document.GetDKDoc();
+  const int current = current_;
+  const bool begins = current < 0;
+  if (begins) fields_.KeepText();
+  int found = -1, foundIn = document.GetPortfolioItem();
+  QStringList unread;
+  const auto search = [&](DKDoc* doc, int member) {
+    found = findIn(doc, doc == first ? current + 1 : 0, INT_MAX);
+    if (found < 0) return 0;
+    foundIn = member;
+    return member == document.GetPortfolioItem() || document.OpenPortfolioItem(member) ? VNK_CANCEL : 0;
+  };
+  if (ForEachSearchedDoc(document, getRange(), true, unread, search) == 0) found = findIn(first, 0, current + 1);
+  current_ = found;
+  QString text = translated("'%1' was not found.").arg(QString::fromStdU16String(fields_.Get().text));
+  if (found >= 0) {
+    const FindEntry entry = source_->Read(GetActiveDKDoc())[static_cast<std::size_t>(found)];
+    source_->Show(frame_, entry);
+    text = QString::fromStdU16String(entry.text).simplified();
+    if (begins) start_ = {foundIn, found};
+    if (!begins && start_ == std::pair(foundIn, found))
+      text += u'\n' + translated("Find reached the starting point of the search.");
+  }
+  if (!unread.isEmpty()) text += u'\n' + translated("(could not be opened: %1)").arg(unread.join(QStringLiteral(", ")));
+  say(text);
+}
+
+void CFindOtherDialog::findAll() {
+  if (!isReady()) return;
+  fields_.KeepText();
+  results_.Begin(fields_.Get(), FindResults::Links);
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  int count = 0;
+  QStringList unread;
+  ForEachSearchedDoc(document, getRange(), true, unread, [&](DKDoc* doc, int member) {
+    for (const FindEntry& entry : source_->Read(doc)) {
+      if (!isMatch(entry)) continue;
+      ++count;
+      results_.AddLink(
+          {{}, member, GetMemberName(document.GetPortfolio(), member), entry.page, entry.place, entry.text});
+    }
+    return 0;
+  });
+  QString text = translated("%1 found").arg(count);
+  if (!unread.isEmpty()) text += u' ' + translated("(could not be opened: %1)").arg(unread.join(QStringLiteral(", ")));
+  say(text);
 }
 
 // ---- Replace
 
 bool CFindOtherDialog::edit(const char* name, const std::function<int()>& change) {
-  SaveComboHistory(*Item<QComboBox>("replacement"), (std::string(source_->key) + "/Replace").c_str());
   return frame_.GetActiveDocument().Edit(name, source_->permission, {source_->kinds}, change,
                                          "The text could not be changed.");
 }
 
-int CFindOtherDialog::replaceIn(const FindEntry& entry, int& replaced, int& left) const {
+int CFindOtherDialog::replaceIn(const FindEntry& entry, int& replaced) const {
   istr text = entry.text;
   const istr replacement = Item<QComboBox>("replacement")->currentText().toStdU16String();
-  if (istrReplaceAll(text, getText(), replacement, getOptions()) == 0) return 0;
-  const int error = source_->Replace(GetActiveDKDoc(), entry, text);
-  if (error && error != VNK_NOT_IN_SCOPE) return error;
-  ++(error ? left : replaced);
+  if (istrReplaceAll(text, fields_.Get().text, replacement, fields_.GetOptions()) == 0) return 0;
+  if (const int error = source_->Replace(GetActiveDKDoc(), entry, text)) return error;
+  ++replaced;
   return 0;
 }
 
 // The entry that is shown, and then on to the next one; without one it only finds.
 void CFindOtherDialog::replace() {
-  if (current_ < 0 || getText().empty()) return findNext();
-  int replaced = 0, left = 0;
+  if (current_ < 0 || !isReady()) return findNext();
+  fields_.KeepReplacement();
+  int replaced = 0;
   const int current = current_;
   const auto change = [&] {
     const std::vector<FindEntry> entries = source_->Read(GetActiveDKDoc());
     const auto at = static_cast<std::size_t>(current);
-    return at < entries.size() ? replaceIn(entries[at], replaced, left) : 0;
+    return at < entries.size() ? replaceIn(entries[at], replaced) : 0;
   };
   if (!edit("Replace", change)) return;
   current_ = current;
   findNext();
-  if (left) say(translated("Left unchanged, for they are drawn on the page: %1").arg(left));
 }
 
 void CFindOtherDialog::replaceAll() {
-  if (!frame_.IsDocumentOpen() || getText().empty()) return;
-  int replaced = 0, left = 0;
+  if (!isReady()) return;
+  fields_.KeepText();
+  fields_.KeepReplacement();
+  int replaced = 0;
+  QStringList unread;
+  const auto has = [this](DKDoc* doc) { return findIn(doc, 0, INT_MAX) >= 0; };
   const auto change = [&] {
     for (const FindEntry& entry : source_->Read(GetActiveDKDoc())) {
-      if (const int error = replaceIn(entry, replaced, left)) return error;
+      const int error = isMatch(entry) ? replaceIn(entry, replaced) : 0;
+      if (error) return error;
     }
     return 0;
   };
-  if (!edit("Replace All", change)) return;
-  current_ = page_ = -1;
+  const bool done = EditSearchedDocs(frame_.GetActiveDocument(), getRange(), source_->permission, unread, has,
+                                     [&] { return edit("Replace All", change); });
+  current_ = -1;
+  if (!done && replaced == 0) return;
   QString text = translated(source_->replaced).arg(replaced);
-  if (left) text += u'\n' + translated("Left unchanged, for they are drawn on the page: %1").arg(left);
+  if (!unread.isEmpty())
+    text += u'\n' + translated("(could not be changed: %1)").arg(unread.join(QStringLiteral(", ")));
   say(text);
 }

@@ -2,16 +2,17 @@
 #pragma once
 
 #include "editor/find/findsource.h"
-#include "global/icharfind.h"
+#include "editor/find/searchfields.h"
+#include "editor/find/searchrange.h"
 #include "platform/command.h"
-#include "platform/dialog.h"
 
-class QPainter;
+class FindResults;
 
 class CFindOtherDialog : public CDialog, public CCmdTarget {
  public:
   /// `command` opens it, which the configuration knows as `gate`.
-  CFindOtherDialog(CMainFrame& frame, std::unique_ptr<FindSource> source, int command, const char* gate);
+  CFindOtherDialog(CMainFrame& frame, FindResults& results, std::unique_ptr<FindSource> source, int command,
+                   const char* gate);
 
  protected:
   void OnCancel() override;
@@ -20,20 +21,25 @@ class CFindOtherDialog : public CDialog, public CCmdTarget {
   void OnOpen();
   void OnUpdateOpen(CCmdUI& ui);
 
-  istr getText() const;
-  IstrFindOptions getOptions() const;
+  /// Lists have no pages: they are searched as a whole, in all files of a portfolio.
+  SearchRange getRange() const { return range_ ? range_->range : SearchRange{SearchRange::Portfolio}; }
+  bool isReady();
+  bool isMatch(const FindEntry& entry) const;
+  int findIn(DKDoc* doc, int from, int end) const;
   void findNext();
+  void findAll();
   void replace();
   void replaceAll();
   /// Returns 0 or an error code.
-  int replaceIn(const FindEntry& entry, int& replaced, int& left) const;
+  int replaceIn(const FindEntry& entry, int& replaced) const;
   bool edit(const char* name, const std::function<int()>& change);
   void say(const QString& text);
-  void paint(QPainter& painter, int page) const;
 
   CMainFrame& frame_;
+  FindResults& results_;
   std::unique_ptr<FindSource> source_;
-  int current_ = -1;  ///< the entry that is shown
-  int page_ = -1;     ///< that has a frame around `place_`, as the page is shown
-  QRectF place_;
+  SearchFields fields_;
+  std::unique_ptr<SearchRangeLink> range_;  ///< of links only
+  int current_ = -1;                        ///< the entry that is shown
+  std::pair<int, int> start_;  ///< the first match of this search: its file in the portfolio, and its entry
 };

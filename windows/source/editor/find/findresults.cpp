@@ -9,6 +9,8 @@
 #include <algorithm>
 
 #include "corvan2/vnkpagetext.h"
+#include "editor/find/findsource.h"
+#include "global/icharfind.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -18,6 +20,7 @@
 
 namespace {
 
+enum Column { kText, kPage, kMember, kFile };
 constexpr int kFirst = Qt::UserRole, kLength = Qt::UserRole + 1;  // of the match in the row's text
 
 // The match stands out from the words around it.
@@ -62,18 +65,20 @@ FindResults::FindResults(CMainFrame& frame)
       finder_(frame),
       list_(new QTreeWidget) {
   SetContent({}, list_);
-  list_->setHeaderLabels({translated("Text"), translated("Page"), translated("File")});
-  list_->header()->setSectionResizeMode(0, QHeaderView::Stretch);
-  list_->header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
+  list_->setHeaderLabels({translated("Text"), translated("Page"), translated("Portfolio Name"), translated("File")});
+  list_->header()->setSectionResizeMode(kText, QHeaderView::Stretch);
+  list_->header()->setSectionResizeMode(kPage, QHeaderView::ResizeToContents);
   list_->header()->setStretchLastSection(false);
   list_->setRootIsDecorated(false);
   list_->setUniformRowHeights(true);
   list_->setFrameShape(QFrame::NoFrame);
-  list_->setItemDelegateForColumn(0, new MatchDelegate(list_));
+  list_->setItemDelegateForColumn(kText, new MatchDelegate(list_));
+  SayWhenEmpty(translated("No Matches Found"));
   connect(list_, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem* item) { open(item); });
   connect(list_, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem* item) { open(item); });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
-    if (how != CTalvekSevoDoc::Load::Again && !rows_.empty() && rows_[0].path.isEmpty()) clear();
+    const bool other = how == CTalvekSevoDoc::Load::Opened || how == CTalvekSevoDoc::Load::Created;
+    if (other && !rows_.empty() && rows_[0].path.isEmpty()) clear();
   });
 }
 
@@ -82,54 +87,102 @@ void FindResults::clear() {
   rows_.clear();
 }
 
-void FindResults::Add(const QString& path, int page, const DKPageText& text, const DKTextRange& range) {
-  constexpr std::size_t kBefore = 40, kBehind = 80;
-  const std::size_t from = range.first - std::min(range.first, kBefore);
-  auto* item = new QTreeWidgetItem(
-      {QString::fromStdU16String(text.text.substr(from, range.first - from + range.length + kBehind)),
-       QString::number(page + 1), QFileInfo(path).fileName()});
-  item->setToolTip(2, path);
-  item->setData(0, kFirst, static_cast<int>(range.first - from));
-  item->setData(0, kLength, static_cast<int>(range.length));
-  item->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
-  list_->addTopLevelItem(item);
-  rows_.push_back({path, page, range.first});
-}
+// ---- Filling
 
-void FindResults::Begin(const DKTextSearch& search) {
+void FindResults::Begin(const DKTextSearch& search, What what) {
+  constexpr qsizetype kLongestTitle = 40;
   clear();
   search_ = search;
-  list_->showColumn(2);
+  const QString text = QString::fromStdU16String(search.text).left(kLongestTitle);
+  const char* title = what == Links ? "Hyperlinks matching: \"%1\"" : "Find Results For: \"%1\"";
+  setWindowTitle(text.isEmpty() ? translated("Find Results") : translated(title).arg(text));
+  list_->hideColumn(kMember);
+  list_->hideColumn(kFile);
   show();
   raise();
 }
 
-int FindResults::FindText(const DKTextSearch& search, const FindPages& pages, QWidget* window) {
-  Begin(search);
-  list_->hideColumn(2);
-  DKDoc* doc = GetActiveDKDoc();
-  const int count = dkDocGetPageCount(doc);
-  CProgressDialog progress(translated("Find All"), window);
-  for (int page = 0; page < count; ++page) {
-    if (pages.Has(page)) {
-      const DKPageText text = vnkPageGetText(dkDocGetPage(doc, page));
-      for (const DKTextRange& range : vnkPageFindText(dkDocGetPage(doc, page), text, search, pages.marked))
-        Add({}, page, text, range);
-      GetMainFrame()->GetSevoView().ReleasePage(page);
-    }
-    if (progress.progress().Add(100.0 / count)) {
-      vnkErrorClear();
-      return -1;
-    }
-  }
-  return static_cast<int>(rows_.size());
+void FindResults::add(const Row& row, const QString& text, std::size_t first, std::size_t length) {
+  auto* item =
+      new QTreeWidgetItem({text, QString::number(row.page + 1), row.memberName, QFileInfo(row.path).fileName()});
+  item->setToolTip(kFile, row.path);
+  item->setData(kText, kFirst, static_cast<int>(first));
+  item->setData(kText, kLength, static_cast<int>(length));
+  item->setTextAlignment(kPage, Qt::AlignRight | Qt::AlignVCenter);
+  if (!row.memberName.isEmpty()) list_->showColumn(kMember);
+  if (!row.path.isEmpty()) list_->showColumn(kFile);
+  list_->addTopLevelItem(item);
+  rows_.push_back(row);
 }
+
+void FindResults::Add(const Row& row, const DKPageText& text, const DKTextRange& range) {
+  constexpr std::size_t kBefore = 40, kBehind = 80;
+  const std::size_t from = range.first - std::min(range.first, kBefore);
+  add(row, QString::fromStdU16String(text.text.substr(from, range.first - from + range.length + kBehind)),
+      range.first - from, range.length);
+}
+
+void FindResults::AddLink(const Row& row) {
+  const IstrFindOptions options{search_.matchCase, search_.wildcards, search_.wholeWords};
+  const IstrMatch match = istrFind(row.link, search_.text, options);
+  add(row, QString::fromStdU16String(row.link), match ? match.at : 0, match.length);
+}
+
+int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, QStringList& unread, QWidget* window) {
+  Begin(search);
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const int docs = CountSearchedDocs(document, range);
+  CProgressDialog progress(translated("Find All"), window);
+  const auto searchDoc = [&](DKDoc* doc, int member) -> int {
+    const int count = dkDocGetPageCount(doc);
+    const QString name = GetMemberName(document.GetPortfolio(), member);
+    for (int index = 0; index < count; ++index) {
+      if (range.Has(index)) {
+        DKPage* page = dkDocGetPage(doc, index);
+        const DKPageText text = vnkPageGetText(page);
+        for (const DKTextRange& match : vnkPageFindText(page, text, search, range.areas))
+          Add({{}, member, name, index, match.first}, text, match);
+        doc == document.GetDKDoc() ? frame_.GetSevoView().ReleasePage(index) : dkPageRelease(doc, index);
+      }
+      if (progress.progress().Add(100.0 / docs / count)) return VNK_CANCEL;
+    }
+    return 0;
+  };
+  const int error = ForEachSearchedDoc(document, range, true, unread, searchDoc);
+  vnkErrorClear();
+  return error ? -1 : static_cast<int>(rows_.size());
+}
+
+// ---- Going to a match
 
 void FindResults::open(const QTreeWidgetItem* item) {
   const int index = list_->indexOfTopLevelItem(const_cast<QTreeWidgetItem*>(item));
   if (index < 0 || static_cast<std::size_t>(index) >= rows_.size()) return;
   const Row row = rows_[static_cast<std::size_t>(index)];
-  if (!row.path.isEmpty() && row.path != frame_.GetActiveDocument().GetPathName() && !frame_.OpenFile(row.path)) return;
-  if (finder_.ShowNear(search_, row.page, row.place, nullptr) == TextFinder::NotFound)
+  if (!openDocument(row)) return;
+  if (!row.link.empty()) {
+    if (!showLink(row)) SetStatusText(translated("Hyperlink not found.\nPerhaps it has been deleted.").simplified());
+  } else if (finder_.ShowNear(search_, row.page, row.place, nullptr) == TextFinder::NotFound) {
     SetStatusText(translated("This text is no longer on its page."));
+  }
+}
+
+bool FindResults::openDocument(const Row& row) {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (!row.path.isEmpty() && row.path != document.GetPathName() && !frame_.OpenFile(row.path)) return false;
+  return row.member < 0 || row.member == document.GetPortfolioItem() || document.OpenPortfolioItem(row.member);
+}
+
+// Links may have come or gone since.
+bool FindResults::showLink(const Row& row) {
+  const std::unique_ptr<FindSource> source = MakeLinkSource();
+  const std::vector<FindEntry> links = source->Read(GetActiveDKDoc());
+  const auto isSame = [&row](const FindEntry& link) { return link.page == row.page && link.text == row.link; };
+  auto found = links.end();
+  for (auto link = links.begin(); link != links.end(); ++link) {
+    if (isSame(*link) && (found == links.end() || link->place <= row.place)) found = link;
+  }
+  if (found == links.end()) return false;
+  source->Show(frame_, *found);
+  return true;
 }

@@ -14,21 +14,30 @@ class FindResults : public CDockablePane {
  public:
   explicit FindResults(CMainFrame& frame);
 
-  /// Fills the list with the matches on these pages, while it still searches, and shows the pane. Returns how many
-  /// there are, -1 when the user stopped it.
-  int FindText(const DKTextSearch& search, const FindPages& pages, QWidget* window);
-  /// The same for matches that somebody else finds, in files that may not be open.
-  void Begin(const DKTextSearch& search);
-  void Add(const QString& path, int page, const DKPageText& text, const DKTextRange& range);
+  /// Fills the list with the matches in this range, while it still searches, and shows the pane. Returns how many there
+  /// are, -1 when the user stopped it. Files of a portfolio that cannot be opened are added to `unread`.
+  int FindText(const DKTextSearch& search, const SearchRange& range, QStringList& unread, QWidget* window);
+
+  /// The same for matches that somebody else finds.
+  enum What { Text, Links };
+  void Begin(const DKTextSearch& search, What what = Text);
+  struct Row {
+    QString path;     ///< of the file; empty for the open one
+    int member = -1;  ///< of its portfolio
+    QString memberName = {};
+    int page = 0;
+    std::size_t place = 0;  ///< in the page's text, or among its links
+    istr link = {};         ///< what it leads to; empty for a match in the text
+  };
+  void Add(const Row& row, const DKPageText& text, const DKTextRange& range);
+  void AddLink(const Row& row);
 
  private:
-  struct Row {
-    QString path;  ///< of the file; empty for the open document
-    int page;
-    std::size_t place;  ///< in the page's text
-  };
+  void add(const Row& row, const QString& text, std::size_t first, std::size_t length);
   void clear();
   void open(const QTreeWidgetItem* item);
+  bool openDocument(const Row& row);
+  bool showLink(const Row& row);
 
   CMainFrame& frame_;
   TextFinder finder_;

@@ -1,7 +1,7 @@
 #include "editor/find/findsource.h"
 
 #include "dkd/document/dkpage.h"
-#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
@@ -25,34 +25,29 @@ void forEachAnnot(DKDoc* doc, const Each& each) {
 class CommentSource : public FindSource {
  public:
   CommentSource()
-      : FindSource("Find and Replace in Comments", "FindRepAnnots", "Replaced %1 occurrences in comments",
+      : FindSource("FindOther", "Find and Replace in Comments", "FindRepAnnots", "Replaced %1 occurrences in comments",
                    DK_PERM_ANNOTATE, DocChange::Annots) {}
 
   std::vector<FindEntry> Read(DKDoc* doc) const override {
     std::vector<FindEntry> entries;
-    forEachAnnot(doc, [&](DKDict* annot, int) {
+    forEachAnnot(doc, [&](DKDict* annot, int page) {
       const DKName subtype = dkDictGetName(annot, DKN.Subtype);
       if (subtype == DKN.Popup || subtype == DKN.Link || subtype == DKN.Widget) return;
-      if (istr text = dkAnnotGetContents(annot); !text.empty()) entries.push_back({annot, -1, std::move(text)});
+      if (istr text = dkAnnotGetContents(annot); !text.empty()) entries.push_back({annot, page, std::move(text)});
     });
     return entries;
   }
   void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowComment(entry.item); }
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
-    // What is drawn on the page as well would not change with it.
-    if (dkDictGetName(entry.item, DKN.Subtype) == DKN.FreeText) return VNK_NOT_IN_SCOPE;
-    dkDictSetText(entry.item, DKN.Contents, text);
-    dkDictRemove(entry.item, DKN.RC);  // other programs would still show the old text from there
-    dkDocSetModified(doc);
-    return 0;
+    return dkAnnotItemSetContents(dkDocGetPage(doc, entry.page), entry.item, text);
   }
 };
 
 class BookmarkSource : public FindSource {
  public:
   BookmarkSource()
-      : FindSource("Find and Replace in Bookmarks", "FindRepBookmarks", "Replaced %1 occurrences in bookmarks",
-                   DK_PERM_ASSEMBLE, DocChange::Bookmarks) {}
+      : FindSource("FindOther", "Find and Replace in Bookmarks", "FindRepBookmarks",
+                   "Replaced %1 occurrences in bookmarks", DK_PERM_ASSEMBLE, DocChange::Bookmarks) {}
 
   std::vector<FindEntry> Read(DKDoc* doc) const override {
     std::vector<FindEntry> entries;
@@ -69,20 +64,21 @@ class BookmarkSource : public FindSource {
 class LinkSource : public FindSource {
  public:
   LinkSource()
-      : FindSource("Find and Replace in Hyperlinks", "FindRepHyperlink", "Replaced %1 occurrences in links",
-                   DK_PERM_MODIFY, DocChange::Annots) {}
+      : FindSource("FindLinks", "Find and Replace in Hyperlinks", "FindRepHyperlink",
+                   "Replaced %1 occurrences in links", DK_PERM_MODIFY, DocChange::Annots) {}
 
   std::vector<FindEntry> Read(DKDoc* doc) const override {
     std::vector<FindEntry> entries;
     forEachAnnot(doc, [&](DKDict* annot, int page) {
       if (dkDictGetName(annot, DKN.Subtype) != DKN.Link) return;
       const DKLink link = dkDictReadLink(doc, annot);
-      if (link.kind == DKLink::URI || link.kind == DKLink::File)
-        entries.push_back({annot, page, utf8toistr(link.target)});
+      if (link.kind != DKLink::URI && link.kind != DKLink::File) return;
+      const bool first = entries.empty() || entries.back().page != page;
+      entries.push_back({annot, page, utf8toistr(link.target), first ? 0 : entries.back().place + 1});
     });
     return entries;
   }
-  void Show(CMainFrame&, const FindEntry&) const override {}  // its place on the page is all there is
+  void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowLink(entry.page, entry.item); }
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
     const std::string target = istrtoUTF8(text);
     const bool file = dkDictReadLink(doc, entry.item).kind == DKLink::File;

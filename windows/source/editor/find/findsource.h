@@ -15,8 +15,9 @@ struct DKDoc;
 
 struct FindEntry {
   DKDict* item;
-  int page;  ///< on which its place is to be shown; -1 where a pane does that
+  int page;  ///< -1 for bookmarks
   istr text;
+  std::size_t place = 0;  ///< among the links of its page
 };
 
 class FindSource {
@@ -24,17 +25,18 @@ class FindSource {
   virtual ~FindSource() = default;
   virtual std::vector<FindEntry> Read(DKDoc* doc) const = 0;
   virtual void Show(CMainFrame& frame, const FindEntry& entry) const = 0;
-  /// Returns 0 or an error code; VNK_NOT_IN_SCOPE for an entry that stays as it is.
+  /// Returns 0 or an error code.
   virtual int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const = 0;
 
+  const char* form;  ///< of its dialog
   const char* title;
   const char* key;        ///< of the profile
   const char* replaced;   ///< tells how many entries were changed
   int permission, kinds;  ///< DK_PERM and DocChange of a replacement
 
  protected:
-  FindSource(const char* title, const char* key, const char* replaced, int permission, int kinds)
-      : title(title), key(key), replaced(replaced), permission(permission), kinds(kinds) {}
+  FindSource(const char* form, const char* title, const char* key, const char* replaced, int permission, int kinds)
+      : form(form), title(title), key(key), replaced(replaced), permission(permission), kinds(kinds) {}
 };
 
 std::unique_ptr<FindSource> MakeCommentSource();

@@ -1,25 +1,24 @@
 #include "editor/find/redactdlg.h"
 
-#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
-#include <QLineEdit>
 #include <QPushButton>
 #include <map>
 
 #include "corvan2/vnkpagetext.h"
+#include "corvan2/vnkredact.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/object/dknames.h"
-#include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "utils/combohistory.h"
+#include "editor/find/redacttool.h"
 #include "global/vnkerror.h"
-#include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/combohistory.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
 #include "utils/progress.h"
@@ -28,7 +27,6 @@
 namespace {
 
 constexpr int kRedactSelection = 4686;
-constexpr char kPlaceKey[] = "Places/FindRedact";
 constexpr char kHistoryKey[] = "Watermark dialog/Find Save", kLabelKey[] = "Watermark dialog/RedactStyleDialog";
 constexpr char kFailed[] = "The text could not be redacted.";
 
@@ -57,21 +55,6 @@ class CRedactStyle : public CDialog {
   }
 };
 
-// What no search for text has looked into.
-struct Unsearched {
-  std::vector<int> pictures;  ///< pages that are nothing else
-  bool attachments = false;
-};
-
-bool isPicture(DKPage* page, const DKPageText& text) {
-  if (!text.text.empty()) return false;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Image) return true;
-  }
-  return false;
-}
-
 QString pageList(const std::vector<int>& pages) {
   constexpr std::size_t kMost = 10;
   QStringList numbers;
@@ -81,8 +64,8 @@ QString pageList(const std::vector<int>& pages) {
 
 }  // namespace
 
-CFindRedactDialog::CFindRedactDialog(CMainFrame& frame) : CDialog("FindRedact", &frame), frame_(frame), finder_(frame) {
-  LoadComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+CFindRedactDialog::CFindRedactDialog(CMainFrame& frame)
+    : CDialog("FindRedact", &frame), frame_(frame), finder_(frame), fields_(*this, "FindRedact", kHistoryKey, {}) {
   auto* next = Item<QPushButton>("next");
   next->setAutoDefault(true);
   next->setDefault(true);
@@ -102,14 +85,14 @@ void CFindRedactDialog::OnUpdateEdit(CCmdUI& ui) {
 // ---- Marked text
 
 void CFindRedactDialog::OnUpdateSelection(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !frame_.GetSevoView().GetMarkedText().places.empty());
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            !frame_.GetSevoView().GetMarkedText().places.empty());
 }
 
 void CFindRedactDialog::OnRedactSelection() {
   const MarkedText marked = frame_.GetSevoView().GetMarkedText();
   if (marked.places.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, marked.places.begin()->first,
-                       marked.places.rbegin()->first};
+  DocChange what{kRedactChanges, marked.places.begin()->first, marked.places.rbegin()->first};
   const auto change = [&] {
     DKDoc* doc = GetActiveDKDoc();
     for (const auto& [index, places] : marked.places) {
@@ -118,7 +101,7 @@ void CFindRedactDialog::OnRedactSelection() {
       if (const int error = dkPageRedactText(page, text, dkPageTextFindInside(text, places), GetRedactStyle()))
         return error;
     }
-    dkDocRedactAnnots(doc);
+    if (dkDocRedactElsewhere(doc)) what.first = what.last = -1;
     return 0;
   };
   frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed);
@@ -133,25 +116,13 @@ void CFindRedactDialog::OnStyle() {
 // ---- Finding
 
 void CFindRedactDialog::OnFindRedact() {
-  auto* text = Item<QComboBox>("text");
-  constexpr qsizetype kLongestWords = 80;
-  const QString marked = frame_.GetSevoView().GetMarkedText().text.simplified();
-  if (!marked.isEmpty() && marked.size() <= kLongestWords) text->setEditText(marked);
-  if (!isVisible()) {
-    say({});
-    adjustSize();
-    const CTalvekSevoView& view = frame_.GetSevoView();
-    move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
-    restoreGeometry(profile().value(kPlaceKey).toByteArray());
-  }
-  QDialog::show();
-  activateWindow();
-  text->setFocus();
-  text->lineEdit()->selectAll();
+  if (!isVisible()) say({});
+  fields_.TakeMarked();
+  fields_.Open();
 }
 
 void CFindRedactDialog::OnCancel() {
-  profile().setValue(kPlaceKey, saveGeometry());
+  keepWindowPlace(*this, objectName());
   hide();
   finder_.Forget();
 }
@@ -160,34 +131,31 @@ void CFindRedactDialog::say(const QString& text) {
   Item<QLabel>("status")->setText(text);
 }
 
-DKTextSearch CFindRedactDialog::getSearch() const {
-  return {Item<QComboBox>("text")->currentText().toStdU16String(), false, Item<QCheckBox>("wholeWords")->isChecked(),
-          Item<QCheckBox>("wildcards")->isChecked()};
-}
-
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindRedactDialog::redactNext() {
-  const DKTextSearch search = getSearch();
-  if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
+  const DKTextSearch search = fields_.Get();
+  if (!frame_.IsDocumentOpen() || search.text.empty()) return;
+  // What was typed on the page may change it; a search begins with what is marked there.
+  if (finder_.Shows(search) && !frame_.GetSevoView().LeaveEditingState()) return;
   TextFinder::Result result;
   if (!finder_.Shows(search)) {
-    SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
-    result = finder_.Next(search, true, this);
+    fields_.KeepText();
+    result = finder_.Next(search, {}, true, this, true);
   } else {
     const int index = finder_.page();
-    const std::size_t match = finder_.current();
-    const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, index, index};
+    const std::size_t match = finder_.number(), place = finder_.range().first;
+    DocChange what{kRedactChanges, index, index};
     const auto change = [&] {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
       const DKPageText text = vnkPageGetText(page);
       const std::vector<DKTextRange> found = dkPageTextFind(text, search);
       if (match >= found.size()) return 0;
       if (const int error = dkPageRedactText(page, text, {&found[match], 1}, GetRedactStyle())) return error;
-      dkDocRedactAnnots(page->doc);
+      if (dkDocRedactElsewhere(page->doc)) what.first = what.last = -1;
       return 0;
     };
     if (!frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed)) return;
-    result = finder_.GoOn(index, match, this);
+    result = finder_.GoOn({}, index, place, this);
   }
   if (result == TextFinder::Found)
     say(translated("Page %1: %2 of %3").arg(finder_.page() + 1).arg(finder_.current() + 1).arg(finder_.count()));
@@ -197,52 +165,37 @@ void CFindRedactDialog::redactNext() {
 }
 
 void CFindRedactDialog::redactAll() {
-  const DKTextSearch search = getSearch();
+  const DKTextSearch search = fields_.Get();
   if (!frame_.IsDocumentOpen() || search.text.empty() || !frame_.GetSevoView().LeaveEditingState()) return;
-  SaveComboHistory(*Item<QComboBox>("text"), kHistoryKey);
+  fields_.KeepText();
   DKDoc* doc = GetActiveDKDoc();
-  const int pageCount = dkDocGetPageCount(doc);
-  std::size_t count = 0;
-  std::vector<int> refused;
-  Unsearched unsearched;
-  bool stopped = false;
-  DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots};
+  VNKRedacted redacted;
+  DocChange what{kRedactChanges};
   const auto change = [&] {
     CProgressDialog progress(translated("Redact All"), this);
-    for (int index = 0; index < pageCount && !stopped; ++index) {
-      DKPage* page = dkDocGetPage(doc, index);
-      const DKPageText text = vnkPageGetText(page);
-      const std::vector<DKTextRange> found = dkPageTextFind(text, search);
-      if (isPicture(page, text)) unsearched.pictures.push_back(index);
-      if (!found.empty() && dkPageRedactText(page, text, found, GetRedactStyle())) {
-        refused.push_back(index);
-        vnkErrorClear();
-      } else if (!found.empty()) {
-        count += found.size();
-        what.last = index;
-        if (what.first < 0) what.first = index;
-      }
-      frame_.GetSevoView().ReleasePage(index);
-      stopped = progress.progress().Add(100.0 / pageCount);
-    }
-    vnkErrorClear();
-    // The words can also stand where no page has them.
-    if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
-    dkDocRedactAnnots(doc);
+    redacted = vnkDocRedactText(doc, search, GetRedactStyle(), &progress.progress(),
+                                [&](int page) { frame_.GetSevoView().ReleasePage(page); });
+    what.first = redacted.first;
+    what.last = redacted.last;
     return 0;
   };
   if (!frame_.GetActiveDocument().Edit("Redact All", DK_PERM_MODIFY, what, change, kFailed)) return;
   finder_.Forget();
 
-  unsearched.attachments = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles"));
-  QStringList message{translated("Redacted %1 occurrences").arg(count)};
-  if (stopped) message << translated("The search was stopped: the pages behind the last one were not searched.");
-  if (!refused.empty())
-    message
-        << translated("These pages are too damaged to be changed, and still have the text: %1").arg(pageList(refused));
-  if (!unsearched.pictures.empty())
-    message << translated("These pages are pictures, in which no text is found: %1").arg(pageList(unsearched.pictures));
-  if (unsearched.attachments) message << translated("Attached files were not searched.");
+  QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};
+  if (redacted.stopped)
+    message << translated("The search was stopped: the pages behind the last one were not searched.");
+  if (!redacted.damaged.empty())
+    message << translated("These pages are damaged and were not changed. They may still have the text: %1")
+                   .arg(pageList(redacted.damaged));
+  if (!redacted.unreadable.empty())
+    message << translated("These pages are pictures, or in letters that can't be read. No text is found there: %1")
+                   .arg(pageList(redacted.unreadable));
+  // Somebody's own documents stay as they are.
+  if (dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles")))
+    message << translated("Attached files were not searched.");
+  if (frame_.GetActiveDocument().GetPortfolio())
+    message << translated("The other files of the portfolio were not searched.");
   say(message.first());
   if (message.size() > 1) showMessage(message.join(QStringLiteral("\n\n")));
 }

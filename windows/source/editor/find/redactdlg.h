@@ -1,6 +1,7 @@
 // Finds text and redacts it, match by match or all at once; and how redacted places look.
 #pragma once
 
+#include "editor/find/searchfields.h"
 #include "editor/find/textfinder.h"
 #include "platform/command.h"
 #include "platform/dialog.h"
@@ -19,11 +20,11 @@ class CFindRedactDialog : public CDialog, public CCmdTarget {
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdateSelection(CCmdUI& ui);
 
-  DKTextSearch getSearch() const;
   void redactNext();
   void redactAll();
   void say(const QString& text);
 
   CMainFrame& frame_;
   TextFinder finder_;
+  SearchFields fields_;
 };

@@ -26,10 +26,10 @@ void RedactTool::OnArea(const QRect& document) {
   if (!page || !frame_.GetActiveDocument().MayEditPage(index) || !calcInverseMatrix(toPage, dkPageGetMatrix(page)))
     return;
   const Quad area = dkQuadTransform(quadFromRect({drawn.bottom(), drawn.left(), drawn.top(), drawn.right()}), toPage);
-  const DocChange what{DocChange::Look | DocChange::Text | DocChange::Annots, index, index};
+  DocChange what{kRedactChanges, index, index};
   const auto change = [&] {
     if (const int error = dkPageRedactArea(page, vnkPageGetText(page), area, GetRedactStyle())) return error;
-    dkDocRedactAnnots(page->doc);
+    if (dkDocRedactElsewhere(page->doc)) what.first = what.last = -1;
     return 0;
   };
   frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, "The area could not be redacted.");

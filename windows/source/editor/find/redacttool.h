@@ -1,9 +1,14 @@
 // The redaction tool: whatever lies below the rectangle that is drawn goes, and a box stands in its place.
 #pragma once
 
+#include "sevo/document/docedit.h"
 #include "sevo/view/viewtool.h"
 
 class CMainFrame;
+
+/// What every redaction can change: fields and bookmarks have the words too.
+constexpr int kRedactChanges =
+    DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::Values | DocChange::Bookmarks;
 
 class RedactTool : public ViewTool {
  public:

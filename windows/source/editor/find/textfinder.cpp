@@ -2,6 +2,7 @@
 
 #include <QPainter>
 #include <algorithm>
+#include <cmath>
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkvisual.h"
@@ -13,12 +14,6 @@
 #include "utils/appservices.h"
 #include "utils/progress.h"
 
-bool FindPages::Has(int page) const {
-  const bool even = page % 2 != 0;  // of the numbers from 1
-  return (marked.empty() || marked.contains(page)) && page >= first && (last < 0 || page <= last) &&
-         (restriction == 0 || even == (restriction == 1));
-}
-
 TextFinder::TextFinder(CMainFrame& frame) : frame_(frame) {
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, &TextFinder::Forget);
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &TextFinder::Forget);
@@ -27,109 +22,227 @@ TextFinder::TextFinder(CMainFrame& frame) : frame_(frame) {
 
 void TextFinder::Forget() {
   page_ = -1;
-  ranges_.clear();
-  boxes_.clear();
-  seen_.clear();
+  matches_.clear();
   frame_.GetSevoView().viewport()->update();
 }
 
+// ---- Searching
+
 bool TextFinder::searchPage(int index) {
-  ranges_.clear();
-  boxes_.clear();
-  seen_.clear();
+  matches_.clear();
   page_ = index;
-  DKPage* page = pages.Has(index) ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
+  DKPage* page = range_.Has(index) ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
   if (!page) return false;
   const DKPageText text = vnkPageGetText(page);
   const DKMatrix shown = dkPageGetMatrix(page);
-  for (const DKTextRange& range : vnkPageFindText(page, text, search_, pages.marked)) {
+  std::size_t number = 0;
+  for (const DKTextRange& range : vnkPageFindText(page, text, search_, range_.areas)) {
+    ++number;
     std::vector<Rect> boxes = dkPageTextGetBoxes(text, range);
     if (boxes.empty()) continue;
     const DKText* owner = text.owners[range.first];
-    seen_.push_back((!owner || owner->mode != 3) && rectOverlap(boxes.front(), page->cropBox));
+    const Rect& letter = text.boxes[range.first];
+    const bool seen = (!owner || owner->mode != 3) && rectOverlap(boxes.front(), page->cropBox);
     for (Rect& box : boxes) box = dkRectTransform(box, shown);
-    ranges_.push_back(range);
-    boxes_.push_back(std::move(boxes));
+    const double height = dkTextBoxIsUpright(letter) ? letter.height() : letter.width();
+    matches_.push_back({number - 1, range, std::move(boxes), height, seen});
   }
-  if (boxes_.empty()) frame_.GetSevoView().ReleasePage(index);
-  return !boxes_.empty();
+  if (matches_.empty()) frame_.GetSevoView().ReleasePage(index);
+  return !matches_.empty();
 }
 
-bool TextFinder::FindOn(int page, const DKTextSearch& search) {
+// The place in a page's text that a new search begins at.
+std::size_t TextFinder::findStart(int page, bool forward, bool takesMarked, bool again) const {
+  const DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page));
+  const MarkedText marked = frame_.GetSevoView().GetMarkedText();
+  if (const auto places = marked.places.find(page); places != marked.places.end()) {
+    const std::vector<DKTextRange> ranges = dkPageTextFindInside(text, places->second);
+    if (!ranges.empty() && forward && !takesMarked) return ranges.back().first + ranges.back().length;
+    if (!ranges.empty()) return ranges.front().first;
+  }
+  const DocSelection caret = frame_.GetActiveDocument().getSelection();
+  if (caret.typing && caret.page == page) {
+    const auto distance = [&](const Rect& letter) {
+      const Point middle = rectCentre(letter);
+      return std::hypot(middle.x - caret.caret.x, middle.y - caret.caret.y);
+    };
+    return static_cast<std::size_t>(std::ranges::min_element(text.boxes, {}, distance) - text.boxes.begin());
+  }
+  if (again && last_.page == page && last_.member == frame_.GetActiveDocument().GetPortfolioItem())
+    return last_.place + (forward ? 1 : 0);
+  return forward ? 0 : istr::npos;
+}
+
+// The first match at or behind a place in the page's text, or the last one before it.
+bool TextFinder::chooseMatch(std::size_t place, bool forward) {
+  const auto next = std::ranges::find_if(matches_, [=](const Match& match) { return match.range.first >= place; });
+  if (forward ? next == matches_.end() : next == matches_.begin()) return false;
+  current_ = static_cast<std::size_t>(next - matches_.begin()) - (forward ? 0 : 1);
+  return true;
+}
+
+bool TextFinder::FindOn(int page, const DKTextSearch& search, const SearchRange& range, bool fromCaret) {
+  if (search != search_) start_ = {};
   search_ = search;
-  return searchPage(page);
+  range_ = range;
+  return searchPage(page) && chooseMatch(fromCaret ? findStart(page, true, true, false) : 0, true);
 }
 
-TextFinder::Result TextFinder::Next(const DKTextSearch& search, bool forward, QWidget* window) {
+TextFinder::Result TextFinder::Next(const DKTextSearch& search, const SearchRange& range, bool forward, QWidget* window,
+                                    bool takesMarked) {
   const int current = frame_.GetSevoView().GetCurrentPage();
-  const bool goesOn = search == search_ && page_ == current && !boxes_.empty() && pages.Has(page_);
+  const bool again = search == search_, goesOn = again && page_ == current && !matches_.empty() && range.Has(page_);
   search_ = search;
-  if (goesOn && (forward ? current_ + 1 < boxes_.size() : current_ > 0))
+  range_ = range;
+  if (goesOn && (forward ? current_ + 1 < matches_.size() : current_ > 0))
     return show(page_, forward ? current_ + 1 : current_ - 1, window);
-  return searchFrom(goesOn ? current + (forward ? 1 : -1) : current, forward, window);
-}
-
-// Once round the document.
-TextFinder::Result TextFinder::searchFrom(int start, bool forward, QWidget* window) {
-  const int count = dkDocGetPageCount(GetActiveDKDoc());
-  CProgressDialog progress(translated("Find"), window);
-  for (int i = 0; i < count; ++i) {
-    const int page = ((start + (forward ? i : -i)) % count + count) % count;
-    if (searchPage(page)) return show(page, forward ? 0 : boxes_.size() - 1, window);
-    if (progress.progress().Add(100.0 / count)) {
-      vnkErrorClear();
-      Forget();
-      return Stopped;  // it may well be on the pages that were not searched
-    }
+  if (!goesOn) {
+    start_ = {};
+    if (searchPage(current) && chooseMatch(findStart(current, forward, takesMarked, again), forward))
+      return show(current, current_, window);
   }
-  Forget();
-  return NotFound;
+  return searchFrom(current + (forward ? 1 : -1), forward, window);
 }
 
-TextFinder::Result TextFinder::ShowNear(const DKTextSearch& search, int page, std::size_t place,
-                                        QWidget* window) {
+// True when there is a match, which is on the page that was searched last, or when the user wants to stop.
+bool TextFinder::searchPages(DKDoc* doc, int member, int from, int count, bool forward, VNKProgress& progress,
+                             double share) {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  for (int i = 0; i < count; ++i) {
+    const int page = forward ? from + i : from - i;
+    if (doc == document.GetDKDoc()) {
+      if (searchPage(page)) return true;
+    } else if (range_.Has(page)) {
+      DKPage* other = dkDocGetPage(doc, page);
+      const bool found = !dkPageTextFind(vnkPageGetText(other), search_).empty();
+      dkPageRelease(doc, page);
+      if (found && document.OpenPortfolioItem(member)) {
+        searchPage(page);
+        return true;  // the document that was shown before may be gone
+      }
+    }
+    if (progress.Add(share / count)) return true;
+  }
+  return false;
+}
+
+// Once round the document: its other end comes behind the other files of the portfolio, where these are searched too.
+TextFinder::Result TextFinder::searchFrom(int start, bool forward, QWidget* window) {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  DKDoc* first = document.GetDKDoc();
+  const int pageCount = dkDocGetPageCount(first), from = std::clamp(start, -1, pageCount);
+  const int begun = forward ? pageCount - from : from + 1;  // none when it goes on behind the end
+  const int item = document.GetPortfolioItem();
+  CProgressDialog progress(translated("Find"), window);
+  const double share = 100.0 / (CountSearchedDocs(document, range_) + 1);
+  unread_.clear();
+  const auto search = [&](DKDoc* doc, int member) {
+    const int count = doc == first ? begun : dkDocGetPageCount(doc);
+    const int at = doc == first ? from : forward ? 0 : count - 1;
+    return searchPages(doc, member, at, count, forward, progress.progress(), share) ? VNK_CANCEL : 0;
+  };
+  const bool ended =
+      ForEachSearchedDoc(document, range_, forward, unread_, search) != 0 ||
+      searchPages(first, item, forward ? 0 : pageCount - 1, pageCount - begun, forward, progress.progress(), share);
+  if (!matches_.empty()) return show(page_, forward ? 0 : matches_.size() - 1, window);
+  vnkErrorClear();
+  Forget();
+  return ended ? Stopped : NotFound;  // it may well be on the pages that were not searched
+}
+
+TextFinder::Result TextFinder::ShowNear(const DKTextSearch& search, int page, std::size_t place, QWidget* window) {
   search_ = search;
+  range_ = {};
+  start_ = {};
   if (!searchPage(page)) {
     Forget();
     return NotFound;
   }
-  const auto distance = [place](const DKTextRange& range) {
-    return range.first > place ? range.first - place : place - range.first;
+  const auto distance = [place](const Match& match) {
+    const std::size_t first = match.range.first;
+    return first > place ? first - place : place - first;
   };
-  const auto nearest =
-      std::min_element(ranges_.begin(), ranges_.end(),
-                       [&](const DKTextRange& a, const DKTextRange& b) { return distance(a) < distance(b); });
-  return show(page, static_cast<std::size_t>(nearest - ranges_.begin()), window);
+  const auto nearest = std::min_element(matches_.begin(), matches_.end(),
+                                        [&](const Match& a, const Match& b) { return distance(a) < distance(b); });
+  return show(page, static_cast<std::size_t>(nearest - matches_.begin()), window);
 }
 
-TextFinder::Result TextFinder::GoOn(int page, std::size_t match, QWidget* window) {
-  if (searchPage(page) && match < boxes_.size()) return show(page, match, window);
+TextFinder::Result TextFinder::GoOn(const SearchRange& range, int page, std::size_t place, QWidget* window) {
+  range_ = range;
+  if (searchPage(page) && chooseMatch(place, true)) return show(page, current_, window);
   return searchFrom(page + 1, true, window);
 }
 
-QRectF TextFinder::GetPlace() const {
-  const Rect& box = boxes_[current_].front();
+// ---- Showing
+
+QRectF TextFinder::placeOf(const Match& match) const {
+  const Rect& box = match.boxes.front();
   return {box.left, box.bottom, box.width(), box.height()};
 }
 
-TextFinder::Result TextFinder::show(int page, std::size_t match, QWidget* window) {
-  current_ = match;
+// Letters that are too small to be read become larger, and a page that is larger than the window is seen whole again.
+void TextFinder::zoomTo(const Match& match) {
+  constexpr double kLeast = 25, kMost = 50;  // pixels that a line is high
   CTalvekSevoView& view = frame_.GetSevoView();
+  double zoom = 0;
+  int mode = 0;
+  view.GetZoom(&zoom, &mode);
+  const double height = match.height * zoom;
+  if (height > kMost)
+    view.SetZoom(0, CTalvekSevoView::FitPage);
+  else if (height > 0 && height < kLeast)
+    view.ZoomAbout(view.PageRectToClient(page_, placeOf(match)).center(), kLeast / height);
+}
+
+TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window) {
+  current_ = index;
+  const Match& match = matches_[index];
+  CTalvekSevoView& view = frame_.GetSevoView();
+  const Place place{frame_.GetActiveDocument().GetPortfolioItem(), page, match.range.first};
+  atStart_ = place == start_;
+  if (start_.page < 0) start_ = place;
+  last_ = place;
   if (page != view.GetCurrentPage()) frame_.GoToPage(page);
   const bool over = window && window->isWindow() && window->isVisible();
-  view.EnsureRectVisible(page, GetPlace(), over ? window->frameGeometry() : QRect());
-  // At the ends of the document there is nothing left to scroll.
-  const QRect seen = view.PageRectToClient(page, GetPlace());
-  if (over) moveWindowOff(*window, seen.translated(view.viewport()->mapToGlobal(QPoint())));
+  if (zoomsIn) zoomTo(match);
+  view.EnsureRectVisible(page, placeOf(match), over ? window->frameGeometry() : QRect());
+  if (over) Uncover(*window);  // at the ends of the document there is nothing left to scroll
   view.viewport()->update();
   return Found;
+}
+
+void TextFinder::Select() const {
+  if (matches_.empty() || !IsSeen()) return;
+  const DKTextRange& range = matches_[current_].range;
+  const DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page_));
+  const auto quadOf = [&](std::size_t at) { return dkPageTextGetQuads(text, {at, 1}); };
+  const std::vector<Quad> first = quadOf(range.first), last = quadOf(range.first + range.length - 1);
+  if (first.empty() || last.empty()) return;
+  const auto between = [](Point a, Point b) { return Point{(a.x + b.x) / 2, (a.y + b.y) / 2}; };
+  const Quad& end = last.front();
+  const Point begin = between(first.front().p[0], first.front().p[2]), left = between(end.p[0], end.p[1]),
+              right = between(end.p[2], end.p[3]);
+  // Hebrew and Arabic end on the left.
+  const auto away = [&](Point side) { return std::hypot(side.x - begin.x, side.y - begin.y); };
+  const Point caret = away(left) > away(right) + 0.01 ? left : right;
+  frame_.GetSevoView().setFocus();
+  frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
+  frame_.GetActiveDocument().setSelection(
+      {.page = page_, .typing = true, .caret = caret, .marked = static_cast<std::int64_t>(range.length)});
+}
+
+void TextFinder::Uncover(QWidget& window) const {
+  if (matches_.empty()) return;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const QRect seen = view.PageRectToClient(page_, placeOf(matches_[current_]));
+  moveWindowOff(window, seen.translated(view.viewport()->mapToGlobal(QPoint())));
 }
 
 void TextFinder::paint(QPainter& painter, int page) const {
   if (page != page_) return;
   painter.setCompositionMode(QPainter::CompositionMode_Multiply);
-  for (std::size_t i = 0; i < boxes_.size(); ++i) {
-    for (const Rect& box : boxes_[i]) {
+  for (std::size_t i = 0; i < matches_.size(); ++i) {
+    for (const Rect& box : matches_[i].boxes) {
       const QRectF place(box.left, box.bottom, box.width(), box.height());
       painter.fillRect(frame_.GetSevoView().PageRectToClient(page, place),
                        i == current_ ? QColor(255, 170, 60) : QColor(255, 240, 120));

@@ -3,62 +3,85 @@
 #pragma once
 
 #include <QObject>
+#include <QStringList>
 #include <vector>
 
-#include "corvan2/vnkreplace.h"
+#include "editor/find/searchrange.h"
 
 class CMainFrame;
 class QPainter;
-
-/// Where text is looked for.
-struct FindPages {
-  int first = 0, last = -1;  ///< -1: to the end of the document
-  int restriction = 0;       ///< 1: even pages only, 2: odd ones, as people count them
-  VNKFindAreas marked = {};  ///< the text that was marked, when only that is searched
-  bool Has(int page) const;
-};
+class VNKProgress;
 
 class TextFinder : public QObject {
  public:
   explicit TextFinder(CMainFrame& frame);
 
   enum Result { Found, NotFound, Stopped };
-  /// From the match that is shown, or from the page that is, once round the document. `window` shows how far it is.
-  Result Next(const DKTextSearch& search, bool forward, QWidget* window);
-  /// Whether the page has a match. Show shows the first one, then.
-  bool FindOn(int page, const DKTextSearch& search);
-  Result Show(QWidget* window) { return show(page_, 0, window); }
+  /// From the match that is shown, the marked text or the caret, or else from the page that is shown: once round the
+  /// range. `window` shows how far it is. With `takesMarked` the marked text itself may be the first match.
+  Result Next(const DKTextSearch& search, const SearchRange& range, bool forward, QWidget* window,
+              bool takesMarked = false);
+  /// Whether the page has a match; with `fromCaret` only what the search above would begin with. Show shows it, then.
+  bool FindOn(int page, const DKTextSearch& search, const SearchRange& range, bool fromCaret = false);
+  Result Show(QWidget* window) { return show(page_, current_, window); }
   /// The nearest match on a page to a place in its text.
   Result ShowNear(const DKTextSearch& search, int page, std::size_t place, QWidget* window);
 
   /// Whether a match of this text stands out.
   bool Shows(const DKTextSearch& search) const { return page_ >= 0 && search == search_; }
   int page() const { return page_; }
-  std::size_t current() const { return current_; }  ///< among the page's matches
-  std::size_t count() const { return boxes_.size(); }
-  QRectF GetPlace() const;  ///< of the current one, in points of the page as it is shown
-
+  std::size_t current() const { return current_; }                  ///< among the page's matches that have a place
+  std::size_t number() const { return matches_[current_].number; }  ///< among all that a search of the page gives
+  std::size_t count() const { return matches_.size(); }
+  const DKTextRange& range() const { return matches_[current_].range; }  ///< in the page's text
   /// Invisible text, as below the picture of a scan, and text beside the page are found too.
-  bool IsSeen() const { return seen_[current_]; }
+  bool IsSeen() const { return matches_[current_].seen; }
+  /// The search has come round to the match that it began with.
+  bool IsAtStart() const { return atStart_; }
+  /// Files of a portfolio that the last search could not open.
+  const QStringList& unread() const { return unread_; }
 
-  /// After a page was edited: goes on at this match, or at the next page with one.
-  Result GoOn(int page, std::size_t match, QWidget* window);
+  /// After a page was edited: goes on at the first match behind a place in its text, or at the next page with one.
+  Result GoOn(const SearchRange& range, int page, std::size_t place, QWidget* window);
   void Forget();
+  /// Marks the match for typing, copying and whatever else is done with text.
+  void Select() const;
+  /// A window over the match gives way to it.
+  void Uncover(QWidget& window) const;
 
-  FindPages pages;
+  bool zoomsIn = false;  ///< to letters that can be read
 
  private:
+  struct Match {
+    std::size_t number;
+    DKTextRange range;
+    std::vector<Rect> boxes;  ///< as the page is shown
+    double height;            ///< of its letters, in points
+    bool seen;
+  };
+  struct Place {
+    int member = -1, page = -1;  ///< in its portfolio, and in the document
+    std::size_t place = 0;       ///< in the page's text
+    bool operator==(const Place&) const = default;
+  };
+
   bool searchPage(int page);
+  std::size_t findStart(int page, bool forward, bool takesMarked, bool again) const;
+  bool chooseMatch(std::size_t place, bool forward);
+  bool searchPages(DKDoc* doc, int member, int from, int count, bool forward, VNKProgress& progress, double share);
   Result searchFrom(int page, bool forward, QWidget* window);
-  /// A window over the match gives way to it.
   Result show(int page, std::size_t match, QWidget* window);
+  void zoomTo(const Match& match);
+  QRectF placeOf(const Match& match) const;  ///< in points of the page as it is shown
   void paint(QPainter& painter, int page) const;
 
   CMainFrame& frame_;
   DKTextSearch search_;
+  SearchRange range_;
   int page_ = -1;  ///< whose matches these are
-  std::vector<DKTextRange> ranges_;
-  std::vector<std::vector<Rect>> boxes_;  ///< of each, as the page is shown
-  std::vector<bool> seen_;
+  std::vector<Match> matches_;
   std::size_t current_ = 0;
+  Place start_, last_;  ///< of the first match of this search, and of the one that was shown last
+  bool atStart_ = false;
+  QStringList unread_;
 };

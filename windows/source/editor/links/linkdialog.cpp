@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 
+#include "editor/links/markpainting.h"
 #include "platform/resource.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewdest.h"
@@ -50,6 +51,8 @@ int zoomOf(const DKDest& dest) {
 
 CLinkDialog::CLinkDialog(const CTalvekSevoView& view, QWidget* parent)
     : CDialog("LinkProperties", parent), view_(view), pages_(*this) {
+  auto* types = Item<QComboBox>("type");
+  for (int i = 0; i < types->count(); ++i) types->setItemText(i, ShowAreaName(types->itemText(i)));
   Bind("type", type_);
   Bind("visible", visible_);
   Bind("zoom", zoom_);

@@ -10,11 +10,14 @@
 #include "editor/links/markpainting.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "sevo/document/attributesdlg.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/msgbox.h"
 
 namespace {
+
+constexpr char kAttributes[] = "AreaAttributes";
 
 QColor colourOf(VNKAnnotKind kind) {
   switch (kind) {
@@ -34,7 +37,7 @@ QColor colourOf(VNKAnnotKind kind) {
 // What the user has called it, or what it is.
 QString labelOf(const VNKAnnotSetup& setup) {
   if (!setup.label.empty()) return QString::fromStdString(setup.label);
-  if (const char* area = vnkAnnotKindName(setup.kind)) return translated(area);
+  if (const char* area = vnkAnnotKindName(setup.kind)) return ShowAreaName(translated(area));
   if (setup.link.kind == DKLink::Place) return translated("Page %1").arg(setup.link.dest.page + 1);
   return translated(setup.link.kind == DKLink::URI ? "Web" : "File");
 }
@@ -53,6 +56,15 @@ LinkTool::LinkTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetAc
       setSubject({});
   });
   QObject::connect(&document_, &CTalvekSevoDoc::ContentClosed, &connections_, [this] { setSubject({}); });
+  QObject::connect(&frame, &CMainFrame::ShowLink, &connections_, [this](int page, DKDict* annot) {
+    if (page != view_.GetCurrentPage()) frame_.GoToPage(page);
+    view_.SetToolMode(Link);
+    if (isChosen()) select(page, annot);
+    Rect rect;
+    if (!dkAnnotGetRect(annot, rect)) return;
+    rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(document_.GetDKDoc(), page)));
+    view_.EnsureRectVisible(page, {rect.left, rect.bottom, rect.width(), rect.height()});
+  });
   // What is being asked about is seen whatever tool leads to the target.
   view_.AddLayer([this](QPainter& painter, int page) {
     if (page != subject_.page || subject_.annot) return;
@@ -151,7 +163,7 @@ void LinkTool::add(int page, const Rect& rect) {
     setSubject({});
     if (!wanted) return;
   }
-  create(page, rect, setup);
+  if (create(page, rect, setup) && tool == Area && DictAttributesDlg::HasAttributes(kAttributes)) editAttributes();
 }
 
 bool LinkTool::create(int page, const Rect& rect, const VNKAnnotSetup& setup) {
@@ -179,7 +191,13 @@ void LinkTool::open() {
   Q_EMIT frame_.ExportPicture(page(), GetShownRect(view_.GetDKPage(page()), selected()), selected());
 }
 
+void LinkTool::editAttributes() {
+  DictAttributesDlg dialog("Area Attributes", kAttributes, selected(), &frame_);
+  if (dialog.Ask()) editSelected("Area Attributes", [&] { return dialog.Apply(selected()); });
+}
+
 void LinkTool::showProperties() {
+  if (vnkAnnotGetKind(selected()) == VNKAnnotKind::Area) return editAttributes();
   if (!vnkAnnotIsActive(selected())) {
     showMessage(translated("Dovra does not support editing this type of link"));
     return;

@@ -46,6 +46,7 @@ class LinkTool : public BoxTool {
   bool take(const VNKAnnotSetup& setup);
   void keepSubject(bool going);
   bool create(int page, const Rect& rect, const VNKAnnotSetup& setup);
+  void editAttributes();
   void setSubject(const Subject& subject);
 
   CMainFrame& frame_;

@@ -2,6 +2,8 @@
 
 #include <QPainter>
 
+#include "sevo/document/restrictions.h"
+
 void PaintMarked(QPainter& painter, const QRect& place, const QColor& colour, const QString& label, Qt::Alignment edge,
                  const QString& shortLabel) {
   constexpr int kFrame = 2, kAside = 20, kMargin = 3;  // pixels
@@ -19,4 +21,9 @@ void PaintMarked(QPainter& painter, const QRect& place, const QColor& colour, co
   painter.fillRect(box, colour);
   painter.setPen(qGray(colour.rgb()) > kLight ? Qt::black : Qt::white);
   painter.drawText(box, Qt::AlignCenter, text);
+}
+
+QString ShowAreaName(const QString& name) {
+  const QString own = GetRestrictions().GetText("AnnotName");
+  return own.isEmpty() ? name : QString(name).replace(QStringLiteral("Velno"), own);
 }

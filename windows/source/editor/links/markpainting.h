@@ -11,3 +11,6 @@ class QPainter;
 /// the place of one that is too wide; neither is shown where there is no room.
 void PaintMarked(QPainter& painter, const QRect& place, const QColor& colour, const QString& label, Qt::Alignment edge,
                  const QString& shortLabel = {});
+
+/// A name of an area as people read it: editions can have their own word for the first one of those in files.
+QString ShowAreaName(const QString& name);

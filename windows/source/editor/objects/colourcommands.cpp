@@ -96,6 +96,13 @@ void ColourCommands::OnColour() {
   ObjectColourDialog dialog(getColours(),
                             width.state == DKCommon<double>::Same ? std::optional(width.value) : std::nullopt,
                             GetDocUserRestriction("RestrictColours"), &frame_);
+  if (any) {
+    const DKVisSummary& now = tool_.GetSummary();
+    const auto spaceOf = [](const DKCommon<DKColour>& colour) {
+      return colour.state == DKCommon<DKColour>::Same ? colour.value.space : nullptr;
+    };
+    dialog.ShowSpaces(spaceOf(now.fill), spaceOf(now.line));
+  }
   const ColourPair before = getColours();
   if (dialog.DoModal() != QDialog::Accepted) return;
   const bool line = dialog.GetPart() == ColourPairCtrl::Line;

@@ -1,9 +1,9 @@
 #include "editor/objects/colourdialogs.h"
 
 #include <QCheckBox>
-#include <QColorDialog>
 #include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QLabel>
 #include <QPushButton>
 #include <QTreeWidget>
 #include <algorithm>
@@ -11,7 +11,6 @@
 
 #include "platform/profile.h"
 #include "platform/resource.h"
-#include "sevo/document/restrictions.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
@@ -37,22 +36,19 @@ QString textOf(const DKSwatch& swatch) {
   return QString::fromUtf8(dkColourGetText(GetActiveDKDoc(), swatch.colour)).simplified();
 }
 
-// Some editions have the desktop's own dialog in place of the sliders.
-bool pickColour(ColourValue& value, QWidget* parent) {
-  if (!GetRestrictions().IsNewFeatureEnabled("OnSimplePickers")) {
-    CColourPicker picker(value, parent);
-    if (picker.DoModal() != QDialog::Accepted) return false;
-    value = picker.value;
-    return true;
-  }
-  const QColor colour = QColorDialog::getColor(toQColor(value), parent);
-  if (!colour.isValid()) return false;
-  const auto level = [](int channel) { return static_cast<float>(channel); };
-  value = {ColourModel::RGB, {level(colour.red()), level(colour.green()), level(colour.blue()), 0}};
-  return true;
-}
-
 }  // namespace
+
+QString GetColourSpaceName(const DKColourSpace& space) {
+  using Family = DKColourSpace::Family;
+  const bool usual = space.isDevice() || space.family == Family::ICC;
+  if (space.family == Family::Indexed) return translated("Palette");
+  if (space.family == Family::Pattern) return translated("Pattern");
+  if (space.family == Family::Separation) return translated("Spot colour");
+  if (usual && space.components == 1) return translated("Greyscale");
+  if (usual && space.components == 3) return translated("RGB");
+  if (usual && space.components == 4) return translated("CMYK");
+  return translated("%1 components").arg(space.components);
+}
 
 // ---- Fill and line
 
@@ -100,8 +96,17 @@ ObjectColourDialog::ObjectColourDialog(const ColourPair& colours, std::optional<
     setWindowTitle(translated("Swatches"));
   }
   if (onlySwatches || profile().value(kSwatchesOpen).toBool()) mixer_.ChooseTab(kSwatchTab);
+  ShowSpaces(nullptr, nullptr);
   showColour();
   showTab();
+}
+
+void ObjectColourDialog::ShowSpaces(const DKColourSpace* fill, const DKColourSpace* line) {
+  QStringList spaces;
+  if (fill) spaces << translated("Fill: %1").arg(GetColourSpaceName(*fill));
+  if (line) spaces << translated("Line: %1").arg(GetColourSpaceName(*line));
+  Item<QLabel>("spaces")->setText(spaces.join(QStringLiteral(", ")));
+  item("spaces")->setVisible(!spaces.isEmpty());
 }
 
 ColourPairCtrl::Part ObjectColourDialog::GetPart() const {
@@ -137,6 +142,7 @@ void ObjectColourDialog::reset() {
 
 void ObjectColourDialog::showColour() {
   Item<ColourPairCtrl>("pair")->SetColours(now_);
+  Enable({"width"}, now_.line.state() != ColourValue::State::None);  // else it would be the width of nothing
   mixer_.SetValue(current(), current().HasColour());
 }
 
@@ -215,7 +221,7 @@ void FindRepColourDlg::begin(Choice& choice, const ColourValue& value) {
 }
 
 void FindRepColourDlg::chooseOther(Choice& choice) {
-  if (pickColour(choice.other, this)) choice.box->setItemIcon(choice.box->currentIndex(), colourIcon(choice.other));
+  if (ChooseColour(choice.other, this)) choice.box->setItemIcon(choice.box->currentIndex(), colourIcon(choice.other));
 }
 
 ChosenColour FindRepColourDlg::get(const Choice& choice) const {

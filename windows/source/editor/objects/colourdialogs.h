@@ -13,6 +13,9 @@
 
 class QComboBox;
 
+/// What people call a colour space.
+QString GetColourSpaceName(const DKColourSpace& space);
+
 /// A colour as it is to be given to objects.
 struct ChosenColour {
   ColourValue value{ColourValue::State::NoValue};
@@ -32,6 +35,8 @@ class ObjectColourDialog : public CDialog {
   /// Colours that differ have no value, and neither has a width. Some documents keep to their own colours.
   ObjectColourDialog(const ColourPair& colours, std::optional<double> width, bool onlySwatches, QWidget* parent);
 
+  /// Tells which spaces the colours have in the file, where they are known.
+  void ShowSpaces(const DKColourSpace* fill, const DKColourSpace* line);
   const ChosenColour& GetFill() const { return chosen_[ColourPairCtrl::Fill]; }
   const ChosenColour& GetLine() const { return chosen_[ColourPairCtrl::Line]; }
   std::optional<double> GetWidth() const;

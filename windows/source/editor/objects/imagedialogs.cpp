@@ -7,9 +7,9 @@
 #include <QTreeWidget>
 #include <cstring>
 
-#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "editor/objects/colourdialogs.h"
 #include "platform/resource.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
@@ -21,17 +21,6 @@ constexpr char kVertical[] = "TMB", kHorizontal[] = "LCR";  // in the order of t
 int indexOf(const char* letters, int letter) {
   const char* found = std::strchr(letters, letter);
   return found && letter ? static_cast<int>(found - letters) : 1;
-}
-
-QString familyText(const DKColourSpace* space) {
-  using Family = DKColourSpace::Family;
-  if (!space) return translated("Stencil");
-  const bool usual = space->isDevice() || space->family == Family::ICC;
-  if (space->family == Family::Indexed) return translated("Palette");
-  if (usual && space->components == 1) return translated("Greyscale");
-  if (usual && space->components == 3) return translated("RGB");
-  if (usual && space->components == 4) return translated("CMYK");
-  return translated("%1 components").arg(space->components);
 }
 
 }  // namespace
@@ -51,7 +40,7 @@ SevoPicProps::SevoPicProps(DKDoc* doc, const DKImage* image, QWidget* parent) : 
                               .arg(info.width * 72 / unit.points, 0, 'f', unit.decimals)
                               .arg(info.height * 72 / unit.points, 0, 'f', unit.decimals));
   add("Resolution", QStringLiteral("%1 x %2 ").arg(qRound(info.dpiX)).arg(qRound(info.dpiY)) + translated("dpi"));
-  add("Colours", familyText(info.space));
+  add("Colours", info.space ? GetColourSpaceName(*info.space) : translated("Stencil"));
   add("Bits per component", QString::number(info.bits));
   add("Compression", info.filter ? QString::fromUtf8(info.filter->view().data()) : translated("None"));
   if (image->stream) add("Bytes in the document", locale.toString(static_cast<qulonglong>(image->stream->length)));

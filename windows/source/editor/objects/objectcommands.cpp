@@ -42,6 +42,10 @@ bool takesGround(DKVisual* visual) {
   return dkVisWithoutBorder(visual)->kind == DKVisualKind::Text;
 }
 
+bool isGroup(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Group;
+}
+
 }  // namespace
 
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers)
@@ -50,7 +54,7 @@ ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const Layers
   CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSelected);
   CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
   for (const int id : {3052, 3053, 4655, 4657})
-    CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateSelected);
+    CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateArrange);
   Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
   Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateScale);
   Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
@@ -87,7 +91,8 @@ void ObjectCommands::OnUpdateDistribute(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
-  ui.Enable(tool_.GetChangeable().size() == 1 && tool_.GetChangeable()[0]->kind == DKVisualKind::Group);
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  ui.Enable(std::any_of(selected.begin(), selected.end(), isGroup));
 }
 
 // ---- Places
@@ -169,6 +174,24 @@ void ObjectCommands::OnScale() {
       (dialog.lineWidth ? 0 : ObjectTool::KeepLines) | (dialog.copy ? ObjectTool::Copy : 0));
 }
 
+// Whether anything stands above or below an object that could change places with it.
+static bool hasOther(const DKPage* page, const DKVisual* object, bool up) {
+  const DKGroup* root = page->content->root;
+  const DKGroup* own = isGroup(object) ? static_cast<const DKGroup*>(object) : nullptr;
+  const auto next = [&](const DKVisual* each) {
+    return up ? dkVisGetNextInTree(each, root) : dkVisGetPrevInTree(each, root);
+  };
+  const DKVisual* each = next(object);
+  while (each && (!dkVisIsSelectable(each) || (own && dkVisHasAncestor(each, own)))) each = next(each);
+  return each;
+}
+
+void ObjectCommands::OnUpdateArrange(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
+  const bool up = ui.m_nID == 3052 || ui.m_nID == 4655;
+  ui.Enable(selected.size() > 1 || (selected.size() == 1 && hasOther(tool_.page(), selected[0], up)));
+}
+
 // Selected objects keep their order among each other. When all go one step, those go first that have nothing selected
 // before them.
 void ObjectCommands::OnArrange(int id) {
@@ -211,11 +234,15 @@ static void addObjectsIn(const DKGroup* group, std::vector<DKVisual*>& objects) 
   }
 }
 
+// All selected groups. What is in none stays selected.
 void ObjectCommands::OnUngroup() {
-  std::vector<DKVisual*> inside;
-  addObjectsIn(static_cast<const DKGroup*>(tool_.selected()[0]), inside);
-  const auto dissolve = [](DKPage* page, DKVisual* each) { return dkGroupDissolve(page, static_cast<DKGroup*>(each)); };
-  if (tool_.Edit("Ungroup", dissolve)) tool_.SetSelected(inside);
+  std::vector<DKVisual*> left;
+  const bool done = tool_.Edit("Ungroup", [&](DKPage* page, DKVisual* each) {
+    if (!isGroup(each)) return left.push_back(each), 0;
+    addObjectsIn(static_cast<const DKGroup*>(each), left);
+    return dkGroupDissolve(page, static_cast<DKGroup*>(each));
+  });
+  if (done) tool_.SetSelected(left);
 }
 
 // ---- Layers, locked and hidden objects

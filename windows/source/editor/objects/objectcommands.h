@@ -19,6 +19,7 @@ class ObjectCommands : public CCmdTarget {
   void OnAlign(int id);
   void OnDistribute(int id);
   void OnArrange(int id);
+  void OnUpdateArrange(CCmdUI& ui);
   void OnRotate();
   void OnScale();
   void OnGroup();

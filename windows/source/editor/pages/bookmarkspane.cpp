@@ -26,6 +26,10 @@ DKDict* itemOf(const QTreeWidgetItem* row) {
   return row ? static_cast<DKDict*>(row->data(0, kItem).value<void*>()) : nullptr;
 }
 
+QString textOf(const DKBookmark& bookmark) {
+  return QString::fromStdU16String(bookmark.title).simplified();
+}
+
 // The upper left corner of what the window shows, at whatever zoom it has then. Only on pages that lie on their side
 // both coordinates tell how far down that is.
 DKDest placeOf(const CTalvekSevoView& view) {
@@ -106,6 +110,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
           [this](QPoint place) { frame_.PopupMenu("bookmarks")->popup(tree_->viewport()->mapToGlobal(place)); });
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   connect(&document, &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
+    if (how == CTalvekSevoDoc::Load::Again && keepRows()) return;
     if (how != CTalvekSevoDoc::Load::Again) {
       opened_.clear();
       current_ = 0;
@@ -167,6 +172,24 @@ void BookmarksPane::move(const std::vector<DKDict*>& items, DKDict* target, DKBo
 }
 
 // What is selected, open and in sight stays so.
+// A save or Undo gives the bookmarks other records, but mostly the same list: then its rows stay. False when they
+// can't.
+bool BookmarksPane::keepRows() {
+  const std::vector<DKBookmark> bookmarks = dkDocGetBookmarks(GetActiveDKDoc());
+  std::vector<QTreeWidgetItem*> rows;
+  for (QTreeWidgetItemIterator row(tree_); *row; ++row) rows.push_back(*row);
+  const auto shows = [](const QTreeWidgetItem* row, const DKBookmark& bookmark) {
+    int level = 0;
+    for (const QTreeWidgetItem* up = row->parent(); up; up = up->parent()) ++level;
+    return level == bookmark.level && row->text(0) == textOf(bookmark);
+  };
+  if (!std::ranges::equal(rows, bookmarks, shows)) return false;
+  const QScopedValueRollback<bool> filling(filling_, true);
+  for (std::size_t i = 0; i < rows.size(); ++i)
+    rows[i]->setData(0, kItem, QVariant::fromValue(static_cast<void*>(bookmarks[i].item)));
+  return true;
+}
+
 void BookmarksPane::refresh() {
   const int scrolled = tree_->verticalScrollBar()->value();
   filling_ = true;
@@ -176,7 +199,7 @@ void BookmarksPane::refresh() {
   for (const DKBookmark& each : doc ? dkDocGetBookmarks(doc) : std::vector<DKBookmark>()) {
     above.resize(each.level);
     auto* row = above.isEmpty() ? new QTreeWidgetItem(tree_) : new QTreeWidgetItem(above.last());
-    row->setText(0, QString::fromStdU16String(each.title).simplified());
+    row->setText(0, textOf(each));
     row->setToolTip(0, Qt::convertFromPlainText(row->text(0)));
     row->setData(0, kItem, QVariant::fromValue(static_cast<void*>(each.item)));
     row->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsEditable | Qt::ItemIsDragEnabled |

@@ -22,6 +22,7 @@ class BookmarksPane : public CDockablePane {
   class Tree;
 
   void refresh();
+  bool keepRows();
   void goTo(QTreeWidgetItem* item);
   bool edit(const char* name, const std::function<int()>& change, const char* failure = "");
   void move(const std::vector<DKDict*>& items, DKDict* target, DKBookmarkPlace place);

@@ -16,6 +16,7 @@
 #include "editor/pages/thumbnailpane.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "sevo/document/attributesdlg.h"
 #include "sevo/document/passworddlg.h"
 #include "sevo/document/securitydlg.h"
 #include "sevo/shell/app.h"
@@ -29,6 +30,7 @@
 namespace {
 
 constexpr int kCrop = 3184;
+constexpr char kPageAttributes[] = "PageAttributes";
 
 CMainFrame& frame() {
   return *GetMainFrame();
@@ -118,6 +120,7 @@ PageCommands::PageCommands() {
   Command(40145, "OnSplitDocument", &Me::OnSplitDocument, &Me::OnUpdateSplit);
   Command(4480, "OnJoinPDFs", &Me::OnJoinFiles);
   Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
+  Command(3026, "OnPageAttributes", &Me::OnPageAttributes, &Me::OnUpdatePageAttributes);
   Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
   Command(3150, "OnSecurity", &Me::OnSecurity, &Me::OnUpdateOpen);
   Command(3006, "OnUpdateUserConfig", &Me::OnUserConfig, &Me::OnUpdateUserConfig);
@@ -315,6 +318,21 @@ void PageCommands::OnJoinFiles() {
 
 void PageCommands::OnPageLabels() {
   CPageLabels(GetActiveDKDoc(), currentPage(), &frame()).DoModal();
+}
+
+void PageCommands::OnPageAttributes() {
+  const int number = currentPage();
+  DKDict* page = dkDocGetPage(GetActiveDKDoc(), number)->dict;
+  DictAttributesDlg dialog("Page Attributes", kPageAttributes, page, &frame());
+  if (dialog.Ask())
+    frame().GetActiveDocument().Edit("Page Attributes", DK_PERM_MODIFY, {DocChange::Facts, number, number},
+                                     [&] { return dialog.Apply(page); });
+}
+
+// Few editions know any.
+void PageCommands::OnUpdatePageAttributes(CCmdUI& ui) {
+  ui.SetVisible(DictAttributesDlg::HasAttributes(kPageAttributes));
+  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 // ---- The document

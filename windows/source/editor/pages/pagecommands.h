@@ -44,6 +44,7 @@ class PageCommands : public CCmdTarget {
   void OnSplitDocument();
   void OnJoinFiles();
   void OnPageLabels();
+  void OnPageAttributes();
   void OnDocProperties();
   void OnSecurity();
   void OnViewChangeLog();
@@ -56,6 +57,7 @@ class PageCommands : public CCmdTarget {
   void OnRemoveResourcePage();
 
   void OnUpdateAssemble(CCmdUI& ui);
+  void OnUpdatePageAttributes(CCmdUI& ui);
   void OnUpdateSeveralPages(CCmdUI& ui);
   void OnUpdateOpen(CCmdUI& ui);
   void OnUpdateExtract(CCmdUI& ui);

@@ -288,7 +288,8 @@ void ThumbnailPane::showEdit(const DocChange& what) {
 
 void ThumbnailPane::refreshPictures() {
   pictures_.DropAll();
-  list_->doItemsLayout();  // pages may have been turned or resized
+  if (!isVisible()) return;  // all of it comes anew when it is shown
+  list_->doItemsLayout();    // pages may have been turned or resized
   drawTimer_.start(kDrawDelay);
 }
 

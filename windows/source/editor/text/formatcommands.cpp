@@ -192,16 +192,7 @@ void FormatCommands::tell(int error) {
 }
 
 int FormatCommands::change(const char* name, const Change& change) {
-  if (!editor_.IsOpen()) return objects_.Edit(name, change);
-  int error = 0;
-  editor_.Change(name, [&](DKTLSelection& range) {
-    DKTLSelection letters = range;
-    if (range.empty()) dkTLSelectWord(letters);
-    error = change(letters);
-    if (!range.empty()) range = letters;
-    return 0;  // what was refused has changed nothing
-  });
-  return error;
+  return editor_.IsOpen() ? editor_.ChangeLetters(name, change) : objects_.Edit(name, change);
 }
 
 // Each run of letters that look alike takes its own step.

@@ -9,9 +9,9 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleylinks.h"
-#include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/textchange.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -218,11 +218,7 @@ bool LinkTextTool::edit(const char* name, const std::function<int(DKTLStory& sto
       [&] {
         if (const int error = change(*selected.story)) return error;
         if (const int error = dkTLShow(*selected.story)) return error;
-        for (const DKTLDamage& damage : dkTLTakeDamage(*selected.story)) {
-          const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
-          what.first = std::min(what.first, page);
-          what.last = std::max(what.last, page);
-        }
+        TakeDamage(*selected.story, what);
         return 0;
       },
       "These text boxes can't be linked.");

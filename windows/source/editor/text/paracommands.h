@@ -26,6 +26,6 @@ class ParaCommands : public CCmdTarget {
   void OnUpdateList(CCmdUI& ui);
 
   ParaTarget target_;
-  CTextSpacingDialog spacing_;
+  TextSpacingDlg spacing_;
   TextRuler ruler_;
 };

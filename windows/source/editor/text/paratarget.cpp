@@ -25,6 +25,7 @@ void keepCommon(DKTLParaFormat& format, const DKTLParaFormat& other) {
   keep(format.align, other.align);
   keep(format.lastLine, other.lastLine);
   keep(format.leading, other.leading);
+  keep(format.leadingMode, other.leadingMode);
   keep(format.spaceAfter, other.spaceAfter);
   keep(format.list, other.list);
   keep(format.hyphenate, other.hyphenate);
@@ -44,6 +45,7 @@ void ParaTarget::look() {
   if (std::exchange(known_, true) && !editor_.IsOpen()) return;
   QTimer::singleShot(0, &context_, [this] { known_ = false; });
   format_ = {};
+  letters_.reset();
   lineHeight_ = kUsualLeading * kUsualSize;
   const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
   const std::vector<DKTLSelection> ranges = selection          ? std::vector{*selection}
@@ -66,6 +68,26 @@ const DKTLParaFormat& ParaTarget::GetFormat() {
   return format_;
 }
 
+const DKTLFormat& ParaTarget::GetLetters() {
+  look();
+  if (letters_) return *letters_;
+  const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+  std::vector<DKTLSelection> ranges = editor_.IsOpen() ? std::vector<DKTLSelection>() : objects_.Get().texts;
+  if (selection) ranges = {*selection};
+  if (selection && selection->empty()) dkTLSelectWord(ranges[0]);
+  for (const DKTLSelection& range : ranges) {
+    const DKTLFormat format = dkTLSelectGetFormat(range);
+    letters_ ? dkTLFormatKeepCommon(*letters_, format) : void(letters_ = format);
+  }
+  return letters_ ? *letters_ : letters_.emplace();
+}
+
+void ParaTarget::ChangeLetters(const char* name, const DKTLFormat& format) {
+  known_ = false;
+  const auto change = [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, format); };
+  tell(editor_.IsOpen() ? editor_.ChangeLetters(name, change) : objects_.Edit(name, change));
+}
+
 double ParaTarget::GetLineHeight() {
   look();
   return lineHeight_;
@@ -73,10 +95,14 @@ double ParaTarget::GetLineHeight() {
 
 void ParaTarget::Change(const char* name, const TextObjects::Change& change) {
   known_ = false;
-  if (editor_.IsOpen()) {
+  if (editor_.IsOpen())
     editor_.Change(name, change);
-  } else if (objects_.EditParas(name, change)) {
-    vnkErrorClear();
-    showMessage(translated("The text could not be changed."));
-  }
+  else
+    tell(objects_.EditParas(name, change));
+}
+
+void ParaTarget::tell(int error) {
+  if (!error) return;
+  vnkErrorClear();
+  showMessage(translated("The text could not be changed."));
 }

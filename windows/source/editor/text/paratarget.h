@@ -1,9 +1,11 @@
-// The paragraphs that a command means: those of the caret or the selection in a text, else those of selected objects.
+// The paragraphs that a command means, and their letters: those of the caret or the selection in a text, else those of
+// selected objects.
 #pragma once
 
 #include <QObject>
 
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkselformat.h"
 #include "editor/text/textobjects.h"
 
 class TextEditor;
@@ -17,11 +19,15 @@ class ParaTarget {
   const DKTLParaFormat& GetFormat();
   /// How far a single line reaches in the first of them.
   double GetLineHeight();
+  /// What the selected letters have, or those of the word at the caret.
+  const DKTLFormat& GetLetters();
+  void ChangeLetters(const char* name, const DKTLFormat& format);
   /// One step for Undo.
   void Change(const char* name, const TextObjects::Change& change);
 
  private:
   void look();
+  void tell(int error);
 
   CMainFrame& frame_;
   TextEditor& editor_;
@@ -31,4 +37,5 @@ class ParaTarget {
   bool canChange_ = false;
   double lineHeight_ = 0;
   DKTLParaFormat format_;
+  std::optional<DKTLFormat> letters_;
 };

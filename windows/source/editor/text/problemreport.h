@@ -1,4 +1,4 @@
-// The Problem Report: a list of the text boxes that need a look. It stays open while they are mended.
+// The Problem Report: a list of what needs a look. It stays open while that is mended.
 #pragma once
 
 #include <vector>
@@ -23,10 +23,14 @@ class CFlightCheckResults : public CResultsBaseDlg, public CCmdTarget {
   void refresh();
   void updateButtons();
   void autoFix();
-  bool run();
+  void run();
   void fillResults();
+  /// nullptr when none is selected.
+  const DKFlightCheckItem* getItem() const;
+  bool isShown(const DKFlightCheckItem& item) const;
 
   CMainFrame& frame_;
   TextEditor& editor_;
   std::vector<DKFlightCheckItem> items_;
+  std::vector<std::size_t> rows_;  ///< into them
 };

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <QString>
-#include <vector>
 
 #include "dkd/edit/dkselcopy.h"
 
-/// Its paragraphs with the looks that can be taken over: fonts, sizes, bold and italic letters. Pictures are left out.
-std::vector<DKTLRich> ReadRichText(const QString& html);
+/// Its paragraphs with the looks that can be taken over: fonts, sizes, colours, bold, italic and underlined letters,
+/// lists and alignments. Pictures are left out.
+DKTLRichText ReadRichText(const QString& html);

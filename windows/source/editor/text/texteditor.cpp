@@ -15,9 +15,12 @@
 #include "corvan2/makeroom.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkcopybytes.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkbidi.h"
@@ -26,6 +29,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/richtext.h"
+#include "editor/text/textchange.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -41,11 +45,13 @@ namespace {
 constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
 constexpr int kShown = 40;            // milliseconds after which a click has been answered
-constexpr int kRest = 500;            // milliseconds after which text is fitted to its box
+constexpr int kRest = 500;            // milliseconds after which the user rests
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
 constexpr int kIndent = 40044, kOutdent = 40045;  // commands
+
+const QString kCopiedText = QStringLiteral("application/x-dovra-text");  // see dkcopybytes.h
 
 QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
   const Point place = dkPointTransform(point, shown);
@@ -108,6 +114,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
+  for (const int id : {3299, 3300}) Command(id, "OnImageAttributes", &Me::OnTag, &Me::OnUpdateTag);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
@@ -115,16 +122,33 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
-    if (changing_ || !IsOpen() || fresh_) return;
+    if (changing_ || !IsOpen() || fresh_ || !selection_.story) return;
     waits_ = false;
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
+  });
+  connect(&frame, &CMainFrame::HyphenationChanged, this, [this] {
+    if (IsOpen() && !fresh_ && CanChange())
+      Change("Hyphenation", [](DKTLSelection& range) { return dkTLReflowEdited(*range.story); });
   });
 }
 
 // ---- The mark and the story
 
 void TextEditor::SetMark(const Mark& mark) {
+  forget(mark);
+  findCaret();
+}
+
+void TextEditor::SetMarkSoon(const Mark& mark) {
+  forget(mark);
+  shape_ = {};
+  QTimer::singleShot(0, this, [this] {
+    if (IsOpen() && !fresh_ && !selection_.story) findCaret();
+  });
+}
+
+void TextEditor::forget(const Mark& mark) {
   fitNow();
   mark_ = mark;
   fresh_ = false;
@@ -133,7 +157,10 @@ void TextEditor::SetMark(const Mark& mark) {
   EndRun();
   refused_ = false;
   composed_.clear();
-  if (mark.page >= 0 && renew())
+}
+
+void TextEditor::findCaret() {
+  if (mark_.page >= 0 && renew())
     showCaret();
   else
     Close();
@@ -178,6 +205,12 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   if (shape_.page < 0) return;
   mark_.page = shape_.page;
   mark_.at = {(shape_.foot.x + shape_.head.x) / 2, (shape_.foot.y + shape_.head.y) / 2};
+}
+
+void TextEditor::Select(const DKTLSelection& range) {
+  EndRun();
+  select(range.first, range.caret());
+  showCaret();
 }
 
 void TextEditor::takeShape() {
@@ -267,6 +300,9 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   lightCaret();  // the page stays under the mouse, for the next click means the same place
   QTimer::singleShot(kShown, this, [this] {
     if (IsOpen()) frame_.GetActiveDocument().PrepareEdit();
+  });
+  QTimer::singleShot(kRest, this, [this] {
+    if (IsOpen()) dkDocGetFontList(GetActiveDKDoc());  // which the first change of a font would wait for
   });
   return true;
 }
@@ -618,6 +654,18 @@ void TextEditor::Type(const QString& text) {
   });
 }
 
+int TextEditor::ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit) {
+  int error = 0;
+  Change(name, [&](DKTLSelection& range) {
+    DKTLSelection letters = range;
+    if (range.empty()) dkTLSelectWord(letters);
+    error = edit(letters);
+    if (!range.empty()) range = letters;
+    return 0;
+  });
+  return error;
+}
+
 void TextEditor::SetNextFormat(const DKTLFormat& format) {
   next_ = format;
   nextAt_ = fresh_ ? 0 : selection_.last;
@@ -732,13 +780,10 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   const bool allowed = document.Edit(joins ? nullptr : name, permission_, what, [&] {
     error = edit(after);
     if (!error) error = vnkShowStory(story);
-    for (const DKTLDamage& damage : dkTLTakeDamage(story)) {
-      const int page = dkDocFindPage(GetActiveDKDoc(), damage.page->ref);
+    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
+    for (const DKTLDamage& damage : TakeDamage(story, what)) {
       const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
-      if (page == mark_.page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
-      what.first = std::min(what.first, page);
-      what.last = std::max(what.last, page);
-      if (damage.annots) what.what |= DocChange::Annots;
+      if (damage.page == page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
     }
     what.atOnce = what.first == what.last;
     return 0;
@@ -901,9 +946,13 @@ void TextEditor::OnCopy() {
   auto* data = new QMimeData;
   data->setText(GetSelectedText());
   data->setHtml(QString::fromStdU16String(dkTLSelectionGetRichText(selection_)));
-  QApplication::clipboard()->setMimeData(data);
   copied_ = dkTLCopy(selection_);
-  copiedText_ = data->text();
+  copiedBytes_.clear();
+  if (std::string bytes; dkTLCopyWrite(copied_, bytes) == 0) {
+    copiedBytes_ = QByteArray::fromStdString(bytes);
+    data->setData(kCopiedText, copiedBytes_);
+  }
+  QApplication::clipboard()->setMimeData(data);
 }
 
 void TextEditor::OnCut() {
@@ -917,28 +966,38 @@ void TextEditor::OnDelete() {
   EndRun();
 }
 
-// Text keeps its looks, as far as they are known. Other systems end lines with two signs.
+// Text keeps its looks: that of this program exactly, from whatever window and document, that of others as far as HTML
+// tells them.
+int TextEditor::putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html) {
+  DKDoc* doc = GetActiveDKDoc();
+  if (!bytes.isEmpty() && bytes == copiedBytes_ && dkTLCopyHolds(copied_, doc)) return dkTLPaste(at, copied_);
+  DKTLCopy copy;
+  {
+    const VNKErrorGuard guard;
+    if (bytes.isEmpty() || dkTLCopyRead(doc, bytes.toStdString(), copy)) copy = dkTLCopyRich(at, ReadRichText(html));
+  }
+  return dkTLPaste(at, copy);
+}
+
+// Other systems end lines with two signs.
 void TextEditor::OnPaste(int id) {
-  const QClipboard& clipboard = *QApplication::clipboard();
-  QString text = clipboard.text().remove(QChar(u'\0'));
+  const QMimeData* data = QApplication::clipboard()->mimeData();
+  if (!data) return;
+  QString text = data->text().remove(QChar(u'\0'));
   text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
   if (text.isEmpty()) return;
-  const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting;
-  const bool own = clipboard.ownsClipboard() && !copied_.text.empty() && clipboard.text() == copiedText_;
-  const QMimeData* data = clipboard.mimeData();
-  std::vector<DKTLRich> rich;
-  if (formatted && !own && data && data->hasHtml()) rich = ReadRichText(data->html());
+  const QByteArray bytes = data->data(kCopiedText);
+  const QString html = data->html();
+  const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting && !html.isEmpty();
+  const istr plain = text.toStdU16String();
   if (fresh_) {
-    if (!typeFirst(rich.empty() ? text.toStdU16String() : u"x") || rich.empty()) return;
+    if (!typeFirst(formatted ? u"x" : plain) || !formatted) return;
     select(0, {selection_.last});  // in its place comes the text
   } else {
     EndRun();
   }
-  const istr pasted = text.toStdU16String();
-  change("Paste", [&](DKTLSelection& at) {
-    if (!rich.empty()) return dkTLPaste(at, dkTLCopyRich(at, rich));
-    return formatted && own ? dkTLPaste(at, copied_) : dkTLInsertText(at, pasted);
-  });
+  change("Paste",
+         [&](DKTLSelection& at) { return formatted ? putCopied(at, bytes, html) : dkTLInsertText(at, plain); });
   EndRun();
 }
 
@@ -962,4 +1021,13 @@ void TextEditor::OnUpdateColour(CCmdUI& ui) {
 
 void TextEditor::OnColour() {
   chooseColour();
+}
+
+void TextEditor::OnUpdateTag(CCmdUI& ui) {
+  const DKTLSelection* range = editTag && CanChange() ? GetSelection() : nullptr;
+  ui.Enable(range && (!range->empty() || dkTLSelectGetField(*range)));
+}
+
+void TextEditor::OnTag() {
+  editTag();
 }

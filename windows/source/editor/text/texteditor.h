@@ -6,6 +6,7 @@
 // known last, and never asks the engine.
 #pragma once
 
+#include <QByteArray>
 #include <QElapsedTimer>
 #include <QPointF>
 #include <QString>
@@ -68,10 +69,15 @@ class TextEditor : public QObject, public CCmdTarget {
   bool HasSelection() const { return mark_.length != 0; }
   /// The selection in its story as it is now; nullptr where there is no text at the caret.
   const DKTLSelection* GetSelection() { return !fresh_ && renew() ? &selection_ : nullptr; }
+  /// Selects another part of the same text.
+  void Select(const DKTLSelection& range);
   /// Whether the text at the caret can be changed, for those who offer to do so.
   bool CanChange();
   /// Changes the text as a step for Undo of its own. What is selected stays selected.
   bool Change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  /// The same for letters: those of the word at the caret where nothing is selected. Returns the edit's error code;
+  /// what was refused has changed nothing.
+  int ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit);
   /// How what is typed next differs from the letter before it, until the caret moves.
   void SetNextFormat(const DKTLFormat& format);
   const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
@@ -93,6 +99,8 @@ class TextEditor : public QObject, public CCmdTarget {
   std::function<void()> selectPage;
   /// Asks for the colour of letters.
   std::function<void()> chooseColour;
+  /// Asks for the field that the text belongs to.
+  std::function<void()> editTag;
 
   /// Changes the text while the mouse is down; with `goesOn` it is one step for Undo with the change before.
   bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
@@ -116,6 +124,8 @@ class TextEditor : public QObject, public CCmdTarget {
   };
   const Mark& GetMark() const { return mark_; }
   void SetMark(const Mark& mark);
+  /// The same after the page was painted: reading text anew takes a while.
+  void SetMarkSoon(const Mark& mark);
 
  protected:
   /// Of the view: letters are typed, though commands may have their keys, and input methods are answered.
@@ -132,6 +142,8 @@ class TextEditor : public QObject, public CCmdTarget {
 
   int findStories(DKPage* page, std::vector<DKTLStory*>& stories) const;
   bool renew();
+  void forget(const Mark& mark);
+  void findCaret();
   DKTLPlace placeAt(QPoint client, bool& other);
   void select(std::uint32_t first, DKTLPlace last);
   void takeShape();
@@ -158,12 +170,15 @@ class TextEditor : public QObject, public CCmdTarget {
 
   void OnCopy();
   void OnCut();
+  int putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html);
   void OnPaste(int id);
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
   void OnColour();
   void OnUpdateColour(CCmdUI& ui);
+  void OnTag();
+  void OnUpdateTag(CCmdUI& ui);
   void OnUpdateCopy(CCmdUI& ui);
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);
@@ -189,8 +204,8 @@ class TextEditor : public QObject, public CCmdTarget {
   bool lit_ = true;
   std::optional<DKTLFormat> next_;  ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;        ///< the place that it was set for
-  DKTLCopy copied_;                 ///< what this program put onto the clipboard last, with its looks
-  QString copiedText_;              ///< the same as others get it
+  DKTLCopy copied_;                 ///< what this editor put onto the clipboard last
+  QByteArray copiedBytes_;          ///< the same as other windows get it
   FontNote fontNote_;
   OversetNote oversetNote_;
   QTimer fitTimer_;                       ///< runs until typing rests

@@ -1,7 +1,7 @@
 #include "editor/text/textfitting.h"
 
 #include <QCheckBox>
-#include <QComboBox>
+#include <QGroupBox>
 #include <algorithm>
 #include <cmath>
 
@@ -16,9 +16,9 @@ constexpr int kMostReduced = 9;                              // tenths
 }  // namespace
 
 CGalleyFittingSimple::CGalleyFittingSimple(const DKTLAutofitSettings& now, QWidget* parent)
-    : CDialog("TextFitting", parent),
-      settings(now),
-      reduceBy_(std::clamp(static_cast<int>(std::lround(10 * (1 - now.minFontSize))), 1, kMostReduced) - 1) {
+    : CDialog("TextFitting", parent), settings(now), wasAdjusted_(now.adjust) {
+  const double least = now.adjust ? DKTLAutofitLimits().minFontSize : now.limits.minFontSize;
+  reduceBy_ = std::clamp(static_cast<int>(std::lround(10 * (1 - least))), 1, kMostReduced) - 1;
   Bind("shrink", settings.shrink);
   Bind("shrinkFonts", settings.shrinkFonts);
   Bind("shrinkLeading", settings.shrinkLeading);
@@ -26,6 +26,13 @@ CGalleyFittingSimple::CGalleyFittingSimple(const DKTLAutofitSettings& now, QWidg
   Bind("stretch", settings.stretch);
   Bind("stretchFonts", settings.stretchFonts);
   Bind("stretchLeading", settings.stretchLeading);
+  Bind("adjust", settings.adjust);
+  Bind("wordSpace", settings.wordSpace);
+  Bind("charSpace", settings.charSpace);
+  Bind("leading", settings.leading);
+  Bind("paraSpace", settings.paraSpace);
+  Bind("fontSize", settings.fontSize);
+  Bind("onlyIfOverset", settings.onlyIfOverset);
   OnUser("reduceBy", [this] { Item<QCheckBox>("shrinkFonts")->setChecked(true); });
 }
 
@@ -34,14 +41,20 @@ void CGalleyFittingSimple::OnInitDialog() {
   const auto chooseFonts = [this](const char* option, const char* fonts, const char* leading) {
     OnUser(option, [=, this] {
       if (!Item<QCheckBox>(leading)->isChecked()) Item<QCheckBox>(fonts)->setChecked(true);
+      if (Item<QGroupBox>(option)->isChecked()) Item<QGroupBox>("adjust")->setChecked(false);
     });
   };
   chooseFonts("shrink", "shrinkFonts", "shrinkLeading");
   chooseFonts("stretch", "stretchFonts", "stretchLeading");
+  OnUser("adjust", [this] {
+    if (!Item<QGroupBox>("adjust")->isChecked()) return;
+    for (const char* other : {"shrink", "stretch"}) Item<QGroupBox>(other)->setChecked(false);
+  });
 }
 
 void CGalleyFittingSimple::OnOK() {
-  settings.minFontSize = 1 - (reduceBy_ + 1) / 10.0;
+  if (settings.adjust != wasAdjusted_) settings.limits = settings.adjust ? kDKTLAdjustLimits : DKTLAutofitLimits();
+  if (!settings.adjust) settings.limits.minFontSize = 1 - (reduceBy_ + 1) / 10.0;
   End(Accepted);
 }
 
@@ -49,6 +62,10 @@ FittingCommands::FittingCommands(CMainFrame& frame, TextEditor& editor) : frame_
   using Me = FittingCommands;
   Command(kFitting, nullptr, &Me::OnFitting, &Me::OnUpdate);
   CommandRange(kTop, kBottom, nullptr, &Me::OnVAlign, &Me::OnUpdateVAlign);
+  QObject::connect(&frame, &CMainFrame::AskFitting, &frame, [](DKTLAutofitSettings& settings, QWidget* parent) {
+    CGalleyFittingSimple dialog(settings, parent);
+    if (dialog.DoModal() == QDialog::Accepted) settings = dialog.settings;
+  });
 }
 
 void FittingCommands::OnUpdate(CCmdUI& ui) {

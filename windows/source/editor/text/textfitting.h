@@ -19,6 +19,7 @@ class CGalleyFittingSimple : public CDialog {
   void OnOK() override;
 
  private:
+  bool wasAdjusted_;
   int reduceBy_;  ///< into the list of the form
 };
 

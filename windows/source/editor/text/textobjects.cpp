@@ -4,11 +4,11 @@
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkvisplaces.h"
+#include "editor/text/textchange.h"
 #include "global/vnkerror.h"
 #include "sevo/shell/mainframe.h"
 
@@ -97,11 +97,7 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
     }
     for (const DKTLSelection& range : ranges) {
       if (const int failed = dkTLShow(*range.story)) return failed;
-      for (const DKTLDamage& damage : dkTLTakeDamage(*range.story)) {
-        const int page = dkDocFindPage(document.GetDKDoc(), damage.page->ref);
-        what.first = std::min(what.first, page);
-        what.last = std::max(what.last, page);
-      }
+      TakeDamage(*range.story, what);
     }
     return 0;
   });

@@ -1,26 +1,36 @@
-// The distances between the lines and the paragraphs that are selected. The window stays open beside the work.
+// The distances between the letters, words, lines and paragraphs that are selected. The window stays open beside the
+// work.
 #pragma once
 
 #include <optional>
 
+#include "dkd/layout/dktlpara.h"
 #include "platform/dialog.h"
 
 class CMainFrame;
 class ParaTarget;
 
-class CTextSpacingDialog : public CDialog {
+class TextSpacingDlg : public CDialog {
  public:
-  CTextSpacingDialog(CMainFrame& frame, ParaTarget& target);
+  TextSpacingDlg(CMainFrame& frame, ParaTarget& target);
   void Open();
 
  protected:
   void OnCancel() override;
+  /// Return goes on to the next field.
+  void keyPressEvent(QKeyEvent* event) override;
 
  private:
   void refresh();
+  void setLetters(const char* field);
+  void reset();
   void setSpaceAfter();
+  void setLeadingMode();
   void setLeading();
+  /// Of the unit in which the distance of lines is shown.
+  double pointsInLeading();
 
   CMainFrame& frame_;
   ParaTarget& target_;
+  DKTLLeading mode_ = DKTLLeading::Multiple;  ///< that is shown
 };

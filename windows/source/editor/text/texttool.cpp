@@ -15,6 +15,7 @@
 #include "editor/text/problemreport.h"
 #include "editor/text/textfitting.h"
 #include "editor/text/textplus.h"
+#include "editor/text/texttag.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -36,6 +37,7 @@ TextTool::TextTool(CMainFrame& frame)
   Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   editor_.selectPage = [this] { OnSelectAll(); };
+  editor_.editTag = [this] { EditTextTag(frame_, editor_); };
   // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   document.getSelection = [this, others = document.getSelection] {
@@ -47,7 +49,7 @@ TextTool::TextTool(CMainFrame& frame)
     const CTalvekSevoView& view = frame_.GetSevoView();
     if (!selection.typing && others) others(selection);
     if (selection.typing && view.GetTool(view.GetToolMode()) == this)
-      editor_.SetMark({selection.page, selection.caret, selection.marked});
+      editor_.SetMarkSoon({selection.page, selection.caret, selection.marked});
   };
   QObject::connect(&frame, &CMainFrame::EditTextAt, &frame, [this](QPoint client) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);

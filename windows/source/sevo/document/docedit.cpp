@@ -9,6 +9,7 @@
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
@@ -134,6 +135,7 @@ bool CTalvekSevoDoc::restore(const UndoStep& step) {
   if (step.modified) dkDocSetModified(before.get());
   dkDocSetHiddenObjects(before.get(), step.hidden);
   dkDocPassAutosave(doc_.get(), before.get());
+  dkDocPassFontList(doc_.get(), before.get());
   takeContent(std::move(before), path_, Load::Again);
   return true;
 }

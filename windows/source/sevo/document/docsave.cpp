@@ -67,8 +67,10 @@ std::shared_ptr<VNKSource> holdContent(const std::string& path) {
 }
 
 // Text that has no room is not seen in the file. False when the user wants to see to it, or has stopped the search.
+// Documents can ask for the check, too.
 bool checkBeforeSave(DKDoc* doc, QWidget* window) {
-  if (!GetTalvekPreferences().checkForOverset || GetRestrictions().IsDisabled("OnFlightCheck")) return true;
+  const bool wanted = GetTalvekPreferences().checkForOverset || GetDocUserRestriction("FlightCheckDocs");
+  if (!wanted || GetRestrictions().IsDisabled("OnFlightCheck")) return true;
   std::vector<DKFlightCheckItem> items;
   {
     CProgressDialog progress(translated("Preparing to Save"), window);
@@ -76,7 +78,8 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
     vnkErrorClear();  // a page that can't be checked can be saved all the same
     if (error == VNK_CANCEL) return false;
   }
-  const bool hides = std::any_of(items.begin(), items.end(), [](const auto& item) { return item.percent == 0; });
+  const bool hides =
+      std::any_of(items.begin(), items.end(), [](const auto& item) { return item.kind == DKFlightCheckItem::Overset; });
   if (!hides || !showTextProblemsTaskDlg(window)) return true;
   CommandRouter::get().Run(kProblemReport);
   return false;
@@ -117,7 +120,12 @@ QString CTalvekSevoDoc::askSaveName() {
   const QString folder = path_.isEmpty() ? GetDialogStartFolder() : QFileInfo(path_).absolutePath();
   QString name = path_.isEmpty() ? GetTitle() : QFileInfo(path_).completeBaseName();
   const QString redacted = translated("Redacted");
-  if (dkDocHasRedactions(doc_.get()) && !name.contains(redacted)) name += QStringLiteral(" - ") + redacted;
+  if (dkDocHasRedactions(doc_.get())) {
+    istr plain = name.toStdU16String();  // the file can be named after what was redacted
+    dkTextRedact(doc_.get(), plain);
+    name = QString::fromStdU16String(plain);
+    if (!name.contains(redacted)) name += QStringLiteral(" - ") + redacted;
+  }
   return askSaveFile(window_, translated("Save As"), folder + u'/' + name, kPdfFilter);
 }
 

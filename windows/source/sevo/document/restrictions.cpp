@@ -62,6 +62,10 @@ bool DovraRestrictions::IsSet(const char* element) const {
   return text.toInt() != 0 || text.compare(u"true", Qt::CaseInsensitive) == 0;
 }
 
+const ezxml* DovraRestrictions::GetAttributesDefinition() const {
+  return ezxml_child(root_.get(), "Attributes");
+}
+
 QSet<QString> DovraRestrictions::words(const char* element) const {
   static const QRegularExpression separators("[\\s,;]+");
   const QStringList list = GetText(element).split(separators, Qt::SkipEmptyParts);

@@ -10,6 +10,7 @@
 #include <memory>
 #include <string>
 
+struct ezxml;
 struct ezxml_root;
 
 enum class WorkMode { Viewing, Commenting, Editing };
@@ -36,6 +37,8 @@ class DovraRestrictions {
   QString GetText(const char* element) const;
   /// Whether an element says "true" or a number other than 0.
   bool IsSet(const char* element) const;
+  /// The attributes that people can give to pages and areas, see attributesdlg.h; nullptr when there are none.
+  const ezxml* GetAttributesDefinition() const;
 
  private:
   QSet<QString> words(const char* element) const;

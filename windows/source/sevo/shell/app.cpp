@@ -30,6 +30,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
+#include "utils/colourpicker.h"
 #include "utils/filedialogs.h"
 #include "utils/fontlist.h"
 #include "utils/msgbox.h"
@@ -96,6 +97,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
                    "error message shown below."));
     return false;
   }
+  UseDesktopColourDialog(GetRestrictions().IsNewFeatureEnabled("OnSimplePickers"));
   QString title = GetRestrictions().GetText("ApplicationTitle");
   if (title.isEmpty()) title = GetProductName();
   GetOEMDLL().SetAppName(title);

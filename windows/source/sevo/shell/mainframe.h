@@ -20,6 +20,7 @@ class QStackedWidget;
 class StartPage;
 class ViewSwitches;
 struct DKDict;
+struct DKTLAutofitSettings;
 struct DKVisual;
 struct PageSelection;
 
@@ -94,12 +95,18 @@ class CMainFrame : public CFrameWndEx {
   /// Selects a comment or a bookmark in the pane that lists it, and shows its place.
   void ShowComment(DKDict* annot);
   void ShowBookmark(DKDict* item);
+  /// Takes the hyperlink tool and selects a link with it.
+  void ShowLink(int page, DKDict* annot);
+  /// Asks how text is fitted to its box. The settings stay as they are when the user gives that up.
+  void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);
   /// Asks in which order files become a portfolio.
   void MakePortfolio(const QStringList& files);
   /// Asks which pages of a file go where in the open document.
   void InsertFile(const QString& path);
+  /// Words are parted at line ends in another way, or not any more.
+  void HyphenationChanged();
   /// Shows what a document says of itself: the shown one, or its portfolio.
   void ShowProperties(DKDoc* doc);
   /// What the user can act on now: whoever has something of it says so.

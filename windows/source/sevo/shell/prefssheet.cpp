@@ -211,7 +211,10 @@ void ShowPreferences(CMainFrame& frame) {
   sheet.AddPage(new SpellingPage(GetActiveDKDoc()));
   sheet.AddPage(new SavingPage);
   sheet.AddPage(new LoadingPage(GetActiveDKDoc()));
+  const auto hyphenation = [] { return std::pair(dkSettings().hyphenation, GetTalvekPreferences().hyphenation); };
+  const auto before = hyphenation();
   if (sheet.DoModal() != QDialog::Accepted) return;
+  if (hyphenation() != before) Q_EMIT frame.HyphenationChanged();
   frame.UpdateDocumentIndicators();
   frame.GetSevoView().Redraw();
   // Windows that are opened now begin with them.

@@ -7,6 +7,7 @@
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
@@ -117,6 +118,20 @@ void paintFields(QPainter& painter, const PagePainter& place, const DKPage* page
   }
 }
 
+// Named fields of the text, each in its colour.
+void paintTextFields(QPainter& painter, const PagePainter& place, const DKPage* page) {
+  const DKGroup* root = page->content ? page->content->root : nullptr;
+  for (const DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
+    const std::uint32_t field = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each)->field : 0;
+    if (!field) continue;
+    const DKRGB colour = dkFieldGetColour(page->doc, field);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(QColor::fromRgbF(colour.r, colour.g, colour.b));
+    painter.drawPolygon(place.ToClient(dkVisGetQuad(each)));
+    painter.setBrush(Qt::NoBrush);
+  }
+}
+
 // The texts that the text tool opens. A page that is still being read has none yet.
 void paintBoundaries(QPainter& painter, const PagePainter& place, const DKPage* page) {
   if (!page->content) return;
@@ -221,7 +236,10 @@ void ViewSwitches::paint(QPainter& painter, int index) const {
   const DKDocOptions options = dkDocReadOptions(page->doc);
   painter.save();
   painter.setCompositionMode(QPainter::CompositionMode_Multiply);
-  if (GetTalvekPreferences().showFields && dkSettings().showFields) paintFields(painter, place, page);
+  if (GetTalvekPreferences().showFields) {
+    if (dkSettings().showFields) paintFields(painter, place, page);
+    paintTextFields(painter, place, page);
+  }
   if (options.showGrid) {
     painter.setPen(kMinorLine);
     place.Lines(options.gridSpacing / options.gridDivisions, options.gridDivisions);

@@ -1,0 +1,121 @@
+// Named fields of the text: what belongs to them, and what becomes of a text that is put into one.
+#include "corvan2/textfields.h"
+
+#include <gtest/gtest.h>
+
+#include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/edit/dkfieldpages.h"
+#include "dkd/edit/dkselcopy.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/object/dknames.h"
+#include "tests/driver/findwords.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+// A letter whose names are fields.
+class Letter {
+ public:
+  Letter()
+      : edited(
+            PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Dear John Smith, we thank you) Tj 0 -12 Td (for your letter.) Tj "
+                             "0 -24 Td (Old terms apply.) Tj 0 -24 Td (Yours, Ann) Tj ET",
+                             "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>")) {}
+
+  DKTLSelection Find(istrview words) const {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    DKTLSelection found = findWords(stories, words);
+    EXPECT_TRUE(found.story) << istrtoUTF8(istr(words));
+    return found;
+  }
+  std::uint32_t Tag(istrview words, const DKFieldAttribs& attribs) const {
+    DKTLSelection range = Find(words);
+    DKDict* field = dkTLFieldCreate(edited.doc(), attribs.name);
+    dkFieldSetAttribs(field, attribs);
+    const auto id = static_cast<std::uint32_t>(dkDictGetInt(field, DKN.ID));
+    EXPECT_EQ(dkTLSelectSetField(range, id), 0);
+    EXPECT_EQ(vnkShowStory(*range.story), 0);
+    return id;
+  }
+  int Fill(const std::string& name, istrview text) const {
+    int count = 0;
+    const auto textOf = [&](const DKDict* field, const DKPage*) {
+      return dkFieldGetAttribs(field).name == name ? std::optional(istr(text)) : std::nullopt;
+    };
+    EXPECT_EQ(vnkDocReplaceFields(edited.doc(), textOf, count), 0);
+    return count;
+  }
+  EditedPage edited;
+};
+
+// The texts of all fields on a page, with their numbers.
+std::string fieldsOf(DKDoc* doc, int page = 0) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(dkDocGetPage(doc, page), stories), 0);
+  std::string all;
+  for (const DKTLStory* story : stories) {
+    for (const DKTLFieldRun& run : dkTLFindFields(*story))
+      all += std::to_string(run.id) + ':' + istrtoUTF8(dkTLGetStr(*story, run.first, run.end)) + ' ';
+  }
+  return all;
+}
+
+}  // namespace
+
+TEST(TextFields, GoWithTheirLetters) {
+  Letter letter;
+  const std::uint32_t id = letter.Tag(u"John Smith", {.name = "Customer"});
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:John Smith ");
+  // Typing within it makes it longer; what is typed at its ends is no part of it.
+  DKTLSelection caret = letter.Find(u"John");
+  const std::uint32_t first = caret.begin();
+  caret.first = caret.last;
+  ASSERT_EQ(dkTLInsertText(caret, u" Paul"), 0);
+  caret.first = caret.last = first;
+  ASSERT_EQ(dkTLInsertText(caret, u"Mr. "), 0);
+  const DKTLSelection smith = letter.Find(u"Smith");
+  EXPECT_EQ(dkTLSelectGetField(smith), id);
+  EXPECT_EQ(dkTLSelectGetField(letter.Find(u"Mr. John")), 0U);
+  const DKTLCopy copy = dkTLCopy(smith);
+  caret = letter.Find(u"Ann");
+  ASSERT_EQ(dkTLPaste(caret, copy), 0);
+  ASSERT_EQ(vnkShowStory(*caret.story), 0);
+  ASSERT_EQ(vnkShowStory(*smith.story), 0);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:John Paul Smith 1:Smith ");
+  letter.edited.SaveAndReopen(false);
+  EXPECT_EQ(dkPageGetFieldIDs(letter.edited.doc(), 0), std::vector<std::uint32_t>{id}) << "before the page is read";
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:John Paul Smith 1:Smith ");
+  EXPECT_EQ(letter.Fill("Customer", u"Eve"), 2);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:Eve 1:Eve ");
+}
+
+TEST(TextFields, KeepApartInAnotherDocument) {
+  const Letter letter, other;
+  letter.Tag(u"John Smith", {.name = "Customer"});
+  other.Tag(u"Ann", {.name = "Sender"});
+  DKDoc* doc = letter.edited.doc();
+  for (int copies = 0; copies < 2; ++copies) ASSERT_EQ(dkDocInsertPages(doc, 1, other.edited.doc(), 0, 0), 0);
+  EXPECT_EQ(fieldsOf(doc, 0), "1:John Smith ");
+  EXPECT_EQ(fieldsOf(doc, 1), "2:Ann ");
+  EXPECT_EQ(fieldsOf(doc, 2), "2:Ann ") << "the same field on both copies";
+  EXPECT_EQ(letter.Fill("Sender", u"Eve"), 2);
+  EXPECT_EQ(fieldsOf(doc, 0), "1:John Smith ");
+  EXPECT_EQ(fieldsOf(other.edited.doc()), "1:Ann ");
+}
+
+TEST(TextFields, SayWhatBecomesOfNewText) {
+  const Letter letter;
+  letter.Tag(u"John Smith",
+             {.name = "Customer", .reflow = DKReflowMode::Line, .textCase = DKFieldCase::Upper, .multiLine = false});
+  letter.Tag(u"Old terms apply.", {.name = "Terms", .deletePara = true});
+  const std::size_t paras = letter.Find(u"Dear").story->paras.size();
+  EXPECT_EQ(letter.Fill("Customer", u"Eve\nDoe"), 1);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:EVE DOE 2:Old terms apply. ");
+  const DKTLSelection line = letter.Find(u"thank you");
+  EXPECT_EQ(line.story->lines[0].end, line.end() + 1) << "nothing comes up from the next line";
+  EXPECT_EQ(letter.Fill("Terms", u""), 1);
+  EXPECT_EQ(letter.Find(u"Dear").story->paras.size(), paras - 1);
+}

@@ -1,0 +1,83 @@
+// Commands that make, tell and fill in named fields of the text.
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "corvan2/beginedit.h"
+#include "corvan2/makeroom.h"
+#include "corvan2/textfields.h"
+#include "dkd/edit/dkfieldpages.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
+#include "tests/driver/commands.h"
+#include "tests/driver/findwords.h"
+
+namespace {
+
+// Page, number, text, and what the field says of itself.
+int textFields(DKDoc* doc, const Options&, const Words&) {
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if (dkPageGetFieldIDs(doc, i).empty()) continue;
+    DKPage* page = dkDocGetPage(doc, i);
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    for (const DKTLStory* story : stories) {
+      for (const DKTLFieldRun& run : dkTLFindFields(*story)) {
+        if (story->galleys[story->lines[dkTLLineOf(*story, {run.first})].galley].page != page) continue;
+        std::printf("%d\t%u\t%s\t", i + 1, run.id, istrtoUTF8(dkTLGetStr(*story, run.first, run.end)).c_str());
+        if (const DKDict* field = dkDocFindField(doc, run.id)) {
+          for (const DKDictEntry& entry : *field)
+            std::printf("%s=%s ", std::string(entry.key->view()).c_str(), dkObjToString(entry.value).c_str());
+        }
+        std::printf("\n");
+      }
+    }
+    dkPageRelease(doc, i);
+  }
+  return 0;
+}
+
+int textField(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  DKTLSelection range = findWords(stories, utf8toistr(words[3]));
+  if (!range.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  DKDict* field = dkTLFieldCreate(doc, words[4]);
+  for (std::size_t i = 5; i < words.size(); ++i) {
+    const std::size_t equals = words[i].find('=');
+    if (equals == std::string::npos) return usage();
+    const std::string value = words[i].substr(equals + 1);
+    int number = 0;
+    const bool isNumber = std::from_chars(value.data(), value.data() + value.size(), number).ec == std::errc();
+    dkDictPut(field, dkNameCreate(words[i].substr(0, equals)), isNumber ? DKObj(number) : DKObj(dkNameCreate(value)));
+  }
+  if (const int error = dkTLSelectSetField(range, static_cast<std::uint32_t>(dkDictGetInt(field, DKN.ID))))
+    return error;
+  if (const int error = vnkShowStory(*range.story)) return error;
+  return dkDocSave(doc, words[1]);
+}
+
+int fillField(DKDoc* doc, const Options&, const Words& words) {
+  int count = 0;
+  const auto textOf = [&](const DKDict* field, const DKPage*) -> std::optional<istr> {
+    if (dkFieldGetAttribs(field).name != words[2]) return {};
+    return utf8toistr(words[3]);
+  };
+  if (const int error = vnkDocReplaceFields(doc, textOf, count)) return error;
+  std::printf("%d filled in\n", count);
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kTextFields("text-fields FILE", 1, 1, textFields);
+const DriverCommand kTextField(
+    "text-field IN OUT PAGE WORDS NAME KEY=VALUE ...\n"
+    "         ReflowMode Align Case Control EditType LetterSpace Repeatable",
+    5, 99, textField);
+const DriverCommand kFillField("fill-text-field IN OUT NAME TEXT", 4, 4, fillField);
+
+}  // namespace

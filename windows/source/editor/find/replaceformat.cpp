@@ -1,0 +1,169 @@
+#include "editor/find/replaceformat.h"
+
+#include <QAbstractButton>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QPushButton>
+
+#include "dkd/document/dkpage.h"
+#include "global/vnkerror.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "utils/colourbutton.h"
+#include "utils/fontlist.h"
+
+namespace {
+
+constexpr char kStyleKey[] = "Replace Format/Use Style";
+
+class CRepFormatDialog : public CDialog {
+ public:
+  CRepFormatDialog(const ReplaceFormat& now, CMainFrame& frame, QWidget* parent)
+      : CDialog("ReplaceFormat", parent), format(now), frame_(frame) {
+    auto* fonts = Item<CCustFontComboBox>("font");
+    fonts->SelectFont(format.font.name);
+    if (format.font.name.empty()) fonts->setEditText(translated("Unchanged"));
+    if (format.size > 0) Item<QComboBox>("size")->setEditText(QLocale().toString(format.size));
+    Item<CColourButton>("fillColour")->SetColour(format.fillColour);
+    Item<CColourButton>("lineColour")->SetColour(format.lineColour);
+    Bind("useStyle", format.useStyle);
+    Bind("fill", format.fill);
+    Bind("line", format.line);
+    Bind("resetSpacing", format.resetSpacing);
+    Bind("keepText", format.keepText);
+    Bind("reflow", format.reflow);
+    Bind("lineAlign", format.lineAlign);
+    Bind("textAlign", format.textAlign);
+    Bind("fit", format.fit);
+    for (const char* control : {"useStyle", "fill", "line", "reflow"}) OnUser(control, [this] { enable(); });
+    OnUser("fit", [this] {
+      if (Item<QCheckBox>("fit")->isChecked()) Q_EMIT frame_.AskFitting(format.fitting, this);
+    });
+  }
+  ReplaceFormat format;
+
+ protected:
+  void OnInitDialog() override { enable(); }
+  void OnOK() override {
+    const auto* fonts = Item<CCustFontComboBox>("font");
+    const QString font = fonts->currentText();
+    if (font.isEmpty() || font == translated("Unchanged"))
+      format.font = {};
+    else if (font != GetFamilyName(format.font.name))
+      format.font = Item<CCustFontComboBox>("font")->GetChoice();
+    format.size = QLocale().toDouble(Item<QComboBox>("size")->currentText());  // 0 for "Unchanged"
+    format.fillColour = Item<CColourButton>("fillColour")->colour();
+    format.lineColour = Item<CColourButton>("lineColour")->colour();
+    profile().setValue(kStyleKey, format.useStyle);
+    End(Accepted);
+  }
+
+ private:
+  void enable() {
+    static constexpr const char* kTips[] = {"Aligns the New text in the area occupied by the Old text",
+                                            "Reflows only the line containing the New Text",
+                                            "Reflows the entire paragraph"};
+    Read();
+    Enable({"font", "size", "fill", "line"}, format.useStyle);
+    Enable({"fillColour"}, format.useStyle && format.fill);
+    Enable({"lineColour"}, format.useStyle && format.line);
+    const bool text = format.reflow == ReplaceFormat::NewText;
+    item("textAlign")->setVisible(text);
+    item("lineAlign")->setVisible(!text);
+    Enable({"lineAlign"}, format.reflow == ReplaceFormat::Line);
+    Enable({"fit"}, format.reflow == ReplaceFormat::Paragraph);
+    item("reflow")->setToolTip(translated(kTips[format.reflow]));
+  }
+
+  CMainFrame& frame_;
+};
+
+// The same reflow in other words, and what else holds for all replacements.
+class CReplaceAllDlg : public CDialog {
+ public:
+  CReplaceAllDlg(int reflow, bool collision, bool wildcards, QWidget* parent)
+      : CDialog("ReplaceOptions", parent),
+        collision(collision),
+        wildcards(wildcards),
+        choice_(ReplaceFormat::Paragraph - reflow) {
+    Bind("reflow", choice_);
+    Bind("collision", this->collision);
+    Bind("wildcards", this->wildcards);
+  }
+  int GetReflow() const { return ReplaceFormat::Paragraph - choice_; }
+  bool collision, wildcards;
+
+ private:
+  int choice_;
+};
+
+std::optional<DKTLAlign> alignOf(int choice) {
+  static constexpr DKTLAlign kAligns[] = {DKTLAlign::Left, DKTLAlign::Centre, DKTLAlign::Right, DKTLAlign::Justify};
+  if (choice == ReplaceFormat::Auto) return {};
+  return kAligns[choice - ReplaceFormat::Left];
+}
+
+}  // namespace
+
+int ReplaceFormat::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
+  info.reflow = reflow == NewText ? DKReflowMode::Text : reflow == Line ? DKReflowMode::Line : DKReflowMode::Para;
+  if (reflow != Paragraph) info.align = alignOf(reflow == Line ? lineAlign : textAlign + Left);
+  if (reflow == Paragraph && fit) info.fit = fitting;
+  info.keepClear = keepClear;
+  if (resetSpacing) info.format.letterSpace = info.format.wordSpace = 0;
+  if (!useStyle) return 0;
+  if (!font.name.empty()) {
+    DKFont* loaded = LoadFont(doc, font);
+    if (!loaded) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font '%s' not available", font.name.c_str());
+    info.format.font = loaded;
+  }
+  if (size > 0) info.format.size = size;
+  DKPage* page = dkDocGetPage(doc, 0);
+  if (fill) info.format.fill = {.colour = toDKColour(page, fillColour)};
+  if (line) info.format.stroke = {.colour = toDKColour(page, lineColour)};
+  return 0;
+}
+
+// ---- In dialogs
+
+ReplaceFields::ReplaceFields(CDialog& dialog, CMainFrame& frame) : dialog_(dialog), frame_(frame) {
+  format_.useStyle = profile().value(kStyleKey).toBool();
+  QWidget::setTabOrder(dialog.item("text"), dialog.item("replacement"));  // most people want nothing of the rest
+  dialog.OnUser("replaceFormat", [this] { chooseFormat(); });
+  dialog.OnUser("options", [this] { chooseOptions(); });
+}
+
+istr ReplaceFields::GetText() const {
+  const QString typed = dialog_.Item<QComboBox>("replacement")->currentText();
+  QString text;
+  for (qsizetype i = 0; i < typed.size(); ++i) {
+    const QChar next = i + 1 < typed.size() ? typed[i + 1] : QChar();
+    const bool escape = typed[i] == u'\\' && (next == u'n' || next == u'r' || next == u'\\');
+    text += escape ? (next == u'\\' ? QChar(u'\\') : QChar(u'\n')) : typed[i];
+    if (escape) ++i;
+  }
+  return text.toStdU16String();
+}
+
+int ReplaceFields::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
+  info.keepLetters = format_.keepText;
+  return format_.GetInfo(doc, info);
+}
+
+void ReplaceFields::chooseFormat() {
+  CRepFormatDialog dialog(format_, frame_, &dialog_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  format_ = dialog.format;
+  dialog_.Enable({"replacement"}, !format_.keepText);
+  if (changed) changed();
+}
+
+void ReplaceFields::chooseOptions() {
+  auto* wildcards = dialog_.Item<QCheckBox>("wildcards");
+  CReplaceAllDlg dialog(format_.reflow, format_.keepClear, wildcards->isChecked(), &dialog_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  format_.reflow = dialog.GetReflow();
+  format_.keepClear = dialog.collision;
+  if (wildcards->isChecked() != dialog.wildcards) wildcards->click();
+}

@@ -1,0 +1,18 @@
+#include "editor/text/textchange.h"
+
+#include <algorithm>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkreflow.h"
+#include "sevo/document/docedit.h"
+
+std::vector<DKTLDamage> TakeDamage(DKTLStory& story, DocChange& what) {
+  std::vector<DKTLDamage> damages = dkTLTakeDamage(story);
+  for (const DKTLDamage& damage : damages) {
+    const int page = dkDocFindPage(damage.page->doc, damage.page->ref);
+    what.first = std::min(what.first, page);
+    what.last = std::max(what.last, page);
+    if (damage.annots) what.what |= DocChange::Annots;
+  }
+  return damages;
+}

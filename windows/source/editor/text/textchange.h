@@ -1,0 +1,11 @@
+// What an edit of a story has changed on its pages, for the document to tell everybody.
+#pragma once
+
+#include <vector>
+
+#include "dkd/layout/dktlstory.h"
+
+struct DocChange;
+
+/// Widens a change to all pages that show the story otherwise now. Gives the areas that have to be drawn anew.
+std::vector<DKTLDamage> TakeDamage(DKTLStory& story, DocChange& what);

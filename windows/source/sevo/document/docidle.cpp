@@ -1,0 +1,18 @@
+#include "sevo/document/docidle.h"
+
+#include <QTimer>
+#include <utility>
+
+#include "dkd/document/dkdoc.h"
+#include "utils/appservices.h"
+
+static std::pair<std::uint64_t, std::uint64_t> stateNow() {
+  const DKDoc* doc = GetActiveDKDoc();
+  return doc ? std::pair(doc->serial, doc->changes) : std::pair<std::uint64_t, std::uint64_t>();
+}
+
+void RunUnlessChanged(QObject* context, std::function<void()> action) {
+  QTimer::singleShot(0, context, [action = std::move(action), then = stateNow()] {
+    if (stateNow() == then) action();
+  });
+}
