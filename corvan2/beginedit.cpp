@@ -97,6 +97,19 @@ void addEmptyParas(DKTLSourceGalley& source, const VNKPara& like, int count) {
   }
 }
 
+// A paragraph that begins in one frame and ends in another.
+VNKPara joined(const VNKPara& begin, const VNKPara& rest) {
+  VNKPara whole = begin;
+  if (whole.dict) return whole;
+  DKTLParaProps& props = whole.props;
+  props.spaceAfter = rest.props.spaceAfter;
+  if (rest.end - rest.first <= begin.end - begin.first) return whole;
+  props.align = rest.props.align;  // more lines tell more
+  props.start = rest.props.start;
+  if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.first = 0;
+  return whole;
+}
+
 // `goesOn`: its last paragraph ends in the frame behind it. `before`: the beginning of the one that it goes on with.
 DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* before) {
   const VNKPage& page = *part.page;
@@ -127,7 +140,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(page, galley, i, para.props);
       if (const int blanks = blanksBehind(source.lines.back())) source.lines.back().blanks = blanks;
     }
-    if (!open) endPara(source, before && &para == &galley.paras.front() ? *before : para);
+    if (!open) endPara(source, before && &para == &galley.paras.front() ? joined(*before, para) : para);
   }
   if (galley.frame) addEmptyParas(source, galley.paras.back(), galley.frame->emptyBehind);
   return source;
@@ -429,6 +442,11 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   for (const auto& story : known.pages[page->ref].stories) stories.push_back(story.get());
   dkPageFindBoxesOver(page, stories);
   return 0;
+}
+
+void vnkDocRereadTexts(DKDoc* doc) {
+  for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages)
+    for (const auto& story : of.stories) ++story->pages.front().changeCount;
 }
 
 int vnkStoryAddPages(DKTLStory& story) {

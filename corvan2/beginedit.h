@@ -10,6 +10,9 @@
 /// one of their pages changes otherwise or leaves memory. Changes no object. Returns 0 or an error code.
 int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories);
 
+/// Who asks next gets new stories, for texts are read otherwise now (DKSettings).
+void vnkDocRereadTexts(DKDoc* doc);
+
 /// Takes the next pages of a long text into its story, which ends before them, and lets its text flow on there.
 int vnkStoryAddPages(DKTLStory& story);
 

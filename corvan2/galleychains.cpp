@@ -9,6 +9,7 @@
 namespace {
 
 constexpr double kNarrowest = 10;  // ems; text in less is a label
+constexpr double kTitle = 1.5;     // times the size of the text before it
 
 // The size of most of a page's letters.
 double mainSize(const VNKPage& page) {
@@ -45,13 +46,20 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   if (from.running || to.running || from.cell || to.cell || from.turn != to.turn) return {};
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
   const double size = above.size, width = from.box.width();
-  if (width < kNarrowest * size || std::abs(below.size - size) > 0.06 * size || above.fixed != below.fixed) return {};
+  if (width < kNarrowest * size) return {};
   const bool alike = std::abs(to.box.width() - width) < 0.06 * width;
+  // Pages begin and end with headings and program text too, but no text goes on before the title of a chapter.
+  if (std::abs(below.size - size) > 0.06 * size || above.fixed != below.fixed)
+    return {&page != &next && alike && below.size < kTitle * size, false};
   // A frame below the other one is no column: something stands between them.
   if (&page == &next && (!alike || to.box.left < from.box.right || to.box.top < from.box.bottom)) return {};
   const VNKPara& last = from.paras.back();
-  const bool full = above.hyphen || from.box.right - above.right < size / 3 + below.firstWord;
-  const bool aligned = std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
+  const double left = above.left - from.box.left, right = from.box.right - above.right;
+  const bool runsOn = below.lower && !above.sentenceEnd, centred = runsOn && std::abs(left - right) < 0.3 * size;
+  const bool full = above.hyphen || (centred ? left + right : right) < size / 3 + below.firstWord;
+  // A first line doesn't tell where the others begin.
+  const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
+                       std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
   // A sentence can end with a full line; then the next paragraph shows only by its indent.
   const bool para = full && aligned && !below.label && above.bold == below.bold && !last.props.keepLines &&
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);

@@ -21,7 +21,7 @@
 namespace {
 
 constexpr double kSame = 0.01, kSpare = 1;  // points
-constexpr int kDeepest = 8;                 // frames below each other
+constexpr int kDeepest = 40;                // frames below each other, such as the rows of a table
 
 bool sameSpace(const DKMatrix& a, const DKMatrix& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < 1e-6; };
@@ -137,7 +137,7 @@ class Room {
         if (each.page != galley.page || !sameSpace(each.turn, galley.turn) || each.box.top > galley.lowest + kSpare ||
             each.box.left >= galley.box.right || each.box.right <= galley.box.left)
           continue;
-        touches |= each.box.top > highest;
+        touches |= each.box.top + movedBy(*other, i) > highest;
         below.push_back({other, i});
       }
     }
@@ -214,17 +214,28 @@ class Room {
            first->y + static_cast<double>(first->descent) > story.galleys[galley].lowest - kSpare;
   }
 
-  // All or none of them, with all that they have moved themselves.
+  // Already, by what else stands above it.
+  double movedBy(const DKTLStory& story, std::uint32_t galley) const {
+    double by = 0;
+    for (const Step& step : steps_)
+      if (step.story == &story && step.galley == galley) by += step.by;
+    return by;
+  }
+
+  // All or none of them, with all that they have moved themselves. Below several frames, such as the cells of a row,
+  // the lowest of them decides.
   bool move(const std::vector<Below>& below, double by, int depth) {
     const std::size_t before = steps_.size();
     for (const Below& each : below) {
       DKTLStory& story = *each.story;
       const bool hadRoom = !story.galleys.back().overset;
-      if (dkTLGalleyMoveDown(story, each.galley, by)) return takeBack(before), false;
-      steps_.push_back({&story, each.galley, by});
+      const double moved = movedBy(story, each.galley), more = moved == 0 ? by : std::max(by - moved, 0.0);
+      if (std::fabs(more) < kSame) continue;
+      if (dkTLGalleyMoveDown(story, each.galley, more)) return takeBack(before), false;
+      steps_.push_back({&story, each.galley, more});
       if (std::find(moved_.begin(), moved_.end(), &story) == moved_.end()) moved_.push_back(&story);
-      if (!standsInItsRoom(story, each.galley) || (!settle(story, depth + 1) && hadRoom))
-        return takeBack(before), false;
+      const bool settled = settle(story, depth + 1);  // it may push others to stand in its room
+      if (!standsInItsRoom(story, each.galley) || (!settled && hadRoom)) return takeBack(before), false;
     }
     return true;
   }

@@ -15,7 +15,10 @@ static int replaceInStory(DKTLStory& story, const DKPage* page, const VNKFieldTe
     const std::optional<istr> text = textOf(field, page);
     if (!text || dkTLGetStr(story, run->first, run->end) == *text) continue;
     DKTLSelection letters{&story, run->first, run->end};
-    if (const int error = dkTLReplaceSelection(letters, *text, {})) return error;
+    if (const int error = dkTLReplaceSelection(letters, *text, {})) {
+      ++story.pages.front().changeCount;  // it isn't what its page shows, and is made anew
+      return error;
+    }
     ++count;
   }
   return count > before ? vnkShowStory(story) : 0;

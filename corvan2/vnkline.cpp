@@ -27,6 +27,7 @@ constexpr double kLabelOff = 0.3;                  // up or down
 constexpr double kNarrowest = 0.8;                 // white space that parts columns
 constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
 constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
+constexpr double kBlank = 0.3;                     // such as the line shows before it
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
@@ -110,7 +111,8 @@ class LineFinder {
     const double up = next.base - line.base;
     const VNKWord& last = word(line.words.back());  // lines of scanned pages can lean a little
     if (std::abs(up) <= kSameBase * size || std::abs(next.base - last.base) <= kSameBase / 2 * size) return true;
-    return gap < kTouching * size && up > kLowest * size && up < kHighest * size;
+    const double near = last.blank || last.blankBehind ? kTouching + kBlank : kTouching;
+    return gap < near * size && up > kLowest * size && up < kHighest * size;
   }
   // The largest letters tell where the line stands.
   void add(VNKLine& line, std::uint32_t i) {

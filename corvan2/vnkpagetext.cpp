@@ -9,6 +9,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisflags.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -123,5 +124,23 @@ DKPageText vnkPageGetText(DKPage* page) {
     append(text, textOf(&sheet.page));
     return 0;
   });
+  return text;
+}
+
+static void findUnseen(const DKPage* page, const DKGroup* group, bool hidden, std::vector<const DKText*>& texts) {
+  for (const DKVisual* each = group->first; each; each = each->next) {
+    const bool unseen = hidden || dkVisIsHidden(page, each);
+    if (each->kind == DKVisualKind::Group)
+      findUnseen(page, static_cast<const DKGroup*>(each), unseen, texts);
+    else if (each->kind == DKVisualKind::Text && (unseen || rectIsEmpty(each->bbox)))
+      texts.push_back(static_cast<const DKText*>(each));
+  }
+}
+
+DKPageText vnkPageGetAllText(DKPage* page) {
+  DKPageText text = vnkPageGetText(page);
+  std::vector<const DKText*> unseen;
+  findUnseen(page, dkPageGetContent(page)->root, false, unseen);
+  append(text, dkTextsRead(unseen));
   return text;
 }

@@ -5,3 +5,5 @@
 #include "dkd/visual/dkpagetext.h"
 
 DKPageText vnkPageGetText(DKPage* page);
+/// With what nobody sees, but other programs read: texts on layers that are off, hidden ones, and those without a size.
+DKPageText vnkPageGetAllText(DKPage* page);

@@ -62,6 +62,7 @@ class ParaFinder {
   ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
 
   void Run() {
+    common_ = commonEdge();
     for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
     for (VNKGalley& galley : page_.galleys) {
       if (galley.frame) {
@@ -101,7 +102,8 @@ class ParaFinder {
       const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + kSameEdge);
       if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
     }
-    return raggedEdge(own.back());
+    // A footnote of two lines has one that tells: it ends where all other text does.
+    return std::abs(own.back() - common_) < kSameEdge ? own.back() : raggedEdge(own.back());
   }
   // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
   void widen() {
@@ -115,6 +117,7 @@ class ParaFinder {
       left = std::min(left, static_cast<double>(extent.left));
       right = std::max(right, static_cast<double>(extent.right));
     }
+    if (box.right < common_ + kSameEdge) right = common_;  // a few lines run over it
     // Where no text around shows a column the sheet does, with margins as wide as at the left.
     const Rect sheet = findSheet();
     if (right - left < sheet.width() / 2) right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
@@ -147,6 +150,13 @@ class ParaFinder {
         nearest = std::min(nearest, ink.box.left);
     }
     return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, own.right);
+  }
+  // Of all text on the pages around.
+  double commonEdge() const {
+    std::vector<double> ends;
+    for (const VNKSurroundings::Extent& extent : around_.extents) ends.push_back(static_cast<double>(extent.right));
+    std::sort(ends.begin(), ends.end());
+    return sharedEdge(ends);
   }
   // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
   // that word is nearer, and tells nothing.
@@ -224,7 +234,7 @@ class ParaFinder {
     if (above.fixed && next.fixed) return false;
     if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
-    if (setRight_)
+    if (setRight_ || isSetRight(first, at + 1))
       return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
     if (endsEarly(first, at)) return true;
     const bool hangs =
@@ -252,6 +262,22 @@ class ParaFinder {
     if (next.lower && !above.sentenceEnd && above.fixed == next.fixed && room < kMostLeft * (edge_ - above.left))
       return false;
     return room > std::min(above.blank, above.size / 3) + next.firstWord + 0.1 * above.size;
+  }
+  // Lines that end at the edge and begin each at another place, where hardly any others do.
+  bool isSetRight(std::size_t first, std::size_t end) const {
+    constexpr double kSamePlace = 0.03;  // points
+    constexpr int kChance = 2;
+    for (std::size_t i = first; i < end; ++i) {
+      const auto beginsThere = [&](std::uint32_t other) {
+        return std::abs(page_.lines[other].left - line(i).left) < kSamePlace;
+      };
+      const auto lines = galley_->lines.begin();
+      if (std::abs(line(i).right - edge_) > kAligned * line(i).size ||
+          std::count_if(lines, galley_->lines.end(), beginsThere) > kChance ||
+          std::any_of(lines + static_cast<std::ptrdiff_t>(first), lines + static_cast<std::ptrdiff_t>(i), beginsThere))
+        return false;
+    }
+    return true;
   }
   // What stands behind a term and a gap that happens to be narrow.
   bool isBelowWord(const VNKLine& above, double left) const {
@@ -287,7 +313,7 @@ class ParaFinder {
     }
     const double aligned = kAligned * head.size;
     const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
-    if (setRight_)
+    if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)))
       props.align = DKTLAlign::Right;
     else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
@@ -323,6 +349,7 @@ class ParaFinder {
   std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
+  double common_ = 0;      ///< at which most text around ends; 0 when there is none
   bool setRight_ = false;  ///< the frame's lines are
 };
 

@@ -31,7 +31,8 @@ bool isUnreadable(DKPage* page, const DKPageText& text) {
 
 // ---- Words that begin on one page and end on the next
 
-// Between the edges of two pages stand headers and page numbers, so each paragraph may be the one that goes on.
+// Between the edges of two pages stand headers and page numbers, so each paragraph may be the one that goes on. So it
+// is with columns, where `before` and `behind` are the same; there only a hyphen tells that a text goes on.
 class PageBreak {
  public:
   PageBreak(const DKPageText& before, const DKPageText& behind, const DKTextSearch& search)
@@ -43,7 +44,7 @@ class PageBreak {
   void Find(std::vector<DKTextRange>& ends, std::vector<DKTextRange>& begins) const {
     if (wanted_.size() < 2) return;
     std::vector<std::size_t> paras = before_.paras;
-    paras.push_back(before_.text.size());
+    if (paras.empty() || paras.back() != before_.text.size()) paras.push_back(before_.text.size());
     for (const std::size_t end : paras) findBehind(end, ends, begins);
   }
 
@@ -58,7 +59,7 @@ class PageBreak {
       istrview rest = istrview(wanted_).substr(length);
       // A word is parted behind a hyphen, which may belong to it; others between two words.
       const bool blank = rest.front() == u' ';
-      if (!parted && !blank) continue;
+      if (!parted && (!blank || &before_ == &behind_)) continue;
       if (blank) rest.remove_prefix(1);
       for (const std::size_t behind : {end, end - (parted ? 1u : 0u)}) {
         if (behind < length || rest.empty() || !equal(text.substr(behind - length, length), first)) continue;
@@ -108,20 +109,22 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRed
   VNKRedacted result;
   const VNKErrorGuard guard;
   const int pages = dkDocGetPageCount(doc);
-  DKPageText text = pages ? vnkPageGetText(dkDocGetPage(doc, 0)) : DKPageText();
+  DKPageText text = pages ? vnkPageGetAllText(dkDocGetPage(doc, 0)) : DKPageText();
   std::vector<DKTextRange> begins;
   for (int index = 0; index < pages && !result.stopped; ++index) {
     DKPage* page = dkDocGetPage(doc, index);
-    DKPageText next = index + 1 < pages ? vnkPageGetText(dkDocGetPage(doc, index + 1)) : DKPageText();
+    DKPageText next = index + 1 < pages ? vnkPageGetAllText(dkDocGetPage(doc, index + 1)) : DKPageText();
     const std::vector<DKTextRange> found = dkPageTextFind(text, search);
-    std::vector<DKTextRange> parts = std::move(begins);
+    std::vector<DKTextRange> parts = std::move(begins), columns;
     begins.clear();
+    PageBreak(text, text, search).Find(parts, columns);
+    parts.insert(parts.end(), columns.begin(), columns.end());
     PageBreak(text, next, search).Find(parts, begins);
     if (isUnreadable(page, text)) result.unreadable.push_back(index);
     if (!dkPageIsEditable(page) || dkPageRedactText(page, text, found, style, quadsOf(text, parts)) != 0) {
       result.damaged.push_back(index);
     } else if (!found.empty() || !parts.empty()) {
-      result.count += found.size() + begins.size();
+      result.count += found.size() + columns.size() + begins.size();
       result.last = index;
       if (result.first < 0) result.first = index;
     }

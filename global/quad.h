@@ -26,6 +26,7 @@ struct Quad {
 
 struct DKMatrix {
   double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
+  bool operator==(const DKMatrix&) const = default;
 };
 
 /// Coordinates, slopes and angles that differ by less than this are equal.

@@ -32,7 +32,7 @@ const DKMatrix* readAxes(const DKDict* properties, VNKChain& pool) {
 }
 
 bool areSame(const DKMatrix* m, const DKMatrix* n) {
-  return m == n || (m && n && m->a == n->a && m->b == n->b && m->c == n->c && m->d == n->d);
+  return m == n || (m && n && *m == *n);
 }
 
 std::string markAxes(const DKMatrix* axes) {

@@ -232,21 +232,28 @@ void DKDocStates::Prepare(const DKDocStates& other) {
 void DKDocStates::noteObjects(DKDoc* doc, State& state) {
   Encoder now;
   Copies& copies = dkDocCache<Copies>(doc);
+  const auto put = [&](std::uint32_t number, ObjectPtr object) {
+    state.bytes += sizeof(Change) + (object ? object->code.size() : 0);
+    state.changes.push_back({number, std::exchange(objects_[number], std::move(object))});
+  };
   const auto compare = [&](std::uint32_t number) {
-    ObjectPtr& known = objects_[number];
+    const ObjectPtr& known = objects_[number];
     Data data = now.stream ? copies.Get(*now.stream, state.bytes) : nullptr;
     if (known && known->data == data && known->code == now.Code()) return;
-    state.bytes += sizeof(Change) + now.Code().size();
-    auto changed = std::make_shared<const Object>(Object{std::string(now.Code()), std::move(data)});
-    state.changes.push_back({number, std::exchange(known, std::move(changed))});
+    put(number, std::make_shared<const Object>(Object{std::string(now.Code()), std::move(data)}));
   };
   const std::vector<DKXRefEntry>& entries = doc->xref.entries;
   objects_.resize(std::max({objects_.size(), entries.size(), std::size_t{1}}));
   now.Trailer(doc->xref.trailer);
   compare(0);
-  for (std::uint32_t number = 1; number < entries.size(); ++number) {
-    // Others were loaded along with these, and are as in the file.
-    if (!entries[number].used || entries[number].state != DKXRefEntry::Loaded) continue;
+  for (std::uint32_t number = 1; number < objects_.size(); ++number) {
+    // Others are as in the file, though they were loaded along with these. What is known of them may be of a later
+    // state that was undone.
+    const bool used = number < entries.size() && entries[number].used && entries[number].state == DKXRefEntry::Loaded;
+    if (!used) {
+      if (objects_[number]) put(number, nullptr);
+      continue;
+    }
     now.Entry(entries[number]);
     compare(number);
   }

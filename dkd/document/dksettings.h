@@ -27,6 +27,8 @@ struct DKSettings {
   bool assignObjectIds = true;     ///< new fonts, images and their like get identities, see dkobjectids.h
   bool keepObjectIds = false;      ///< objects keep them when they are changed
   bool includeCroppedText = true;  ///< find and select text beyond the crop box too
+  bool detectTabs = true;          ///< take gaps and rows of dots in text for tabs
+  bool detectLines = true;         ///< take drawings under and through text for lines of its letters
   bool storeLayoutInfo = true;     ///< keep the layout that was stored with the text, so that it opens as it was
 };
 

@@ -225,6 +225,7 @@ static void takeOutDrawn(DKDoc* doc, int index, std::unordered_set<const DKStrea
 }
 
 int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress) {
+  if (!dkDocHasRedactedWords(doc)) return 0;
   std::unordered_set<const DKStream*> forms;
   for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
     DKStream* stream = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)).asStream();

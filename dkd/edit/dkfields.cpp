@@ -130,7 +130,7 @@ DKFieldAttribs dkFieldGetAttribs(const DKDict* field) {
   DKFieldAttribs attribs;
   attribs.name = dkDictGet(field, kName).asString();
   attribs.description = dkDictGet(field, kDescription).asString();
-  attribs.reflow = static_cast<DKReflowMode>(choiceOf(field, kReflow, kReflows, 2));
+  if (dkDictFind(field, kReflow)) attribs.reflow = static_cast<DKReflowMode>(choiceOf(field, kReflow, kReflows, 2));
   constexpr std::size_t kAuto = std::size(kAligns) - 1;
   const std::size_t align = dkDictFind(field, kAlign) ? choiceOf(field, kAlign, kAligns, kAuto) : 0;
   if (align != kAuto) attribs.align = static_cast<DKTLAlign>(align);
@@ -150,7 +150,7 @@ void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs) {
   };
   putText(kName, attribs.name);
   putText(kDescription, attribs.description);
-  dkDictPut(field, kReflow, DKObj(kReflows[static_cast<int>(attribs.reflow)]));
+  dkDictPut(field, kReflow, DKObj(kReflows[static_cast<int>(attribs.reflow.value_or(DKReflowMode::Para))]));
   dkDictPut(field, kAlign, DKObj(attribs.align ? kAligns[static_cast<int>(*attribs.align)] : *std::rbegin(kAligns)));
   dkDictPut(field, kCase, DKObj(kCases[static_cast<int>(attribs.textCase)]));
   dkDictPut(field, kControl, DKObj(kControls[attribs.deletePara]));

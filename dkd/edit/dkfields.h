@@ -11,9 +11,9 @@ enum class DKFieldCase : std::uint8_t { None, Upper, Lower };
 
 /// What a field says of the text that is put into it.
 struct DKFieldAttribs {
-  std::string name{}, description{};  ///< in UTF-8
-  DKReflowMode reflow = DKReflowMode::Para;
-  std::optional<DKTLAlign> align = {};  ///< see DKReplaceInfo
+  std::string name{}, description{};        ///< in UTF-8
+  std::optional<DKReflowMode> reflow = {};  ///< empty: as whoever puts it there wants it
+  std::optional<DKTLAlign> align = {};      ///< see DKReplaceInfo
   DKFieldCase textCase = DKFieldCase::None;
   bool deletePara = false;           ///< its paragraph goes when nothing is left in it
   bool multiLine = true;             ///< it may have several lines

@@ -38,6 +38,19 @@ bool isFreeOfOthers(const DKPageText& text, const DKTextRange& range, const Quad
   return true;
 }
 
+// Of the letters [first, last), if a story reads the same there.
+DKTLSelection findAt(std::span<DKTLStory* const> stories, const DKPage* page, const DKPageText& text, std::size_t first,
+                     std::size_t last, bool hidden) {
+  constexpr double kReach = 1;  // points
+  DKTLPlace from, to;
+  DKTLStory* story = dkTLFindNearest(stories, page, pointIn(text, first, false), kReach, from, hidden);
+  if (!story || dkTLFindNearest(stories, page, pointIn(text, last - 1, true), kReach, to, hidden) != story) return {};
+  const DKTLSelection selection{story, from.at, to.at, to.atLineEnd};
+  const bool same = from.at < to.at && lettersOf(dkTLSelectionGetText(selection)) ==
+                                           lettersOf(istrview(text.text).substr(first, last - first));
+  return same ? selection : DKTLSelection{};
+}
+
 int fit(DKTLStory& story, const DKTLAutofitSettings& settings) {
   if (const int error = dkTLStorySetAutofitSettings(story, settings)) return error;
   return dkTLAutofit(story);
@@ -55,14 +68,8 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
     if (isSheets(at)) return {};
   }
   if (first == last) return {};
-  constexpr double kReach = 1;  // points
-  DKTLPlace from, to;
-  DKTLStory* story = dkTLFindNearest(stories, page, pointIn(text, first, false), kReach, from);
-  if (!story || dkTLFindNearest(stories, page, pointIn(text, last - 1, true), kReach, to) != story) return {};
-  const DKTLSelection selection{story, from.at, to.at, to.atLineEnd};
-  const bool same = from.at < to.at && lettersOf(dkTLSelectionGetText(selection)) ==
-                                           lettersOf(istrview(text.text).substr(first, last - first));
-  return same ? selection : DKTLSelection{};
+  const DKTLSelection seen = findAt(stories, page, text, first, last, false);
+  return seen.story ? seen : findAt(stories, page, text, first, last, true);
 }
 
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
@@ -77,6 +84,11 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   std::stable_sort(order.begin(), order.end(),
                    [&](std::size_t a, std::size_t b) { return selections[a].begin() > selections[b].begin(); });
   std::vector<DKTLStory*> changed;
+  // After an error the pages don't show what has become of the stories: these are made anew.
+  const auto fail = [&changed](int error) {
+    for (DKTLStory* story : changed) ++story->pages.front().changeCount;
+    return error;
+  };
   std::vector<bool> collides(replacements.size());
   for (const std::size_t i : order) {
     DKTLStory*& story = selections[i].story;
@@ -84,16 +96,15 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
     const auto isFree = [&](const Quad& place) { return isFreeOfOthers(text, replacements[i].range, place); };
     collides[i] = info.keepClear && !dkTLReplacementFits(selections[i], replacements[i].text, info, isFree);
     if (collides[i]) continue;
+    if (std::find(changed.begin(), changed.end(), story) == changed.end()) changed.push_back(story);
     const int error = dkTLReplaceSelection(selections[i], replacements[i].text, info);
-    if (error && error != VNK_NOT_IN_SCOPE) return error;
-    if (error)
-      story = nullptr;
-    else if (std::find(changed.begin(), changed.end(), story) == changed.end())
-      changed.push_back(story);
+    if (error && error != VNK_NOT_IN_SCOPE) return fail(error);
+    if (error) story = nullptr;
   }
   for (DKTLStory* story : changed) {
-    if (const int error = info.fit ? fit(*story, *info.fit) : 0) return error;
-    if (const int error = show(*story)) return error;
+    int error = info.fit ? fit(*story, *info.fit) : 0;
+    if (!error) error = show(*story);
+    if (error) return fail(error);
   }
   for (std::size_t i = replacements.size(); i-- > 0;) {
     if (collides[i]) {

@@ -437,10 +437,11 @@ int redact(DKPage* page, std::span<const Quad> places) {
 // A signature or stamp that reaches out of the places is cut at their edge. Strokes that a comment notes besides would
 // draw the whole again, so what is left of them is a stamp.
 void cutDrawing(DKPage* page, DKDict* annot, std::span<const Quad> places) {
+  Rect rect;
+  if (!dkAnnotGetRect(annot, rect) || !Places(places).Touch(rect)) return;
   if (!dkAnnotGetAppearance(annot)) dkAnnotItemWriteAppearance(page, annot);
   DKStream* look = dkAnnotGetAppearance(annot);
-  Rect rect;
-  if (!look || !dkAnnotGetRect(annot, rect)) return;
+  if (!look) return;
   DKPage sheet;
   DKGroup* form = dkSheetReadForm(sheet, page, look, page->resources, dkAnnotGetMatrix(page, annot, rect, look));
   Redactor objects(&sheet, places);

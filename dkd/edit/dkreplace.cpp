@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
@@ -86,13 +87,25 @@ void moveFrom(DKTLStory& story, DKTLLine& line, std::uint32_t at, double by) {
   if (unit != 0) before.adjust -= 1000 * by / unit;
 }
 
+// The blanks of a line of the file keep their widths when it is made anew.
+void keepBlanks(DKTLStory& story, DKTLLine& line) {
+  const std::vector<float> uneven = std::exchange(line.uneven, {});
+  for (std::size_t i = 0; i < uneven.size(); ++i) {
+    DKTLChar& c = story.chars[line.first + i];
+    const double unit = dkTLStyleUnit(story.styles[c.style]);
+    if (uneven[i] != 0 && unit != 0) c.adjust -= 1000 * static_cast<double>(uneven[i]) / unit;
+  }
+}
+
 // A field knows better what becomes of the text that is put into it.
 void dkReplaceInfoFromSelection(const DKTLSelection& range, DKReplaceInfo& info, istr& text) {
   const DKDict* field = dkDocFindField(range.story->pages.front().page->doc, dkTLSelectGetField(range));
   if (!field) return;
   const DKFieldAttribs attribs = dkFieldGetAttribs(field);
-  info.reflow = attribs.reflow;
-  info.align = attribs.align;
+  if (attribs.reflow) {
+    info.reflow = *attribs.reflow;
+    info.align = attribs.align;
+  }
   info.deletePara = attribs.deletePara;
   if (attribs.letterSpace) info.format.letterSpace = *attribs.letterSpace / 1000.0;
   if (attribs.textCase == DKFieldCase::Upper) text = istrUpper(text);
@@ -155,6 +168,7 @@ int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info
   DKTLStory& story = *range.story;
   const Hold hold(range, info);
   DKTLLine& line = story.lines[lineOf(range)];  // nothing becomes another line
+  keepBlanks(story, line);
   const auto placeOf = [&](std::uint32_t at) { return placeIn(story, line, at); };
   const double left = placeOf(range.begin()), right = placeOf(range.end());
   if (const int error = putText(range, text, info)) return error;
@@ -189,8 +203,9 @@ int dkTLReplaceSelection(DKTLSelection& range, istrview wanted, const DKReplaceI
   istr text(wanted);
   dkReplaceInfoFromSelection(range, info, text);
   const bool inLine = isInLine(range, text);
-  if (info.reflow == DKReflowMode::Text && inLine) return putInPlace(range, text, info);
-  const bool holds = info.reflow == DKReflowMode::Line && inLine && dkTLReplacementFits(range, wanted, wish, {});
-  if (const int error = holds ? putInLine(range, text, info) : putText(range, text, info)) return error;
+  const auto put = inLine && info.reflow == DKReflowMode::Text                                    ? putInPlace
+                   : inLine && info.reflow == DKReflowMode::Line && fitsInLine(range, text, info) ? putInLine
+                                                                                                  : putText;
+  if (const int error = put(range, text, info)) return error;
   return info.deletePara && text.empty() ? deleteEmptyPara(range) : 0;
 }

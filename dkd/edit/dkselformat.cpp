@@ -530,7 +530,7 @@ class Formatter {
     }
     if (outlined && painted.fill && !painted.stroke) {
       painted.stroke = true;
-      dkTLStyleOutline(style, state);
+      dkTLStyleOutline(page, style, state);
     }
     if (!painted.fill && !painted.stroke) painted.fill = true;  // letters don't vanish by a change of looks
     style.mode = modeFor(style.mode, painted);

@@ -296,9 +296,10 @@ struct TextInBox {
   DKMatrix turn;  ///< from there to the page
 };
 
-TextInBox textIn(const DKDict* annot, const Rect& place) {
+TextInBox textIn(const DKDict* annot, const Rect& place, istr text, const DKTextStyle& style) {
   TextInBox in;
-  in.how.style = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString());
+  in.text = std::move(text);
+  in.how.style = style;
   if (in.how.style.size <= 1) in.how.style.size = 12;
   in.how.font = dkTextStyleFindFont(annot->doc, in.how.style);
   in.how.align = dkDictGetInt(annot, DKN.Q);
@@ -306,10 +307,13 @@ TextInBox textIn(const DKDict* annot, const Rect& place) {
   in.how.high = true;
   in.how.border = dkAnnotGetLineWidth(annot, 0);
   if (in.how.border <= 0 && !dkAnnotReadColour(annot, DKN.C)) in.how.margin = 0;  // nobody sees its edge
-  in.text = dkAnnotGetContents(annot);
   if (!dkDictFind(annot, DKN.Q) && istrIsRightToLeft(in.text)) in.how.align = 2;
   in.turn = turnedBox(dkAnnotGetInnerRect(annot, place), quadrantsOf(annot), in.box);
   return in;
+}
+
+TextInBox textIn(const DKDict* annot, const Rect& place) {
+  return textIn(annot, place, dkAnnotGetContents(annot), dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()));
 }
 
 bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
@@ -436,11 +440,11 @@ Rect dkAnnotGetInnerRect(const DKDict* annot, const Rect& rect) {
   return sound && inner.width() > 0 && inner.height() > 0 ? inner : rect;
 }
 
-std::vector<DKCaretPlace> dkAnnotGetCaretPlaces(const DKDict* annot) {
+std::vector<DKCaretPlace> dkAnnotGetCaretPlaces(const DKDict* annot, istrview text, const DKTextStyle& style) {
   Rect rect;
   if (!dkAnnotGetRect(annot, rect)) return {};
   const DKModifyLock lock(annot->doc);  // a font that stands in is no change
-  const TextInBox in = textIn(annot, rect);
+  const TextInBox in = textIn(annot, rect, istr(text), style);
   std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(annot->doc, in.text, in.how, in.box);
   for (DKCaretPlace& each : places) {
     each.foot = dkPointTransform(each.foot, in.turn);
@@ -449,13 +453,45 @@ std::vector<DKCaretPlace> dkAnnotGetCaretPlaces(const DKDict* annot) {
   return places;
 }
 
-Rect dkAnnotGetRectForText(const DKDict* annot, const Rect& rect) {
+static bool isLineEnd(ichar c) {
+  return c == u'\r' || c == u'\n';
+}
+
+bool dkAnnotIsTypedFreely(const DKDict* annot, istrview text, const DKTextStyle& style) {
+  Rect rect;
+  if (!dkAnnotGetRect(annot, rect)) return false;
   const DKModifyLock lock(annot->doc);
+  const TextInBox in = textIn(annot, rect, istr(text), style);
+  const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(annot->doc, in.text, in.how, in.box);
+  return in.how.margin <= 0 && in.how.align == 0 && !in.text.empty() && !places.empty() &&
+         places.back().line <= std::ranges::count_if(in.text, isLineEnd);
+}
+
+// As wide as the longest of its lines, as long as it stays on the page.
+static Rect widened(const DKDict* annot, const Rect& rect, const Rect& page) {
+  constexpr double kSlack = 0.5;  // for widths that are rounded
   const TextInBox in = textIn(annot, rect);
+  double longest = 0;
+  for (auto begin = in.text.begin(); begin != in.text.end();) {
+    const auto end = std::find_if(begin, in.text.end(), isLineEnd);
+    longest = std::max(longest, dkBoxTextGetWidth(annot->doc, istr(begin, end), in.how));
+    begin = end == in.text.end() ? end : end + 1;
+  }
+  const double lacks = std::max(longest + kSlack - in.box.width(), 0.0);
+  Rect whole = rect;
+  double* const behind[] = {&whole.right, &whole.top, &whole.left, &whole.bottom};
+  const int quadrants = quadrantsOf(annot);
+  *behind[quadrants] += quadrants < 2 ? lacks : -lacks;
+  return rectInside(whole, page) ? whole : rect;
+}
+
+Rect dkAnnotGetRectForText(const DKDict* annot, const Rect& rect, const Rect* page) {
+  const DKModifyLock lock(annot->doc);
+  Rect whole = page ? widened(annot, rect, *page) : rect;
+  const TextInBox in = textIn(annot, whole);
   const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(annot->doc, in.text, in.how, in.box);
   const double margin = std::max(2 * in.how.border, in.how.margin);
   const double lacks = places.empty() ? 0 : std::max(margin - places.back().foot.y, 0.0);
-  Rect whole = rect;
   double* const below[] = {&whole.bottom, &whole.right, &whole.top, &whole.left};
   const int quadrants = quadrantsOf(annot);
   *below[quadrants] += quadrants == 1 || quadrants == 2 ? lacks : -lacks;

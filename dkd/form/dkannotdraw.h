@@ -28,10 +28,13 @@ std::vector<std::vector<Point>> dkAnnotGetStrokes(const DKDict* annot);
 /// The rectangle of an annotation without the margins that its lines take.
 Rect dkAnnotGetInnerRect(const DKDict* annot, const Rect& rect);
 
-/// Where the caret can stand in the text of a text box, on the page.
-std::vector<DKCaretPlace> dkAnnotGetCaretPlaces(const DKDict* annot);
-/// `rect`, or what it becomes when it grows down until the text of the box has room.
-Rect dkAnnotGetRectForText(const DKDict* annot, const Rect& rect);
+/// Where the caret can stand, on the page, in a text of this style in a text box.
+std::vector<DKCaretPlace> dkAnnotGetCaretPlaces(const DKDict* annot, istrview text, const DKTextStyle& style);
+/// Whether its text stands without a frame and is broken only where somebody broke it.
+bool dkAnnotIsTypedFreely(const DKDict* annot, istrview text, const DKTextStyle& style);
+/// `rect`, or what it becomes when it grows down until the text of the box has room. With a page it first grows along
+/// the lines, as far as that goes.
+Rect dkAnnotGetRectForText(const DKDict* annot, const Rect& rect, const Rect* page = nullptr);
 
 /// Adds what it shows, and gives the box that this covers. False for other kinds, and when there is nothing to be seen.
 bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place);

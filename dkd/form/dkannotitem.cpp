@@ -7,6 +7,7 @@
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotlook.h"
 #include "dkd/form/dkannotstore.h"
+#include "dkd/form/dkannotstyle.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -46,9 +47,9 @@ void putStrokes(DKDict* annot, DKName subtype, const std::vector<std::vector<Poi
 }
 
 // A text box is as high as it was drawn, or as its text needs.
-void makeRoomForText(DKDict* annot) {
+void makeRoomForText(DKDict* annot, const Rect* page = nullptr) {
   Rect rect;
-  if (dkAnnotGetRect(annot, rect)) dkAnnotSetRect(annot, dkAnnotGetRectForText(annot, rect));
+  if (dkAnnotGetRect(annot, rect)) dkAnnotSetRect(annot, dkAnnotGetRectForText(annot, rect, page));
 }
 
 Rect placeOf(const DKNewComment& comment) {
@@ -224,12 +225,17 @@ int dkAnnotItemMove(DKPage* page, DKDict* annot, double dx, double dy) {
   return 0;
 }
 
+// In a text box it is set like the old one. What was typed without a frame grows along its lines before it is broken.
 int dkAnnotItemSetContents(DKPage* page, DKDict* annot, istrview contents) {
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
+  const bool box = dkDictGetName(annot, DKN.Subtype) == DKN.FreeText;
+  const DKTextStyle style = box ? dkAnnotItemGetTextStyle(page, annot) : DKTextStyle();
+  const bool free = box && dkAnnotIsTypedFreely(annot, dkAnnotItemGetShownText(page, annot), style);
   dkDictSetText(annot, DKN.Contents, contents);
   dkDictRemove(annot, DKN.RC);  // other programs would still show the old text from there
-  if (dkDictGetName(annot, DKN.Subtype) != DKN.FreeText) return 0;
-  makeRoomForText(annot);
+  if (!box) return 0;
+  dkDictPut(annot, DKN.DA, DKObj(dkStringCreate(*annot->pool, dkTextStyleWrite(style))));
+  makeRoomForText(annot, free ? &page->cropBox : nullptr);
   return dkAnnotItemWriteAppearance(page, annot);
 }
 

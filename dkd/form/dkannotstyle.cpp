@@ -7,6 +7,7 @@
 
 #include "dkd/content/dkpagestream.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotitem.h"
@@ -15,6 +16,8 @@
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dksheets.h"
+#include "dkd/visual/dktextformat.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
@@ -153,6 +156,15 @@ void setTextColour(DKDict* annot, const DKRGB& colour) {
   dkDictRemove(annot, kIT);
 }
 
+std::vector<const DKText*> textsIn(LookSheet& sheet) {
+  std::vector<const DKText*> texts;
+  if (!sheet) return texts;
+  sheet.ForEachPainted([&](const DKVisual* each) {
+    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(each));
+  });
+  return texts;
+}
+
 // ---- Sizes
 
 // Where the shape itself lies in its rectangle, which has room for the lines around it.
@@ -245,6 +257,32 @@ int dkAnnotItemSetFillColour(DKPage* page, DKDict* annot, const std::optional<DK
         dkVisRemoveFill(sheet.page(), each);
     });
   });
+}
+
+// ---- Text
+
+istr dkAnnotItemGetShownText(const DKPage* page, DKDict* annot) {
+  istr text = dkAnnotGetContents(annot);
+  if (!text.empty()) return text;
+  LookSheet sheet(page, annot, DKN.N);
+  for (const DKText* each : textsIn(sheet)) text += dkTextGetString(each);
+  return text;
+}
+
+// Where one of several texts has what the file says, that is right. Markup names fonts that its look doesn't have to
+// share with the default appearance.
+DKTextStyle dkAnnotItemGetTextStyle(const DKPage* page, DKDict* annot) {
+  DKTextStyle style = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString());
+  LookSheet sheet(page, annot, DKN.N);
+  const std::vector<const DKText*> texts = textsIn(sheet);
+  if (texts.empty()) return style;
+  const DKRGB colour = dkTextStyleGetColour(style);
+  const auto hasColour = [&](const DKText* each) { return alike(each->gstate->fill.rgb(), colour); };
+  const auto hasSize = [&](const DKText* each) { return std::abs(dkTextGetSize(each) - style.size) < 0.5; };
+  if (std::ranges::none_of(texts, hasColour)) dkTextStyleSetColour(style, texts[0]->gstate->fill.rgb());
+  if (std::ranges::none_of(texts, hasSize)) style.size = std::round(dkTextGetSize(texts[0]) * 2) / 2;
+  if (dkDictFind(annot, DKN.RC) && texts[0]->font) style.font = dkFontGetName(texts[0]->font);
+  return style;
 }
 
 // ---- Lines

@@ -8,6 +8,7 @@
 
 #include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkboxtext.h"
 
 /// The colour of the lines and of texts; of marked text and notes that of the whole.
 std::optional<DKRGB> dkAnnotItemGetStrokeColour(const DKDict* annot);
@@ -26,3 +27,9 @@ int dkAnnotItemSetOpacity(DKPage* page, DKDict* annot, double opacity);  ///< 0 
 bool dkAnnotItemIsResizable(const DKDict* annot);
 /// Lets it fill another rectangle of the page. Lines keep their width, but for those of stamps.
 int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect);
+
+/// What a text box shows, which some files have nowhere else than in its look.
+istr dkAnnotItemGetShownText(const DKPage* page, DKDict* annot);
+/// How that is set, and new text too. Files tell the same in their default appearance, but many programs write anything
+/// there.
+DKTextStyle dkAnnotItemGetTextStyle(const DKPage* page, DKDict* annot);

@@ -6,12 +6,14 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/layout/dklinesio.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
@@ -160,7 +162,7 @@ class Finder {
     for (const DKTLLine& line : story_.lines) {
       if (line.galley != galley || line.texts.empty() || !(line.size > 0)) continue;
       if (bar.right < line.x || bar.left > line.x + line.width) continue;
-      const std::optional<bool> strike = kindOf(bar, line);
+      const std::optional<bool> strike = kindOf(bar, line, path->lineUid || dkSettings().detectLines);
       if (!strike || dkVisGetFormGroup(path) != dkVisGetFormGroup(line.texts.front())) continue;
       if (takeLetters(path, bar, line, *strike)) return true;
     }
@@ -168,8 +170,8 @@ class Finder {
   }
 
   // Whether a bar is a line through letters of a line, or one under them. Where these say how theirs are drawn, that
-  // counts; else it is judged by its height and thickness.
-  static std::optional<bool> kindOf(const Bar& bar, const DKTLLine& line) {
+  // counts; else it is judged by its height and thickness, if `guess`.
+  static std::optional<bool> kindOf(const Bar& bar, const DKTLLine& line, bool guess) {
     const double size = line.size, height = bar.y - line.y;
     for (const DKText* text : line.texts) {
       if (!text->lines) continue;
@@ -179,7 +181,7 @@ class Finder {
         if (stored.on && std::fabs(height - wanted) < kSameHeight * size) return strike;
       }
     }
-    if (bar.weight > kMostWeight * size) return {};
+    if (!guess || bar.weight > kMostWeight * size) return {};
     if (height > kLowest * size && height < kUnderEnd * size) return false;
     return height > kStrikeBegin * size && height < kHighest * size ? std::optional(true) : std::nullopt;
   }
@@ -312,7 +314,7 @@ class Rules {
     VNKChain& pool = dkPageGetContent(galley.page)->pool;
     auto* state = pool.New<DKGState>(*text->gstate);
     state->stroke = dkPageCopyColour(galley.page, style.colour.value_or(colourOf(letters)));
-    state->strokeAlpha = state->fillAlpha;
+    dkGStateStrokeAsFilled(galley.page, *state);
     state->lineWidth = style.weight.value_or(kUsualLineWeight) * run.size;
     state->lineCap = 0;
     state->dash = {};
@@ -329,7 +331,10 @@ class Rules {
     path->layer = text->layer;
     path->path = {ops, points, 2, 2};
     path->stroke = true;
-    dkVisLinkAfter(text->parent, text, path);
+    // Letters are struck out, but stand on what underlines them.
+    DKText* last = textAt(line, run.x + run.width - 2 * kNear);
+    const bool together = last && last->parent == text->parent;
+    dkVisLinkAfter(text->parent, !strike ? text->prev : together ? last : text, path);
     dkVisUpdateBounds(path);
     dkVisSetChanged(galley.page, path);
     dkTLAddDamage(story_, galley.page, path->bbox);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dktextchars.h"
@@ -236,6 +237,14 @@ static void findLeaders(DKTLStory& story) {
   story.chars = std::move(chars);
 }
 
+// Behind each gap before text that ends at a stop everything ends there: the widest one is the tab.
+static bool isWidestFrom(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
+  const double width = dkTLCharWidth(story, story.chars[first]);
+  return std::none_of(story.chars.begin() + first + 1, story.chars.begin() + end, [&](const DKTLChar& c) {
+    return c.flags & DKTL_GAP && c.length == 0 && dkTLCharWidth(story, c) > width;
+  });
+}
+
 // White space that ends where a stop wants it to.
 static void findGaps(DKTLStory& story) {
   constexpr double kAtStop = 0.3;                  // points
@@ -251,7 +260,8 @@ static void findGaps(DKTLStory& story) {
       if (const std::optional<DKTLTab> stop = gap ? dkTLTabNext(props, x) : std::nullopt) {
         const double end = stop->at - widthBeforeStop(story, stop->kind, i + 1, line.end);
         const bool chance = !props.tabs && stop->at != props.start && props.align == DKTLAlign::Justify;
-        if (std::abs(x + width - end) < kAtStop && !chance) makeTab(story, c, width);
+        const bool widest = stop->kind == DKTLTabKind::Start || isWidestFrom(story, i, line.end);
+        if (std::abs(x + width - end) < kAtStop && !chance && widest) makeTab(story, c, width);
       }
       x += width;
     }
@@ -259,7 +269,7 @@ static void findGaps(DKTLStory& story) {
 }
 
 void dkTLFindTabs(DKTLStory& story) {
-  if (story.styles.empty()) return;
+  if (story.styles.empty() || !dkSettings().detectTabs) return;
   findLeaders(story);
   findGaps(story);
 }

@@ -133,7 +133,7 @@ struct Nearest {
   double x = 0;
 };
 
-void findNearest(const DKTLStory& story, const DKPage* page, Point point, Nearest& nearest) {
+void findNearest(const DKTLStory& story, const DKPage* page, Point point, bool hidden, Nearest& nearest) {
   std::vector<Point> points(story.galleys.size());  // in the upright space of each frame
   std::vector<double> scales(story.galleys.size());
   for (std::size_t i = 0; i < points.size(); ++i) {
@@ -145,7 +145,7 @@ void findNearest(const DKTLStory& story, const DKPage* page, Point point, Neares
   }
   for (const DKTLLine& line : story.lines) {
     const double scale = line.galley < scales.size() ? scales[line.galley] : 0;
-    if (scale == 0 || line.flags & DKTL_LINE_OVERSET) continue;
+    if (scale == 0 || ((line.flags & DKTL_LINE_OVERSET) != 0) != hidden) continue;
     Distance distance = distanceTo(line, story.galleys[line.galley], points[line.galley]);
     distance.toStripe *= scale, distance.toLetters *= scale;
     if (distance < nearest.distance) nearest = {distance, &line, points[line.galley].x};
@@ -157,12 +157,12 @@ void findNearest(const DKTLStory& story, const DKPage* page, Point point, Neares
 // ---- From the page to a place and back
 
 DKTLStory* dkTLFindNearest(std::span<DKTLStory* const> stories, const DKPage* page, Point point, double reach,
-                           DKTLPlace& place) {
+                           DKTLPlace& place, bool hidden) {
   DKTLStory* found = nullptr;
   Nearest nearest;
   for (DKTLStory* story : stories) {
     const Nearest before = nearest;
-    findNearest(*story, page, point, nearest);
+    findNearest(*story, page, point, hidden, nearest);
     if (nearest.line != before.line) found = story;
   }
   if (!found || nearest.distance.toStripe > reach) return nullptr;
@@ -172,7 +172,7 @@ DKTLStory* dkTLFindNearest(std::span<DKTLStory* const> stories, const DKPage* pa
 
 DKTLPlace dkTLCharNearest(const DKTLStory& story, const DKPage* page, Point point) {
   Nearest nearest;
-  findNearest(story, page, point, nearest);
+  findNearest(story, page, point, false, nearest);
   return nearest.line ? nearestInLine(story, *nearest.line, nearest.x) : DKTLPlace{};
 }
 
@@ -180,7 +180,9 @@ double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint3
   const DKTLChar& c = story.chars[at];
   const bool inside = at + 1 < line.end;
   if (c.flags & DKTL_SOFT_HYPHEN && inside) return 0;  // its word stands whole
-  return dkTLCharWidth(story, c) + (isBlank(c) && inside && at >= line.first + line.firm ? line.gap : 0);
+  const std::size_t i = at - line.first;
+  const float uneven = line.flags & DKTL_LINE_CHANGED || i >= line.uneven.size() ? 0 : line.uneven[i];
+  return dkTLCharWidth(story, c) + (isBlank(c) && inside && i >= line.firm ? line.gap + uneven : 0);
 }
 
 DKTLExtent dkTLLineGetExtent(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end) {

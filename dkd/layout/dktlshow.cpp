@@ -47,6 +47,7 @@ struct Original {
   bool isFirst;  ///< of its paragraph
   std::uint32_t galley;
   DKTLParaProps props;
+  std::vector<float> uneven;
 };
 
 // Where an object stood at first.
@@ -135,7 +136,8 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           line.gap,
                           (line.flags & DKTL_LINE_FIRST) != 0,
                           line.galley,
-                          story.paras[dkTLParaOf(story, line.first)].props};
+                          story.paras[dkTLParaOf(story, line.first)].props,
+                          std::move(line.uneven)};
     original->second.place = line.shown;
   }
   shown.loose.insert(shown.loose.end(), texts.begin(), texts.end());
@@ -376,6 +378,7 @@ class Show {
       line.y = original->place.y;
     }
     line.width = original->width;
+    line.uneven = original->uneven;
     line.texts = original->texts;
     line.flags &= static_cast<std::uint16_t>(~DKTL_LINE_CHANGED);
     line.flags |= DKTL_LINE_MOVED;

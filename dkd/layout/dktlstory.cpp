@@ -178,8 +178,9 @@ class StoryMaker {
   const DKGState* outlined(const DKTLStyle& style) {
     const auto [place, fresh] = outlined_.try_emplace({style.gstate, dkTLStyleGetSize(style)});
     if (fresh) {
-      auto* state = dkPageGetContent(story_.galleys.back().page)->pool.New<DKGState>(*style.gstate);
-      dkTLStyleOutline(style, *state);
+      DKPage* page = story_.galleys.back().page;
+      auto* state = dkPageGetContent(page)->pool.New<DKGState>(*style.gstate);
+      dkTLStyleOutline(page, style, *state);
       place->second = state;
     }
     return place->second;
@@ -556,23 +557,30 @@ class StoryMaker {
 
   double unitOf(const DKTLChar& c) const { return dkTLStyleUnit(story_.styles[c.style]) / 1000; }
 
+  // The fonts around a gap: behind a name in another font it is often as wide as in the text that goes on.
+  using Around = std::pair<const DKFont*, const DKFont*>;
+  Around around(std::uint32_t at) const {
+    const DKFont* font = story_.styles[story_.chars[at].style].font;
+    return {font, at + 1 < story_.chars.size() ? story_.styles[story_.chars[at + 1].style].font : font};
+  }
+
   // How wide a blank is by itself: the one that the font has, or the gaps that files have in its place.
   void measureBlanks() {
-    struct Blanks {
+    struct Gaps {
       std::vector<double> natural, all;  ///< adjustments
-      const DKTLChar* coded = nullptr;
     };
-    std::map<const DKFont*, Blanks> fonts;
+    std::map<Around, Gaps> measured;
+    std::map<const DKFont*, const DKTLChar*> coded;
+    if (story_.styles.empty()) return;
     for (const DKTLLine& line : story_.lines) {
       const bool justified = isJustified(line);
       for (std::uint32_t i = line.first; i + 1 < line.end; ++i) {
         const DKTLChar& c = story_.chars[i];
-        if (story_.styles.empty()) return;
-        Blanks& blanks = fonts[story_.styles[c.style].font];
-        if (c.flags & DKTL_BLANK && !blanks.coded && c.unit == u' ') blanks.coded = &c;
+        if (c.flags & DKTL_BLANK && c.unit == u' ') coded.try_emplace(story_.styles[c.style].font, &c);
         if (!(c.flags & DKTL_GAP) || c.adjust == 0) continue;
-        blanks.all.push_back(c.adjust);
-        if (!justified) blanks.natural.push_back(c.adjust);
+        Gaps& gaps = measured[around(i)];
+        gaps.all.push_back(c.adjust);
+        if (!justified) gaps.natural.push_back(c.adjust);
       }
     }
     const auto middle = [](std::vector<double>& values) {
@@ -580,12 +588,8 @@ class StoryMaker {
       std::nth_element(values.begin(), at, values.end());
       return *at;
     };
-    std::map<const DKFont*, double> gaps;
-    for (auto& [font, blanks] : fonts) {
-      gaps[font] = !blanks.natural.empty() ? middle(blanks.natural)
-                   : !blanks.all.empty()   ? middle(blanks.all)
-                                           : -kUsualGap * 1000 * font->em() * (font->vertical() ? -1 : 1);
-    }
+    std::map<Around, double> gaps;
+    for (auto& [fonts, all] : measured) gaps[fonts] = middle(all.natural.empty() ? all.all : all.natural);
     for (DKTLLine& line : story_.lines) {
       if (isJustified(line)) takeGap(line, gaps);
       // At a line end a gap may have the font's blank, which it becomes when the line goes on.
@@ -594,37 +598,59 @@ class StoryMaker {
       DKTLChar& last = story_.chars[line.end - 1 - ended];
       if (!(last.flags & DKTL_GAP)) continue;
       const DKFont* font = story_.styles[last.style].font;
-      const DKTLChar* coded = fonts[font].coded;
-      if (!coded) {
-        last.adjust = gaps[font];
+      const auto blank = coded.find(font);
+      if (blank == coded.end()) {
+        auto gap = gaps.find(around(line.end - 1 - ended));
+        if (gap == gaps.end()) gap = gaps.find({font, font});
+        const double usual = -kUsualGap * 1000 * font->em() * (font->vertical() ? -1 : 1);
+        last.adjust = gap == gaps.end() ? usual : gap->second;
         continue;
       }
-      last.code = coded->code;
-      last.length = coded->length;
-      last.advance = coded->advance * static_cast<float>(unitOf(last) / std::max(unitOf(*coded), 1e-9));
+      last.code = blank->second->code;
+      last.length = blank->second->length;
+      last.advance = blank->second->advance * static_cast<float>(unitOf(last) / std::max(unitOf(*blank->second), 1e-9));
     }
   }
 
   // What justifying has added to the blanks of a line becomes its gap.
-  void takeGap(DKTLLine& line, const std::map<const DKFont*, double>& gaps) {
+  void takeGap(DKTLLine& line, const std::map<Around, double>& gaps) {
     double added = 0;
     int count = 0;
+    std::vector<float> all(line.end - line.first);
     line.firm = dkTLCountFirm(story_, line);
     for (std::uint32_t i = line.first + line.firm; i + 1 < line.end; ++i) {
       DKTLChar& c = story_.chars[i];
       if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) continue;
-      const auto gap = gaps.find(story_.styles[c.style].font);
+      const auto gap = gaps.find(around(i));
       const double natural = c.flags & DKTL_GAP ? (gap == gaps.end() ? c.adjust : gap->second) : 0;
-      added += (natural - c.adjust) * unitOf(c);
+      double own = (natural - c.adjust) * unitOf(c);
       c.adjust = natural;
       ++count;
       // Some programs move before the blank.
       DKTLChar* before = i > line.first ? &story_.chars[i - 1] : nullptr;
-      if (!before || before->adjust == 0 || before->flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB)) continue;
-      added -= before->adjust * unitOf(*before);
-      before->adjust = 0;
+      if (before && before->adjust != 0 && !(before->flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB))) {
+        own -= before->adjust * unitOf(*before);
+        before->adjust = 0;
+      }
+      added += own;
+      all[i - line.first] = static_cast<float>(own);
     }
-    if (count) line.gap = static_cast<float>(added / count);
+    if (count == 0) return;
+    line.gap = static_cast<float>(added / count);
+    noteUneven(line, std::move(all));
+  }
+
+  // Typesetting programs leave more room behind a sentence. As long as the line stays, its letters stand where they do.
+  void noteUneven(DKTLLine& line, std::vector<float> added) const {
+    constexpr float kSeen = 0.05F;  // points
+    bool uneven = false;
+    for (std::size_t i = 0; i < added.size(); ++i) {
+      const bool blank =
+          i >= line.firm && i + 1 < added.size() && story_.chars[line.first + i].flags & (DKTL_GAP | DKTL_BLANK);
+      if (blank) added[i] -= line.gap;
+      uneven |= std::fabs(added[i]) > kSeen;
+    }
+    if (uneven) line.uneven = std::move(added);
   }
 
   // ---- Lines

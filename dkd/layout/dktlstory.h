@@ -108,6 +108,7 @@ struct DKTLLine {
   float ascent = 0, descent = 0;     ///< the descent is negative
   float size = 0;                    ///< of its largest letters
   float gap = 0;                     ///< added at each blank to justify it
+  std::vector<float> uneven;         ///< what each character of a line of the file has more than that; mostly empty
   DKTLPush push;                     ///< by pictures that it stands beside, when its end was decided
   float hyphen = 0;                  ///< width of one that ends it though no character stands for it; else 0
   std::uint32_t firm = 0;            ///< so many characters stay as they are then: they stand up to its last tab

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/visual/dkstatecopies.h"
+
 namespace {
 
 constexpr double kBoldLine = 1.0 / 25;  // of the size
@@ -68,9 +70,9 @@ bool dkTLStyleIsOutlined(const DKTLStyle& style) {
   return part > kLeastBoldLine && part < kMostBoldLine;
 }
 
-void dkTLStyleOutline(const DKTLStyle& style, DKGState& state) {
+void dkTLStyleOutline(DKPage* page, const DKTLStyle& style, DKGState& state) {
   state.stroke = state.fill;
-  state.strokeAlpha = state.fillAlpha;
+  dkGStateStrokeAsFilled(page, state);
   state.lineWidth = kBoldLine * dkTLStyleGetSize(style) / penScale(style);
   state.lineJoin = 1;  // corners of letters would get thorns
   state.dash = {};

@@ -21,7 +21,7 @@ double dkTLStyleGetSize(const DKTLStyle& style);
 /// Letters are made bold by an outline in their own colour, where their font has no bold ones.
 bool dkTLStyleIsOutlined(const DKTLStyle& style);
 /// The state has to be a new one.
-void dkTLStyleOutline(const DKTLStyle& style, DKGState& state);
+void dkTLStyleOutline(DKPage* page, const DKTLStyle& style, DKGState& state);
 
 /// The hyphen that parts a word in these letters, if their font has one.
 std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style);

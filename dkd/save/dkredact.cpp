@@ -108,6 +108,10 @@ std::size_t dkDocCountRedactions(DKDoc* doc) {
   return dkDocCache<Redactions>(doc).count;
 }
 
+bool dkDocHasRedactedWords(DKDoc* doc) {
+  return !dkDocCache<Redactions>(doc).entries.empty();
+}
+
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc) {
   return std::make_shared<Redactions>(dkDocCache<Redactions>(doc));
 }

@@ -21,6 +21,8 @@ std::size_t dkDocCountRedactions(DKDoc* doc);
 inline bool dkDocHasRedactions(DKDoc* doc) {
   return dkDocCountRedactions(doc) > 0;
 }
+/// Whether any of them has words to be looked for elsewhere; a drawing or a picture has none.
+bool dkDocHasRedactedWords(DKDoc* doc);
 /// All of them as they are now, to be given to another state of the document.
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc);
 void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions);

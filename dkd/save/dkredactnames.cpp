@@ -23,81 +23,19 @@ constexpr int kDeepest = 100;
 
 // What readers know by these names: marks and parts of a text's structure, facts about the document, and the state of
 // a button that is off.
-constexpr std::string_view kKnown[] = {"Document",
-                                       "DocumentFragment",
-                                       "Part",
-                                       "Art",
-                                       "Sect",
-                                       "Div",
-                                       "Aside",
-                                       "Caption",
-                                       "BlockQuote",
-                                       "TOC",
-                                       "TOCI",
-                                       "Index",
-                                       "NonStruct",
-                                       "Private",
-                                       "P",
-                                       "H",
-                                       "H1",
-                                       "H2",
-                                       "H3",
-                                       "H4",
-                                       "H5",
-                                       "H6",
-                                       "Title",
-                                       "FENote",
-                                       "Sub",
-                                       "L",
-                                       "LI",
-                                       "Lbl",
-                                       "LBody",
-                                       "Table",
-                                       "TR",
-                                       "TH",
-                                       "TD",
-                                       "THead",
-                                       "TBody",
-                                       "TFoot",
-                                       "Span",
-                                       "Quote",
-                                       "Note",
-                                       "Reference",
-                                       "BibEntry",
-                                       "Code",
-                                       "Link",
-                                       "Annot",
-                                       "Ruby",
-                                       "RB",
-                                       "RT",
-                                       "RP",
-                                       "Warichu",
-                                       "WT",
-                                       "WP",
-                                       "Figure",
-                                       "Formula",
-                                       "Form",
-                                       "Em",
-                                       "Strong",
-                                       "Artifact",
-                                       "OC",
-                                       "Tx",
-                                       "Clip",
-                                       "ReversedChars",
-                                       "Redact",
-                                       "Author",
-                                       "Subject",
-                                       "Keywords",
-                                       "Creator",
-                                       "Producer",
-                                       "CreationDate",
-                                       "ModDate",
-                                       "Trapped",
-                                       "Off"};
+constexpr std::string_view kKnown =
+    " Document DocumentFragment Part Art Sect Div Aside Caption BlockQuote TOC TOCI Index NonStruct Private P H H1 "
+    "H2 H3 H4 H5 H6 Title FENote Sub L LI Lbl LBody Table TR TH TD THead TBody TFoot Span Quote Note Reference "
+    "BibEntry Code Link Annot Ruby RB RT RP Warichu WT WP Figure Formula Form Em Strong Artifact OC Tx Clip "
+    "ReversedChars Redact Author Subject Keywords Creator Producer CreationDate ModDate Trapped Off ";
+
+bool isKnown(DKName name) {
+  return kKnown.find(' ' + std::string(name->view()) + ' ') != std::string_view::npos;
+}
 
 class Cleaner {
  public:
-  Cleaner(DKDoc* doc, DKKeptObjects& kept) : doc_(doc), kept_(kept) {}
+  Cleaner(DKDoc* doc, DKKeptObjects& kept) : doc_(doc), kept_(kept), hasWords_(dkDocHasRedactedWords(doc)) {}
 
   int Run(VNKProgress* progress) {
     const VNKErrorGuard guard;
@@ -118,7 +56,7 @@ class Cleaner {
       for (const DKObj& item : *value.array) clean(item, depth + 1);
     } else if (DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
       cleanDict(dict);
-      if (value.type == DKType::Stream) cleanStream(value.stream);
+      if (value.type == DKType::Stream && hasWords_) cleanStream(value.stream);
       for (std::uint32_t i = 0; i < dict->count; ++i) clean(dict->entries[i].value, depth + 1);
     }
   }
@@ -133,6 +71,7 @@ class Cleaner {
       kept_.Keep(dict);
       dkDictRemove(dict, key);
     }
+    if (!hasWords_) return;
     for (const DKName key : kNaming) renameKeys(dkDictGetDict(dict, key));
     cleanButton(dict);
     cleanReferences(dict);
@@ -149,9 +88,7 @@ class Cleaner {
     if (!name) return nullptr;
     const auto [place, fresh] = renamed_.try_emplace(name, name);
     istr text = utf8toistr(name->view());
-    if (!fresh || std::find(std::begin(kKnown), std::end(kKnown), name->view()) != std::end(kKnown) ||
-        !dkTextRedact(doc_, text))
-      return place->second;
+    if (!fresh || isKnown(name) || !dkTextRedact(doc_, text)) return place->second;
     if (taken_.empty()) {
       for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number)
         noteNames(dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation)), 0);
@@ -221,9 +158,8 @@ class Cleaner {
 
   void cleanReferences(DKDict* dict) {
     static const DKName kSort = dkNameCreate("Sort"), kHide = dkNameCreate("Hide");
-    const DKDict* roles = dkDictGetDict(dict, DKN.RoleMap);
-    for (std::uint32_t i = 0; roles && i < roles->count; ++i)
-      renameValue(const_cast<DKDict*>(roles), roles->entries[i].key);
+    DKDict* roles = dkDictGetDict(dict, DKN.RoleMap);
+    for (std::uint32_t i = 0; roles && i < roles->count; ++i) renameValue(roles, roles->entries[i].key);
     if (DKDict* order = dkDictGetDict(dict, kSort)) renameValue(order, DKN.S);
     const DKName subtype = dkDictGetName(dict, DKN.Subtype);
     const bool isElement = dkDictGetDict(dict, DKN.P) && dkDictGetName(dict, DKN.S) && !subtype;
@@ -253,31 +189,24 @@ class Cleaner {
 
   void renameFields(const DKArray* fields, const istr& above, const istr& aboveNow, int depth) {
     if (depth > kDeepest || !fieldLists_.insert(fields).second) return;
-    std::set<istr> names;
-    std::vector<DKDict*> changing;
+    std::set<istr> taken;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
+      istr name = nameOf(dkArrayGet(fields, i).asDict());
+      if (!dkTextRedact(doc_, name)) taken.insert(name);
+    }
     for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
       DKDict* field = dkArrayGet(fields, i).asDict();
-      istr name = nameOf(field);
-      if (name.empty()) continue;
-      if (dkTextRedact(doc_, name))
-        changing.push_back(field);
-      else
-        names.insert(name);
-    }
-    for (DKDict* field : changing) {
-      istr name = nameOf(field);
-      dkTextRedact(doc_, name);
-      const istr plain = name;
-      for (int number = 2; !names.insert(name).second; ++number) name = plain + utf8toistr(std::to_string(number));
-      fields_[above + nameOf(field)] = aboveNow + name;
-      kept_.Keep(field);
-      dkDictSetText(field, DKN.T, name);
-    }
-    for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
-      const DKDict* field = dkArrayGet(fields, i).asDict();
-      const istr name = nameOf(field);
-      if (!name.empty())
-        renameFields(dkDictGetArray(field, DKN.Kids), above + name + u'.', aboveNow + name + u'.', depth + 1);
+      const istr old = nameOf(field);
+      if (old.empty()) continue;
+      istr name = old;
+      if (dkTextRedact(doc_, name)) {
+        const istr plain = name;
+        for (int number = 2; !taken.insert(name).second; ++number) name = plain + utf8toistr(std::to_string(number));
+        kept_.Keep(field);
+        dkDictSetText(field, DKN.T, name);
+      }
+      if (above + old != aboveNow + name) fields_[above + old] = aboveNow + name;
+      renameFields(dkDictGetArray(field, DKN.Kids), above + old + u'.', aboveNow + name + u'.', depth + 1);
     }
   }
   static istr nameOf(const DKDict* field) { return dkString2ichar(dkDictGet(field, DKN.T).asString()); }
@@ -359,6 +288,7 @@ class Cleaner {
 
   DKDoc* doc_;
   DKKeptObjects& kept_;
+  const bool hasWords_;                         ///< else only private copies go
   std::unordered_map<DKName, DKName> renamed_;  ///< with those that stay
   std::unordered_set<DKName> taken_;            ///< all names in the document, once one has to be new
   std::unordered_set<DKName> places_;

@@ -82,6 +82,13 @@ int cropTo(DKPage* page, DKImage* image, const Quad& frame) {
   return 0;
 }
 
+// The clip of the old image may have done all that is needed.
+bool isSeenIn(const DKImage* image, const Quad& frame) {
+  constexpr double kNear = 0.1;
+  const Quad seen = dkVisGetFrame(image);
+  return std::equal(seen.p, seen.p + 4, frame.p, [](Point a, Point b) { return pointsNear(a, b, kNear); });
+}
+
 }  // namespace
 
 int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& image) {
@@ -114,11 +121,10 @@ int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& ima
   }
   dkVisUpdateBounds(image);
   DKGroup* group = target ? target->parent : content->root;
-  const bool cropped = target && dkVisWithOwnClip(target) != target;  // by what is there already
   if (const int error = dkVisInsertAfter(page, group, target ? target : group->last, image)) return error;
   if (!target) return 0;
   if (old) takeOver(page, old, image, tag);
   if (const int error = dkPageRemoveVisObject(page, target)) return error;
   const bool sticksOut = covered.across > 1 + kGeometryTolerance || covered.up > 1 + kGeometryTolerance;
-  return sticksOut && !cropped ? cropTo(page, image, frame) : 0;
+  return sticksOut && !isSeenIn(image, frame) ? cropTo(page, image, frame) : 0;
 }

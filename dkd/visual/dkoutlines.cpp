@@ -133,10 +133,21 @@ class Outlines {
   std::vector<Point> points_;
 };
 
+bool hasTexts(const DKGroup* root) {
+  const DKVisual* each = root;
+  while (each && each->kind != DKVisualKind::Text &&
+         !(each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->clipTexts))
+    each = dkVisGetNextInTree(each, root);
+  return each;
+}
+
 void convert(DKPage* page, std::size_t& kept) {
   Outlines outlines(page);
+  DKPageContent* content = dkPageGetContent(page);
   const bool namesFonts = dkDictGetDict(page->resources, DKN.Font);  // perhaps without using them
-  if (outlines.Convert(dkPageGetContent(page)->root) || namesFonts) dkPageSetChanged(page);
+  if (outlines.Convert(content->root) || namesFonts) dkPageSetChanged(page);
+  if (!hasTexts(content->root))
+    std::erase_if(content->borrowed, [](const auto& each) { return each.first == DKN.Font; });
   kept += outlines.kept;
 }
 

@@ -77,7 +77,8 @@ void dkPageTextTurnToRead(DKPageText& text, std::size_t first) {
 }
 
 DKPageText dkTextsRead(std::span<const DKText* const> texts) {
-  constexpr double kGap = 0.14;  // of the height; less is the same word
+  constexpr double kGap = 0.14;    // of the height; less is the same word
+  constexpr double kLeast = 0.02;  // points; letters without a size have a place, too
   DKPageText read;
   std::size_t line = 0;
   Quad last{};
@@ -110,8 +111,9 @@ DKPageText dkTextsRead(std::span<const DKText* const> texts) {
           append(u' ', {});
       }
       last = cell;
-      for (const ichar unit : dkTextOfCode(text->font, c.code, c.length))
-        append(isBlank(unit) ? u' ' : unit, rectFromQuad(cell));
+      Rect box = rectFromQuad(cell);
+      if (rectIsEmpty(box)) rectGrow(box, kLeast, kLeast);
+      for (const ichar unit : dkTextOfCode(text->font, c.code, c.length)) append(isBlank(unit) ? u' ' : unit, box);
     });
   }
   endLine();
@@ -192,10 +194,21 @@ void findPattern(const DKPageText& page, const DKTextSearch& search, const istr&
 // A blank on which the next letter stands: some programs part words so, and nobody sees it.
 bool isCovered(const DKPageText& page, std::size_t at) {
   Rect common;
-  if (at + 1 >= page.boxes.size()) return false;  // a text that stands nowhere
   const Rect& blank = page.boxes[at];
-  return page.text[at] == u' ' && rectIntersect(common, blank, page.boxes[at + 1]) &&
-         rectArea(common) > rectArea(blank) / 2;
+  return rectIntersect(common, blank, page.boxes[at + 1]) && rectArea(common) > rectArea(blank) / 2;
+}
+
+// Whether a blank parts no words for those who read: letters are spaced out, or a line ends within a word or address.
+bool partsNothing(const DKPageText& page, std::size_t at) {
+  const istrview text = page.text;
+  if (text[at] != u' ' || at == 0 || at + 1 >= page.boxes.size()) return false;
+  const bool spacedOut = (at == 1 || text[at - 2] == u' ') && (at + 2 >= text.size() || text[at + 2] == u' ') &&
+                         vnkIsAlpha(char32_t{text[at - 1]}) && vnkIsAlpha(char32_t{text[at + 1]});
+  if (spacedOut || isCovered(page, at)) return true;
+  if (!isLineEnd(page, at)) return false;
+  const istrview word = text.substr(text.find_last_of(u' ', at - 1) + 1, at - text.find_last_of(u' ', at - 1) - 1);
+  return (vnkIsUnspaced(char32_t{text[at - 1]}) && vnkIsUnspaced(char32_t{text[at + 1]})) ||
+         word.find_first_of(u"/@") != istrview::npos;
 }
 
 // A hyphen at the end of a line parts a word, or belongs to it. So the page is also searched with the lines joined,
@@ -214,7 +227,7 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
       ++i;
       continue;
     }
-    if (isCovered(page, i)) {
+    if (partsNothing(page, i)) {
       parted = true;
       continue;
     }

@@ -40,15 +40,6 @@ void forEachInContent(DKVisual* visual, const Visit& visit) {
   for (DKVisual* each = group->first; each; each = each->next) forEachInContent(each, visit);
 }
 
-bool isForm(const DKVisual* visual) {
-  return visual->kind == DKVisualKind::Group && static_cast<const DKGroup*>(visual)->type == DKGroup::Type::Form;
-}
-
-// Small differences count where a form's space is much larger than the page.
-bool isSame(const DKMatrix& m, const DKMatrix& n) {
-  return m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d && m.e == n.e && m.f == n.f;
-}
-
 using Choice = std::function<DKObj(const DKObj& pattern, const DKMatrix& space)>;
 
 class PatternChange {
@@ -68,7 +59,7 @@ class PatternChange {
       const DKGState* before = each->gstate;
       if (!before) return;
       each->gstate = states.Get(before);
-      if (each->gstate != before && isForm(each)) follow(static_cast<DKGroup*>(each), *before);
+      if (each->gstate != before && dkVisIsForm(each)) follow(static_cast<DKGroup*>(each), *before);
     });
   }
 
@@ -161,6 +152,7 @@ void dkVisListMovePatterns(DKPage* page, const std::vector<DKVisual*>& objects, 
   if (!calcInverseMatrix(toSpace, space)) return;
   dkVisListChangePatterns(page, objects, [&](const DKObj& pattern, const DKMatrix& before) {
     const DKMatrix after = dkMatrixConcat(before, matrix);
-    return isSame(after, space) ? DKObj() : movedPattern(page->doc, pattern, dkMatrixConcat(after, toSpace));
+    // Small differences count where a form's space is much larger than the page.
+    return after == space ? DKObj() : movedPattern(page->doc, pattern, dkMatrixConcat(after, toSpace));
   });
 }

@@ -19,17 +19,9 @@
 
 namespace {
 
-constexpr std::size_t kDeepest = 12;      // sheets within sheets
+constexpr std::size_t kDeepest = 32;      // sheets within sheets
 constexpr int kMostWithin = 10000;        // of them on a page
 constexpr double kMostRepetitions = 1e4;  // of a cell in one place
-
-bool isForm(const DKVisual* visual) {
-  return visual->kind == DKVisualKind::Group && static_cast<const DKGroup*>(visual)->type == DKGroup::Type::Form;
-}
-
-bool isSame(const DKMatrix& m, const DKMatrix& n) {
-  return m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d && m.e == n.e && m.f == n.f;
-}
 
 // ---- Patterns
 
@@ -95,7 +87,7 @@ class UsedSheets {
     DKGroup* root = dkPageGetContent(page_)->root;
     replacePatterns(root);
     for (DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
-      if (isForm(each)) replacePatterns(static_cast<DKGroup*>(each));
+      if (dkVisIsForm(each)) replacePatterns(static_cast<DKGroup*>(each));
     }
     std::unordered_map<const DKDict*, const DKDict*> changed;
     DKStateCopies states(page_, [&](DKGState& state) {
@@ -122,7 +114,7 @@ class UsedSheets {
         visual->kind == DKVisualKind::Text && static_cast<const DKText*>(visual)->font->kind() != DKFont::Kind::Type3;
     if (letters || visual->kind == DKVisualKind::Path) return stroke ? dkVisIsStroked(visual) : dkVisIsFilled(visual);
     if (visual->kind == DKVisualKind::Image) return !stroke;
-    return visual->kind == DKVisualKind::Text || isForm(visual);
+    return visual->kind == DKVisualKind::Text || dkVisIsForm(visual);
   }
 
   void look(const DKVisual* visual) {
@@ -140,7 +132,7 @@ class UsedSheets {
   void note(const DKVisual* visual, DKStream* stream, const DKDict* mask, const DKMatrix& space) {
     if (!stream) return;
     // What a form paints with a colour from outside is looked at by itself.
-    const Rect area = mask || !isForm(visual) ? visual->bbox : Rect();
+    const Rect area = mask || !dkVisIsForm(visual) ? visual->bbox : Rect();
     Used* known = find(stream, mask, space);
     if (!known) return add({stream, mask, resourcesAround(visual), space, area, visual});
     known->area = rectAddRect(known->area, area);
@@ -153,7 +145,7 @@ class UsedSheets {
   Used* find(const DKStream* stream, const DKDict* mask, const DKMatrix& space) {
     const auto [first, last] = places_.equal_range(stream);
     const auto found = std::find_if(first, last, [&](const auto& each) {
-      return used_[each.second].mask == mask && isSame(used_[each.second].space, space);
+      return used_[each.second].mask == mask && used_[each.second].space == space;
     });
     return found == last ? nullptr : &used_[found->second];
   }
@@ -188,7 +180,7 @@ class UsedSheets {
       replaceMask(each, around, states);
       if (each->kind != DKVisualKind::Group) continue;
       auto* inner = static_cast<DKGroup*>(each);
-      replaceMasks(inner, !isForm(inner) ? around : inner->transparency ? nullptr : before, states);
+      replaceMasks(inner, !dkVisIsForm(inner) ? around : inner->transparency ? nullptr : before, states);
     }
   }
   void replaceMask(DKVisual* visual, const DKGState* around, DKStateCopies& states) {
@@ -310,6 +302,6 @@ DKGroup* dkSheetReadForm(DKPage& sheet, const DKPage* around, DKStream* form, co
   sheet.content = dkContentFromForm(sheet.doc, form, resources, matrix, {});
   sheet.dict = dkDictCreate(sheet.doc, sheet.content->pool);
   DKVisual* first = sheet.content->root->first;
-  if (!sheet.content->complete || !first || !isForm(first)) return nullptr;
+  if (!sheet.content->complete || !first || !dkVisIsForm(first)) return nullptr;
   return static_cast<DKGroup*>(first)->damaged ? nullptr : static_cast<DKGroup*>(first);
 }

@@ -1,6 +1,7 @@
 #include "dkd/visual/dkstatecopies.h"
 
 #include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 
 const DKGState* DKStateCopies::Get(const DKGState* state) {
@@ -28,4 +29,10 @@ void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& valu
   DKDict* ext = dkDictCopy(page->doc, dkPageGetContent(page)->pool, state.ext);
   dkDictPut(ext, key, value);
   state.ext = ext;
+}
+
+void dkGStateStrokeAsFilled(DKPage* page, DKGState& state) {
+  if (state.strokeAlpha == state.fillAlpha) return;
+  state.strokeAlpha = state.fillAlpha;
+  dkGStatePutExt(page, state, DKN.CA, DKObj(state.strokeAlpha));
 }

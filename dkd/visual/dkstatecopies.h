@@ -34,3 +34,5 @@ class DKStateCopies {
 
 /// Sets an entry of the state's ExtGState dictionaries.
 void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& value);
+/// Lines become as transparent as what is filled.
+void dkGStateStrokeAsFilled(DKPage* page, DKGState& state);

@@ -8,7 +8,7 @@
 #include "global/icharfind.h"
 
 static bool looksAlike(const DKColour& colour, const DKRGB& wanted) {
-  constexpr float kSeen = 2.5F / 255;
+  constexpr float kSeen = 12.5F / 255;  // files write one colour in many ways
   if (!colour.space || colour.isPattern()) return false;
   const DKRGB is = colour.rgb();
   return std::abs(is.r - wanted.r) < kSeen && std::abs(is.g - wanted.g) < kSeen && std::abs(is.b - wanted.b) < kSeen;
@@ -27,7 +27,7 @@ double dkTextGetSize(const DKText* text) {
 }
 
 bool dkTextHasFormat(const DKText* text, const DKTextFormat& format) {
-  constexpr double kRounded = 0.05;  // sizes are shown with one decimal
+  constexpr double kRounded = 0.1;  // sizes are shown with one decimal
   if (!format.fontKey.empty() && !hasName(text, format.fontKey)) return false;
   if (format.size > 0 && std::abs(dkTextGetSize(text) - format.size) > kRounded) return false;
   if (format.fill && !(dkVisIsFilled(text) && looksAlike(text->gstate->fill, *format.fill))) return false;

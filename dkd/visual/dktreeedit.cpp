@@ -298,6 +298,10 @@ bool dkVisHasAncestor(const DKVisual* visual, const DKGroup* group) {
   return false;
 }
 
+bool dkVisIsForm(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Group && static_cast<const DKGroup*>(visual)->type == GroupType::Form;
+}
+
 DKGroup* dkVisGetFormGroup(const DKVisual* visual) {
   DKGroup* group = visual->parent;
   while (group && group->type != GroupType::Form) group = group->parent;

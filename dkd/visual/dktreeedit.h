@@ -20,6 +20,7 @@ struct DKPage;
 /// The object before this one in drawing order, groups before what is in them; nullptr for the first one below `root`.
 DKVisual* dkVisGetPrevInTree(const DKVisual* visual, const DKGroup* root);
 bool dkVisHasAncestor(const DKVisual* visual, const DKGroup* group);
+bool dkVisIsForm(const DKVisual* visual);
 /// The innermost form around an object; nullptr when there is none.
 DKGroup* dkVisGetFormGroup(const DKVisual* visual);
 /// Whether this is the clip of a form's box.

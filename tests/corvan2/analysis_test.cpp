@@ -37,6 +37,19 @@ std::string read(DKPage* page) {
   return text;
 }
 
+// Where the lines of each story stand; "!" marks those without room.
+std::string linesOf(DKPage* page) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page, stories), 0);
+  std::string all;
+  for (const DKTLStory* story : stories) {
+    for (const DKTLLine& line : story->lines)
+      all += std::to_string(std::lround(line.y)) + (line.flags & DKTL_LINE_OVERSET ? "!" : "") + " ";
+    all += "# ";
+  }
+  return all;
+}
+
 constexpr int kLongText = 12;  // pages
 
 // A paragraph that fills them.
@@ -159,6 +172,41 @@ TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
     ASSERT_EQ(stories.size(), 1u) << read(edited.page(page));
     EXPECT_EQ(stories[0]->galleys.size(), 4u) << "what has no room on page " << page << " would be hidden";
   }
+}
+
+TEST(Analysis, TextFlowsOnBeforeAHeadingButNotIntoTheNextChapter) {
+  for (const std::string size : {"6.5", "10"}) {
+    PdfBuilder pdf = pageWith("6 TL 10 12 Td (This text goes on until the page is full,) Tj T* (and here it ends.) Tj");
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+    pdf.AddStream("", "BT /F " + size +
+                          " Tf 10 90 Td (A heading) Tj /F 5 Tf 0 -8 Td (with the text below it that is as "
+                          "long) Tj 0 -6 Td (as the other one.) Tj ET");
+    const EditedPage edited(pdf);
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories.at(0)->galleys.size(), size == "10" ? 1u : 2u);
+  }
+}
+
+TEST(Analysis, PlacesInALineAreWhereItsLettersStand) {
+  // Typesetting programs leave more room behind a sentence than between words.
+  const EditedPage edited(
+      pageWith("6 TL 10 90 Td [(aaa.)-900(bbb)-300(ccc)] TJ T* [(aaa.)-300(bbb)-900(ccc)] TJ T* "
+               "[(aaa.)-600(bbb)-600(ccc)] TJ T* (aaa.) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories.at(0);
+  ASSERT_EQ(story.paras[0].props.align, DKTLAlign::Justify);
+  constexpr double kWord = 3 * 0.556 * 5, kStop = 0.278 * 5;
+  for (const std::uint32_t line : {0U, 1U}) {
+    const double gap = line == 0 ? 4.5 : 1.5;
+    EXPECT_NEAR(dkTLGetCaret(story, {story.lines[line].first + 5}).foot.x, 10 + kWord + kStop + gap, 0.05) << line;
+  }
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"bbb"}, u"xyz"}, count), 0);
+  EXPECT_EQ(count.replaced, 3);
+  EXPECT_EQ(dkTLGetStr(story, 0, 12), u"aaa. xyz ccc");
 }
 
 TEST(Analysis, EachPageOfALongTextCanBeEdited) {
@@ -297,31 +345,20 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
       "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
       "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
       "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj"));
-  const auto linesOf = [&] {
-    std::vector<DKTLStory*> stories;
-    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    std::string all;
-    for (const DKTLStory* story : stories) {
-      for (const DKTLLine& line : story->lines)
-        all += std::to_string(std::lround(line.y)) + (line.flags & DKTL_LINE_OVERSET ? "!" : "") + " ";
-      all += "# ";
-    }
-    return all;
-  };
-  ASSERT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
+  ASSERT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ");
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   DKTLSelection at{stories[0], 9, 9};
   ASSERT_EQ(dkTLInsertText(at, u" that has become much longer than it was before somebody typed in it"), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(), "90 84 # 78 72 66 # 78 72 66 # ") << "there is white space";
+  EXPECT_EQ(linesOf(edited.page()), "90 84 # 78 72 66 # 78 72 66 # ") << "there is white space";
   ASSERT_EQ(dkTLInsertText(at, u", and even longer than it was when he thought that he was ready with it"), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
+  EXPECT_EQ(linesOf(edited.page()), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
   at.first = 9;
   ASSERT_EQ(dkTLSelectionDelete(at), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(), "90 # 78 72 66 # 78 72 66 # ");
+  EXPECT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ");
 
   const istr longer =
       u"title that has become much longer than it was before somebody typed in it, and even longer than he thought "
@@ -330,7 +367,42 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   DKReplaceCount count;
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"title"}, longer}, count), 0);
   EXPECT_EQ(count.replaced, 1);
-  EXPECT_EQ(linesOf(), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
+  EXPECT_EQ(linesOf(edited.page()), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
+}
+
+TEST(MakeRoom, AllRowsOfATableMakeWay) {
+  const EditedPage edited(pageWith(
+      "10 90 Td (What stands over a table without any borders is as wide as the page.) Tj "
+      "0 -8 Td (Summary) Tj 30 0 Td (all, any, sum) Tj -30 -8 Td (Ops) Tj 30 0 Td (and, or, not, plus, minus) Tj "
+      "-30 -8 Td (What stands below the table moves too, and only once for each row.) Tj"));
+  ASSERT_EQ(linesOf(edited.page()), "90 # 82 74 # 82 # 74 # 66 # ");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 4, 4};
+  ASSERT_EQ(dkTLInsertText(at, u" now follows and what stood here for a long time, so that there are two lines,"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(linesOf(edited.page()), "90 82 # 74 66 # 74 # 66 # 58 # ");
+  at.first = 4;
+  ASSERT_EQ(dkTLSelectionDelete(at), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(linesOf(edited.page()), "90 # 82 74 # 82 # 74 # 66 # ");
+}
+
+TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
+  EditedPage edited(
+      pageWith("6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
+               "line it goes on here.) Tj ET 0 70 200 10 re f BT"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 4, 4};
+  ASSERT_EQ(dkTLInsertText(at, u" more text that leaves no room for all of the"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  ASSERT_EQ(linesOf(edited.page()), "90 84 78! # ");
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"goes on"}, u"continues"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(linesOf(edited.page()), "90 84 78! # ");
 }
 
 TEST(MakeRoom, WhatThePageHasNoRoomForIsHidden) {

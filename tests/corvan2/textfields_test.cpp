@@ -5,6 +5,7 @@
 
 #include "corvan2/beginedit.h"
 #include "corvan2/makeroom.h"
+#include "corvan2/vnkreplace.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/edit/dkselcopy.h"
@@ -116,6 +117,10 @@ TEST(TextFields, SayWhatBecomesOfNewText) {
   EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:EVE DOE 2:Old terms apply. ");
   const DKTLSelection line = letter.Find(u"thank you");
   EXPECT_EQ(line.story->lines[0].end, line.end() + 1) << "nothing comes up from the next line";
+  // Whoever replaces words asks the field, too.
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(letter.edited.page(), {{u"DOE"}, u"may"}, count), 0);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:EVE MAY 2:Old terms apply. ");
   EXPECT_EQ(letter.Fill("Terms", u""), 1);
   EXPECT_EQ(letter.Find(u"Dear").story->paras.size(), paras - 1);
 }

@@ -202,3 +202,30 @@ TEST(DocStates, WhatWasOnlyReadAlongIsTakenFromTheFile) {
   EXPECT_TRUE(dkDictGet(noteOf(), kOther).isNull());
   EXPECT_EQ(dkDictGet(noteOf(), kNote).asString().size(), 50'000U);
 }
+
+// The list for Redo begins with what the one for Undo knows, and the other way round.
+TEST(DocStates, WhatWasUndoneDoesNotComeBackWithALaterStep) {
+  const TempFolder folder;
+  const DKName kNote = dkNameCreate("Note"), kText = dkNameCreate("Text");
+  auto doc = dkDocCreate(100, 100);
+  DKDict* note = dkDictCreate(doc.get(), doc->pool);
+  dkDictPut(note, kText, DKObj(1));
+  dkDictPut(doc->catalog, kNote, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(note))));
+  ASSERT_EQ(dkDocSave(doc.get(), folder.file("a.pdf")), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
+
+  DKDocStates undo(doc.get());
+  ASSERT_EQ(undo.Add(doc.get()), 0);
+  dkDictPut(dkDictGetDict(doc->catalog, kNote), kText, DKObj(2));
+  DKDocStates redo(doc.get());
+  redo.Prepare(undo);
+  ASSERT_EQ(redo.Add(doc.get()), 0);
+  doc = undo.Take();
+
+  DKDocStates next(doc.get());
+  next.Prepare(redo);
+  ASSERT_EQ(next.Add(doc.get()), 0);
+  dkDocSetInfo(doc.get(), "Title", u"Other");
+  doc = next.Take();
+  EXPECT_EQ(dkDictGetInt(dkDictGetDict(doc->catalog, kNote), kText), 1);
+}

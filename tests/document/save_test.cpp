@@ -191,6 +191,30 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   EXPECT_NE(dkDocSave(doc.get(), path, nullptr, append), 0) << "the old bytes have the words";
 }
 
+TEST(Save, NamesWithRedactedWordsStillFindEachOther) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("/OC /Rome BDC 0 0 9 9 re f EMC % Rome", "/Properties<</Rome 8 0 R/XXXX 9 0 R>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R]>>>>");
+  pdf.Add("<</FT/Btn/T(Rome)/V/Rome/AS/Rome/AP<</N<</Rome 10 0 R/Off 10 0 R>>>>>>");
+  pdf.Add("<</FT/Tx/T(Paris)/Kids[<</T(street)>>]/A<</S/Hide/T(Paris)>>>>");
+  pdf.Add("<</FT/Btn/T(all)/A<</S/ResetForm/Fields[(Paris.street)(Rome)(all)]>>>>");
+  pdf.Add("<</Type/OCG/Name(Rome)>>");
+  pdf.Add("<</Type/OCG/Name(other)>>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 9 9]", "");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  for (const char16_t* word : {u"Rome", u"Paris"}) dkDocAddRedaction(doc.get(), word, {.wholeWords = true});
+  const std::string path = folder.file("out.pdf");
+  ASSERT_EQ(saveReadable(doc.get(), path), 0);
+  const std::string saved = readWholeFile(path);
+  for (const char* text :
+       {"/AS/XXXX2", "/V/XXXX2", "/XXXX2 10 0 R", "/XXXX2 8 0 R", "/OC /XXXX2 BDC 0 0 9 9 re f EMC % XXXX", "/T(XXXX)",
+        "/T(XXXX2)", "/Fields[(XXXX2.street)(XXXX)(all)]"})
+    EXPECT_NE(saved.find(text), std::string::npos) << text;
+  const DKDict* button = dkDocGetObj(doc.get(), dkRefMake(5, 0)).asDict();
+  EXPECT_EQ(dkDictGet(button, DKN.T).asString(), "Rome") << "the document keeps it for Undo";
+}
+
 TEST(Save, ARedactedWordThatStandsInItsOwnPlaceEndsTheSave) {
   const TempFolder folder;
   PdfBuilder pdf = PdfBuilder::Page("");

@@ -34,8 +34,9 @@
 namespace {
 
 // These end the program, start another one, open a file anew, or change how pages are shown.
-const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 3212, 57616, 57617, 57618, 57619, 3272,  3276,  3310,
-                         3315, 3316, 3325, 4682, 4697, 4716, 4747, 4758,  40104, 40106, 40110, 40413, 57643, 57665};
+const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 57616, 57617, 57618, 57619, 3272,  3276,  3310, 3315,
+                         3316, 3325, 4682, 4697, 4716, 4747, 4758,  40104, 40106, 40110, 40413, 57643, 57665};
+constexpr int kRevert = 3212;     // to what was saved: then there are no steps for Undo
 constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
 constexpr int kStepsOnAFile = 120;
 constexpr int kMostSteps = 24;  // for Undo, of what is looked at
@@ -75,6 +76,7 @@ class Player : public EditorWindow {
       step_ = step;
       answers_ = 0;
       view().LeaveEditingState();  // keys join the step before otherwise
+      QTest::qWait(1);             // empty text boxes go when nobody is in the middle of something
       const DrawnPage before(document().GetDKDoc(), 1);
       const QString title = document().GetTitle();
       std::printf("%d ", step);
@@ -163,15 +165,17 @@ class Player : public EditorWindow {
       const bool runs = !kLeftOut.contains(id) && router.Action(id)->isEnabled();
       std::printf("%s %d %s\n", runs ? "command" : "nothing:", id, qPrintable(router.Action(id)->text()));
       if (runs) run(id);
+      return id != kRevert;
     }
     return true;
   }
 
   // A word or a paragraph gets another look, or is copied.
   void format(QPoint place) {
-    static constexpr int kCommands[] = {1665,  1666,  1334, 4664,  1327,  1328,  3268,  3269, 3270, 3271, 3107,  3125,
-                                        3285,  4473,  3139, 40113, 40374, 40376, 1720,  1722, 1723, 1724, 40041, 40042,
-                                        40044, 40045, 3274, 3275,  57634, 57635, 57637, 3264, 3265, 3266, 3267,  4792};
+    static constexpr int kCommands[] = {1665,  1666, 1334,  4664,  1327,  1328,  3268,  3269,  3270,  3271,
+                                        3107,  3125, 3285,  4473,  3139,  40113, 40374, 40376, 1720,  1722,
+                                        1723,  1724, 40041, 40042, 40044, 40045, 3274,  3275,  57634, 57635,
+                                        57637, 3264, 3265,  3266,  3267,  4792,  3299};
     QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, place);
     if (roll(2)) QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
     for (int i = roll(4); i >= 0; --i) {
@@ -217,11 +221,13 @@ class Player : public EditorWindow {
       if (now.Difference(reopened) > kSeen) fault("the saved file looks different", {&before, &now, &reopened});
     }
     // Keys that move the caret part typing into steps.
-    for (int steps = 0; steps < kMostSteps && run(57643) && frame().IsDocumentOpen(); ++steps) {
+    int steps = 0;
+    for (; steps < kMostSteps && run(57643) && frame().IsDocumentOpen(); ++steps) {
       if (before.Difference(DrawnPage(document().GetDKDoc(), 1)) <= kSeen) return;
     }
     if (!frame().IsDocumentOpen()) return;
     const DrawnPage undone(document().GetDKDoc(), 1);
+    std::printf("%d steps back%s\n", steps, document().GetUndoName().isEmpty() ? ", the first one" : "");
     fault("Undo does not bring back what was there", {&before, &now, &undone});
   }
 
@@ -291,6 +297,7 @@ std::vector<int> stepsOf(const QString& text) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (argc > 1 && argv[1][0] == '/') return 0;  // the editor wants a further window
   if (argc < 4) return std::fputs("usage: randomuse SEED STEPS FILE ...\n", stderr), 2;
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   QHashSeed::setDeterministicGlobalSeed();  // commands come in the same order each time

@@ -1,5 +1,6 @@
 // Lines under letters and through them.
 #include "corvan2/beginedit.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/visual/dkvispaint.h"
 #include "tests/driver/findwords.h"
@@ -98,6 +99,14 @@ TEST(LetterLines, AreKnownAgainAsTheyWereSet) {
   EXPECT_EQ(quick.underline->colour->rgb().r, 1);
   EXPECT_TRUE(*fox.underline == DKTLLineStyle{.on = true}) << "as usual for its letters, whatever size they get";
   EXPECT_TRUE(dkTLSelectGetFormat(find(u"lazy dog")).underline->on);
+  {
+    const DKSettingsScope scope;
+    dkSettings().detectLines = false;
+    vnkDocRereadTexts(page.doc());
+    EXPECT_FALSE(dkTLSelectGetFormat(find(u"lazy dog")).underline->on) << "it is a drawing";
+    EXPECT_TRUE(dkTLSelectGetFormat(find(u"fox")).underline->on) << "the file says so";
+  }
+  vnkDocRereadTexts(page.doc());
   DKTLSelection range = find(u"quick");
   EXPECT_EQ(page.Colour(50, 83), "FF0000");
   ASSERT_EQ(dkTLSelectSetFormat(range, {.underline = DKTLLineStyle()}), 0);

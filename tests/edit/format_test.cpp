@@ -114,6 +114,21 @@ TEST(Formats, LettersWithoutBoldOnesAreOutlined) {
   EXPECT_EQ(static_cast<DKText*>(page.At(6))->mode, 0);
 }
 
+TEST(Formats, OutlinesAndLinesAreAsTransparentAsTheirLetters) {
+  EditedPage page(PdfBuilder::Page("/Pale gs BT /F 20 Tf 20 50 Td (Pale) Tj ET",
+                                   "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Unheard>>>>"
+                                   "/ExtGState<</Pale<</ca 0.1>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLSelection all{stories.at(0)};
+  dkTLSelectStory(all);
+  DKTLFormat format = bold(true);
+  format.underline = {.on = true};
+  ASSERT_EQ(dkTLSelectSetFormat(all, format), 0);
+  ASSERT_EQ(dkTLShow(*stories[0]), 0);
+  page.SaveAndReopen(false);
+}
+
 TEST(Formats, MissingLettersAreToldBeforeAnythingChanges) {
   FormattedPage page;
   ASSERT_EQ(page.Set(u"two", sized(12)), 0);

@@ -103,6 +103,23 @@ TEST(Redact, WordsAreReadWhereverLettersAreSeen) {
   EXPECT_EQ(written(edited).find("secret"), std::string::npos);
 }
 
+TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
+  for (const char* content :
+       {"/OC /L BDC BT /F 10 Tf 20 50 Td (secret) Tj ET EMC", "BT /F 0 Tf 20 50 Td (secret) Tj ET",
+        "BT /F 10 Tf 0 Tz 20 50 Td (secret) Tj ET", "BT /F 10 Tf 900 900 Td (secret) Tj ET",
+        "BT /F 10 Tf 12 TL 50 90 Td (s) Tj (e) ' (c) ' (r) ' (e) ' (t) ' ET",
+        "BT /F 10 Tf 10 40 Td (The left column's sec-) Tj 110 40 Td (ret of the right one) Tj ET",
+        "BT /F 10 Tf 10 80 Td (ask me@sec) Tj 0 -12 Td (ret.org) Tj ET"}) {
+    PdfBuilder pdf = PdfBuilder::Page(content, std::string(kFonts) + "/Properties<</L 5 0 R>>");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>");
+    pdf.Add("<</Type/OCG/Name(layer)>>");
+    const EditedPage edited(pdf);
+    EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr, [](int) {}).count, 1u) << content;
+    const std::string all = written(edited);
+    for (const char* part : {"sec", "ret", "(s)"}) EXPECT_EQ(all.find(part), std::string::npos) << content;
+  }
+}
+
 TEST(Redact, WordsGoOnOnTheNextPage) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (by John Fitz-) Tj 80 -40 Td (page 1) Tj ET", kFonts);
   pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");

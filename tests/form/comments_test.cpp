@@ -144,6 +144,28 @@ TEST_F(Comments, LooksOfOthersAreChangedNotReplaced) {
   EXPECT_NE(first->ref, 0u) << "what stood in the list of the page is an object by now";
 }
 
+// The default appearance names another font, size and colour than the box shows, as in files of several programs.
+TEST_F(Comments, NewTextOfABoxIsSetLikeTheOldOne) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/FreeText/DA(0 g /Cour 8 Tf)/RC(<p>Hi</p>)/Rect[20 40 60 60]"
+              "/AP<</N 5 0 R>>>>]>>");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Form/BBox[0 0 40 20]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
+      ">>",
+      "BT 0 1 0 rg /F 20 Tf 0 4 Td (Hi) Tj ET");
+  Open(pdf);
+  DKDict* box = dkPageGetAnnot(page_, 0);
+  EXPECT_EQ(dkAnnotItemGetShownText(page_, box), u"Hi") << "it stands nowhere else";
+  for (const char16_t* text : {u"Hi there", u"Hi there, you"}) ASSERT_EQ(dkAnnotItemSetContents(page_, box, text), 0);
+  EXPECT_EQ(dkDictGet(box, DKN.DA).asString(), "/Helvetica 20 Tf 0 1 0 rg");
+  EXPECT_NEAR(rectOf(box).width(), 113.4, 1) << "text without a frame goes on in its line";
+  EXPECT_NEAR(rectOf(box).height(), 20, 5);
+  ASSERT_EQ(dkAnnotItemSetContents(page_, box, u"Hi there, you who read this"), 0);
+  EXPECT_LE(rectOf(box).right, 200) << "but not off the page";
+  EXPECT_GT(rectOf(box).height(), 40);
+}
+
 TEST_F(Comments, MovingChangesPlacesOnly) {
   DKNewComment ink;
   ink.subtype = dkNameCreate("Ink");

@@ -92,3 +92,18 @@ TEST(Tabs, GapsThatEndAtAStopAreTabsAgain) {
   ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
   EXPECT_EQ(dkTLGetStr(story, 0, 5), u"a\tb c");
 }
+
+TEST(Tabs, WhatEndsAtAStopBeginsBehindTheWidestGap) {
+  const EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(aa)-600(bb)-8000(cc)] TJ ET", kHelvetica));
+  DKTLSourceGalley source;
+  source.galley.page = page.page();
+  source.galley.box = {90, 20, 0, 180};
+  auto *words = static_cast<DKText*>(page.At(0)), *last = static_cast<DKText*>(page.At(1));
+  ASSERT_TRUE(words && last);
+  source.lines = {{{{words, 0, 2, false}, {words, 2, 4, true}, {last, 0, 2, true}}, DKTLLineEnd::Para}};
+  const double end = last->bbox.right - 20;
+  source.paras = {{.tabs = std::vector<DKTLTab>{{end, DKTLTabKind::End}}}};
+  DKTLStory story;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+  EXPECT_EQ(dkTLGetStr(story, 0, 8), u"aa bb\tcc");
+}

@@ -464,6 +464,21 @@ TEST_F(Comments, TextBoxesAreWrittenOnThePageAndGrow) {
   EXPECT_EQ(kinds(), "") << "the box and its text were one step";
 }
 
+TEST_F(Comments, ToolsForTextsTypeIntoTextBoxesToo) {
+  openPage("<</Type/Annot/Subtype/FreeText/DA(/Helv 12 Tf 0 g)/Rect[20 10 120 40]/Contents(Old)>>");
+  for (const int tool : {3166, 3434}) {
+    ASSERT_TRUE(run(tool));
+    click(at(70, 25));
+    ASSERT_TRUE(textBox()) << tool;
+    QTest::keyClicks(textBox(), "er");
+    QTest::keyClick(textBox(), Qt::Key_Escape);
+  }
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Olderer");
+  ASSERT_TRUE(run(3155));
+  click(at(70, 25));
+  EXPECT_FALSE(textBox()) << "the hand selects first";
+}
+
 TEST_F(Comments, ATextBoxWithoutTextIsNone) {
   openPage("<</Type/Annot/Subtype/FreeText/DA(/Helv 12 Tf 0 g)/Rect[20 10 120 40]/Contents(Old)>>");
   ASSERT_TRUE(run(3434));

@@ -305,8 +305,10 @@ TEST_F(Everyday, AWordIsReplacedWithTheKeysAlone) {
   key(Qt::Key_Escape);
   frame().activateWindow();
   settle();
+  key(Qt::Key_F3);
   type("tale");
-  EXPECT_TRUE(textOf(3).contains("A tale that")) << textOf(3).toStdString();
+  EXPECT_TRUE(textOf(3).contains("A paragraph that"));
+  EXPECT_TRUE(textOf(4).contains("A tale that")) << textOf(4).toStdString();
   for (int i = 0; i < 3; ++i) key(Qt::Key_Z, Qt::ControlModifier);
   EXPECT_TRUE(textOf(0).contains("A paragraph that")) << textOf(0).toStdString();
 }

@@ -301,7 +301,7 @@ TEST_F(Find, CommentsBookmarksAndLinksAreSearchedAndChanged) {
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>");
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R 6 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/Contents(Ask the old firm)/RC(<p>old</p>)>>");
-  pdf.Add("<</Type/Annot/Subtype/Link/Rect[50 10 90 30]/A<</S/URI/URI(http://old.example.com/)>>>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[50 10 90 30]/A<</S/URI/URI(http://example.com/the%20old%20firm)>>>>");
   pdf.Add("<</First 8 0 R/Last 8 0 R/Count 1>>");
   pdf.Add("<</Title(The old place)/Parent 7 0 R/Dest[3 0 R/Fit]>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("others.pdf", pdf.File()))));
@@ -312,7 +312,7 @@ TEST_F(Find, CommentsBookmarksAndLinksAreSearchedAndChanged) {
   } cases[] = {
       {40011, "Ask the old firm", "Replaced 1 occurrences in comments"},
       {40008, "The old place", "Replaced 1 occurrences in bookmarks"},
-      {40013, "http://old.example.com/", "Replaced 1 occurrences in links"},
+      {40013, "http://example.com/the old firm", "Replaced 1 occurrences in links"},
   };
   for (const auto& [command, found, replaced] : cases) {
     ASSERT_TRUE(run(command));
@@ -331,7 +331,7 @@ TEST_F(Find, CommentsBookmarksAndLinksAreSearchedAndChanged) {
   const DKDict* note = dkPageGetAnnot(dkDocGetPage(doc, 0), 0);
   EXPECT_EQ(istrtoUTF8(dkAnnotGetContents(note)), "Ask the new firm");
   EXPECT_EQ(dkDictFind(note, DKN.RC), nullptr);
-  EXPECT_EQ(dkDictReadLink(doc, dkPageGetAnnot(dkDocGetPage(doc, 0), 1)).target, "http://new.example.com/");
+  EXPECT_EQ(dkDictReadLink(doc, dkPageGetAnnot(dkDocGetPage(doc, 0), 1)).target, "http://example.com/the%20new%20firm");
   EXPECT_EQ(istrtoUTF8(dkDocGetBookmarks(doc).at(0).title), "The new place");
 }
 

@@ -332,7 +332,8 @@ TEST_F(Images, PicturesTakeTheTurnAndTheFitOfTheOldOne) {
   } cases[] = {{"0 60 -60 0 90 20", "", 70, 50, Qt::green},  // its top is at the left
                {"60 0 0 60 30 20", "", 60, 22, Qt::white},   // twice as wide as high, so it leaves room
                {"60 0 0 60 30 20", "/VelnoName/a/VelnoScale 1", 60, 22, Qt::red},
-               {"60 0 0 60 30 20", "/VelnoName/a/VelnoScale 1", 20, 50, Qt::white}};  // cropped
+               {"60 0 0 60 30 20", "/VelnoName/a/VelnoScale 1", 20, 50, Qt::white},  // cropped
+               {"0 0 99 90 re W n 60 0 0 60 30 20", "/VelnoName/a/VelnoScale 1", 20, 50, Qt::white}};
   for (const auto& each : cases) {
     PdfBuilder pdf = PdfBuilder::Page(std::string("q ") + each.matrix + " cm /I Do Q", "/XObject<</I 5 0 R>>");
     pdf.AddStream(std::string("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray") + each.tag,

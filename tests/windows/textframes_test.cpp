@@ -160,6 +160,12 @@ TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
   paste("<ul><li>One</li><li>Two</li></ul><ol><li>First</li><li>Second</li></ol>");
   EXPECT_NE(text().find("\u2022\tOne\n\u2022\tTwo\n1.\tFirst\n2.\tSecond"), std::string::npos) << text();
   EXPECT_EQ(text().find("/x"), std::string::npos);
+  ASSERT_TRUE(run(57643));
+  drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
+  paste(
+      "<p style='mso-list:l0 level1 lfo1'><![if !supportLists]><span>\u00B7<span>&nbsp; </span></span><![endif]>One</p>"
+      "<p style='mso-list:l1 level1 lfo2'><![if !supportLists]><span>1.<span>&nbsp; </span></span><![endif]>Two</p>");
+  EXPECT_NE(text().find("\u2022\tOne\n1.\tTwo"), std::string::npos) << text();
 
   const struct {
     const char* html;

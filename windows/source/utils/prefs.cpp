@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <iterator>
+#include <utility>
 #include <variant>
 
 #include "dkd/document/dksettings.h"
@@ -273,6 +274,15 @@ int saveTalvekPreferences() {
 TalvekPreferences& GetTalvekPreferences() {
   static TalvekPreferences preferences;
   return preferences;
+}
+
+bool ApplyTextPreferences() {
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  DKSettings& settings = dkSettings();
+  settings.includeCroppedText = preferences.includeCroppedText;
+  const bool tabs = std::exchange(settings.detectTabs, preferences.detectTabs) != preferences.detectTabs;
+  const bool lines = std::exchange(settings.detectLines, preferences.detectUnderlines) != preferences.detectUnderlines;
+  return tabs || lines;
 }
 
 std::string GetUserStampsFolder() {

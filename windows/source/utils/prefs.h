@@ -92,5 +92,8 @@ TalvekPreferences& GetTalvekPreferences();
 std::string GetUserStampsFolder();
 
 /// Fills the record from a settings text, and puts it back.
+/// Tells the engine what to find in the text of pages. Returns whether it reads texts otherwise from now on.
+bool ApplyTextPreferences();
+
 int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file);
 void AppPrefsSave(TalvekPreferences& record);

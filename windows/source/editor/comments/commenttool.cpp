@@ -52,6 +52,15 @@ const Kind* kindOf(int tool) {
   return kind == std::end(kKinds) ? nullptr : kind;
 }
 
+bool isTextBox(const Comment& comment) {
+  return comment && dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText);
+}
+
+// The tools for texts leave text boxes to the hand, see textboxeditor.cpp.
+bool isForTexts(const CTalvekSevoView& view) {
+  return !kindOf(view.GetToolMode()) && view.GetToolMode() != CTalvekSevoView::HandTool;
+}
+
 QColor toQt(const DKRGB& colour) {
   return QColor::fromRgbF(colour.r, colour.g, colour.b);
 }
@@ -127,7 +136,8 @@ bool CommentTool::OnMouse(QMouseEvent& event) {
   if (event.type() == QEvent::MouseMove) drag(client);
   if (event.type() == QEvent::MouseButtonRelease && left) {
     drop();
-    if (std::exchange(twice_, false) && !moved_) Q_EMIT master_.OpenNote(master_.GetSelected());
+    const bool types = isTextBox(master_.GetSelected()) && frame_.GetSevoView().GetToolMode() == TextBox;
+    if ((std::exchange(twice_, false) || types) && !moved_) Q_EMIT master_.OpenNote(master_.GetSelected());
   }
   return true;
 }
@@ -146,6 +156,10 @@ bool CommentTool::press(QMouseEvent& event) {
   grip_ = frameOf(master_.GetSelected()).HitTest(view, client);
   const bool handle = CSevoSelectRect::IsHandle(grip_);
   const Comment hit = handle ? master_.GetSelected() : master_.FindAt(client);
+  if (isTextBox(hit) && isForTexts(view)) {
+    Q_EMIT master_.OpenNote(hit);
+    return true;
+  }
   dragging_ = moves(hit);
   master_.Select(hit);
   if (hit) {
@@ -195,6 +209,7 @@ QCursor CommentTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   const CSevoSelectRect::Grip grip = frame.HitTest(view, client);
   if (CSevoSelectRect::IsHandle(grip)) return frame.GetCursor(grip);
   const bool tool = kindOf(view.GetToolMode());
+  if (isForTexts(view)) return Qt::IBeamCursor;
   if (!isDrawing() && moves(master_.FindAt(client))) return Qt::SizeAllCursor;
   return tool ? Qt::CrossCursor : Qt::ArrowCursor;
 }

@@ -5,7 +5,9 @@
 #include <QPainter>
 #include <QScrollBar>
 
+#include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotdraw.h"
+#include "dkd/form/dkannotstyle.h"
 #include "dkd/object/dknames.h"
 #include "editor/comments/commentdialogs.h"
 #include "platform/resource.h"
@@ -48,11 +50,17 @@ class TextBoxEditor::Input : public PageTextInput {
   TextBoxEditor& editor_;
 };
 
-// Hears when nothing is to be edited any longer.
-class TextBoxEditor::Leaver : public PageItemKind {
+// Text boxes answer the tools that edit what pages say, and hear when nothing is to be edited any longer.
+class TextBoxEditor::Boxes : public PageItemKind {
  public:
-  explicit Leaver(TextBoxEditor& editor) : editor_(editor) {}
-  bool Hit(const PageItem&) const override { return false; }
+  explicit Boxes(TextBoxEditor& editor) : editor_(editor) {}
+  bool Hit(const PageItem& item) const override {
+    return isTextBox({item.index, item.annot}) && dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
+  }
+  bool IsFilledIn(const PageItem& item) const override {
+    return isTextBox({item.index, item.annot}) && editor_.master_.MayChange() &&
+           editor_.frame_.GetSevoView().GetToolMode() != CTalvekSevoView::ObjectTool;
+  }
   void Leave() override { editor_.leave(Later); }
 
  private:
@@ -69,7 +77,7 @@ TextBoxEditor::TextBoxEditor(CMainFrame& frame, CAnnotMaster& master)
   connect(input_, &QPlainTextEdit::textChanged, this, &TextBoxEditor::takeText);
   connect(&master, &CAnnotMaster::OpenNote, this, &TextBoxEditor::open);
   CTalvekSevoView& view = frame.GetSevoView();
-  view.GetItems().Add(std::make_unique<Leaver>(*this));
+  view.GetItems().Add(std::make_unique<Boxes>(*this));
   connect(&view, &CTalvekSevoView::PositionChanged, this, &TextBoxEditor::place);
   connect(&view, &CTalvekSevoView::ToolChanged, this, [this] { leave(Later); });
   for (const QScrollBar* bar : {view.horizontalScrollBar(), view.verticalScrollBar()})
@@ -88,8 +96,12 @@ TextBoxEditor::TextBoxEditor(CMainFrame& frame, CAnnotMaster& master)
 
 // ---- Coming and going
 
-void TextBoxEditor::open(const Comment& comment) {
+// By value: what is selected changes on the way.
+void TextBoxEditor::open(Comment comment) {
   if (!isTextBox(comment) || comment == comment_ || !master_.MayChange()) return;
+  CTalvekSevoView& view = frame_.GetSevoView();
+  const ViewTool* tool = view.GetTool(view.GetToolMode());
+  if (tool && tool->FillsFields()) view.LeaveEditingState();  // the page's text has no caret then
   leave(Later);
   comment_ = comment;
   changed_ = master_.IsLastEdit(kAdd, comment);
@@ -130,14 +142,16 @@ void TextBoxEditor::leave(When when) {
 
 void TextBoxEditor::showText() {
   loading_ = true;
-  const QString text = ShowLines(dkAnnotGetContents(comment_.annot));
+  const DKPage* page = frame_.GetSevoView().GetDKPage(comment_.page);
+  const istr shown = dkAnnotItemGetShownText(page, comment_.annot);
+  const QString text = ShowLines(shown);
   if (text != input_->toPlainText()) {
     const std::pair<int, int> marked = input_->GetMarked();
     input_->setPlainText(text);
     input_->SetMarked(marked);
   }
   loading_ = false;
-  input_->SetPlaces(dkAnnotGetCaretPlaces(comment_.annot));
+  input_->SetPlaces(dkAnnotGetCaretPlaces(comment_.annot, shown, dkAnnotItemGetTextStyle(page, comment_.annot)));
   place();
 }
 

@@ -22,10 +22,10 @@ class TextBoxEditor : public QWidget {
 
  private:
   class Input;
-  class Leaver;
+  class Boxes;
   enum When { Now, Later };
 
-  void open(const Comment& comment);
+  void open(Comment comment);
   void close();
   void leave(When when);
   void takeText();

@@ -22,9 +22,8 @@
 
 namespace {
 
-constexpr int kTypingPause = 200;                // milliseconds
-constexpr int kReplace = 3071, kResults = 3261;  // commands
-constexpr char kZoomKey[] = "Find Replace/Auto Zoom";
+constexpr int kTypingPause = 200;  // milliseconds
+constexpr int kReplace = 3071;     // the command
 
 }  // namespace
 
@@ -44,16 +43,9 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   onClick("findAll", [this] { findAll(); });
   onClick("replace", [this] { replace(); });
   onClick("replaceAll", [this] { replaceAll(); });
-  onClick("results", [] { CommandRouter::get().Run(kResults); });
-  connect(&results, &QDockWidget::visibilityChanged, this, [this](bool on) {
-    Item<QPushButton>("results")->setText(translated(on ? "Hide Re&sults" : "&Show Results"));
-  });
-  finder_.zoomsIn = profile().value(kZoomKey, true).toBool();
-  Item<QCheckBox>("zoom")->setChecked(finder_.zoomsIn);
-  OnUser("zoom", [this] {
-    finder_.zoomsIn = Item<QCheckBox>("zoom")->isChecked();
-    profile().setValue(kZoomKey, finder_.zoomsIn);
-  });
+  results.AddButton(*this);
+  Item<QCheckBox>("zoom")->setChecked(profile().value(TextFinder::kZoomKey, true).toBool());
+  OnUser("zoom", [this] { profile().setValue(TextFinder::kZoomKey, Item<QCheckBox>("zoom")->isChecked()); });
   typing_.setSingleShot(true);
   typing_.setInterval(kTypingPause);
   connect(&typing_, &QTimer::timeout, this, [this] { searchTyped(); });
@@ -132,7 +124,13 @@ void CFindDialog::OnCancel() {
   typing_.stop();
   keepWindowPlace(*this, objectName());
   hide();
-  if (frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) finder_.Select();
+  leaveMatch();
+}
+
+// Whoever may change the text goes on with it there, unless the marked text is where he searches.
+void CFindDialog::leaveMatch() {
+  if (range_.range.kind != SearchRange::Selection && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY))
+    finder_.Select();
   finder_.Forget();
 }
 
@@ -176,12 +174,13 @@ void CFindDialog::searchTyped() {
   say(finder_.Show(this));
 }
 
-void CFindDialog::FindNext(bool forward) {
+void CFindDialog::FindNext(bool forward, bool takesMarked) {
   typing_.stop();
   if (!frame_.IsDocumentOpen() || fields_.Get().IsEmpty()) return Open(replacing_ && isVisible());
   if (!isReady()) return;
   fields_.KeepText();
-  say(finder_.Next(search_, range_.range, forward, this, replacing_));
+  say(finder_.Next(search_, range_.range, forward, this, takesMarked));
+  if (!isVisible()) leaveMatch();
 }
 
 void CFindDialog::say(TextFinder::Result result) {
@@ -205,6 +204,7 @@ void CFindDialog::say(const QString& text, const QStringList& unread) {
                            ? QString()
                            : u'\n' + translated("(could not be opened: %1)").arg(unread.join(QStringLiteral(", ")));
   Item<QLabel>("status")->setText(text + more);
+  if (!isVisible()) SetStatusText((text + more).simplified());
 }
 
 void CFindDialog::findAll() {
@@ -220,7 +220,7 @@ void CFindDialog::findAll() {
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindDialog::replace() {
   if (!replacing_) return Open(true);
-  if (!finder_.Shows(fields_.Get())) return FindNext();
+  if (!finder_.Shows(fields_.Get())) return FindNext(true, true);
   if (!isReady() || !frame_.GetSevoView().LeaveEditingState()) return;
   if (!finder_.Shows(search_)) return FindNext();  // what was typed on the page has changed it
   const int index = finder_.page();
@@ -238,6 +238,7 @@ void CFindDialog::replace() {
   };
   if (!edit("Replace", {DocChange::Look | DocChange::Text, index, index}, change)) return;
   range_.range.Follow(index, before, vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), index)));
+  range_.range.Renew();
   // What was written may hold the searched text again: go on behind it.
   const bool stays = what.how.keepLetters || count.replaced == 0;
   say(finder_.GoOn(range_.range, index, found.first + (stays ? found.length : what.text.size()), this));
@@ -265,6 +266,7 @@ void CFindDialog::replaceAll() {
   fields_.KeepText();
   fields_.KeepReplacement();
   DKReplaceCount count;
+  int last = 0;
   QStringList unread;
   const auto has = [&](DKDoc* doc) {
     VNKFileMatches matches;
@@ -272,13 +274,13 @@ void CFindDialog::replaceAll() {
     return vnkDocFindText(doc, search_, range_.range.pages, nullptr, matches, ignore) == 0 && matches.count.replaced;
   };
   EditSearchedDocs(frame_.GetActiveDocument(), range_.range, DK_PERM_MODIFY, unread, has,
-                   [&] { return replaceInDocument(count); });
-  finder_.Forget();
+                   [&] { return replaceInDocument(count, last); });
+  count.collided ? void(finder_.GoOn(range_.range, last, 0, this)) : finder_.Forget();
   sayReplaced(count, unread);
 }
 
-// Stops behind a page where the new text has no room, when the user wants that.
-bool CFindDialog::replaceInDocument(DKReplaceCount& count) {
+// Stops at a page where the new text has no room, when the user wants that: `last` is the one where it ended.
+bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
   DKDoc* doc = GetActiveDKDoc();
   const int pageCount = dkDocGetPageCount(doc);
   DocChange what{DocChange::Look | DocChange::Text};
@@ -288,6 +290,7 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count) {
     CProgressDialog progress(translated("Replace All"), this);
     for (int page = 0; page < pageCount && !error && !count.collided; ++page) {
       const int before = count.replaced;
+      last = page;
       if (range_.range.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
       if (count.replaced > before) what.last = page;
       if (count.replaced > before && what.first < 0) what.first = page;

@@ -18,8 +18,8 @@ class CFindDialog : public CDialog, public CCmdTarget {
 
   /// Shows the dialog with its text selected, with or without what replaces it. It begins with the marked text.
   void Open(bool replace = false);
-  /// Goes to the next place of the last text, or to the one before.
-  void FindNext(bool forward = true);
+  /// Goes to the next place of the last text, or to the one before. With `takesMarked` that may be the marked text.
+  void FindNext(bool forward = true, bool takesMarked = false);
 
  protected:
   void OnCancel() override;
@@ -35,12 +35,13 @@ class CFindDialog : public CDialog, public CCmdTarget {
   bool isReady();
   void restart();
   void searchTyped();
+  void leaveMatch();
   void say(TextFinder::Result result);
   void say(const QString& text, const QStringList& unread);
   void findAll();
   void replace();
   void replaceAll();
-  bool replaceInDocument(DKReplaceCount& count);
+  bool replaceInDocument(DKReplaceCount& count, int& last);
   bool edit(const char* name, const DocChange& what, const std::function<int()>& change);
   int getReplacement(VNKReplaceWhat& what) const;
   void sayReplaced(const DKReplaceCount& count, const QStringList& unread);

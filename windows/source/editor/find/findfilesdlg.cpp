@@ -25,6 +25,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
@@ -36,7 +37,6 @@ enum Data {
   StatusData
 };  // of a row: the file, where it is now, what became of it
 
-constexpr int kResults = 3261;  // the command
 constexpr char kIgnoreKey[] = "FindRepFile/Ignore Errors", kLinksKey[] = "FindRepFile/Hyperlinks";
 
 // Where changed files go, and those that failed.
@@ -145,7 +145,7 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
   onClick("view", [this] { view(list_->currentItem()); });
   onClick("findAll", [this] { findAll(); });
   onClick("replaceAll", [this] { replaceAll(); });
-  onClick("results", [] { CommandRouter::get().Run(kResults); });
+  results.AddButton(*this);
   for (const auto& [box, key] : {std::pair("ignoreErrors", kIgnoreKey), std::pair("hyperlinks", kLinksKey)}) {
     Item<QCheckBox>(box)->setChecked(profile().value(key).toBool());
     OnUser(box, [this, box, key] {
@@ -153,9 +153,6 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
       updateButtons();
     });
   }
-  connect(&results, &QDockWidget::visibilityChanged, this, [this](bool on) {
-    Item<QPushButton>("results")->setText(translated(on ? "Hide Re&sults" : "&Show Results"));
-  });
   connect(list_, &QTreeWidget::itemSelectionChanged, this, [this] { updateButtons(); });
   connect(list_, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem* row) { view(row); });
   connect(Item<QComboBox>("text"), &QComboBox::editTextChanged, this, [this] { updateButtons(); });
@@ -323,7 +320,7 @@ int CFindFilesDialog::findInFile(const QString& path, VNKFileMatches& matches, V
     if (searchesLinks()) return findLinks(path, one, member, name, matches), 0;
     return vnkDocFindText(one, fields_.Get(), range_.range.pages, &progress, matches,
                           [&](int page, const DKPageText& text, const DKTextRange& range) {
-                            results_.Add({path, member, name, page, range.first}, text, range);
+                            results_.Add({path, member, name, page, GetPageName(one, page), range.first}, text, range);
                           });
   });
 }
@@ -333,7 +330,7 @@ void CFindFilesDialog::findLinks(const QString& path, DKDoc* doc, int member, co
   for (const FindEntry& link : links_->Read(doc)) {
     if (!range_.range.Has(link.page) || !istrFind(link.text, fields_.Get().text, fields_.GetOptions())) continue;
     ++matches.count.replaced;
-    results_.AddLink({path, member, name, link.page, link.place, link.text});
+    results_.AddLink({path, member, name, link.page, GetPageName(doc, link.page), link.place, link.text});
   }
 }
 

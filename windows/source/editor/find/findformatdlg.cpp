@@ -9,7 +9,8 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
-#include "dkd/visual/dkvisual.h"
+#include "dkd/visual/dkvisquery.h"
+#include "editor/find/textfinder.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -29,24 +30,39 @@ DKRGB colourOf(const CColourButton& button) {
   return {rgb[0] / 255, rgb[1] / 255, rgb[2] / 255};
 }
 
-// What all marked letters have in common.
-DKTextFormat formatOfMarked() {
-  DKTextFormat common;
-  bool first = true;
-  for (const auto& [index, places] : GetMainFrame()->GetSevoView().GetMarkedText().places) {
+// Those that are marked, or the letter at the caret.
+std::vector<const DKText*> chosenTexts() {
+  std::map<int, std::vector<Quad>> marked = GetMainFrame()->GetSevoView().GetMarkedText().places;
+  const DocSelection caret = GetActiveDocument().getSelection();
+  if (marked.empty() && caret.typing) marked[caret.page] = {};
+  std::vector<const DKText*> texts;
+  for (const auto& [index, places] : marked) {
     const DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), index));
-    for (const DKTextRange& range : dkPageTextFindInside(text, places)) {
+    std::vector<DKTextRange> ranges = dkPageTextFindInside(text, places);
+    if (places.empty() && !text.text.empty()) ranges = {{FindNearestLetter(text, caret.caret), 1}};
+    for (const DKTextRange& range : ranges) {
       for (std::size_t i = range.first; i < range.first + range.length; ++i) {
-        const DKText* owner = text.owners[i];
-        if (!owner || !owner->font) continue;
-        const std::string key = dkFontNameKey(owner->font->wish().name);
-        const double size = std::round(dkTextGetSize(owner) * 10) / 10;
-        common.fontKey = first || key == common.fontKey ? key : std::string();
-        common.size = first || size == common.size ? size : 0;
-        first = false;
+        if (text.owners[i] && (texts.empty() || texts.back() != text.owners[i])) texts.push_back(text.owners[i]);
       }
     }
   }
+  return texts;
+}
+
+// What they have in common; the colours are those of the first one.
+DKTextFormat formatOf(const std::vector<const DKText*>& texts) {
+  DKTextFormat common;
+  for (const DKText* text : texts) {
+    const std::string key = text->font ? dkFontNameKey(text->font->wish().name) : std::string();
+    const double size = std::round(dkTextGetSize(text) * 10) / 10;
+    const bool first = text == texts.front();
+    if (first || key != common.fontKey) common.fontKey = first ? key : std::string();
+    if (first || size != common.size) common.size = first ? size : 0;
+  }
+  if (texts.empty()) return common;
+  const DKGState& state = *texts.front()->gstate;
+  if (dkVisIsFilled(texts.front()) && !state.fill.isPattern()) common.fill = state.fill.rgb();
+  if (dkVisIsStroked(texts.front()) && !state.stroke.isPattern()) common.line = state.stroke.rgb();
   return common;
 }
 
@@ -54,7 +70,7 @@ DKTextFormat formatOfMarked() {
 
 CFindRepFormatDialog::CFindRepFormatDialog(const DKTextFormat& format, QWidget* parent)
     : CDialog("FindFormat", parent), fill_(format.fill.has_value()), line_(format.line.has_value()) {
-  const DKTextFormat shown = format.IsAny() ? formatOfMarked() : format;
+  const DKTextFormat shown = format.IsAny() ? formatOf(chosenTexts()) : format;
   listFonts();
   const auto known = std::find(fonts_.begin(), fonts_.end(), shown.fontKey);
   auto* fonts = Item<QComboBox>("font");
@@ -63,8 +79,8 @@ CFindRepFormatDialog::CFindRepFormatDialog(const DKTextFormat& format, QWidget* 
   if (shown.size > 0) Item<QComboBox>("size")->setEditText(QString::number(shown.size));
   Bind("fill", fill_);
   Bind("line", line_);
-  if (format.fill) Item<CColourButton>("fillColour")->SetColour(valueOf(*format.fill));
-  if (format.line) Item<CColourButton>("lineColour")->SetColour(valueOf(*format.line));
+  if (shown.fill) Item<CColourButton>("fillColour")->SetColour(valueOf(*shown.fill));
+  if (shown.line) Item<CColourButton>("lineColour")->SetColour(valueOf(*shown.line));
   for (const char* box : {"fill", "line"}) OnUser(box, [this] { enableColours(); });
   Enable({"fillColour"}, fill_);
   Enable({"lineColour"}, line_);

@@ -13,6 +13,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 
 CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std::unique_ptr<FindSource> source,
                                    int command, const char* gate)
@@ -31,6 +32,7 @@ CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std:
   connect(next, &QPushButton::clicked, this, [this] { findNext(); });
   connect(Item<QPushButton>("replace"), &QPushButton::clicked, this, [this] { replace(); });
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
+  if (Has("results")) results.AddButton(*this);
   if (Has("findAll")) connect(Item<QPushButton>("findAll"), &QPushButton::clicked, this, [this] { findAll(); });
   fields_.changed = [this] { current_ = -1; };
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, [this] { current_ = -1; });
@@ -111,6 +113,7 @@ void CFindOtherDialog::findNext() {
   if (found >= 0) {
     const FindEntry entry = source_->Read(GetActiveDKDoc())[static_cast<std::size_t>(found)];
     source_->Show(frame_, entry);
+    moveWindowOff(*this, frame_.GetSevoView().GetSubject());
     text = QString::fromStdU16String(entry.text).simplified();
     if (begins) start_ = {foundIn, found};
     if (!begins && start_ == std::pair(foundIn, found))
@@ -131,8 +134,13 @@ void CFindOtherDialog::findAll() {
     for (const FindEntry& entry : source_->Read(doc)) {
       if (!isMatch(entry)) continue;
       ++count;
-      results_.AddLink(
-          {{}, member, GetMemberName(document.GetPortfolio(), member), entry.page, entry.place, entry.text});
+      results_.AddLink({{},
+                        member,
+                        GetMemberName(document.GetPortfolio(), member),
+                        entry.page,
+                        GetPageName(doc, entry.page),
+                        entry.place,
+                        entry.text});
     }
     return 0;
   });

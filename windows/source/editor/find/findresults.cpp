@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QHeaderView>
 #include <QPainter>
+#include <QPushButton>
 #include <QStyledItemDelegate>
 #include <QTextLayout>
 #include <QTreeWidget>
@@ -10,12 +11,14 @@
 
 #include "corvan2/vnkpagetext.h"
 #include "editor/find/findsource.h"
+#include "editor/find/searchedpages.h"
 #include "global/icharfind.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
@@ -82,6 +85,14 @@ FindResults::FindResults(CMainFrame& frame)
   });
 }
 
+void FindResults::AddButton(CDialog& dialog) {
+  constexpr int kResults = 3261;  // the command
+  auto* button = dialog.Item<QPushButton>("results");
+  connect(button, &QPushButton::clicked, [] { CommandRouter::get().Run(kResults); });
+  connect(this, &QDockWidget::visibilityChanged, button,
+          [button](bool on) { button->setText(translated(on ? "Hide Re&sults" : "&Show Results")); });
+}
+
 void FindResults::clear() {
   list_->clear();
   rows_.clear();
@@ -103,8 +114,7 @@ void FindResults::Begin(const DKTextSearch& search, What what) {
 }
 
 void FindResults::add(const Row& row, const QString& text, std::size_t first, std::size_t length) {
-  auto* item =
-      new QTreeWidgetItem({text, QString::number(row.page + 1), row.memberName, QFileInfo(row.path).fileName()});
+  auto* item = new QTreeWidgetItem({text, row.pageName, row.memberName, QFileInfo(row.path).fileName()});
   item->setToolTip(kFile, row.path);
   item->setData(kText, kFirst, static_cast<int>(first));
   item->setData(kText, kLength, static_cast<int>(length));
@@ -133,17 +143,28 @@ int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, 
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const int docs = CountSearchedDocs(document, range);
   CProgressDialog progress(translated("Find All"), window);
+  const bool textOnly = search.format.IsAny() && range.areas.empty();
+  const auto searchPage = [&](DKDoc* doc, int index, int member, const QString& name) {
+    SearchedPages& searched = SearchedPages::Of(doc);
+    DKPageText text;
+    std::vector<DKTextRange> found;
+    if (textOnly && searched.Get(index, text)) {
+      found = dkPageTextFind(text, search);
+    } else {
+      DKPage* page = dkDocGetPage(doc, index);
+      text = vnkPageGetText(page);
+      found = vnkPageFindText(page, text, search, range.areas);
+      searched.Note(index, text);
+      doc == document.GetDKDoc() ? frame_.GetSevoView().ReleasePage(index) : dkPageRelease(doc, index);
+    }
+    const QString pageName = found.empty() ? QString() : GetPageName(doc, index);
+    for (const DKTextRange& match : found) Add({{}, member, name, index, pageName, match.first}, text, match);
+  };
   const auto searchDoc = [&](DKDoc* doc, int member) -> int {
     const int count = dkDocGetPageCount(doc);
     const QString name = GetMemberName(document.GetPortfolio(), member);
     for (int index = 0; index < count; ++index) {
-      if (range.Has(index)) {
-        DKPage* page = dkDocGetPage(doc, index);
-        const DKPageText text = vnkPageGetText(page);
-        for (const DKTextRange& match : vnkPageFindText(page, text, search, range.areas))
-          Add({{}, member, name, index, match.first}, text, match);
-        doc == document.GetDKDoc() ? frame_.GetSevoView().ReleasePage(index) : dkPageRelease(doc, index);
-      }
+      if (range.Has(index)) searchPage(doc, index, member, name);
       if (progress.progress().Add(100.0 / docs / count)) return VNK_CANCEL;
     }
     return 0;

@@ -14,6 +14,9 @@ class FindResults : public CDockablePane {
  public:
   explicit FindResults(CMainFrame& frame);
 
+  /// Lets the button "results" of a dialog show and hide the list.
+  void AddButton(CDialog& dialog);
+
   /// Fills the list with the matches in this range, while it still searches, and shows the pane. Returns how many there
   /// are, -1 when the user stopped it. Files of a portfolio that cannot be opened are added to `unread`.
   int FindText(const DKTextSearch& search, const SearchRange& range, QStringList& unread, QWidget* window);
@@ -26,6 +29,7 @@ class FindResults : public CDockablePane {
     int member = -1;  ///< of its portfolio
     QString memberName = {};
     int page = 0;
+    QString pageName = {};
     std::size_t place = 0;  ///< in the page's text, or among its links
     istr link = {};         ///< what it leads to; empty for a match in the text
   };

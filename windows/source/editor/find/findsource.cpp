@@ -61,6 +61,13 @@ class BookmarkSource : public FindSource {
   }
 };
 
+// Blanks in addresses are written as "%20", which nobody types.
+std::string replaceIn(std::string text, std::string_view old, std::string_view by) {
+  for (std::size_t at = text.find(old); at != std::string::npos; at = text.find(old, at + by.size()))
+    text.replace(at, old.size(), by);
+  return text;
+}
+
 class LinkSource : public FindSource {
  public:
   LinkSource()
@@ -73,8 +80,9 @@ class LinkSource : public FindSource {
       if (dkDictGetName(annot, DKN.Subtype) != DKN.Link) return;
       const DKLink link = dkDictReadLink(doc, annot);
       if (link.kind != DKLink::URI && link.kind != DKLink::File) return;
+      const std::string target = link.kind == DKLink::URI ? replaceIn(link.target, "%20", " ") : link.target;
       const bool first = entries.empty() || entries.back().page != page;
-      entries.push_back({annot, page, utf8toistr(link.target), first ? 0 : entries.back().place + 1});
+      entries.push_back({annot, page, utf8toistr(target), first ? 0 : entries.back().place + 1});
     });
     return entries;
   }
@@ -82,7 +90,8 @@ class LinkSource : public FindSource {
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
     const std::string target = istrtoUTF8(text);
     const bool file = dkDictReadLink(doc, entry.item).kind == DKLink::File;
-    const int error = file ? dkAnnotSetActionFile(entry.item, target) : dkAnnotSetURL(entry.item, target);
+    const int error =
+        file ? dkAnnotSetActionFile(entry.item, target) : dkAnnotSetURL(entry.item, replaceIn(target, " ", "%20"));
     if (!error) dkDocSetModified(doc);
     return error;
   }

@@ -120,6 +120,7 @@ int ReplaceFormat::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
   }
   if (size > 0) info.format.size = size;
   DKPage* page = dkDocGetPage(doc, 0);
+  if (!page) return 0;  // there is no text either
   if (fill) info.format.fill = {.colour = toDKColour(page, fillColour)};
   if (line) info.format.stroke = {.colour = toDKColour(page, lineColour)};
   return 0;

@@ -53,7 +53,7 @@ class CPageRange : public CDialog {
   void OnOK() override {
     const auto [least, most] = std::minmax(from_, to_);
     const auto kind = static_cast<SearchRange::Kind>(kind_);
-    if (kind > SearchRange::Story) range.areas.clear();
+    if (kind != range.kind) range.areas.clear();
     range.kind = kind;
     range.pages = {};
     if (kind == SearchRange::Pages) range.pages = {least - 1, most - 1};
@@ -104,7 +104,7 @@ static VNKFindAreas findStory(const VNKFindAreas& before) {
   std::vector<DKTLStory*> stories;
   DKTLPlace place;
   VNKFindAreas areas;
-  if (!found || vnkPageBeginEdit(found, stories)) return areas;
+  if (!found || vnkPageBeginEdit(found, stories)) return vnkErrorClear(), areas;
   DKTLSelection all{dkTLFindNearest(stories, found, point, kReach, place)};
   if (!all.story) return areas;
   dkTLSelectStory(all);

@@ -6,7 +6,9 @@
 
 #include "corvan2/vnkpagetext.h"
 #include "dkd/visual/dkvisual.h"
+#include "editor/find/searchedpages.h"
 #include "global/vnkerror.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
@@ -14,9 +16,20 @@
 #include "utils/appservices.h"
 #include "utils/progress.h"
 
+std::size_t FindNearestLetter(const DKPageText& text, Point point) {
+  const auto distance = [point](const Rect& letter) {
+    const Point middle = rectCentre(letter);
+    return rectIsEmpty(letter) ? HUGE_VAL : std::hypot(middle.x - point.x, middle.y - point.y);
+  };
+  return static_cast<std::size_t>(std::ranges::min_element(text.boxes, {}, distance) - text.boxes.begin());
+}
+
 TextFinder::TextFinder(CMainFrame& frame) : frame_(frame) {
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, &TextFinder::Forget);
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &TextFinder::Forget);
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
+    SearchedPages::Of(GetActiveDKDoc()).Forget();
+    Forget();
+  });
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
 }
 
@@ -31,9 +44,12 @@ void TextFinder::Forget() {
 bool TextFinder::searchPage(int index) {
   matches_.clear();
   page_ = index;
-  DKPage* page = range_.Has(index) ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
+  SearchedPages& searched = SearchedPages::Of(GetActiveDKDoc());
+  DKPage* page =
+      range_.Has(index) && searched.MayHave(index, search_) ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
   if (!page) return false;
   const DKPageText text = vnkPageGetText(page);
+  searched.Note(index, text);
   const DKMatrix shown = dkPageGetMatrix(page);
   std::size_t number = 0;
   for (const DKTextRange& range : vnkPageFindText(page, text, search_, range_.areas)) {
@@ -61,13 +77,7 @@ std::size_t TextFinder::findStart(int page, bool forward, bool takesMarked, bool
     if (!ranges.empty()) return ranges.front().first;
   }
   const DocSelection caret = frame_.GetActiveDocument().getSelection();
-  if (caret.typing && caret.page == page) {
-    const auto distance = [&](const Rect& letter) {
-      const Point middle = rectCentre(letter);
-      return std::hypot(middle.x - caret.caret.x, middle.y - caret.caret.y);
-    };
-    return static_cast<std::size_t>(std::ranges::min_element(text.boxes, {}, distance) - text.boxes.begin());
-  }
+  if (caret.typing && caret.page == page) return FindNearestLetter(text, caret.caret);
   if (again && last_.page == page && last_.member == frame_.GetActiveDocument().GetPortfolioItem())
     return last_.place + (forward ? 1 : 0);
   return forward ? 0 : istr::npos;
@@ -85,7 +95,9 @@ bool TextFinder::FindOn(int page, const DKTextSearch& search, const SearchRange&
   if (search != search_) start_ = {};
   search_ = search;
   range_ = range;
-  return searchPage(page) && chooseMatch(fromCaret ? findStart(page, true, true, false) : 0, true);
+  if (searchPage(page) && chooseMatch(fromCaret ? findStart(page, true, true, false) : 0, true)) return true;
+  matches_.clear();
+  return false;
 }
 
 TextFinder::Result TextFinder::Next(const DKTextSearch& search, const SearchRange& range, bool forward, QWidget* window,
@@ -204,7 +216,7 @@ TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window
   last_ = place;
   if (page != view.GetCurrentPage()) frame_.GoToPage(page);
   const bool over = window && window->isWindow() && window->isVisible();
-  if (zoomsIn) zoomTo(match);
+  if (profile().value(kZoomKey, true).toBool()) zoomTo(match);
   view.EnsureRectVisible(page, placeOf(match), over ? window->frameGeometry() : QRect());
   if (over) Uncover(*window);  // at the ends of the document there is nothing left to scroll
   view.viewport()->update();

@@ -12,6 +12,9 @@ class CMainFrame;
 class QPainter;
 class VNKProgress;
 
+/// The letter of a page's text that is nearest to a point.
+std::size_t FindNearestLetter(const DKPageText& text, Point point);
+
 class TextFinder : public QObject {
  public:
   explicit TextFinder(CMainFrame& frame);
@@ -28,7 +31,7 @@ class TextFinder : public QObject {
   Result ShowNear(const DKTextSearch& search, int page, std::size_t place, QWidget* window);
 
   /// Whether a match of this text stands out.
-  bool Shows(const DKTextSearch& search) const { return page_ >= 0 && search == search_; }
+  bool Shows(const DKTextSearch& search) const { return !matches_.empty() && search == search_; }
   int page() const { return page_; }
   std::size_t current() const { return current_; }                  ///< among the page's matches that have a place
   std::size_t number() const { return matches_[current_].number; }  ///< among all that a search of the page gives
@@ -49,7 +52,8 @@ class TextFinder : public QObject {
   /// A window over the match gives way to it.
   void Uncover(QWidget& window) const;
 
-  bool zoomsIn = false;  ///< to letters that can be read
+  /// Of the profile: whether letters become large enough to be read.
+  static constexpr char kZoomKey[] = "Find Replace/Auto Zoom";
 
  private:
   struct Match {

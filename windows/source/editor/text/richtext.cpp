@@ -1,5 +1,6 @@
 #include "editor/text/richtext.h"
 
+#include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextDocument>
 #include <QTextList>
@@ -11,6 +12,40 @@ constexpr double kPixel = 0.75;  // points
 // Of HTML's sizes 1 to 7, of which titles have the upper ones and text that tells no size has 3.
 constexpr double kSizes[] = {7.5, 10, 12, 13.5, 18, 24, 36};
 constexpr int kUsualSize = 2;
+
+// Some word processors write lists as plain paragraphs, whose labels are marked as what others may leave out. In their
+// place comes a sign that nobody types: the kind of list and its level.
+constexpr char16_t kFirstLabel = 0xF700;
+constexpr int kMostLevels = 9;
+
+QString withLabelSigns(const QString& html) {
+  static const QRegularExpression label(QStringLiteral("<!\\[if !supportLists\\]>(.*?)<!\\[endif\\]>"),
+                                        QRegularExpression::DotMatchesEverythingOption);
+  static const QRegularExpression tag(QStringLiteral("<[^>]*>|&[^;]*;")), letter(QStringLiteral("[0-9A-Za-z][.)]"));
+  static const QRegularExpression level(QStringLiteral("mso-list:[^;'\"]*level([1-9])"));
+  QString changed;
+  qsizetype at = 0;
+  for (auto found = label.globalMatch(html); found.hasNext();) {
+    const QRegularExpressionMatch each = found.next();
+    const QString before = html.mid(at, each.capturedStart() - at);
+    QRegularExpressionMatch own;
+    const bool tells = before.lastIndexOf(level, -1, &own) >= 0;
+    const bool counts = each.captured(1).remove(tag).contains(letter);
+    const int sign = 2 * (tells ? own.captured(1).toInt() : 1) + counts;
+    changed += before + QChar(static_cast<char16_t>(kFirstLabel + sign));
+    at = each.capturedEnd();
+  }
+  return changed + html.mid(at);
+}
+
+// Takes such a sign off the beginning of a paragraph.
+void takeLabelSign(istr& text, DKTLParaFormat& format) {
+  const int sign = text.empty() ? 0 : text[0] - kFirstLabel;
+  if (sign < 2 || sign > 2 * kMostLevels + 1) return;
+  text.erase(0, 1);
+  format.list = sign % 2 ? DKTLList::Numbers : DKTLList::Bullets;
+  format.level = sign / 2;
+}
 
 double sizeOf(const QTextCharFormat& format) {
   if (format.hasProperty(QTextFormat::FontPointSize)) return format.fontPointSize();
@@ -59,7 +94,7 @@ DKTLParaFormat formatOf(const QTextBlock& block) {
 
 DKTLRichText ReadRichText(const QString& html) {
   QTextDocument document;
-  document.setHtml(html);
+  document.setHtml(withLabelSigns(html));
   DKTLRichText text;
   for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
     if (!text.runs.empty()) text.runs.back().text += u'\n';
@@ -67,6 +102,7 @@ DKTLRichText ReadRichText(const QString& html) {
     for (auto it = block.begin(); !it.atEnd(); ++it) text.runs.push_back(runOf(it.fragment()));
     if (text.runs.size() == first) text.runs.emplace_back();
     text.paras.push_back(formatOf(block));
+    takeLabelSign(text.runs[first].text, text.paras.back());
   }
   // Sizes keep their proportions: who tells some means the usual one by telling none.
   const bool any = std::ranges::any_of(text.runs, [](const DKTLRich& run) { return run.size > 0; });

@@ -46,7 +46,7 @@ CTextAttribsDlg::CTextAttribsDlg(const DKFieldAttribs& attribs, bool isNew, std:
       isNew_(isNew),
       setSpacing_(std::move(setSpacing)),
       name_(QString::fromStdString(attribs.name)),
-      reflow_(static_cast<int>(attribs.reflow)),
+      reflow_(static_cast<int>(attribs.reflow.value_or(DKReflowMode::Para))),
       spacing_(attribs.letterSpace.value_or(0) != 0),
       letterSpace_(attribs.letterSpace.value_or(0)),
       control_(attribs.deletePara),

@@ -109,7 +109,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.appVersion = kProductVersion;
   settings.appPlatform = "Linux";
   settings.showInvisibles = GetTalvekPreferences().showInvisibles;
-  settings.includeCroppedText = GetTalvekPreferences().includeCroppedText;
+  ApplyTextPreferences();
   settings.savePDF14 = GetTalvekPreferences().savePDF14;
   settings.assignObjectIds = false;
   settings.translate = [](const char* english) { return translated(english).toStdString(); };

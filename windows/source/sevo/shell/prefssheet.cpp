@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <cmath>
 
+#include "corvan2/beginedit.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dksettings.h"
@@ -55,6 +56,8 @@ class EditingPage : public CPropertyPage {
     Bind("showChanges", preferences.showChanges);
     Bind("changeColour", preferences.changeColour);
     Bind("smartQuotes", preferences.smartQuotes);
+    Bind("detectTabs", preferences.detectTabs);
+    Bind("detectLines", preferences.detectUnderlines);
     Bind("croppedText", preferences.includeCroppedText);
     Bind("stamps", stamps_);
     OnUser("showChanges", [this] { enableColour(); });
@@ -63,7 +66,7 @@ class EditingPage : public CPropertyPage {
   void OnInitDialog() override { enableColour(); }
   bool OnOK() override {
     GetTalvekPreferences().rulerUnits = kUnitNames[units_].name;
-    dkSettings().includeCroppedText = GetTalvekPreferences().includeCroppedText;
+    if (ApplyTextPreferences() && GetActiveDKDoc()) vnkDocRereadTexts(GetActiveDKDoc());
     if (stamps_.toStdString() == GetUserStampsFolder()) return true;
     GetTalvekPreferences().stampsFolder = stamps_.toStdString();
     dkSettings().userStampFolder = GetUserStampsFolder();
