@@ -134,10 +134,11 @@ class Room {
       if (other == &story) continue;
       for (std::uint32_t i = 0; i < other->galleys.size(); ++i) {
         const DKTLGalley& each = other->galleys[i];
-        if (each.page != galley.page || !sameSpace(each.turn, galley.turn) || each.box.top > galley.lowest + kSpare ||
+        const double top = each.box.top + movedBy(*other, i);  // those above may have come down already
+        if (each.page != galley.page || !sameSpace(each.turn, galley.turn) || top > galley.lowest + kSpare ||
             each.box.left >= galley.box.right || each.box.right <= galley.box.left)
           continue;
-        touches |= each.box.top + movedBy(*other, i) > highest;
+        touches |= top > highest;
         below.push_back({other, i});
       }
     }
