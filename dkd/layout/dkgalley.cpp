@@ -112,6 +112,7 @@ int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
   DKTLGalley& galley = story.galleys[number];
   galley.top -= by;
   galley.box.top -= by;
+  if (by < 0 && dkTLGalleyCanGrow(galley)) galley.box.bottom -= by;  // it is let down again as far as the text goes
   return dkTLReflowFrames(story);
 }
 
