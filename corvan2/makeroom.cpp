@@ -230,7 +230,9 @@ class Room {
     for (const Below& each : below) {
       DKTLStory& story = *each.story;
       const bool hadRoom = !story.galleys.back().overset;
-      const double moved = movedBy(story, each.galley), more = moved == 0 ? by : std::max(by - moved, 0.0);
+      const double moved = movedBy(story, each.galley);
+      double more = moved == 0 ? by : std::max(by - moved, 0.0);
+      if (more < 0) more = std::max(more, -std::max(story.galleys[each.galley].lowered, 0.0));  // back, not higher
       if (std::fabs(more) < kSame) continue;
       if (dkTLGalleyMoveDown(story, each.galley, more)) return takeBack(before), false;
       steps_.push_back({&story, each.galley, more});
