@@ -77,6 +77,7 @@ class CellFinder {
                      galley.turn,
                      galley.running};
     result.around = galley.around;
+    result.boxesOver = galley.boxesOver;
     for (VNKPara& para : result.paras) {
       para.first -= from;
       para.end -= from;

@@ -35,7 +35,7 @@ class Room {
   int Run() {
     if (mayMatter(story_)) {
       const VNKErrorGuard guard;
-      settle(story_, 0);
+      settle(story_, 0, true);
     }
     if (const int error = dkTLShow(story_)) return error;
     for (DKTLStory* moved : moved_) {
@@ -165,8 +165,8 @@ class Room {
     return story.galleys.back().filled - last;
   }
 
-  // Returns whether the story has all the room that it needs.
-  bool settle(DKTLStory& story, int depth) {
+  // Returns whether the story has all the room that it needs. `partly`: some of it is better than none.
+  bool settle(DKTLStory& story, int depth, bool partly) {
     DKTLGalley& galley = story.galleys.back();
     if (!mayMatter(story)) return !galley.overset;
     const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - galley.pushed;
@@ -174,7 +174,7 @@ class Room {
     double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
     const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley) : std::vector<Below>();
-    if (below.empty() || (!move(below, by, depth) && !(by = moveAsFarAsItGoes(story, below, depth))))
+    if (below.empty() || (!move(below, by, depth) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;
     steps_.push_back({&story, kRoom, by});
     makeRoom(story, by);
@@ -237,7 +237,7 @@ class Room {
       if (dkTLGalleyMoveDown(story, each.galley, more)) return takeBack(before), false;
       steps_.push_back({&story, each.galley, more});
       if (std::find(moved_.begin(), moved_.end(), &story) == moved_.end()) moved_.push_back(&story);
-      const bool settled = settle(story, depth + 1);  // it may push others to stand in its room
+      const bool settled = settle(story, depth + 1, !hadRoom);  // it may push others to stand in its room
       if (!standsInItsRoom(story, each.galley) || (!settled && hadRoom)) return takeBack(before), false;
     }
     return true;

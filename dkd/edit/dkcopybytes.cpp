@@ -48,6 +48,7 @@ DKTLParaProps propsOf(const DKTLParaFormat& format) {
   props.first = props.start + format.first.value_or(0);
   props.end = format.end.value_or(0);
   props.leading = format.leading.value_or(0);
+  props.leadingMode = format.leadingMode.value_or(props.leadingMode);
   props.spaceAfter = format.spaceAfter.value_or(0);
   props.hyphenate = format.hyphenate.value_or(true);
   props.list = format.list.value_or(DKTLList::None);
@@ -63,7 +64,10 @@ DKTLParaFormat formatOf(const DKTLParaProps& props) {
   format.start = props.start;
   format.first = props.first - props.start;
   format.end = props.end;
-  if (props.leading > 0) format.leading = props.leading;
+  if (props.leading > 0) {
+    format.leading = props.leading;
+    format.leadingMode = props.leadingMode;
+  }
   format.spaceAfter = props.spaceAfter;
   format.hyphenate = props.hyphenate;
   format.list = props.list;
@@ -94,6 +98,7 @@ class Writer {
     DKArray* paras = newArray();
     for (const DKTLParaFormat& format : copy_.paras) {
       DKDict* para = newDict();
+      dkDictPut(para, dkNameCreate("FontSize"), DKObj(1));  // a line distance that goes with it is in points then
       dkParaPropsWrite(propsOf(format), para);
       dkArrayAppend(paras, DKObj(para));
     }

@@ -17,23 +17,28 @@ const DKName kFIDArray = dkNameCreate("FIDArray");
 
 using Numbers = std::vector<std::uint32_t>;
 
-void addTo(Numbers& numbers, std::uint32_t id) {
-  if (id && std::find(numbers.begin(), numbers.end(), id) == numbers.end()) numbers.push_back(id);
+// Each once. There may be as many as somebody likes.
+Numbers unique(Numbers numbers) {
+  std::sort(numbers.begin(), numbers.end());
+  numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+  if (!numbers.empty() && numbers.front() == 0) numbers.erase(numbers.begin());  // no field
+  return numbers;
 }
 
 Numbers numbersOf(const DKDict* page) {
   Numbers numbers;
   const DKArray* stored = dkDictGetArray(page, kFIDArray);
   for (std::uint32_t i = 0; i < dkArrayGetCount(stored); ++i)
-    addTo(numbers, static_cast<std::uint32_t>(std::clamp<std::int64_t>(dkArrayGet(stored, i).asInt(), 0, INT32_MAX)));
-  return numbers;
+    numbers.push_back(
+        static_cast<std::uint32_t>(std::clamp<std::int64_t>(dkArrayGet(stored, i).asInt(), 0, INT32_MAX)));
+  return unique(std::move(numbers));
 }
 
 Numbers numbersOf(const DKPageContent& content) {
   Numbers numbers;
   for (const DKVisual* each = content.root->first; each; each = dkVisGetNextInTree(each, content.root))
-    if (each->kind == DKVisualKind::Text) addTo(numbers, static_cast<const DKText*>(each)->field);
-  return numbers;
+    if (each->kind == DKVisualKind::Text) numbers.push_back(static_cast<const DKText*>(each)->field);
+  return unique(std::move(numbers));
 }
 
 void store(DKDoc* doc, DKDict* page, const Numbers& numbers) {
@@ -83,10 +88,10 @@ void dkDocImportFields(DKDoc* target, DKDoc* source, std::span<const DKRef> copi
       const auto [known, fresh] = numbers.try_emplace(id, 0);
       if (fresh) known->second = dkDocImportField(target, source, id);
       changed |= known->second != id;
-      addTo(now, known->second);
+      now.push_back(known->second);
     }
     if (!changed) continue;
     renumber(target, page, numbers);
-    store(target, page, now);
+    store(target, page, unique(std::move(now)));
   }
 }

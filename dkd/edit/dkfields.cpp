@@ -164,8 +164,9 @@ void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs) {
 std::uint32_t dkTLSelectGetField(const DKTLSelection& range) {
   const DKTLStory& story = *range.story;
   if (range.empty()) {
-    const std::uint32_t field = fieldBehind(story, range.first);
-    return field ? field : fieldBefore(story, range.first);
+    DKTLSelection run = range;
+    dkTLSelectFieldRun(run);
+    return run.empty() ? 0 : dkTLSelectGetField(run);
   }
   std::optional<std::uint32_t> common;
   for (std::uint32_t i = range.begin(); i < range.end(); ++i) {

@@ -113,6 +113,7 @@ std::vector<DKText*> restOf(VNKChain& pool, const DKText* text, const std::vecto
       }
       if (pieces.empty()) {
         rest.push_back(pool.New<DKText>(*text));
+        rest.back()->layout = nullptr;  // it tells how many letters and words the whole line had
         DKMatrix& matrix = rest.back()->matrix;
         matrix.e = starts[index].x - matrix.c * text->rise;
         matrix.f = starts[index].y - matrix.d * text->rise;

@@ -22,10 +22,11 @@ std::uint32_t lineOf(const DKTLSelection& range) {
   return dkTLLineOf(*range.story, {range.begin()});
 }
 
-// Text over a line's end has no place of its own.
+// Text over a line's end has no place of its own, and a line can't stay without any.
 bool isInLine(const DKTLSelection& range, istrview text) {
-  return !range.empty() && range.end() <= range.story->lines[lineOf(range)].end &&
-         text.find_first_of(kLineEnds) == istrview::npos &&
+  const DKTLLine& line = range.story->lines[lineOf(range)];
+  const bool leavesNone = text.empty() && range.begin() == line.first && range.end() == line.end;
+  return !range.empty() && range.end() <= line.end && !leavesNone && text.find_first_of(kLineEnds) == istrview::npos &&
          !(range.story->chars[range.end() - 1].flags & (DKTL_PARA_END | DKTL_LINE_BREAK));
 }
 
@@ -167,15 +168,17 @@ int putInLine(DKTLSelection& range, const istr& text, const DKReplaceInfo& info)
 int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info) {
   DKTLStory& story = *range.story;
   const Hold hold(range, info);
-  DKTLLine& line = story.lines[lineOf(range)];  // nothing becomes another line
-  keepBlanks(story, line);
-  const auto placeOf = [&](std::uint32_t at) { return placeIn(story, line, at); };
+  // Its line stays the one it is, but paragraphs around may get more lines, beside a text box that was put over them.
+  const bool begins = range.begin() == story.lines[lineOf(range)].first;
+  const auto line = [&]() -> DKTLLine& { return story.lines[dkTLLineOf(story, {range.begin(), !begins})]; };
+  keepBlanks(story, line());
+  const auto placeOf = [&](std::uint32_t at) { return placeIn(story, line(), at); };
   const double left = placeOf(range.begin()), right = placeOf(range.end());
   if (const int error = putText(range, text, info)) return error;
   const double width = placeOf(range.end()) - placeOf(range.begin());
-  moveFrom(story, line, range.begin(), left + shiftFor(info.align, right - left - width) - placeOf(range.begin()));
-  moveFrom(story, line, range.end(), right - placeOf(range.end()));
-  return dkTLReflow(story, line.first);
+  moveFrom(story, line(), range.begin(), left + shiftFor(info.align, right - left - width) - placeOf(range.begin()));
+  moveFrom(story, line(), range.end(), right - placeOf(range.end()));
+  return dkTLReflow(story, line().first);
 }
 
 }  // namespace

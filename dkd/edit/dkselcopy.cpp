@@ -129,16 +129,24 @@ DKTLCopy dkTLCopy(const DKTLSelection& selection) {
 
 // Paragraphs that came as a whole are set as they were; what went into another one is like that.
 static int setParas(DKTLSelection& at, std::uint32_t first, const DKTLCopy& copy) {
+  constexpr double kLeastLeading = 0.1;  // points
   DKTLStory& story = *at.story;
   const std::size_t behind = story.chars.size() - at.last;
   const std::uint32_t para = dkTLParaOf(story, first), joined = first > dkTLLabelEnd(story, para);
   const bool alone = first <= dkTLLabelEnd(story, 0) && behind == 1;
   const auto ends = static_cast<std::size_t>(std::ranges::count(copy.text, u'\n'));
   const bool lastToo = (ends || alone) && story.chars[at.last].flags & DKTL_PARA_END;
-  const std::size_t count = lastToo ? copy.paras.size() : std::min(copy.paras.size(), ends);
+  // The copy may tell of more paragraphs than its text has.
+  const std::size_t count = std::min({copy.paras.size(), ends + lastToo, story.paras.size() - para});
   for (std::uint32_t i = joined; i < count; ++i) {  // items count on from those before them
     DKTLParaFormat format = copy.paras[i];
-    if (!alone) format.leading = format.spaceAfter = std::nullopt;
+    if (!alone) {
+      format.leading = format.spaceAfter = std::nullopt;
+      format.leadingMode.reset();
+    }
+    // Found distances can be a little less than nothing, or unknown; nobody may ask for such ones.
+    if (format.spaceAfter) format.spaceAfter = std::max(*format.spaceAfter, 0.0);
+    if (format.leading && *format.leading < kLeastLeading) format.leading.reset();
     const std::uint32_t start = dkTLLabelEnd(story, para + i);
     DKTLSelection range{&story, start, start};
     if (const int error = dkTLSelectSetParaFormat(range, format)) return error;

@@ -275,6 +275,7 @@ class Formatter {
   bool forEachOriginal(const Visit& visit) {
     for (std::uint32_t para = dkTLParaOf(story_, first_); para <= dkTLParaOf(story_, end_ - 1); ++para) {
       const std::uint32_t start = para ? story_.paras[para - 1].end : 0;
+      if (!story_.paras[para].edited) return false;  // another one may have had these words
       const std::span<const DKTLChar> original = dkTLParaGetOriginal(story_, para);
       if (original.empty()) return false;
       for (std::uint32_t i = std::max(start, first_); i < std::min(story_.paras[para].end, end_); ++i) {
@@ -676,6 +677,7 @@ class Formatter {
   static bool areAlikeBesideFont(const DKTLStyle& now, const DKTLStyle& before) {
     constexpr double kSameSize = 0.05, kSamePart = 0.0005;
     const auto near = [](double a, double b, double same) { return std::fabs(a - b) < same; };
+    if (now.field != before.field) return false;
     if (!near(dkTLStyleGetSize(now), dkTLStyleGetSize(before), kSameSize) ||
         !near(riseOf(now), riseOf(before), kSamePart) || !near(widthOf(now), widthOf(before), kSamePart) ||
         !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart) ||
@@ -727,7 +729,9 @@ class Formatter {
         DKTLChar sign = each->sign;
         sign.home = story_.chars[each->first].home;
         dkTLReplaceChars(range, each->first, each->end, {sign});
-        if (each->first < end_) end_ -= each->end - each->first - 1;
+        const std::uint32_t shorter = each->end - each->first - 1;
+        if (each->first < first_) first_ -= shorter;
+        if (each->first < end_) end_ -= shorter;
       }
     }
   }

@@ -130,7 +130,7 @@ void writeFrame(std::string& out, DKDoc* doc, const DKTextFrame* frame) {
 
 // ---- How texts are read
 
-std::span<const std::int32_t> readNumbers(const DKArray* array) {
+std::span<std::int32_t> readNumbers(const DKArray* array) {
   constexpr std::int32_t kMost = 10'000;  // characters of a line
   const std::uint32_t count = array ? std::min<std::uint32_t>(array->count, kMost) : 0;
   auto* numbers = count ? array->pool->NewArray<std::int32_t>(count) : nullptr;
@@ -143,7 +143,11 @@ const DKTextReading* readReading(const DKDict* dict) {
   DKTextReading reading;
   reading.rise = dkDictGetReal(dict, kRise);
   if (!(std::fabs(reading.rise) < kLargest)) reading.rise = 0;
-  if (const DKArray* gaps = dkDictGetArray(dict, kGaps)) reading.gaps = readNumbers(gaps);
+  if (const DKArray* gaps = dkDictGetArray(dict, kGaps)) {
+    const std::span<std::int32_t> codes = readNumbers(gaps);
+    std::sort(codes.begin(), codes.end());
+    reading.gaps = codes;
+  }
   reading.order = readNumbers(dkDictGetArray(dict, kOrder));
   reading.number = static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, kNumber), 0, 10'000));
   reading.blanksBehind = static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, kBlanks), 0, 100));
@@ -191,7 +195,8 @@ bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DK
   if (kind == kGalley) said.frame = readFrame(dict);
   // Those that the resources lack stand in the content, which is released before the document.
   if (kind == kPara) said.para = dict->pool == &dict->doc->pool ? dict : nullptr;
-  if (kind == kReading) said.reading = readReading(dict);
+  // Nobody writes these into the resources, where one long list could be read again for each text.
+  if (kind == kReading && dict->pool != &dict->doc->pool) said.reading = readReading(dict);
   return kind == kGalley || kind == kPara || kind == kReading;
 }
 

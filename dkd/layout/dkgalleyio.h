@@ -41,7 +41,7 @@ struct DKTextFrame {
 struct DKTextReading {
   double rise = 0;  ///< over the text that begins its line, in points
   int number = 0;   ///< in its line, from 1 on, where its place doesn't tell; else 0
-  /// Codes that have white space before them which reads as a blank; nothing where that is seen.
+  /// Codes that have white space before them which reads as a blank, ascending; nothing where that is seen.
   std::optional<std::span<const std::int32_t>> gaps = {};
   /// For the first text of a line: its characters as they are read, each as its number along the line. Brackets that
   /// were turned round are ~number.

@@ -124,7 +124,10 @@ static std::vector<DKTLParted> findParted(const DKTLStory& story, const Original
       ++at;
       continue;
     }
-    const istr sign = dkTextOfCode(story.styles[before.style].font, before.code, before.length);
+    // What shows no letters is no ligature: it was deleted.
+    const istr sign =
+        before.code == kNoCode ? istr() : dkTextOfCode(story.styles[before.style].font, before.code, before.length);
+    if (sign.empty()) return {};
     const std::uint32_t begin = at;
     if (at < end && dkTLCharGetStr(story, at) == sign) {
       ++at;

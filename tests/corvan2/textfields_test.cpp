@@ -93,6 +93,15 @@ TEST(TextFields, GoWithTheirLetters) {
   EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:Eve 1:Eve ");
 }
 
+TEST(TextFields, StayWhenTextBesideThemIsFormatted) {
+  const Letter letter;
+  letter.Tag(u"John Smith", {.name = "Customer"});
+  DKTLSelection other = letter.Find(u"thank");
+  ASSERT_EQ(dkTLSelectSetFormat(other, {.bold = true}), 0);
+  ASSERT_EQ(vnkShowStory(*other.story), 0);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:John Smith ");
+}
+
 TEST(TextFields, KeepApartInAnotherDocument) {
   const Letter letter, other;
   letter.Tag(u"John Smith", {.name = "Customer"});

@@ -110,6 +110,17 @@ TEST(TextCopy, LooksGoIntoOtherDocuments) {
   page.SaveAndReopen(false);
 }
 
+TEST(TextCopy, ParagraphsThatStandCloseGoIntoAnEmptyBox) {
+  FlowingPage page({"First.\n", "Second.\n"});
+  page.story.paras[0].props.spaceAfter = -0.01;  // as it is found
+  const DKTLCopy copy = dkTLCopy({&page.story, 0, page.Behind(u"First.").last});
+  DKTLSelection all{&page.story};
+  dkTLSelectStory(all);
+  ASSERT_EQ(dkTLPaste(all, copy), 0);
+  EXPECT_EQ(istrtoUTF8(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story))), "First.");
+  EXPECT_EQ(dkTLShow(page.story), 0);
+}
+
 TEST(TextCopy, NothingOfOthersIsTrusted) {
   FlowingPage page({"Some text.\n"});
   DKTLCopy copy;
@@ -135,5 +146,11 @@ TEST(TextCopy, NothingOfOthersIsTrusted) {
     EXPECT_EQ(dkTLShow(page.story), 0);
     EXPECT_NEAR(dkTLStyleGetSize(lookOf(page.story, u"ab c")), 10, 0.001);
   }
+  DKTLCopy read;
+  ASSERT_EQ(dkTLCopyRead(page.doc(), forged.File(), read), 0);
+  DKTLSelection all{&page.story};
+  dkTLSelectStory(all);
+  ASSERT_EQ(dkTLPaste(all, read), 0) << "more paragraphs than text";
+  EXPECT_EQ(dkTLShow(page.story), 0);
   page.SaveAndReopen(false);
 }

@@ -82,6 +82,7 @@ TEST_F(Text, TextIsReplaced) {
   QTest::keyClick(&view(), Qt::Key_Home);
   QTest::keyClick(&view(), Qt::Key_End, Qt::ShiftModifier);
   QTest::keyClicks(&view(), "this is old");
+  QTest::keyClick(&view(), Qt::Key_Home);  // a search begins at the caret
   click("replace");
   EXPECT_EQ(text(0), "this is old older") << "what was typed meanwhile comes first";
   click("replace");

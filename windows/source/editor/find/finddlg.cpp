@@ -51,6 +51,10 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   connect(&typing_, &QTimer::timeout, this, [this] { searchTyped(); });
   fields_.changed = [this] { restart(); };
   replacement_.changed = [this] { enableButtons(); };
+  // They are about the match.
+  fields_.opens = replacement_.opens = [this](QDialog& dialog) {
+    QTimer::singleShot(0, &dialog, [this, &dialog] { finder_.Uncover(dialog); });
+  };
   showReplacing(false);
   using Me = CFindDialog;
   Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);

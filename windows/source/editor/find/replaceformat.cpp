@@ -154,6 +154,7 @@ int ReplaceFields::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
 
 void ReplaceFields::chooseFormat() {
   CRepFormatDialog dialog(format_, frame_, &dialog_);
+  if (opens) opens(dialog);
   if (dialog.DoModal() != QDialog::Accepted) return;
   format_ = dialog.format;
   dialog_.Enable({"replacement"}, !format_.keepText);
@@ -163,6 +164,7 @@ void ReplaceFields::chooseFormat() {
 void ReplaceFields::chooseOptions() {
   auto* wildcards = dialog_.Item<QCheckBox>("wildcards");
   CReplaceAllDlg dialog(format_.reflow, format_.keepClear, wildcards->isChecked(), &dialog_);
+  if (opens) opens(dialog);
   if (dialog.DoModal() != QDialog::Accepted) return;
   format_.reflow = dialog.GetReflow();
   format_.keepClear = dialog.collision;

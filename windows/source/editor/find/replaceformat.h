@@ -47,6 +47,8 @@ class ReplaceFields {
 
   /// The user wants something else.
   std::function<void()> changed;
+  /// A dialog is about to open over the pages.
+  std::function<void(QDialog&)> opens;
 
  private:
   void chooseFormat();

@@ -111,6 +111,7 @@ void SearchFields::KeepReplacement() {
 
 void SearchFields::chooseFormat() {
   CFindRepFormatDialog dialog(format_, &dialog_);
+  if (opens) opens(dialog);
   if (dialog.DoModal() != QDialog::Accepted) return;
   format_ = dialog.GetFormat();
   const QString text = dialog.GetText();

@@ -28,6 +28,8 @@ class SearchFields {
 
   /// The user wants to look for something else.
   std::function<void()> changed;
+  /// A dialog is about to open over the pages.
+  std::function<void(QDialog&)> opens;
 
  private:
   void bindOption(const char* control, const char* key);
