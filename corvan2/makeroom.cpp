@@ -22,6 +22,7 @@ namespace {
 
 constexpr double kSame = 0.01, kSpare = 1;  // points
 constexpr int kDeepest = 40;                // frames below each other, such as the rows of a table
+constexpr int kMostFailures = 200;          // of moves for one edit; each frame without room tries several
 
 bool sameSpace(const DKMatrix& a, const DKMatrix& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < 1e-6; };
@@ -226,7 +227,13 @@ class Room {
   // All or none of them, with all that they have moved themselves. Below several frames, such as the cells of a row,
   // the lowest of them decides.
   bool move(const std::vector<Below>& below, double by, int depth) {
+    if (failures_ > kMostFailures) return false;
     const std::size_t before = steps_.size();
+    const auto fail = [&] {
+      takeBack(before);
+      ++failures_;
+      return false;
+    };
     for (const Below& each : below) {
       DKTLStory& story = *each.story;
       const bool hadRoom = !story.galleys.back().overset;
@@ -234,11 +241,11 @@ class Room {
       double more = moved == 0 ? by : std::max(by - moved, 0.0);
       if (more < 0) more = std::max(more, -std::max(story.galleys[each.galley].lowered, 0.0));  // back, not higher
       if (std::fabs(more) < kSame) continue;
-      if (dkTLGalleyMoveDown(story, each.galley, more)) return takeBack(before), false;
+      if (dkTLGalleyMoveDown(story, each.galley, more)) return fail();
       steps_.push_back({&story, each.galley, more});
       if (std::find(moved_.begin(), moved_.end(), &story) == moved_.end()) moved_.push_back(&story);
       const bool settled = settle(story, depth + 1, !hadRoom);  // it may push others to stand in its room
-      if (!standsInItsRoom(story, each.galley) || (!settled && hadRoom)) return takeBack(before), false;
+      if (!standsInItsRoom(story, each.galley) || (!settled && hadRoom)) return fail();
     }
     return true;
   }
@@ -260,6 +267,7 @@ class Room {
     double by;
   };
   std::vector<Step> steps_;
+  int failures_ = 0;
   DKTLStory& story_;
   std::vector<DKTLStory*> moved_;
 };

@@ -74,6 +74,9 @@ class ParaFinder {
       edge_ = std::min(findEdge(), findNeighbour());
       findLeaders();
       setRight_ = isSetRight();
+      begins_.clear();
+      for (const std::uint32_t i : galley.lines) begins_.push_back(page_.lines[i].left);
+      std::sort(begins_.begin(), begins_.end());
       split();
       for (VNKPara& para : galley.paras) describe(para);
       measureSpaces();
@@ -267,13 +270,18 @@ class ParaFinder {
   bool isSetRight(std::size_t first, std::size_t end) const {
     constexpr double kSamePlace = 0.03;  // points
     constexpr int kChance = 2;
+    constexpr std::size_t kMostLines = 100;
+    if (end - first > kMostLines) return false;
     for (std::size_t i = first; i < end; ++i) {
+      const double left = line(i).left;
       const auto beginsThere = [&](std::uint32_t other) {
-        return std::abs(page_.lines[other].left - line(i).left) < kSamePlace;
+        return std::abs(page_.lines[other].left - left) < kSamePlace;
       };
       const auto lines = galley_->lines.begin();
       if (std::abs(line(i).right - edge_) > kAligned * line(i).size ||
-          std::count_if(lines, galley_->lines.end(), beginsThere) > kChance ||
+          std::upper_bound(begins_.begin(), begins_.end(), left + kSamePlace) -
+                  std::lower_bound(begins_.begin(), begins_.end(), left - kSamePlace) >
+              kChance ||
           std::any_of(lines + static_cast<std::ptrdiff_t>(first), lines + static_cast<std::ptrdiff_t>(i), beginsThere))
         return false;
     }
@@ -349,8 +357,9 @@ class ParaFinder {
   std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
-  double common_ = 0;      ///< at which most text around ends; 0 when there is none
-  bool setRight_ = false;  ///< the frame's lines are
+  double common_ = 0;           ///< at which most text around ends; 0 when there is none
+  bool setRight_ = false;       ///< the frame's lines are
+  std::vector<double> begins_;  ///< of the frame's lines, ascending
 };
 
 }  // namespace

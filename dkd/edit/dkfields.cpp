@@ -2,15 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkobjectids.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -38,6 +42,13 @@ std::size_t choiceOf(const DKDict* field, DKName key, const DKName (&names)[N], 
 const DKArray* fieldsOf(DKDoc* doc) {
   return dkDictGetArray(dkDictGetDict(dkDocGetPrivateDict(doc, false), kNamedStyles), kField);
 }
+
+// Where the fields stand in their list, by their numbers; the last one counts. Pages ask for each of their texts.
+struct FieldPlaces {
+  const DKArray* list = nullptr;
+  std::uint32_t count = 0;  ///< of the list, when it was last looked at
+  std::unordered_map<std::int64_t, std::uint32_t> places = {};
+};
 
 std::int64_t nextNumber(DKDoc* doc) {
   std::int64_t greatest = 0;
@@ -73,14 +84,6 @@ bool hasField(const DKTLChar& c) {
 std::uint32_t fieldOf(const DKTLStory& story, const DKTLChar& c) {
   return c.style < story.styles.size() ? story.styles[c.style].field : 0;
 }
-std::uint32_t fieldBefore(const DKTLStory& story, std::uint32_t at) {
-  while (at > 0 && !hasField(story.chars[at - 1])) --at;
-  return at > 0 ? fieldOf(story, story.chars[at - 1]) : 0;
-}
-std::uint32_t fieldBehind(const DKTLStory& story, std::uint32_t at) {
-  while (at < story.chars.size() && !hasField(story.chars[at])) ++at;
-  return at < story.chars.size() ? fieldOf(story, story.chars[at]) : 0;
-}
 
 }  // namespace
 
@@ -94,25 +97,30 @@ DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name) {
 }
 
 std::uint32_t dkDocImportField(DKDoc* target, DKDoc* source, std::uint32_t id) {
-  const DKDict* field = dkDocFindField(source, id);
+  DKDict* field = dkDocFindField(source, id);
   if (!field || !field->ref) return 0;
+  // What was copied from this document comes back to its field.
+  DKDict* same = dkDocFindField(target, id);
+  if (same && DKObjMatcher(target).IsSame(DKObj(field), DKObj(same))) return id;
   const DKObj copy = dkObjCopyToDoc(target, source, DKObj::Ref(field->ref));
   DKDict* own = dkDocResolve(target, copy).asDict();
   if (!own) return 0;
   if (!isListed(target, own)) {
-    if (dkDocFindField(target, id)) dkDictPut(own, DKN.ID, DKObj(nextNumber(target)));
+    if (same) dkDictPut(own, DKN.ID, DKObj(nextNumber(target)));
     addField(target, copy.ref);
   }
   return static_cast<std::uint32_t>(dkDictGetInt(own, DKN.ID));
 }
 
 DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id) {
-  const DKArray* known = fieldsOf(doc);
-  for (std::uint32_t i = dkArrayGetCount(known); id && i-- > 0;) {
-    DKDict* field = dkArrayGet(known, i).asDict();
-    if (dkDictGetInt(field, DKN.ID) == id) return field;
-  }
-  return nullptr;
+  const DKArray* list = fieldsOf(doc);
+  const std::uint32_t count = dkArrayGetCount(list);
+  FieldPlaces& known = dkDocCache<FieldPlaces>(doc);
+  if (known.list != list || known.count > count) known = {list};
+  for (; known.count < count; ++known.count)
+    known.places[dkDictGetInt(dkArrayGet(list, known.count).asDict(), DKN.ID)] = known.count;
+  const auto place = id ? known.places.find(id) : known.places.end();
+  return place == known.places.end() ? nullptr : dkArrayGet(list, place->second).asDict();
 }
 
 DKRGB dkFieldGetColour(DKDoc* doc, std::uint32_t id) {
@@ -177,16 +185,46 @@ std::uint32_t dkTLSelectGetField(const DKTLSelection& range) {
   return common.value_or(0);
 }
 
+// So many paragraphs belong to each copy of a field. Text of several ones is taken for copies where it repeats itself,
+// but rows of dots or lines are one place to write in.
+static std::size_t countParasOfCopy(const DKTLStory& story, std::span<const DKTLFieldRun> paras) {
+  if (!dkFieldGetAttribs(dkDocFindField(story.pages.front().page->doc, paras.front().id)).multiLine) return 1;
+  std::vector<istr> texts;
+  for (const DKTLFieldRun& para : paras) texts.push_back(dkTLGetStr(story, para.first, para.end));
+  const auto hasWords = [](const istr& text) {
+    return std::any_of(text.begin(), text.end(), [](ichar unit) { return vnkIsAlnum(char32_t{unit}); });
+  };
+  if (std::none_of(texts.begin(), texts.end(), hasWords)) return texts.size();
+  std::size_t count = 1;
+  while (texts.size() % count ||
+         !std::equal(texts.begin() + static_cast<std::ptrdiff_t>(count), texts.end(), texts.begin()))
+    ++count;
+  return count;
+}
+
+// Copies may stand in paragraphs below each other.
+static void addCopies(const DKTLStory& story, std::span<const DKTLFieldRun> paras, std::vector<DKTLFieldRun>& runs) {
+  const std::size_t count = paras.size() > 1 ? countParasOfCopy(story, paras) : 1;
+  for (std::size_t i = 0; i < paras.size(); i += count)
+    runs.push_back({paras[i].id, paras[i].first, paras[i + count - 1].end});
+}
+
 std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story) {
-  std::vector<DKTLFieldRun> runs;
-  bool open = false;
+  std::vector<DKTLFieldRun> runs, paras;  // of the same field, one behind the other
+  bool begins = true;
   for (std::uint32_t i = 0; i < story.chars.size(); ++i) {
+    begins |= i > 0 && story.chars[i - 1].flags & DKTL_PARA_END;
     if (!hasField(story.chars[i])) continue;
     const std::uint32_t id = fieldOf(story, story.chars[i]);
-    if (id && (!open || runs.back().id != id)) runs.push_back({id, i, i});
-    open = id != 0;
-    if (open) runs.back().end = i + 1;
+    if (!paras.empty() && paras.back().id != id) {
+      addCopies(story, paras, runs);
+      paras.clear();
+    }
+    if (id && (begins || paras.empty())) paras.push_back({id, i, i});
+    if (id) paras.back().end = i + 1;
+    begins = false;
   }
+  addCopies(story, paras, runs);
   return runs;
 }
 
@@ -214,7 +252,10 @@ int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {
 void dkTLTakeField(const DKTLSelection& at, DKTLChar& model) {
   DKTLStory& story = *at.story;
   if (model.style >= story.styles.size()) return;
-  std::uint32_t field = at.empty() ? fieldBehind(story, at.first) : dkTLSelectGetField(at);
-  if (at.empty() && fieldBefore(story, at.first) != field) field = 0;
+  std::uint32_t field = at.empty() ? 0 : dkTLSelectGetField(at);
+  if (at.empty()) {
+    for (const DKTLFieldRun& run : dkTLFindFields(story))
+      if (run.first < at.first && at.first < run.end) field = run.id;
+  }
   model.style = styleWithField(story, model.style, field);
 }

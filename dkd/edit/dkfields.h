@@ -36,7 +36,8 @@ void dkFieldSetAttribs(DKDict* field, const DKFieldAttribs& attribs);
 
 /// The number of the field that all selected letters belong to, or that the caret stands in; 0 for none.
 std::uint32_t dkTLSelectGetField(const DKTLSelection& range);
-/// Letters of one field that stand together, with what lies between them.
+/// Letters of one field that stand together, with what lies between them. Copies in paragraphs below each other are
+/// parted.
 struct DKTLFieldRun {
   std::uint32_t id, first, end;
 };
@@ -47,5 +48,5 @@ void dkTLSelectFieldRun(DKTLSelection& range);
 int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id);
 
 /// Gives a letter that typed ones are to look like the field that they will belong to: that of the text which they
-/// replace, or the one that stands on both sides of them. What is typed beside a field is none of it.
+/// replace, or the one that they stand within. What is typed beside a field is none of it.
 void dkTLTakeField(const DKTLSelection& at, DKTLChar& model);

@@ -38,11 +38,15 @@ class TrueType {
     kind_ = readNumber(program, 0, 4);
     if (program.size() < 12 || (kind_ != 0x00010000 && kind_ != 0x74727565)) return false;
     const std::uint32_t count = readNumber(program, 4, 2);
+    std::size_t left = 2 * program.size();  // tables may share a little, but not fill the memory with copies
     for (std::uint32_t i = 0; i < count; ++i) {
       const std::size_t entry = 12 + std::size_t{16} * i, offset = readNumber(program, entry + 8, 4);
       if (entry + 16 > program.size()) return false;
-      tables_[std::string(program.substr(entry, 4))] =
+      const std::string_view table =
           program.substr(std::min(offset, program.size()), readNumber(program, entry + 12, 4));
+      if (table.size() > left) return false;
+      left -= table.size();
+      tables_[std::string(program.substr(entry, 4))] = table;
     }
     return tables_.contains("glyf") && tables_.contains("loca") && tables_.contains("head") && tables_.contains("maxp");
   }
@@ -162,12 +166,15 @@ class TrueType {
 
   // ---- From characters to glyphs
 
+  static constexpr std::uint32_t kMostMaps = 32;  // fonts have a handful
+
   void emptyCharacters(const Glyphs& gone) {
     const auto found = tables_.find("cmap");
     if (found == tables_.end()) return;
     const std::string old = found->second;
-    const std::uint32_t count = readNumber(old, 2, 2);
-    std::string head = old.substr(0, 4), data;
+    const std::uint32_t count = std::min(readNumber(old, 2, 2), kMostMaps);
+    std::string head = old.substr(0, 2), data;
+    addNumber(head, count, 2);
     std::map<std::uint32_t, std::size_t> written;  // several may share one
     for (std::uint32_t i = 0; i < count; ++i) {
       const std::size_t entry = 4 + std::size_t{8} * i;
@@ -202,12 +209,13 @@ class TrueType {
   static std::map<std::uint32_t, std::uint32_t> readSegments(std::string_view text) {
     std::map<std::uint32_t, std::uint32_t> glyphs;
     const std::size_t count = readNumber(text, 6, 2) / 2, ends = 14, starts = ends + 2 * count + 2;
+    std::uint32_t left = 4 * 0x10000;  // characters; segments that overlap more only take time
     for (std::size_t i = 0; i < count; ++i) {
       const std::uint32_t end = readNumber(text, ends + 2 * i, 2), start = readNumber(text, starts + 2 * i, 2),
                           delta = readNumber(text, starts + 2 * (count + i), 2);
       const std::size_t place = starts + 2 * (2 * count + i);
       const std::uint32_t offset = readNumber(text, place, 2);
-      for (std::uint32_t code = start; code <= end && code != 0xFFFF; ++code) {
+      for (std::uint32_t code = start; code <= end && code != 0xFFFF && left > 0; ++code, --left) {
         std::uint32_t glyph = offset ? readNumber(text, place + offset + 2 * std::size_t{code - start}, 2) : code;
         if (glyph || !offset) glyph = (glyph + delta) & 0xFFFF;
         if (glyph) glyphs.emplace(code, glyph);

@@ -225,7 +225,12 @@ void dkDocPassFontList(DKDoc* from, DKDoc* to) {
   for (FontList::Known& font : known) {
     font.entry.dict = dkDocGetObj(to, font.ref).asDict();
     const bool isThere = font.entry.dict && nameInFile(font.entry.dict) == font.name;
-    isThere ? list.entries.push_back(std::move(font.entry)) : list.gone.push_back(std::move(font));
+    // A font that went with an Undo may have come again, as the same object.
+    const auto isFont = [&](const DKFontListEntry& entry) { return entry.dict == font.entry.dict; };
+    if (!isThere)
+      list.gone.push_back(std::move(font));
+    else if (std::ranges::none_of(list.entries, isFont))
+      list.entries.push_back(std::move(font.entry));
   }
   list.pages = old.pages;
   list.changes = ~std::uint64_t{0};  // whether they are still the same is seen then

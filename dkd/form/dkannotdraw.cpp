@@ -488,10 +488,12 @@ static Rect widened(const DKDict* annot, const Rect& rect, const Rect& page) {
 Rect dkAnnotGetRectForText(const DKDict* annot, const Rect& rect, const Rect* page) {
   const DKModifyLock lock(annot->doc);
   Rect whole = page ? widened(annot, rect, *page) : rect;
-  const TextInBox in = textIn(annot, whole);
-  const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(annot->doc, in.text, in.how, in.box);
+  TextInBox in = textIn(annot, whole);
   const double margin = std::max(2 * in.how.border, in.how.margin);
-  const double lacks = places.empty() ? 0 : std::max(margin - places.back().foot.y, 0.0);
+  const double more = 2 * (in.how.style.size + margin);  // in a box that is lower than a line it stands in the middle
+  in.box.top += more;
+  const std::vector<DKCaretPlace> places = dkBoxTextGetPlaces(annot->doc, in.text, in.how, in.box);
+  const double lacks = places.empty() ? 0 : std::max(margin + more - places.back().foot.y, 0.0);
   double* const below[] = {&whole.bottom, &whole.right, &whole.top, &whole.left};
   const int quadrants = quadrantsOf(annot);
   *below[quadrants] += quadrants == 1 || quadrants == 2 ? lacks : -lacks;

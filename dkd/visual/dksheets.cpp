@@ -22,6 +22,7 @@ namespace {
 constexpr std::size_t kDeepest = 32;      // sheets within sheets
 constexpr int kMostWithin = 10000;        // of them on a page
 constexpr double kMostRepetitions = 1e4;  // of a cell in one place
+constexpr std::size_t kMostPlaces = 1e5;  // of a cell that are asked for
 
 // ---- Patterns
 
@@ -281,13 +282,13 @@ std::vector<Quad> dkSheetGetPlaces(const DKSheet& sheet, std::span<const Quad> p
     Rect box;
     Steps steps;
     if (!rectIntersect(box, rectFromQuad(place), sheet.area) || !stepsIn(tiling, box, steps)) continue;
-    if ((steps.lastX - steps.firstX + 1) * (steps.lastY - steps.firstY + 1) > kMostRepetitions) {
-      found.push_back(dkQuadTransform(quadFromRect(tiling.cell), tiling.toPage));
-      continue;
-    }
-    for (double y = steps.firstY; y <= steps.lastY; ++y)
-      for (double x = steps.firstX; x <= steps.lastX; ++x)
-        found.push_back(dkQuadTransform(place, stepBy(tiling, -x, -y)));
+    const double across = steps.lastX - steps.firstX + 1, up = steps.lastY - steps.firstY + 1;
+    // All of the cell. Cells in cells would multiply, and some files have numbers that can't be counted.
+    if (!(across * up <= kMostRepetitions) || found.size() > kMostPlaces)
+      return {dkQuadTransform(quadFromRect(tiling.cell), tiling.toPage)};
+    for (int y = 0; y < up; ++y)
+      for (int x = 0; x < across; ++x)
+        found.push_back(dkQuadTransform(place, stepBy(tiling, -steps.firstX - x, -steps.firstY - y)));
   }
   return found;
 }

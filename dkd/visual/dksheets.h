@@ -34,8 +34,8 @@ struct DKSheet {
 enum class DKSheets { All, Patterns };
 
 /// Calls `visit` for each sheet of a page, then for those that it is painted with in turn. One that `visit` has changed
-/// is written when all within it are done. What draws itself is visited once. Returns 0, or the first error: what was
-/// changed before stays so.
+/// is written when all within it are done. What draws itself is visited once. Returns 0, or the first error: the page
+/// keeps its old ones then.
 int dkPageForEachSheet(DKPage* page, const std::function<int(DKSheet& sheet)>& visit, DKSheets which = DKSheets::All);
 
 /// What places of the page show of a sheet. A pattern is repeated, so it may show several parts in one place.

@@ -93,6 +93,26 @@ TEST(TextFields, GoWithTheirLetters) {
   EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:Eve 1:Eve ");
 }
 
+TEST(TextFields, TakeTheirTextInEachParagraphThatIsACopy) {
+  const Letter letter;
+  letter.Tag(u"Old terms apply.", {.name = "Terms"});
+  const DKTLCopy copy = dkTLCopy(letter.Find(u"Old terms apply."));
+  DKTLSelection below = letter.Find(u"Yours, Ann");
+  ASSERT_EQ(dkTLPaste(below, copy), 0);
+  ASSERT_EQ(vnkShowStory(*below.story), 0);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:Old terms apply. 1:Old terms apply. ");
+  const std::size_t paras = letter.Find(u"Dear").story->paras.size();
+  EXPECT_EQ(letter.Fill("Terms", u"New ones"), 2);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:New ones 1:New ones ");
+  EXPECT_EQ(letter.Find(u"Dear").story->paras.size(), paras);
+  // What is typed between them is no part of either.
+  DKTLSelection caret = letter.Find(u"New ones");
+  caret.first = caret.last;
+  ASSERT_EQ(dkTLInsertText(caret, u" now"), 0);
+  ASSERT_EQ(vnkShowStory(*caret.story), 0);
+  EXPECT_EQ(fieldsOf(letter.edited.doc()), "1:New ones 1:New ones ");
+}
+
 TEST(TextFields, StayWhenTextBesideThemIsFormatted) {
   const Letter letter;
   letter.Tag(u"John Smith", {.name = "Customer"});

@@ -87,10 +87,13 @@ TEST(Paste, TheListOfFontsGoesAlongWithUndoAndRedo) {
   EditedPage page(pageWithFont(kSans, "ABCDEF+F1"));
   DKDocStates states(page.doc());
   ASSERT_EQ(states.Add(page.doc()), 0);
-  DKDict* font = dkDictCreate(page.doc(), page.doc()->pool);
-  dkDictPut(font, dkNameCreate("BaseFont"), DKObj(dkNameCreate("New")));
-  dkDocAddObj(page.doc(), DKObj(font));
-  dkDocAddToFontList(page.doc(), font);
+  const auto addFont = [](DKDoc* doc) {
+    DKDict* font = dkDictCreate(doc, doc->pool);
+    dkDictPut(font, dkNameCreate("BaseFont"), DKObj(dkNameCreate("New")));
+    dkDocAddObj(doc, DKObj(font));
+    dkDocAddToFontList(doc, font);
+  };
+  addFont(page.doc());
   ASSERT_EQ(dkDocGetFontList(page.doc()).size(), 2U);
   DKDocStates later(page.doc());
   ASSERT_EQ(later.Add(page.doc()), 0);
@@ -98,6 +101,7 @@ TEST(Paste, TheListOfFontsGoesAlongWithUndoAndRedo) {
   dkDocPassFontList(page.doc(), undone.get());
   ASSERT_EQ(dkDocGetFontList(undone.get()).size(), 1U);
   EXPECT_EQ(dkDocGetFontList(undone.get())[0].dict->doc, undone.get());
+  addFont(undone.get());  // again, in place of a Redo
   dkDocPassFontList(undone.get(), redone.get());
   EXPECT_EQ(dkDocGetFontList(redone.get()).size(), 2U);
 }

@@ -91,9 +91,9 @@ TalvekPreferences& GetTalvekPreferences();
 /// Where the user's own stamps lie: "stamps" among the settings until another folder was chosen.
 std::string GetUserStampsFolder();
 
-/// Fills the record from a settings text, and puts it back.
 /// Tells the engine what to find in the text of pages. Returns whether it reads texts otherwise from now on.
 bool ApplyTextPreferences();
 
+/// Fills the record from a settings text, and puts it back.
 int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file);
 void AppPrefsSave(TalvekPreferences& record);

@@ -209,7 +209,7 @@ QCursor CommentTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   const CSevoSelectRect::Grip grip = frame.HitTest(view, client);
   if (CSevoSelectRect::IsHandle(grip)) return frame.GetCursor(grip);
   const bool tool = kindOf(view.GetToolMode());
-  if (isForTexts(view)) return Qt::IBeamCursor;
+  if (isForTexts(view)) return isTextBox(master_.FindAt(client)) ? Qt::IBeamCursor : Qt::ArrowCursor;
   if (!isDrawing() && moves(master_.FindAt(client))) return Qt::SizeAllCursor;
   return tool ? Qt::CrossCursor : Qt::ArrowCursor;
 }

@@ -143,22 +143,23 @@ void TextBoxEditor::leave(When when) {
 void TextBoxEditor::showText() {
   loading_ = true;
   const DKPage* page = frame_.GetSevoView().GetDKPage(comment_.page);
-  const istr shown = dkAnnotItemGetShownText(page, comment_.annot);
-  const QString text = ShowLines(shown);
-  if (text != input_->toPlainText()) {
+  const QString text = ShowLines(dkAnnotItemGetShownText(page, comment_.annot));
+  if (text != input_->GetText()) {
     const std::pair<int, int> marked = input_->GetMarked();
     input_->setPlainText(text);
     input_->SetMarked(marked);
   }
   loading_ = false;
-  input_->SetPlaces(dkAnnotGetCaretPlaces(comment_.annot, shown, dkAnnotItemGetTextStyle(page, comment_.annot)));
+  // As the input counts: line ends in files can be two signs.
+  input_->SetPlaces(
+      dkAnnotGetCaretPlaces(comment_.annot, text.toStdU16String(), dkAnnotItemGetTextStyle(page, comment_.annot)));
   place();
 }
 
 void TextBoxEditor::takeText() {
   if (loading_ || !comment_) return;
   loading_ = true;
-  const istr text = StoreLines(input_->toPlainText());
+  const istr text = StoreLines(input_->GetText());
   changed_ |= master_.Edit(
       step_, comment_, [&](DKPage* page) { return dkAnnotItemSetContents(page, comment_.annot, text); },
       CAnnotMaster::Typed);
@@ -215,10 +216,14 @@ QPointF TextBoxEditor::toLocal(Point point) const {
   return view.column().FromPage(comment_.page, {shown.x, shown.y}) - QPointF(view.GetScrollPosition() + pos());
 }
 
+// On the page of the box, also where the mouse is beyond it.
 Point TextBoxEditor::pagePoint(QPoint local) const {
-  Point point;
-  frame_.GetSevoView().PointToPageSpace(local + pos(), point);
-  return point;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const DKPage* page = view.GetDKPage(comment_.page);
+  DKMatrix toPage;
+  if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
+  const QPointF shown = view.column().ToPage(comment_.page, view.ClientToDoc(local + pos()));
+  return dkPointTransform({shown.x(), shown.y()}, toPage);
 }
 
 // ---- Events

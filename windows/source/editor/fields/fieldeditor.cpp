@@ -303,14 +303,14 @@ void WidgetTextField::takeText() {
   if (loading_) return;
   loading_ = true;
   const std::int64_t most = dkAcroFormGetMaxLen(widget());
-  const auto length = [this] { return static_cast<std::int64_t>(input_->toPlainText().size()); };
+  const auto length = [this] { return static_cast<std::int64_t>(input_->GetText().size()); };
   if (most > 0 && length() > most && length() > text_.size()) {
     QTextCursor typed = input_->textCursor();
     const std::int64_t excess = std::min(length() - most, length() - static_cast<std::int64_t>(text_.size()));
     typed.setPosition(typed.position() - static_cast<int>(excess), QTextCursor::KeepAnchor);
     typed.removeSelectedText();
   }
-  const QString text = input_->toPlainText();
+  const QString text = input_->GetText();
   if (text != text_) {
     const QString before = std::exchange(text_, text);
     const bool taken = filling_.Change([&] {

@@ -74,7 +74,7 @@ ObjectColourDialog::ObjectColourDialog(const ColourPair& colours, std::optional<
     const ColourModel model = mixer_.model() == ColourModel::HSL ? ColourModel::RGB : mixer_.model();
     current() = {model, convertColour(mixer_.model(), mixer_.channels(), model)};
     chosen_[GetPart()] = {current(), {}};
-    Item<ColourPairCtrl>("pair")->SetColours(now_);
+    showPair();
   };
 
   auto* list = Item<QTreeWidget>("swatches");
@@ -140,9 +140,13 @@ void ObjectColourDialog::reset() {
   showColour();
 }
 
-void ObjectColourDialog::showColour() {
+void ObjectColourDialog::showPair() {
   Item<ColourPairCtrl>("pair")->SetColours(now_);
   Enable({"width"}, now_.line.state() != ColourValue::State::None);  // else it would be the width of nothing
+}
+
+void ObjectColourDialog::showColour() {
+  showPair();
   mixer_.SetValue(current(), current().HasColour());
 }
 

@@ -54,6 +54,7 @@ class ObjectColourDialog : public CDialog {
   void take(const ColourValue& value, const DKColour& swatch = {});
   void swap();
   void reset();
+  void showPair();
   void showColour();
   void showTab();
   void fillSwatches();

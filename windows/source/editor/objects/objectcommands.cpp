@@ -46,6 +46,15 @@ bool isGroup(const DKVisual* visual) {
   return visual->kind == DKVisualKind::Group;
 }
 
+// An object with its border or its arrow heads comes apart only where nothing else is meant.
+std::vector<DKVisual*> groupsToDissolve(const std::vector<DKVisual*>& selected) {
+  std::vector<DKVisual*> groups;
+  std::copy_if(selected.begin(), selected.end(), std::back_inserter(groups), [&](const DKVisual* each) {
+    return isGroup(each) && (selected.size() == 1 || !dkGroupGetMarkType(each));
+  });
+  return groups;
+}
+
 }  // namespace
 
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers)
@@ -91,8 +100,7 @@ void ObjectCommands::OnUpdateDistribute(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
-  const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  ui.Enable(std::any_of(selected.begin(), selected.end(), isGroup));
+  ui.Enable(!groupsToDissolve(tool_.GetChangeable()).empty());
 }
 
 // ---- Places
@@ -234,11 +242,12 @@ static void addObjectsIn(const DKGroup* group, std::vector<DKVisual*>& objects) 
   }
 }
 
-// All selected groups. What is in none stays selected.
+// What is in no group stays selected.
 void ObjectCommands::OnUngroup() {
   std::vector<DKVisual*> left;
+  const std::vector<DKVisual*> groups = groupsToDissolve(tool_.selected());
   const bool done = tool_.Edit("Ungroup", [&](DKPage* page, DKVisual* each) {
-    if (!isGroup(each)) return left.push_back(each), 0;
+    if (std::find(groups.begin(), groups.end(), each) == groups.end()) return left.push_back(each), 0;
     addObjectsIn(static_cast<const DKGroup*>(each), left);
     return dkGroupDissolve(page, static_cast<DKGroup*>(each));
   });

@@ -171,7 +171,6 @@ void BookmarksPane::move(const std::vector<DKDict*>& items, DKDict* target, DKBo
   edit("Move Bookmark", change, "Unable to move bookmark");
 }
 
-// What is selected, open and in sight stays so.
 // A save or Undo gives the bookmarks other records, but mostly the same list: then its rows stay. False when they
 // can't.
 bool BookmarksPane::keepRows() {
@@ -190,6 +189,7 @@ bool BookmarksPane::keepRows() {
   return true;
 }
 
+// What is selected, open and in sight stays so.
 void BookmarksPane::refresh() {
   const int scrolled = tree_->verticalScrollBar()->value();
   filling_ = true;

@@ -68,8 +68,7 @@ CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
   connect(Item<QPushButton>("refresh"), &QPushButton::clicked, this, &CFlightCheckResults::refresh);
   connect(Item<QPushButton>("autoFix"), &QPushButton::clicked, this, &CFlightCheckResults::autoFix);
   connect(Item<QPushButton>("fitting"), &QPushButton::clicked, this, [this] {
-    GoToResult(GetRow());
-    if (CommandRouter::get().Run(kFitting)) refresh();
+    if (goToText() && CommandRouter::get().Run(kFitting)) refresh();
   });
   connect(&GetList(), &QTreeWidget::itemSelectionChanged, this, &CFlightCheckResults::updateButtons);
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
@@ -103,9 +102,15 @@ void CFlightCheckResults::refresh() {
   fillResults();
 }
 
+bool CFlightCheckResults::goToText() {
+  GoToResult(GetRow());
+  const int member = getItem()->member;
+  return member < 0 || member == frame_.GetActiveDocument().GetPortfolioItem();
+}
+
 // Whatever it takes to be seen.
 void CFlightCheckResults::autoFix() {
-  GoToResult(GetRow());
+  if (!goToText()) return;
   editor_.Change("Text Fitting", [](DKTLSelection& range) {
     const int error = dkTLStorySetAutofitSettings(
         *range.story, {.shrink = true, .shrinkFonts = true, .shrinkLeading = true, .limits = {.minFontSize = 0.3}});

@@ -22,6 +22,8 @@ class CFlightCheckResults : public CResultsBaseDlg, public CCmdTarget {
   void OnUpdateFlightCheck(CCmdUI& ui);
   void refresh();
   void updateButtons();
+  /// False when its file of the portfolio didn't open.
+  bool goToText();
   void autoFix();
   void run();
   void fillResults();

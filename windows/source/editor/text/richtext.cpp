@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr double kPixel = 0.75;  // points
+constexpr double kPixel = 0.75;                   // points
+constexpr double kSmallest = 1, kLargest = 1000;  // points, of letters
 // Of HTML's sizes 1 to 7, of which titles have the upper ones and text that tells no size has 3.
 constexpr double kSizes[] = {7.5, 10, 12, 13.5, 18, 24, 36};
 constexpr int kUsualSize = 2;
@@ -19,21 +20,20 @@ constexpr char16_t kFirstLabel = 0xF700;
 constexpr int kMostLevels = 9;
 
 QString withLabelSigns(const QString& html) {
-  static const QRegularExpression label(QStringLiteral("<!\\[if !supportLists\\]>(.*?)<!\\[endif\\]>"),
-                                        QRegularExpression::DotMatchesEverythingOption);
+  static const QString label = QStringLiteral("<![if !supportLists]>"), labelEnd = QStringLiteral("<![endif]>");
   static const QRegularExpression tag(QStringLiteral("<[^>]*>|&[^;]*;")), letter(QStringLiteral("[0-9A-Za-z][.)]"));
   static const QRegularExpression level(QStringLiteral("mso-list:[^;'\"]*level([1-9])"));
+  constexpr qsizetype kLongest = 2000;  // that tells of one label: patterns take long for more that is made for it
   QString changed;
-  qsizetype at = 0;
-  for (auto found = label.globalMatch(html); found.hasNext();) {
-    const QRegularExpressionMatch each = found.next();
-    const QString before = html.mid(at, each.capturedStart() - at);
+  qsizetype at = 0, begin = 0, end = 0;
+  while ((begin = html.indexOf(label, at)) >= 0 && (end = html.indexOf(labelEnd, begin)) >= 0) {
+    const QString before = html.mid(at, begin - at);
     QRegularExpressionMatch own;
-    const bool tells = before.lastIndexOf(level, -1, &own) >= 0;
-    const bool counts = each.captured(1).remove(tag).contains(letter);
+    const bool tells = before.right(kLongest).lastIndexOf(level, -1, &own) >= 0;
+    const bool counts = html.mid(begin, std::min(end - begin, kLongest)).remove(tag).contains(letter);
     const int sign = 2 * (tells ? own.captured(1).toInt() : 1) + counts;
     changed += before + QChar(static_cast<char16_t>(kFirstLabel + sign));
-    at = each.capturedEnd();
+    at = end + labelEnd.size();
   }
   return changed + html.mid(at);
 }
@@ -85,7 +85,7 @@ DKTLParaFormat formatOf(const QTextBlock& block) {
   if (const QTextList* list = block.textList()) {
     const bool counts = list->format().style() <= QTextListFormat::ListDecimal;  // or has letters
     format.list = counts ? DKTLList::Numbers : DKTLList::Bullets;
-    format.level = std::max(list->format().indent(), 1);
+    format.level = std::clamp(list->format().indent(), 1, kMostLevels);
   }
   return format;
 }
@@ -107,7 +107,7 @@ DKTLRichText ReadRichText(const QString& html) {
   // Sizes keep their proportions: who tells some means the usual one by telling none.
   const bool any = std::ranges::any_of(text.runs, [](const DKTLRich& run) { return run.size > 0; });
   for (DKTLRich& run : text.runs) {
-    if (any && !(run.size > 0)) run.size = kSizes[kUsualSize];
+    if (any) run.size = run.size > 0 ? std::clamp(run.size, kSmallest, kLargest) : kSizes[kUsualSize];
   }
   return text;
 }

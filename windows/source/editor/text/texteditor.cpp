@@ -968,7 +968,7 @@ void TextEditor::OnDelete() {
 
 // Text keeps its looks: that of this program exactly, from whatever window and document, that of others as far as HTML
 // tells them.
-int TextEditor::putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html) {
+int TextEditor::putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html, const istr& plain) {
   DKDoc* doc = GetActiveDKDoc();
   if (!bytes.isEmpty() && bytes == copiedBytes_ && dkTLCopyHolds(copied_, doc)) return dkTLPaste(at, copied_);
   DKTLCopy copy;
@@ -976,7 +976,8 @@ int TextEditor::putCopied(DKTLSelection& at, const QByteArray& bytes, const QStr
     const VNKErrorGuard guard;
     if (bytes.isEmpty() || dkTLCopyRead(doc, bytes.toStdString(), copy)) copy = dkTLCopyRich(at, ReadRichText(html));
   }
-  return dkTLPaste(at, copy);
+  // A picture out of a web page has no text there, but an address.
+  return copy.text.empty() ? dkTLInsertText(at, plain) : dkTLPaste(at, copy);
 }
 
 // Other systems end lines with two signs.
@@ -997,7 +998,7 @@ void TextEditor::OnPaste(int id) {
     EndRun();
   }
   change("Paste",
-         [&](DKTLSelection& at) { return formatted ? putCopied(at, bytes, html) : dkTLInsertText(at, plain); });
+         [&](DKTLSelection& at) { return formatted ? putCopied(at, bytes, html, plain) : dkTLInsertText(at, plain); });
   EndRun();
 }
 

@@ -170,7 +170,7 @@ class TextEditor : public QObject, public CCmdTarget {
 
   void OnCopy();
   void OnCut();
-  int putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html);
+  int putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html, const istr& plain);
   void OnPaste(int id);
   void OnDelete();
   void OnSelectAll();

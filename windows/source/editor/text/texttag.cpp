@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/document/dkdoc.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/object/dknames.h"
 #include "editor/text/texteditor.h"
@@ -131,7 +132,9 @@ void EditTextTag(CMainFrame& frame, TextEditor& editor) {
   bool applied = false;  // the spacing, which is a part of the same step
   const auto setSpacing = [&](int thousandths) {
     const DKTLFormat format{.letterSpace = thousandths / 1000.0};
-    applied |= editor.Drag(kStep, applied, [&](DKTLSelection& at) { return dkTLSelectSetFormat(at, format); });
+    const std::uint64_t before = GetActiveDKDoc()->changes;
+    editor.Drag(kStep, applied, [&](DKTLSelection& at) { return dkTLSelectSetFormat(at, format); });
+    applied |= GetActiveDKDoc()->changes != before;  // there is no step for what the text had already
   };
   CTextAttribsDlg dialog(known ? dkFieldGetAttribs(known) : proposed(range), id == 0, setSpacing, &frame);
   const int answer = dialog.DoModal();

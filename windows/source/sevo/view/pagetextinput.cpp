@@ -5,7 +5,6 @@
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QPainter>
-#include <QTimer>
 #include <algorithm>
 #include <cmath>
 
@@ -29,14 +28,14 @@ PageTextInput::PageTextInput(QWidget& over) : QPlainTextEdit(&over) {
   };
   connect(this, &QPlainTextEdit::selectionChanged, this, show);
   connect(this, &QPlainTextEdit::cursorPositionChanged, this, show);
-  if (const int flash = QApplication::cursorFlashTime(); flash > 0) {
-    auto* blink = new QTimer(this);
-    connect(blink, &QTimer::timeout, this, [this] {
-      lit_ = !lit_;
-      parentWidget()->update();
-    });
-    blink->start(flash / 2);
-  }
+  connect(&blink_, &QTimer::timeout, this, [this] {
+    lit_ = !lit_;
+    parentWidget()->update();
+  });
+}
+
+QString PageTextInput::GetText() const {
+  return document()->toRawText().replace(QChar::ParagraphSeparator, u'\n').replace(QChar::LineSeparator, u'\n');
 }
 
 // ---- Places in the text
@@ -154,11 +153,15 @@ void PageTextInput::keyPressEvent(QKeyEvent* event) {
 
 void PageTextInput::focusInEvent(QFocusEvent* event) {
   QPlainTextEdit::focusInEvent(event);
+  lit_ = true;
+  if (const int flash = QApplication::cursorFlashTime(); flash > 0) blink_.start(flash / 2);
   parentWidget()->update();
 }
 
 void PageTextInput::focusOutEvent(QFocusEvent* event) {
   QPlainTextEdit::focusOutEvent(event);
+  blink_.stop();
+  parentWidget()->update();
   onFocusOut(event);
 }
 

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <QPlainTextEdit>
+#include <QTimer>
 #include <vector>
 
 #include "dkd/form/dkboxtext.h"
@@ -17,6 +18,8 @@ class PageTextInput : public QPlainTextEdit {
  public:
   explicit PageTextInput(QWidget& over);
 
+  /// As it was typed: the plain text of Qt has blanks in the place of those that keep words together.
+  QString GetText() const;
   /// Where the caret can stand in the text as it is drawn now, in page space.
   void SetPlaces(std::vector<DKCaretPlace> places);
   bool HasPlaces() const { return !places_.empty(); }
@@ -59,5 +62,6 @@ class PageTextInput : public QPlainTextEdit {
 
   std::vector<DKCaretPlace> places_;
   QString composed_;  ///< by an input method, and not typed yet
+  QTimer blink_;      ///< runs while it has the keyboard
   bool lit_ = true;
 };
