@@ -135,10 +135,11 @@ class Room {
       if (other == &story) continue;
       for (std::uint32_t i = 0; i < other->galleys.size(); ++i) {
         const DKTLGalley& each = other->galleys[i];
-        if (each.page != galley.page || !sameSpace(each.turn, galley.turn) || each.box.top > galley.lowest + kSpare ||
+        const double top = each.box.top + movedBy(*other, i);  // those above may have come down already
+        if (each.page != galley.page || !sameSpace(each.turn, galley.turn) || top > galley.lowest + kSpare ||
             each.box.left >= galley.box.right || each.box.right <= galley.box.left)
           continue;
-        touches |= each.box.top + movedBy(*other, i) > highest;
+        touches |= top > highest;
         below.push_back({other, i});
       }
     }
@@ -236,7 +237,9 @@ class Room {
     for (const Below& each : below) {
       DKTLStory& story = *each.story;
       const bool hadRoom = !story.galleys.back().overset;
-      const double moved = movedBy(story, each.galley), more = moved == 0 ? by : std::max(by - moved, 0.0);
+      const double moved = movedBy(story, each.galley);
+      double more = moved == 0 ? by : std::max(by - moved, 0.0);
+      if (more < 0) more = std::max(more, -std::max(story.galleys[each.galley].lowered, 0.0));  // back, not higher
       if (std::fabs(more) < kSame) continue;
       if (dkTLGalleyMoveDown(story, each.galley, more)) return fail();
       steps_.push_back({&story, each.galley, more});

@@ -110,8 +110,10 @@ void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
   if (const int error = check(story, number)) return error;
   DKTLGalley& galley = story.galleys[number];
+  galley.lowered += by;
   galley.top -= by;
   galley.box.top -= by;
+  if (by < 0 && dkTLGalleyCanGrow(galley)) galley.box.bottom -= by;  // it is let down again as far as the text goes
   return dkTLReflowFrames(story);
 }
 

@@ -145,6 +145,7 @@ struct DKTLGalley {
   double top = 0;                       ///< the baseline of its first line
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
   double pushed = 0;                    ///< how far frames below were moved down to make room for it
+  double lowered = 0;                   ///< how far it was itself
   std::int64_t previous = 0, next = 0;  ///< linked frames, by `id`
   bool overset = false;                 ///< text has no room in it
   const DKDict* dict = nullptr;         ///< as stored; unknown keys stay
@@ -200,8 +201,8 @@ struct DKTLStory {
   std::shared_ptr<DKTLFollowers> followers;
   std::vector<DKTLDamage> damage;  ///< see dkTLTakeDamage
   std::shared_ptr<DKTLShown> shown;
-  std::optional<DKTLHeldLine> held;
   std::shared_ptr<DKTLBefore> before;
+  std::optional<DKTLHeldLine> held;
   bool firstFit = false;      ///< its justified lines took all words that had room, as word processors set them
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next
   bool rulesFound = false;
