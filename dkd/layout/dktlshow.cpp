@@ -632,8 +632,12 @@ class Show {
       if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end))
         glyphs.push_back({at, way < 0 ? begin + static_cast<double>(c.advance) : begin});
     }
-    std::stable_sort(glyphs.begin(), glyphs.end(),
-                     [way](const Glyph& a, const Glyph& b) { return way * a.x < way * b.x; });
+    // What has no width, such as marks and joiners, comes where the pen is already, before the letter that moves it on.
+    std::stable_sort(glyphs.begin(), glyphs.end(), [&](const Glyph& a, const Glyph& b) {
+      if (a.x != b.x) return way * a.x < way * b.x;
+      const bool still = story_.chars[a.at].advance == 0, other = story_.chars[b.at].advance == 0;
+      return still && (!other || a.at > b.at);
+    });
     std::vector<std::pair<Segment, double>> segments;
     double pen = 0;
     for (const Glyph& glyph : glyphs) {

@@ -58,8 +58,10 @@ std::string letterText(const DKTLFormat& format) {
   return text;
 }
 
-// Each run of words that look alike, in a line below its paragraph. Only words have letters that are set wide.
+// Each run of words that look alike, in a line below its paragraph, without the label of a list. Only words have
+// letters that are set wide.
 void printLetters(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
+  while (first < end && story.chars[first].flags & DKTL_LABEL) ++first;
   std::uint32_t from = first;
   std::string look;
   const auto print = [&](std::uint32_t to) {
