@@ -10,6 +10,7 @@
 
 #include "dkd/object/dknames.h"
 #include "editor/comments/commentdialogs.h"
+#include "platform/busy.h"
 #include "platform/command.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
@@ -59,7 +60,7 @@ CNoteWnd::CNoteWnd(CAnnotMaster& master, const Comment& comment, QWidget* parent
   rest_.setSingleShot(true);
   rest_.setInterval(kRest);
   connect(close_, &QToolButton::clicked, this, &CNoteWnd::Closed);
-  connect(&rest_, &QTimer::timeout, this, &CNoteWnd::Write);
+  connect(&rest_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? rest_.start() : Write(); });
   connect(text_, &QPlainTextEdit::textChanged, this, [this] {
     typed_ = true;
     rest_.start();

@@ -13,6 +13,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/text/textchange.h"
 #include "global/vnkerror.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/selectrect.h"
@@ -40,7 +41,7 @@ LinkTextTool::LinkTextTool(CMainFrame& frame) : frame_(frame) {
   Command(4761, nullptr, &Me::OnUnlink, &Me::OnUpdate);
   Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
   refresh_.setSingleShot(true);
-  QObject::connect(&refresh_, &QTimer::timeout, &frame, [this] { refresh(); });
+  QObject::connect(&refresh_, &QTimer::timeout, &frame, [this] { CBusyScope::busy() ? refresh_.start() : refresh(); });
   QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, &frame, [this] {
     outlines_.clear();
     frame_.GetSevoView().viewport()->update();

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QLabel>
 
+#include "platform/busy.h"
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "sevo/shell/help.h"
@@ -52,7 +53,7 @@ void OversetNote::Request() {
 }
 
 void OversetNote::show() {
-  if (QApplication::activeModalWidget() || QApplication::mouseButtons()) return timer_.start();
+  if (CBusyScope::busy() || QApplication::activeModalWidget() || QApplication::mouseButtons()) return timer_.start();
   if (!holds_()) return;
   OversetWarning dialog(&window_);
   if (dialog.DoModal() == QDialog::Accepted && dialog.silent()) profile().setValue(kDontAskAgain, 1);

@@ -118,7 +118,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
-  connect(&fitTimer_, &QTimer::timeout, this, [this] { fitNow(); });
+  connect(&fitTimer_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? fitTimer_.start() : fitNow(); });
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
@@ -144,7 +144,9 @@ void TextEditor::SetMarkSoon(const Mark& mark) {
   forget(mark);
   shape_ = {};
   QTimer::singleShot(0, this, [this] {
-    if (IsOpen() && !fresh_ && !selection_.story) findCaret();
+    CInputWatch::RunBetween([this] {  // the page may be being drawn
+      if (IsOpen() && !fresh_ && !selection_.story) findCaret();
+    });
   });
 }
 
