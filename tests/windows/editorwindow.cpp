@@ -26,8 +26,13 @@ void EditorWindow::SetUpTestSuite() {
   startApplication();
 
   applyLooks(Looks::Light);
-  // Tests choose their tools; the hand changes nothing.
-  if (!initTalvekPreferences()) GetTalvekPreferences().defaultTool = 1;
+  // What others chose in this process is forgotten. Tests choose their tools; the hand changes nothing.
+  if (!initTalvekPreferences()) {
+    TalvekPreferences usual;
+    usual.defaultTool = 1;
+    usual.file = std::move(GetTalvekPreferences().file);
+    GetTalvekPreferences() = std::move(usual);
+  }
   ASSERT_EQ(saveTalvekPreferences(), 0);
 }
 
