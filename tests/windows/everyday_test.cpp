@@ -75,7 +75,8 @@ class Everyday : public EditorWindow {
   void settle() {
     QWidget* dialog = QApplication::activeModalWidget();
     if (!QGuiApplication::focusWindow()) (dialog ? dialog : &frame())->activateWindow();
-    QTest::qWait(150);
+    // On a busy machine one look at the events can take all of the time, and what these lead to is still to come.
+    for (int look = 0; look < 15; ++look) QTest::qWait(10);
   }
   void keep(QWidget& window, const QString& name) {
     const QString folder = qEnvironmentVariable("DOVRA_PICTURES");
