@@ -4,11 +4,14 @@
 #include <unicode/unorm2.h>
 #include <unicode/utf16.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "global/ichartype.h"
 
 namespace {
+
+constexpr std::size_t kMostMarks = 30;  // of one letter; sorting the millions that a file can have would take for ever
 
 const UNormalizer2* normalizer() {
   static const UNormalizer2* const form = [] {
@@ -63,7 +66,8 @@ void IstrFolded::add(char32_t c, std::size_t place) {
     append(plainMark(parts[i]));
     // Several marks of one letter have an order of their own.
     const auto rank = [&](std::size_t unit) { return u_getCombiningClass(text_[unit]); };
-    for (std::size_t last = text_.size() - 1; last > 0 && rank(last) > 0 && rank(last - 1) > rank(last); --last) {
+    const std::size_t first = text_.size() - std::min(text_.size(), kMostMarks);
+    for (std::size_t last = text_.size() - 1; last > first && rank(last) > 0 && rank(last - 1) > rank(last); --last) {
       std::swap(text_[last], text_[last - 1]);
       places_[last - 1] = places_[last] = std::min(places_[last - 1], places_[last]);
     }
