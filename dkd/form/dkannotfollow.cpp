@@ -482,7 +482,8 @@ class Placer {
 
   // ---- Parted otherwise than before
 
-  // Links have one annotation for each line, for many readers know only one box. Others go on over all lines of a page.
+  // Links have one annotation for each line, for many readers know only one box. Others go on over all lines of a page,
+  // but one box around several lines would cover all that stands between two columns.
   void arrange(Follower& follower) {
     const std::vector<Piece>& pieces = follower.pieces;
     std::size_t used = 0;
@@ -497,7 +498,7 @@ class Placer {
   }
 
   bool belongTogether(const Follower& follower, const Piece& a, const Piece& b) const {
-    return follower.kind == Kind::Link ? follower.isArea && a.galley == b.galley : galleyOf(a).page == galleyOf(b).page;
+    return follower.isArea ? a.galley == b.galley : follower.kind != Kind::Link && galleyOf(a).page == galleyOf(b).page;
   }
 
   static Annot copyOf(const Follower& follower) {
