@@ -38,6 +38,10 @@ DKPage* pageOf(const Comment& comment) {
 
 }  // namespace
 
+bool IsTextBox(const Comment& comment) {
+  return comment && dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText);
+}
+
 CAnnotMaster::CAnnotMaster(CMainFrame& frame) : QObject(&frame), frame_(frame) {
   styles_[DKN.Text] = {{1, 1, 0}};
   styles_[DKN.FreeText] = {{0, 0, 0}, DKRGB{1, 1, 1}};  // readable wherever it stands

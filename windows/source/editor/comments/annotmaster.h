@@ -24,6 +24,7 @@ struct Comment {
   explicit operator bool() const { return annot != nullptr; }
   bool operator==(const Comment&) const = default;
 };
+bool IsTextBox(const Comment& comment);
 
 class CAnnotMaster : public QObject {
   Q_OBJECT

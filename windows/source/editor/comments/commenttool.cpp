@@ -52,10 +52,6 @@ const Kind* kindOf(int tool) {
   return kind == std::end(kKinds) ? nullptr : kind;
 }
 
-bool isTextBox(const Comment& comment) {
-  return comment && dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText);
-}
-
 // The tools for texts leave text boxes to the hand, see textboxeditor.cpp.
 bool isForTexts(const CTalvekSevoView& view) {
   return !kindOf(view.GetToolMode()) && view.GetToolMode() != CTalvekSevoView::HandTool;
@@ -136,7 +132,7 @@ bool CommentTool::OnMouse(QMouseEvent& event) {
   if (event.type() == QEvent::MouseMove) drag(client);
   if (event.type() == QEvent::MouseButtonRelease && left) {
     drop();
-    const bool types = isTextBox(master_.GetSelected()) && frame_.GetSevoView().GetToolMode() == TextBox;
+    const bool types = IsTextBox(master_.GetSelected()) && frame_.GetSevoView().GetToolMode() == TextBox;
     if ((std::exchange(twice_, false) || types) && !moved_) Q_EMIT master_.OpenNote(master_.GetSelected());
   }
   return true;
@@ -156,7 +152,7 @@ bool CommentTool::press(QMouseEvent& event) {
   grip_ = frameOf(master_.GetSelected()).HitTest(view, client);
   const bool handle = CSevoSelectRect::IsHandle(grip_);
   const Comment hit = handle ? master_.GetSelected() : master_.FindAt(client);
-  if (isTextBox(hit) && isForTexts(view)) {
+  if (IsTextBox(hit) && isForTexts(view)) {
     Q_EMIT master_.OpenNote(hit);
     return true;
   }
@@ -209,7 +205,7 @@ QCursor CommentTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   const CSevoSelectRect::Grip grip = frame.HitTest(view, client);
   if (CSevoSelectRect::IsHandle(grip)) return frame.GetCursor(grip);
   const bool tool = kindOf(view.GetToolMode());
-  if (isForTexts(view)) return isTextBox(master_.FindAt(client)) ? Qt::IBeamCursor : Qt::ArrowCursor;
+  if (isForTexts(view)) return IsTextBox(master_.FindAt(client)) ? Qt::IBeamCursor : Qt::ArrowCursor;
   if (!isDrawing() && moves(master_.FindAt(client))) return Qt::SizeAllCursor;
   return tool ? Qt::CrossCursor : Qt::ArrowCursor;
 }

@@ -300,7 +300,7 @@ QRectF NoteWindows::placeInFile(const Comment& comment) const {
 }
 
 void NoteWindows::open(const Comment& comment) {
-  if (!comment || dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText)) return;  // whose text is on the page
+  if (!comment || IsTextBox(comment)) return;  // whose text is on the page
   Note& note = add(comment);
   note.open = true;
   showWindow(note);

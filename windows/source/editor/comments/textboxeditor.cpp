@@ -8,7 +8,6 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotstyle.h"
-#include "dkd/object/dknames.h"
 #include "editor/comments/commentdialogs.h"
 #include "platform/resource.h"
 #include "sevo/document/docidle.h"
@@ -20,10 +19,6 @@
 namespace {
 
 constexpr char kAdd[] = "Add Text Box", kEdit[] = "Edit Text Box";
-
-bool isTextBox(const Comment& comment) {
-  return comment && dkDictGet(comment.annot, DKN.Subtype).isName(DKN.FreeText);
-}
 
 }  // namespace
 
@@ -55,10 +50,10 @@ class TextBoxEditor::Boxes : public PageItemKind {
  public:
   explicit Boxes(TextBoxEditor& editor) : editor_(editor) {}
   bool Hit(const PageItem& item) const override {
-    return isTextBox({item.index, item.annot}) && dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
+    return IsTextBox({item.index, item.annot}) && dkAnnotIsAt(item.page, item.annot, item.point, item.zoom);
   }
   bool IsFilledIn(const PageItem& item) const override {
-    return isTextBox({item.index, item.annot}) && editor_.master_.MayChange() &&
+    return IsTextBox({item.index, item.annot}) && editor_.master_.MayChange() &&
            editor_.frame_.GetSevoView().GetToolMode() != CTalvekSevoView::ObjectTool;
   }
   void Leave() override { editor_.leave(Later); }
@@ -98,7 +93,7 @@ TextBoxEditor::TextBoxEditor(CMainFrame& frame, CAnnotMaster& master)
 
 // By value: what is selected changes on the way.
 void TextBoxEditor::open(Comment comment) {
-  if (!isTextBox(comment) || comment == comment_ || !master_.MayChange()) return;
+  if (!IsTextBox(comment) || comment == comment_ || !master_.MayChange()) return;
   CTalvekSevoView& view = frame_.GetSevoView();
   const ViewTool* tool = view.GetTool(view.GetToolMode());
   if (tool && tool->FillsFields()) view.LeaveEditingState();  // the page's text has no caret then
@@ -192,7 +187,7 @@ void TextBoxEditor::keepPlace() {
 }
 
 void TextBoxEditor::returnToPlace() {
-  if (!std::exchange(returns_, false) || !isTextBox(master_.GetSelected())) return;
+  if (!std::exchange(returns_, false) || !IsTextBox(master_.GetSelected())) return;
   const bool changed = changed_;
   open(master_.GetSelected());
   changed_ |= changed;
