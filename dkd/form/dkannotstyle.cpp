@@ -15,9 +15,9 @@
 #include "dkd/form/dkplaces.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagetext.h"
 #include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextformat.h"
-#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
@@ -265,8 +265,7 @@ istr dkAnnotItemGetShownText(const DKPage* page, DKDict* annot) {
   istr text = dkAnnotGetContents(annot);
   if (!text.empty()) return text;
   LookSheet sheet(page, annot, DKN.N);
-  for (const DKText* each : textsIn(sheet)) text += dkTextGetString(each);
-  return text;
+  return dkTextsRead(textsIn(sheet)).text;
 }
 
 // Where one of several texts has what the file says, that is right. Markup names fonts that its look doesn't have to

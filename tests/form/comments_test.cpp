@@ -166,6 +166,17 @@ TEST_F(Comments, NewTextOfABoxIsSetLikeTheOldOne) {
   EXPECT_GT(rectOf(box).height(), 40);
 }
 
+TEST_F(Comments, WordsThatStandInTheLookOnlyStayApart) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/FreeText/Rect[20 40 60 70]/AP<</N 5 0 R>>>>]>>");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Form/BBox[0 0 40 30]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
+      ">>",
+      "BT /F 10 Tf 0 18 Td (One) Tj 0 -12 Td (two) Tj ET");
+  Open(pdf);
+  EXPECT_EQ(dkAnnotItemGetShownText(page_, dkPageGetAnnot(page_, 0)), u"One two");
+}
+
 TEST_F(Comments, MovingChangesPlacesOnly) {
   DKNewComment ink;
   ink.subtype = dkNameCreate("Ink");
