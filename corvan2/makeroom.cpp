@@ -229,7 +229,7 @@ class Room {
     for (const Below& each : below) {
       DKTLStory& story = *each.story;
       const bool hadRoom = !story.galleys.back().overset;
-      const double moved = movedBy(story, each.galley), more = moved == 0 ? by : std::max(by - moved, 0.0);
+      const double rest = by - movedBy(story, each.galley), more = by > 0 ? std::max(rest, 0.0) : std::min(rest, 0.0);
       if (std::fabs(more) < kSame) continue;
       if (dkTLGalleyMoveDown(story, each.galley, more)) return takeBack(before), false;
       steps_.push_back({&story, each.galley, more});
