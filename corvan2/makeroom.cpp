@@ -237,8 +237,8 @@ class Room {
     for (const Below& each : below) {
       DKTLStory& story = *each.story;
       const bool hadRoom = !story.galleys.back().overset;
-      const double moved = movedBy(story, each.galley);
-      double more = moved == 0 ? by : std::max(by - moved, 0.0);
+      const double rest = by - movedBy(story, each.galley);
+      double more = by > 0 ? std::max(rest, 0.0) : std::min(rest, 0.0);
       if (more < 0) more = std::max(more, -std::max(story.galleys[each.galley].lowered, 0.0));  // back, not higher
       if (std::fabs(more) < kSame) continue;
       if (dkTLGalleyMoveDown(story, each.galley, more)) return fail();
