@@ -358,7 +358,7 @@ class Rules {
         continue;
       }
       VNKChain& pool = dkPageGetContent(story_.galleys[mark.galley].page)->pool;
-      if (stored->uid)
+      if (stored->uid && (!uid || std::string_view(uid) != stored->uid))
         uid = pool.Strdup(stored->uid);
       else if (!uid)
         uid = uidOf(rule.path->gstate->stroke, pool);
