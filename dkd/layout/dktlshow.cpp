@@ -663,6 +663,7 @@ class Show {
       dkFontAppendCode(segment.bytes, {c.code, c.length});
       pen = glyph.x + way * static_cast<double>(c.advance);
     }
+    if (line.hyphen > 0 && !segments.empty()) addHyphen(segments.back().first);  // its word is the one at the right
     if (way < 0) std::reverse(segments.begin(), segments.end());
     for (auto& [each, begin] : segments) finish(line, each, begin);
   }
