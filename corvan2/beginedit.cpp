@@ -461,6 +461,19 @@ int vnkStoryAddPages(DKTLStory& story) {
   return dkTLReflow(story, behind);
 }
 
+VNKPagesRead::VNKPagesRead(DKDoc* doc) : doc_(doc) {
+  for (const DKPageSlot& slot : doc->pages) loaded_.push_back(slot.page != nullptr);
+}
+VNKPagesRead::~VNKPagesRead() {
+  for (std::size_t i = 0; i < loaded_.size(); ++i) release(static_cast<int>(i));
+}
+void VNKPagesRead::Leave(int page) const {
+  release(page - kMostPages - 1);
+}
+void VNKPagesRead::release(int page) const {
+  if (page >= 0 && !loaded_[static_cast<std::size_t>(page)]) dkPageRelease(doc_, page);
+}
+
 // Stories that were made for distant pages can have frames in common.
 static bool overlap(const DKTLStory& a, const DKTLStory& b) {
   return std::any_of(a.galleys.begin(), a.galleys.end(), [&b](const DKTLGalley& galley) {

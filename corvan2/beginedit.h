@@ -29,6 +29,24 @@ class VNKOtherStories {
   std::vector<std::shared_ptr<DKTLStory>> others_;
 };
 
+/// For those who go through a document page by page: pages that weren't in memory leave it again when no story of the
+/// pages behind reaches back to them, and the last ones with this object.
+class VNKPagesRead {
+ public:
+  explicit VNKPagesRead(DKDoc* doc);
+  ~VNKPagesRead();
+  VNKPagesRead(const VNKPagesRead&) = delete;
+  VNKPagesRead& operator=(const VNKPagesRead&) = delete;
+
+  void Leave(int page) const;  ///< for the next one
+
+ private:
+  void release(int page) const;
+
+  DKDoc* doc_;
+  std::vector<bool> loaded_;  ///< at first
+};
+
 /// Makes a frame on an empty place, `box` of the page as it is shown, and puts a line of text into it. The frame keeps
 /// its width and grows down to the next text. `at` is behind the text then. An error when no font has the letters.
 int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview text, DKTLSelection& at);

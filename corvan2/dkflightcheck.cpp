@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr int kPagesKept = 9;  // that a story is followed over
 constexpr int kWords = 6;      // that tell a box from others
 constexpr double kSeen = 0.1;  // of the size
 constexpr int kCoarse = 300;   // dots an inch
@@ -149,11 +148,7 @@ void checkObjects(DKPage* page, int index, std::vector<DKFlightCheckItem>& items
 // `share`: of the progress.
 int checkDoc(DKDoc* doc, bool beforeSave, double share, VNKProgress* progress, std::vector<DKFlightCheckItem>& items) {
   const int count = dkDocGetPageCount(doc);
-  std::vector<bool> loaded;
-  for (const DKPageSlot& slot : doc->pages) loaded.push_back(slot.page != nullptr);
-  const auto release = [&](int index) {
-    if (index >= 0 && index < count && !loaded[static_cast<std::size_t>(index)]) dkPageRelease(doc, index);
-  };
+  const VNKPagesRead pages(doc);
   int error = 0;
   for (int i = 0; i < count && !error; ++i) {
     if (progress && progress->Add(share / count)) error = VNK_CANCEL;
@@ -162,9 +157,8 @@ int checkDoc(DKDoc* doc, bool beforeSave, double share, VNKProgress* progress, s
     DKPage* page = dkDocGetPage(doc, i);
     error = checkTexts(page, i, items);
     if (!beforeSave) checkObjects(page, i, items);
-    release(i - kPagesKept);
+    pages.Leave(i);
   }
-  for (int i = 0; i < count; ++i) release(i);
   return error;
 }
 

@@ -35,11 +35,11 @@ int vnkPageReplaceFields(DKPage* page, const VNKFieldText& textOf, int& count) {
 }
 
 int vnkDocReplaceFields(DKDoc* doc, const VNKFieldText& textOf, int& count) {
+  const VNKPagesRead pages(doc);
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    pages.Leave(i);
     if (dkPageGetFieldIDs(doc, i).empty()) continue;
-    const bool inUse = doc->pages[static_cast<std::size_t>(i)].page != nullptr;
     if (const int error = vnkPageReplaceFields(dkDocGetPage(doc, i), textOf, count)) return error;
-    if (!inUse) dkPageRelease(doc, i);
   }
   return 0;
 }

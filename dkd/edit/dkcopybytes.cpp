@@ -13,6 +13,7 @@
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontlist.h"
@@ -32,7 +33,8 @@ constexpr double kMostPoints = 14'400, kMostAdjust = 1e6;
 const DKName kVelnoCopy = dkNameCreate("VelnoCopy"), kText = dkNameCreate("Text"), kChars = dkNameCreate("Chars"),
              kStyles = dkNameCreate("Styles"), kParas = dkNameCreate("Paras"), kMeasures = dkNameCreate("Measures"),
              kShape = dkNameCreate("Shape"), kPen = dkNameCreate("Pen"), kFill = dkNameCreate("Fill"),
-             kStroke = dkNameCreate("Stroke"), kUnderline = dkNameCreate("Underline"), kStrike = dkNameCreate("Strike");
+             kStroke = dkNameCreate("Stroke"), kUnderline = dkNameCreate("Underline"), kStrike = dkNameCreate("Strike"),
+             kField = dkNameCreate("Field");
 
 // Of a style, in the order of their array.
 constexpr double DKTLStyle::*kStyleMeasures[] = {&DKTLStyle::size, &DKTLStyle::charSpace, &DKTLStyle::wordSpace,
@@ -76,11 +78,29 @@ DKTLParaFormat formatOf(const DKTLParaProps& props) {
   return format;
 }
 
+// The named fields that letters belong to, of whatever style: each goes along once.
+class Fields {
+ public:
+  Fields(DKDoc* target, DKDoc* source) : target_(target), source_(source) {}
+
+  std::uint32_t Take(std::uint32_t id) {
+    constexpr std::size_t kMost = 1000;
+    if (id == 0 || (numbers_.size() >= kMost && !numbers_.contains(id))) return 0;
+    const auto [known, fresh] = numbers_.try_emplace(id, 0);
+    if (fresh) known->second = dkDocImportField(target_, source_, id);
+    return known->second;
+  }
+
+ private:
+  DKDoc *target_, *source_;
+  std::unordered_map<std::uint32_t, std::uint32_t> numbers_;
+};
+
 // ---- Writing
 
 class Writer {
  public:
-  Writer(const DKTLCopy& copy, DKDoc* file) : copy_(copy), file_(file) {}
+  Writer(const DKTLCopy& copy, DKDoc* file) : copy_(copy), file_(file), fields_(file, copy.doc) {}
 
   DKDict* Write() {
     DKDict* dict = newDict();
@@ -142,6 +162,8 @@ class Writer {
     dkDictPut(dict, kStroke, colour(style.gstate->stroke));
     if (style.underline.on) dkDictPut(dict, kUnderline, line(style.underline));
     if (style.strike.on) dkDictPut(dict, kStrike, line(style.strike));
+    if (const std::uint32_t field = fields_.Take(style.field))
+      dkDictPut(dict, kField, DKObj(static_cast<std::int64_t>(field)));
     return dict;
   }
 
@@ -173,13 +195,14 @@ class Writer {
   DKDoc* file_;
   DKArray* styles_ = newArray();
   std::unordered_map<std::uint16_t, std::uint32_t> numbers_;
+  Fields fields_;
 };
 
 // ---- Reading. What makes no sense is as around the place where the text goes.
 
 class Reader {
  public:
-  Reader(DKDoc* doc, DKDoc* file, DKTLCopy& copy) : doc_(doc), file_(file), copy_(copy) {
+  Reader(DKDoc* doc, DKDoc* file, DKTLCopy& copy) : doc_(doc), file_(file), copy_(copy), fields_(doc, file) {
     copy_.doc = doc;
     copy_.memory = std::make_shared<VNKChain>();
   }
@@ -234,7 +257,10 @@ class Reader {
     readLine(dkDictGetArray(dict, kUnderline), style.underline);
     readLine(dkDictGetArray(dict, kStrike), style.strike);
     if (!isSound(style)) style.font = nullptr;
-    if (style.font) dkDocAddToFontList(doc_, style.font->dict());
+    if (!style.font) return;
+    dkDocAddToFontList(doc_, style.font->dict());
+    style.field =
+        fields_.Take(static_cast<std::uint32_t>(std::clamp<std::int64_t>(dkDictGetInt(dict, kField), 0, INT32_MAX)));
   }
 
   static bool readMatrix(const DKArray* array, DKMatrix& m) {
@@ -311,6 +337,7 @@ class Reader {
 
   DKDoc *doc_, *file_;
   DKTLCopy& copy_;
+  Fields fields_;
 };
 
 }  // namespace

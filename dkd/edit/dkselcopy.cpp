@@ -45,6 +45,7 @@ class Styles {
  private:
   std::uint16_t find(DKTLStyle style) {
     if (!isOwn_) takeOver(style);
+    if (!style.field) style.field = story_.styles[around_].field;  // as if it had been typed there
     return dkTLStyleAdd(story_, style, around_);
   }
 
@@ -260,6 +261,7 @@ class RichCopy {
   explicit RichCopy(const DKTLSelection& at) : story_(*at.story), doc_(story_.pages.front().page->doc) {
     const std::uint32_t model = at.begin() > 0 ? at.begin() - 1 : 0;
     model_ = story_.styles[story_.chars[model].style];
+    model_.field = 0;
     copy_.doc = doc_;
     copy_.memory = std::make_shared<VNKChain>();
   }

@@ -732,6 +732,7 @@ class Formatter {
         const std::uint32_t shorter = each->end - each->first - 1;
         if (each->first < first_) first_ -= shorter;
         if (each->first < end_) end_ -= shorter;
+        for (Ligature& open : opened_) open.at -= open.at >= each->end ? shorter : 0;
       }
     }
   }

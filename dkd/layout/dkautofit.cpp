@@ -237,6 +237,7 @@ class Fit {
     const auto number = static_cast<std::uint32_t>(story_.galleys.size() - 1);
     const DKTLGalley& galley = story_.galleys.back();
     const DKTLLine& last = story_.lines.back();
+    if (last.galley != number) return true;  // nothing stands in it
     double room = bottomOf(last) - galley.box.bottom;
     const auto first = std::find_if(story_.lines.begin(), story_.lines.end(),
                                     [number](const DKTLLine& each) { return each.galley == number; });

@@ -212,8 +212,9 @@ class Finder {
     rule.style = {true, bar.weight / rule.size, (bar.y - line.y) / rule.size};
     if (const DKTextLines* lines = story_.homes[story_.chars[first].home]->lines) {
       const DKTextLine& stored = strike ? lines->strike : lines->under;
-      const auto part = [&](const std::optional<double>& points) {
-        return points ? std::optional(*points / rule.size) : std::nullopt;
+      const double size = dkTLStyleGetSize(letters);  // each text says it for its own letters
+      const auto part = [size](const std::optional<double>& points) {
+        return points ? std::optional(*points / size) : std::nullopt;
       };
       if (stored.on) rule.style = {true, part(stored.weight), part(stored.offset)};
     }
@@ -358,7 +359,7 @@ class Rules {
         continue;
       }
       VNKChain& pool = dkPageGetContent(story_.galleys[mark.galley].page)->pool;
-      if (stored->uid)
+      if (stored->uid && (!uid || std::string_view(uid) != stored->uid))
         uid = pool.Strdup(stored->uid);
       else if (!uid)
         uid = uidOf(rule.path->gstate->stroke, pool);

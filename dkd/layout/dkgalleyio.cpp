@@ -154,7 +154,8 @@ const DKTextReading* readReading(const DKDict* dict) {
   return dict->pool->New<DKTextReading>(reading);
 }
 
-void writeReading(std::string& out, DKDoc* doc, const DKTextReading& reading) {
+void writeReading(std::string& out, DKDoc* doc, const DKText* text) {
+  const DKTextReading& reading = *text->layout->reading;
   VNKChain scratch;
   DKDict* dict = dkDictCreate(doc, scratch);
   const auto numbers = [&](std::span<const std::int32_t> values) {
@@ -165,7 +166,14 @@ void writeReading(std::string& out, DKDoc* doc, const DKTextReading& reading) {
   dkDictPut(dict, DKN.Type, DKObj(kReading));
   if (reading.rise != 0) dkDictPut(dict, kRise, DKObj(rounded(reading.rise)));
   if (reading.number) dkDictPut(dict, kNumber, DKObj(reading.number));
-  if (reading.gaps) dkDictPut(dict, kGaps, numbers(*reading.gaps));
+  if (reading.gaps) {
+    const std::int64_t first = reading.gapsFrom, end = first + static_cast<std::int64_t>(dkTextGetCodeCount(text));
+    std::vector<std::int32_t> own;
+    for (auto gap = std::lower_bound(reading.gaps->begin(), reading.gaps->end(), first);
+         gap != reading.gaps->end() && *gap < end; ++gap)
+      own.push_back(static_cast<std::int32_t>(*gap - first));
+    dkDictPut(dict, kGaps, numbers(own));
+  }
   if (!reading.order.empty()) dkDictPut(dict, kOrder, numbers(reading.order));
   if (reading.blanksBehind) dkDictPut(dict, kBlanks, DKObj(reading.blanksBehind));
   dkAppendName(out, kObject);
@@ -237,7 +245,7 @@ std::string dkTextPointsWrite(DKTextLayout& said, DKDoc* doc, const DKText* next
   if (layout.lineBefore) put(nameOfEnd(layout.lineBefore), std::max<int>(layout.ends, 1));
   put(kSpace, layout.blanksBefore);
   put(kTab, layout.tabsBefore);
-  if (layout.reading) writeReading(out, doc, *layout.reading);
+  if (layout.reading) writeReading(out, doc, next);
   return out;
 }
 
@@ -351,20 +359,13 @@ bool dkPageStoreFrames(DKPage* page) {
   return true;
 }
 
-// The text has kept its first codes.
+// The text has kept its first codes. Long texts are cut into thousands: they share their lists.
 static const DKTextReading* readingOfRest(VNKChain& pool, const DKText* text) {
   const DKTextReading* whole = text->layout->reading;
   if (!whole) return nullptr;
   auto* reading = pool.New<DKTextReading>(*whole);
   reading->order = {};
-  if (!whole->gaps) return reading;
-  const auto kept = static_cast<std::int32_t>(dkTextGetCodeCount(text));
-  auto* gaps = pool.NewArray<std::int32_t>(whole->gaps->size());
-  std::size_t count = 0;
-  for (const std::int32_t gap : *whole->gaps) {
-    if (gap >= kept) gaps[count++] = gap - kept;
-  }
-  reading->gaps = std::span(gaps, count);
+  reading->gapsFrom += static_cast<std::int32_t>(dkTextGetCodeCount(text));
   return reading;
 }
 

@@ -43,6 +43,7 @@ struct DKTextReading {
   int number = 0;   ///< in its line, from 1 on, where its place doesn't tell; else 0
   /// Codes that have white space before them which reads as a blank, ascending; nothing where that is seen.
   std::optional<std::span<const std::int32_t>> gaps = {};
+  std::int32_t gapsFrom = 0;  ///< the number of the text's first code there; not 0 for the rest of a text that was cut
   /// For the first text of a line: its characters as they are read, each as its number along the line. Brackets that
   /// were turned round are ~number.
   std::span<const std::int32_t> order = {};

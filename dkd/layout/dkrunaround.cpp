@@ -1,6 +1,7 @@
 #include "dkd/layout/dkrunaround.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/layout/dktlplace.h"
@@ -13,6 +14,11 @@ constexpr double kTouches = 1;      // points
 constexpr double kLeastBeside = 5;  // points; a line has no room there
 const DKName kRunaround = dkNameCreate("Runaround"), kTextPlus = dkNameCreate("TextPlus");
 
+std::span<const DKTLLine> linesOf(const DKTLStory& story, std::uint32_t galley) {
+  const auto lines = std::ranges::equal_range(story.lines, galley, {}, &DKTLLine::galley);
+  return {lines.begin(), lines.end()};
+}
+
 // What is seen of a frame's text, with its ground and border, in the space of `to`.
 Rect seenOver(const DKTLStory& story, std::uint32_t number, const DKTLGalley& to) {
   const DKTLGalley& galley = story.galleys[number];
@@ -20,8 +26,8 @@ Rect seenOver(const DKTLStory& story, std::uint32_t number, const DKTLGalley& to
   if (!calcInverseMatrix(upright, to.turn)) return {};
   Rect seen;
   const DKVisual* home = nullptr;
-  for (const DKTLLine& line : story.lines) {
-    if (line.galley != number || line.flags & DKTL_LINE_OVERSET || line.width <= 0) continue;
+  for (const DKTLLine& line : linesOf(story, number)) {
+    if (line.flags & DKTL_LINE_OVERSET || line.width <= 0) continue;
     const Rect box{line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
                    line.x + line.width};
     seen = rectAddRect(seen, dkRectTransform(box, dkMatrixConcat(galley.turn, upright)));
@@ -46,8 +52,8 @@ bool hidesLetters(const DKTLStory& story, const DKTLLine& line, const Rect& box)
 Rect placeIn(const DKTLStory& story, std::uint32_t number, const Rect& box) {
   std::vector<DKTLStanding> lines;
   std::vector<const DKTLLine*> own;
-  for (const DKTLLine& line : story.lines) {
-    if (line.galley != number || line.flags & DKTL_LINE_OVERSET) continue;
+  for (const DKTLLine& line : linesOf(story, number)) {
+    if (line.flags & DKTL_LINE_OVERSET) continue;
     lines.push_back({line.x, line.x + line.width, line.y, static_cast<double>(line.size)});
     own.push_back(&line);
   }

@@ -60,11 +60,11 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
   if (std::exchange(story.paras[para].edited, true)) return;
   const auto begin = story.chars.begin();
-  const std::uint32_t galley = story.lines[dkTLLineOf(story, {first, false})].galley;
+  const std::uint32_t head = dkTLLineOf(story, {first, false}), galley = story.lines[head].galley;
   OriginalPara original{{begin + first, begin + end}, {}, galley, {}, story.paras[para].props, {}, {}};
   const DKTLLine* above = nullptr;
-  for (const DKTLLine& line : story.lines) {
-    if (line.end <= first || line.end > end) continue;
+  for (std::size_t i = head; i < story.lines.size() && story.lines[i].end <= end; ++i) {
+    const DKTLLine& line = story.lines[i];
     original.drops.push_back(above && above->galley == line.galley ? above->y - line.y : 0);
     above = &line;
     original.ends.push_back(line.end - first);

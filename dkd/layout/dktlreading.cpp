@@ -121,7 +121,7 @@ class Reading {
     std::vector<std::uint32_t> shown;  // along the line
     for (std::uint32_t i = line_.first; i < end_; ++i) {
       if (story_.chars[i].flags & DKTL_TAB) return;
-      if (!(story_.chars[i].flags & DKTL_SOFT_HYPHEN)) shown.push_back(i - line_.first);
+      if (!(story_.chars[i].flags & DKTL_SOFT_HYPHEN) || i + 1 == line_.end) shown.push_back(i - line_.first);
     }
     std::vector<std::uint32_t> read = shown;
     if (!cells_.empty())
@@ -143,6 +143,7 @@ class Reading {
       const DKTLChar& c = story_.chars[line_.first + at];
       order.push_back(c.unit == readAlone(c) ? places[at] : ~places[at]);
     }
+    if (line_.hyphen > 0) order.push_back(static_cast<std::int32_t>(order.size()));
     found_.front().order = keep(order);
   }
 

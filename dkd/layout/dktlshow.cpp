@@ -121,6 +121,7 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   if (line.texts.empty()) return;
   DKTLShown& shown = *story.shown;
   const std::vector<DKText*> texts = std::exchange(line.texts, {});
+  std::vector<float> uneven = std::exchange(line.uneven, {});  // new objects have their blanks alike
   const bool shared =
       std::any_of(texts.begin(), texts.end(), [&](const DKText* text) { return shown.shared.contains(text); });
   // What nobody saw is made anew when it has room.
@@ -137,7 +138,7 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
                           (line.flags & DKTL_LINE_FIRST) != 0,
                           line.galley,
                           story.paras[dkTLParaOf(story, line.first)].props,
-                          std::move(line.uneven)};
+                          std::move(uneven)};
     original->second.place = line.shown;
   }
   shown.loose.insert(shown.loose.end(), texts.begin(), texts.end());
@@ -662,6 +663,7 @@ class Show {
       dkFontAppendCode(segment.bytes, {c.code, c.length});
       pen = glyph.x + way * static_cast<double>(c.advance);
     }
+    if (line.hyphen > 0 && !segments.empty()) addHyphen(segments.back().first);  // its word is the one at the right
     if (way < 0) std::reverse(segments.begin(), segments.end());
     for (auto& [each, begin] : segments) finish(line, each, begin);
   }

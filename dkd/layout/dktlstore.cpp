@@ -145,7 +145,9 @@ class Store {
     DKTextLayout layout{galley.stored, dictOf(story_.paras[para_], line), {}, 0, blanks_, {}};
     layout.lineBefore = ends_ > 0 ? end_ : hyphen_ ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
     layout.ends = static_cast<std::uint16_t>(std::min(ends_, 255));
-    if (!line.texts.front()->layout) dkTLNotePlaces(story_, line);
+    const auto isNoted = [](const DKText* text) { return text->layout != nullptr; };  // by dkTLShow, or in the file
+    if (stored_[line.galley] && std::none_of(line.texts.begin(), line.texts.end(), isNoted))
+      dkTLNotePlaces(story_, line);
     for (DKText* text : line.texts) {
       if (!stored_[line.galley]) {
         text->layout = nullptr;

@@ -6,6 +6,7 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstyle.h"
 #include "global/hyphenate.h"
@@ -31,7 +32,8 @@ bool mayBeParted(const istr& word) {
 DKTLWordParter::DKTLWordParter(const DKTLStory& story) : story_(story) {
   const std::string& patterns = dkSettings().hyphenation;
   if (patterns.empty() || !dkDocGetHyphenation(story.pages.front().page->doc)) return;
-  const VNKErrorGuard guard;  // text flows without them, too
+  if (dkTLGalleyIsFromRight(story.galleys.front())) return;  // where would the hyphen of a foreign word stand?
+  const VNKErrorGuard guard;                                 // text flows without them, too
   dict_ = vnkHyphenGet(patterns);
 }
 
