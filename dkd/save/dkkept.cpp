@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
 
 // What changes is a copy of the entries.
@@ -29,4 +30,13 @@ void DKKeptObjects::Keep(DKArray* array) {
 void DKKeptObjects::Keep(DKStream* stream) {
   Keep(stream->dict);
   restore_.push_back([stream, before = *stream] { *stream = before; });
+}
+
+DKRef DKKeptObjects::Add(DKDoc* doc, const DKObj& value) {
+  const DKModifyLock lock(doc);
+  restore_.push_back([doc, size = doc->xref.entries.size(), firstAdded = doc->xref.firstAdded] {
+    doc->xref.entries.resize(size);
+    doc->xref.firstAdded = firstAdded;
+  });
+  return dkDocAddObj(doc, value);
 }
