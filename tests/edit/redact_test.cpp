@@ -150,6 +150,20 @@ TEST(Redact, WordsGoOnOnTheNextPage) {
   }
 }
 
+TEST(Redact, WordsOfAnotherFormatStayOnBothPages) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (by Fitz-) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 12 Tf 10 50 Td (gerald) Tj ET");
+  for (const double size : {10.0, 12.0, 0.0}) {
+    const EditedPage edited(pdf);
+    const DKTextSearch search{.text = u"Fitzgerald", .format = {.size = size}};
+    EXPECT_EQ(vnkDocRedactText(edited.doc(), search, kStyle, nullptr, [](int) {}).count, size == 0 ? 1u : 0u) << size;
+    EXPECT_EQ(readAll(edited.page(0)), size == 0 ? "by" : "by Fitz-");
+    EXPECT_EQ(readAll(edited.page(1)), size == 0 ? "" : "gerald");
+  }
+}
+
 TEST(Redact, DrawingsAreCutAtTheEdgeAndPlainAreasStay) {
   EditedPage edited(
       PdfBuilder::Page("0.8 g 0 0 200 100 re f 1 0 0 rg 20 20 100 10 re f 0 0 1 RG 2 w 10 60 m 190 60 l S "
