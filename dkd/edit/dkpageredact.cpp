@@ -153,16 +153,15 @@ class Sayings {
     if (visual->kind != DKVisualKind::Mark) return;
     auto* mark = static_cast<DKMark*>(visual);
     if (mark->type == DKMark::Begin || mark->type == DKMark::BeginWithProperties)
-      around_.push_back({mark, nullptr});
+      around_.push_back({mark, around_.empty() ? nullptr : around_.back().form});
     else if (mark->type == DKMark::End && !around_.empty() && around_.back().mark)
-      around_.pop_back();
+      leave();
   }
   /// What is around the last object that was passed says something of it.
   void Note() {
-    const DKGroup* form = nullptr;
-    for (const Around& each : around_) {
-      if (each.form) form = each.form;
-      if (each.mark && each.mark->type == DKMark::BeginWithProperties) marks_.emplace(each.mark, form);
+    for (; noted_ < around_.size(); ++noted_) {
+      const Around& each = around_[noted_];
+      if (each.mark && each.mark->type == DKMark::BeginWithProperties) marks_.emplace(each.mark, each.form);
     }
   }
   void Remove() {
@@ -182,12 +181,16 @@ class Sayings {
 
  private:
   struct Around {
-    DKMark* mark;
-    const DKGroup* form;
+    DKMark* mark;         ///< nullptr for a form
+    const DKGroup* form;  ///< or the one that the mark stands in
   };
-  void leaveForm() {
-    while (!around_.back().form) around_.pop_back();
+  void leave() {
     around_.pop_back();
+    noted_ = std::min(noted_, around_.size());
+  }
+  void leaveForm() {
+    while (around_.back().mark) leave();
+    leave();
   }
   void removeFromStructure(const DKDict* owner, std::int64_t id) {
     const DKDict* tree = dkDictGetDict(dkDictGetDict(page_->doc->catalog, DKN.StructTreeRoot), DKN.ParentTree);
@@ -203,6 +206,7 @@ class Sayings {
 
   DKPage* page_;
   std::vector<Around> around_;                         ///< marks and forms, innermost last
+  std::size_t noted_ = 0;                              ///< so many of them are in the list already
   std::unordered_map<DKMark*, const DKGroup*> marks_;  ///< with the forms that they stand in
 };
 

@@ -444,3 +444,13 @@ TEST(Redact, TheBoxGoesWithItsLineWhenTextIsTyped) {
   EXPECT_NEAR(boxes[1]->bbox.left - label, boxes[0]->bbox.left - box, 0.01);
   EXPECT_EQ(readAll(page).find('B'), std::string::npos) << "labels are no text";
 }
+
+TEST(Redact, MarksThatNothingClosesEndWithTheirForm) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("/Fm Do BT /F 10 Tf 10 80 Td (secret) Tj ET", std::string(kFonts) + "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<" + std::string(kFonts) + ">>",
+                "/Span<</ActualText(spoken)>>BDC BT /F 10 Tf 10 20 Td (shown) Tj ET");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(dkPageRedact(edited.page(), placesOf(edited.page(), u"secret"), kStyle), 0);
+  EXPECT_NE(written(edited).find("(spoken)"), std::string::npos);
+}
