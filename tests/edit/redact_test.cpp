@@ -22,8 +22,11 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
+#include "dkd/save/dkredactcontent.h"
 #include "global/vnkerror.h"
 #include "tests/visual/editedpage.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -453,4 +456,53 @@ TEST(Redact, MarksThatNothingClosesEndWithTheirForm) {
   const EditedPage edited(pdf);
   ASSERT_EQ(dkPageRedact(edited.page(), placesOf(edited.page(), u"secret"), kStyle), 0);
   EXPECT_NE(written(edited).find("(spoken)"), std::string::npos);
+}
+
+TEST(Redact, ContentEndsWhereNothingClosesItsProperties) {
+  const EditedPage edited(PdfBuilder::Page(""));
+  dkDocAddRedaction(edited.doc(), u"secret", {.wholeWords = true});
+  const auto rename = [](DKName name) { return name->view() == "secret" ? dkNameCreate("XXXX") : name; };
+  const std::string head = "/secret<</A<</ActualText(a secret)>>>>BDC ";
+  std::string content = head;
+  for (int i = 0; i < 200000; ++i) content += "/secret[<</A";  // in no more time than others of this length
+  EXPECT_EQ(dkContentGetSeenLength(content), head.size() + 8);
+  ASSERT_TRUE(dkContentRedact(edited.doc(), content, rename));
+  EXPECT_EQ(content.substr(0, 46), "/XXXX<</A<</ActualText(a XXXX)>>>>BDC /secret[");
+}
+
+TEST(Redact, NotesInJPEG2000GoAndThePictureStays) {
+  const EditedPage edited(PdfBuilder::Page(""));
+  dkDocAddRedaction(edited.doc(), u"secret", {.wholeWords = true});
+  const auto number = [](std::size_t value, int bytes) {
+    std::string text;
+    while (bytes-- > 0) text += static_cast<char>(value >> 8 * bytes);
+    return text;
+  };
+  const auto box = [&](const std::string& name, const std::string& data) {
+    return number(data.size() + 8, 4) + name + data;
+  };
+  const auto comment = [&](const std::string& text) {
+    return "\xFF\x64" + number(text.size() + 4, 2) + "\0\1"s + text;
+  };
+  const auto tile = [&](const std::string& note, const std::string& data) {
+    const std::string rest = comment(note) + "\xFF\x93" + data;
+    return "\xFF\x90\0\x0A\0\0"s + number(rest.size() + 12, 4) + "\0\1"s + rest;
+  };
+  const auto picture = [&](const std::string& word, const std::string& xml) {
+    return box("jP  ", "\r\n\x87\n") + box("xml ", "<a>others</a>") + xml +
+           box("jp2c", "\xFF\x4F" + comment("by " + word) + tile("a " + word, " secret ") + tile(word, " secret ") +
+                           "\xFF\xD9");
+  };
+  std::string jpx = picture("secret", box("xml ", "<a>secret</a>"));
+  ASSERT_TRUE(dkJPXRedactNotes(edited.doc(), jpx));
+  std::string expected = picture("      ", box("free", std::string(13, ' ')));
+  expected.replace(expected.find("by "), 3, "   ");
+  expected.replace(expected.find("a       "), 1, " ");
+  EXPECT_EQ(jpx, expected);
+  EXPECT_FALSE(dkJPXRedactNotes(edited.doc(), jpx));
+  for (std::size_t size = 0; size < jpx.size(); ++size) {  // what is cut off, or names more than there is
+    std::string part = picture("secret", {}).substr(0, size);
+    dkJPXRedactNotes(edited.doc(), part);
+    EXPECT_EQ(part.size(), std::min(size, picture("secret", {}).size()));
+  }
 }
