@@ -267,13 +267,21 @@ class Redactor {
     }
   }
 
+  // Of a picture that was changed in two ways: whether these came out alike, in what covers it as well.
+  static bool haveSameData(const DKStream* a, const DKStream* b) {
+    if (!a || !b || a == b) return a == b;
+    const auto maskOf = [](const DKStream* stream, DKName key) { return dkDictGet(stream->dict, key).asStream(); };
+    return a->bytes && b->bytes && std::string_view(a->bytes, a->length) == std::string_view(b->bytes, b->length) &&
+           haveSameData(maskOf(a, DKN.SMask), maskOf(b, DKN.SMask)) &&
+           haveSameData(maskOf(a, DKN.Mask), maskOf(b, DKN.Mask));
+  }
+
   // A picture that is drawn many times is mostly changed in the same way.
   void shareData(const DKImage* image) {
     DKImage& changed = images_[image];
-    const auto bytesOf = [](const DKStream* stream) { return std::string_view(stream->bytes, stream->length); };
     for (const auto& [other, result] : images_) {
       const bool same = other != image && static_cast<const DKImage*>(other)->stream == image->stream && image->ref &&
-                        result.stream != image->stream && bytesOf(result.stream) == bytesOf(changed.stream);
+                        result.stream != image->stream && haveSameData(result.stream, changed.stream);
       if (!same) continue;
       changed.stream = result.stream;
       changed.ref = result.ref;

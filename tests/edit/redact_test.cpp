@@ -227,6 +227,22 @@ TEST(Redact, PicturesLoseTheirSamplesBelowTheBoxOnly) {
   edited.SaveAndReopen();
 }
 
+TEST(Redact, APictureDrawnTwiceLosesWhatLiesBelowEachBox) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 200 100 re f q 80 0 0 80 0 0 cm /I Do Q q 80 0 0 80 100 0 cm /I Do Q",
+                                    "/XObject<</I 5 0 R>>");
+  const std::string keys = "/Type/XObject/Subtype/Image/Width 8/Height 8/BitsPerComponent 8/ColorSpace/DeviceGray";
+  pdf.AddStream(keys + "/SMask 6 0 R", std::string(64, '\xFF'));  // only its mask tells what it shows
+  pdf.AddStream(keys, std::string(64, '\xFF'));
+  const EditedPage edited(pdf);
+  const Quad places[] = {quadFromRect({20, 0, 0, 80}), quadFromRect({80, 100, 60, 180})};
+  ASSERT_EQ(dkPageRedact(edited.page(), places, kStyle), 0);
+  EXPECT_EQ(dkPageRemoveRedactBoxes(edited.page()), 2);
+  EXPECT_EQ(edited.Colour(40, 10), "0000FF");
+  EXPECT_EQ(edited.Colour(40, 70), "FFFFFF");
+  EXPECT_EQ(edited.Colour(140, 10), "FFFFFF");
+  EXPECT_EQ(edited.Colour(140, 70), "0000FF");
+}
+
 TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (secret) Tj ET", kFonts);
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 9 0 R/Last 9 0 R>>>>");
