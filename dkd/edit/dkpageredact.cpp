@@ -18,6 +18,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/save/dkredact.h"
+#include "dkd/save/dkredactfonts.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathcut.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -110,7 +111,7 @@ std::vector<DKText*> restOf(VNKChain& pool, const DKText* text, const std::vecto
       const std::size_t begin = at;
       const DKFontChar code = text->font->Next(bytes, at);
       if (gone[index]) {
-        dkDocAddRedactedCode(text->font->doc(), text->font->dict()->ref, code.code);
+        dkDocAddRedactedCode(text->font->doc(), dkFontGetPartRef(text->font->dict()), code.code);
         finish();
         fresh = true;
         continue;

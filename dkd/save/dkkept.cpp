@@ -34,9 +34,15 @@ void DKKeptObjects::Keep(DKStream* stream) {
 
 DKRef DKKeptObjects::Add(DKDoc* doc, const DKObj& value) {
   const DKModifyLock lock(doc);
-  restore_.push_back([doc, size = doc->xref.entries.size(), firstAdded = doc->xref.firstAdded] {
-    doc->xref.entries.resize(size);
-    doc->xref.firstAdded = firstAdded;
+  DKXRef& xref = doc->xref;
+  const std::size_t size = xref.entries.size();
+  const std::uint32_t firstAdded = xref.firstAdded;
+  const DKRef ref = dkDocAddObj(doc, value);
+  restore_.push_back([&xref, size, firstAdded, number = dkRefNumber(ref)] {
+    xref.entries[number] = {};
+    if (xref.entries.size() != number + 1) return;  // others came behind it, and stay
+    xref.entries.resize(size);
+    xref.firstAdded = firstAdded;
   });
-  return dkDocAddObj(doc, value);
+  return ref;
 }

@@ -139,25 +139,36 @@ std::vector<DKDict*> findFonts(DKDoc* doc) {
   return fonts;
 }
 
-// What one font says of its letters, another one with the same lists says too. So it loses those that it doesn't show.
-FontCodes addSharing(const std::vector<DKDict*>& fonts, const std::map<DKRef, Codes>& redacted) {
-  const auto listsOf = [](const DKDict* font) {
-    const DKDict* descendant = dkFontGetDescendant(font);
-    return std::array<const void*, 4>{font, dkDictGet(font, DKN.ToUnicode).asStream(), descendant,
-                                      dkDictGet(descendant, DKN.CIDToGIDMap).asStream()};
+// A font and what tells of its letters; nullptr for what it doesn't have. The descendant of one can stand for it.
+std::array<const DKDict*, 7> partsOf(const DKDict* font) {
+  const DKDict* descendant = dkFontGetDescendant(font);
+  const DKDict* owner = descendant ? descendant : font;
+  const DKDict* descriptor = dkDictGetDict(owner, DKN.FontDescriptor);
+  const auto streamOf = [](const DKDict* dict, DKName key) -> const DKDict* {
+    const DKStream* stream = dkDictGet(dict, key).asStream();
+    return stream ? stream->dict : nullptr;
   };
-  std::unordered_map<const void*, Codes> codes;
-  for (const DKDict* font : fonts) {
-    const auto found = redacted.find(font->ref);
-    if (found == redacted.end()) continue;
-    for (const void* list : listsOf(font)) codes[list].insert(found->second.begin(), found->second.end());
+  return {font,
+          descendant,
+          streamOf(descriptor, DKN.FontFile),
+          streamOf(descriptor, DKN.FontFile2),
+          streamOf(descriptor, DKN.FontFile3),
+          streamOf(font, DKN.ToUnicode),
+          streamOf(owner, DKN.CIDToGIDMap)};
+}
+
+// What a part says of one font's letters, it says for all that have it. So each loses those that it doesn't show.
+FontCodes addSharing(DKDoc* doc, const std::vector<DKDict*>& fonts, const std::map<DKRef, Codes>& redacted) {
+  FontCodes byPart, all;
+  const auto add = [](Codes& codes, const Codes& more) { codes.insert(more.begin(), more.end()); };
+  for (const auto& [ref, codes] : redacted) {
+    for (const DKDict* part : partsOf(dkDocGetObj(doc, ref).asDict())) add(byPart[part], codes);
   }
-  codes.erase(nullptr);
-  FontCodes all;
+  byPart.erase(nullptr);
   for (const DKDict* font : fonts) {
-    for (const void* list : listsOf(font)) {
-      const auto found = codes.find(list);
-      if (found != codes.end()) all[font].insert(found->second.begin(), found->second.end());
+    for (const DKDict* part : partsOf(font)) {
+      const auto found = byPart.find(part);
+      if (found != byPart.end()) add(all[font], found->second);
     }
   }
   return all;
@@ -458,10 +469,17 @@ class Cleaner {
 
 }  // namespace
 
+DKRef dkFontGetPartRef(const DKDict* font) {
+  for (const DKDict* part : partsOf(font)) {
+    if (part && part->ref) return part->ref;
+  }
+  return 0;
+}
+
 int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
   if (dkDocGetRedactedCodes(doc).empty()) return 0;
   const std::vector<DKDict*> fonts = findFonts(doc);
-  Search search(doc, addSharing(fonts, dkDocGetRedactedCodes(doc)));
+  Search search(doc, addSharing(doc, fonts, dkDocGetRedactedCodes(doc)));
   if (const int error = search.Run(progress)) return error;
   Cleaner cleaner(doc, kept, fonts);
   for (DKDict* dict : fonts) {

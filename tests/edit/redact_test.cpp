@@ -382,34 +382,37 @@ TEST(Redact, FontsWithPartsInCommonLoseWhatNoneOfThemShows) {
   const auto& installed = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
   if (installed.empty()) GTEST_SKIP() << "the font is not installed";
   const std::string own = "/H<</Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[8 0 R]/ToUnicode 12 0 R>>";
-  PdfBuilder pdf = PdfBuilder::Page(
-      "BT /F 20 Tf 10 70 Td <000100020003> Tj ET BT /G 20 Tf 10 40 Td <0001> Tj ET BT /H 20 Tf 10 10 Td <0002> Tj ET",
-      "/Font<</F 5 0 R/G 6 0 R" + own + ">>");
-  for (const char* descendant : {"7", "8"})
-    pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/ToUnicode 11 0 R/DescendantFonts[" +
-            std::string(descendant) + " 0 R]>>");
-  std::string widths = "[1[700 710 720]";
-  for (int i = 0; i < 30000; ++i) widths += " 0 65535 500";  // which only count for what has none yet
-  for (const std::string& w : {widths + "]", std::string("[1 3 700]")})
-    pdf.Add("<</Type/Font/Subtype/CIDFontType2/BaseFont/X/FontDescriptor 9 0 R/CIDToGIDMap 10 0 R/W" + w + ">>");
-  pdf.Add("<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 13 0 R>>");
-  const std::string glyphs("\0\0\0\x24\0\x25\0\x26", 8);  // A, B and C
-  pdf.AddStream("", glyphs);
-  pdf.AddStream("", dkToUnicodeProgram("X", {{1, u"A"}, {2, u"B"}, {3, u"C"}}, 2));
-  pdf.AddStream("", dkToUnicodeProgram("X", {{2, u"B"}}, 2));
-  pdf.AddStream("", readWholeFile(installed[0]->path));
-  EditedPage edited(pdf);
-  ASSERT_EQ(readAll(edited.page()), "ABC A B");
-  const Quad area = quadFromRect({100, 5, 65, 90});
-  ASSERT_EQ(dkPageRedactArea(edited.page(), vnkPageGetText(edited.page()), area, kStyle), 0);
-  written(edited);
-  const std::size_t objects = edited.doc()->xref.entries.size();
-  const std::string all = written(edited);
-  EXPECT_EQ(all.find("<0003>"), std::string::npos) << "the text of C";
-  EXPECT_EQ(all.find(glyphs), std::string::npos) << "its glyph";
-  EXPECT_EQ(edited.doc()->xref.entries.size(), objects);
-  edited.SaveAndReopen(false);  // what the others show looks the same
-  EXPECT_EQ(readAll(edited.page()), "A B");
+  const std::string first =
+      "<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/ToUnicode 11 0 R/DescendantFonts[7 0 R]>>";
+  for (const std::string& font : {std::string("5 0 R"), first}) {
+    PdfBuilder pdf = PdfBuilder::Page(
+        "BT /F 20 Tf 10 70 Td <000100020003> Tj ET BT /G 20 Tf 10 40 Td <0001> Tj ET BT /H 20 Tf 10 10 Td <0002> Tj ET",
+        "/Font<</F " + font + "/G 6 0 R" + own + ">>");
+    pdf.Add(font == first ? "null" : first);
+    pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/ToUnicode 11 0 R/DescendantFonts[8 0 R]>>");
+    std::string widths = "[1[700 710 720]";
+    for (int i = 0; i < 30000; ++i) widths += " 0 65535 500";  // which only count for what has none yet
+    for (const std::string& w : {widths + "]", std::string("[1 3 700]")})
+      pdf.Add("<</Type/Font/Subtype/CIDFontType2/BaseFont/X/FontDescriptor 9 0 R/CIDToGIDMap 10 0 R/W" + w + ">>");
+    pdf.Add("<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 13 0 R>>");
+    const std::string glyphs("\0\0\0\x24\0\x25\0\x26", 8);  // A, B and C
+    pdf.AddStream("", glyphs);
+    pdf.AddStream("", dkToUnicodeProgram("X", {{1, u"A"}, {2, u"B"}, {3, u"C"}}, 2));
+    pdf.AddStream("", dkToUnicodeProgram("X", {{2, u"B"}}, 2));
+    pdf.AddStream("", readWholeFile(installed[0]->path));
+    EditedPage edited(pdf);
+    ASSERT_EQ(readAll(edited.page()), "ABC A B");
+    const Quad area = quadFromRect({100, 5, 65, 90});
+    ASSERT_EQ(dkPageRedactArea(edited.page(), vnkPageGetText(edited.page()), area, kStyle), 0);
+    written(edited);
+    const std::size_t objects = edited.doc()->xref.entries.size();
+    const std::string all = written(edited);
+    EXPECT_EQ(all.find("<0003>"), std::string::npos) << "the text of C";
+    EXPECT_EQ(all.find(glyphs), std::string::npos) << "its glyph";
+    EXPECT_EQ(edited.doc()->xref.entries.size(), objects);
+    edited.SaveAndReopen(false);  // what the others show looks the same
+    EXPECT_EQ(readAll(edited.page()), "A B");
+  }
 }
 
 TEST(Redact, NothingTellsWordsOfTheSameWidthApart) {
