@@ -271,12 +271,14 @@ TEST_F(Find, NothingToReplaceChangesNothing) {
   };
   answering({newFont}, [&] { click(find, "replaceFormat"); });
   find.findChild<QComboBox*>("replacement")->setEditText("word");
+  const std::size_t objects = document().GetDKDoc()->xref.entries.size();
   for (const bool has : {false, true}) {
     find.findChild<QComboBox*>("text")->setEditText(has ? "secret" : "nowhere");
     click(find, "replaceAll");
     EXPECT_EQ(status(find), has ? "3 changes" : "0 changes");
     EXPECT_EQ(document().CanUndo(), has);
     EXPECT_EQ(document().IsModified(), has);
+    EXPECT_EQ(document().GetDKDoc()->xref.entries.size() > objects, has) << "a font that nothing needs";
   }
   find.reject();
   profile().remove("Replace Format");
