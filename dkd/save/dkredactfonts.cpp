@@ -204,7 +204,8 @@ class Cleaner {
  public:
   Cleaner(DKDoc* doc, DKKeptObjects& kept, const std::vector<DKDict*>& fonts) : doc_(doc), kept_(kept), fonts_(fonts) {}
 
-  void Clean(DKFont* font, const Codes& gone) {
+  /// Lists keep what is shown only: a gap among letters that the font never had would tell of those that are gone.
+  void Clean(DKFont* font, const Codes& gone, const Codes& used) {
     const bool composite = font->kind() == DKFont::Kind::Composite;
     DKDict* owner = composite ? getOwnDescendant(font->dict()) : font->dict();
     DKDict* descriptor = dkDictGetDict(owner, DKN.FontDescriptor);
@@ -212,13 +213,14 @@ class Cleaner {
     if (font->baseFont() && !tagOf(font->baseFont()).empty())
       tags_.try_emplace(tagOf(font->baseFont()), dkFontNewSubsetTag());
     if (!composite) {
-      cleanWidths(owner, gone);
-      cleanDifferences(owner, gone);
+      cleanWidths(owner, used);
+      cleanDifferences(owner, used);
     } else {
-      cleanCidWidths(font, owner, gone);
+      cleanCidWidths(font, owner, DKN.W, 1, used);
+      cleanCidWidths(font, owner, DKN.W2, 3, used);
       cleanCidMap(font, owner, gone);
     }
-    cleanToUnicode(font, gone);
+    cleanToUnicode(font, used);
     if (font->kind() == DKFont::Kind::Type3) cleanDrawings(font, gone);
     if (!descriptor || !font->embedded() || font->kind() == DKFont::Kind::Type3) return;
     kept_.Keep(descriptor);
@@ -317,15 +319,14 @@ class Cleaner {
     return own;
   }
 
-  void cleanWidths(DKDict* font, const Codes& gone) {
+  void cleanWidths(DKDict* font, const Codes& used) {
     const DKArray* shared = dkDictGetArray(font, DKN.Widths);
     if (!shared) return;
     DKArray* widths = dkArrayCreate(doc_, doc_->pool, shared->count);
     for (const DKObj& width : *shared) dkArrayAppend(widths, width);
     const std::int64_t first = dkDictGetInt(font, DKN.FirstChar);
-    for (const std::uint32_t code : gone) {
-      const std::int64_t at = code - first;
-      if (at >= 0 && at < widths->count) widths->items[at] = DKObj(0);
+    for (std::uint32_t i = 0; i < widths->count; ++i) {
+      if (!used.contains(static_cast<std::uint32_t>(first + i))) widths->items[i] = DKObj(0);
     }
     // Where the list begins and ends would tell the letter at its edge.
     std::uint32_t zeros = 0;
@@ -338,7 +339,7 @@ class Cleaner {
     dkDictPut(font, DKN.LastChar, DKObj(first + zeros + widths->count - 1));
   }
 
-  void cleanDifferences(DKDict* font, const Codes& gone) {
+  void cleanDifferences(DKDict* font, const Codes& used) {
     DKDict* encoding = dkDictGetDict(font, DKN.Encoding);
     const DKArray* shared = dkDictGetArray(encoding, DKN.Differences);
     if (!shared) return;
@@ -354,7 +355,7 @@ class Cleaner {
     DKArray* list = dkArrayCreate(doc_, doc_->pool);
     std::int64_t next = -1;
     for (const auto& [each, name] : names) {
-      if (gone.contains(static_cast<std::uint32_t>(each))) continue;
+      if (!used.contains(static_cast<std::uint32_t>(each))) continue;
       if (each != next) dkArrayAppend(list, DKObj(each));
       dkArrayAppend(list, name);
       next = each + 1;
@@ -364,50 +365,54 @@ class Cleaner {
     putOwn(font, DKN.Encoding, DKObj(encoding));
   }
 
-  void cleanCidWidths(const DKFont* font, DKDict* descendant, const Codes& gone) {
+  // The widths of letters, or with `size` 3 what they need in lines from top to bottom.
+  void cleanCidWidths(const DKFont* font, DKDict* descendant, DKName key, std::uint32_t size, const Codes& used) {
     constexpr std::int64_t kMost = 0xFFFF;
-    const DKArray* shared = dkDictGetArray(descendant, DKN.W);
+    const DKArray* shared = dkDictGetArray(descendant, key);
     if (!shared) return;
     std::vector<DKSpan> spans;
-    std::vector<DKObj> values;
-    const auto add = [&](std::int64_t first, std::int64_t last, const DKObj& width) {
-      const auto low = static_cast<std::uint64_t>(std::max<std::int64_t>(first, 0));
-      if (first > kMost || last < first || last < 0) return;
-      spans.push_back(
-          {low, static_cast<std::uint64_t>(std::min(last, kMost)), low, static_cast<std::uint32_t>(values.size())});
-      values.push_back(width);
+    std::vector<std::pair<const DKArray*, std::uint32_t>> values;  // where each begins
+    const auto add = [&](std::int64_t first, std::int64_t last, const DKArray* list, std::uint32_t at) {
+      const auto low = static_cast<std::uint64_t>(first), high = static_cast<std::uint64_t>(std::min(last, kMost));
+      if (first > kMost || last < first) return;
+      spans.push_back({low, high, low, static_cast<std::uint32_t>(values.size())});
+      values.emplace_back(list, at);
     };
     for (std::uint32_t i = 0; i + 1 < shared->count;) {
       const std::int64_t first = std::clamp<std::int64_t>(dkArrayGet(shared, i).asInt(), 0, kMost);
       const DKObj next = dkArrayGet(shared, i + 1);
       if (next.type == DKType::Array) {
-        for (std::uint32_t k = 0; k < next.array->count; ++k) add(first + k, first + k, dkArrayGet(next.array, k));
+        for (std::uint32_t k = 0; k + size <= next.array->count; k += size)
+          add(first + k / size, first + k / size, next.array, k);
         i += 2;
       } else {
-        add(first, next.asInt(), dkArrayGet(shared, i + 2));
-        i += 3;
+        add(first, next.asInt(), shared, i + 2);
+        i += 2 + size;
       }
     }
     dkSpansMakeDisjoint(spans, false);
-    std::map<std::int64_t, DKObj> widths;
-    for (const DKSpan& span : spans) {
-      for (std::uint64_t cid = span.low; cid <= span.high; ++cid)
-        widths.emplace_hint(widths.end(), static_cast<std::int64_t>(cid), values[span.value]);
-    }
-    for (const std::uint32_t code : gone) widths.erase(font->encoding()->Cid(code, 2));
+    std::map<std::uint32_t, const DKSpan*> kept;
+    const auto keep = [&](std::uint32_t cid) {
+      if (const DKSpan* span = dkSpansFind(spans, cid)) kept.emplace(cid, span);
+    };
+    keep(0);  // stands for all that the font lacks
+    dkFontForEachCode(font, [&](const DKFontCode& code) {
+      if (used.contains(code.code)) keep(font->encoding()->Cid(code.code, code.length));
+    });
     DKArray* list = dkArrayCreate(doc_, doc_->pool);
     DKArray* run = nullptr;
     std::int64_t next = -1;
-    for (const auto& [cid, width] : widths) {
+    for (const auto& [cid, span] : kept) {
       if (cid != next) {
         run = dkArrayCreate(doc_, doc_->pool);
-        dkArrayAppend(list, DKObj(cid));
+        dkArrayAppend(list, DKObj(std::int64_t{cid}));
         dkArrayAppend(list, DKObj(run));
       }
-      dkArrayAppend(run, width);
-      next = cid + 1;
+      const auto& [from, at] = values[span->value];
+      for (std::uint32_t i = 0; i < size; ++i) dkArrayAppend(run, dkArrayGet(from, at + i));
+      next = std::int64_t{cid} + 1;
     }
-    putOwn(descendant, DKN.W, DKObj(list));
+    putOwn(descendant, key, DKObj(list));
   }
 
   void cleanCidMap(const DKFont* font, DKDict* descendant, const Codes& gone) {
@@ -435,12 +440,12 @@ class Cleaner {
     }
   }
 
-  void cleanToUnicode(const DKFont* font, const Codes& gone) {
+  void cleanToUnicode(const DKFont* font, const Codes& used) {
     constexpr std::size_t kMost = 1 << 17;
     if (!dkDictGet(font->dict(), DKN.ToUnicode).asStream() || !font->toUnicode().hasTexts()) return;
     DKCodeTexts texts;
     font->toUnicode().ForEachText(kMost, [&](std::uint32_t code, const istr& text) {
-      if (!gone.contains(code)) texts.emplace(code, text);
+      if (used.contains(code)) texts.emplace(code, text);
     });
     const std::string_view name = font->baseFont() ? stripSubsetTag(font->baseFont()->view()) : "Font";
     putOwnStream(font->dict(), DKN.ToUnicode, dkToUnicodeProgram(name, texts, lengthOf(font)));
@@ -487,7 +492,8 @@ int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
     if (found == search.missing().end()) continue;
     Codes gone = found->second;
     DKFont* font = dkDocGetFont(doc, DKObj(dict));
-    if (addUnused(font, search.GetUsed(dict), gone)) cleaner.Clean(font, gone);
+    const Codes& used = search.GetUsed(dict);
+    if (addUnused(font, used, gone)) cleaner.Clean(font, gone, used);
   }
   cleaner.CleanPrograms();
   cleaner.RenameSubsets();

@@ -392,8 +392,9 @@ TEST(Redact, FontsWithPartsInCommonLoseWhatNoneOfThemShows) {
     pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/ToUnicode 11 0 R/DescendantFonts[8 0 R]>>");
     std::string widths = "[1[700 710 720]";
     for (int i = 0; i < 30000; ++i) widths += " 0 65535 500";  // which only count for what has none yet
-    for (const std::string& w : {widths + "]", std::string("[1 3 700]")})
-      pdf.Add("<</Type/Font/Subtype/CIDFontType2/BaseFont/X/FontDescriptor 9 0 R/CIDToGIDMap 10 0 R/W" + w + ">>");
+    for (const std::string& w : {widths + "]", std::string("[0 65535 700]")})
+      pdf.Add("<</Type/Font/Subtype/CIDFontType2/BaseFont/X/FontDescriptor 9 0 R/CIDToGIDMap 10 0 R/W2[3[-777 1 2]]/W" +
+              w + ">>");
     pdf.Add("<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 13 0 R>>");
     const std::string glyphs("\0\0\0\x24\0\x25\0\x26", 8);  // A, B and C
     pdf.AddStream("", glyphs);
@@ -409,6 +410,8 @@ TEST(Redact, FontsWithPartsInCommonLoseWhatNoneOfThemShows) {
     const std::string all = written(edited);
     EXPECT_EQ(all.find("<0003>"), std::string::npos) << "the text of C";
     EXPECT_EQ(all.find(glyphs), std::string::npos) << "its glyph";
+    EXPECT_EQ(all.find("-777"), std::string::npos) << "its height";
+    EXPECT_NE(all.find("/W[0[700 700]]"), std::string::npos) << "no gap among others tells of it";
     EXPECT_EQ(edited.doc()->xref.entries.size(), objects);
     edited.SaveAndReopen(false);  // what the others show looks the same
     EXPECT_EQ(readAll(edited.page()), "A B");
