@@ -36,7 +36,7 @@ bool isUnreadable(DKPage* page, const DKPageText& text) {
 class PageBreak {
  public:
   PageBreak(const DKPageText& before, const DKPageText& behind, const DKTextSearch& search)
-      : before_(before), behind_(behind), matchCase_(search.matchCase) {
+      : before_(before), behind_(behind), matchCase_(search.matchCase), format_(search.format) {
     if (!search.wildcards) wanted_ = IstrFolded(search.text).text();
   }
 
@@ -64,6 +64,7 @@ class PageBreak {
       for (const std::size_t behind : {end, end - (parted ? 1u : 0u)}) {
         if (behind < length || rest.empty() || !equal(text.substr(behind - length, length), first)) continue;
         if (behind > length && vnkIsAlnum(char32_t{text[behind - length - 1]})) continue;
+        if (!hasFormat(before_, {behind - length, length})) continue;
         if (!findGoingOn(rest, begins)) continue;
         ends.push_back({behind - length, end - behind + length});
         return;
@@ -80,6 +81,7 @@ class PageBreak {
       const std::size_t end = start + rest.size();
       if (end > text.size() || !equal(text.substr(start, rest.size()), rest)) continue;
       if (end < text.size() && vnkIsAlnum(char32_t{text[end]})) continue;
+      if (!hasFormat(behind_, {start, rest.size()})) continue;
       begins.push_back({start, rest.size()});
       return true;
     }
@@ -88,8 +90,16 @@ class PageBreak {
 
   bool equal(istrview a, istrview b) const { return matchCase_ ? a == b : istrEqualNoCase(a, b); }
 
+  bool hasFormat(const DKPageText& page, const DKTextRange& range) const {
+    const std::span owners = std::span(page.owners).subspan(range.first, range.length);
+    return format_.IsAny() || std::all_of(owners.begin(), owners.end(), [&](const DKText* owner) {
+             return !owner || dkTextHasFormat(owner, format_);
+           });
+  }
+
   const DKPageText &before_, &behind_;
   bool matchCase_;
+  const DKTextFormat& format_;
   istr wanted_;
 };
 

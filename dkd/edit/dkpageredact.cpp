@@ -18,6 +18,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/save/dkredact.h"
+#include "dkd/save/dkredactfonts.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathcut.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -110,7 +111,7 @@ std::vector<DKText*> restOf(VNKChain& pool, const DKText* text, const std::vecto
       const std::size_t begin = at;
       const DKFontChar code = text->font->Next(bytes, at);
       if (gone[index]) {
-        dkDocAddRedactedCode(text->font->doc(), text->font->dict()->ref, code.code);
+        dkDocAddRedactedCode(text->font->doc(), dkFontGetPartRef(text->font->dict()), code.code);
         finish();
         fresh = true;
         continue;
@@ -153,16 +154,15 @@ class Sayings {
     if (visual->kind != DKVisualKind::Mark) return;
     auto* mark = static_cast<DKMark*>(visual);
     if (mark->type == DKMark::Begin || mark->type == DKMark::BeginWithProperties)
-      around_.push_back({mark, nullptr});
+      around_.push_back({mark, around_.empty() ? nullptr : around_.back().form});
     else if (mark->type == DKMark::End && !around_.empty() && around_.back().mark)
-      around_.pop_back();
+      leave();
   }
   /// What is around the last object that was passed says something of it.
   void Note() {
-    const DKGroup* form = nullptr;
-    for (const Around& each : around_) {
-      if (each.form) form = each.form;
-      if (each.mark && each.mark->type == DKMark::BeginWithProperties) marks_.emplace(each.mark, form);
+    for (; noted_ < around_.size(); ++noted_) {
+      const Around& each = around_[noted_];
+      if (each.mark && each.mark->type == DKMark::BeginWithProperties) marks_.emplace(each.mark, each.form);
     }
   }
   void Remove() {
@@ -182,12 +182,16 @@ class Sayings {
 
  private:
   struct Around {
-    DKMark* mark;
-    const DKGroup* form;
+    DKMark* mark;         ///< nullptr for a form
+    const DKGroup* form;  ///< or the one that the mark stands in
   };
-  void leaveForm() {
-    while (!around_.back().form) around_.pop_back();
+  void leave() {
     around_.pop_back();
+    noted_ = std::min(noted_, around_.size());
+  }
+  void leaveForm() {
+    while (around_.back().mark) leave();
+    leave();
   }
   void removeFromStructure(const DKDict* owner, std::int64_t id) {
     const DKDict* tree = dkDictGetDict(dkDictGetDict(page_->doc->catalog, DKN.StructTreeRoot), DKN.ParentTree);
@@ -203,6 +207,7 @@ class Sayings {
 
   DKPage* page_;
   std::vector<Around> around_;                         ///< marks and forms, innermost last
+  std::size_t noted_ = 0;                              ///< so many of them are in the list already
   std::unordered_map<DKMark*, const DKGroup*> marks_;  ///< with the forms that they stand in
 };
 
@@ -263,13 +268,21 @@ class Redactor {
     }
   }
 
+  // Of a picture that was changed in two ways: whether these came out alike, in what covers it as well.
+  static bool haveSameData(const DKStream* a, const DKStream* b) {
+    if (!a || !b || a == b) return a == b;
+    const auto maskOf = [](const DKStream* stream, DKName key) { return dkDictGet(stream->dict, key).asStream(); };
+    return a->bytes && b->bytes && std::string_view(a->bytes, a->length) == std::string_view(b->bytes, b->length) &&
+           haveSameData(maskOf(a, DKN.SMask), maskOf(b, DKN.SMask)) &&
+           haveSameData(maskOf(a, DKN.Mask), maskOf(b, DKN.Mask));
+  }
+
   // A picture that is drawn many times is mostly changed in the same way.
   void shareData(const DKImage* image) {
     DKImage& changed = images_[image];
-    const auto bytesOf = [](const DKStream* stream) { return std::string_view(stream->bytes, stream->length); };
     for (const auto& [other, result] : images_) {
       const bool same = other != image && static_cast<const DKImage*>(other)->stream == image->stream && image->ref &&
-                        result.stream != image->stream && bytesOf(result.stream) == bytesOf(changed.stream);
+                        result.stream != image->stream && haveSameData(result.stream, changed.stream);
       if (!same) continue;
       changed.stream = result.stream;
       changed.ref = result.ref;

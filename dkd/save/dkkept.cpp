@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
 
 // What changes is a copy of the entries.
@@ -29,4 +30,19 @@ void DKKeptObjects::Keep(DKArray* array) {
 void DKKeptObjects::Keep(DKStream* stream) {
   Keep(stream->dict);
   restore_.push_back([stream, before = *stream] { *stream = before; });
+}
+
+DKRef DKKeptObjects::Add(DKDoc* doc, const DKObj& value) {
+  const DKModifyLock lock(doc);
+  DKXRef& xref = doc->xref;
+  const std::size_t size = xref.entries.size();
+  const std::uint32_t firstAdded = xref.firstAdded;
+  const DKRef ref = dkDocAddObj(doc, value);
+  restore_.push_back([&xref, size, firstAdded, number = dkRefNumber(ref)] {
+    xref.entries[number] = {};
+    if (xref.entries.size() != number + 1) return;  // others came behind it, and stay
+    xref.entries.resize(size);
+    xref.firstAdded = firstAdded;
+  });
+  return ref;
 }

@@ -18,6 +18,8 @@ class DKKeptObjects {
   void Keep(DKDict* dict);
   void Keep(DKArray* array);
   void Keep(DKStream* stream);
+  /// Gives a value a number that is only in the file.
+  DKRef Add(DKDoc* doc, const DKObj& value);
 
  private:
   std::vector<std::function<void()>> restore_;

@@ -27,7 +27,7 @@ bool dkDocHasRedactedWords(DKDoc* doc);
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc);
 void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions);
 
-/// Notes a letter that was taken off a page, by its font (an object of the document) and its code there.
+/// Notes a letter that was taken off a page, by its font (see dkFontGetPartRef) and its code there.
 void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code);
 /// The codes of all of them by font.
 const std::map<DKRef, std::set<std::uint32_t>>& dkDocGetRedactedCodes(DKDoc* doc);

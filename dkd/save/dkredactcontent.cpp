@@ -5,6 +5,7 @@
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/save/dkredact.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -13,7 +14,7 @@ class UnseenTokens {
  public:
   explicit UnseenTokens(std::string_view content) : content_(content) {}
 
-  /// Moves on to the next one. False at the end, or where a text begins that nothing closes.
+  /// Moves on to the next one. False at the end, or where a text or dictionary begins that nothing closes.
   bool Next() {
     for (at_ = end_; at_ < content_.size(); at_ = end_) {
       switch (content_[at_]) {
@@ -22,8 +23,7 @@ class UnseenTokens {
           if (end_ == at_) return false;
           break;
         case '<':
-          end_ = at_ + 2;
-          if (content_.substr(at_, 2) == "<<") return true;
+          if (content_.substr(at_, 2) == "<<") return (end_ = behindProperties()) != at_;
           end_ = std::min(content_.find('>', at_), content_.size() - 1) + 1;
           break;
         case '%':
@@ -42,8 +42,6 @@ class UnseenTokens {
 
   std::size_t begin() const { return at_; }  ///< at the end, so much was understood
   std::size_t end() const { return end_; }
-  /// Of a dictionary, the end is known to who reads it.
-  void GoOn(std::size_t end) { end_ = end; }
 
  private:
   std::size_t behindWord(std::size_t at) const {
@@ -62,6 +60,12 @@ class UnseenTokens {
         return at + 1;
     }
     return at_;
+  }
+
+  std::size_t behindProperties() const {
+    DKScanner scanner(content_.substr(at_));
+    DKObj value;
+    return scanner.Value(value, false) && !scanner.cutShort() ? at_ + scanner.position() : at_;
   }
 
   // The data of a picture can look like anything.
@@ -114,8 +118,7 @@ class ContentRedactor {
     DKScanner scanner(content_.substr(tokens_.begin()));
     scanner.SetTarget(nullptr, scratch);
     DKObj value;
-    if (!scanner.Value(value, false) || scanner.cutShort()) return;
-    tokens_.GoOn(tokens_.begin() + scanner.position());
+    scanner.Value(value, false);
     bool found = false;
     DKValueWriter writer;
     writer.changeText = [&](DKName key, std::string& bytes) { found |= dkStringRedact(doc_, key, bytes); };
@@ -143,6 +146,7 @@ class ContentRedactor {
       return std::any_of(words.begin(), words.end(), [&](const char* word) { return scanner.Accept(word); });
     };
     if (accepts({"Do", "BMC", "MP", "BDC", "DP"})) return true;
+    if (scanner.atEnd() || (*scanner.at() != '/' && *scanner.at() != '<')) return false;
     DKObj properties;
     return scanner.Value(properties, false) && (properties.type == DKType::Name || properties.type == DKType::Dict) &&
            accepts({"BDC", "DP"});
@@ -186,4 +190,86 @@ bool dkJPEGRedactNotes(DKDoc* doc, std::string& jpeg) {
     }
   }
   return found;
+}
+
+namespace {
+
+// A picture in JPEG 2000 stands in boxes, which may name places in each other: what goes leaves its room behind.
+class JPXNotes {
+ public:
+  JPXNotes(DKDoc* doc, std::string& jpx) : doc_(doc), jpx_(jpx) {}
+
+  bool Redact() {
+    constexpr std::string_view kBareStart("\xFF\x4F\xFF\x51", 4);
+    jpx_.starts_with(kBareStart) ? redactPicture(0, jpx_.size()) : redactBoxes(0, jpx_.size(), 0);
+    return found_;
+  }
+
+ private:
+  std::uint32_t mark(std::size_t at) const {
+    return vnkReadU16BE(reinterpret_cast<const unsigned char*>(jpx_.data()) + at);
+  }
+  std::uint32_t number(std::size_t at) const { return mark(at) << 16 | mark(at + 2); }
+
+  void redactBoxes(std::size_t at, std::size_t end, int depth) {
+    constexpr std::size_t kHead = 8, kLongHead = 16;
+    constexpr int kDeepest = 8;
+    while (depth < kDeepest && end - at >= kHead) {
+      std::uint64_t length = number(at);
+      const bool isLong = length == 1 && end - at >= kLongHead;
+      const std::size_t head = isLong ? kLongHead : kHead;
+      if (isLong) length = std::uint64_t{number(at + 8)} << 32 | number(at + 12);
+      if (length == 0 || length > end - at) length = end - at;  // up to the end
+      if (length < head) return;
+      redactBox(at + 4, at + head, at + length, depth);
+      at += length;
+    }
+  }
+
+  void redactBox(std::size_t kind, std::size_t at, std::size_t end, int depth) {
+    const std::string name = jpx_.substr(kind, 4);
+    if (name == "jp2c") return redactPicture(at, end);
+    if (name == "jp2h" || name == "jpch" || name == "jplh") return redactBoxes(at, end, depth + 1);
+    for (const char* note : {"xml ", "uuid", "uinf", "asoc", "lbl ", "jp2i"}) {
+      if (name == note && clear(at, end)) jpx_.replace(kind, 4, "free");
+    }
+  }
+
+  // Comments stand before the first tile, and before the data of each.
+  void redactPicture(std::size_t at, std::size_t end) {
+    constexpr unsigned kComment = 0xFF64, kTile = 0xFF90, kData = 0xFF93;
+    constexpr std::size_t kCommentHead = 6;
+    std::size_t next = end;  // tile
+    for (at += 2; at < end && end - at >= 4;) {
+      const unsigned kind = mark(at);
+      if (kind == kData) {
+        at = next;
+        continue;
+      }
+      const std::size_t length = 2u + mark(at + 2);
+      if (kind < 0xFF00 || length < 4 || length > end - at) return;
+      if (kind == kTile && length >= 12) {
+        const std::size_t tile = number(at + 6);
+        next = tile > length && tile < end - at ? at + tile : end;
+      }
+      if (kind == kComment && length > kCommentHead) clear(at + kCommentHead, at + length);
+      at += length;
+    }
+  }
+
+  bool clear(std::size_t at, std::size_t end) {
+    if (!dkBytesHaveRedacted(doc_, std::string_view(jpx_).substr(at, end - at))) return false;
+    std::fill(jpx_.begin() + static_cast<std::ptrdiff_t>(at), jpx_.begin() + static_cast<std::ptrdiff_t>(end), ' ');
+    return found_ = true;
+  }
+
+  DKDoc* doc_;
+  std::string& jpx_;
+  bool found_ = false;
+};
+
+}  // namespace
+
+bool dkJPXRedactNotes(DKDoc* doc, std::string& jpx) {
+  return JPXNotes(doc, jpx).Redact();
 }

@@ -1,6 +1,7 @@
 #include "dkd/save/dkredactfonts.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <set>
 #include <string>
@@ -15,6 +16,7 @@
 #include "dkd/font/dkfontempty.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/font/dkspans.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkkept.h"
 #include "dkd/save/dkredact.h"
@@ -27,11 +29,12 @@
 namespace {
 
 using Codes = std::set<std::uint32_t>;
+using FontCodes = std::unordered_map<const DKDict*, Codes>;
 
 // Goes through all that the document draws, until every code was met or nothing is left to look at.
 class Search {
  public:
-  Search(DKDoc* doc, std::map<DKRef, Codes> missing) : doc_(doc), missing_(std::move(missing)) {}
+  Search(DKDoc* doc, FontCodes missing) : doc_(doc), missing_(std::move(missing)) {}
 
   int Run(VNKProgress* progress) {
     // Fields get new looks in the fonts of the form, and new text may have to be set in those of resource pages.
@@ -52,15 +55,15 @@ class Search {
   }
 
   /// What nothing shows.
-  const std::map<DKRef, Codes>& missing() const { return missing_; }
+  const FontCodes& missing() const { return missing_; }
   /// All that is shown in one of these fonts.
-  const Codes& GetUsed(DKRef font) { return used_[font]; }
+  const Codes& GetUsed(const DKDict* font) { return used_[font]; }
 
  private:
   void spareFonts(const DKDict* resources) {
     const DKDict* fonts = dkDictGetDict(resources, DKN.Font);
     for (std::uint32_t i = 0; fonts && i < fonts->count; ++i) {
-      if (const DKDict* font = dkDictGetDict(fonts, fonts->entries[i].key)) missing_.erase(font->ref);
+      missing_.erase(dkDictGetDict(fonts, fonts->entries[i].key));
     }
   }
 
@@ -76,7 +79,7 @@ class Search {
 
   void look(const DKText* text) {
     const bool pages = text->font->kind() == DKFont::Kind::Type3;
-    const auto found = missing_.find(text->font->dict()->ref);
+    const auto found = missing_.find(text->font->dict());
     if (found == missing_.end() && !pages) return;
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       if (found != missing_.end()) {
@@ -107,10 +110,69 @@ class Search {
   }
 
   DKDoc* doc_;
-  std::map<DKRef, Codes> missing_, used_;
+  FontCodes missing_, used_;
   std::unordered_set<const DKStream*> seen_;
   const DKGState* lastState_ = nullptr;
 };
+
+// ---- Fonts that have parts in common
+
+// All fonts, also those that stand within the resources of something.
+void findFonts(const DKObj& value, std::vector<DKDict*>& fonts, int depth = 0) {
+  constexpr int kDeepest = 100;
+  if (depth > kDeepest) return;
+  if (value.type == DKType::Array) {
+    for (const DKObj& item : *value.array) findFonts(item, fonts, depth + 1);
+  } else if (DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
+    const DKName subtype = dkDictGetName(dict, DKN.Subtype);
+    const bool font = dkDictGet(dict, DKN.Type).isName(DKN.Font) || dkDictFind(dict, DKN.FontDescriptor) ||
+                      dkDictFind(dict, DKN.DescendantFonts) || dkDictFind(dict, DKN.ToUnicode);
+    if (font && subtype != DKN.CIDFontType0 && subtype != DKN.CIDFontType2) fonts.push_back(dict);
+    for (const DKDictEntry& entry : *dict) findFonts(entry.value, fonts, depth + 1);
+  }
+}
+
+std::vector<DKDict*> findFonts(DKDoc* doc) {
+  std::vector<DKDict*> fonts;
+  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number)
+    findFonts(dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)), fonts);
+  return fonts;
+}
+
+// A font and what tells of its letters; nullptr for what it doesn't have. The descendant of one can stand for it.
+std::array<const DKDict*, 7> partsOf(const DKDict* font) {
+  const DKDict* descendant = dkFontGetDescendant(font);
+  const DKDict* owner = descendant ? descendant : font;
+  const DKDict* descriptor = dkDictGetDict(owner, DKN.FontDescriptor);
+  const auto streamOf = [](const DKDict* dict, DKName key) -> const DKDict* {
+    const DKStream* stream = dkDictGet(dict, key).asStream();
+    return stream ? stream->dict : nullptr;
+  };
+  return {font,
+          descendant,
+          streamOf(descriptor, DKN.FontFile),
+          streamOf(descriptor, DKN.FontFile2),
+          streamOf(descriptor, DKN.FontFile3),
+          streamOf(font, DKN.ToUnicode),
+          streamOf(owner, DKN.CIDToGIDMap)};
+}
+
+// What a part says of one font's letters, it says for all that have it. So each loses those that it doesn't show.
+FontCodes addSharing(DKDoc* doc, const std::vector<DKDict*>& fonts, const std::map<DKRef, Codes>& redacted) {
+  FontCodes byPart, all;
+  const auto add = [](Codes& codes, const Codes& more) { codes.insert(more.begin(), more.end()); };
+  for (const auto& [ref, codes] : redacted) {
+    for (const DKDict* part : partsOf(dkDocGetObj(doc, ref).asDict())) add(byPart[part], codes);
+  }
+  byPart.erase(nullptr);
+  for (const DKDict* font : fonts) {
+    for (const DKDict* part : partsOf(font)) {
+      const auto found = byPart.find(part);
+      if (found != byPart.end()) add(all[font], found->second);
+    }
+  }
+  return all;
+}
 
 // ---- The parts of a font
 
@@ -140,23 +202,25 @@ bool addUnused(DKFont* font, const Codes& used, Codes& gone) {
 
 class Cleaner {
  public:
-  Cleaner(DKDoc* doc, DKKeptObjects& kept) : doc_(doc), kept_(kept) {}
+  Cleaner(DKDoc* doc, DKKeptObjects& kept, const std::vector<DKDict*>& fonts) : doc_(doc), kept_(kept), fonts_(fonts) {}
 
-  void Clean(DKFont* font, const Codes& gone) {
+  /// Lists keep what is shown only: a gap among letters that the font never had would tell of those that are gone.
+  void Clean(DKFont* font, const Codes& gone, const Codes& used) {
     const bool composite = font->kind() == DKFont::Kind::Composite;
-    DKDict* owner = composite ? dkFontGetDescendant(font->dict()) : font->dict();
+    DKDict* owner = composite ? getOwnDescendant(font->dict()) : font->dict();
     DKDict* descriptor = dkDictGetDict(owner, DKN.FontDescriptor);
     if (!owner) return;
     if (font->baseFont() && !tagOf(font->baseFont()).empty())
       tags_.try_emplace(tagOf(font->baseFont()), dkFontNewSubsetTag());
     if (!composite) {
-      cleanWidths(owner, gone);
-      cleanDifferences(owner, gone);
-    } else if (!isShared([owner](const DKDict* other) { return dkFontGetDescendant(other) == owner; })) {
-      cleanCidWidths(font, owner, gone);
-      cleanCidMap(font, dkDictGet(owner, DKN.CIDToGIDMap).asStream(), gone);
+      cleanWidths(owner, used);
+      cleanDifferences(owner, used);
+    } else {
+      cleanCidWidths(font, owner, DKN.W, 1, used);
+      cleanCidWidths(font, owner, DKN.W2, 3, used);
+      cleanCidMap(font, owner, gone);
     }
-    cleanToUnicode(font, gone);
+    cleanToUnicode(font, used);
     if (font->kind() == DKFont::Kind::Type3) cleanDrawings(font, gone);
     if (!descriptor || !font->embedded() || font->kind() == DKFont::Kind::Type3) return;
     kept_.Keep(descriptor);
@@ -189,6 +253,7 @@ class Cleaner {
       for (const auto& [font, gone] : parts) {
         for (const std::uint32_t code : gone) glyphs.insert(glyphOf(font, code));
       }
+      glyphs.erase(0);  // stands for all that the font lacks
       // Among the names and widths of glyphs that were empty before, those that are missing now would stand out.
       DKFontFace& face = *parts[0].first->face();
       for (unsigned glyph = 1; glyph < face.glyphCount(); ++glyph) {
@@ -224,32 +289,44 @@ class Cleaner {
 
   std::unordered_map<const DKStream*, std::vector<DKFont*>> findUsers() {
     std::unordered_map<const DKStream*, std::vector<DKFont*>> users;
-    for (std::uint32_t number = 1; number < doc_->xref.entries.size() && !programs_.empty(); ++number) {
-      const DKObj value = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation));
-      if (value.type != DKType::Dict || !dkDictGet(value.dict, DKN.Type).isName(DKN.Font)) continue;
-      const DKDict* owner = dkFontGetDescendant(value.dict) ? dkFontGetDescendant(value.dict) : value.dict;
-      const DKDict* descriptor = dkDictGetDict(owner, DKN.FontDescriptor);
-      const DKName subtype = dkDictGetName(value.dict, DKN.Subtype);
-      if (!descriptor || subtype == DKN.CIDFontType0 || subtype == DKN.CIDFontType2) continue;
+    for (DKDict* dict : fonts_) {
+      const DKDict* descendant = dkFontGetDescendant(dict);
+      const DKDict* descriptor = dkDictGetDict(descendant ? descendant : dict, DKN.FontDescriptor);
       for (const DKName key : {DKN.FontFile, DKN.FontFile2, DKN.FontFile3}) {
         const DKStream* program = dkDictGet(descriptor, key).asStream();
-        if (!program || !programs_.contains(const_cast<DKStream*>(program))) continue;
-        if (DKFont* font = dkDocGetFont(doc_, value)) users[program].push_back(font);
+        if (program && programs_.contains(const_cast<DKStream*>(program)))
+          users[program].push_back(dkDocGetFont(doc_, DKObj(dict)));
       }
     }
     return users;
   }
 
-  // Other fonts can have the same widths and names, and still need them: this one gets its own.
-  void cleanWidths(DKDict* font, const Codes& gone) {
+  // Other fonts can have the same lists, and still need what this one loses: it gets its own.
+  void putOwn(DKDict* dict, DKName key, const DKObj& value) {
+    kept_.Keep(dict);
+    dkDictPut(dict, key, value);
+  }
+  void putOwnStream(DKDict* dict, DKName key, std::string_view content) {
+    putOwn(dict, key, DKObj::Ref(kept_.Add(doc_, DKObj(dkStreamCreate(doc_, doc_->pool, nullptr, content)))));
+  }
+  DKDict* getOwnDescendant(DKDict* font) {
+    const DKDict* shared = dkFontGetDescendant(font);
+    if (!shared) return nullptr;
+    DKDict* own = dkDictCopy(doc_, doc_->pool, shared);
+    DKArray* list = dkArrayCreate(doc_, doc_->pool);
+    dkArrayAppend(list, DKObj::Ref(kept_.Add(doc_, DKObj(own))));
+    putOwn(font, DKN.DescendantFonts, DKObj(list));
+    return own;
+  }
+
+  void cleanWidths(DKDict* font, const Codes& used) {
     const DKArray* shared = dkDictGetArray(font, DKN.Widths);
     if (!shared) return;
     DKArray* widths = dkArrayCreate(doc_, doc_->pool, shared->count);
     for (const DKObj& width : *shared) dkArrayAppend(widths, width);
     const std::int64_t first = dkDictGetInt(font, DKN.FirstChar);
-    for (const std::uint32_t code : gone) {
-      const std::int64_t at = code - first;
-      if (at >= 0 && at < widths->count) widths->items[at] = DKObj(0);
+    for (std::uint32_t i = 0; i < widths->count; ++i) {
+      if (!used.contains(static_cast<std::uint32_t>(first + i))) widths->items[i] = DKObj(0);
     }
     // Where the list begins and ends would tell the letter at its edge.
     std::uint32_t zeros = 0;
@@ -262,7 +339,7 @@ class Cleaner {
     dkDictPut(font, DKN.LastChar, DKObj(first + zeros + widths->count - 1));
   }
 
-  void cleanDifferences(DKDict* font, const Codes& gone) {
+  void cleanDifferences(DKDict* font, const Codes& used) {
     DKDict* encoding = dkDictGetDict(font, DKN.Encoding);
     const DKArray* shared = dkDictGetArray(encoding, DKN.Differences);
     if (!shared) return;
@@ -278,71 +355,75 @@ class Cleaner {
     DKArray* list = dkArrayCreate(doc_, doc_->pool);
     std::int64_t next = -1;
     for (const auto& [each, name] : names) {
-      if (gone.contains(static_cast<std::uint32_t>(each))) continue;
+      if (!used.contains(static_cast<std::uint32_t>(each))) continue;
       if (each != next) dkArrayAppend(list, DKObj(each));
       dkArrayAppend(list, name);
       next = each + 1;
     }
     encoding = dkDictCopy(doc_, doc_->pool, encoding);
     dkDictPut(encoding, DKN.Differences, DKObj(list));
-    kept_.Keep(font);
-    dkDictPut(font, DKN.Encoding, DKObj(encoding));
+    putOwn(font, DKN.Encoding, DKObj(encoding));
   }
 
-  void cleanCidWidths(const DKFont* font, DKDict* descendant, const Codes& gone) {
+  // The widths of letters, or with `size` 3 what they need in lines from top to bottom.
+  void cleanCidWidths(const DKFont* font, DKDict* descendant, DKName key, std::uint32_t size, const Codes& used) {
     constexpr std::int64_t kMost = 0xFFFF;
-    const DKArray* shared = dkDictGetArray(descendant, DKN.W);
+    const DKArray* shared = dkDictGetArray(descendant, key);
     if (!shared) return;
-    std::map<std::int64_t, DKObj> widths;
+    std::vector<DKSpan> spans;
+    std::vector<std::pair<const DKArray*, std::uint32_t>> values;  // where each begins
+    const auto add = [&](std::int64_t first, std::int64_t last, const DKArray* list, std::uint32_t at) {
+      const auto low = static_cast<std::uint64_t>(first), high = static_cast<std::uint64_t>(std::min(last, kMost));
+      if (first > kMost || last < first) return;
+      spans.push_back({low, high, low, static_cast<std::uint32_t>(values.size())});
+      values.emplace_back(list, at);
+    };
     for (std::uint32_t i = 0; i + 1 < shared->count;) {
       const std::int64_t first = std::clamp<std::int64_t>(dkArrayGet(shared, i).asInt(), 0, kMost);
       const DKObj next = dkArrayGet(shared, i + 1);
       if (next.type == DKType::Array) {
-        for (std::uint32_t k = 0; k < next.array->count; ++k) widths.emplace(first + k, dkArrayGet(next.array, k));
+        for (std::uint32_t k = 0; k + size <= next.array->count; k += size)
+          add(first + k / size, first + k / size, next.array, k);
         i += 2;
       } else {
-        const std::int64_t last = std::clamp<std::int64_t>(next.asInt(), 0, kMost);
-        for (std::int64_t cid = first; cid <= last; ++cid) widths.emplace(cid, dkArrayGet(shared, i + 2));
-        i += 3;
+        add(first, next.asInt(), shared, i + 2);
+        i += 2 + size;
       }
     }
-    for (const std::uint32_t code : gone) widths.erase(font->encoding()->Cid(code, 2));
+    dkSpansMakeDisjoint(spans, false);
+    std::map<std::uint32_t, const DKSpan*> kept;
+    const auto keep = [&](std::uint32_t cid) {
+      if (const DKSpan* span = dkSpansFind(spans, cid)) kept.emplace(cid, span);
+    };
+    keep(0);  // stands for all that the font lacks
+    dkFontForEachCode(font, [&](const DKFontCode& code) {
+      if (used.contains(code.code)) keep(font->encoding()->Cid(code.code, code.length));
+    });
     DKArray* list = dkArrayCreate(doc_, doc_->pool);
     DKArray* run = nullptr;
     std::int64_t next = -1;
-    for (const auto& [cid, width] : widths) {
+    for (const auto& [cid, span] : kept) {
       if (cid != next) {
         run = dkArrayCreate(doc_, doc_->pool);
-        dkArrayAppend(list, DKObj(cid));
+        dkArrayAppend(list, DKObj(std::int64_t{cid}));
         dkArrayAppend(list, DKObj(run));
       }
-      dkArrayAppend(run, width);
-      next = cid + 1;
+      const auto& [from, at] = values[span->value];
+      for (std::uint32_t i = 0; i < size; ++i) dkArrayAppend(run, dkArrayGet(from, at + i));
+      next = std::int64_t{cid} + 1;
     }
-    kept_.Keep(descendant);
-    dkDictPut(descendant, DKN.W, DKObj(list));
+    putOwn(descendant, key, DKObj(list));
   }
 
-  // Fonts for both directions of lines can have the same letters, others the same texts.
-  template <class Uses>
-  bool isShared(const Uses& uses) const {
-    int users = 0;
-    for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number) {
-      const DKObj value = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation));
-      users += value.type == DKType::Dict && uses(value.dict);
-    }
-    return users > 1;
-  }
-
-  void cleanCidMap(const DKFont* font, DKStream* map, const Codes& gone) {
+  void cleanCidMap(const DKFont* font, DKDict* descendant, const Codes& gone) {
+    const DKStream* shared = dkDictGet(descendant, DKN.CIDToGIDMap).asStream();
     DKStreamData data;
-    if (!map || dkStreamDecode(map, data) != 0) return;
+    if (!shared || dkStreamDecode(shared, data) != 0) return;
     for (const std::uint32_t code : gone) {
       const std::size_t at = std::size_t{2} * font->encoding()->Cid(code, 2);
       if (at + 2 <= data.bytes.size()) data.bytes.replace(at, 2, 2, '\0');
     }
-    kept_.Keep(map);
-    dkStreamSetContent(map, data.bytes);
+    putOwnStream(descendant, DKN.CIDToGIDMap, data.bytes);
   }
 
   void cleanDrawings(const DKFont* font, const Codes& gone) {
@@ -359,19 +440,15 @@ class Cleaner {
     }
   }
 
-  void cleanToUnicode(const DKFont* font, const Codes& gone) {
+  void cleanToUnicode(const DKFont* font, const Codes& used) {
     constexpr std::size_t kMost = 1 << 17;
-    DKStream* stream = dkDictGet(font->dict(), DKN.ToUnicode).asStream();
-    if (!stream || !font->toUnicode().hasTexts()) return;
-    if (isShared([stream](const DKDict* other) { return dkDictGet(other, DKN.ToUnicode).asStream() == stream; }))
-      return;
+    if (!dkDictGet(font->dict(), DKN.ToUnicode).asStream() || !font->toUnicode().hasTexts()) return;
     DKCodeTexts texts;
     font->toUnicode().ForEachText(kMost, [&](std::uint32_t code, const istr& text) {
-      if (!gone.contains(code)) texts.emplace(code, text);
+      if (used.contains(code)) texts.emplace(code, text);
     });
-    kept_.Keep(stream);
-    dkStreamSetContent(stream, dkToUnicodeProgram(font->baseFont() ? stripSubsetTag(font->baseFont()->view()) : "Font",
-                                                  texts, lengthOf(font)));
+    const std::string_view name = font->baseFont() ? stripSubsetTag(font->baseFont()->view()) : "Font";
+    putOwnStream(font->dict(), DKN.ToUnicode, dkToUnicodeProgram(name, texts, lengthOf(font)));
   }
 
   void putProgram(DKStream* stream, const std::string& before, const std::string& after) {
@@ -390,22 +467,33 @@ class Cleaner {
 
   DKDoc* doc_;
   DKKeptObjects& kept_;
+  const std::vector<DKDict*>& fonts_;
   std::map<std::string, std::string> tags_;  ///< new ones by old ones
   std::unordered_map<DKStream*, std::vector<std::pair<DKFont*, Codes>>> programs_;
 };
 
 }  // namespace
 
+DKRef dkFontGetPartRef(const DKDict* font) {
+  for (const DKDict* part : partsOf(font)) {
+    if (part && part->ref) return part->ref;
+  }
+  return 0;
+}
+
 int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
   if (dkDocGetRedactedCodes(doc).empty()) return 0;
-  Search search(doc, dkDocGetRedactedCodes(doc));
+  const std::vector<DKDict*> fonts = findFonts(doc);
+  Search search(doc, addSharing(doc, fonts, dkDocGetRedactedCodes(doc)));
   if (const int error = search.Run(progress)) return error;
-  Cleaner cleaner(doc, kept);
-  for (const auto& [ref, codes] : search.missing()) {
-    const DKObj value = dkDocGetObj(doc, ref);
-    Codes gone = codes;
-    DKFont* font = value.type == DKType::Dict ? dkDocGetFont(doc, value) : nullptr;
-    if (font && addUnused(font, search.GetUsed(ref), gone)) cleaner.Clean(font, gone);
+  Cleaner cleaner(doc, kept, fonts);
+  for (DKDict* dict : fonts) {
+    const auto found = search.missing().find(dict);
+    if (found == search.missing().end()) continue;
+    Codes gone = found->second;
+    DKFont* font = dkDocGetFont(doc, DKObj(dict));
+    const Codes& used = search.GetUsed(dict);
+    if (addUnused(font, used, gone)) cleaner.Clean(font, gone, used);
   }
   cleaner.CleanPrograms();
   cleaner.RenameSubsets();

@@ -244,13 +244,15 @@ class Cleaner {
     if (dkDictGetName(stream->dict, DKN.Subtype) == DKN.Form || dkDictFind(stream->dict, DKN.PatternType))
       cleanContents(DKObj(stream));
     const std::vector<DKFilterStep> filters = dkStreamFilters(stream->dict);
+    const DKName codec = filters.empty() ? nullptr : filters.back().name;
+    const auto redactNotes = codec == DKN.DCTDecode   ? dkJPEGRedactNotes
+                             : codec == DKN.JPXDecode ? dkJPXRedactNotes
+                                                      : nullptr;
     DKStreamData data;
-    if (filters.empty() || filters.back().name != DKN.DCTDecode || dkStreamDecode(stream, data) != 0 ||
-        !dkJPEGRedactNotes(doc_, data.bytes))
-      return;
+    if (!redactNotes || dkStreamDecode(stream, data) != 0 || !redactNotes(doc_, data.bytes)) return;
     kept_.Keep(stream);
     dkStreamSetContent(stream, data.bytes, false);
-    dkDictPut(stream->dict, DKN.Filter, DKObj(DKN.DCTDecode));
+    dkDictPut(stream->dict, DKN.Filter, DKObj(codec));
     if (data.imageParameters)
       dkDictPut(stream->dict, DKN.DecodeParms, DKObj(const_cast<DKDict*>(data.imageParameters)));
   }

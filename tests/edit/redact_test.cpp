@@ -15,14 +15,18 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
+#include "dkd/save/dkredactcontent.h"
 #include "global/vnkerror.h"
 #include "tests/visual/editedpage.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -149,6 +153,20 @@ TEST(Redact, WordsGoOnOnTheNextPage) {
   }
 }
 
+TEST(Redact, WordsOfAnotherFormatStayOnBothPages) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (by Fitz-) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 12 Tf 10 50 Td (gerald) Tj ET");
+  for (const double size : {10.0, 12.0, 0.0}) {
+    const EditedPage edited(pdf);
+    const DKTextSearch search{.text = u"Fitzgerald", .format = {.size = size}};
+    EXPECT_EQ(vnkDocRedactText(edited.doc(), search, kStyle, nullptr, [](int) {}).count, size == 0 ? 1u : 0u) << size;
+    EXPECT_EQ(readAll(edited.page(0)), size == 0 ? "by" : "by Fitz-");
+    EXPECT_EQ(readAll(edited.page(1)), size == 0 ? "" : "gerald");
+  }
+}
+
 TEST(Redact, DrawingsAreCutAtTheEdgeAndPlainAreasStay) {
   EditedPage edited(
       PdfBuilder::Page("0.8 g 0 0 200 100 re f 1 0 0 rg 20 20 100 10 re f 0 0 1 RG 2 w 10 60 m 190 60 l S "
@@ -207,6 +225,22 @@ TEST(Redact, PicturesLoseTheirSamplesBelowTheBoxOnly) {
   EXPECT_EQ(after[2], before[2]) << "another place that draws the same";
   EXPECT_EQ(after[3], before[3]);
   edited.SaveAndReopen();
+}
+
+TEST(Redact, APictureDrawnTwiceLosesWhatLiesBelowEachBox) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 200 100 re f q 80 0 0 80 0 0 cm /I Do Q q 80 0 0 80 100 0 cm /I Do Q",
+                                    "/XObject<</I 5 0 R>>");
+  const std::string keys = "/Type/XObject/Subtype/Image/Width 8/Height 8/BitsPerComponent 8/ColorSpace/DeviceGray";
+  pdf.AddStream(keys + "/SMask 6 0 R", std::string(64, '\xFF'));  // only its mask tells what it shows
+  pdf.AddStream(keys, std::string(64, '\xFF'));
+  const EditedPage edited(pdf);
+  const Quad places[] = {quadFromRect({20, 0, 0, 80}), quadFromRect({80, 100, 60, 180})};
+  ASSERT_EQ(dkPageRedact(edited.page(), places, kStyle), 0);
+  EXPECT_EQ(dkPageRemoveRedactBoxes(edited.page()), 2);
+  EXPECT_EQ(edited.Colour(40, 10), "0000FF");
+  EXPECT_EQ(edited.Colour(40, 70), "FFFFFF");
+  EXPECT_EQ(edited.Colour(140, 10), "FFFFFF");
+  EXPECT_EQ(edited.Colour(140, 70), "0000FF");
 }
 
 TEST(Redact, CommentsFieldsAndLinksLoseTheWordToo) {
@@ -339,9 +373,49 @@ TEST(Redact, FontsKeepTheLettersThatAnotherOneLost) {
   pdf.Add("<</Type/Encoding/Differences[65/Eacute]>>");
   EditedPage edited(pdf);
   const Quad area = quadFromRect({60, 5, 45, 20});
-  ASSERT_EQ(dkPageRedact(edited.page(), {&area, 1}, kStyle), 0);
+  ASSERT_EQ(dkPageRedactArea(edited.page(), vnkPageGetText(edited.page()), area, kStyle), 0);
   edited.SaveAndReopen(false);
   EXPECT_EQ(readAll(edited.page()), "\u00C9");
+}
+
+TEST(Redact, FontsWithPartsInCommonLoseWhatNoneOfThemShows) {
+  const auto& installed = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
+  if (installed.empty()) GTEST_SKIP() << "the font is not installed";
+  const std::string own = "/H<</Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[8 0 R]/ToUnicode 12 0 R>>";
+  const std::string first =
+      "<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/ToUnicode 11 0 R/DescendantFonts[7 0 R]>>";
+  for (const std::string& font : {std::string("5 0 R"), first}) {
+    PdfBuilder pdf = PdfBuilder::Page(
+        "BT /F 20 Tf 10 70 Td <000100020003> Tj ET BT /G 20 Tf 10 40 Td <0001> Tj ET BT /H 20 Tf 10 10 Td <0002> Tj ET",
+        "/Font<</F " + font + "/G 6 0 R" + own + ">>");
+    pdf.Add(font == first ? "null" : first);
+    pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/ToUnicode 11 0 R/DescendantFonts[8 0 R]>>");
+    std::string widths = "[1[700 710 720]";
+    for (int i = 0; i < 30000; ++i) widths += " 0 65535 500";  // which only count for what has none yet
+    for (const std::string& w : {widths + "]", std::string("[0 65535 700]")})
+      pdf.Add("<</Type/Font/Subtype/CIDFontType2/BaseFont/X/FontDescriptor 9 0 R/CIDToGIDMap 10 0 R/W2[3[-777 1 2]]/W" +
+              w + ">>");
+    pdf.Add("<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 13 0 R>>");
+    const std::string glyphs("\0\0\0\x24\0\x25\0\x26", 8);  // A, B and C
+    pdf.AddStream("", glyphs);
+    pdf.AddStream("", dkToUnicodeProgram("X", {{1, u"A"}, {2, u"B"}, {3, u"C"}}, 2));
+    pdf.AddStream("", dkToUnicodeProgram("X", {{2, u"B"}}, 2));
+    pdf.AddStream("", readWholeFile(installed[0]->path));
+    EditedPage edited(pdf);
+    ASSERT_EQ(readAll(edited.page()), "ABC A B");
+    const Quad area = quadFromRect({100, 5, 65, 90});
+    ASSERT_EQ(dkPageRedactArea(edited.page(), vnkPageGetText(edited.page()), area, kStyle), 0);
+    written(edited);
+    const std::size_t objects = edited.doc()->xref.entries.size();
+    const std::string all = written(edited);
+    EXPECT_EQ(all.find("<0003>"), std::string::npos) << "the text of C";
+    EXPECT_EQ(all.find(glyphs), std::string::npos) << "its glyph";
+    EXPECT_EQ(all.find("-777"), std::string::npos) << "its height";
+    EXPECT_NE(all.find("/W[0[700 700]]"), std::string::npos) << "no gap among others tells of it";
+    EXPECT_EQ(edited.doc()->xref.entries.size(), objects);
+    edited.SaveAndReopen(false);  // what the others show looks the same
+    EXPECT_EQ(readAll(edited.page()), "A B");
+  }
 }
 
 TEST(Redact, NothingTellsWordsOfTheSameWidthApart) {
@@ -394,4 +468,63 @@ TEST(Redact, TheBoxGoesWithItsLineWhenTextIsTyped) {
   EXPECT_GT(boxes[0]->bbox.left, box + 5);
   EXPECT_NEAR(boxes[1]->bbox.left - label, boxes[0]->bbox.left - box, 0.01);
   EXPECT_EQ(readAll(page).find('B'), std::string::npos) << "labels are no text";
+}
+
+TEST(Redact, MarksThatNothingClosesEndWithTheirForm) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("/Fm Do BT /F 10 Tf 10 80 Td (secret) Tj ET", std::string(kFonts) + "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<" + std::string(kFonts) + ">>",
+                "/Span<</ActualText(spoken)>>BDC BT /F 10 Tf 10 20 Td (shown) Tj ET");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(dkPageRedact(edited.page(), placesOf(edited.page(), u"secret"), kStyle), 0);
+  EXPECT_NE(written(edited).find("(spoken)"), std::string::npos);
+}
+
+TEST(Redact, ContentEndsWhereNothingClosesItsProperties) {
+  const EditedPage edited(PdfBuilder::Page(""));
+  dkDocAddRedaction(edited.doc(), u"secret", {.wholeWords = true});
+  const auto rename = [](DKName name) { return name->view() == "secret" ? dkNameCreate("XXXX") : name; };
+  const std::string head = "/secret<</A<</ActualText(a secret)>>>>BDC ";
+  std::string content = head;
+  for (int i = 0; i < 200000; ++i) content += "/secret[<</A";  // in no more time than others of this length
+  EXPECT_EQ(dkContentGetSeenLength(content), head.size() + 8);
+  ASSERT_TRUE(dkContentRedact(edited.doc(), content, rename));
+  EXPECT_EQ(content.substr(0, 46), "/XXXX<</A<</ActualText(a XXXX)>>>>BDC /secret[");
+}
+
+TEST(Redact, NotesInJPEG2000GoAndThePictureStays) {
+  const EditedPage edited(PdfBuilder::Page(""));
+  dkDocAddRedaction(edited.doc(), u"secret", {.wholeWords = true});
+  const auto number = [](std::size_t value, int bytes) {
+    std::string text;
+    while (bytes-- > 0) text += static_cast<char>(value >> 8 * bytes);
+    return text;
+  };
+  const auto box = [&](const std::string& name, const std::string& data) {
+    return number(data.size() + 8, 4) + name + data;
+  };
+  const auto comment = [&](const std::string& text) {
+    return "\xFF\x64" + number(text.size() + 4, 2) + "\0\1"s + text;
+  };
+  const auto tile = [&](const std::string& note, const std::string& data) {
+    const std::string rest = comment(note) + "\xFF\x93" + data;
+    return "\xFF\x90\0\x0A\0\0"s + number(rest.size() + 12, 4) + "\0\1"s + rest;
+  };
+  const auto picture = [&](const std::string& word, const std::string& xml) {
+    return box("jP  ", "\r\n\x87\n") + box("xml ", "<a>others</a>") + xml +
+           box("jp2c", "\xFF\x4F" + comment("by " + word) + tile("a " + word, " secret ") + tile(word, " secret ") +
+                           "\xFF\xD9");
+  };
+  std::string jpx = picture("secret", box("xml ", "<a>secret</a>"));
+  ASSERT_TRUE(dkJPXRedactNotes(edited.doc(), jpx));
+  std::string expected = picture("      ", box("free", std::string(13, ' ')));
+  expected.replace(expected.find("by "), 3, "   ");
+  expected.replace(expected.find("a       "), 1, " ");
+  EXPECT_EQ(jpx, expected);
+  EXPECT_FALSE(dkJPXRedactNotes(edited.doc(), jpx));
+  for (std::size_t size = 0; size < jpx.size(); ++size) {  // what is cut off, or names more than there is
+    std::string part = picture("secret", {}).substr(0, size);
+    dkJPXRedactNotes(edited.doc(), part);
+    EXPECT_EQ(part.size(), std::min(size, picture("secret", {}).size()));
+  }
 }

@@ -10,6 +10,7 @@
 #include "corvan2/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkportfolio.h"
+#include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
@@ -252,6 +253,33 @@ TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
   click(find, "replaceAll");
   EXPECT_EQ(status(find), "0 changes\nLeft unchanged, for there is no room: 1");
   EXPECT_EQ(text(0), "A bird and a cat Old");
+  find.reject();
+  profile().remove("Replace Format");
+}
+
+TEST_F(Find, NothingToReplaceChangesNothing) {
+  const auto& fonts = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
+  if (fonts.empty()) GTEST_SKIP() << "the font is not installed";
+  openPages();
+  ASSERT_TRUE(run(kReplace));
+  auto& find = dialog<CFindDialog>();
+  const auto newFont = [&](QDialog& dialog) {
+    auto* useStyle = dialog.findChild<QAbstractButton*>("useStyle");
+    if (!useStyle->isChecked()) useStyle->click();
+    dialog.findChild<QComboBox*>("font")->setEditText(QString::fromStdString(fonts[0]->family));
+    dialog.accept();
+  };
+  answering({newFont}, [&] { click(find, "replaceFormat"); });
+  find.findChild<QComboBox*>("replacement")->setEditText("word");
+  const std::size_t objects = document().GetDKDoc()->xref.entries.size();
+  for (const bool has : {false, true}) {
+    find.findChild<QComboBox*>("text")->setEditText(has ? "secret" : "nowhere");
+    click(find, "replaceAll");
+    EXPECT_EQ(status(find), has ? "3 changes" : "0 changes");
+    EXPECT_EQ(document().CanUndo(), has);
+    EXPECT_EQ(document().IsModified(), has);
+    EXPECT_EQ(document().GetDKDoc()->xref.entries.size() > objects, has) << "a font that nothing needs";
+  }
   find.reject();
   profile().remove("Replace Format");
 }

@@ -288,14 +288,21 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
   DKDoc* doc = GetActiveDKDoc();
   const int pageCount = dkDocGetPageCount(doc);
   DocChange what{DocChange::Look | DocChange::Text};
+  const auto hasMatch = [&](int index) {
+    DKPage* page = range_.range.Has(index) ? dkDocGetPage(doc, index) : nullptr;
+    return page && !vnkPageFindText(page, vnkPageGetText(page), search_, range_.range.areas).empty();
+  };
   const auto change = [&] {
     VNKReplaceWhat replacement;
-    int error = getReplacement(replacement);
+    bool ready = false;
+    int error = 0;
     CProgressDialog progress(translated("Replace All"), this);
     for (int page = 0; page < pageCount && !error && !count.collided; ++page) {
       const int before = count.replaced;
       last = page;
-      if (range_.range.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
+      // A new font comes into the document with the first match.
+      if (!ready && hasMatch(page)) ready = (error = getReplacement(replacement)) == 0;
+      if (ready && range_.range.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
       if (count.replaced > before) what.last = page;
       if (count.replaced > before && what.first < 0) what.first = page;
       frame_.GetSevoView().ReleasePage(page);
