@@ -119,6 +119,30 @@ TEST_F(FlightCheck, PressesWantInksAndFinePictures) {
   EXPECT_EQ(dkFlightCheckItemObjects(page.page(), items[1]), std::vector<DKVisual*>{page.At(3)});
 }
 
+TEST_F(FlightCheck, PressesWantInksInPatternsAndGradientsToo) {
+  // A pattern with a red square, one that is painted in green, a gradient in red, and one in ink.
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/Pattern cs /Red scn 0 0 40 40 re f /Bare cs 0 1 0 /One scn 50 0 40 40 re f /Pattern cs /Fade scn 100 0 40 40 "
+      "re f /Ink scn 150 0 40 40 re f",
+      "/Pattern<</Red 5 0 R/One 6 0 R/Fade 7 0 R/Ink 8 0 R>>/ColorSpace<</Bare[/Pattern/DeviceRGB]>>");
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<<>>",
+                "1 0 0 rg 1 1 5 5 re f");
+  pdf.AddStream("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<<>>", "1 1 5 5 re f");
+  const auto addGradient = [&pdf](const std::string& space, const std::string& from, const std::string& to) {
+    pdf.Add("<</PatternType 2/Shading<</ShadingType 2/ColorSpace/" + space +
+            "/Coords[0 0 200 0]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[" + from + "]/C1[" + to + "]>>>>>>");
+  };
+  addGradient("DeviceRGB", "1 0 0", "0 0 0");
+  addGradient("DeviceCMYK", "1 0 0 0", "0 0 0 1");
+  const EditedPage page(pdf);
+  std::vector<std::pair<std::string, std::vector<DKVisual*>>> found;
+  for (const DKFlightCheckItem& item : check(page.doc()))
+    found.emplace_back(item.gradient ? "gradient" : istrtoUTF8(item.text), dkFlightCheckItemObjects(page.page(), item));
+  const decltype(found) expected = {
+      {"R=0 G=255 B=0", {page.At(1)}}, {"gradient", {page.At(2)}}, {"R=255 G=0 B=0", {page.At(0)}}};
+  EXPECT_EQ(found, expected);
+}
+
 TEST_F(FlightCheck, LooksThroughAllFilesOfAPortfolio) {
   std::vector<std::string> files{folder_.write("notes.txt", "Notes")};
   for (const char* name : {"one.pdf", "two.pdf"})
