@@ -19,6 +19,7 @@ struct DKTLLineStyle {
   bool on = false;
   std::optional<double> weight = {}, offset = {};  ///< parts of the letters' size; empty: as usual
   std::optional<DKColour> colour = {};             ///< empty: that of the letters
+  DKName label = nullptr;                          ///< words in UTF-8 on a line through letters; nullptr: none
   bool operator==(const DKTLLineStyle& other) const;
 };
 
@@ -28,6 +29,7 @@ constexpr double kUsualLineWeight = 0.0493, kUsualUnderline = -0.0757, kUsualStr
 /// What was drawn for letters that stand side by side. Its place is that of its DKTLMark.
 struct DKTLRule {
   DKPathObject* path = nullptr;
+  DKPathObject* label = nullptr;  ///< the words on it, as shapes; behind it in the tree
   bool strike = false;
   bool found = false;       ///< in the file: it is only put away, and comes back when the letters are as they were
   bool fill = false;        ///< how it was painted

@@ -60,6 +60,7 @@ CDecorationDlg::CDecorationDlg(const DKTLLineStyle& style, bool strike, double s
                                QWidget* parent)
     : CDialog("TextDecoration", parent),
       size_(size),
+      label_(style.label),
       autoWeight_(!style.weight),
       autoOffset_(!style.offset),
       sameColour_(!style.colour) {
@@ -87,7 +88,7 @@ void CDecorationDlg::OnOK() {
 
 DKTLLineStyle CDecorationDlg::GetStyle(DKPage* page) const {
   const auto partOf = [this](const char* field) { return QLocale().toDouble(Item<QLineEdit>(field)->text()) / size_; };
-  DKTLLineStyle style{.on = true};
+  DKTLLineStyle style{.on = true, .label = label_};
   if (!autoWeight_) style.weight = partOf("weight");
   if (!autoOffset_) style.offset = partOf("offset");
   if (!sameColour_) style.colour = toDKColour(page, Item<CColourButton>("colour")->colour());

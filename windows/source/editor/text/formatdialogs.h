@@ -69,6 +69,7 @@ class CDecorationDlg : public CDialog {
   void enable();
 
   const double size_;
+  const DKName label_;  ///< stays on the lines
   bool autoWeight_, autoOffset_, sameColour_;
 };
 
