@@ -677,7 +677,7 @@ class Formatter {
   static bool areAlikeBesideFont(const DKTLStyle& now, const DKTLStyle& before) {
     constexpr double kSameSize = 0.05, kSamePart = 0.0005;
     const auto near = [](double a, double b, double same) { return std::fabs(a - b) < same; };
-    if (now.field != before.field) return false;
+    if (now.field != before.field || now.attribs != before.attribs) return false;
     if (!near(dkTLStyleGetSize(now), dkTLStyleGetSize(before), kSameSize) ||
         !near(riseOf(now), riseOf(before), kSamePart) || !near(widthOf(now), widthOf(before), kSamePart) ||
         !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart) ||
