@@ -394,11 +394,28 @@ class Rules {
 }  // namespace
 
 bool DKTLLineStyle::operator==(const DKTLLineStyle& other) const {
-  const auto near = [](const std::optional<double>& a, const std::optional<double>& b) {
-    return a.has_value() == b.has_value() && (!a || std::fabs(*a - *b) < kSameWeight);
+  return on == other.on && dkTLLineCompare(*this, other) == 0;
+}
+
+std::uint8_t dkTLLineCompare(const DKTLLineStyle& a, const DKTLLineStyle& b) {
+  const auto near = [](const std::optional<double>& x, const std::optional<double>& y) {
+    return x.has_value() == y.has_value() && (!x || std::fabs(*x - *y) < kSameWeight);
   };
-  return on == other.on && near(weight, other.weight) && near(offset, other.offset) && label == other.label &&
-         colour.has_value() == other.colour.has_value() && (!colour || looksLike(*colour, *other.colour));
+  const bool sameColour =
+      a.colour.has_value() == b.colour.has_value() && (!a.colour || looksLike(*a.colour, *b.colour));
+  return static_cast<std::uint8_t>(
+      (near(a.weight, b.weight) ? 0 : DKTLLineStyle::Weight) | (near(a.offset, b.offset) ? 0 : DKTLLineStyle::Offset) |
+      (sameColour ? 0 : DKTLLineStyle::Colour) | (a.label == b.label ? 0 : DKTLLineStyle::Label));
+}
+
+DKTLLineStyle dkTLLineChange(const DKTLLineStyle& line, const DKTLLineStyle& wanted) {
+  DKTLLineStyle changed = wanted;
+  changed.mixed = 0;
+  if (wanted.mixed & DKTLLineStyle::Weight) changed.weight = line.weight;
+  if (wanted.mixed & DKTLLineStyle::Offset) changed.offset = line.offset;
+  if (wanted.mixed & DKTLLineStyle::Colour) changed.colour = line.colour;
+  if (wanted.mixed & DKTLLineStyle::Label) changed.label = line.label;
+  return changed;
 }
 
 void dkTLFindRules(DKTLStory& story) {
