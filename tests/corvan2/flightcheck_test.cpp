@@ -8,6 +8,7 @@
 #include "dkd/document/dkportfolio.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkautofit.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/save/dksave.h"
 #include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
@@ -67,6 +68,8 @@ TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   DKTLStory& story = storyOn(edited_.page());
   ASSERT_EQ(dkTLStorySetAutofitSettings(story, {.shrink = true, .shrinkFonts = true, .limits = {.minFontSize = 0.5}}),
             0);
+  const DKName others = dkNameCreate("fitting");  // means nothing here, but may elsewhere
+  dkDictPut(dkTLGalleyOwnDict(story.galleys[0]), others, DKObj(2));
   type(u" and some more words that have no room");
   ASSERT_EQ(dkTLAutofit(story), 0);
   ASSERT_EQ(vnkShowStory(story), 0);
@@ -79,6 +82,9 @@ TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   EXPECT_NEAR(items[0].value, 100 - 10 * size, 1);
   DKTLStory& again = storyOn(dkDocGetPage(doc.get(), 0));
   EXPECT_TRUE(dkTLStoryIsFitted(again));
+  EXPECT_EQ(dkDictGetInt(again.galleys[0].dict, others), 2);
+  ASSERT_EQ(dkTLStorySetAutofitSettings(again, dkTLStoryGetAutofitSettings(again)), 0);
+  EXPECT_EQ(dkDictGetInt(again.galleys[0].dict, others), 2);
   DKTLSelection more{&again, 4, 41};
   ASSERT_EQ(dkTLSelectionDelete(more), 0);
   ASSERT_EQ(dkTLAutofit(again), 0);
