@@ -258,6 +258,7 @@ int dkFlightCheckRun(DKDoc* doc, bool beforeSave, VNKProgress* progress, std::ve
 
 std::vector<DKVisual*> dkFlightCheckItemObjects(DKPage* page, const DKFlightCheckItem& item) {
   std::vector<DKVisual*> objects;
+  std::set<const DKVisual*> known;
   std::uint32_t pictures = 0;
   const auto compare = [&](DKVisual* visual, const Problem& problem) {
     if (problem.kind != item.kind || problem.gradient != item.gradient) return;
@@ -265,7 +266,7 @@ std::vector<DKVisual*> dkFlightCheckItemObjects(DKPage* page, const DKFlightChec
         problem.kind == DKFlightCheckItem::Resolution
             ? pictures++ == item.number
             : item.text == (problem.colour ? utf8toistr(dkColourGetText(page->doc, *problem.colour)) : istr());
-    if (same && std::find(objects.begin(), objects.end(), visual) == objects.end()) objects.push_back(visual);
+    if (same && known.insert(visual).second) objects.push_back(visual);
   };
   ProblemFinder(page, compare).Run();
   return objects;

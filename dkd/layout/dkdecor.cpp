@@ -427,7 +427,7 @@ void dkTLFindRules(DKTLStory& story) {
 
 bool dkTLIsRule(const DKTLStory& story, const DKVisual* path) {
   return std::any_of(story.rules.begin(), story.rules.end(),
-                     [path](const DKTLRule& each) { return each.path == path || (path && each.label == path); });
+                     [path](const DKTLRule& each) { return each.path == path || each.label == path; });
 }
 
 const DKTextLines* dkTLStyleGetLines(const DKTLStyle& style, VNKChain& pool) {
