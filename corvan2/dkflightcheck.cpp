@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -12,8 +13,10 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkcolourarray.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dksheets.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkprogress.h"
@@ -97,50 +100,106 @@ bool isForPress(const DKColourSpace* space) {
          space->components == 4;
 }
 
-// Calls `visit` with each object that has a problem, which as an item tells as much as the object does.
-template <class Visit>
-void forEachProblem(DKPage* page, const Visit& visit) {
-  using Item = DKFlightCheckItem;
-  std::map<const DKColourSpace*, bool> suits;
-  const auto suitsPress = [&](const DKColourSpace* space) {
-    const auto [known, fresh] = suits.try_emplace(space, true);
-    if (fresh) known->second = isForPress(space);
-    return known->second;
-  };
-  const auto look = [&](DKVisual* visual, const DKColour& colour) {
-    if (!colour.isPattern() && !suitsPress(colour.space)) visit(visual, Item::ColourSpace, 0, &colour);
-  };
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    Rect seen;
-    if (each->kind == DKVisualKind::Group || dkVisIsHidden(page, each) || !dkVisGetVisibleRect(page, each, seen))
-      continue;
-    if (dkVisIsFilled(each)) look(each, each->gstate->fill);
-    if (dkVisIsStroked(each)) look(each, each->gstate->stroke);
+// What is wrong with an object.
+struct Problem {
+  DKFlightCheckItem::Kind kind;
+  int value = 0;
+  const DKColour* colour = nullptr;  ///< nullptr for pictures and gradients
+  bool gradient = false;
+};
+
+// Objects in patterns stand for those of the page that are painted with them.
+class ProblemFinder {
+ public:
+  using Visit = std::function<void(DKVisual* visual, const Problem& problem)>;
+  ProblemFinder(DKPage* page, const Visit& visit) : page_(page), visit_(visit) {}
+
+  void Run() {
+    lookThrough(page_, nullptr);
+    const auto lookAt = [this](DKSheet& sheet) {
+      const DKSheet* outermost = &sheet;
+      while (outermost->outer) outermost = outermost->outer;
+      const bool seen = !rectIsEmpty(sheet.area) && !dkVisIsHidden(page_, outermost->painted);
+      if (seen && dkSheetHasColours(sheet)) lookThrough(&sheet.page, outermost->painted);
+      return 0;
+    };
+    // Patterns that are nested without end have been looked at as deep as anybody sees them.
+    if (dkPageForEachSheet(page_, lookAt, DKSheets::Patterns)) vnkErrorClear();
+  }
+
+ private:
+  // `painted`: with these objects; nullptr for those of the page.
+  void lookThrough(DKPage* page, DKVisual* painted) {
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      Rect seen;
+      if (each->kind == DKVisualKind::Group || dkVisIsHidden(page, each) || !dkVisGetVisibleRect(page, each, seen))
+        continue;
+      lookAt(each, painted ? painted : each);
+    }
+  }
+
+  void lookAt(const DKVisual* visual, DKVisual* shown) {
+    if (dkVisIsFilled(visual)) lookAt(visual->gstate->fill, shown);
+    if (dkVisIsStroked(visual)) lookAt(visual->gstate->stroke, shown);
+    if (visual->kind == DKVisualKind::Shading)
+      lookAtGradient(static_cast<const DKShadingObject*>(visual)->shading, shown);
     DKImageInfo info;
-    if (each->kind != DKVisualKind::Image || !dkImageGetInfo(page->doc, static_cast<DKImage*>(each), info)) continue;
-    if (!suitsPress(info.space)) visit(each, Item::ColourSpace, 0, nullptr);
+    if (visual->kind != DKVisualKind::Image || !dkImageGetInfo(page_->doc, static_cast<const DKImage*>(visual), info))
+      return;
+    if (!suitsPress(info.space)) visit_(shown, {DKFlightCheckItem::ColourSpace});
     // One row of pixels is a plain colour, or fades into another.
     const int dpi = static_cast<int>(std::lround(std::min(info.dpiX, info.dpiY)));
-    if (dpi < kCoarse && std::min(info.columns, info.rows) > 1) visit(each, Item::Resolution, dpi, nullptr);
+    if (dpi < kCoarse && std::min(info.columns, info.rows) > 1) visit_(shown, {DKFlightCheckItem::Resolution, dpi});
   }
-}
+
+  void lookAt(const DKColour& colour, DKVisual* shown) {
+    const DKColour ink = dkColourGetInk(colour);
+    if (!ink.isPattern()) {
+      if (!suitsPress(ink.space)) visit_(shown, {DKFlightCheckItem::ColourSpace, 0, &ink});
+      return;
+    }
+    const DKObj pattern = dkDocResolve(page_->doc, ink.pattern);
+    if (const DKObj* shading = dkDictFind(pattern.asDict(), DKN.Shading)) lookAtGradient(*shading, shown);
+  }
+
+  void lookAtGradient(const DKObj& shading, DKVisual* shown) {
+    const DKDict* dict = dkDocResolve(page_->doc, shading).asDict();
+    const auto [known, fresh] = gradients_.try_emplace(dict, true);
+    if (fresh)
+      known->second = isForPress(dkColourLoadSpace(page_->doc, dkDictGet(dict, DKN.ColorSpace), page_->resources));
+    if (!known->second) visit_(shown, {DKFlightCheckItem::ColourSpace, 0, nullptr, true});
+  }
+
+  bool suitsPress(const DKColourSpace* space) {
+    const auto [known, fresh] = spaces_.try_emplace(space, true);
+    if (fresh) known->second = isForPress(space);
+    return known->second;
+  }
+
+  DKPage* page_;
+  const Visit& visit_;
+  std::map<const DKColourSpace*, bool> spaces_;  ///< whether a press takes them
+  std::map<const DKDict*, bool> gradients_;      ///< likewise
+};
 
 void checkObjects(DKPage* page, int index, std::vector<DKFlightCheckItem>& items) {
-  std::set<istr> colours;
+  std::set<std::pair<bool, istr>> colours;
   std::uint32_t pictures = 0;
-  forEachProblem(page, [&](const DKVisual*, DKFlightCheckItem::Kind kind, int value, const DKColour* colour) {
+  const auto list = [&](const DKVisual*, const Problem& problem) {
     DKFlightCheckItem item;
-    item.kind = kind;
+    item.kind = problem.kind;
     item.page = index;
-    item.value = value;
-    if (colour) item.text = utf8toistr(dkColourGetText(page->doc, *colour));
-    if (kind == DKFlightCheckItem::Resolution)
+    item.value = problem.value;
+    item.gradient = problem.gradient;
+    if (problem.colour) item.text = utf8toistr(dkColourGetText(page->doc, *problem.colour));
+    if (problem.kind == DKFlightCheckItem::Resolution)
       item.number = pictures++;
-    else if (!colours.insert(item.text).second)
+    else if (!colours.emplace(item.gradient, item.text).second)
       return;
     items.push_back(item);
-  });
+  };
+  ProblemFinder(page, list).Run();
 }
 
 // ---- Documents
@@ -193,13 +252,16 @@ int dkFlightCheckRun(DKDoc* doc, bool beforeSave, VNKProgress* progress, std::ve
 
 std::vector<DKVisual*> dkFlightCheckItemObjects(DKPage* page, const DKFlightCheckItem& item) {
   std::vector<DKVisual*> objects;
+  std::set<const DKVisual*> known;
   std::uint32_t pictures = 0;
-  forEachProblem(page, [&](DKVisual* visual, DKFlightCheckItem::Kind kind, int, const DKColour* colour) {
-    if (kind != item.kind) return;
-    const bool same = kind == DKFlightCheckItem::Resolution
-                          ? pictures++ == item.number
-                          : item.text == (colour ? utf8toistr(dkColourGetText(page->doc, *colour)) : istr());
-    if (same && (objects.empty() || objects.back() != visual)) objects.push_back(visual);
-  });
+  const auto compare = [&](DKVisual* visual, const Problem& problem) {
+    if (problem.kind != item.kind || problem.gradient != item.gradient) return;
+    const bool same =
+        problem.kind == DKFlightCheckItem::Resolution
+            ? pictures++ == item.number
+            : item.text == (problem.colour ? utf8toistr(dkColourGetText(page->doc, *problem.colour)) : istr());
+    if (same && known.insert(visual).second) objects.push_back(visual);
+  };
+  ProblemFinder(page, compare).Run();
   return objects;
 }

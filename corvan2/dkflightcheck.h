@@ -22,7 +22,8 @@ struct DKFlightCheckItem {
   int member = -1;           ///< the file of a portfolio that has it
   int page = 0;              ///< that has it
   int value = 0;             ///< dots an inch of the picture; percent by which text was resized
-  istr text;                 ///< the first words in the box; the colour, nothing for pictures
+  istr text;                 ///< the first words in the box; the colour, nothing for pictures and gradients
+  bool gradient = false;     ///< its colours fade into each other
   std::uint32_t number = 0;  ///< among the pictures of the page that are like this
 
   // Of text only.

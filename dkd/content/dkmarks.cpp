@@ -3,7 +3,9 @@
 #include <cmath>
 #include <utility>
 
+#include "dkd/document/dkdoc.h"
 #include "dkd/file/dkscan.h"
+#include "dkd/file/dkserialiser.h"
 #include "dkd/layout/dklinesio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkvisquery.h"
@@ -35,6 +37,33 @@ bool areSame(const DKMatrix* m, const DKMatrix* n) {
   return m == n || (m && n && *m == *n);
 }
 
+// What this editor has no use for, in the syntax of content streams. There, dictionaries of the resources can't stand.
+DKName otherAttribs(const DKDict* attribs) {
+  if (attribs->pool == &attribs->doc->pool) return nullptr;
+  std::string text;
+  for (const DKDictEntry& each : *attribs) {
+    if (each.key == DKN.Type || each.key == kField) continue;
+    for (const DKObj& part : {DKObj(each.key), each.value}) {
+      DKValueWriter().Append(text, part);
+      text += ' ';
+    }
+  }
+  return text.empty() ? nullptr : dkNameCreate(text);
+}
+
+void readAttribs(DKMarked& marked, const DKDict* attribs) {
+  marked.field = static_cast<std::uint32_t>(dkDictGetInt(attribs, kField));
+  marked.attribs = otherAttribs(attribs);
+}
+
+std::string markAttribs(std::uint32_t field, DKName others) {
+  if (!field && !others) return operand(kAttribsEnd) + " MP\n";
+  std::string mark = operand(kObjectTag) + " <<" + operand(DKN.Type) + operand(kAttribs);
+  if (field) mark += operand(kField) + ' ' + std::to_string(field);
+  if (others) mark += others->view();
+  return mark + ">> DP\n";
+}
+
 std::string markAxes(const DKMatrix* axes) {
   if (!axes) return operand(kFrameTag) + " MP\n";
   std::string mark = operand(kFrameTag) + " <<" + operand(kAxes) + '[';
@@ -56,9 +85,9 @@ DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const 
     marked.change = static_cast<std::uint16_t>(dkDictGetInt(properties.asDict(), kChangeKey));
   else if (type == DKMark::PointWithProperties && tag == kObjectTag &&
            dkDictGetName(properties.asDict(), DKN.Type) == kAttribs)
-    marked.field = static_cast<std::uint32_t>(dkDictGetInt(properties.asDict(), kField));
+    readAttribs(marked, properties.asDict());
   else if (type == DKMark::Point && tag == kAttribsEnd)
-    marked.field = 0;
+    marked.field = 0, marked.attribs = nullptr;
   else if (type == DKMark::PointWithProperties && dkLinesPointRead(tag, properties, marked.lines, marked.lineUid))
     return DKMarkMeaning::Field;
   else if (tag == kFrameTag && (type == DKMark::Point || type == DKMark::PointWithProperties))
@@ -68,14 +97,20 @@ DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const 
   return DKMarkMeaning::Field;
 }
 
+const DKDict* dkMarkGetField(const DKMark* mark) {
+  static const DKName kFieldType = dkNameCreate("Field");
+  const DKDict* dict = mark->tag == kObjectTag ? mark->properties.asDict() : nullptr;
+  return dkDictGetName(dict, DKN.Type) == kFieldType ? dict : nullptr;
+}
+
 std::string dkMarkObject(DKMarked& said, const DKVisual* next) {
   std::string marks;
-  const std::uint32_t field = next && next->kind == DKVisualKind::Text ? static_cast<const DKText*>(next)->field : 0;
-  if (field != std::exchange(said.field, field)) {
-    marks = field ? operand(kObjectTag) + " <<" + operand(DKN.Type) + operand(kAttribs) + operand(kField) + ' ' +
-                        std::to_string(field) + ">> DP\n"
-                  : operand(kAttribsEnd) + " MP\n";
-  }
+  const DKText* text = next && next->kind == DKVisualKind::Text ? static_cast<const DKText*>(next) : nullptr;
+  const std::uint32_t field = text ? text->field : 0;
+  const DKName attribs = text ? text->attribs : nullptr;
+  if (field != said.field || attribs != said.attribs) marks = markAttribs(field, attribs);
+  said.field = field;
+  said.attribs = attribs;
   if (next && dkVisHasAxes(next) && !areSame(next->axes, said.axes)) marks += markAxes(said.axes = next->axes);
   const bool locked = next && next->locked && next->kind != DKVisualKind::Mark;
   if (locked != std::exchange(said.locked, locked)) marks += locked ? operand(kLockTag) + " BMC\n" : "EMC\n";

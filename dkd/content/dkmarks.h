@@ -14,6 +14,7 @@ struct DKMarked {
   bool locked = false;                 ///< until the end of its mark
   std::uint16_t change = 0;            ///< the change log's entry for texts; until the next such point
   std::uint32_t field = 0;             ///< of the texts; likewise
+  DKName attribs = nullptr;            ///< likewise
   DKTextLayout text;                   ///< frame, paragraph and line of the texts
   const DKTextLines* lines = nullptr;  ///< of the texts; until the next such point
   const char* lineUid = nullptr;       ///< of the next object, when it is a path
@@ -25,6 +26,9 @@ enum class DKMarkMeaning : std::uint8_t { Object, Field, Group };
 /// Reads a mark into `marked`. For `Object` it says nothing there and stands in the tree as all others do; for `Group`
 /// it opens one of the user's groups. `properties` are as in a DKMark, or those of the resources that they name.
 DKMarkMeaning dkMarkRead(DKMarked& marked, DKMark::Type type, DKName tag, const DKObj& properties, VNKChain& pool);
+
+/// The dictionary of a text field that a mark brings along, or nullptr.
+const DKDict* dkMarkGetField(const DKMark* mark);
 
 /// The operators that have to stand before `next` after what was `said`; nullptr is the end of its group. They part
 /// text objects.

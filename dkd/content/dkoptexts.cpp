@@ -141,6 +141,7 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
   text->matrix = dkMatrixConcat(textMatrix_, matrix_);
   text->pen = matrix_;
   text->field = marked_.field;
+  text->attribs = marked_.attribs;
   DKTextPiece* copy = pool_.NewArray<DKTextPiece>(pieces.size());
   std::copy(pieces.begin(), pieces.end(), copy);
   for (std::size_t i = 0; i < pieces.size(); ++i) copy[i].change = marked_.change;

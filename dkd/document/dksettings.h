@@ -28,6 +28,7 @@ struct DKSettings {
   bool keepObjectIds = false;      ///< objects keep them when they are changed
   bool includeCroppedText = true;  ///< find and select text beyond the crop box too
   bool detectTabs = true;          ///< take gaps and rows of dots in text for tabs
+  bool detectBold = true;          ///< take letters that are printed over themselves for one bold text
   bool detectLines = true;         ///< take drawings under and through text for lines of its letters
   bool storeLayoutInfo = true;     ///< keep the layout that was stored with the text, so that it opens as it was
 };

@@ -182,12 +182,13 @@ class Writer {
                                                   : DKN.DeviceGray;
   }
 
-  // Its weight and place, where they aren't the usual ones, and its colour.
+  // Its weight and place, where they aren't the usual ones, its colour, and the words on it.
   DKObj line(const DKTLLineStyle& line) {
     DKArray* array = newArray();
     for (const std::optional<double>& part : {line.weight, line.offset})
       dkArrayAppend(array, part ? DKObj(*part) : DKObj());
-    if (line.colour) dkArrayAppend(array, colour(*line.colour));
+    dkArrayAppend(array, line.colour ? colour(*line.colour) : DKObj());
+    if (line.label) dkArrayAppend(array, DKObj(dkStringCreate(file_->pool, line.label->view())));
     return DKObj(array);
   }
 
@@ -293,6 +294,8 @@ class Reader {
     line.weight = part(0);
     line.offset = part(1);
     if (const DKArray* colour = dkArrayGet(array, 2).asArray()) line.colour = readColour(colour);
+    if (const std::string_view label = dkArrayGet(array, 3).asString(); !label.empty())
+      line.label = dkNameCreate(label);
   }
 
   void readChars(const DKArray* array) {

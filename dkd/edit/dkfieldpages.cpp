@@ -63,7 +63,52 @@ DKObj renumbered(DKDoc* doc, const DKObj& content, const std::map<std::uint32_t,
   return DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, nullptr, data.bytes))));
 }
 
+// Forms below a page's resources. Other pages may draw them too, so those that change become new ones.
+class FormRenumberer {
+ public:
+  FormRenumberer(DKDoc* doc, const std::map<std::uint32_t, std::uint32_t>& numbers) : doc_(doc), numbers_(numbers) {}
+
+  /// The resources with other forms; nullptr when all stay.
+  DKDict* Run(const DKDict* resources, int depth = 0) {
+    const DKDict* objects = dkDictGetDict(resources, DKN.XObject);
+    DKDict* changed = nullptr;
+    for (std::uint32_t i = 0; objects && i < objects->count; ++i) {
+      const DKObj &form = objects->entries[i].value, now = renumber(form, depth);
+      if (now.type != DKType::Ref || (form.type == DKType::Ref && form.ref == now.ref)) continue;
+      if (!changed) changed = dkDictCopy(doc_, doc_->pool, objects);
+      dkDictPut(changed, objects->entries[i].key, now);
+    }
+    if (!changed) return nullptr;
+    DKDict* own = dkDictCopy(doc_, doc_->pool, resources);
+    dkDictPut(own, DKN.XObject, DKObj(changed));
+    return own;
+  }
+
+ private:
+  DKObj renumber(const DKObj& form, int depth) {
+    constexpr int kDeepest = 100;
+    const DKStream* stream = dkDocResolve(doc_, form).asStream();
+    if (!stream || depth == kDeepest || !dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Form)) return form;
+    const auto [known, fresh] = known_.try_emplace(stream, form);  // one that draws itself stays within itself
+    if (!fresh) return known->second;
+    DKStreamData data;
+    if (dkStreamDecode(stream, data)) return form;
+    DKDict* resources = Run(dkDictGetDict(stream->dict, DKN.Resources), depth + 1);
+    if (!dkContentRenumberFields(data.bytes, numbers_) && !resources) return form;
+    DKDict* dict = dkDictCopy(doc_, doc_->pool, stream->dict);
+    if (resources) dkDictPut(dict, DKN.Resources, DKObj(resources));
+    const DKRef ref = dkDocAddObj(doc_, DKObj(dkStreamCreate(doc_, doc_->pool, dict, data.bytes)));
+    return known_[stream] = DKObj::Ref(ref);
+  }
+
+  DKDoc* doc_;
+  const std::map<std::uint32_t, std::uint32_t>& numbers_;
+  std::map<const DKStream*, DKObj> known_;
+};
+
 void renumber(DKDoc* doc, DKDict* page, const std::map<std::uint32_t, std::uint32_t>& numbers) {
+  if (DKDict* resources = FormRenumberer(doc, numbers).Run(dkDictGetDict(page, DKN.Resources)))
+    dkDictPut(page, DKN.Resources, DKObj(resources));
   const DKObj* contents = dkDictFind(page, DKN.Contents);
   if (!contents) return;
   const DKArray* parts = dkDocResolve(doc, *contents).asArray();
@@ -82,6 +127,14 @@ std::vector<std::uint32_t> dkPageGetFieldIDs(DKDoc* doc, int page) {
 
 void dkPageStoreFieldIDs(DKPage* page) {
   store(page->doc, page->dict, numbersOf(*dkPageGetContent(page)));
+}
+
+void dkPageTakeFields(DKPage* page) {
+  const DKGroup* root = page->content->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Mark) continue;
+    if (const DKDict* field = dkMarkGetField(static_cast<const DKMark*>(each))) dkDocTakeField(page->doc, field);
+  }
 }
 
 void dkDocImportFields(DKDoc* target, std::span<DKPage* const> pages, std::span<const DKRef> copies) {

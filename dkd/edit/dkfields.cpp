@@ -10,6 +10,8 @@
 #include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkserialiser.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
@@ -94,6 +96,15 @@ DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name) {
   dkDictPut(field, kName, DKObj(dkStringCreate(doc->pool, name)));
   addField(doc, dkDocAddObj(doc, DKObj(field)));
   return field;
+}
+
+void dkDocTakeField(DKDoc* doc, const DKDict* field) {
+  const std::int64_t id = dkDictGetInt(field, DKN.ID);
+  if (id <= 0 || id > INT32_MAX || dkDocFindField(doc, static_cast<std::uint32_t>(id))) return;
+  // The page's content may be released before the document.
+  std::string text;
+  DKValueWriter().AppendDict(text, field);
+  addField(doc, dkDocAddObj(doc, dkDocReadValue(doc, text)));
 }
 
 std::uint32_t dkDocImportField(DKDoc* target, DKDoc* source, std::uint32_t id) {

@@ -23,6 +23,8 @@ struct DKFieldAttribs {
 
 /// A new field of this name. Its dictionary takes whatever else there is to say of it.
 DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name);
+/// Lists a field that a page's content tells of, unless the document has one of its number.
+void dkDocTakeField(DKDoc* doc, const DKDict* field);
 /// The field of a number, or nullptr.
 DKDict* dkDocFindField(DKDoc* doc, std::uint32_t id);
 /// The number that a field of another document has here, where it is copied when it is new; 0 when there is none.

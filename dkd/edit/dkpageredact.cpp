@@ -19,6 +19,7 @@
 #include "dkd/object/dknumtree.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactfonts.h"
+#include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathcut.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -518,12 +519,6 @@ DKMark* makeMark(DKPage* page, DKMark::Type type) {
   return mark;
 }
 
-// Black or white, whichever is read better on a colour.
-DKColour labelColour(DKPage* page, const DKRGB& fill) {
-  const double grey[1] = {0.299 * fill.r + 0.587 * fill.g + 0.114 * fill.b > 0.5 ? 0.0 : 1.0};
-  return dkPageMakeColour(page, DKColourSpace::Family::Gray, grey);
-}
-
 double widthOf(const DKText* text) {
   return dkTextForEachChar(text, [](const DKPlacedChar&) {}).x;
 }
@@ -552,7 +547,7 @@ void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
   const double x = (width - used) / 2, y = height * kBaseline;
   text->matrix = {
       along.x, along.y, up.x, up.y, box.p[0].x + along.x * x + up.x * y, box.p[0].y + along.y * x + up.y * y};
-  dkVisSetFillColour(page, text, labelColour(page, style.fill));
+  dkVisSetFillColour(page, text, dkColourLegibleOn(page, style.fill));
   dkVisUpdateBounds(text);
   return;
 }

@@ -193,7 +193,8 @@ void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other) {
   keepEqual(common.italic, other.italic);
   keepEqual(common.script, other.script);
   const auto keepLine = [](std::optional<DKTLLineStyle>& a, const std::optional<DKTLLineStyle>& b) {
-    if (a && (!b || a->on != b->on)) a.reset();
+    if (a && (!b || a->on != b->on)) return a.reset();
+    if (a) a->mixed |= b->mixed | dkTLLineCompare(*a, *b);
   };
   keepLine(common.underline, other.underline);
   keepLine(common.strike, other.strike);
@@ -460,8 +461,8 @@ class Formatter {
     setSize(style, at);
     if (format_.scale) style.scale *= *format_.scale / std::max(widthOf(style), 1e-6);
     if (format_.rise) setRise(style, *format_.rise);
-    if (format_.underline) style.underline = *format_.underline;
-    if (format_.strike) style.strike = *format_.strike;
+    if (format_.underline) style.underline = dkTLLineChange(style.underline, *format_.underline);
+    if (format_.strike) style.strike = dkTLLineChange(style.strike, *format_.strike);
     // What stands behind the letters themselves stays there.
     if (format_.letterSpace) style.charSpace = (*format_.letterSpace + spread_ / 1000) * letterUnit(style);
     if (format_.wordSpace) style.wordSpace = (*format_.wordSpace + wordSpread_ / 1000) * letterUnit(style);
@@ -677,7 +678,7 @@ class Formatter {
   static bool areAlikeBesideFont(const DKTLStyle& now, const DKTLStyle& before) {
     constexpr double kSameSize = 0.05, kSamePart = 0.0005;
     const auto near = [](double a, double b, double same) { return std::fabs(a - b) < same; };
-    if (now.field != before.field) return false;
+    if (now.field != before.field || now.attribs != before.attribs) return false;
     if (!near(dkTLStyleGetSize(now), dkTLStyleGetSize(before), kSameSize) ||
         !near(riseOf(now), riseOf(before), kSamePart) || !near(widthOf(now), widthOf(before), kSamePart) ||
         !near(now.charSpace / letterUnit(now), before.charSpace / letterUnit(before), kSamePart) ||

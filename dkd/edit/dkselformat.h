@@ -21,7 +21,7 @@ struct DKTLFormat {
   std::optional<double> scale = {};                                   ///< horizontal
   std::optional<bool> bold = {}, italic = {};
   std::optional<int> script = {};                            ///< 1 superscript, -1 subscript, 0 neither
-  std::optional<DKTLLineStyle> underline = {}, strike = {};  ///< where all have one, that of the first letter
+  std::optional<DKTLLineStyle> underline = {}, strike = {};  ///< of the first letter, where all have one
   std::optional<DKTLPaint> fill = {}, stroke = {};
 };
 

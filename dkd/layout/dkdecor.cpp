@@ -7,6 +7,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/layout/dklinelabel.h"
 #include "dkd/layout/dklinesio.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -216,12 +217,14 @@ class Finder {
       const auto part = [size](const std::optional<double>& points) {
         return points ? std::optional(*points / size) : std::nullopt;
       };
-      if (stored.on) rule.style = {true, part(stored.weight), part(stored.offset)};
+      if (stored.on) rule.style = {true, part(stored.weight), part(stored.offset), {}, stored.label};
+      if (stored.label) rule.label = dkLineFindLabel(path);
     }
     if (!looksLike(colour, colourOf(letters))) rule.style.colour = colour;
     for (std::uint32_t at = first; at < first + rule.count; ++at) mark(story_.chars[at], rule);
     story_.rules.push_back(rule);
-    story_.marks.push_back({path, first, line.galley, {begin, line.y}});
+    for (DKPathObject* each : {path, rule.label})
+      if (each) story_.marks.push_back({each, first, line.galley, {begin, line.y}});
     return true;
   }
 
@@ -298,8 +301,10 @@ class Rules {
       rule.path->stroke = on && !rule.fill;
       return;
     }
-    dkVisRemove(rule.path);
-    std::erase_if(story_.marks, [&](const DKTLMark& mark) { return mark.path == rule.path; });
+    for (DKPathObject* each : {rule.path, rule.label})
+      if (each) dkVisRemove(each);
+    std::erase_if(story_.marks,
+                  [&](const DKTLMark& mark) { return mark.path == rule.path || mark.path == rule.label; });
     marks_.clear();  // they have moved
     for (const DKTLMark& mark : story_.marks) marks_[mark.path] = &mark;
     story_.rules.erase(story_.rules.begin() + static_cast<std::ptrdiff_t>(index));
@@ -339,8 +344,11 @@ class Rules {
     dkVisUpdateBounds(path);
     dkVisSetChanged(galley.page, path);
     dkTLAddDamage(story_, galley.page, path->bbox);
-    story_.marks.push_back({path, run.first, line.galley, {run.x, line.y}});
-    story_.rules.push_back({path, strike, false, false, run.end - run.first, run.width, run.size, style});
+    DKPathObject* label =
+        strike && style.label ? dkLineAddLabel(galley.page, path, utf8toistr(style.label->view())) : nullptr;
+    for (DKPathObject* each : {path, label})
+      if (each) story_.marks.push_back({each, run.first, line.galley, {run.x, line.y}});
+    story_.rules.push_back({path, label, strike, false, false, run.end - run.first, run.width, run.size, style});
   }
 
   // Lines of letters that say how theirs are drawn have a name; others stay the drawings that they are, and so do bars:
@@ -363,6 +371,7 @@ class Rules {
         uid = pool.Strdup(stored->uid);
       else if (!uid)
         uid = uidOf(rule.path->gstate->stroke, pool);
+      if (rule.label) rule.label->lineUid = uid;
     }
   }
 
@@ -386,11 +395,28 @@ class Rules {
 }  // namespace
 
 bool DKTLLineStyle::operator==(const DKTLLineStyle& other) const {
-  const auto near = [](const std::optional<double>& a, const std::optional<double>& b) {
-    return a.has_value() == b.has_value() && (!a || std::fabs(*a - *b) < kSameWeight);
+  return on == other.on && dkTLLineCompare(*this, other) == 0;
+}
+
+std::uint8_t dkTLLineCompare(const DKTLLineStyle& a, const DKTLLineStyle& b) {
+  const auto near = [](const std::optional<double>& x, const std::optional<double>& y) {
+    return x.has_value() == y.has_value() && (!x || std::fabs(*x - *y) < kSameWeight);
   };
-  return on == other.on && near(weight, other.weight) && near(offset, other.offset) &&
-         colour.has_value() == other.colour.has_value() && (!colour || looksLike(*colour, *other.colour));
+  const bool sameColour =
+      a.colour.has_value() == b.colour.has_value() && (!a.colour || looksLike(*a.colour, *b.colour));
+  return static_cast<std::uint8_t>(
+      (near(a.weight, b.weight) ? 0 : DKTLLineStyle::Weight) | (near(a.offset, b.offset) ? 0 : DKTLLineStyle::Offset) |
+      (sameColour ? 0 : DKTLLineStyle::Colour) | (a.label == b.label ? 0 : DKTLLineStyle::Label));
+}
+
+DKTLLineStyle dkTLLineChange(const DKTLLineStyle& line, const DKTLLineStyle& wanted) {
+  DKTLLineStyle changed = wanted;
+  changed.mixed = 0;
+  if (wanted.mixed & DKTLLineStyle::Weight) changed.weight = line.weight;
+  if (wanted.mixed & DKTLLineStyle::Offset) changed.offset = line.offset;
+  if (wanted.mixed & DKTLLineStyle::Colour) changed.colour = line.colour;
+  if (wanted.mixed & DKTLLineStyle::Label) changed.label = line.label;
+  return changed;
 }
 
 void dkTLFindRules(DKTLStory& story) {
@@ -402,7 +428,7 @@ void dkTLFindRules(DKTLStory& story) {
 
 bool dkTLIsRule(const DKTLStory& story, const DKVisual* path) {
   return std::any_of(story.rules.begin(), story.rules.end(),
-                     [path](const DKTLRule& each) { return each.path == path; });
+                     [path](const DKTLRule& each) { return each.path == path || each.label == path; });
 }
 
 const DKTextLines* dkTLStyleGetLines(const DKTLStyle& style, VNKChain& pool) {
@@ -413,7 +439,8 @@ const DKTextLines* dkTLStyleGetLines(const DKTLStyle& style, VNKChain& pool) {
     const auto points = [size](const std::optional<double>& part) {
       return part ? std::optional(std::round(*part * size * 1000) / 1000) : std::nullopt;
     };
-    return {true, points(line.offset), points(line.weight), line.colour ? uidOf(*line.colour, pool) : nullptr};
+    return {true, points(line.offset), points(line.weight), line.colour ? uidOf(*line.colour, pool) : nullptr,
+            line.label};
   };
   return pool.New<DKTextLines>(DKTextLines{lineOf(style.underline), lineOf(style.strike)});
 }

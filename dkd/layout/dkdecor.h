@@ -16,9 +16,13 @@ struct DKTextLines;
 struct DKVisual;
 
 struct DKTLLineStyle {
+  enum Part : std::uint8_t { Weight = 1, Offset = 2, Colour = 4, Label = 8 };
+
   bool on = false;
   std::optional<double> weight = {}, offset = {};  ///< parts of the letters' size; empty: as usual
   std::optional<DKColour> colour = {};             ///< empty: that of the letters
+  DKName label = nullptr;                          ///< words in UTF-8 on a line through letters; nullptr: none
+  std::uint8_t mixed = 0;  ///< of several letters: in which parts theirs differ, or are to stay as they are
   bool operator==(const DKTLLineStyle& other) const;
 };
 
@@ -28,6 +32,7 @@ constexpr double kUsualLineWeight = 0.0493, kUsualUnderline = -0.0757, kUsualStr
 /// What was drawn for letters that stand side by side. Its place is that of its DKTLMark.
 struct DKTLRule {
   DKPathObject* path = nullptr;
+  DKPathObject* label = nullptr;  ///< the words on it, as shapes; behind it in the tree
   bool strike = false;
   bool found = false;       ///< in the file: it is only put away, and comes back when the letters are as they were
   bool fill = false;        ///< how it was painted
@@ -40,6 +45,11 @@ struct DKTLRule {
 /// pages.
 void dkTLFindRules(DKTLStory& story);
 bool dkTLIsRule(const DKTLStory& story, const DKVisual* path);
+
+/// In which parts two lines differ.
+std::uint8_t dkTLLineCompare(const DKTLLineStyle& a, const DKTLLineStyle& b);
+/// What becomes of a line: all that is wanted, and the rest as it is.
+DKTLLineStyle dkTLLineChange(const DKTLLineStyle& line, const DKTLLineStyle& wanted);
 
 /// What the file is to say of the lines of letters; nullptr when they have none.
 const DKTextLines* dkTLStyleGetLines(const DKTLStyle& style, VNKChain& pool);

@@ -3,15 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/file/dkserialiser.h"
+#include "global/ichar.h"
 #include "global/vnkutils.h"
 
 namespace {
 
 const DKName kLines = dkNameCreate("VnkTDD"), kLine = dkNameCreate("VnkTDA"), kUnder = dkNameCreate("TDUnder"),
              kStrike = dkNameCreate("TDStrike"), kOffset = dkNameCreate("o"), kWeight = dkNameCreate("w"),
-             kUid = dkNameCreate("uid");
-constexpr std::size_t kUidLength = 9;
-constexpr double kFarthest = 10'000;  // points
+             kUid = dkNameCreate("uid"), kLabel = dkNameCreate("l");
+constexpr std::size_t kUidLength = 9, kMostLabel = 39;  // characters
+constexpr double kFarthest = 10'000;                    // points
 
 // A name from a file goes back into one: it has to be of the kind that is written.
 const char* readUid(const DKDict* dict) {
@@ -21,6 +23,11 @@ const char* readUid(const DKDict* dict) {
   return uid.empty() || !std::all_of(uid.begin(), uid.end(), isLetter) ? nullptr : dict->pool->Strdup(uid);
 }
 
+DKName readLabel(const DKDict* dict) {
+  const std::string label = istrtoUTF8(utf8toistr(dkDictGet(dict, kLabel).asString()).substr(0, kMostLabel));
+  return label.empty() ? nullptr : dkNameCreate(label);
+}
+
 DKTextLine readLine(const DKDict* dict) {
   if (!dict) return {};
   const auto length = [dict](DKName key) -> std::optional<double> {
@@ -28,7 +35,7 @@ DKTextLine readLine(const DKDict* dict) {
     if (!dkDictFind(dict, key) || !(std::fabs(value) < kFarthest)) return {};
     return value;
   };
-  return {true, length(kOffset), length(kWeight), readUid(dict)};
+  return {true, length(kOffset), length(kWeight), readUid(dict), readLabel(dict)};
 }
 
 void writeLine(std::string& out, DKName key, const DKTextLine& line) {
@@ -37,6 +44,12 @@ void writeLine(std::string& out, DKName key, const DKTextLine& line) {
   if (line.offset) out += "/o " + vnkFtoa(*line.offset) + ' ';
   if (line.weight) out += "/w " + vnkFtoa(*line.weight) + ' ';
   if (line.uid) out += std::string("/uid /") + line.uid + ' ';
+  if (line.label) {
+    VNKChain scratch;
+    out += "/l ";
+    DKValueWriter().Append(out, DKObj(dkStringCreate(scratch, line.label->view())));
+    out += ' ';
+  }
   out += ">>\n";
 }
 
@@ -44,7 +57,7 @@ void writeLine(std::string& out, DKName key, const DKTextLine& line) {
 
 bool DKTextLine::operator==(const DKTextLine& other) const {
   const std::string_view mine = uid ? uid : "", others = other.uid ? other.uid : "";
-  return on == other.on && offset == other.offset && weight == other.weight && mine == others;
+  return on == other.on && offset == other.offset && weight == other.weight && mine == others && label == other.label;
 }
 
 bool dkLinesPointRead(DKName tag, const DKObj& properties, const DKTextLines*& lines, const char*& uid) {

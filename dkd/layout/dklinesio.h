@@ -12,6 +12,7 @@ struct DKTextLine {
   bool on = false;
   std::optional<double> offset = {}, weight = {};  ///< in points; empty: as usual for the size of the letters
   const char* uid = nullptr;                       ///< of the drawn line; nullptr when it has the colour of the letters
+  DKName label = nullptr;                          ///< see DKTLLineStyle
   bool operator==(const DKTextLine& other) const;
 };
 struct DKTextLines {

@@ -690,6 +690,7 @@ class Show {
     text->mode = line.flags & DKTL_LINE_OVERSET ? 3 : style.mode;
     text->pen = style.pen;
     text->field = style.field;
+    text->attribs = style.attribs;
     text->lines = dkTLStyleGetLines(style, pool);
     DKMatrix place = style.shape;
     place.e = x;

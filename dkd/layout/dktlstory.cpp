@@ -212,6 +212,7 @@ class StoryMaker {
     style.gstate = text->gstate;
     style.layer = text->layer;
     style.field = text->field;
+    style.attribs = text->attribs;
     if (bold && text->mode == 0 && text->gstate) {
       style.mode = 2;
       style.gstate = outlined(style);

@@ -74,6 +74,7 @@ struct DKTLStyle {
   const DKGState* gstate = nullptr;
   const DKLayerLink* layer = nullptr;
   std::uint32_t field = 0;          ///< see DKText
+  DKName attribs = nullptr;         ///< likewise
   DKTLLineStyle underline, strike;  ///< known when dkTLFindRules has looked for them
 };
 

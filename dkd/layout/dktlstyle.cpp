@@ -29,8 +29,8 @@ bool standsOnHead(const DKFont* font) {
 bool dkTLStyleEqual(const DKTLStyle& a, const DKTLStyle& b) {
   return a.font == b.font && near(a.size, b.size) && near(a.charSpace, b.charSpace) && near(a.wordSpace, b.wordSpace) &&
          near(a.rise, b.rise) && near(a.scale, b.scale) && a.mode == b.mode && a.gstate == b.gstate &&
-         a.layer == b.layer && a.field == b.field && sameMatrix(a.shape, b.shape) && sameMatrix(a.pen, b.pen) &&
-         a.pen.e == b.pen.e && a.underline == b.underline && a.strike == b.strike;
+         a.layer == b.layer && a.field == b.field && a.attribs == b.attribs && sameMatrix(a.shape, b.shape) &&
+         sameMatrix(a.pen, b.pen) && a.pen.e == b.pen.e && a.underline == b.underline && a.strike == b.strike;
 }
 
 std::uint16_t dkTLStyleAdd(DKTLStory& story, const DKTLStyle& style, std::uint16_t otherwise) {

@@ -145,12 +145,6 @@ class Catalogue {
 
 // ---- One colour for another
 
-// What is seen of a colour: patterns without colours of their own are painted in one that stands with them.
-DKColour inkOf(const DKColour& colour) {
-  const DKColourSpace* base = colour.isPattern() ? colour.space->base() : nullptr;
-  return base ? DKColour{base, colour.values, {}} : colour;
-}
-
 // The space of such patterns for inks of another one.
 const DKColourSpace* patternSpaceFor(DKDoc* doc, const DKColourSpace& inks) {
   const bool grey = inks.family == Family::Gray, rgb = inks.family == Family::RGB;
@@ -195,14 +189,14 @@ class Replacement {
   };
 
   bool isNear(const DKColour& colour) const {
-    const DKColour ink = inkOf(colour);
+    const DKColour ink = dkColourGetInk(colour);
     if (!isPlain(ink)) return false;
     const Bytes is = bytesOf(ink);
     return std::abs(is.r - from_.r) <= kNear && std::abs(is.g - from_.g) <= kNear && std::abs(is.b - from_.b) <= kNear;
   }
 
   DKColour newFor(const DKColour& old, const DKColour& other) const {
-    const DKColour ink = inkOf(old);
+    const DKColour ink = dkColourGetInk(old);
     const DKColour fresh = request_.convert ? dkColourConvertLike(page_, ink, to_, other) : to_;
     if (!old.isPattern()) return fresh;
     return {fresh.space == ink.space ? old.space : patternSpaceFor(page_->doc, *fresh.space), fresh.values,
@@ -237,6 +231,11 @@ class Replacement {
 
 }  // namespace
 
+DKColour dkColourGetInk(const DKColour& colour) {
+  const DKColourSpace* base = colour.isPattern() ? colour.space->base() : nullptr;
+  return base ? DKColour{base, colour.values, {}} : colour;
+}
+
 std::string dkColourGetText(DKDoc* doc, const DKColour& colour) {
   if (!isPlain(colour)) return {};
   const Told told = howToTell(doc, *colour.space);
@@ -264,12 +263,6 @@ static void replaceOn(DKPage* page, const DKReplaceColours& request, std::size_t
   count += replacement.count;
 }
 
-// Not in a pattern that is painted in one colour.
-static bool hasColours(const DKSheet* sheet) {
-  while (sheet && sheet->tiling->coloured) sheet = sheet->outer;
-  return !sheet;
-}
-
 int dkPageReplaceColours(DKPage* page, const DKReplaceColours& request, std::size_t& count) {
   if (!isPlain(request.from) || !isPlain(request.to))
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "missing arguments for dkPageReplaceColours");
@@ -278,7 +271,7 @@ int dkPageReplaceColours(DKPage* page, const DKReplaceColours& request, std::siz
   replaceOn(page, request, count);
   // Not in masks, where colours are only shades.
   const auto replaceInPattern = [&](DKSheet& sheet) {
-    if (sheet.editable && hasColours(&sheet)) replaceOn(&sheet.page, request, count);
+    if (sheet.editable && dkSheetHasColours(sheet)) replaceOn(&sheet.page, request, count);
     return 0;
   };
   return dkPageForEachSheet(page, replaceInPattern, DKSheets::Patterns);

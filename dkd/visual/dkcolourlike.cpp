@@ -88,6 +88,11 @@ DKColour dkColourConvertLike(DKPage* page, const DKColour& target, const DKColou
   return dkPageCopyColour(page, {space, values, {}});
 }
 
+DKColour dkColourLegibleOn(DKPage* page, const DKRGB& ground) {
+  const double grey[1] = {0.299 * ground.r + 0.587 * ground.g + 0.114 * ground.b > 0.5 ? 0.0 : 1.0};
+  return dkPageMakeColour(page, DKColourSpace::Family::Gray, grey);
+}
+
 bool dkColourIsWhite(const DKColour& colour) {
   if (!colour.space || colour.isPattern()) return false;
   const DKRGB rgb = colour.rgb();

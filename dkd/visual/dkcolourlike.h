@@ -10,5 +10,8 @@ struct DKPage;
 /// help CMYK.
 DKColour dkColourConvertLike(DKPage* page, const DKColour& target, const DKColour& colour, const DKColour& model);
 
+/// Black or white, whichever is read better on a colour.
+DKColour dkColourLegibleOn(DKPage* page, const DKRGB& ground);
+
 /// White paper shows through it unchanged.
 bool dkColourIsWhite(const DKColour& colour);

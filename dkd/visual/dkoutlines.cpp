@@ -46,6 +46,9 @@ class Outlines {
     return any;
   }
 
+  /// See dkTextDrawPath.
+  DKPathObject* Draw(const DKText* text) { return add(text) && !ops_.empty() ? makePath(text) : nullptr; }
+
  private:
   // False when a letter has no outline.
   bool add(const DKText* text) {
@@ -94,6 +97,17 @@ class Outlines {
     points_.clear();
   }
 
+  DKPathObject* makePath(const DKText* text) {
+    auto* path = dkPageGetContent(page_)->pool.New<DKPathObject>();
+    static_cast<DKVisual&>(*path) = *text;
+    path->kind = DKVisualKind::Path;
+    path->path = take();
+    path->fill = text->mode == 0 || text->mode == 2;
+    path->stroke = text->mode == 1 || text->mode == 2;
+    path->pen = text->pen;
+    return path;
+  }
+
   bool convertText(DKGroup* group, DKText* text) {
     if (text->mode == 3) return false;
     if (!add(text)) {
@@ -101,13 +115,7 @@ class Outlines {
       return drop(), false;
     }
     if (!ops_.empty()) {
-      auto* path = dkPageGetContent(page_)->pool.New<DKPathObject>();
-      static_cast<DKVisual&>(*path) = *text;
-      path->kind = DKVisualKind::Path;
-      path->path = take();
-      path->fill = text->mode == 0 || text->mode == 2;
-      path->stroke = text->mode == 1 || text->mode == 2;
-      path->pen = text->pen;
+      DKPathObject* path = makePath(text);
       dkVisLinkAfter(group, text, path);
       dkVisUpdateBounds(path);
     }
@@ -152,6 +160,10 @@ void convert(DKPage* page, std::size_t& kept) {
 }
 
 }  // namespace
+
+DKPathObject* dkTextDrawPath(DKPage* page, const DKText* text) {
+  return Outlines(page).Draw(text);
+}
 
 int dkPageConvertTextObjects(DKPage* page, std::size_t& kept) {
   const auto convertOrKeep = [&](DKPage* each, bool editable) {

@@ -9,7 +9,12 @@
 
 struct DKDoc;
 struct DKPage;
+struct DKPathObject;
+struct DKText;
 class VNKProgress;
+
+/// A path that looks like a text, and lies nowhere yet; nullptr when there is nothing to draw its letters with.
+DKPathObject* dkTextDrawPath(DKPage* page, const DKText* text);
 
 /// The texts of a page, with those in patterns and soft masks. `kept` grows by the texts that have nothing to draw
 /// their letters with, and by those of content that could not be read to its end: they stay text. Returns 0 or an error

@@ -4,6 +4,7 @@
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfieldpages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
@@ -58,6 +59,7 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     content->complete &= whole;
     page->content = std::move(content);
     dkPageNoteFrames(page);
+    dkPageTakeFields(page);
     dkPageTakeResources(page, outer);
     dkPageRestoreHidden(page);
   }

@@ -22,8 +22,10 @@ void dropMarks(DKGroup* group, DKDoc* from, DKDoc* to) {
     each->layer = nullptr;
     each->locked = false;
     if (each->kind == DKVisualKind::Mark) dkVisRemove(each);
-    if (auto* text = each->kind == DKVisualKind::Text ? static_cast<DKText*>(each) : nullptr; text && from != to)
+    if (auto* text = each->kind == DKVisualKind::Text ? static_cast<DKText*>(each) : nullptr; text && from != to) {
       text->field = dkDocImportField(to, from, text->field);
+      text->attribs = nullptr;
+    }
     if (each->kind != DKVisualKind::Group) continue;
     auto* inner = static_cast<DKGroup*>(each);
     if (inner->type != DKGroup::Type::Form) dropMarks(inner, from, to);

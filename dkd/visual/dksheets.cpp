@@ -70,7 +70,7 @@ struct Used {
   const DKDict* resources;    ///< of the content around
   DKMatrix space;             ///< in which it was set
   Rect area;                  ///< that is painted with it
-  const DKVisual* painted;    ///< an object that is; one that can't be changed, if there is any
+  DKVisual* painted;          ///< an object that is; one that can't be changed, if there is any
   DKRef changed = 0;          ///< the stream that takes its place
   DKDict* newMask = nullptr;  ///< the mask's dictionary, with that
 };
@@ -79,8 +79,8 @@ struct Used {
 class UsedSheets {
  public:
   explicit UsedSheets(DKPage* page) : page_(page) {
-    const DKGroup* root = dkPageGetContent(page)->root;
-    for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) look(each);
+    DKGroup* root = dkPageGetContent(page)->root;
+    for (DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) look(each);
   }
   std::vector<Used>& all() { return used_; }
 
@@ -118,7 +118,7 @@ class UsedSheets {
     return visual->kind == DKVisualKind::Text || dkVisIsForm(visual);
   }
 
-  void look(const DKVisual* visual) {
+  void look(DKVisual* visual) {
     const DKGState* state = visual->gstate;
     if (!state || visual->kind == DKVisualKind::Mark) return;
     if (state->softMask) note(visual, maskForm(*state), state->softMask, state->softMaskMatrix);
@@ -130,7 +130,7 @@ class UsedSheets {
     }
   }
 
-  void note(const DKVisual* visual, DKStream* stream, const DKDict* mask, const DKMatrix& space) {
+  void note(DKVisual* visual, DKStream* stream, const DKDict* mask, const DKMatrix& space) {
     if (!stream) return;
     // What a form paints with a colour from outside is looked at by itself.
     const Rect area = mask || !dkVisIsForm(visual) ? visual->bbox : Rect();
@@ -223,6 +223,7 @@ class SheetWalk {
   int edit(DKPage* page, Used& used, const DKSheet* outer) {
     DKSheet sheet;
     sheet.area = used.area;
+    sheet.painted = used.painted;
     sheet.outer = outer;
     DKMatrix space = used.space;
     if (!used.mask && !place(page, used, sheet, space)) return 0;
@@ -270,6 +271,12 @@ class SheetWalk {
 
 int dkPageForEachSheet(DKPage* page, const std::function<int(DKSheet& sheet)>& visit, DKSheets which) {
   return SheetWalk(visit, which).Run(page, nullptr);
+}
+
+bool dkSheetHasColours(const DKSheet& sheet) {
+  const DKSheet* each = &sheet;
+  while (each && each->tiling && each->tiling->coloured) each = each->outer;
+  return !each;
 }
 
 std::vector<Quad> dkSheetGetPlaces(const DKSheet& sheet, std::span<const Quad> places) {

@@ -14,6 +14,7 @@
 #include "dkd/document/dkpage.h"
 
 struct DKGroup;
+struct DKVisual;
 
 /// How a pattern repeats its cell.
 struct DKTiling {
@@ -27,6 +28,7 @@ struct DKSheet {
   DKPage page;
   std::optional<DKTiling> tiling;  ///< of a pattern; masks have none
   Rect area;                       ///< that the objects take up which are painted with it, in page space
+  DKVisual* painted = nullptr;     ///< one of them
   const DKSheet* outer = nullptr;  ///< where these objects are; nullptr for those of the page itself
   bool editable = false;  ///< else changes are refused: it, or what is painted with it, could not be read whole
 };
@@ -37,6 +39,9 @@ enum class DKSheets { All, Patterns };
 /// is written when all within it are done. What draws itself is visited once. Returns 0, or the first error: the page
 /// keeps its old ones then.
 int dkPageForEachSheet(DKPage* page, const std::function<int(DKSheet& sheet)>& visit, DKSheets which = DKSheets::All);
+
+/// Whether it is a pattern that has colours of its own; else all of it is painted in one, or it is a mask.
+bool dkSheetHasColours(const DKSheet& sheet);
 
 /// What places of the page show of a sheet. A pattern is repeated, so it may show several parts in one place.
 std::vector<Quad> dkSheetGetPlaces(const DKSheet& sheet, std::span<const Quad> places);

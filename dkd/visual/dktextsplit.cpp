@@ -158,8 +158,8 @@ bool same(double a, double b) {
 
 bool looksLike(const DKText* a, const DKText* b) {
   if (a->font != b->font || a->mode != b->mode || a->layer != b->layer || a->hidden != b->hidden ||
-      a->locked != b->locked || a->excluded != b->excluded || a->field != b->field || a->lines != b->lines ||
-      !dkTextLayoutGoesOn(a, b))
+      a->locked != b->locked || a->excluded != b->excluded || a->field != b->field || a->attribs != b->attribs ||
+      a->lines != b->lines || !dkTextLayoutGoesOn(a, b))
     return false;
   if (!same(a->size, b->size) || !same(a->charSpace, b->charSpace) || !same(a->wordSpace, b->wordSpace) ||
       !same(a->scale, b->scale) || !same(a->rise, b->rise))

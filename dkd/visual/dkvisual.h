@@ -72,6 +72,8 @@ struct DKText : DKVisual {
   DKMatrix matrix;          ///< from text space to page space
   DKMatrix pen;             ///< from the space in which the line width was given to page space
   std::uint32_t field = 0;  ///< number of the text field that it belongs to, see dkd/edit/dkfields.h; 0: none
+  /// What else the file says of its letters, as it stands there, see dkd/content/dkmarks.h; nullptr: nothing.
+  DKName attribs = nullptr;
 
   const DKTextPiece* pieces = nullptr;
   std::uint32_t pieceCount = 0;

@@ -1,5 +1,6 @@
 // Text that is printed over itself to be bold.
 #include "corvan2/beginedit.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlshow.h"
@@ -40,6 +41,17 @@ TEST(BoldCopies, AreOneTextForThoseWhoEdit) {
   ASSERT_EQ(dkTLDeleteChar(caret, true), 0);
   ASSERT_EQ(dkTLShow(story), 0);
   EXPECT_EQ(page.Tree(), tree);
+}
+
+TEST(BoldCopies, StayApartForThoseWhoWantThemSo) {
+  EditedPage page(PdfBuilder::Page(print("0", 20, "Bold words") + print("0", 20.2, "Bold words"), kFonts));
+  EXPECT_EQ(storiesOf(page).size(), 1U);
+  const DKSettingsScope scope;
+  dkSettings().detectBold = false;
+  vnkDocRereadTexts(page.doc());
+  std::string text;
+  for (const DKTLStory* story : storiesOf(page)) text += istrtoUTF8(dkTLGetStr(*story, 0, dkTLStoryEnd(*story)));
+  EXPECT_EQ(text.size(), 2 * std::string("Bold words").size()) << text;
 }
 
 TEST(BoldCopies, ShadowsAreTextsOfTheirOwn) {

@@ -8,6 +8,7 @@
 #include "dkd/document/dkportfolio.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkautofit.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/save/dksave.h"
 #include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
@@ -67,6 +68,8 @@ TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   DKTLStory& story = storyOn(edited_.page());
   ASSERT_EQ(dkTLStorySetAutofitSettings(story, {.shrink = true, .shrinkFonts = true, .limits = {.minFontSize = 0.5}}),
             0);
+  const DKName others = dkNameCreate("fitting");  // means nothing here, but may elsewhere
+  dkDictPut(dkTLGalleyOwnDict(story.galleys[0]), others, DKObj(2));
   type(u" and some more words that have no room");
   ASSERT_EQ(dkTLAutofit(story), 0);
   ASSERT_EQ(vnkShowStory(story), 0);
@@ -79,6 +82,9 @@ TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   EXPECT_NEAR(items[0].value, 100 - 10 * size, 1);
   DKTLStory& again = storyOn(dkDocGetPage(doc.get(), 0));
   EXPECT_TRUE(dkTLStoryIsFitted(again));
+  EXPECT_EQ(dkDictGetInt(again.galleys[0].dict, others), 2);
+  ASSERT_EQ(dkTLStorySetAutofitSettings(again, dkTLStoryGetAutofitSettings(again)), 0);
+  EXPECT_EQ(dkDictGetInt(again.galleys[0].dict, others), 2);
   DKTLSelection more{&again, 4, 41};
   ASSERT_EQ(dkTLSelectionDelete(more), 0);
   ASSERT_EQ(dkTLAutofit(again), 0);
@@ -117,6 +123,30 @@ TEST_F(FlightCheck, PressesWantInksAndFinePictures) {
   EXPECT_EQ(items[1].kind, DKFlightCheckItem::Resolution);
   EXPECT_EQ(items[1].value, 10);
   EXPECT_EQ(dkFlightCheckItemObjects(page.page(), items[1]), std::vector<DKVisual*>{page.At(3)});
+}
+
+TEST_F(FlightCheck, PressesWantInksInPatternsAndGradientsToo) {
+  // A pattern with a red square, one that is painted in green, a gradient in red, and one in ink.
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/Pattern cs /Red scn 0 0 40 40 re f /Bare cs 0 1 0 /One scn 50 0 40 40 re f /Pattern cs /Fade scn 100 0 40 40 "
+      "re f /Ink scn 150 0 40 40 re f",
+      "/Pattern<</Red 5 0 R/One 6 0 R/Fade 7 0 R/Ink 8 0 R>>/ColorSpace<</Bare[/Pattern/DeviceRGB]>>");
+  pdf.AddStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<<>>",
+                "1 0 0 rg 1 1 5 5 re f");
+  pdf.AddStream("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<<>>", "1 1 5 5 re f");
+  const auto addGradient = [&pdf](const std::string& space, const std::string& from, const std::string& to) {
+    pdf.Add("<</PatternType 2/Shading<</ShadingType 2/ColorSpace/" + space +
+            "/Coords[0 0 200 0]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[" + from + "]/C1[" + to + "]>>>>>>");
+  };
+  addGradient("DeviceRGB", "1 0 0", "0 0 0");
+  addGradient("DeviceCMYK", "1 0 0 0", "0 0 0 1");
+  const EditedPage page(pdf);
+  std::vector<std::pair<std::string, std::vector<DKVisual*>>> found;
+  for (const DKFlightCheckItem& item : check(page.doc()))
+    found.emplace_back(item.gradient ? "gradient" : istrtoUTF8(item.text), dkFlightCheckItemObjects(page.page(), item));
+  const decltype(found) expected = {
+      {"R=0 G=255 B=0", {page.At(1)}}, {"gradient", {page.At(2)}}, {"R=255 G=0 B=0", {page.At(0)}}};
+  EXPECT_EQ(found, expected);
 }
 
 TEST_F(FlightCheck, LooksThroughAllFilesOfAPortfolio) {

@@ -138,6 +138,55 @@ TEST(TextFields, KeepApartInAnotherDocument) {
   EXPECT_EQ(fieldsOf(other.edited.doc()), "1:Ann ");
 }
 
+TEST(TextFields, KeepApartWithinFormsToo) {
+  PdfBuilder pdf = PdfBuilder::Page("/Fm Do", "/XObject<</Fm 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</Fm 6 0 R>>>>", "/Fm Do");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
+      ">>>>",
+      "/VelnoObject <</Type/TextAttribs/FID 1>> DP BT /F 10 Tf 10 50 Td (Ann) Tj ET");
+  const EditedPage other(pdf);
+  dkTLFieldCreate(other.doc(), "Sender");
+  const auto fieldOn = [](DKPage* page) {
+    const DKGroup* root = dkPageGetContent(page)->root;
+    const DKVisual* each = root;
+    while (each->kind != DKVisualKind::Text) each = dkVisGetNextInTree(each, root);
+    return static_cast<const DKText*>(each)->field;
+  };
+  ASSERT_EQ(fieldOn(other.page()), 1);
+  const Letter letter;
+  letter.Tag(u"John Smith", {.name = "Customer"});
+  DKDoc* doc = letter.edited.doc();
+  for (int copies = 0; copies < 2; ++copies) ASSERT_EQ(dkDocInsertPages(doc, 1, other.doc(), 0, 0), 0);
+  for (const int page : {1, 2}) EXPECT_EQ(fieldOn(dkDocGetPage(doc, page)), 2) << page;
+  EXPECT_EQ(fieldOn(other.page()), 1);
+}
+
+TEST(TextFields, ComeWithTheContentOfPagesAndWhatElseItSaysOfLettersStays) {
+  EditedPage edited(
+      PdfBuilder::Page("/VelnoObject <</Type/Field/ID 7/CalloutName(Customer)>> DP "
+                       "/VelnoObject <</Type/TextAttribs/FID 7/Origin(a \\( b)/Level 3>> DP "
+                       "BT /F 10 Tf 10 80 Td (Dear John) Tj ET /TextAttribsEnd MP BT /F 10 Tf 10 20 Td (Yours) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  EXPECT_EQ(fieldsOf(edited.doc()), "7:Dear John ");
+  EXPECT_EQ(dkFieldGetAttribs(dkDocFindField(edited.doc(), 7)).name, "Customer");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection caret = findWords(stories, u"Dear");
+  caret.first = caret.last;
+  ASSERT_EQ(dkTLInsertText(caret, u"est"), 0);
+  ASSERT_EQ(vnkShowStory(*caret.story), 0);
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(fieldsOf(edited.doc()), "7:Dearest John ");
+  std::string program;
+  ASSERT_TRUE(dkPageGetProgram(edited.page(), program));
+  const std::size_t first = program.find("/Origin");
+  ASSERT_NE(first, std::string::npos) << program;
+  EXPECT_NE(program.find("/Level 3"), std::string::npos) << program;
+  EXPECT_GT(program.find("/TextAttribsEnd"), first);
+  EXPECT_EQ(program.find("/Origin", first + 1), std::string::npos) << "only of these letters";
+}
+
 TEST(TextFields, SayWhatBecomesOfNewText) {
   const Letter letter;
   letter.Tag(u"John Smith",

@@ -3,6 +3,7 @@
 
 #include "corvan2/beginedit.h"
 #include "dkd/edit/dkcopybytes.h"
+#include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlshow.h"
@@ -72,6 +73,7 @@ const DKTLStyle& lookOf(const DKTLStory& story, istrview letter) {
 
 TEST(TextCopy, LooksGoIntoOtherDocuments) {
   std::string bytes;
+  const DKName label = dkNameCreate("Sold");
   {
     EditedPage source(PdfBuilder::Page(
         "BT /F 10 Tf 20 90 Td (Plain ) Tj /B 16 Tf 0 1 1 0 k (cyan) Tj /F 10 Tf /Gold cs .5 scn ( gold) Tj ET "
@@ -82,6 +84,7 @@ TEST(TextCopy, LooksGoIntoOtherDocuments) {
     ASSERT_EQ(vnkPageBeginEdit(source.page(), stories), 0);
     DKTLSelection all{stories.at(0)};
     dkTLSelectStory(all);
+    ASSERT_EQ(dkTLSelectSetFormat(all, {.strike = DKTLLineStyle{.on = true, .label = label}}), 0);
     const DKTLCopy copy = dkTLCopy(all);
     ASSERT_EQ(dkTLCopyWrite(copy, bytes), 0);
     EXPECT_FALSE(dkTLCopyHolds(copy, nullptr));
@@ -105,6 +108,7 @@ TEST(TextCopy, LooksGoIntoOtherDocuments) {
   EXPECT_NEAR(dkTLStyleGetSize(gold), 10, 0.001);
   EXPECT_TRUE(plain.underline.on);
   EXPECT_FALSE(gold.underline.on);
+  EXPECT_EQ(gold.strike.label, label);
   const auto toTheTop = [&](int line) { return page.story.lines[line].y + page.story.lines[line].ascent; };
   EXPECT_LE(toTheTop(1), page.story.lines[0].y) << "lines make room for larger letters";
   page.SaveAndReopen(false);

@@ -63,6 +63,33 @@ TEST(LetterLines, EachLineOfTextHasItsPart) {
   EXPECT_EQ(page.Tree(), tree);
 }
 
+TEST(LetterLines, ThoseThroughLettersMayBearWords) {
+  EditedPage page(PdfBuilder::Page("BT /F 20 Tf 10 40 Td (A secret for nobody) Tj ET", kHelvetica));
+  const auto find = [&](istrview words) {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+    return findWords(stories, words);
+  };
+  const auto setStrike = [&](const DKTLLineStyle& style) {
+    DKTLSelection range = find(u"secret for");
+    ASSERT_EQ(dkTLSelectSetFormat(range, {.strike = style}), 0);
+    ASSERT_EQ(dkTLShow(*range.story), 0);
+  };
+  const auto countPaths = [&] {
+    const std::string tree = page.Tree();
+    return std::count(tree.begin(), tree.end(), 'P');
+  };
+  const DKName label = dkNameCreate("(X)");
+  setStrike({.on = true, .weight = 1.1, .label = label});
+  EXPECT_EQ(countPaths(), 2) << "the bar, and the words on it";
+  page.SaveAndReopen(false);
+  const DKTLFormat format = dkTLSelectGetFormat(find(u"secret"));
+  ASSERT_TRUE(format.strike && format.strike->on);
+  EXPECT_EQ(format.strike->label, label);
+  setStrike({});
+  EXPECT_EQ(countPaths(), 0) << "they go together";
+}
+
 TEST(LetterLines, AreKnownAgainAsTheyWereSet) {
   // A line that somebody else has drawn under "lazy dog" stays a drawing while nobody edits its text.
   EditedPage page(

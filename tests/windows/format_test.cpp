@@ -1,4 +1,5 @@
 // The Text Format bar and its keys, on text and on selected objects.
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QListWidget>
@@ -198,6 +199,33 @@ TEST_F(Formatting, LinesUnderLettersHaveTheirOptions) {
   EXPECT_FALSE(format.underline->offset);
   ASSERT_TRUE(run(1334));
   EXPECT_FALSE(isLit(1334));
+}
+
+TEST_F(Formatting, LinesThatDifferKeepWhatTheirOptionsLeaveOpen) {
+  open("BT /F 10 Tf 10 80 Td (One two) Tj ET");
+  const auto choose = [this](const char* box, const char* field, const char* value, bool mixed) {
+    EXPECT_TRUE(isLit(1334));
+    answering({[=](QDialog& dialog) {
+                EXPECT_EQ(dialog.findChild<QLineEdit*>("weight")->text().isEmpty(), mixed);
+                EXPECT_EQ(dialog.findChild<QCheckBox*>("autoWeight")->checkState() == Qt::PartiallyChecked, mixed);
+                dialog.findChild<QAbstractButton*>(box)->click();
+                dialog.findChild<QLineEdit*>(field)->setText(value);
+                dialog.accept();
+              }},
+              [] { CommandRouter::get().Run(3139); });
+  };
+  click("One");
+  ASSERT_TRUE(run(3203));
+  key(Qt::Key_U, Qt::ControlModifier);
+  select("two");
+  choose("autoWeight", "weight", "1", false);
+  ASSERT_TRUE(run(3203));
+  choose("autoOffset", "offset", "-2", true);
+  const DKTLFormat one = formatOf(u"One"), two = formatOf(u"two");
+  ASSERT_TRUE(one.underline && two.underline);
+  EXPECT_FALSE(one.underline->weight);
+  EXPECT_NEAR(two.underline->weight.value_or(0), 0.1, 1e-6);
+  for (const DKTLFormat& each : {one, two}) EXPECT_NEAR(each.underline->offset.value_or(0), -0.2, 1e-6);
 }
 
 TEST_F(Formatting, TheBrowserFindsFontsAndTellsWhatTheyLack) {

@@ -10,6 +10,7 @@
 #include <QTreeWidget>
 #include <tuple>
 
+#include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -64,6 +65,30 @@ TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
   EXPECT_EQ(boxes(), (std::vector{50}));
   EXPECT_TRUE(run(57643));
   EXPECT_EQ(boxes(), (std::vector{50, 120}));
+}
+
+TEST_F(Objects, TextThatIsMovedOverOtherTextPushesIt) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six seven) Tj T* (eight nine ten eleven twelve) Tj T* "
+      "(end.) "
+      "Tj ET BT /F 10 Tf 10 10 Td (Moved) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("moved.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  const auto* moved = static_cast<const DKText*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
+  ASSERT_EQ(moved->kind, DKVisualKind::Text);
+  ASSERT_FALSE(moved->layout) << "nobody has read the page";
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(20, 13));
+  QTest::mouseMove(view().viewport(), at(40, 30));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(120, 68));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  ASSERT_EQ(stories.size(), 2);
+  std::size_t pushed = 0;
+  for (const DKTLStory* story : stories) pushed += story->galleys[0].boxesOver;
+  EXPECT_EQ(pushed, 1);
 }
 
 TEST_F(Objects, WhatIsMarkedIsSelected) {

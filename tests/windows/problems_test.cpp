@@ -8,6 +8,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/save/dksave.h"
+#include "editor/text/textfitting.h"
 #include "editor/text/texttool.h"
 #include "platform/dialog.h"
 #include "platform/profile.h"
@@ -82,6 +83,8 @@ TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
 }
 
 TEST_F(ProblemsTest, SpacingIsAdjustedInPlaceOfSizes) {
+  profile().remove("CGalleyFittingSimple");
+  EXPECT_TRUE(LoadGalleyFittingSettings().shrinkFonts);
   overfill();
   const auto settings = [this] {
     std::vector<DKTLStory*> stories;
@@ -98,9 +101,11 @@ TEST_F(ProblemsTest, SpacingIsAdjustedInPlaceOfSizes) {
   answering({tick("fontSize")}, [this] { run(3267); });
   EXPECT_TRUE(settings().adjust && settings().fontSize && !settings().shrink);
   EXPECT_EQ(settings().limits, kDKTLAdjustLimits);
+  EXPECT_EQ(LoadGalleyFittingSettings(), settings()) << "it is proposed for other texts";
   answering({tick("shrink")}, [this] { run(3267); });
   EXPECT_TRUE(settings().shrink && settings().shrinkFonts && !settings().adjust);
   EXPECT_EQ(settings().limits, DKTLAutofitLimits());
+  EXPECT_EQ(LoadGalleyFittingSettings(), settings());
 }
 
 TEST_F(ProblemsTest, ColoursAndPicturesAreListedOnDemand) {

@@ -282,7 +282,8 @@ bool ApplyTextPreferences() {
   settings.includeCroppedText = preferences.includeCroppedText;
   const bool tabs = std::exchange(settings.detectTabs, preferences.detectTabs) != preferences.detectTabs;
   const bool lines = std::exchange(settings.detectLines, preferences.detectUnderlines) != preferences.detectUnderlines;
-  return tabs || lines;
+  const bool bold = std::exchange(settings.detectBold, preferences.detectBold) != preferences.detectBold;
+  return tabs || lines || bold;
 }
 
 std::string GetUserStampsFolder() {

@@ -25,7 +25,7 @@ struct ReplaceFormat {
   int reflow = Paragraph;
   int lineAlign = Auto, textAlign = 0;
   bool fit = false;
-  DKTLAutofitSettings fitting = {.shrink = true, .shrinkFonts = true};
+  DKTLAutofitSettings fitting = {};
   bool keepClear = false;  ///< stops where the new text would lie on other text
 
   bool HasStyle() const { return resetSpacing || (useStyle && (!font.name.empty() || size > 0 || fill || line)); }

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "corvan2/beginedit.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -566,9 +567,20 @@ bool ObjectTool::EditPage(int index, const char* name, const std::function<int(D
       [&] { return change(dkDocGetPage(GetActiveDKDoc(), index)); }, "The objects could not be changed.");
 }
 
+// A text that is put over another one pushes it. Whoever looks at the page later knows that by the place that its frame
+// had, so the frames are found before anything moves.
+static void findFrames(DKPage* page, const std::vector<DKVisual*>& objects) {
+  const auto hasFrame = [](const DKVisual* each) {
+    return each->kind != DKVisualKind::Text || static_cast<const DKText*>(each)->layout;
+  };
+  std::vector<DKTLStory*> stories;
+  if (!std::all_of(objects.begin(), objects.end(), hasFrame) && vnkPageBeginEdit(page, stories)) vnkErrorClear();
+}
+
 void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
                                int how) {
   std::vector<DKVisual*> copies;
+  if (!(how & Copy) && page()) findFrames(page(), GetChangeable());
   const bool done = Edit(name, [&](DKPage* page, DKVisual* each) {
     const DKMatrix shown =
         KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetFrame(each), dkPageGetMatrix(page)));

@@ -1,5 +1,6 @@
 #include "editor/text/formatdialogs.h"
 
+#include <QCheckBox>
 #include <QLineEdit>
 #include <QLocale>
 #include <QToolTip>
@@ -58,26 +59,37 @@ void CLetterNumbersDialog::OnOK() {
 
 CDecorationDlg::CDecorationDlg(const DKTLLineStyle& style, bool strike, double size, const ColourValue& text,
                                QWidget* parent)
-    : CDialog("TextDecoration", parent),
-      size_(size),
-      autoWeight_(!style.weight),
-      autoOffset_(!style.offset),
-      sameColour_(!style.colour) {
+    : CDialog("TextDecoration", parent), before_(style), size_(size) {
   setWindowTitle(translated(strike ? "Strikethrough Options" : "Underline Options"));
-  Bind("autoWeight", autoWeight_);
-  Bind("autoOffset", autoOffset_);
-  Bind("sameColour", sameColour_);
-  for (const char* box : {"autoWeight", "autoOffset", "sameColour"}) OnUser(box, [this] { enable(); });
-  Item<QLineEdit>("weight")->setText(textOf(style.weight.value_or(kUsualLineWeight) * size));
-  Item<QLineEdit>("offset")->setText(textOf(style.offset.value_or(strike ? kUsualStrike : kUsualUnderline) * size));
+  showBox("autoWeight", DKTLLineStyle::Weight, !style.weight);
+  showBox("autoOffset", DKTLLineStyle::Offset, !style.offset);
+  showBox("sameColour", DKTLLineStyle::Colour, !style.colour);
+  const auto showNumber = [&](const char* edit, DKTLLineStyle::Part part, double value) {
+    if (!(style.mixed & part)) Item<QLineEdit>(edit)->setText(textOf(value * size));
+  };
+  showNumber("weight", DKTLLineStyle::Weight, style.weight.value_or(kUsualLineWeight));
+  showNumber("offset", DKTLLineStyle::Offset, style.offset.value_or(strike ? kUsualStrike : kUsualUnderline));
   Item<CColourButton>("colour")->SetColour(style.colour ? makeColourValue(*style.colour) : text);
 }
 
+void CDecorationDlg::showBox(const char* name, DKTLLineStyle::Part part, bool ticked) {
+  auto* box = Item<QCheckBox>(name);
+  box->setCheckState(before_.mixed & part ? Qt::PartiallyChecked : ticked ? Qt::Checked : Qt::Unchecked);
+  OnUser(name, [this, box] {
+    if (box->isTristate()) box->setCheckState(Qt::Unchecked);
+    box->setTristate(false);
+    enable();
+  });
+}
+
+bool CDecorationDlg::isTicked(const char* box) const {
+  return Item<QCheckBox>(box)->checkState() == Qt::Checked;
+}
+
 void CDecorationDlg::enable() {
-  Read();
-  Enable({"weight"}, !autoWeight_);
-  Enable({"offset"}, !autoOffset_);
-  Enable({"colour"}, !sameColour_);
+  Enable({"weight"}, !isTicked("autoWeight"));
+  Enable({"offset"}, !isTicked("autoOffset"));
+  Enable({"colour"}, !isTicked("sameColour"));
 }
 
 void CDecorationDlg::OnOK() {
@@ -86,11 +98,23 @@ void CDecorationDlg::OnOK() {
 }
 
 DKTLLineStyle CDecorationDlg::GetStyle(DKPage* page) const {
-  const auto partOf = [this](const char* field) { return QLocale().toDouble(Item<QLineEdit>(field)->text()) / size_; };
-  DKTLLineStyle style{.on = true};
-  if (!autoWeight_) style.weight = partOf("weight");
-  if (!autoOffset_) style.offset = partOf("offset");
-  if (!sameColour_) style.colour = toDKColour(page, Item<CColourButton>("colour")->colour());
+  DKTLLineStyle style{.on = true, .label = before_.label};
+  style.mixed = before_.mixed & DKTLLineStyle::Label;
+  const auto take = [&](const char* edit, const char* box, DKTLLineStyle::Part part, std::optional<double>& value) {
+    const QString typed = Item<QLineEdit>(edit)->text();
+    if (isTicked(box)) return;
+    if (typed.isEmpty())
+      style.mixed |= part;
+    else
+      value = QLocale().toDouble(typed) / size_;
+  };
+  take("weight", "autoWeight", DKTLLineStyle::Weight, style.weight);
+  take("offset", "autoOffset", DKTLLineStyle::Offset, style.offset);
+  const auto* colour = Item<CColourButton>("colour");
+  if (Item<QCheckBox>("sameColour")->checkState() == Qt::PartiallyChecked && !colour->chosen())
+    style.mixed |= DKTLLineStyle::Colour;
+  else if (!isTicked("sameColour"))
+    style.colour = toDKColour(page, colour->colour());
   return style;
 }
 

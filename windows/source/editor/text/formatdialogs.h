@@ -53,7 +53,8 @@ class CTextRiseDlg : public CLetterNumbersDialog {
       : CLetterNumbersDialog("TextRise", {{"rise", percent, -1000, 1000}}, parent) {}
 };
 
-/// How thick the lines under letters or through them are, where they lie, and their colour.
+/// How thick the lines under letters or through them are, where they lie, and their colour. Where letters differ, they
+/// stay so unless the user wants otherwise.
 class CDecorationDlg : public CDialog {
  public:
   /// `size`: that of the letters, in points. `text`: their colour.
@@ -66,10 +67,13 @@ class CDecorationDlg : public CDialog {
   void OnOK() override;
 
  private:
+  /// A box that is neither ticked nor clear stands for letters that differ.
+  void showBox(const char* box, DKTLLineStyle::Part part, bool ticked);
+  bool isTicked(const char* box) const;
   void enable();
 
+  const DKTLLineStyle before_;
   const double size_;
-  bool autoWeight_, autoOffset_, sameColour_;
 };
 
 /// The keys that only hold while text is edited.

@@ -48,6 +48,7 @@ QString problemOf(const DKFlightCheckItem& item) {
 }
 QString locationOf(const DKFlightCheckItem& item) {
   if (item.kind == DKFlightCheckItem::Resolution) return translated("Picture with %1 dpi").arg(item.value);
+  if (item.gradient) return translated("Gradients");
   return item.kind == DKFlightCheckItem::ColourSpace && item.text.empty() ? translated("Pictures")
                                                                           : QString::fromStdU16String(item.text);
 }

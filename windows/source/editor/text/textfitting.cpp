@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "editor/text/texteditor.h"
+#include "platform/profile.h"
 #include "sevo/shell/mainframe.h"
 
 namespace {
@@ -13,7 +14,83 @@ namespace {
 constexpr int kTop = 3264, kBottom = 3266, kFitting = 3267;  // commands
 constexpr int kMostReduced = 9;                              // tenths
 
+// ---- What the program remembers
+
+using Settings = DKTLAutofitSettings;
+using Limits = DKTLAutofitLimits;
+
+// Whoever ticks "Fit text" for the first time wants smaller letters.
+constexpr Settings kProposed = {
+    .shrink = true, .shrinkFonts = true, .limits = {.maxFontSize = 1.3, .minLeading = 0.6, .maxLeading = 2}};
+
+const struct {
+  const char* key;
+  bool Settings::*value;
+} kSwitches[] = {{"shrinkEnable", &Settings::shrink},
+                 {"shrinkDoFonts", &Settings::shrinkFonts},
+                 {"shrinkDoLeading", &Settings::shrinkLeading},
+                 {"stretchEnable", &Settings::stretch},
+                 {"stretchDoFonts", &Settings::stretchFonts},
+                 {"stretchDoLeading", &Settings::stretchLeading},
+                 {"onlyFitIfOverset", &Settings::onlyIfOverset},
+                 {"doLeading", &Settings::leading},
+                 {"doFontSize", &Settings::fontSize},
+                 {"doWordSpace", &Settings::wordSpace},
+                 {"doCharSpace", &Settings::charSpace},
+                 {"doParaSpace", &Settings::paraSpace}};
+const struct {
+  const char* key;
+  double Limits::*value;
+} kThousandths[] = {{"minParaSpace", &Limits::minParaSpace}, {"maxParaSpace", &Limits::maxParaSpace},
+                    {"minFontSize", &Limits::minFontSize},   {"maxFontSize", &Limits::maxFontSize},
+                    {"minLeading", &Limits::minLeading},     {"maxLeading", &Limits::maxLeading}};
+// The sign stands apart.
+const struct {
+  const char *key, *negative;
+  int Limits::*value;
+} kSpaces[] = {{"minWordSpace", "minWordIsNegative", &Limits::minWordSpace},
+               {"maxWordSpace", "maxWordIsNegative", &Limits::maxWordSpace},
+               {"minCharSpace", "minCharIsNegative", &Limits::minCharSpace},
+               {"maxCharSpace", "maxCharIsNegative", &Limits::maxCharSpace}};
+
+// Adjusted text is aligned to the top and to the bottom.
+constexpr char kAlignment[] = "alignment";
+constexpr int kToTop = 'T', kToBoth = 'F';
+
+QString keyOf(const char* key) {
+  return QStringLiteral("CGalleyFittingSimple/") + QLatin1String(key);
+}
+
+void saveSettings(const Settings& settings) {
+  const auto put = [](const char* key, int value) { profile().setValue(keyOf(key), value); };
+  for (const auto& each : kSwitches) put(each.key, settings.*each.value ? 1 : 0);
+  for (const auto& each : kThousandths)
+    put(each.key, static_cast<int>(std::lround(settings.limits.*each.value * 1000)));
+  for (const auto& each : kSpaces) {
+    put(each.key, std::abs(settings.limits.*each.value));
+    put(each.negative, settings.limits.*each.value < 0 ? 1 : 0);
+  }
+  put(kAlignment, settings.adjust ? kToBoth : kToTop);
+}
+
 }  // namespace
+
+DKTLAutofitSettings LoadGalleyFittingSettings() {
+  const auto get = [](const char* key, int otherwise) { return profile().value(keyOf(key), otherwise).toInt(); };
+  Settings settings = kProposed;
+  Limits& limits = settings.limits;
+  for (const auto& each : kSwitches) settings.*each.value = get(each.key, settings.*each.value ? 1 : 0) != 0;
+  for (const auto& each : kThousandths) {
+    const double usual = limits.*each.value * 1000;
+    limits.*each.value = get(each.key, static_cast<int>(std::lround(usual))) / 1000.0;
+  }
+  for (const auto& each : kSpaces) {
+    const int usual = limits.*each.value, value = std::abs(get(each.key, std::abs(usual)));
+    limits.*each.value = get(each.negative, usual < 0 ? 1 : 0) ? -value : value;
+  }
+  settings.adjust = get(kAlignment, kToTop) == kToBoth;
+  return settings;
+}
 
 CGalleyFittingSimple::CGalleyFittingSimple(const DKTLAutofitSettings& now, QWidget* parent)
     : CDialog("TextFitting", parent), settings(now), wasAdjusted_(now.adjust) {
@@ -55,6 +132,7 @@ void CGalleyFittingSimple::OnInitDialog() {
 void CGalleyFittingSimple::OnOK() {
   if (settings.adjust != wasAdjusted_) settings.limits = settings.adjust ? kDKTLAdjustLimits : DKTLAutofitLimits();
   if (!settings.adjust) settings.limits.minFontSize = 1 - (reduceBy_ + 1) / 10.0;
+  saveSettings(settings);
   End(Accepted);
 }
 
@@ -63,8 +141,9 @@ FittingCommands::FittingCommands(CMainFrame& frame, TextEditor& editor) : frame_
   Command(kFitting, nullptr, &Me::OnFitting, &Me::OnUpdate);
   CommandRange(kTop, kBottom, nullptr, &Me::OnVAlign, &Me::OnUpdateVAlign);
   QObject::connect(&frame, &CMainFrame::AskFitting, &frame, [](DKTLAutofitSettings& settings, QWidget* parent) {
-    CGalleyFittingSimple dialog(settings, parent);
-    if (dialog.DoModal() == QDialog::Accepted) settings = dialog.settings;
+    CGalleyFittingSimple dialog(LoadGalleyFittingSettings(), parent);
+    dialog.DoModal();
+    settings = LoadGalleyFittingSettings();
   });
 }
 

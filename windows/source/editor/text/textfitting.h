@@ -9,6 +9,9 @@
 class CMainFrame;
 class TextEditor;
 
+/// What was last chosen for any box, or is proposed for the first one.
+DKTLAutofitSettings LoadGalleyFittingSettings();
+
 class CGalleyFittingSimple : public CDialog {
  public:
   CGalleyFittingSimple(const DKTLAutofitSettings& settings, QWidget* parent);

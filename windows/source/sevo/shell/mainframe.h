@@ -97,7 +97,7 @@ class CMainFrame : public CFrameWndEx {
   void ShowBookmark(DKDict* item);
   /// Takes the hyperlink tool and selects a link with it.
   void ShowLink(int page, DKDict* annot);
-  /// Asks how text is fitted to its box. The settings stay as they are when the user gives that up.
+  /// Asks how text is fitted to its box. The settings are those that were last chosen then.
   void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
   /// Asks in which order files become one document.
   void JoinFiles(const QStringList& files);

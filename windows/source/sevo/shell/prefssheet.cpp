@@ -56,6 +56,7 @@ class EditingPage : public CPropertyPage {
     Bind("showChanges", preferences.showChanges);
     Bind("changeColour", preferences.changeColour);
     Bind("smartQuotes", preferences.smartQuotes);
+    Bind("detectBold", preferences.detectBold);
     Bind("detectTabs", preferences.detectTabs);
     Bind("detectLines", preferences.detectUnderlines);
     Bind("croppedText", preferences.includeCroppedText);
