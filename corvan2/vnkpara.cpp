@@ -15,6 +15,7 @@ namespace {
 
 constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
 constexpr double kSameEdge = 0.5;    // points
+constexpr double kTouching = 0.1;    // ems that texts beside each other may have in common
 constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
 constexpr double kSameWord = 0.1;    // points
 constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
@@ -147,12 +148,13 @@ class ParaFinder {
   // Where something else begins at the right.
   double findNeighbour() const {
     const Rect& own = galley_->box;
+    const double size = page_.lines[galley_->lines.front()].size, touching = own.right - kTouching * size;
     double nearest = 1e9;
     for (const Ink& ink : inks_) {
-      if (ink.turn == galley_->turn && ink.box.left > own.right && ink.box.top > own.bottom && ink.box.bottom < own.top)
+      if (ink.turn == galley_->turn && ink.box.left > touching && ink.box.top > own.bottom && ink.box.bottom < own.top)
         nearest = std::min(nearest, ink.box.left);
     }
-    return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, own.right);
+    return std::max(nearest - size / 2, own.right);
   }
   // Of all text on the pages around.
   double commonEdge() const {

@@ -522,7 +522,7 @@ class Reflow {
       }
       noteMovedBesidePictures(i);
       if (!any) continue;
-      galley.box.bottom = std::min(galley.box.bottom, bottom);
+      galley.box.bottom = std::min(galley.foot, bottom);
       const DKTLVAlign align = dkTLGalleyGetVAlign(galley);
       const double free = bottom - galley.box.bottom;
       if (align != DKTLVAlign::Top) shiftBelow(linesOf(i).first, align == DKTLVAlign::Middle ? -free / 2 : -free, i);

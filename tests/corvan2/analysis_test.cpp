@@ -370,6 +370,39 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   EXPECT_EQ(linesOf(edited.page()), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
 }
 
+TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
+  const std::string pushed = "90 84 78 72 # 60 54 48 # 60 54 48 # ", kept = "90 84 78! 72! # 78 72 66 # 78 72 66 # ";
+  const std::pair<const char*, std::string> kCases[] = {
+      {"", pushed},
+      {"ET 5 62 90 20 re S BT", kept},     // a column has a border
+      {"ET 0 0 200 100 re S BT", pushed},  // all of the page has one
+      {"ET 150 10 40 5 re f BT", pushed},  // far from all texts
+      {"0 1 -1 0 50 10 Tm (up) Tj",
+       "90 84 78! 72! # 78 72 66 # -50 # 78 72 66 # "}  // a turned text has another way down
+  };
+  for (const auto& [drawn, lines] : kCases) {
+    const EditedPage edited(pageWith(
+        "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
+        "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
+        "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj " +
+        std::string(drawn)));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    const double foot = stories[0]->galleys[0].box.bottom;
+    DKTLSelection at{stories[0], 9, 9};
+    ASSERT_EQ(dkTLInsertText(at,
+                             u", and even longer than it was when he thought that he was ready with it that has "
+                             u"become much longer than it was before somebody typed in it"),
+              0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_EQ(linesOf(edited.page()), lines) << drawn;
+    at.first = 9;
+    ASSERT_EQ(dkTLSelectionDelete(at), 0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_NEAR(stories[0]->galleys[0].box.bottom, foot, 0.001) << "its outline goes back with it";
+  }
+}
+
 TEST(MakeRoom, AllRowsOfATableMakeWay) {
   const EditedPage edited(pageWith(
       "10 90 Td (What stands over a table without any borders is as wide as the page.) Tj "
