@@ -135,14 +135,15 @@ class Room {
     });
   }
 
-  // The frames that stand in the way. Nothing when it is something else than text.
-  std::vector<Below> findBelow(const DKTLStory& story, const DKTLGalley& galley) {
+  // The frames that stand in the way. Nothing when it is something else than text; on their way back they were there
+  // before.
+  std::vector<Below> findBelow(const DKTLStory& story, const DKTLGalley& galley, bool back) {
     const Scene& scene = sceneOf(galley);
     std::vector<Below> below;
     const bool fixed = std::any_of(scene.texts.begin(), scene.texts.end(), [&galley](const Rect& box) {
       return box.bottom < galley.lowest && box.left < galley.box.right && box.right > galley.box.left;
     });
-    if (fixed) return {};
+    if (fixed && !back) return {};
     double highest = galley.lowest - kSpare;
     bool touches = false;
     for (DKTLStory* other : scene.stories) {
@@ -159,7 +160,7 @@ class Room {
     }
     if (!touches) return {};
     for (const Below& each : below)
-      if (isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box)) return {};
+      if (!back && isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box)) return {};
     // Only those in sight; they move the ones below themselves.
     std::erase_if(below, [&](const Below& each) {
       const Rect& box = each.story->galleys[each.galley].box;
@@ -188,7 +189,7 @@ class Room {
     const double wanted = growth > gap + kSame ? growth : 0;
     double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
-    const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley) : std::vector<Below>();
+    const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, by < 0) : std::vector<Below>();
     if (below.empty() || (!move(below, by, depth) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;
     steps_.push_back({&story, kRoom, by});
