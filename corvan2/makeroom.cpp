@@ -24,7 +24,9 @@ namespace {
 
 constexpr double kSame = 0.01, kSpare = 1;  // points
 constexpr int kDeepest = 40;                // frames below each other, such as the rows of a table
-constexpr int kMostFailures = 200;          // of moves for one edit; each frame without room tries several
+// Moves that fail for one edit; each frame without room tries several. On full pages with up to 350 boxes, 50 hide
+// lines that have room, and more than 200 find no more room.
+constexpr int kMostFailures = 200;
 
 bool sameSpace(const DKMatrix& a, const DKMatrix& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < 1e-6; };

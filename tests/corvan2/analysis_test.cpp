@@ -377,6 +377,7 @@ TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
       {"ET 5 62 90 20 re S BT", kept},     // a column has a border
       {"ET 0 0 200 100 re S BT", pushed},  // all of the page has one
       {"ET 150 10 40 5 re f BT", pushed},  // far from all texts
+      {"ET 100 40 90 3 re f BT", pushed},  // right below the place that a column is moved to
       {"0 1 -1 0 50 10 Tm (up) Tj",
        "90 84 78! 72! # 78 72 66 # -50 # 78 72 66 # "}  // a turned text has another way down
   };
@@ -388,6 +389,7 @@ TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
         std::string(drawn)));
     std::vector<DKTLStory*> stories;
     ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    const std::string before = linesOf(edited.page());
     const double foot = stories[0]->galleys[0].box.bottom;
     DKTLSelection at{stories[0], 9, 9};
     ASSERT_EQ(dkTLInsertText(at,
@@ -399,6 +401,7 @@ TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
     at.first = 9;
     ASSERT_EQ(dkTLSelectionDelete(at), 0);
     ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_EQ(linesOf(edited.page()), before) << drawn;
     EXPECT_NEAR(stories[0]->galleys[0].box.bottom, foot, 0.001) << "its outline goes back with it";
   }
 }
