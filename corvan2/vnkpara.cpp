@@ -124,7 +124,8 @@ class ParaFinder {
     if (box.right < common_ + kSameEdge) right = common_;  // a few lines run over it
     // Where no text around shows a column the sheet does, with margins as wide as at the left.
     const Rect sheet = findSheet();
-    if (right - left < sheet.width() / 2) right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
+    if (right - left < sheet.width() / 2 || around_.extents.size() < 2)
+      right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
     right = std::min(right, findNeighbour());
     const auto isAligned = [&](DKTLAlign align) {
       return std::any_of(galley_->paras.begin(), galley_->paras.end(),

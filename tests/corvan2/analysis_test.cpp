@@ -259,6 +259,27 @@ TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
   for (int i = 0; i < 35; ++i) ASSERT_EQ(dkTLDeleteChar(at, true), 0);
   ASSERT_EQ(vnkShowStory(story), 0);
   EXPECT_EQ(story.lines.back().flags & DKTL_LINE_OVERSET, 0);
+
+  // Whole pages are empty when so much goes at once.
+  const std::string shown = textOfAll(edited), places = linesOf(edited.page());
+  istr words;
+  for (int i = 0; i < 40; ++i) words += u"and here is more than a line of it ";
+  ASSERT_EQ(dkTLInsertText(at, words), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  at.first = 5;
+  ASSERT_EQ(dkTLSelectionDelete(at), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(textOfAll(edited), shown);
+  EXPECT_EQ(linesOf(edited.page()), places);
+}
+
+TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
+  for (const char* text : {"(Short)", "(A line that is longer than half of the whole sheet)"}) {
+    const EditedPage edited(pageWith("10 90 Td " + std::string(text) + " Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_NEAR(stories.at(0)->galleys.at(0).box.right, 190, 0.1) << text;
+  }
 }
 
 TEST(Analysis, TablesAreReadRowByRow) {

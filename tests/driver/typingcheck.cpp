@@ -103,9 +103,10 @@ RipBox boxOf(const DKTLStory& story, DKPage* page) {
     add(story.galleys[line.galley], {line.y + line.ascent, line.x, line.y + line.descent, line.x + line.width});
   // Letters of some fonts are larger than these say.
   for (const DKText* text : dkTLGetTexts(story)) {
+    if (!any || !dkVisHasAncestor(text, dkPageGetContent(page)->root)) continue;
+    all = rectUnion(all, text->bbox);
     Rect ink;
-    const bool here = any && dkVisHasAncestor(text, dkPageGetContent(page)->root);
-    if (here && dkTextGetInk(text, ink)) all = rectUnion(all, ink);
+    if (dkTextGetInk(text, ink)) all = rectUnion(all, ink);
   }
   rectGrow(all, kNearFrame, kNearFrame);
   const Rect shown = dkRectTransform(all, dkPageGetMatrix(page));
