@@ -289,6 +289,30 @@ TEST(Analysis, TablesAreReadRowByRow) {
   EXPECT_EQ(read(edited.page()), "Apples#12#Pears#7#Plums#30#") << "each cell is edited by itself";
 }
 
+// Their blanks aren't in the file, and the places of their columns are all that keeps them apart.
+TEST(Analysis, TablesOfATypewriterAreLinesWithColumns) {
+  const std::string rows =
+      "1 0 0 1 10 90 Tm (Mode) Tj 1 0 0 1 60 90 Tm (Match) Tj 1 0 0 1 100 90 Tm (None) Tj "
+      "1 0 0 1 10 84 Tm (----------------------------------------) Tj "
+      "1 0 0 1 10 78 Tm (append) Tj 1 0 0 1 60 78 Tm (At the end) Tj 1 0 0 1 100 78 Tm (At the end) Tj "
+      "1 0 0 1 10 72 Tm (delete) Tj 1 0 0 1 60 72 Tm (All of it) Tj 1 0 0 1 100 72 Tm (Nothing) Tj";
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + rows + " ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1) << read(edited.page());
+  DKTLStory& story = *stories[0];
+  const istr text = dkTLGetStr(story, 0, dkTLStoryEnd(story));
+  DKTLSelection at{&story, static_cast<std::uint32_t>(text.find(u"append")), 0};
+  at.last = at.first;
+  ASSERT_EQ(dkTLInsertText(at, u"to "), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(story.lines.size(), 4);
+  std::string places;
+  for (const DKText* each : story.lines[2].texts) places += std::to_string(std::lround(each->matrix.e)) + " ";
+  EXPECT_EQ(places, "10 19 60 100 ") << "the columns stay";
+}
+
 TEST(Analysis, TurnedTextIsUprightInItsFrame) {
   const EditedPage edited(pageWith("0 1 -1 0 50 10 Tm 6 TL (Up the page and) Tj T* (on.) Tj"));
   std::vector<DKTLStory*> stories;
