@@ -50,6 +50,7 @@ namespace {
 
 constexpr int kShade = 24;        // a pixel differs when a colour of it does by more
 constexpr double kNearFrame = 3;  // points around a frame that letters may reach
+constexpr double kWider = 0.1;    // points that a word has to stick out of its frame
 
 struct Count {
   int good = 0, all = 0;
@@ -374,7 +375,7 @@ class Checker {
   static bool isWideWord(const DKTLStory& story, const DKTLLine& line) {
     const istr text = dkTLGetStr(story, line.first, line.end);
     const std::size_t blank = text.find_first_of(u" \t");
-    return line.x + line.width > story.galleys[line.galley].box.right &&
+    return line.x + line.width > story.galleys[line.galley].box.right + kWider &&
            text.find_first_not_of(u" \t\n\u2028", blank) == istr::npos;
   }
 
@@ -396,9 +397,10 @@ class Checker {
     const auto addCores = [page](const DKTLStory& of, bool words, std::vector<Core>& cores) {
       for (const DKTLLine& line : of.lines) {
         const DKTLGalley& galley = of.galleys[line.galley];
-        if (galley.page != page || isHidden(line) || line.width <= 2 || (!words && isWideWord(of, line))) continue;
+        if (galley.page != page || isHidden(line) || line.width <= 0 || (!words && isWideWord(of, line))) continue;
         const double middle = line.y + (line.ascent + line.descent) / 2;
-        cores.push_back({{middle + 1, line.x + 1, middle - 1, line.x + line.width - 1}, galley.turn});
+        const double edge = std::min(1.0, line.width / 4);  // letters may touch
+        cores.push_back({{middle + 1, line.x + edge, middle - 1, line.x + line.width - edge}, galley.turn});
       }
     };
     std::vector<Core> own, others;
