@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
@@ -22,7 +24,9 @@ namespace {
 
 constexpr double kSame = 0.01, kSpare = 1;  // points
 constexpr int kDeepest = 40;                // frames below each other, such as the rows of a table
-constexpr int kMostFailures = 200;          // of moves for one edit; each frame without room tries several
+// Moves that fail for one edit; each frame without room tries several. On full pages with up to 350 boxes, 50 hide
+// lines that have room, and more than 200 find no more room.
+constexpr int kMostFailures = 200;
 
 bool sameSpace(const DKMatrix& a, const DKMatrix& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < 1e-6; };
@@ -73,21 +77,39 @@ class Room {
     DKTLStory* story;
     std::uint32_t galley;
   };
-  // Text that can't be read belongs to no frame, and would stay where it is.
-  static bool isUnreadBelow(const std::vector<DKTLStory*>& stories, const DKTLGalley& galley) {
-    std::unordered_set<const DKText*> read;
-    for (const DKTLStory* story : stories) read.merge(dkTLGetTexts(*story));
+  // What keeps its place on a page while texts move, in the upright space of these texts.
+  struct Scene {
+    const DKPage* page;
+    DKMatrix turn;
+    std::vector<DKTLStory*> stories;
+    std::vector<Rect> drawn;  ///< paths and images
+    std::vector<Rect> texts;  ///< that belong to no frame, for nobody can read them, or are turned otherwise
+  };
+  const Scene& sceneOf(const DKTLGalley& galley) {
+    const auto known = std::find_if(scenes_.begin(), scenes_.end(), [&galley](const Scene& each) {
+      return each.page == galley.page && sameSpace(each.turn, galley.turn);
+    });
+    if (known != scenes_.end()) return *known;
+    Scene& scene = scenes_.emplace_back(Scene{galley.page, galley.turn, {}, {}, {}});
     DKMatrix upright;
-    if (!calcInverseMatrix(upright, galley.turn)) return true;
+    if (!calcInverseMatrix(upright, galley.turn) || vnkPageBeginEdit(galley.page, scene.stories)) return scene;
+    std::unordered_set<const DKText*> moving;
+    for (const DKTLStory* story : scene.stories) {
+      const bool along = std::any_of(story->galleys.begin(), story->galleys.end(), [&galley](const DKTLGalley& each) {
+        return each.page == galley.page && sameSpace(each.turn, galley.turn);
+      });
+      if (along) moving.merge(dkTLGetTexts(*story));
+    }
     const DKGroup* root = dkPageGetContent(galley.page)->root;
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
       Rect seen;
-      if (!text || read.contains(text) || isBlank(text) || !dkVisGetVisibleRect(galley.page, text, seen)) continue;
-      const Rect box = dkRectTransform(seen, upright);
-      if (box.bottom < galley.lowest && box.left < galley.box.right && box.right > galley.box.left) return true;
+      const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+      if (text && !moving.contains(text) && !isBlank(text) && dkVisGetVisibleRect(galley.page, text, seen) &&
+          rectIntersect(seen, Rect(seen), text->bbox))
+        scene.texts.push_back(dkRectTransform(seen, upright));
+      if (!text && vnkGetDrawnBox(galley.page, each, seen)) scene.drawn.push_back(dkRectTransform(seen, upright));
     }
-    return false;
+    return scene;
   }
   static bool isBlank(const DKText* text) {
     bool blank = true;
@@ -98,12 +120,10 @@ class Room {
 
   // Whether something is drawn around the text of a frame and would not move with it: the borders of a table, the
   // ground of a box. What lies under all of the page, and under words, does no harm.
-  static bool isDrawnAround(const DKTLStory& story, const DKTLGalley& galley, const Rect& growing) {
+  static bool isDrawnAround(const Scene& scene, const DKTLStory& story, const DKTLGalley& galley, const Rect& growing) {
     constexpr double kReach = 2, kAround = 6;  // points beyond the letters, for what belongs to a line and to a frame
     Rect around = galley.box;
     rectGrow(around, kAround, kAround);
-    DKMatrix upright;
-    if (!calcInverseMatrix(upright, galley.turn)) return true;
     const auto belongsToLine = [&](const Rect& box) {
       return box.width() > box.height() &&
              std::any_of(story.lines.begin(), story.lines.end(), [&](const DKTLLine& line) {
@@ -112,26 +132,23 @@ class Room {
                       box.bottom > line.y + line.descent - kReach;
              });
     };
-    const DKGroup* root = dkPageGetContent(galley.page)->root;
-    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      Rect seen;
-      if ((each->kind != DKVisualKind::Path && each->kind != DKVisualKind::Image) ||
-          !dkVisGetVisibleRect(galley.page, each, seen))
-        continue;
-      const Rect box = dkRectTransform(seen, upright);
-      if (rectOverlap(box, around) && !rectInside(growing, box) && !belongsToLine(box)) return true;
-    }
-    return false;
+    return std::any_of(scene.drawn.begin(), scene.drawn.end(), [&](const Rect& box) {
+      return rectOverlapX(box, around) && rectOverlapY(box, around) && !rectInside(growing, box) && !belongsToLine(box);
+    });
   }
 
-  // The frames that stand in the way. Nothing when it is something else than text.
-  std::vector<Below> findBelow(const DKTLStory& story, const DKTLGalley& galley) const {
-    std::vector<DKTLStory*> stories;
+  // The frames that stand in the way. Nothing when it is something else than text; on their way back they were there
+  // before.
+  std::vector<Below> findBelow(const DKTLStory& story, const DKTLGalley& galley, bool back) {
+    const Scene& scene = sceneOf(galley);
     std::vector<Below> below;
-    if (vnkPageBeginEdit(galley.page, stories) || isUnreadBelow(stories, galley)) return {};
+    const bool fixed = std::any_of(scene.texts.begin(), scene.texts.end(), [&galley](const Rect& box) {
+      return box.bottom < galley.lowest && box.left < galley.box.right && box.right > galley.box.left;
+    });
+    if (fixed && !back) return {};
     double highest = galley.lowest - kSpare;
     bool touches = false;
-    for (DKTLStory* other : stories) {
+    for (DKTLStory* other : scene.stories) {
       if (other == &story) continue;
       for (std::uint32_t i = 0; i < other->galleys.size(); ++i) {
         const DKTLGalley& each = other->galleys[i];
@@ -145,7 +162,7 @@ class Room {
     }
     if (!touches) return {};
     for (const Below& each : below)
-      if (isDrawnAround(*each.story, each.story->galleys[each.galley], galley.box)) return {};
+      if (!back && isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box)) return {};
     // Only those in sight; they move the ones below themselves.
     std::erase_if(below, [&](const Below& each) {
       const Rect& box = each.story->galleys[each.galley].box;
@@ -174,7 +191,7 @@ class Room {
     const double wanted = growth > gap + kSame ? growth : 0;
     double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
-    const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley) : std::vector<Below>();
+    const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, by < 0) : std::vector<Below>();
     if (below.empty() || (!move(below, by, depth) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;
     steps_.push_back({&story, kRoom, by});
@@ -267,6 +284,7 @@ class Room {
     double by;
   };
   std::vector<Step> steps_;
+  std::deque<Scene> scenes_;
   int failures_ = 0;
   DKTLStory& story_;
   std::vector<DKTLStory*> moved_;

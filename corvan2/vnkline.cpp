@@ -30,6 +30,7 @@ constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the 
 constexpr double kBlank = 0.3;                     // such as the line shows before it
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
+constexpr double kNearRow = 2.2;                   // from line to line of a table
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
 constexpr double kTab = 1.1;                       // wider than between sentences
 constexpr double kSureTab = 1.5;                   // wider than in any justified line
@@ -183,8 +184,43 @@ class LineFinder {
     return gap > 0 && gap < kWidestGap * line.size && std::abs(label.base - line.base) < kLabelOff * line.size;
   }
 
+  // Tables that are drawn with the letters of a typewriter: a row of hyphens or the like, and all such text around it.
+  // Their rows are lines, as in the program text that they come from.
+  struct TypedTable {
+    double top, bottom, left, right;
+    std::uint16_t turn;
+  };
+  void findTypedTables() {
+    for (std::size_t i = 0; i < order_.size() && !page_.fixedFonts.empty(); ++i) {
+      const VNKLine& rule = page_.lines[order_[i]];
+      if (!isTypedRule(rule)) continue;
+      TypedTable table{rule.base, rule.base, rule.left, rule.right, rule.turn};
+      const auto goesOn = [&](std::size_t next, double edge) {
+        const VNKLine& line = page_.lines[order_[next]];
+        return line.turn == rule.turn && std::abs(line.base - edge) < kNearRow * rule.size && isFixed(line);
+      };
+      for (std::size_t at = i; at > 0 && goesOn(at - 1, table.top); --at) table.top = page_.lines[order_[at - 1]].base;
+      for (std::size_t at = i + 1; at < order_.size() && goesOn(at, table.bottom); ++at)
+        table.bottom = page_.lines[order_[at]].base;
+      typedTables_.push_back(table);
+    }
+  }
+  bool isTypedRule(const VNKLine& line) const {
+    constexpr std::size_t kLeast = 10;
+    istr letters;
+    for (const std::uint32_t i : line.words) letters += vnkWordText(page_, word(i));
+    return letters.size() >= kLeast && letters.find_first_not_of(u"-=_+|*# ") == istr::npos && isFixed(line);
+  }
+  bool areInTypedTable(const VNKLine& left, const VNKLine& right) const {
+    return std::any_of(typedTables_.begin(), typedTables_.end(), [&](const TypedTable& table) {
+      return table.turn == left.turn && left.base <= table.top && left.base >= table.bottom &&
+             table.left < left.right && table.right > right.left;
+    });
+  }
+
   void joinRows() {
     order_ = fromTop();
+    findTypedTables();
     for (std::size_t first = 0, end; first < order_.size(); first = end) {
       const VNKLine& top = page_.lines[order_[first]];
       for (end = first + 1; end < order_.size(); ++end) {
@@ -215,7 +251,7 @@ class LineFinder {
     if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
     if (gap < -kOverlap * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
-    if (gap < kTouching * size) return true;
+    if (gap < kTouching * size || areInTypedTable(left, right)) return true;
     if (gap < kWidestGap * size && (isLabel(left) || endsWithDots(left))) return true;
     if (gap > kWidestGap * size) return false;
     const int columns = columnsAround(left, right, first, end);
@@ -246,7 +282,7 @@ class LineFinder {
     };
     const auto isNear = [&](std::size_t i) {
       const VNKLine& line = page_.lines[order_[i]];
-      return line.turn == right.turn && std::abs(line.base - right.base) < 2.2 * right.size;
+      return line.turn == right.turn && std::abs(line.base - right.base) < kNearRow * right.size;
     };
     for (std::size_t i = first; i > 0 && isNear(i - 1); --i)
       if (isColumn(i - 1)) return false;
@@ -258,7 +294,7 @@ class LineFinder {
   // Whether the white space between two pieces goes on above and below with text at both sides of it (positive), or
   // lines run across it (negative).
   int columnsAround(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
-    const double size = std::max(left.size, right.size), near = 2.2 * size;
+    const double size = std::max(left.size, right.size), near = kNearRow * size;
     int columns = 0;
     for (const bool up : {true, false}) {
       double from = left.right, to = right.left;  // what stays white
@@ -461,6 +497,7 @@ class LineFinder {
   VNKPage& page_;
   std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
   std::vector<std::uint32_t> order_;
+  std::vector<TypedTable> typedTables_;
   std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is
 };
 

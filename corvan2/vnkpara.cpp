@@ -15,6 +15,8 @@ namespace {
 
 constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
 constexpr double kSameEdge = 0.5;    // points
+constexpr double kTouching = 0.1;    // ems that texts beside each other may have in common
+constexpr double kTwoBlanks = 1.1;   // ems; a little less than those of a typewriter
 constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
 constexpr double kSameWord = 0.1;    // points
 constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
@@ -123,7 +125,8 @@ class ParaFinder {
     if (box.right < common_ + kSameEdge) right = common_;  // a few lines run over it
     // Where no text around shows a column the sheet does, with margins as wide as at the left.
     const Rect sheet = findSheet();
-    if (right - left < sheet.width() / 2) right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
+    if (right - left < sheet.width() / 2 || around_.extents.size() < 2)
+      right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
     right = std::min(right, findNeighbour());
     const auto isAligned = [&](DKTLAlign align) {
       return std::any_of(galley_->paras.begin(), galley_->paras.end(),
@@ -147,12 +150,14 @@ class ParaFinder {
   // Where something else begins at the right.
   double findNeighbour() const {
     const Rect& own = galley_->box;
+    const double size = page_.lines[galley_->lines.front()].size,
+                 touching = std::max(own.right - kTouching * size, own.left);
     double nearest = 1e9;
     for (const Ink& ink : inks_) {
-      if (ink.turn == galley_->turn && ink.box.left > own.right && ink.box.top > own.bottom && ink.box.bottom < own.top)
+      if (ink.turn == galley_->turn && ink.box.left > touching && ink.box.top > own.bottom && ink.box.bottom < own.top)
         nearest = std::min(nearest, ink.box.left);
     }
-    return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, own.right);
+    return std::max(nearest - size / 2, own.right);
   }
   // Of all text on the pages around.
   double commonEdge() const {
@@ -329,11 +334,35 @@ class ParaFinder {
       props.align = DKTLAlign::Justify;
     else if (lines == 1 && !head.label && standsInMiddle(head))
       props.align = DKTLAlign::Centre;
+    if (props.keepLines) {
+      props.end = std::min(edge_ - right, 0.0);  // it runs over the edge of other text
+      props.tabs = findColumns(para);
+    }
     props.start = left - galley_->box.left;
     props.first = head.left - galley_->box.left;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
     props.leading =
         lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
+  }
+  // Places at which words of several lines begin behind white space.
+  std::optional<std::vector<DKTLTab>> findColumns(const VNKPara& para) const {
+    std::vector<double> begins;
+    for (std::size_t i = para.first; i < para.end; ++i) {
+      double end = line(i).left;
+      for (const std::uint32_t at : line(i).words) {
+        const VNKWord& word = page_.words[at];
+        if (word.blank) continue;
+        if (word.left - end > kTwoBlanks * line(i).size) begins.push_back(word.left - galley_->box.left);
+        end = word.right;
+      }
+    }
+    std::sort(begins.begin(), begins.end());
+    std::vector<DKTLTab> columns;
+    for (std::size_t i = 1; i < begins.size(); ++i) {
+      const bool known = !columns.empty() && begins[i] - columns.back().at < kSameWord;
+      if (!known && begins[i] - begins[i - 1] < kSameWord) columns.push_back({begins[i - 1], DKTLTabKind::Start});
+    }
+    return columns.empty() ? std::nullopt : std::optional(columns);
   }
   // A line stands below the one before by the leading of its own paragraph and the space after the other one.
   void measureSpaces() {

@@ -268,7 +268,7 @@ class Fit {
     keepTops(wanted);
     setParas(wanted);
     setLetters(wanted);
-    for (DKTLGalley& galley : story_.galleys) galley.box.bottom = galley.lowest;
+    for (DKTLGalley& galley : story_.galleys) galley.box.bottom = galley.foot = galley.lowest;
     laid_ = wanted;
     dkTLReflow(story_, 0, static_cast<std::uint32_t>(story_.paras.size()));
   }

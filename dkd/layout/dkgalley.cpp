@@ -102,7 +102,7 @@ void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
   const LineRange lines = linesOf(story, number);
   DKTLGalley& galley = story.galleys[number];
   if (dkTLGalleyCanGrow(galley)) dkDictPut(dkTLGalleyOwnDict(galley), kCanGrow, DKObj(false));
-  galley.lowest = galley.box.bottom;
+  galley.foot = galley.lowest = galley.box.bottom;
   galley.filled = galley.lowest;
   if (lines.first < lines.end) galley.filled -= static_cast<double>(story.lines[lines.first].descent);
 }
@@ -113,7 +113,7 @@ int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
   galley.lowered += by;
   galley.top -= by;
   galley.box.top -= by;
-  if (by < 0 && dkTLGalleyCanGrow(galley)) galley.box.bottom -= by;  // it is let down again as far as the text goes
+  if (dkTLGalleyCanGrow(galley)) galley.foot -= by;
   return dkTLReflowFrames(story);
 }
 
@@ -131,7 +131,7 @@ int dkTLGalleySplitAfter(DKTLStory& story, std::uint32_t line) {
   rest.top = next.y;
   rest.box.top = next.y + static_cast<double>(next.ascent);
   DKTLGalley& galley = story.galleys[number];
-  galley.box.bottom = galley.lowest = last.y + static_cast<double>(last.descent);
+  galley.box.bottom = galley.foot = galley.lowest = last.y + static_cast<double>(last.descent);
   galley.filled = last.y;
   galley.overset = false;
   story.galleys.insert(story.galleys.begin() + number + 1, rest);
@@ -197,6 +197,7 @@ int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t number) {
     if (props.leading > 0) props.spaceAfter = std::max(drop - props.leading, 0.0);
   }
   upper.box = box;
+  upper.foot = std::min(upper.foot, lower.foot);
   upper.lowest = std::min(upper.lowest, lower.lowest);
   upper.filled = std::min(upper.filled, lower.filled);
   upper.overset = lower.overset;

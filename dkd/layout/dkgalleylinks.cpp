@@ -104,7 +104,7 @@ int dkTLAddGalley(DKTLStory& story, DKPage* page, const DKMatrix& turn, const Re
   galley.page = page;
   galley.turn = turn;
   galley.box = box;
-  galley.lowest = box.bottom;
+  galley.foot = galley.lowest = box.bottom;
   galley.top = box.top - static_cast<double>(last.ascent);
   galley.filled = box.bottom - static_cast<double>(last.descent);
   story.galleys.push_back(galley);

@@ -522,7 +522,7 @@ class Reflow {
       }
       noteMovedBesidePictures(i);
       if (!any) continue;
-      galley.box.bottom = std::min(galley.box.bottom, bottom);
+      galley.box.bottom = std::min(galley.foot, bottom);
       const DKTLVAlign align = dkTLGalleyGetVAlign(galley);
       const double free = bottom - galley.box.bottom;
       if (align != DKTLVAlign::Top) shiftBelow(linesOf(i).first, align == DKTLVAlign::Middle ? -free / 2 : -free, i);
@@ -533,8 +533,10 @@ class Reflow {
   void noteMovedBesidePictures(std::uint32_t galley) {
     if (story_.galleys[galley].around.empty()) return;
     for (const DKTLLine& line : lines()) {
-      if (line.galley == galley && !isSamePush(line.push, pushOf(line, line.y)))
-        narrowed_.insert(dkTLParaOf(story_, line.first));
+      if (line.galley != galley || isSamePush(line.push, pushOf(line, line.y))) continue;
+      const std::uint32_t para = dkTLParaOf(story_, line.first);
+      dkTLParaTouch(story_, para);  // it may come back
+      narrowed_.insert(para);
     }
   }
 
@@ -600,17 +602,19 @@ class Reflow {
     if (next.first < next.end) shiftBelow(next.first, y - dropOf(next.first) - lines()[next.first].y, number + 1);
   }
 
+  // Frames between may have become empty.
   void takeBack(std::uint32_t number) {
     const DKTLGalley& galley = story_.galleys[number];
     for (;;) {
-      const Range own = linesOf(number), next = linesOf(number + 1);
-      if (own.first == own.end || next.first == next.end) return;
-      double y = lines()[own.end - 1].y - dropOf(next.first);
+      const Range own = linesOf(number);
+      if (own.end == lines().size()) return;
+      const std::uint32_t from = lines()[own.end].galley;
+      double y = own.first < own.end ? lines()[own.end - 1].y - dropOf(own.end) : galley.top;
       if (y < galley.filled - kSpare) return;
       if (y < galley.filled + kSpare) y = galley.filled;  // it stood there
-      moveTo(next.first, number, y);
-      if (next.first + 1 < next.end)
-        shiftBelow(next.first + 1, story_.galleys[number + 1].top - lines()[next.first + 1].y, number + 1);
+      moveTo(own.end, number, y);
+      const Range rest = linesOf(from);
+      if (rest.first < rest.end) shiftBelow(rest.first, story_.galleys[from].top - lines()[rest.first].y, from);
     }
   }
 

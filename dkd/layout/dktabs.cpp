@@ -252,10 +252,11 @@ static void findGaps(DKTLStory& story) {
   for (const DKTLLine& line : story.lines) {
     const DKTLParaProps& props = story.paras[dkTLParaOf(story, line.first)].props;
     double x = line.x - story.galleys[line.galley].box.left;
+    const bool sure = props.tabs && !props.keepLines;  // the blanks of a typewriter are wide, and end at few places
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       DKTLChar& c = story.chars[i];
       const double width = dkTLCharWidth(story, c);
-      const double least = (props.tabs ? kLeast : kLeastUsual) * std::abs(unitOf(story, c));
+      const double least = (sure ? kLeast : kLeastUsual) * std::abs(unitOf(story, c));
       const bool gap = c.flags & DKTL_GAP && c.length == 0 && i + 1 < line.end && width > least;
       if (const std::optional<DKTLTab> stop = gap ? dkTLTabNext(props, x) : std::nullopt) {
         const double end = stop->at - widthBeforeStop(story, stop->kind, i + 1, line.end);

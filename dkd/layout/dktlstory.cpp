@@ -126,7 +126,10 @@ class StoryMaker {
       shown += flags & DKTL_BLANK ? 1 : flags & DKTL_GAP ? -1 : 0;
     }
     story_.blanksAtEnds = shown > 0;
-    for (DKTLGalley& galley : story_.galleys) galley.top = galley.filled = std::nan("");
+    for (DKTLGalley& galley : story_.galleys) {
+      galley.foot = galley.box.bottom;
+      galley.top = galley.filled = std::nan("");
+    }
     for (DKTLLine& line : story_.lines) {
       line.shown = {line.x, line.y};
       DKTLGalley& galley = story_.galleys[line.galley];

@@ -142,6 +142,7 @@ struct DKTLGalley {
   Rect box;                             ///< in its upright space; `right` is the edge at which lines break
   std::vector<Rect> around;             ///< places in it, such as those of pictures, that its lines keep out of
   std::uint32_t boxesOver = 0;          ///< so many of them, the last ones, are text boxes that lie over it
+  double foot = 0;                      ///< its lower edge without the lines that were typed; `box` reaches to the last
   double lowest = 0;                    ///< how far down it may grow before it meets something
   double top = 0;                       ///< the baseline of its first line
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it

@@ -259,6 +259,27 @@ TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
   for (int i = 0; i < 35; ++i) ASSERT_EQ(dkTLDeleteChar(at, true), 0);
   ASSERT_EQ(vnkShowStory(story), 0);
   EXPECT_EQ(story.lines.back().flags & DKTL_LINE_OVERSET, 0);
+
+  // Whole pages are empty when so much goes at once.
+  const std::string shown = textOfAll(edited), places = linesOf(edited.page());
+  istr words;
+  for (int i = 0; i < 40; ++i) words += u"and here is more than a line of it ";
+  ASSERT_EQ(dkTLInsertText(at, words), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  at.first = 5;
+  ASSERT_EQ(dkTLSelectionDelete(at), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(textOfAll(edited), shown);
+  EXPECT_EQ(linesOf(edited.page()), places);
+}
+
+TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
+  for (const char* text : {"(Short)", "(A line that is longer than half of the whole sheet)"}) {
+    const EditedPage edited(pageWith("10 90 Td " + std::string(text) + " Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_NEAR(stories.at(0)->galleys.at(0).box.right, 190, 0.1) << text;
+  }
 }
 
 TEST(Analysis, TablesAreReadRowByRow) {
@@ -266,6 +287,30 @@ TEST(Analysis, TablesAreReadRowByRow) {
       pageWith("10 90 Td (Apples) Tj 80 0 Td (12) Tj -80 -8 Td (Pears) Tj 80 0 Td (7) Tj -80 -8 Td (Plums) Tj "
                "80 0 Td (30) Tj"));
   EXPECT_EQ(read(edited.page()), "Apples#12#Pears#7#Plums#30#") << "each cell is edited by itself";
+}
+
+// Their blanks aren't in the file, and the places of their columns are all that keeps them apart.
+TEST(Analysis, TablesOfATypewriterAreLinesWithColumns) {
+  const std::string rows =
+      "1 0 0 1 10 90 Tm (Mode) Tj 1 0 0 1 60 90 Tm (Match) Tj 1 0 0 1 100 90 Tm (None) Tj "
+      "1 0 0 1 10 84 Tm (----------------------------------------) Tj "
+      "1 0 0 1 10 78 Tm (append) Tj 1 0 0 1 60 78 Tm (At the end) Tj 1 0 0 1 100 78 Tm (At the end) Tj "
+      "1 0 0 1 10 72 Tm (delete) Tj 1 0 0 1 60 72 Tm (All of it) Tj 1 0 0 1 100 72 Tm (Nothing) Tj";
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + rows + " ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1) << read(edited.page());
+  DKTLStory& story = *stories[0];
+  const istr text = dkTLGetStr(story, 0, dkTLStoryEnd(story));
+  DKTLSelection at{&story, static_cast<std::uint32_t>(text.find(u"append")), 0};
+  at.last = at.first;
+  ASSERT_EQ(dkTLInsertText(at, u"to "), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(story.lines.size(), 4);
+  std::string places;
+  for (const DKText* each : story.lines[2].texts) places += std::to_string(std::lround(each->matrix.e)) + " ";
+  EXPECT_EQ(places, "10 19 60 100 ") << "the columns stay";
 }
 
 TEST(Analysis, TurnedTextIsUprightInItsFrame) {
@@ -368,6 +413,42 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"title"}, longer}, count), 0);
   EXPECT_EQ(count.replaced, 1);
   EXPECT_EQ(linesOf(edited.page()), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
+}
+
+TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
+  const std::string pushed = "90 84 78 72 # 60 54 48 # 60 54 48 # ", kept = "90 84 78! 72! # 78 72 66 # 78 72 66 # ";
+  const std::pair<const char*, std::string> kCases[] = {
+      {"", pushed},
+      {"ET 5 62 90 20 re S BT", kept},     // a column has a border
+      {"ET 0 0 200 100 re S BT", pushed},  // all of the page has one
+      {"ET 150 10 40 5 re f BT", pushed},  // far from all texts
+      {"ET 100 40 90 3 re f BT", pushed},  // right below the place that a column is moved to
+      {"0 1 -1 0 50 10 Tm (up) Tj",
+       "90 84 78! 72! # 78 72 66 # -50 # 78 72 66 # "}  // a turned text has another way down
+  };
+  for (const auto& [drawn, lines] : kCases) {
+    const EditedPage edited(pageWith(
+        "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
+        "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
+        "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj " +
+        std::string(drawn)));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    const std::string before = linesOf(edited.page());
+    const double foot = stories[0]->galleys[0].box.bottom;
+    DKTLSelection at{stories[0], 9, 9};
+    ASSERT_EQ(dkTLInsertText(at,
+                             u", and even longer than it was when he thought that he was ready with it that has "
+                             u"become much longer than it was before somebody typed in it"),
+              0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_EQ(linesOf(edited.page()), lines) << drawn;
+    at.first = 9;
+    ASSERT_EQ(dkTLSelectionDelete(at), 0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_EQ(linesOf(edited.page()), before) << drawn;
+    EXPECT_NEAR(stories[0]->galleys[0].box.bottom, foot, 0.001) << "its outline goes back with it";
+  }
 }
 
 TEST(MakeRoom, AllRowsOfATableMakeWay) {

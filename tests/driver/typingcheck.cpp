@@ -8,9 +8,12 @@
 //   followed words typed: links and highlights lie on the words that they lay on
 //   undone   all edits undone: the page's content is the file's, byte for byte
 //   reread   words typed, saved and opened again: the same frames, paragraphs and lines
-//   room     many words typed: what is seen of them covers no other text and stays on the page
+//   room     many words typed: what is seen of them covers no other text and stays on the page; left out are texts that
+//            covered others or lay beyond the page before, and words that are wider than their frame, which stick out
 //   emptied  and deleted again: the whole page looks as before
 //   full     many words typed, saved and opened again: the same frames, paragraphs and lines, hidden ones too
+//
+// `hidden` is how many lines the pages had no room for.
 //
 // usage: typingcheck [--pages N] [--verbose] FILE ...
 #include <unistd.h>
@@ -47,6 +50,7 @@ namespace {
 
 constexpr int kShade = 24;        // a pixel differs when a colour of it does by more
 constexpr double kNearFrame = 3;  // points around a frame that letters may reach
+constexpr double kWider = 0.1;    // points that a word has to stick out of its frame
 
 struct Count {
   int good = 0, all = 0;
@@ -100,9 +104,10 @@ RipBox boxOf(const DKTLStory& story, DKPage* page) {
     add(story.galleys[line.galley], {line.y + line.ascent, line.x, line.y + line.descent, line.x + line.width});
   // Letters of some fonts are larger than these say.
   for (const DKText* text : dkTLGetTexts(story)) {
+    if (!any || !dkVisHasAncestor(text, dkPageGetContent(page)->root)) continue;
+    all = rectUnion(all, text->bbox);
     Rect ink;
-    const bool here = any && dkVisHasAncestor(text, dkPageGetContent(page)->root);
-    if (here && dkTextGetInk(text, ink)) all = rectUnion(all, ink);
+    if (dkTextGetInk(text, ink)) all = rectUnion(all, ink);
   }
   rectGrow(all, kNearFrame, kNearFrame);
   const Rect shown = dkRectTransform(all, dkPageGetMatrix(page));
@@ -181,6 +186,8 @@ class Checker {
  public:
   std::map<std::string, Count> counts;
   int refused = 0;
+  int hidden = 0;                   ///< lines that found no room
+  int coveredBefore = 0, wide = 0;  ///< what `room` leaves out: texts, and words
 
   void File(const std::string& path, int pages) {
     std::unique_ptr<DKDoc> doc;
@@ -342,9 +349,16 @@ class Checker {
     istr words;
     for (std::uint32_t i = 0; i < kTimes; ++i) words += kTyped;
     if (dkTLInsertText(caret, words) || vnkShowStory(story)) return vnkErrorClear();
-    const int now = covered(page, story, storiesOf(page));
-    counts["room"].Add(now <= before);
-    if (now > before) tell("room", &story, 0, now - before);
+    const std::vector<DKTLStory*> all = storiesOf(page);
+    for (const DKTLStory* each : all) hidden += countLines(*each, [](auto& line) { return isHidden(line); });
+    if (before > 0) {
+      ++coveredBefore;
+    } else {
+      const int now = covered(page, story, all);
+      wide += countLines(story, [&](auto& line) { return !isHidden(line) && isWideWord(story, line); });
+      counts["room"].Add(now == 0);
+      if (now > 0) tell("room", &story, 0, now);
+    }
     reread(doc, "full", describe(page, {&story}));
     caret.first = at;
     const bool failed = dkTLSelectionDelete(caret) || vnkShowStory(story);
@@ -353,29 +367,49 @@ class Checker {
     if (failed || left) tell("emptied", &story, 0, left);
   }
 
+  template <class Test>
+  static int countLines(const DKTLStory& story, const Test& test) {
+    return static_cast<int>(std::count_if(story.lines.begin(), story.lines.end(), test));
+  }
+  static bool isHidden(const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; }
+  static bool isWideWord(const DKTLStory& story, const DKTLLine& line) {
+    const istr text = dkTLGetStr(story, line.first, line.end);
+    const std::size_t blank = text.find_first_of(u" \t");
+    return line.x + line.width > story.galleys[line.galley].box.right + kWider &&
+           text.find_first_not_of(u" \t\n\u2028", blank) == istr::npos;
+  }
+
+  // The middle of a line's letters.
+  struct Core {
+    Rect rect;
+    DKMatrix turn;  ///< from its upright space to page space
+  };
+  static bool reaches(const Core& a, const Core& b) {
+    DKMatrix upright;
+    return calcInverseMatrix(upright, b.turn) &&
+           rectOverlap(dkRectTransform(a.rect, dkMatrixConcat(a.turn, upright)), b.rect);
+  }
+  // Two parallelograms meet when they do so along the sides of each.
+  static bool meet(const Core& a, const Core& b) { return reaches(a, b) && reaches(b, a); }
+
   // How many lines of a story that are seen lie upon others, or beyond the page.
   static int covered(const DKPage* page, const DKTLStory& story, const std::vector<DKTLStory*>& stories) {
-    const auto boxesOf = [page](const DKTLStory& of) {
-      std::vector<Rect> boxes;
+    const auto addCores = [page](const DKTLStory& of, bool words, std::vector<Core>& cores) {
       for (const DKTLLine& line : of.lines) {
         const DKTLGalley& galley = of.galleys[line.galley];
-        if (galley.page != page || line.flags & DKTL_LINE_OVERSET || line.width <= 0) continue;
+        if (galley.page != page || isHidden(line) || line.width <= 0 || (!words && isWideWord(of, line))) continue;
         const double middle = line.y + (line.ascent + line.descent) / 2;
-        const Rect core{middle + 1, line.x, middle - 1, line.x + line.width};
-        boxes.push_back(rectFromQuad(dkQuadTransform(quadFromRect(core), galley.turn)));
+        const double edge = std::min(1.0, line.width / 4);  // letters may touch
+        cores.push_back({{middle + 1, line.x + edge, middle - 1, line.x + line.width - edge}, galley.turn});
       }
-      return boxes;
     };
-    std::vector<Rect> others;
-    for (const DKTLStory* other : stories) {
-      if (other == &story) continue;
-      const std::vector<Rect> boxes = boxesOf(*other);
-      others.insert(others.end(), boxes.begin(), boxes.end());
-    }
-    const std::vector<Rect> own = boxesOf(story);
-    return static_cast<int>(std::count_if(own.begin(), own.end(), [&](const Rect& box) {
-      return !rectOverlap(box, page->cropBox) ||
-             std::any_of(others.begin(), others.end(), [&](const Rect& other) { return rectOverlap(box, other); });
+    std::vector<Core> own, others;
+    addCores(story, false, own);
+    for (const DKTLStory* other : stories)
+      if (other != &story) addCores(*other, true, others);
+    return static_cast<int>(std::count_if(own.begin(), own.end(), [&](const Core& core) {
+      return !meet(core, {page->cropBox, {}}) ||
+             std::any_of(others.begin(), others.end(), [&](const Core& other) { return meet(core, other); });
     }));
   }
 
@@ -436,4 +470,6 @@ int main(int argc, char** argv) {
   for (const auto& [name, count] : checker.counts)
     std::printf("%-9s %d of %d, %.2f %%\n", name.c_str(), count.good, count.all, 100.0 * count.good / count.all);
   std::printf("refused   %d\n", checker.refused);
+  std::printf("hidden    %d\n", checker.hidden);
+  std::printf("left out  %d texts, %d words\n", checker.coveredBefore, checker.wide);
 }
