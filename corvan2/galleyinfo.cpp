@@ -73,7 +73,7 @@ class GalleyFinder {
     Frame* above = findAbove(next);
     const bool apart =
         above && (page_.galleys[above->galley].frame || above->base - next.base > kFarthest * next.size ||
-                  hasNeighbour(at, *above) || isRuledOff(*above, next));
+                  hasNeighbour(at, *above) || isRuledOff(*above, next) || isPartedByText(*above, next));
     if (apart) above = nullptr;
     if (!above) {
       page_.galleys.emplace_back().turn = next.turn;
@@ -150,6 +150,15 @@ class GalleyFinder {
     return std::any_of(rules.begin(), rules.end(), [&](const Rect& rule) {
       return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
              overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
+    });
+  }
+
+  // Whether another text stands between them, though a line sees little of it.
+  bool isPartedByText(const Frame& above, const VNKLine& next) const {
+    if (above.base - next.base < kNextLine * next.size) return false;
+    return std::any_of(frames_.begin(), frames_.end(), [&](const Frame& other) {
+      return other.galley != above.galley && other.base < above.base && other.base > next.base + next.size / 2 &&
+             overlap(other.left, other.right, above) > 0;
     });
   }
 
