@@ -119,7 +119,10 @@ class GalleyFinder {
         if (right > frame->right) rest.emplace_back(std::max(left, frame->right), right);
       }
       open = std::move(rest);
-      if (seen < std::min(kSeen * next.size, (next.right - next.left) / 2)) continue;
+      // The last word of a paragraph may hardly reach below its indented first line.
+      const bool indented = page_.galleys[frame->galley].lines.size() == 1 && next.left < frame->left &&
+                            frame->base - next.base < kNextLine * next.size;
+      if (seen <= (indented ? 0 : std::min(kSeen * next.size, (next.right - next.left) / 2))) continue;
       // An indented line lets a little of what is above it be seen.
       const bool indent = found && found->base - next.base < kNextLine * next.size && seen < kIndent * next.size &&
                           seen < (next.right - next.left) / 4;

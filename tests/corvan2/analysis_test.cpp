@@ -273,6 +273,12 @@ TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
   EXPECT_EQ(linesOf(edited.page()), places);
 }
 
+TEST(Analysis, AShortLineBelongsToTheIndentedOneAboveIt) {
+  const EditedPage edited(
+      pageWith("20 90 Td (The first line of a paragraph is indented, and its last) Tj -10 -6 Td (word) Tj"));
+  EXPECT_EQ(linesOf(edited.page()), "90 84 # ");
+}
+
 TEST(Analysis, LinesWithAnotherTextBetweenThemStayApart) {
   const EditedPage edited(pageWith("10 90 Td (At the head) Tj 25 -14 Td (between) Tj -25 -5 Td (below) Tj"));
   EXPECT_EQ(linesOf(edited.page()), "90 # 76 # 71 # ");
