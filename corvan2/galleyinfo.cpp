@@ -17,6 +17,7 @@ namespace {
 constexpr double kFarthest = 4.5;               // ems to the next baseline; beyond them is another text
 constexpr double kNextLine = 1.7, kIndent = 3;  // ems
 constexpr double kUnderline = 0.35;             // ems below its baseline
+constexpr double kLong = 20;                    // ems of a line of running text
 constexpr double kSeen = 0.2;                   // ems that must be in sight
 
 struct Frame {
@@ -121,7 +122,8 @@ class GalleyFinder {
       open = std::move(rest);
       // The last word of a paragraph may hardly reach below its indented first line.
       const bool indented = page_.galleys[frame->galley].lines.size() == 1 && next.left < frame->left &&
-                            frame->base - next.base < kNextLine * next.size;
+                            frame->base - next.base < kNextLine * next.size &&
+                            frame->right - frame->left > kLong * next.size;
       if (seen <= (indented ? 0 : std::min(kSeen * next.size, (next.right - next.left) / 2))) continue;
       // An indented line lets a little of what is above it be seen.
       const bool indent = found && found->base - next.base < kNextLine * next.size && seen < kIndent * next.size &&
