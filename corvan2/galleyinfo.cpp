@@ -17,6 +17,7 @@ namespace {
 constexpr double kFarthest = 4.5;               // ems to the next baseline; beyond them is another text
 constexpr double kNextLine = 1.7, kIndent = 3;  // ems
 constexpr double kUnderline = 0.35;             // ems below its baseline
+constexpr double kLong = 20;                    // ems of a line of running text
 constexpr double kSeen = 0.2;                   // ems that must be in sight
 
 struct Frame {
@@ -73,7 +74,7 @@ class GalleyFinder {
     Frame* above = findAbove(next);
     const bool apart =
         above && (page_.galleys[above->galley].frame || above->base - next.base > kFarthest * next.size ||
-                  hasNeighbour(at, *above) || isRuledOff(*above, next));
+                  hasNeighbour(at, *above) || isRuledOff(*above, next) || isPartedByText(*above, next));
     if (apart) above = nullptr;
     if (!above) {
       page_.galleys.emplace_back().turn = next.turn;
@@ -119,7 +120,11 @@ class GalleyFinder {
         if (right > frame->right) rest.emplace_back(std::max(left, frame->right), right);
       }
       open = std::move(rest);
-      if (seen < std::min(kSeen * next.size, (next.right - next.left) / 2)) continue;
+      // The last word of a paragraph may hardly reach below its indented first line.
+      const bool indented = page_.galleys[frame->galley].lines.size() == 1 && next.left < frame->left &&
+                            frame->base - next.base < kNextLine * next.size &&
+                            frame->right - frame->left > kLong * next.size;
+      if (seen <= (indented ? 0 : std::min(kSeen * next.size, (next.right - next.left) / 2))) continue;
       // An indented line lets a little of what is above it be seen.
       const bool indent = found && found->base - next.base < kNextLine * next.size && seen < kIndent * next.size &&
                           seen < (next.right - next.left) / 4;
@@ -150,6 +155,15 @@ class GalleyFinder {
     return std::any_of(rules.begin(), rules.end(), [&](const Rect& rule) {
       return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
              overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
+    });
+  }
+
+  // Whether another text stands between them, though a line sees little of it.
+  bool isPartedByText(const Frame& above, const VNKLine& next) const {
+    if (above.base - next.base < kNextLine * next.size) return false;
+    return std::any_of(frames_.begin(), frames_.end(), [&](const Frame& other) {
+      return other.galley != above.galley && other.base < above.base && other.base > next.base + next.size / 2 &&
+             overlap(other.left, other.right, above) > 0;
     });
   }
 

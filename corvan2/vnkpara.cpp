@@ -15,7 +15,6 @@ namespace {
 
 constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
 constexpr double kSameEdge = 0.5;    // points
-constexpr double kTouching = 0.1;    // ems that texts beside each other may have in common
 constexpr double kTwoBlanks = 1.1;   // ems; a little less than those of a typewriter
 constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
 constexpr double kSameWord = 0.1;    // points
@@ -96,7 +95,10 @@ class ParaFinder {
   // Justified lines show it, here or on the pages around. A line can run over it where nothing could be parted.
   double findEdge() const {
     std::vector<double> own, around;
-    for (const std::uint32_t i : galley_->lines) own.push_back(page_.lines[i].right);
+    const auto isProgram = [this](std::uint32_t i) { return page_.lines[i].fixed; };  // it runs over any edge
+    const bool program = std::all_of(galley_->lines.begin(), galley_->lines.end(), isProgram);
+    for (const std::uint32_t i : galley_->lines)
+      if (program || !isProgram(i)) own.push_back(page_.lines[i].right);
     for (const VNKSurroundings::Extent& extent : around_.extents) {
       if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
         around.push_back(static_cast<double>(extent.right));
@@ -150,14 +152,12 @@ class ParaFinder {
   // Where something else begins at the right.
   double findNeighbour() const {
     const Rect& own = galley_->box;
-    const double size = page_.lines[galley_->lines.front()].size,
-                 touching = std::max(own.right - kTouching * size, own.left);
     double nearest = 1e9;
     for (const Ink& ink : inks_) {
-      if (ink.turn == galley_->turn && ink.box.left > touching && ink.box.top > own.bottom && ink.box.bottom < own.top)
+      if (ink.turn == galley_->turn && ink.box.left > own.right && ink.box.top > own.bottom && ink.box.bottom < own.top)
         nearest = std::min(nearest, ink.box.left);
     }
-    return std::max(nearest - size / 2, own.right);
+    return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, own.right);
   }
   // Of all text on the pages around.
   double commonEdge() const {

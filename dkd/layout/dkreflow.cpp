@@ -265,6 +265,8 @@ class Reflow {
       from = to;
     }
     place(para, made, first, behind, leading, drops);
+    // Back in the frame that it came from, it may get the lines that it had there.
+    if (!made.empty() && made.back().galley != lines()[behind - 1].galley) narrowed_.insert(para);
     for (std::size_t i = first; i < behind; ++i) dkTLLineTouch(story_, lines()[i]);  // those that were taken are empty
     const auto at = lines().erase(lines().begin() + static_cast<std::ptrdiff_t>(first),
                                   lines().begin() + static_cast<std::ptrdiff_t>(behind));

@@ -273,6 +273,17 @@ TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
   EXPECT_EQ(linesOf(edited.page()), places);
 }
 
+TEST(Analysis, AShortLineBelongsToTheIndentedOneAboveIt) {
+  const EditedPage edited(
+      pageWith("20 90 Td (The first line of a paragraph is indented, and its last) Tj -10 -6 Td (word) Tj"));
+  EXPECT_EQ(linesOf(edited.page()), "90 84 # ");
+}
+
+TEST(Analysis, LinesWithAnotherTextBetweenThemStayApart) {
+  const EditedPage edited(pageWith("10 90 Td (At the head) Tj 25 -14 Td (between) Tj -25 -5 Td (below) Tj"));
+  EXPECT_EQ(linesOf(edited.page()), "90 # 76 # 71 # ");
+}
+
 TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
   for (const char* text : {"(Short)", "(A line that is longer than half of the whole sheet)"}) {
     const EditedPage edited(pageWith("10 90 Td " + std::string(text) + " Tj"));
