@@ -143,6 +143,7 @@ struct DKTLGalley {
   std::uint32_t boxesOver = 0;          ///< so many of them, the last ones, are text boxes that lie over it
   double lowest = 0;                    ///< how far down it may grow before it meets something
   double top = 0;                       ///< the baseline of its first line
+  double topSize = 0;                   ///< and the size of that one's letters; others have their tops where these had
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
   double pushed = 0;                    ///< how far frames below were moved down to make room for it
   std::int64_t previous = 0, next = 0;  ///< linked frames, by `id`

@@ -2,6 +2,7 @@
 #include <QMimeData>
 
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlstyle.h"
 #include "editor/text/texttool.h"
 #include "sevo/view/selectrect.h"
@@ -41,6 +42,7 @@ TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
   drag(side(2), {-150, 0});
   EXPECT_GT(lineCount(), before);
   EXPECT_EQ(this->text(), text);
+  EXPECT_TRUE(dkTLGalleyCanGrow(editor().GetSelection()->story->galleys.back())) << "only its width was changed";
   type("X");
   EXPECT_NE(this->text().find("thXree"), std::string::npos) << "the caret stays in its place";
   ASSERT_TRUE(run(57643));

@@ -35,10 +35,12 @@ void FontNote::Look(const DKTLStory& story, std::uint32_t first, std::uint32_t e
     // The text around it has the font that was meant.
     std::uint32_t other = at;
     while (other > 0 && (story.chars[other].flags & DKTL_OTHER_FONT || story.chars[other].code == kNoCode)) --other;
+    const QString lacking = nameOf(story, other), used = nameOf(story, at);
+    if (lacking == used) continue;  // files have parts of fonts; nobody sees that a letter comes from the whole one
     const QString letter = QString::fromStdU16String(dkTLCharGetStr(story, at));
     if (letters_.size() < kMostLetters && !letters_.contains(letter)) letters_ += letter;
-    lacking_ = nameOf(story, other);
-    used_ = nameOf(story, at);
+    lacking_ = lacking;
+    used_ = used;
     timer_.start();
   }
 }
