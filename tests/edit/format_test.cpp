@@ -193,7 +193,7 @@ TEST(Formats, ANewParagraphLooksLikeText) {
 // As in "1.   Introduction", in a font that has no blank.
 TEST(Formats, ABlankIsNotAsWideAsTheGapBehindANumber) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 20 170 Td [(A)-700(BAB)] TJ ET",
-                                    "/Font<</F<</Type/Font/Subtype/Type3/FontBBox[0 -250 500 750]/FontMatrix[.001 0 0 "
+                                    "/Font<</F<</Type/Font/Subtype/Type3/FontBBox[0 0 500 750]/FontMatrix[.001 0 0 "
                                     ".001 0 0]/FirstChar 65/LastChar 66/Widths[500 500]/Encoding<</Differences[65/A/B]"
                                     ">>/CharProcs<</A 5 0 R/B 5 0 R>>>>>>");
   ASSERT_EQ(pdf.AddStream("", "500 0 0 0 400 700 d1 0 0 400 700 re f"), 5);
@@ -205,6 +205,7 @@ TEST(Formats, ABlankIsNotAsWideAsTheGapBehindANumber) {
   const double before = story.lines[0].width;
   ASSERT_EQ(dkTLInsertText(at, u" A"), 0);
   EXPECT_NEAR(story.lines[0].width - before, 2.78 + 5, 0.1);
+  EXPECT_EQ(dkTLSelectGetFormat(at).size, 10) << "letters that reach below the line would too";
 }
 
 TEST(Formats, ATitleOfTwoLinesStaysInTheMiddle) {

@@ -24,7 +24,9 @@ FontNote::FontNote() {
   timer_.setSingleShot(true);
   timer_.setInterval(kRest);
   QObject::connect(&timer_, &QTimer::timeout, &timer_, [this] {
-    SetStatusText(translated("The font %1 lacks \"%2\": taken from %3.").arg(lacking_, letters_, used_));
+    SetStatusText(lacking_.isEmpty()
+                      ? translated("The font of this text lacks \"%1\": taken from %2.").arg(letters_, used_)
+                      : translated("The font %1 lacks \"%2\": taken from %3.").arg(lacking_, letters_, used_));
     letters_.clear();
   });
 }
