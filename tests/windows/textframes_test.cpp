@@ -135,6 +135,16 @@ TEST_F(TextFramesTest, ABoxIsDrawnWhereThereIsNoTextAndKeepsItsWidth) {
   EXPECT_NE(copied().find("two"), std::string::npos);
 }
 
+TEST_F(TextFramesTest, TextBesideOtherTextStopsBeforeIt) {
+  open("BT /F 10 Tf 100 50 Td (Some words) Tj ET");
+  const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 54}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  type("Here");
+  const Rect& box = editor().GetSelection()->story->galleys.front().box;
+  EXPECT_NEAR(box.left, 20, 1);
+  EXPECT_NEAR(box.right, 100, 2);
+}
+
 TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
   open(kTwoBoxes);
   const auto paste = [this](const char* html) {
