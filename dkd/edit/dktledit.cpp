@@ -35,6 +35,7 @@ constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | D
 constexpr char32_t kLineBreak = 0x2028, kParaBreak = 0x2029;
 constexpr double kUsualGap = 278;     // thousandths of an em
 constexpr double kWidestGap = 2;      // times that
+constexpr double kMostSpace = 0.5;    // of the leading, between paragraphs where none show it
 constexpr int kTabBlanks = 4;         // as wide is a tab
 constexpr double kSameLeading = 0.5;  // points
 
@@ -184,7 +185,7 @@ class Edit {
     if (isAlike(para + 1)) return paras[para].props.spaceAfter;
     for (std::uint32_t i = para; i-- > 0;)
       if (isAlike(i) && isAlike(i + 1)) return paras[i].props.spaceAfter;
-    return paras[para].props.spaceAfter;
+    return std::min(paras[para].props.spaceAfter, kMostSpace * paras[para].props.leading);
   }
 
   // Signs between words go with those before them.
