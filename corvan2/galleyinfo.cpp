@@ -19,6 +19,7 @@ constexpr double kNextLine = 1.7, kIndent = 3;  // ems
 constexpr double kUnderline = 0.35;             // ems below its baseline
 constexpr double kLong = 20;                    // ems of a line of running text
 constexpr double kSeen = 0.2;                   // ems that must be in sight
+constexpr double kOffRules = 0.2;               // ems that text which comes down to a rule stays above it
 
 struct Frame {
   double left, right, base;
@@ -202,9 +203,9 @@ class RoomFinder {
   double FindLowest(const VNKGalley& galley) const {
     const Rect& box = galley.box;
     double lowest = page_.turns[galley.turn].d > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
-    const auto look = [&](const Rect& other) {
+    const auto look = [&](const Rect& other, double off = 0) {
       if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
-        lowest = std::max(lowest, std::min(other.top, box.bottom));
+        lowest = std::max(lowest, std::min(other.top + off, box.bottom));
     };
     DKMatrix upright;
     const bool hasSpace = calcInverseMatrix(upright, page_.turns[galley.turn]);
@@ -223,7 +224,7 @@ class RoomFinder {
         look(dkRectTransform(text, dkMatrixConcat(page_.turns[other.turn], upright)));
     }
     const VNKObstacles& obstacles = page_.obstacles.at(galley.turn);
-    for (const Rect& rule : obstacles.rules) look(rule);
+    for (const Rect& rule : obstacles.rules) look(rule, kOffRules * page_.lines[galley.lines.back()].size);
     for (const Rect& picture : obstacles.pictures) look(picture);
     return lowest;
   }

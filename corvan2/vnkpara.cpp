@@ -303,6 +303,13 @@ class ParaFinder {
     return std::abs(left) > aligned && std::abs(left - right) < 2 * aligned;
   }
 
+  // A title and its shorter second line. An indent would hardly be as wide as what the line lacks on the right.
+  bool areTwoCentred(const VNKLine& first, const VNKLine& second) const {
+    constexpr double kSameMiddle = 0.05;  // ems
+    const double left = second.left - first.left, right = first.right - second.right;
+    return left > kAligned * first.size && std::abs(left - right) < kSameMiddle * first.size;
+  }
+
   // ---- How a paragraph was set
 
   void describe(VNKPara& para) const {
@@ -325,7 +332,8 @@ class ParaFinder {
       }
     }
     const double aligned = kAligned * head.size;
-    const bool evenLeft = most - least<aligned, evenRight = lines> 1 && right - shortest < aligned;
+    const bool twoCentred = lines == 2 && !head.label && areTwoCentred(head, line(para.first + 1));
+    const bool evenLeft = most - least < aligned && !twoCentred, evenRight = lines > 1 && right - shortest < aligned;
     if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)))
       props.align = DKTLAlign::Right;
     else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own

@@ -34,6 +34,8 @@ namespace {
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 constexpr char32_t kLineBreak = 0x2028, kParaBreak = 0x2029;
 constexpr double kUsualGap = 278;     // thousandths of an em
+constexpr double kWidestGap = 2;      // times that
+constexpr double kMostSpace = 0.5;    // of the leading, between paragraphs where none show it
 constexpr int kTabBlanks = 4;         // as wide is a tab
 constexpr double kSameLeading = 0.5;  // points
 
@@ -92,6 +94,7 @@ class Edit {
     }
     story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
+    if (count > 0 && made.back().flags & DKTL_PARA_END) dressEmptyPara(at + count, plainLetter(at, made.back()));
     for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
     dkTLFollowInsert(story_, at, count);
     keepKerning(at, at + count);
@@ -121,7 +124,11 @@ class Edit {
       const DKTLChar& removed = story_.chars[end - 1];
       story_.chars[first - 1].adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
     }
-    story_.chars.erase(story_.chars.begin() + first, story_.chars.begin() + end);
+    const auto begin = story_.chars.begin() + first, behindLast = story_.chars.begin() + end;
+    const auto letter = std::find_if(begin, behindLast, isLetter);
+    const std::optional<DKTLChar> looks = letter == behindLast ? std::nullopt : std::optional(*letter);
+    story_.chars.erase(begin, behindLast);
+    if (looks) dressEmptyPara(first, *looks);
     for (DKTLMark& mark : story_.marks) mark.at = mark.at >= end ? mark.at - count : std::min(mark.at, first);
     if (first > 0) story_.chars[first - 1].flags |= DKTL_BESIDE;
     story_.chars[first].flags |= DKTL_BESIDE;
@@ -150,6 +157,23 @@ class Edit {
   std::uint32_t end() const { return static_cast<std::uint32_t>(story_.chars.size() - 1); }
 
  private:
+  // What is typed into an empty paragraph looks like its end.
+  void dressEmptyPara(std::uint32_t at, const DKTLChar& looks) {
+    DKTLChar& sign = story_.chars[at];
+    if (!(sign.flags & DKTL_PARA_END) || at != dkTLLabelEnd(story_, dkTLParaOf(story_, at))) return;
+    sign.style = looks.style;
+    sign.home = looks.home;
+  }
+
+  // The last one of the paragraph that stands on its line: behind the number of a footnote the text goes on as before.
+  DKTLChar plainLetter(std::uint32_t at, const DKTLChar& otherwise) const {
+    for (std::uint32_t i = at; i-- > 0 && !(story_.chars[i].flags & (DKTL_PARA_END | DKTL_LABEL));) {
+      const DKTLStyle& style = story_.styles[story_.chars[i].style];
+      if (isLetter(story_.chars[i]) && style.rise == 0 && style.shape.f == 0) return story_.chars[i];
+    }
+    return otherwise;
+  }
+
   // Between the parts of a paragraph there is as much space as between others that are set like it. What stands behind
   // it may be more, before a title.
   double spaceWithin(std::uint32_t para) const {
@@ -161,7 +185,7 @@ class Edit {
     if (isAlike(para + 1)) return paras[para].props.spaceAfter;
     for (std::uint32_t i = para; i-- > 0;)
       if (isAlike(i) && isAlike(i + 1)) return paras[i].props.spaceAfter;
-    return paras[para].props.spaceAfter;
+    return std::min(paras[para].props.spaceAfter, kMostSpace * paras[para].props.leading);
   }
 
   // Signs between words go with those before them.
@@ -180,17 +204,20 @@ class Edit {
     return c;
   }
 
-  // As wide as the gaps between words that the text has already, or as its letters where they are all alike.
+  // As wide as the gaps between words that the text has already, or as its letters where they are all alike. Much wider
+  // gaps part a number from its title.
   double gapOf(const DKTLChar& model) const {
     const DKTLStyle& style = story_.styles[model.style];
     const DKFont* font = style.font;
     if (dkFontIsFixedPitch(font) && model.advance > 0)
       return -1000 * static_cast<double>(model.advance) / dkTLStyleUnit(style);
+    const double usual = (font->vertical() ? kUsualGap : -kUsualGap) * font->em();
     for (const DKTLChar& c : story_.chars) {
-      if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font)
+      if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font &&
+          std::fabs(c.adjust) < kWidestGap * std::fabs(usual))
         return c.adjust;
     }
-    return (font->vertical() ? kUsualGap : -kUsualGap) * font->em();
+    return usual;
   }
 
   int addLetter(const DKTLChar& model, char32_t typed, std::vector<DKTLChar>& made) {
@@ -334,6 +361,7 @@ std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
     if (isLetter(chars[i])) return i;
   }
   if (model < count) return model;
+  if (at < count && chars[at].flags & DKTL_PARA_END && chars[at].style < story.styles.size()) return at;
   for (std::uint32_t i = at; i-- > 0;) {
     if (isLetter(chars[i])) return i;
   }

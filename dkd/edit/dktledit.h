@@ -20,8 +20,8 @@ int dkTLInsertChar(DKTLSelection& at, char32_t character);
 int dkTLSelectionDelete(DKTLSelection& range);
 int dkTLDeleteChar(DKTLSelection& at, bool before);
 
-/// The character that text typed at a place looks like: the one before it, else behind it, in the same paragraph if
-/// there is one.
+/// The character that text typed at a place looks like: the one before it, else behind it; in an empty paragraph its
+/// end.
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at);
 /// Whether text there can be changed, and replaced by this one: 0 or an error code.
 int dkTLSelectionCheck(const DKTLSelection& range);

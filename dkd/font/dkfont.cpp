@@ -457,6 +457,8 @@ void DKFont::loadType3Height() {
   const bool onHead = matrix_.d < 0;  // and the text matrix turns them back
   ascent_ = sound ? top : height * (onHead ? kDescent : kAscent);
   descent_ = sound ? bottom : -height * (onHead ? kAscent : kDescent);
+  // Of a few letters none may reach below the line; others would.
+  if (sound && !onHead && bottom >= 0) descent_ = -top * kDescent / kAscent;
 }
 
 DKStream* DKFont::CharProc(std::uint32_t code) const {

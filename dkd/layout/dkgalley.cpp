@@ -129,6 +129,7 @@ int dkTLGalleySplitAfter(DKTLStory& story, std::uint32_t line) {
   rest.dict = nullptr;
   const DKTLLine &last = story.lines[line], &next = story.lines[line + 1];
   rest.top = next.y;
+  rest.topSize = static_cast<double>(next.size);
   rest.box.top = next.y + static_cast<double>(next.ascent);
   DKTLGalley& galley = story.galleys[number];
   galley.box.bottom = galley.foot = galley.lowest = last.y + static_cast<double>(last.descent);

@@ -106,6 +106,7 @@ int dkTLAddGalley(DKTLStory& story, DKPage* page, const DKMatrix& turn, const Re
   galley.box = box;
   galley.foot = galley.lowest = box.bottom;
   galley.top = box.top - static_cast<double>(last.ascent);
+  galley.topSize = static_cast<double>(last.size);
   galley.filled = box.bottom - static_cast<double>(last.descent);
   story.galleys.push_back(galley);
   notePage(story, page);

@@ -542,10 +542,12 @@ class Reflow {
     }
   }
 
-  // The baseline of a frame's first line, before the text goes to its middle or its lower edge.
+  // The baseline of a frame's first line, before the text goes to its middle or its lower edge. The tops of its letters
+  // stay where they are, whatever their size: larger ones would reach into what stands above.
   double topOf(std::uint32_t galley, const DKTLLine& line) const {
     const DKTLGalley& own = story_.galleys[galley];
-    return dkTLGalleyGetVAlign(own) == DKTLVAlign::Top ? own.top : own.box.top - static_cast<double>(line.ascent);
+    if (dkTLGalleyGetVAlign(own) != DKTLVAlign::Top) return own.box.top - static_cast<double>(line.ascent);
+    return own.top - kAboveBase * (static_cast<double>(line.size) - own.topSize);
   }
 
   bool isBlankLine(const DKTLLine& line) const {

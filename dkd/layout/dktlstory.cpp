@@ -134,17 +134,50 @@ class StoryMaker {
       line.shown = {line.x, line.y};
       DKTLGalley& galley = story_.galleys[line.galley];
       if (line.flags & DKTL_LINE_OVERSET) continue;
-      if (std::isnan(galley.top)) galley.top = line.y;
+      if (std::isnan(galley.top)) {
+        galley.top = line.y;
+        galley.topSize = static_cast<double>(line.size);
+      }
       galley.filled = std::isnan(galley.filled) ? line.y : std::min(galley.filled, line.y);
     }
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i)
       if (!dkTLGalleyCanGrow(story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
     findParted();
+    findSpacesAtTops();
     story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;
   }
 
  private:
+  // Nobody sees how much space belongs above a paragraph that begins a frame. When text comes to stand above it there,
+  // it is as much as above others that look like it, best behind one that looks like the one before.
+  void findSpacesAtTops() {
+    constexpr double kSameSize = 0.1;
+    const auto count = static_cast<std::uint32_t>(story_.paras.size());
+    std::vector<double> sizes;
+    const auto isAlike = [&](std::uint32_t a, std::uint32_t b) {
+      return std::fabs(sizes[a] - sizes[b]) < kSameSize && story_.paras[a].props.list == story_.paras[b].props.list;
+    };
+    const auto beginsFrame = [&](std::uint32_t para) {
+      const std::uint32_t start = story_.paras[para - 1].end;
+      return story_.lines[dkTLLineOf(story_, {start})].galley != story_.lines[dkTLLineOf(story_, {start - 1})].galley;
+    };
+    std::vector<std::uint32_t> tops, others;
+    for (std::uint32_t para = 1; para < count; ++para) (beginsFrame(para) ? tops : others).push_back(para);
+    if (tops.empty()) return;
+    for (std::uint32_t para = 0; para < count; ++para) sizes.push_back(dkTLParaGetSize(story_, para));
+    for (const std::uint32_t top : tops) {
+      double& space = story_.paras[top - 1].props.spaceAfter;
+      if (story_.paras[top - 1].dict || space != 0) continue;
+      bool sure = false;
+      for (const std::uint32_t other : others) {
+        if (sure || !isAlike(other, top)) continue;
+        sure = isAlike(other - 1, top - 1);
+        if (sure || space == 0) space = story_.paras[other - 1].props.spaceAfter;
+      }
+    }
+  }
+
   std::uint32_t charCount() const { return static_cast<std::uint32_t>(story_.chars.size()); }
 
   // A paragraph that goes on in another frame stands with those of the frame where it ends.

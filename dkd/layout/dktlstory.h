@@ -145,6 +145,7 @@ struct DKTLGalley {
   double foot = 0;                      ///< its lower edge without the lines that were typed; `box` reaches to the last
   double lowest = 0;                    ///< how far down it may grow before it meets something
   double top = 0;                       ///< the baseline of its first line
+  double topSize = 0;                   ///< and the size of that one's letters; others have their tops where these had
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
   double pushed = 0;                    ///< how far frames below were moved down to make room for it
   double lowered = 0;                   ///< how far it was itself

@@ -158,6 +158,70 @@ TEST(Formats, LargerLettersPushLinesApart) {
   EXPECT_NEAR(page.HeightOf(u"end of"), end, 1e-6);
 }
 
+TEST(Formats, LargerLettersInTheFirstLineReachIntoNothingAbove) {
+  FormattedPage page;
+  ASSERT_EQ(page.Set(u"One two three four five six seven", sized(20)), 0);
+  EXPECT_NEAR(page.HeightOf(u"One"), 170 - 0.8 * 10, 0.01) << "their tops stay where they were";
+  ASSERT_EQ(page.Set(u"One two three four five six seven", sized(10)), 0);
+  EXPECT_DOUBLE_EQ(page.HeightOf(u"One"), 170);
+  EXPECT_DOUBLE_EQ(page.HeightOf(u"eight"), 158);
+}
+
+// Not like the paragraph above, nor like the number of a footnote that ends it.
+TEST(Formats, ANewParagraphLooksLikeText) {
+  constexpr char kContent[] =
+      "BT /B 10 Tf 12 TL 20 170 Td (Bold words in the first line) Tj /F 10 Tf T* (Words of an ordinary paragraph.) Tj "
+      "/F 6 Tf 4 Ts (1) Tj ET";
+  EditedPage page(PdfBuilder::Page(kContent, kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLStory& story = *stories.front();
+  DKTLSelection at{&story, dkTLStoryEnd(story), dkTLStoryEnd(story)};
+  ASSERT_EQ(dkTLInsertText(at, u"\n"), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"More"), 0);
+  const DKTLFormat more = dkTLSelectGetFormat({&story, at.last - 4, at.last});
+  EXPECT_EQ(more.size, 10);
+  EXPECT_EQ(more.script, 0);
+
+  DKTLSelection all{&story, at.last - 4, at.last};
+  ASSERT_EQ(dkTLSelectSetFormat(all, bold(true)), 0);
+  ASSERT_EQ(dkTLSelectionDelete(all), 0);
+  ASSERT_EQ(dkTLInsertText(all, u"Again"), 0);
+  EXPECT_EQ(dkTLSelectGetFormat({&story, all.last - 5, all.last}).bold, true) << "as what stood there before";
+}
+
+// As in "1.   Introduction", in a font that has no blank.
+TEST(Formats, ABlankIsNotAsWideAsTheGapBehindANumber) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 20 170 Td [(A)-700(BAB)] TJ ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type3/FontBBox[0 0 500 750]/FontMatrix[.001 0 0 "
+                                    ".001 0 0]/FirstChar 65/LastChar 66/Widths[500 500]/Encoding<</Differences[65/A/B]"
+                                    ">>/CharProcs<</A 5 0 R/B 5 0 R>>>>>>");
+  ASSERT_EQ(pdf.AddStream("", "500 0 0 0 400 700 d1 0 0 400 700 re f"), 5);
+  EditedPage page(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLStory& story = *stories.back();
+  DKTLSelection at{&story, dkTLStoryEnd(story), dkTLStoryEnd(story)};
+  const double before = story.lines[0].width;
+  ASSERT_EQ(dkTLInsertText(at, u" A"), 0);
+  EXPECT_NEAR(story.lines[0].width - before, 2.78 + 5, 0.1);
+  EXPECT_EQ(dkTLSelectGetFormat(at).size, 10) << "letters that reach below the line would too";
+}
+
+TEST(Formats, ATitleOfTwoLinesStaysInTheMiddle) {
+  EditedPage page(
+      PdfBuilder::Page("BT /F 10 Tf 30 170 Td (A title that is longer than one line) Tj ET "
+                       "BT /F 10 Tf 87.53 158 Td (can be) Tj ET",
+                       kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  const DKTLStory& story = *stories.front();
+  ASSERT_EQ(story.lines.size(), 2U);
+  const auto middle = [&](int i) { return story.lines[i].x + story.lines[i].width / 2; };
+  EXPECT_NEAR(middle(0), middle(1), 0.5) << "of this test";
+  EXPECT_EQ(story.paras.front().props.align, DKTLAlign::Centre);
+}
+
 TEST(Formats, SpacingIsWhatPeopleSeeHoweverItIsWritten) {
   // Set wide by adjustments between the letters, as word processors write it.
   EditedPage page(

@@ -2,6 +2,7 @@
 #include <QMimeData>
 
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlstyle.h"
 #include "editor/text/texttool.h"
 #include "sevo/view/selectrect.h"
@@ -41,6 +42,7 @@ TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
   drag(side(2), {-150, 0});
   EXPECT_GT(lineCount(), before);
   EXPECT_EQ(this->text(), text);
+  EXPECT_TRUE(dkTLGalleyCanGrow(editor().GetSelection()->story->galleys.back())) << "only its width was changed";
   type("X");
   EXPECT_NE(this->text().find("thXree"), std::string::npos) << "the caret stays in its place";
   ASSERT_TRUE(run(57643));
@@ -131,6 +133,16 @@ TEST_F(TextFramesTest, ABoxIsDrawnWhereThereIsNoTextAndKeepsItsWidth) {
   // Over text the mouse marks it.
   drag(place, placeOf("One") - place);
   EXPECT_NE(copied().find("two"), std::string::npos);
+}
+
+TEST_F(TextFramesTest, TextBesideOtherTextStopsBeforeIt) {
+  open("BT /F 10 Tf 100 50 Td (Some words) Tj ET");
+  const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 54}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  type("Here");
+  const Rect& box = editor().GetSelection()->story->galleys.front().box;
+  EXPECT_NEAR(box.left, 20, 1);
+  EXPECT_NEAR(box.right, 100, 2);
 }
 
 TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {

@@ -806,6 +806,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   } else if (hadRoom && hasNoRoom(story)) {
     SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
     oversetNote_.Request();
+  } else if (!hadRoom && !hasNoRoom(story)) {
+    SetStatusText({});
   }
   if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
   if (GetActiveDKDoc()->changes != before) {  // else there is no step that the next key could join

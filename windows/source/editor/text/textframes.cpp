@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QPainter>
 #include <QPolygonF>
+#include <cmath>
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
@@ -15,6 +16,7 @@
 namespace {
 
 constexpr int kSplit = 3229, kMerge = 3230;    // commands
+constexpr double kSame = 0.01;                 // points
 constexpr double kInside = 1.5, kOutside = 5;  // pixels on either side of an edge from which it is taken
 
 // How far a point lies outside an edge; nothing beyond its ends. Corners go round as those of a Quad do.
@@ -78,14 +80,22 @@ void TextFrames::DragTo(QPoint client, Qt::KeyboardModifiers keys) {
   const DKPage* page = view.GetDKPage(rect_.page());
   DKMatrix toPage;
   if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
+  const Quad began = dkQuadTransform(rect_.quad(), toPage);
   const Quad quad = dkQuadTransform(dkQuadTransform(rect_.quad(), rect_.Follow(view, client, keys)), toPage);
   const auto resize = [&](DKTLSelection& range) {
     DKMatrix upright;
     const auto number = static_cast<std::uint32_t>(held_);
     if (number >= range.story->galleys.size() || !calcInverseMatrix(upright, range.story->galleys[number].turn))
       return 0;
-    Rect box = rectFromQuad(dkQuadTransform(quad, upright));
-    rectGrow(box, -TextEditor::kFrameGap, -TextEditor::kFrameGap);
+    const auto boxOf = [&](const Quad& each) {
+      Rect box = rectFromQuad(dkQuadTransform(each, upright));
+      rectGrow(box, -TextEditor::kFrameGap, -TextEditor::kFrameGap);
+      return box;
+    };
+    const Rect box = boxOf(quad), before = boxOf(began);
+    // A frame that is only made narrower has grown with its text since the drag began, and does so from there again.
+    Rect& now = range.story->galleys[number].box;
+    if (std::fabs(box.bottom - before.bottom) < kSame) now.bottom = box.bottom;
     return dkTLGalleyResize(*range.story, number, box);
   };
   if (!editor_.Drag("Resize Text Box", moved_, resize)) return void(held_ = -1);

@@ -160,18 +160,31 @@ bool TextTool::drawBox(QPoint client) {
   return true;
 }
 
-// A click leaves text the room up to the edge of the page.
+// A click leaves text the room up to the edge of the page, or up to what stands there, if that is more than a few
+// letters.
 void TextTool::beginText(QPoint client) {
-  constexpr double kMargin = 18;  // points
+  constexpr double kMargin = 18;     // points
+  constexpr double kFewLetters = 3;  // ems
   const CTalvekSevoView& view = frame_.GetSevoView();
   QPointF point;
   const int index = view.PointToPage(client, point);
   const DKPage* page = view.GetDKPage(index);
   if (!page || selection_.HasTextIn(index, QRectF(point, QSizeF(1, 1)))) return;
-  const double right = std::max(dkPageGetShownWidth(page) - kMargin, point.x() + kMargin);
   const double size = TextEditor::GetNewSize();
   // The caret stands where the pointer is.
-  editor_.Begin(index, QRectF(QPointF(point.x(), point.y() - 0.5 * size), QPointF(right, point.y() + 0.7 * size)));
+  const auto boxUpTo = [&](double right) {
+    return QRectF(QPointF(point.x(), point.y() - 0.5 * size), QPointF(right, point.y() + 0.7 * size));
+  };
+  double right = std::max(dkPageGetShownWidth(page) - kMargin, point.x() + kMargin);
+  if (selection_.HasTextIn(index, boxUpTo(right))) {
+    double free = point.x(), taken = right;
+    while (taken - free > 1) {
+      const double middle = (free + taken) / 2;
+      (selection_.HasTextIn(index, boxUpTo(middle)) ? taken : free) = middle;
+    }
+    if (free - point.x() > kFewLetters * size) right = free;
+  }
+  editor_.Begin(index, boxUpTo(right));
 }
 
 void TextTool::release(QPoint client) {
