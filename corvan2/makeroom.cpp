@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "corvan2/beginedit.h"
+#include "corvan2/titlerules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
@@ -44,6 +45,7 @@ class Room {
         dkTLAddDamage(story_, damage.page, damage.area, damage.annots);
     }
     moved_.push_back(&story_);
+    for (DKTLStory* each : moved_) vnkMovePushedRules(*each, story_);
     for (const DKTLStory* each : moved_) fitBorders(*each);
     // None of them was changed by somebody else.
     for (DKTLStory* each : moved_)
@@ -65,7 +67,7 @@ class Room {
   // Text that is fitted to its box pushes nobody.
   static bool mayMatter(const DKTLStory& story) {
     const DKTLGalley& last = story.galleys.back();
-    return (last.overset && !dkTLStoryIsFitted(story)) || last.pushed != 0;
+    return (last.overset && !dkTLStoryIsFitted(story)) || last.pushed != 0 || growthOf(story) < 0;
   }
 
   struct Below {
@@ -97,7 +99,8 @@ class Room {
 
   // Whether something is drawn around the text of a frame and would not move with it: the borders of a table, the
   // ground of a box. What lies under all of the page, and under words, does no harm.
-  static bool isDrawnAround(const DKTLStory& story, const DKTLGalley& galley, const Rect& growing) {
+  static bool isDrawnAround(const DKTLStory& story, const DKTLGalley& galley, const Rect& growing,
+                            const std::vector<DKVisual*>& moving) {
     constexpr double kReach = 2, kAround = 6;  // points beyond the letters, for what belongs to a line and to a frame
     Rect around = galley.box;
     rectGrow(around, kAround, kAround);
@@ -115,7 +118,8 @@ class Room {
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       Rect seen;
       if ((each->kind != DKVisualKind::Path && each->kind != DKVisualKind::Image) ||
-          !dkVisGetVisibleRect(galley.page, each, seen))
+          !dkVisGetVisibleRect(galley.page, each, seen) ||
+          std::find(moving.begin(), moving.end(), each) != moving.end())
         continue;
       const Rect box = dkRectTransform(seen, upright);
       if (rectOverlap(box, around) && !rectInside(growing, box) && !belongsToLine(box)) return true;
@@ -123,13 +127,17 @@ class Room {
     return false;
   }
 
-  // The frames that stand in the way. Nothing when it is something else than text.
-  std::vector<Below> findBelow(const DKTLStory& story, const DKTLGalley& galley) const {
+  // The frames that stand in the way, perhaps behind rules that go with them. Nothing when it is something else.
+  std::vector<Below> findBelow(const DKTLStory& story, DKTLGalley& galley) const {
     std::vector<DKTLStory*> stories;
     std::vector<Below> below;
     if (vnkPageBeginEdit(galley.page, stories) || isUnreadBelow(stories, galley)) return {};
+    const auto rulesUnder = [&](const DKTLStory& of, std::size_t number) {
+      return vnkGalleyFindRules(stories, of.galleys[number], movedBy(of, number));
+    };
+    galley.pushedRules = rulesUnder(story, story.galleys.size() - 1);
     double highest = galley.lowest - kSpare;
-    bool touches = false;
+    bool touches = !galley.pushedRules.empty();
     for (DKTLStory* other : stories) {
       if (other == &story) continue;
       for (std::uint32_t i = 0; i < other->galleys.size(); ++i) {
@@ -142,8 +150,11 @@ class Room {
       }
     }
     if (!touches) return {};
-    for (const Below& each : below)
-      if (isDrawnAround(*each.story, each.story->galleys[each.galley], galley.box)) return {};
+    for (const Below& each : below) {
+      std::vector<DKVisual*> moving = rulesUnder(*each.story, each.galley);
+      moving.insert(moving.end(), galley.pushedRules.begin(), galley.pushedRules.end());
+      if (isDrawnAround(*each.story, each.story->galleys[each.galley], galley.box, moving)) return {};
+    }
     // Only those in sight; they move the ones below themselves.
     std::erase_if(below, [&](const Below& each) {
       const Rect& box = each.story->galleys[each.galley].box;
@@ -156,12 +167,14 @@ class Room {
     return below;
   }
 
-  // How far the last line stands below the place that the last one had at first.
+  // How far the last line stands below the place that the last one had at first. Above it counts only over a rule,
+  // which goes up with it, and so does what stands below.
   static double growthOf(const DKTLStory& story) {
-    double last = story.galleys.back().filled;
+    const DKTLLine* last = nullptr;
     for (const DKTLLine& line : story.lines)
-      if (line.galley + 1 == story.galleys.size()) last = std::min(last, line.y);
-    return story.galleys.back().filled - last;
+      if (line.galley + 1 == story.galleys.size() && (!last || line.y < last->y)) last = &line;
+    const double growth = last ? story.galleys.back().filled - last->y : 0;
+    return growth > -kSame || !vnkStoryStandsOnRule(story) ? std::max(growth, 0.0) : growth;
   }
 
   // Returns whether the story has all the room that it needs. `partly`: some of it is better than none.
@@ -169,11 +182,13 @@ class Room {
     DKTLGalley& galley = story.galleys.back();
     if (!mayMatter(story)) return !galley.overset;
     const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - galley.pushed;
-    const double wanted = growth > gap + kSame ? growth : 0;
+    // Larger letters reach farther down than those that the gap was left for.
+    const double wanted = growth < 0 ? growth : growth > gap + kSame ? growth - std::min(gap, 0.0) : 0;
     double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
     const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley) : std::vector<Below>();
-    if (below.empty() || (!move(below, by, depth) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
+    if (below.empty() || (wanted < 0 && galley.pushedRules.empty()) ||
+        (!move(below, by, depth) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;
     steps_.push_back({&story, kRoom, by});
     makeRoom(story, by);
@@ -215,7 +230,7 @@ class Room {
   }
 
   // Already, by what else stands above it.
-  double movedBy(const DKTLStory& story, std::uint32_t galley) const {
+  double movedBy(const DKTLStory& story, std::size_t galley) const {
     double by = 0;
     for (const Step& step : steps_)
       if (step.story == &story && step.galley == galley) by += step.by;

@@ -13,13 +13,19 @@ constexpr double kThin = 3.5, kShortestRule = 40;  // points
 constexpr double kBackground = 0.6;                // of the page; more lies behind the text
 constexpr std::size_t kMost = 4000;                // a map has more, and no columns
 
-bool isVisible(const DKPage* page, const DKVisual* visual) {
+}  // namespace
+
+bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box) {
   const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
   const bool paints = path ? path->fill || path->stroke : visual->kind == DKVisualKind::Image;
-  return paints && !dkVisIsHidden(page, visual);
+  Rect seen;
+  if (!paints || dkVisIsHidden(page, visual) || !dkVisGetVisibleRect(page, visual, seen)) return false;
+  // The box of a path has room for the corners of thick lines.
+  const Rect own = path ? dkPathGetBounds(path->path) : visual->bbox;
+  box = {std::min(own.top, seen.top), std::max(own.left, seen.left), std::max(own.bottom, seen.bottom),
+         std::min(own.right, seen.right)};
+  return box.top >= box.bottom && box.right >= box.left;
 }
-
-}  // namespace
 
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   VNKObstacles found;
@@ -32,14 +38,8 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
     Rect seen;
     // Text flows around the boxes of redacted words as it did around these.
     if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;
-    if (!isVisible(page.page, each) || !dkVisGetVisibleRect(page.page, each, seen)) continue;
+    if (!vnkGetDrawnBox(page.page, each, seen)) continue;
     if (++count > kMost) return {};
-    // The box of a path has room for the corners of thick lines.
-    const bool path = each->kind == DKVisualKind::Path;
-    const Rect own = path ? dkPathGetBounds(static_cast<const DKPathObject*>(each)->path) : each->bbox;
-    seen = {std::min(own.top, seen.top), std::max(own.left, seen.left), std::max(own.bottom, seen.bottom),
-            std::min(own.right, seen.right)};
-    if (seen.top < seen.bottom || seen.right < seen.left) continue;
     const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), upright));
     if (box.height() < kThin && box.width() > kShortestRule)
       found.rules.push_back(box);
