@@ -9,6 +9,7 @@
 
 #include "corvan2/beginedit.h"
 #include "corvan2/rules.h"
+#include "corvan2/titlerules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
@@ -49,6 +50,7 @@ class Room {
         dkTLAddDamage(story_, damage.page, damage.area, damage.annots);
     }
     moved_.push_back(&story_);
+    for (DKTLStory* each : moved_) vnkMovePushedRules(*each, story_);
     for (const DKTLStory* each : moved_) fitBorders(*each);
     // None of them was changed by somebody else.
     for (DKTLStory* each : moved_)
@@ -70,7 +72,7 @@ class Room {
   // Text that is fitted to its box pushes nobody.
   static bool mayMatter(const DKTLStory& story) {
     const DKTLGalley& last = story.galleys.back();
-    return (last.overset && !dkTLStoryIsFitted(story)) || last.pushed != 0;
+    return (last.overset && !dkTLStoryIsFitted(story)) || last.pushed != 0 || growthOf(story) < 0;
   }
 
   struct Below {
@@ -82,7 +84,7 @@ class Room {
     const DKPage* page;
     DKMatrix turn;
     std::vector<DKTLStory*> stories;
-    std::vector<Rect> drawn;  ///< paths and images
+    std::vector<std::pair<const DKVisual*, Rect>> drawn;  ///< paths and images
     std::vector<Rect> texts;  ///< that belong to no frame, for nobody can read them, or are turned otherwise
   };
   const Scene& sceneOf(const DKTLGalley& galley) {
@@ -107,7 +109,8 @@ class Room {
       if (text && !moving.contains(text) && !isBlank(text) && dkVisGetVisibleRect(galley.page, text, seen) &&
           rectIntersect(seen, Rect(seen), text->bbox))
         scene.texts.push_back(dkRectTransform(seen, upright));
-      if (!text && vnkGetDrawnBox(galley.page, each, seen)) scene.drawn.push_back(dkRectTransform(seen, upright));
+      if (!text && vnkGetDrawnBox(galley.page, each, seen))
+        scene.drawn.push_back({each, dkRectTransform(seen, upright)});
     }
     return scene;
   }
@@ -120,7 +123,8 @@ class Room {
 
   // Whether something is drawn around the text of a frame and would not move with it: the borders of a table, the
   // ground of a box. What lies under all of the page, and under words, does no harm.
-  static bool isDrawnAround(const Scene& scene, const DKTLStory& story, const DKTLGalley& galley, const Rect& growing) {
+  static bool isDrawnAround(const Scene& scene, const DKTLStory& story, const DKTLGalley& galley, const Rect& growing,
+                            const std::vector<DKVisual*>& moving) {
     constexpr double kReach = 2, kAround = 6;  // points beyond the letters, for what belongs to a line and to a frame
     Rect around = galley.box;
     rectGrow(around, kAround, kAround);
@@ -132,22 +136,28 @@ class Room {
                       box.bottom > line.y + line.descent - kReach;
              });
     };
-    return std::any_of(scene.drawn.begin(), scene.drawn.end(), [&](const Rect& box) {
-      return rectOverlapX(box, around) && rectOverlapY(box, around) && !rectInside(growing, box) && !belongsToLine(box);
+    return std::any_of(scene.drawn.begin(), scene.drawn.end(), [&](const auto& drawn) {
+      const auto& [visual, box] = drawn;
+      return std::find(moving.begin(), moving.end(), visual) == moving.end() && rectOverlapX(box, around) &&
+             rectOverlapY(box, around) && !rectInside(growing, box) && !belongsToLine(box);
     });
   }
 
-  // The frames that stand in the way. Nothing when it is something else than text; on their way back they were there
-  // before.
-  std::vector<Below> findBelow(const DKTLStory& story, const DKTLGalley& galley, bool back) {
+  // The frames that stand in the way, perhaps behind rules that go with them. Nothing when it is something else; on
+  // their way back they were there before.
+  std::vector<Below> findBelow(const DKTLStory& story, DKTLGalley& galley, bool back) {
     const Scene& scene = sceneOf(galley);
     std::vector<Below> below;
     const bool fixed = std::any_of(scene.texts.begin(), scene.texts.end(), [&galley](const Rect& box) {
       return box.bottom < galley.lowest && box.left < galley.box.right && box.right > galley.box.left;
     });
     if (fixed && !back) return {};
+    const auto rulesUnder = [&](const DKTLStory& of, std::uint32_t number) {
+      return vnkGalleyFindRules(scene.stories, of.galleys[number], movedBy(of, number));
+    };
+    galley.pushedRules = rulesUnder(story, static_cast<std::uint32_t>(story.galleys.size() - 1));
     double highest = galley.lowest - kSpare;
-    bool touches = false;
+    bool touches = !galley.pushedRules.empty();
     for (DKTLStory* other : scene.stories) {
       if (other == &story) continue;
       for (std::uint32_t i = 0; i < other->galleys.size(); ++i) {
@@ -161,8 +171,12 @@ class Room {
       }
     }
     if (!touches) return {};
-    for (const Below& each : below)
-      if (!back && isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box)) return {};
+    for (std::size_t i = 0; !back && i < below.size(); ++i) {
+      const Below& each = below[i];
+      std::vector<DKVisual*> moving = rulesUnder(*each.story, each.galley);
+      moving.insert(moving.end(), galley.pushedRules.begin(), galley.pushedRules.end());
+      if (isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box, moving)) return {};
+    }
     // Only those in sight; they move the ones below themselves.
     std::erase_if(below, [&](const Below& each) {
       const Rect& box = each.story->galleys[each.galley].box;
@@ -175,12 +189,14 @@ class Room {
     return below;
   }
 
-  // How far the last line stands below the place that the last one had at first.
+  // How far the last line stands below the place that the last one had at first. Above it counts only over a rule,
+  // which goes up with it, and so does what stands below.
   static double growthOf(const DKTLStory& story) {
-    double last = story.galleys.back().filled;
+    const DKTLLine* last = nullptr;
     for (const DKTLLine& line : story.lines)
-      if (line.galley + 1 == story.galleys.size()) last = std::min(last, line.y);
-    return story.galleys.back().filled - last;
+      if (line.galley + 1 == story.galleys.size() && (!last || line.y < last->y)) last = &line;
+    const double growth = last ? story.galleys.back().filled - last->y : 0;
+    return growth > -kSame || !vnkStoryStandsOnRule(story) ? std::max(growth, 0.0) : growth;
   }
 
   // Returns whether the story has all the room that it needs. `partly`: some of it is better than none.
@@ -188,11 +204,13 @@ class Room {
     DKTLGalley& galley = story.galleys.back();
     if (!mayMatter(story)) return !galley.overset;
     const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - galley.pushed;
-    const double wanted = growth > gap + kSame ? growth : 0;
+    // Larger letters reach farther down than those that the gap was left for.
+    const double wanted = growth < 0 ? growth : growth > gap + kSame ? growth - std::min(gap, 0.0) : 0;
     double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
     const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, by < 0) : std::vector<Below>();
-    if (below.empty() || (!move(below, by, depth) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
+    if (below.empty() || (wanted < 0 && galley.pushedRules.empty()) ||
+        (!move(below, by, depth, wanted < 0) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;
     steps_.push_back({&story, kRoom, by});
     makeRoom(story, by);
@@ -243,7 +261,8 @@ class Room {
 
   // All or none of them, with all that they have moved themselves. Below several frames, such as the cells of a row,
   // the lowest of them decides.
-  bool move(const std::vector<Below>& below, double by, int depth) {
+  // `higher`: than they stood at first, below a rule that goes up.
+  bool move(const std::vector<Below>& below, double by, int depth, bool higher = false) {
     if (failures_ > kMostFailures) return false;
     const std::size_t before = steps_.size();
     const auto fail = [&] {
@@ -256,7 +275,7 @@ class Room {
       const bool hadRoom = !story.galleys.back().overset;
       const double rest = by - movedBy(story, each.galley);
       double more = by > 0 ? std::max(rest, 0.0) : std::min(rest, 0.0);
-      if (more < 0) more = std::max(more, -std::max(story.galleys[each.galley].lowered, 0.0));  // back, not higher
+      if (more < 0 && !higher) more = std::max(more, -std::max(story.galleys[each.galley].lowered, 0.0));
       if (std::fabs(more) < kSame) continue;
       if (dkTLGalleyMoveDown(story, each.galley, more)) return fail();
       steps_.push_back({&story, each.galley, more});

@@ -1,0 +1,18 @@
+// Ruled lines on which text stands, as under the titles of a curriculum vitae or of a web page: when text above them
+// grows or shrinks, they go with their title.
+#pragma once
+
+#include <vector>
+
+#include "dkd/layout/dktlstory.h"
+
+/// The rules that the text of a frame comes down to, once it has more. The borders of a table belong to other frames
+/// too, and are none. `moved`: how far the frame has gone down just now; `stories` are all of its page.
+std::vector<DKVisual*> vnkGalleyFindRules(const std::vector<DKTLStory*>& stories, const DKTLGalley& galley,
+                                          double moved);
+
+/// Whether the last line of a story stood right on a rule when the story was made.
+bool vnkStoryStandsOnRule(const DKTLStory& story);
+
+/// Brings the rules under a story to what it has pushed down. `noted`: the story that notes what has to be drawn anew.
+void vnkMovePushedRules(DKTLStory& story, DKTLStory& noted);
