@@ -243,6 +243,7 @@ class JPXNotes {
     for (at += 2; at < end && end - at >= 4;) {
       const unsigned kind = mark(at);
       if (kind == kData) {
+        if (next <= at) return;  // the lengths are wrong, and would lead here again
         at = next;
         continue;
       }
