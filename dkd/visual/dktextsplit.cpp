@@ -274,7 +274,18 @@ void dkPageMergeText(DKPage* page) {
 }
 
 void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index) {
-  cut(content.pool, text, index);
+  DKText* rest = cut(content.pool, text, index);
+  const std::vector<Char> before = rest ? charsOf(text) : std::vector<Char>();
+  if (!rest || !std::all_of(before.begin(), before.end(), [text](const Char& c) { return isBlank(text, c); })) return;
+  // Who has selected the text means its letters: the blanks before them become the new object.
+  dkVisRemove(rest);
+  const DKText blanks = *text;
+  *text = *rest;
+  text->parent = blanks.parent;
+  text->prev = blanks.prev;
+  text->next = blanks.next;
+  *rest = blanks;
+  dkVisLinkAfter(text->parent, text->prev, rest);
 }
 
 void dkContentTidyTexts(DKPageContent& content) {

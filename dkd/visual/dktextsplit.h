@@ -33,5 +33,5 @@ void dkPageMergeText(DKPage* page);
 
 /// Cuts and joins the texts of content that was just read.
 void dkContentTidyTexts(DKPageContent& content);
-/// Cuts before a character.
+/// Cuts before a character. `text` is the first part then, or the second where only blanks stand before it.
 void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index);
