@@ -130,6 +130,7 @@ void dkPageStoreFieldIDs(DKPage* page) {
 }
 
 void dkPageTakeFields(DKPage* page) {
+  const DKModifyLock lock(page->doc);  // reading is no change
   const DKGroup* root = page->content->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Mark) continue;
