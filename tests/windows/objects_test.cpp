@@ -17,6 +17,7 @@
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisplaces.h"
 #include "dkd/visual/dkvisquery.h"
 #include "editor/objects/transformpane.h"
 #include "tests/support/pdfbuilder.h"
@@ -89,6 +90,22 @@ TEST_F(Objects, TextThatIsMovedOverOtherTextPushesIt) {
   std::size_t pushed = 0;
   for (const DKTLStory* story : stories) pushed += story->galleys[0].boxesOver;
   EXPECT_EQ(pushed, 1);
+}
+
+TEST_F(Objects, CellsThatOneTextShowsAreSelectedOneByOne) {
+  std::string rows = "BT /F 10 Tf 10 90 Td ";
+  for (const char* row : {"(Name             Value)", "(Size             Large)", "(Kind             Small)"})
+    rows += std::string(row) + " Tj 0 -12 Td ";
+  const PdfBuilder pdf = PdfBuilder::Page(rows + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("cells.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  QTest::qWait(50);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {125, 81}).toPoint()));
+  DKPage* page = view().GetCurrentDKPage();
+  const std::vector<DKVisual*> selected = dkPageFindAtPlaces(page, frame().GetActiveDocument().getSelection().places);
+  ASSERT_EQ(selected.size(), 1U);
+  EXPECT_GT(selected[0]->bbox.left, 100) << "and not the other cell of its text";
 }
 
 TEST_F(Objects, WhatIsMarkedIsSelected) {

@@ -105,11 +105,20 @@ void ObjectTool::Leave() {
   SetSelected({});
 }
 
+// Texts that several lines share are cut when the lines of their page are first looked for. That comes before one is
+// selected, or half of it would stay behind when it is moved.
+static DKPage* pageToSelectOn(int index) {
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
+  return page;
+}
+
 DKVisual* ObjectTool::objectAt(QPoint client, int& page) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   Point point;
   page = view.PointToPageSpace(client, point);
-  return page < 0 ? nullptr : dkPageFindObjectAt(dkDocGetPage(GetActiveDKDoc(), page), point, view.column().zoom());
+  return page < 0 ? nullptr : dkPageFindObjectAt(pageToSelectOn(page), point, view.column().zoom());
 }
 
 void ObjectTool::Select(QPoint client, bool add) {
@@ -175,7 +184,7 @@ void ObjectTool::selectMarked(bool add) {
 }
 
 void ObjectTool::selectOnPage(int index, const std::function<bool(const DKVisual* each)>& wanted) {
-  std::vector<DKVisual*> objects = dkPageGetPickable(dkDocGetPage(GetActiveDKDoc(), index));
+  std::vector<DKVisual*> objects = dkPageGetPickable(pageToSelectOn(index));
   std::erase_if(objects, [&](const DKVisual* each) { return !wanted(each); });
   SetSelected(std::move(objects), index);
 }
