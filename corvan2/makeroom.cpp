@@ -86,13 +86,14 @@ class Room {
     std::vector<DKTLStory*> stories;
     std::vector<std::pair<const DKVisual*, Rect>> drawn;  ///< paths and images
     std::vector<Rect> texts;  ///< that belong to no frame, for nobody can read them, or are turned otherwise
+    VNKTitleRules rules;
   };
   const Scene& sceneOf(const DKTLGalley& galley) {
     const auto known = std::find_if(scenes_.begin(), scenes_.end(), [&galley](const Scene& each) {
       return each.page == galley.page && sameSpace(each.turn, galley.turn);
     });
     if (known != scenes_.end()) return *known;
-    Scene& scene = scenes_.emplace_back(Scene{galley.page, galley.turn, {}, {}, {}});
+    Scene& scene = scenes_.emplace_back(Scene{galley.page, galley.turn, {}, {}, {}, {}});
     DKMatrix upright;
     if (!calcInverseMatrix(upright, galley.turn) || vnkPageBeginEdit(galley.page, scene.stories)) return scene;
     std::unordered_set<const DKText*> moving;
@@ -112,6 +113,7 @@ class Room {
       if (!text && vnkGetDrawnBox(galley.page, each, seen))
         scene.drawn.push_back({each, dkRectTransform(seen, upright)});
     }
+    scene.rules = vnkPageFindRules(galley.page, galley.turn);
     return scene;
   }
   static bool isBlank(const DKText* text) {
@@ -153,7 +155,7 @@ class Room {
     });
     if (fixed && !back) return {};
     const auto rulesUnder = [&](const DKTLStory& of, std::uint32_t number) {
-      return vnkGalleyFindRules(scene.stories, of.galleys[number], movedBy(of, number));
+      return vnkGalleyFindRules(scene.rules, scene.stories, of.galleys[number], movedBy(of, number));
     };
     galley.pushedRules = rulesUnder(story, static_cast<std::uint32_t>(story.galleys.size() - 1));
     double highest = galley.lowest - kSpare;
