@@ -173,12 +173,15 @@ class Room {
       }
     }
     if (!touches) return {};
+    std::vector<DKVisual*> moving = galley.pushedRules;  // a rule under one frame stands close above the next
     for (std::size_t i = 0; !back && i < below.size(); ++i) {
-      const Below& each = below[i];
-      std::vector<DKVisual*> moving = rulesUnder(*each.story, each.galley);
-      moving.insert(moving.end(), galley.pushedRules.begin(), galley.pushedRules.end());
-      if (isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box, moving)) return {};
+      const std::vector<DKVisual*> rules = rulesUnder(*below[i].story, below[i].galley);
+      moving.insert(moving.end(), rules.begin(), rules.end());
     }
+    const auto staysBehind = [&](const Below& each) {
+      return isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box, moving);
+    };
+    if (!back && std::any_of(below.begin(), below.end(), staysBehind)) return {};
     // Only those in sight; they move the ones below themselves.
     std::erase_if(below, [&](const Below& each) {
       const Rect& box = each.story->galleys[each.galley].box;
