@@ -213,7 +213,8 @@ class Room {
     const double wanted = growth < 0 ? growth : growth > gap + kSame ? growth - std::min(gap, 0.0) : 0;
     double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
-    const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, by < 0) : std::vector<Below>();
+    const bool back = by < 0 ? galley.pushed > 0 : wanted <= 0;  // to where they stood at first
+    const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, back) : std::vector<Below>();
     if (below.empty() || (wanted < 0 && galley.pushedRules.empty()) ||
         (!move(below, by, depth, wanted < 0) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;
