@@ -86,13 +86,14 @@ class Room {
     std::vector<DKTLStory*> stories;
     std::vector<std::pair<const DKVisual*, Rect>> drawn;  ///< paths and images
     std::vector<Rect> texts;  ///< that belong to no frame, for nobody can read them, or are turned otherwise
+    VNKTitleRules rules;
   };
   const Scene& sceneOf(const DKTLGalley& galley) {
     const auto known = std::find_if(scenes_.begin(), scenes_.end(), [&galley](const Scene& each) {
       return each.page == galley.page && sameSpace(each.turn, galley.turn);
     });
     if (known != scenes_.end()) return *known;
-    Scene& scene = scenes_.emplace_back(Scene{galley.page, galley.turn, {}, {}, {}});
+    Scene& scene = scenes_.emplace_back(Scene{galley.page, galley.turn, {}, {}, {}, {}});
     DKMatrix upright;
     if (!calcInverseMatrix(upright, galley.turn) || vnkPageBeginEdit(galley.page, scene.stories)) return scene;
     std::unordered_set<const DKText*> moving;
@@ -112,6 +113,7 @@ class Room {
       if (!text && vnkGetDrawnBox(galley.page, each, seen))
         scene.drawn.push_back({each, dkRectTransform(seen, upright)});
     }
+    scene.rules = vnkPageFindRules(galley.page, galley.turn);
     return scene;
   }
   static bool isBlank(const DKText* text) {
@@ -153,7 +155,7 @@ class Room {
     });
     if (fixed && !back) return {};
     const auto rulesUnder = [&](const DKTLStory& of, std::uint32_t number) {
-      return vnkGalleyFindRules(scene.stories, of.galleys[number], movedBy(of, number));
+      return vnkGalleyFindRules(scene.rules, scene.stories, of.galleys[number], movedBy(of, number));
     };
     galley.pushedRules = rulesUnder(story, static_cast<std::uint32_t>(story.galleys.size() - 1));
     double highest = galley.lowest - kSpare;
@@ -171,12 +173,15 @@ class Room {
       }
     }
     if (!touches) return {};
+    std::vector<DKVisual*> moving = galley.pushedRules;  // a rule under one frame stands close above the next
     for (std::size_t i = 0; !back && i < below.size(); ++i) {
-      const Below& each = below[i];
-      std::vector<DKVisual*> moving = rulesUnder(*each.story, each.galley);
-      moving.insert(moving.end(), galley.pushedRules.begin(), galley.pushedRules.end());
-      if (isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box, moving)) return {};
+      const std::vector<DKVisual*> rules = rulesUnder(*below[i].story, below[i].galley);
+      moving.insert(moving.end(), rules.begin(), rules.end());
     }
+    const auto staysBehind = [&](const Below& each) {
+      return isDrawnAround(scene, *each.story, each.story->galleys[each.galley], galley.box, moving);
+    };
+    if (!back && std::any_of(below.begin(), below.end(), staysBehind)) return {};
     // Only those in sight; they move the ones below themselves.
     std::erase_if(below, [&](const Below& each) {
       const Rect& box = each.story->galleys[each.galley].box;
@@ -208,7 +213,8 @@ class Room {
     const double wanted = growth < 0 ? growth : growth > gap + kSame ? growth - std::min(gap, 0.0) : 0;
     double by = wanted - galley.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
-    const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, by < 0) : std::vector<Below>();
+    const bool back = by < 0 ? galley.pushed > 0 : wanted <= 0;  // to where they stood at first
+    const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, back) : std::vector<Below>();
     if (below.empty() || (wanted < 0 && galley.pushedRules.empty()) ||
         (!move(below, by, depth, wanted < 0) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;

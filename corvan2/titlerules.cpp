@@ -21,27 +21,29 @@ bool areBeside(const Rect& a, const Rect& b) {
   return a.left >= b.right || a.right <= b.left;
 }
 
-// Those of a frame's column whose upper edge lies between two heights.
-std::vector<std::pair<DKVisual*, Rect>> rulesBetween(const DKTLGalley& galley, double lowest, double highest) {
-  std::vector<std::pair<DKVisual*, Rect>> rules;
-  DKMatrix upright;
-  if (!calcInverseMatrix(upright, galley.turn)) return rules;
-  const DKGroup* root = dkPageGetContent(galley.page)->root;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    Rect seen;
-    if (each->kind != DKVisualKind::Path || !vnkGetDrawnBox(galley.page, each, seen)) continue;
-    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), upright));
-    if (box.height() < kThin && box.width() > kShortest && box.top > lowest && box.top < highest &&
-        !areBeside(box, galley.box))
-      rules.push_back({each, box});
-  }
-  return rules;
+// Whether one lies in a frame's column, with its upper edge between two heights.
+bool isBetween(const Rect& rule, const DKTLGalley& galley, double lowest, double highest) {
+  return rule.top > lowest && rule.top < highest && !areBeside(rule, galley.box);
 }
 
 }  // namespace
 
-std::vector<DKVisual*> vnkGalleyFindRules(const std::vector<DKTLStory*>& stories, const DKTLGalley& galley,
-                                          double moved) {
+VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
+  VNKTitleRules rules;
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, turn)) return rules;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    Rect seen;
+    if (each->kind != DKVisualKind::Path || !vnkGetDrawnBox(page, each, seen)) continue;
+    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), upright));
+    if (box.height() < kThin && box.width() > kShortest) rules.push_back({each, box});
+  }
+  return rules;
+}
+
+std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::vector<DKTLStory*>& stories,
+                                          const DKTLGalley& galley, double moved) {
   constexpr double kNear = 4;                         // points that text may stay above them
   if (galley.pushed != 0) return galley.pushedRules;  // what went down comes back
   const auto isShared = [&](const Rect& rule) {
@@ -59,8 +61,10 @@ std::vector<DKVisual*> vnkGalleyFindRules(const std::vector<DKTLStory*>& stories
     });
   };
   std::vector<DKVisual*> rules;
-  for (const auto& [rule, box] : rulesBetween(galley, galley.lowest - kNear, galley.lowest + kSpare))
-    if (!isShared(box) && !isMark(rule)) rules.push_back(rule);
+  for (const auto& [rule, box] : all) {
+    if (isBetween(box, galley, galley.lowest - kNear, galley.lowest + kSpare) && !isShared(box) && !isMark(rule))
+      rules.push_back(rule);
+  }
   return rules;
 }
 
@@ -70,7 +74,10 @@ bool vnkStoryStandsOnRule(const DKTLStory& story) {
   const DKTLLine& last = story.lines.back();
   if (story.openBehind || !dkTLGalleyCanGrow(galley) || dkTLStoryIsFitted(story)) return false;
   const double foot = galley.filled - galley.pushed + static_cast<double>(last.descent);
-  return !rulesBetween(galley, foot - kRight * static_cast<double>(last.size), foot + kSpare).empty();
+  const VNKTitleRules rules = vnkPageFindRules(galley.page, galley.turn);
+  return std::any_of(rules.begin(), rules.end(), [&](const auto& rule) {
+    return isBetween(rule.second, galley, foot - kRight * static_cast<double>(last.size), foot + kSpare);
+  });
 }
 
 void vnkMovePushedRules(DKTLStory& story, DKTLStory& noted) {

@@ -2,14 +2,21 @@
 // grows or shrinks, they go with their title.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
 
-/// The rules that the text of a frame comes down to, once it has more. The borders of a table belong to other frames
-/// too, and are none. `moved`: how far the frame has gone down just now; `stories` are all of its page.
-std::vector<DKVisual*> vnkGalleyFindRules(const std::vector<DKTLStory*>& stories, const DKTLGalley& galley,
-                                          double moved);
+/// With their places in an upright space.
+using VNKTitleRules = std::vector<std::pair<DKVisual*, Rect>>;
+
+/// All ruled lines of a page.
+VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn);
+
+/// Those among them that the text of a frame comes down to, once it has more. The borders of a table belong to other
+/// frames too, and are none. `moved`: how far the frame has gone down just now; `stories` are all of its page.
+std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::vector<DKTLStory*>& stories,
+                                          const DKTLGalley& galley, double moved);
 
 /// Whether the last line of a story stood right on a rule when the story was made.
 bool vnkStoryStandsOnRule(const DKTLStory& story);

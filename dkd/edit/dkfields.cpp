@@ -101,6 +101,7 @@ DKDict* dkTLFieldCreate(DKDoc* doc, std::string_view name) {
 void dkDocTakeField(DKDoc* doc, const DKDict* field) {
   const std::int64_t id = dkDictGetInt(field, DKN.ID);
   if (id <= 0 || id > INT32_MAX || dkDocFindField(doc, static_cast<std::uint32_t>(id))) return;
+  const DKModifyLock reading(doc);  // whoever looks at a page changes nothing
   // The page's content may be released before the document.
   std::string text;
   DKValueWriter().AppendDict(text, field);

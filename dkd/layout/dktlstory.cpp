@@ -133,12 +133,13 @@ class StoryMaker {
     for (DKTLLine& line : story_.lines) {
       line.shown = {line.x, line.y};
       DKTLGalley& galley = story_.galleys[line.galley];
-      if (line.flags & DKTL_LINE_OVERSET) continue;
+      const bool overset = (line.flags & DKTL_LINE_OVERSET) != 0;
       if (std::isnan(galley.top)) {
         galley.top = line.y;
         galley.topSize = static_cast<double>(line.size);
+        galley.filled = overset ? galley.lowest - static_cast<double>(line.descent) : line.y;  // all of it is hidden
       }
-      galley.filled = std::isnan(galley.filled) ? line.y : std::min(galley.filled, line.y);
+      if (!overset) galley.filled = std::min(galley.filled, line.y);
     }
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i)
       if (!dkTLGalleyCanGrow(story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
