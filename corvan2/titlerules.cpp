@@ -35,7 +35,9 @@ VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     Rect seen;
-    if (each->kind != DKVisualKind::Path || !vnkGetDrawnBox(page, each, seen)) continue;
+    // Maps have many short lines, whose places cost more to find out.
+    const bool isShort = std::max(each->bbox.width(), each->bbox.height()) < kShortest / 2;
+    if (each->kind != DKVisualKind::Path || isShort || !vnkGetDrawnBox(page, each, seen)) continue;
     const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), upright));
     if (box.height() < kThin && box.width() > kShortest) rules.push_back({each, box});
   }
