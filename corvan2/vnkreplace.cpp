@@ -115,9 +115,3 @@ int vnkDocReplaceText(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progr
   return forEachPage(doc, what.pages, progress,
                      [&](DKPage* page, int) { return vnkPageReplaceText(page, what, count); });
 }
-
-int vnkFileReplaceText(const std::string& path, const std::string& target, const VNKReplaceWhat& what,
-                       VNKProgress* progress, VNKFileMatches& matches) {
-  return vnkFileChange(path, target, progress, matches,
-                       [&](DKDoc* doc) { return vnkDocReplaceText(doc, what, progress, matches.count); });
-}

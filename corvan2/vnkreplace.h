@@ -58,6 +58,3 @@ int vnkFileChange(const std::string& path, const std::string& target, VNKProgres
 /// Replaces a text on all these pages of a document that nobody shows. One that does not have all pages of a range is
 /// refused, but for portfolios. Returns 0 or an error code.
 int vnkDocReplaceText(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progress, DKReplaceCount& count);
-/// The same in a file, see vnkFileChange.
-int vnkFileReplaceText(const std::string& path, const std::string& target, const VNKReplaceWhat& what,
-                       VNKProgress* progress, VNKFileMatches& matches);

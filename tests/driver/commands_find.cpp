@@ -82,7 +82,8 @@ int replaceFile(DKDoc*, const Options&, const Words& words) {
   if (has(words, 4, "text")) what.how.reflow = DKReflowMode::Text;
   if (has(words, 4, "line")) what.how.reflow = DKReflowMode::Line;
   what.how.keepClear = has(words, 4, "clear");
-  const int error = vnkFileReplaceText(words[0], words[1], what, nullptr, matches);
+  const int error = vnkFileChange(words[0], words[1], nullptr, matches,
+                                  [&](DKDoc* doc) { return vnkDocReplaceText(doc, what, nullptr, matches.count); });
   std::printf("%d replaced, %d left, %d without room\n", matches.count.replaced, matches.count.left,
               matches.count.collided);
   return error;
