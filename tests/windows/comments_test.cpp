@@ -505,6 +505,16 @@ TEST_F(Comments, ATextBoxWithoutTextIsNone) {
   ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("empty.pdf"))));
   QTest::keyClick(textBox(), Qt::Key_Escape);
   EXPECT_EQ(kinds(), "FreeText ") << "a save in between changes nothing of that";
+
+  ASSERT_TRUE(run(3155));
+  click(at(70, 25));
+  QTest::keyClick(&view(), Qt::Key_Return);
+  ASSERT_TRUE(textBox());
+  for (int i = 0; i < 3; ++i) QTest::keyClick(textBox(), Qt::Key_Backspace);
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("emptied.pdf"))));
+  QTest::keyClick(textBox(), Qt::Key_Escape);
+  ASSERT_EQ(kinds(), "FreeText ");
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Old");
 }
 
 // Rings, a comment that is listed twice and on two pages, windows without a place, rectangles of nothing and of all.

@@ -103,6 +103,7 @@ void TextBoxEditor::open(Comment comment) {
   step_ = changed_ ? kAdd : kEdit;
   master_.Select(comment);
   showText();
+  before_ = StoreLines(input_->GetText());
   input_->moveCursor(QTextCursor::End);
   show();
   setFocus();
@@ -115,8 +116,9 @@ void TextBoxEditor::close() {
   if (focused) frame_.GetSevoView().setFocus();
 }
 
-// An empty box goes at once only where nobody is in the middle of something: then the document is loaded anew. What
-// begins with a press of the mouse has to find it gone.
+// A box that was emptied gets its text back, and one that never had any goes. That happens at once only where nobody is
+// in the middle of something, for the document is loaded anew then. What begins with a press of the mouse has to find
+// it done.
 void TextBoxEditor::leave(When when) {
   const Comment left = comment_;
   if (!left) return;
@@ -124,11 +126,13 @@ void TextBoxEditor::leave(When when) {
   close();
   master_.EndRun();
   if (!changed_ || !dkAnnotGetContents(left.annot).empty()) return;
-  const auto forget = [this, left, isLast] {
+  const auto forget = [this, left, isLast, before = before_] {
     if (isLast)
       frame_.GetActiveDocument().ForgetUndoStep();
-    else
+    else if (before.empty())
       master_.Delete({left});
+    else
+      master_.Edit(kEdit, left, [&](DKPage* page) { return dkAnnotItemSetContents(page, left.annot, before); });
   };
   when == Now ? forget() : RunUnlessChanged(this, forget);
 }
@@ -189,8 +193,10 @@ void TextBoxEditor::keepPlace() {
 void TextBoxEditor::returnToPlace() {
   if (!std::exchange(returns_, false) || !IsTextBox(master_.GetSelected())) return;
   const bool changed = changed_;
+  const istr before = before_;
   open(master_.GetSelected());
   changed_ |= changed;
+  before_ = before;
   input_->SetMarked(marked_);
 }
 

@@ -44,6 +44,7 @@ class TextBoxEditor : public QWidget {
   Comment comment_;             ///< that has the keyboard
   const char* step_ = nullptr;  ///< how Undo calls what is typed
   bool changed_ = false;        ///< since it was opened, or it is new
+  istr before_;                 ///< its text when it was opened
   bool loading_ = false;        ///< the text of the box, or into it
   bool returns_ = false;        ///< as soon as the document is back
   std::pair<int, int> marked_;  ///< then
