@@ -348,18 +348,26 @@ class Formatter {
     return isLetter(c) ? dkTLCharGetStr(story_, at) : istr();
   }
 
+  // Nobody knows which codes of another font show the same.
+  bool isUnread(std::uint32_t at) const { return isLetter(story_.chars[at]) && readAt(at).empty(); }
+
   void plan() {
     struct Use {
       std::uint32_t at;
       std::set<istr> reads;
+      bool unread = false;
     };
     std::map<std::uint16_t, Use> uses;
     for (std::uint32_t i = first_; i < end_; ++i) {
       if (story_.chars[i].flags & DKTL_LABEL) continue;
       Use& use = uses.try_emplace(story_.chars[i].style, Use{i, {}}).first->second;
       if (const istr read = readAt(i); !read.empty()) use.reads.insert(read);
+      use.unread |= isUnread(i);
     }
-    for (const auto& [style, use] : uses) planStyle(style, use.at, use.reads);
+    for (const auto& [style, use] : uses) {
+      if (use.unread) looks_[{style, kUnread}] = lookFor(style, use.at, ownFace(story_.styles[style]));
+      planStyle(style, use.at, use.reads);
+    }
   }
 
   // One font for all letters of a style where there is one; else each gets the best for itself.
@@ -398,6 +406,13 @@ class Formatter {
     bool outlined = false;  ///< to make it bold
     bool standsIn = false;
   };
+
+  static constexpr ichar kUnread[] = u"\uFFFF";  ///< in the place of what a letter reads as
+
+  Face ownFace(const DKTLStyle& style) const {
+    const bool bold = format_.bold.value_or(isBold(style)) && style.font->kind() != DKFont::Kind::Type3;
+    return {style.font, bold && !dkFontStyleIsBold(dkFontGetStyleCode(style.font))};
+  }
 
   // Letters that join have several forms, of which another font of the document may have any: they keep their own.
   static bool hasJoined(const istr& text) {
@@ -576,7 +591,7 @@ class Formatter {
       DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_LABEL) continue;
       const istr read = readAt(i);
-      auto look = looks_.find({c.style, read});
+      auto look = looks_.find({c.style, isUnread(i) ? kUnread : read});
       if (look == looks_.end()) look = looks_.find({c.style, istr()});
       const bool blank = c.flags & (DKTL_BLANK | DKTL_GAP);
       if (look->second.otherFont) {

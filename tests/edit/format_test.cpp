@@ -114,6 +114,31 @@ TEST(Formats, LettersWithoutBoldOnesAreOutlined) {
   EXPECT_EQ(static_cast<DKText*>(page.At(6))->mode, 0);
 }
 
+TEST(Formats, LettersThatNobodyCanReadKeepTheirFont) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 20 70 Td <0011024E0012> Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type0/BaseFont/Arial/Encoding/Identity-H/ToUnicode 5 0 R/DescendantFonts[<</Type"
+      "/Font/Subtype/CIDFontType2/BaseFont/Arial/DW 500/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement "
+      "0>>>>]>>>>");
+  pdf.AddStream("",
+                "1 begincodespacerange <0000> <FFFF> endcodespacerange 2 beginbfchar <0011> <0062> <0012> <0063> "
+                "endbfchar");
+  const EditedPage page(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  DKTLStory& story = *stories[0];
+  const auto fontAt = [&](std::uint32_t at) { return story.styles[story.chars[at].style].font; };
+  const DKFont* font = fontAt(1);
+  DKTLSelection all{&story, 0, dkTLStoryEnd(story)};
+  ASSERT_EQ(dkTLSelectSetFormat(all, bold(true)), 0);
+  EXPECT_EQ(fontAt(1), font) << "its code shows something else in another one";
+  EXPECT_NE(fontAt(0), font);
+  EXPECT_EQ(dkTLSelectGetFormat(all).bold, true);
+  ASSERT_EQ(dkTLSelectSetFormat(all, bold(false)), 0);
+  EXPECT_EQ(dkTLSelectGetFormat(all).bold, false);
+}
+
 TEST(Formats, OutlinesAndLinesAreAsTransparentAsTheirLetters) {
   EditedPage page(PdfBuilder::Page("/Pale gs BT /F 20 Tf 20 50 Td (Pale) Tj ET",
                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Unheard>>>>"
