@@ -214,6 +214,7 @@ class JpegRedactor {
 
   void blankComponent(int index, jvirt_barray_ptr blocks) {
     const jpeg_component_info& component = in_.comp_info[index];
+    if (!component.quant_table) return;  // data that were cut off before its scan hold nothing of it
     const int columns = static_cast<int>(component.width_in_blocks),
               rows = static_cast<int>(component.height_in_blocks);
     const double width = double{1} * in_.image_width * component.h_samp_factor / in_.max_h_samp_factor,
