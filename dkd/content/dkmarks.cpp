@@ -175,9 +175,10 @@ bool dkContentRenumberFields(std::string& content, const std::map<std::uint32_t,
   bool any = false;
   for (std::size_t at = content.find(tag); at != std::string::npos; at = content.find(tag, at + 1)) {
     const std::size_t begin = at + tag.size();
-    const std::size_t length = pointLength(std::string_view(content).substr(begin), DKMark::PointWithProperties);
-    const std::size_t number = content.find(key, begin) + key.size();
-    if (length == 0 || number < key.size() || number >= begin + length) continue;
+    const std::string_view rest = std::string_view(content).substr(begin);
+    const std::size_t found = rest.substr(0, pointLength(rest, DKMark::PointWithProperties)).find(key);
+    if (found == std::string_view::npos) continue;
+    const std::size_t number = begin + found + key.size();
     DKScanner scanner(std::string_view(content).substr(number));
     std::uint64_t id = 0;
     scanner.SkipSpace();
