@@ -1,9 +1,9 @@
 // Path construction, painting and clipping.
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "dkd/content/dkinterpreter.h"
+#include "dkd/visual/dkpathgeom.h"
 
 void DKInterpreter::addPoint(DKPath::Op op, Point p) {
   ops_.push_back(op);
@@ -72,17 +72,7 @@ void DKInterpreter::opRectangle() {
 }
 
 DKPath DKInterpreter::takePath() {
-  DKPath path;
-  path.opCount = static_cast<std::uint32_t>(ops_.size());
-  path.pointCount = static_cast<std::uint32_t>(points_.size());
-  if (!ops_.empty()) {
-    auto* ops = static_cast<std::uint8_t*>(pool_.Alloc(ops_.size()));
-    std::memcpy(ops, ops_.data(), ops_.size());
-    Point* points = pool_.NewArray<Point>(points_.size());
-    std::copy(points_.begin(), points_.end(), points);
-    path.ops = ops;
-    path.points = points;
-  }
+  const DKPath path = dkPathCreate(pool_, ops_, points_);
   ops_.clear();
   points_.clear();
   return path;

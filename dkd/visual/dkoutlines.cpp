@@ -11,6 +11,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -81,14 +82,8 @@ class Outlines {
   }
 
   DKPath take() {
-    VNKChain& pool = dkPageGetContent(page_)->pool;
-    auto* ops = static_cast<std::uint8_t*>(pool.Alloc(ops_.size()));
-    Point* points = pool.NewArray<Point>(points_.size());
-    std::copy(ops_.begin(), ops_.end(), ops);
-    std::copy(points_.begin(), points_.end(), points);
-    const DKPath path{ops, points, static_cast<std::uint32_t>(ops_.size()), static_cast<std::uint32_t>(points_.size())};
-    ops_.clear();
-    points_.clear();
+    const DKPath path = dkPathCreate(dkPageGetContent(page_)->pool, ops_, points_);
+    drop();
     return path;
   }
 

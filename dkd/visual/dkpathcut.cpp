@@ -4,6 +4,8 @@
 #include <cmath>
 #include <vector>
 
+#include "dkd/visual/dkpathgeom.h"
+
 namespace {
 
 using Points = std::vector<Point>;
@@ -56,13 +58,7 @@ class Builder {
     if (close) ops_.push_back(DKPath::Close);
     points_.insert(points_.end(), points.begin(), points.end());
   }
-  DKPath Take(VNKChain& pool) const {
-    auto* ops = pool.NewArray<std::uint8_t>(ops_.size());
-    auto* points = pool.NewArray<Point>(points_.size());
-    std::copy(ops_.begin(), ops_.end(), ops);
-    std::copy(points_.begin(), points_.end(), points);
-    return {ops, points, static_cast<std::uint32_t>(ops_.size()), static_cast<std::uint32_t>(points_.size())};
-  }
+  DKPath Take(VNKChain& pool) const { return dkPathCreate(pool, ops_, points_); }
 
  private:
   std::vector<std::uint8_t> ops_;

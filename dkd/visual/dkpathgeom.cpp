@@ -138,6 +138,15 @@ bool dkPathGetLine(const DKPath& path, Point& from, Point& to) {
   return true;
 }
 
+DKPath dkPathCreate(VNKChain& pool, const std::vector<std::uint8_t>& ops, const std::vector<Point>& points) {
+  if (ops.empty()) return {};
+  auto* ownOps = static_cast<std::uint8_t*>(pool.Alloc(ops.size()));
+  Point* ownPoints = pool.NewArray<Point>(points.size());
+  std::copy(ops.begin(), ops.end(), ownOps);
+  std::copy(points.begin(), points.end(), ownPoints);
+  return {ownOps, ownPoints, static_cast<std::uint32_t>(ops.size()), static_cast<std::uint32_t>(points.size())};
+}
+
 DKPath dkPathFromRect(VNKChain& pool, const Rect& rect) {
   static constexpr std::uint8_t kOps[] = {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close};
   Point* points = pool.NewArray<Point>(4);

@@ -26,6 +26,8 @@ bool dkPathIsRectangle(const DKPath& path);
 /// A single straight line, and its ends.
 bool dkPathGetLine(const DKPath& path, Point& from, Point& to);
 
+/// A path of these operators and points, in memory of the pool.
+DKPath dkPathCreate(VNKChain& pool, const std::vector<std::uint8_t>& ops, const std::vector<Point>& points);
 DKPath dkPathFromRect(VNKChain& pool, const Rect& rect);
 
 /// The path with all points moved by a matrix, in new memory.
