@@ -4,6 +4,7 @@
 
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkborder.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/quaddrag.h"
@@ -86,8 +87,7 @@ DKVisSummary dkVisListSummarise(const std::vector<DKVisual*>& objects, const DKM
     const bool first = each == objects.front();
     const Quad frame = dkQuadTransform(dkVisGetQuad(each), shown);
     double scaleX = 1, scaleY = 1;
-    if (each->kind == DKVisualKind::Group && static_cast<DKGroup*>(each)->type == DKGroup::Type::Form)
-      dkMatrixGetScale(static_cast<DKGroup*>(each)->matrix, scaleX, scaleY);
+    if (dkVisIsForm(each)) dkMatrixGetScale(static_cast<DKGroup*>(each)->matrix, scaleX, scaleY);
     add(result.opacity, first, true, dkVisGetOpacity(each));
     add(result.border, first, dkVisHasBorderBackground(each, DKFrame::Border), dkVisGetBorderWidth(each));
     add(result.angle, first, true, quadGetAngle(frame));
