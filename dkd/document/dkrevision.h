@@ -21,5 +21,6 @@ struct DKRevisionChanges {
 /// opened. Both are read as pages are. Returns 0 or an error code.
 int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes);
 
-/// The objects of a document that differ from its file: what a save by appending has to write.
+/// The objects of a document that differ from its file: what a save by appending has to write. Returns 0 or an error
+/// code.
 int dkDocGetChangedObjects(DKDoc* doc, std::vector<DKRef>& changed);

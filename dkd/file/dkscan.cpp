@@ -1,11 +1,11 @@
 #include "dkd/file/dkscan.h"
-#include "dkd/document/dkdoc.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <utility>
 
+#include "dkd/document/dkdoc.h"
 #include "dkd/file/dkxref.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"

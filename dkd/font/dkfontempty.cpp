@@ -643,8 +643,8 @@ bool removeCharStrings(std::string& text, const std::set<std::string>& names) {
 void removeEncoding(std::string& text, const std::set<std::string>& names) {
   for (std::size_t at = text.find("dup "); at != std::string::npos; at = text.find("dup ", at)) {
     const std::size_t slash = text.find_first_not_of("0123456789 ", at + 4), end = text.find(" put", at);
-    const bool names_ = slash != std::string::npos && end != std::string::npos && text[slash] == '/' && end > slash;
-    std::string name = names_ ? text.substr(slash + 1, end - slash - 1) : std::string();
+    const bool isEntry = slash != std::string::npos && end != std::string::npos && text[slash] == '/' && end > slash;
+    std::string name = isEntry ? text.substr(slash + 1, end - slash - 1) : std::string();
     while (!name.empty() && name.back() == ' ') name.pop_back();
     if (names.contains(name))
       text.erase(at, end + 4 - at);

@@ -29,7 +29,7 @@ constexpr int kNear = 12;  // of 255 in each channel
 // ---- How colours are told
 
 struct Told {
-  std::vector<std::string> names;  ///< of the components; a single one stands for all that follow
+  std::vector<std::string> names;  ///< of the components
   double most;
 };
 

@@ -26,7 +26,7 @@ const std::vector<DKSwatch>& dkDocGetColourCatalogue(DKDoc* doc, VNKProgress* pr
 /// What is seen of a colour: patterns without colours of their own are painted in one that stands with them.
 DKColour dkColourGetInk(const DKColour& colour);
 
-/// How a colour is told: "C=100 M=50 Y=0 K=0", "Gold 80". Names of inks come from the file.
+/// How a colour is told: "C=100 M=50 Y=0 K=0", "Gold=80". Names of inks come from the file.
 std::string dkColourGetText(DKDoc* doc, const DKColour& colour);
 
 struct DKReplaceColours {
