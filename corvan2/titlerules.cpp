@@ -38,7 +38,7 @@ VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
     // Maps have many short lines, whose places cost more to find out.
     const bool isShort = std::max(each->bbox.width(), each->bbox.height()) < kShortest / 2;
     if (each->kind != DKVisualKind::Path || isShort || !vnkGetDrawnBox(page, each, seen)) continue;
-    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), upright));
+    const Rect box = dkRectTransform(seen, upright);
     if (box.height() < kThin && box.width() > kShortest) rules.push_back({each, box});
   }
   return rules;
