@@ -5,8 +5,6 @@
 
 #include "corvan2/rules.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/layout/dkautofit.h"
-#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
@@ -70,13 +68,11 @@ std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::v
   return rules;
 }
 
-bool vnkStoryStandsOnRule(const DKTLStory& story) {
+bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules) {
   constexpr double kRight = 0.5;  // of the size
   const DKTLGalley& galley = story.galleys.back();
   const DKTLLine& last = story.lines.back();
-  if (story.openBehind || !dkTLGalleyCanGrow(galley) || dkTLStoryIsFitted(story)) return false;
   const double foot = galley.filled - galley.pushed + static_cast<double>(last.descent);
-  const VNKTitleRules rules = vnkPageFindRules(galley.page, galley.turn);
   return std::any_of(rules.begin(), rules.end(), [&](const auto& rule) {
     return isBetween(rule.second, galley, foot - kRight * static_cast<double>(last.size), foot + kSpare);
   });
