@@ -101,6 +101,7 @@ class Reader {
       if (at == comment.npos) return;
       const std::size_t digit = std::min(comment.find_first_of("0123456789", at), comment.size());
       std::from_chars(comment.data() + digit, comment.data() + comment.size(), minimum);
+      minimum = std::min(minimum, kMostLetters);
     };
     if (comment.find("hyphenmins:") != comment.npos) hasMinima_ = true;
     if (comment.find("generation:") != comment.npos) counts_ = false;
