@@ -7,6 +7,7 @@
 
 #include "corvan2/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 
@@ -92,5 +93,5 @@ std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& wo
 }
 
 void vnkPageDropCopies(VNKPage& page) {
-  CopyFinder(page).Run();
+  if (dkSettings().detectBold) CopyFinder(page).Run();
 }

@@ -197,7 +197,9 @@ class GalleyFinder {
 
 class RoomFinder {
  public:
-  RoomFinder(const VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
+  RoomFinder(const VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {
+    for (const VNKGalley& galley : page.galleys) inks_.push_back(inkOf(galley));
+  }
 
   // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
   double FindLowest(const VNKGalley& galley) const {
@@ -209,9 +211,10 @@ class RoomFinder {
     };
     DKMatrix upright;
     const bool hasSpace = calcInverseMatrix(upright, page_.turns[galley.turn]);
-    for (const VNKGalley& other : page_.galleys) {
+    for (std::size_t at = 0; at < inks_.size(); ++at) {
+      const VNKGalley& other = page_.galleys[at];
+      const Rect& text = inks_[at];
       if (&other == &galley) continue;
-      const Rect text = inkOf(other);
       if (other.turn == galley.turn) look(text);
       if (other.turn == galley.turn && rectOverlap(text, box)) {  // it stands among its lines, or close above
         for (const std::uint32_t i : other.lines) {
@@ -246,6 +249,7 @@ class RoomFinder {
 
   const VNKPage& page_;
   const VNKSurroundings& around_;
+  std::vector<Rect> inks_;  ///< of all frames
 };
 
 }  // namespace

@@ -70,7 +70,7 @@ class Room {
   }
 
   // Text that is fitted to its box pushes nobody.
-  static bool mayMatter(const DKTLStory& story) {
+  bool mayMatter(const DKTLStory& story) {
     const DKTLGalley& last = story.galleys.back();
     return (last.overset && !dkTLStoryIsFitted(story)) || last.pushed != 0 || growthOf(story) < 0;
   }
@@ -86,14 +86,13 @@ class Room {
     std::vector<DKTLStory*> stories;
     std::vector<std::pair<const DKVisual*, Rect>> drawn;  ///< paths and images
     std::vector<Rect> texts;  ///< that belong to no frame, for nobody can read them, or are turned otherwise
-    VNKTitleRules rules;
   };
   const Scene& sceneOf(const DKTLGalley& galley) {
     const auto known = std::find_if(scenes_.begin(), scenes_.end(), [&galley](const Scene& each) {
       return each.page == galley.page && sameSpace(each.turn, galley.turn);
     });
     if (known != scenes_.end()) return *known;
-    Scene& scene = scenes_.emplace_back(Scene{galley.page, galley.turn, {}, {}, {}, {}});
+    Scene& scene = scenes_.emplace_back(Scene{galley.page, galley.turn, {}, {}, {}});
     DKMatrix upright;
     if (!calcInverseMatrix(upright, galley.turn) || vnkPageBeginEdit(galley.page, scene.stories)) return scene;
     std::unordered_set<const DKText*> moving;
@@ -113,8 +112,19 @@ class Room {
       if (!text && vnkGetDrawnBox(galley.page, each, seen))
         scene.drawn.push_back({each, dkRectTransform(seen, upright)});
     }
-    scene.rules = vnkPageFindRules(galley.page, galley.turn);
     return scene;
+  }
+  struct PageRules {
+    const DKPage* page;
+    DKMatrix turn;
+    VNKTitleRules rules;
+  };
+  const VNKTitleRules& rulesOf(const DKTLGalley& galley) {
+    const auto known = std::find_if(rules_.begin(), rules_.end(), [&galley](const PageRules& each) {
+      return each.page == galley.page && sameSpace(each.turn, galley.turn);
+    });
+    if (known != rules_.end()) return known->rules;
+    return rules_.emplace_back(PageRules{galley.page, galley.turn, vnkPageFindRules(galley.page, galley.turn)}).rules;
   }
   static bool isBlank(const DKText* text) {
     bool blank = true;
@@ -155,7 +165,7 @@ class Room {
     });
     if (fixed && !back) return {};
     const auto rulesUnder = [&](const DKTLStory& of, std::uint32_t number) {
-      return vnkGalleyFindRules(scene.rules, scene.stories, of.galleys[number], movedBy(of, number));
+      return vnkGalleyFindRules(rulesOf(galley), scene.stories, of.galleys[number], movedBy(of, number));
     };
     galley.pushedRules = rulesUnder(story, static_cast<std::uint32_t>(story.galleys.size() - 1));
     double highest = galley.lowest - kSpare;
@@ -196,12 +206,14 @@ class Room {
 
   // How far the last line stands below the place that the last one had at first. Above it counts only over a rule,
   // which goes up with it, and so does what stands below.
-  static double growthOf(const DKTLStory& story) {
+  double growthOf(const DKTLStory& story) {
     const DKTLLine* last = nullptr;
     for (const DKTLLine& line : story.lines)
       if (line.galley + 1 == story.galleys.size() && (!last || line.y < last->y)) last = &line;
-    const double growth = last ? story.galleys.back().filled - last->y : 0;
-    return growth > -kSame || !vnkStoryStandsOnRule(story) ? std::max(growth, 0.0) : growth;
+    const DKTLGalley& galley = story.galleys.back();
+    const double growth = last ? galley.filled - last->y : 0;
+    const bool rises = growth <= -kSame && !story.openBehind && dkTLGalleyCanGrow(galley) && !dkTLStoryIsFitted(story);
+    return rises && vnkStoryStandsOnRule(story, rulesOf(galley)) ? growth : std::max(growth, 0.0);
   }
 
   // Returns whether the story has all the room that it needs. `partly`: some of it is better than none.
@@ -310,6 +322,7 @@ class Room {
   };
   std::vector<Step> steps_;
   std::deque<Scene> scenes_;
+  std::deque<PageRules> rules_;
   int failures_ = 0;
   DKTLStory& story_;
   std::vector<DKTLStory*> moved_;

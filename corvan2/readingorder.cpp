@@ -32,7 +32,7 @@ Boxes boxesOf(const VNKPage& page) {
   const auto most = std::max_element(letters.begin(), letters.end()) - letters.begin();
   DKMatrix upright;
   if (!page.turns.empty()) calcInverseMatrix(upright, page.turns[static_cast<std::size_t>(most)]);
-  const Rect crop = rectFromQuad(dkQuadTransform(quadFromRect(page.page->cropBox), upright));
+  const Rect crop = dkRectTransform(page.page->cropBox, upright);
   const bool mirrored = upright.a * upright.d < upright.b * upright.c;  // columns from the right are in order then
   for (std::uint32_t i = 0; i < page.galleys.size(); ++i) {
     const VNKGalley& galley = page.galleys[i];
@@ -43,7 +43,7 @@ Boxes boxesOf(const VNKPage& page) {
     box.bottom = std::min(last.base, box.top);
     box.right = first.right;
     for (const std::uint32_t line : galley.lines) box.right = std::max(box.right, page.lines[line].right);
-    box = rectFromQuad(dkQuadTransform(quadFromRect(box), dkMatrixConcat(page.turns[galley.turn], upright)));
+    box = dkRectTransform(box, dkMatrixConcat(page.turns[galley.turn], upright));
     const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
     boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft != mirrored});
   }

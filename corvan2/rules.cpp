@@ -40,7 +40,7 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
     if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;
     if (!vnkGetDrawnBox(page.page, each, seen)) continue;
     if (++count > kMost) return {};
-    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), upright));
+    const Rect box = dkRectTransform(seen, upright);
     if (box.height() < kThin && box.width() > kShortestRule)
       found.rules.push_back(box);
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)

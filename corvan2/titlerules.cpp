@@ -5,8 +5,6 @@
 
 #include "corvan2/rules.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/layout/dkautofit.h"
-#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
@@ -38,7 +36,7 @@ VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
     // Maps have many short lines, whose places cost more to find out.
     const bool isShort = std::max(each->bbox.width(), each->bbox.height()) < kShortest / 2;
     if (each->kind != DKVisualKind::Path || isShort || !vnkGetDrawnBox(page, each, seen)) continue;
-    const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(seen), upright));
+    const Rect box = dkRectTransform(seen, upright);
     if (box.height() < kThin && box.width() > kShortest) rules.push_back({each, box});
   }
   return rules;
@@ -70,13 +68,11 @@ std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::v
   return rules;
 }
 
-bool vnkStoryStandsOnRule(const DKTLStory& story) {
+bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules) {
   constexpr double kRight = 0.5;  // of the size
   const DKTLGalley& galley = story.galleys.back();
   const DKTLLine& last = story.lines.back();
-  if (story.openBehind || !dkTLGalleyCanGrow(galley) || dkTLStoryIsFitted(story)) return false;
   const double foot = galley.filled - galley.pushed + static_cast<double>(last.descent);
-  const VNKTitleRules rules = vnkPageFindRules(galley.page, galley.turn);
   return std::any_of(rules.begin(), rules.end(), [&](const auto& rule) {
     return isBetween(rule.second, galley, foot - kRight * static_cast<double>(last.size), foot + kSpare);
   });

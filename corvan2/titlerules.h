@@ -18,8 +18,8 @@ VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn);
 std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::vector<DKTLStory*>& stories,
                                           const DKTLGalley& galley, double moved);
 
-/// Whether the last line of a story stood right on a rule when the story was made.
-bool vnkStoryStandsOnRule(const DKTLStory& story);
+/// Whether the last line of a story stood right on one of its page's rules when the story was made.
+bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules);
 
 /// Brings the rules under a story to what it has pushed down. `noted`: the story that notes what has to be drawn anew.
 void vnkMovePushedRules(DKTLStory& story, DKTLStory& noted);

@@ -119,15 +119,16 @@ double VNKSurroundings::Leading(double size) const {
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
-  Facts own;
-  own = factsOf(page);
-  if (!page.fromRight) known.pages[page.page->ref] = own;
+  const Facts own = factsOf(page);
   const int index = dkDocFindPage(doc, page.page->ref);
   std::vector<const Facts*> facts;
-  for (int i = std::max(index - pagesAround, 0); i <= std::min(index + pagesAround, dkDocGetPageCount(doc) - 1); ++i)
-    facts.push_back(&factsOf(known, doc, i));
-  if (index < 0) facts = {&known.pages[page.page->ref]};
-  if (page.fromRight) facts = {&own};
+  if (index < 0 || page.fromRight) {
+    facts = {&own};
+  } else {
+    known.pages[page.page->ref] = own;
+    for (int i = std::max(index - pagesAround, 0); i <= std::min(index + pagesAround, dkDocGetPageCount(doc) - 1); ++i)
+      facts.push_back(&factsOf(known, doc, i));
+  }
   VNKSurroundings around;
   for (std::size_t i = 0; i < facts.size(); ++i) {
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());

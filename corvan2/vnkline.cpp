@@ -207,9 +207,10 @@ class LineFinder {
   }
   bool isTypedRule(const VNKLine& line) const {
     constexpr std::size_t kLeast = 10;
+    if (!isFixed(line)) return false;
     istr letters;
     for (const std::uint32_t i : line.words) letters += vnkWordText(page_, word(i));
-    return letters.size() >= kLeast && letters.find_first_not_of(u"-=_+|*# ") == istr::npos && isFixed(line);
+    return letters.size() >= kLeast && letters.find_first_not_of(u"-=_+|*# ") == istr::npos;
   }
   bool areInTypedTable(const VNKLine& left, const VNKLine& right) const {
     return std::any_of(typedTables_.begin(), typedTables_.end(), [&](const TypedTable& table) {

@@ -1,9 +1,7 @@
 #include "corvan2/vnkpage.h"
 
-#include "dkd/edit/dkpageredact.h"
-
 #include "corvan2/vnkdoc.h"
-#include "dkd/document/dksettings.h"
+#include "dkd/edit/dkpageredact.h"
 #include "dkd/layout/dkgalleyio.h"
 
 VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
@@ -12,7 +10,7 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   dkPageCheckFrames(page);
   result.redacted = dkPageGetRedactBoxes(page);
   vnkPageFindWords(result);
-  if (!alone && dkSettings().detectBold) vnkPageDropCopies(result);
+  if (!alone) vnkPageDropCopies(result);
   vnkPageFindLines(result);
   if (vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);

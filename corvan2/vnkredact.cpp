@@ -54,6 +54,10 @@ class PageBreak {
     while (end > 0 && text[end - 1] == u' ') --end;
     if (end == 0) return;
     const bool parted = vnkIsHyphen(char32_t{text[end - 1]});
+    const std::size_t from = end - std::min(end, reach());
+    const IstrFolded last(text.substr(from, end - from));
+    const istrview read = last.text();
+    const bool hyphen = parted && !read.empty() && vnkIsHyphen(char32_t{read.back()});  // soft ones are left out
     for (std::size_t length = 1; length < wanted_.size(); ++length) {
       const istrview first = istrview(wanted_).substr(0, length);
       istrview rest = istrview(wanted_).substr(length);
@@ -61,12 +65,14 @@ class PageBreak {
       const bool blank = rest.front() == u' ';
       if (!parted && (!blank || &before_ == &behind_)) continue;
       if (blank) rest.remove_prefix(1);
-      for (const std::size_t behind : {end, end - (parted ? 1u : 0u)}) {
-        if (behind < length || rest.empty() || !equal(text.substr(behind - length, length), first)) continue;
-        if (behind > length && vnkIsAlnum(char32_t{text[behind - length - 1]})) continue;
-        if (!hasFormat(before_, {behind - length, length})) continue;
+      for (const std::size_t behind : {read.size(), read.size() - (hyphen ? 1u : 0u)}) {
+        if (behind < length || rest.empty() || !equal(read.substr(behind - length, length), first)) continue;
+        const IstrMatch match = last.GetOriginal({behind - length, length});
+        const std::size_t begin = from + match.at;
+        if (!match || (begin > 0 && vnkIsAlnum(char32_t{text[begin - 1]}))) continue;
+        if (!hasFormat(before_, {begin, match.length})) continue;
         if (!findGoingOn(rest, begins)) continue;
-        ends.push_back({behind - length, end - behind + length});
+        ends.push_back({begin, end - begin});
         return;
       }
     }
@@ -78,15 +84,21 @@ class PageBreak {
     starts.insert(starts.end(), behind_.paras.begin(), behind_.paras.end());
     for (std::size_t start : starts) {
       while (start < text.size() && text[start] == u' ') ++start;
-      const std::size_t end = start + rest.size();
-      if (end > text.size() || !equal(text.substr(start, rest.size()), rest)) continue;
-      if (end < text.size() && vnkIsAlnum(char32_t{text[end]})) continue;
-      if (!hasFormat(behind_, {start, rest.size()})) continue;
-      begins.push_back({start, rest.size()});
+      const IstrFolded next(text.substr(start, reach()));
+      const istrview read = next.text();
+      if (read.size() < rest.size() || !equal(read.substr(0, rest.size()), rest)) continue;
+      const IstrMatch match = next.GetOriginal({0, rest.size()});
+      const std::size_t begin = start + match.at, end = begin + match.length;
+      if (!match || (end < text.size() && vnkIsAlnum(char32_t{text[end]}))) continue;
+      if (!hasFormat(behind_, {begin, match.length})) continue;
+      begins.push_back({begin, match.length});
       return true;
     }
     return false;
   }
+
+  // How much of a page's text a part can take, also with signs in it that nobody sees.
+  std::size_t reach() const { return 2 * wanted_.size(); }
 
   bool equal(istrview a, istrview b) const { return matchCase_ ? a == b : istrEqualNoCase(a, b); }
 

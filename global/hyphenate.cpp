@@ -26,12 +26,13 @@ using Patterns = std::unordered_map<istr, std::vector<std::uint8_t>, Hash, std::
 
 // How old files write letters beyond ASCII.
 constexpr struct {
-  const char* written;
+  istrview written;
   char16_t letter;  // 0: none
-} kLetters[] = {{"\\n{", 0},     {"}", 0},          {"\\`a", 0xE0},  {"\\^a", 0xE2}, {"\\c{c}", 0xE7}, {"\\`e", 0xE8},
-                {"\\'e", 0xE9},  {"\\^e", 0xEA},    {"\\\"e", 0xEB}, {"\\^i", 0xEE}, {"\\\"i", 0xEF},  {"\\^o", 0xF4},
-                {"\\oe", 0x153}, {"\\oeOT", 0x153}, {"\\`u", 0xF9},  {"\\^u", 0xFB}, {"\\\"u", 0xFC},  {"\\\"y", 0xFF},
-                {"\"a", 0xE4},   {"\"o", 0xF6},     {"\"u", 0xFC}};
+} kLetters[] = {{u"\\n{", 0},     {u"}", 0},        {u"\\`a", 0xE0},  {u"\\^a", 0xE2},    {u"\\c{c}", 0xE7},
+                {u"\\`e", 0xE8},  {u"\\'e", 0xE9},  {u"\\^e", 0xEA},  {u"\\\"e", 0xEB},   {u"\\^i", 0xEE},
+                {u"\\\"i", 0xEF}, {u"\\^o", 0xF4},  {u"\\oe", 0x153}, {u"\\oeOT", 0x153}, {u"\\`u", 0xF9},
+                {u"\\^u", 0xFB},  {u"\\\"u", 0xFC}, {u"\\\"y", 0xFF}, {u"\"a", 0xE4},     {u"\"o", 0xF6},
+                {u"\"u", 0xFC}};
 
 }  // namespace
 
@@ -100,6 +101,7 @@ class Reader {
       if (at == comment.npos) return;
       const std::size_t digit = std::min(comment.find_first_of("0123456789", at), comment.size());
       std::from_chars(comment.data() + digit, comment.data() + comment.size(), minimum);
+      minimum = std::min(minimum, kMostLetters);
     };
     if (comment.find("hyphenmins:") != comment.npos) hasMinima_ = true;
     if (comment.find("generation:") != comment.npos) counts_ = false;
@@ -124,12 +126,12 @@ class Reader {
     for (std::size_t at = 0; (at = line.find_first_not_of(" \t", at)) < line.size();) {
       const std::size_t end = std::min(line.find_first_of(" \t", at), line.size());
       istr word = utf8toistr(std::string(line.substr(at, end - at)));
-      for (const auto& each : kLetters) replaceAll(word, utf8toistr(each.written), each.letter);
+      for (const auto& each : kLetters) replaceAll(word, each.written, each.letter);
       section == Section::Patterns ? addPattern(word) : addException(word);
       at = end;
     }
   }
-  static void replaceAll(istr& word, const istr& written, char16_t letter) {
+  static void replaceAll(istr& word, istrview written, char16_t letter) {
     for (std::size_t at = 0; (at = word.find(written, at)) != istr::npos; at += letter != 0)
       word.replace(at, written.size(), letter ? 1 : 0, letter);
   }
