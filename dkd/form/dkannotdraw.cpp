@@ -305,7 +305,7 @@ TextInBox textIn(const DKDict* annot, const Rect& place, istr text, const DKText
   in.how.align = dkDictGetInt(annot, DKN.Q);
   in.how.several = true;
   in.how.high = true;
-  in.how.border = dkAnnotGetLineWidth(annot, 0);
+  in.how.border = dkAnnotGetLineWidth(annot);
   if (in.how.border <= 0 && !dkAnnotReadColour(annot, DKN.C)) in.how.margin = 0;  // nobody sees its edge
   if (!dkDictFind(annot, DKN.Q) && istrIsRightToLeft(in.text)) in.how.align = 2;
   in.turn = turnedBox(dkAnnotGetInnerRect(annot, place), quadrantsOf(annot), in.box);
@@ -319,7 +319,7 @@ TextInBox textIn(const DKDict* annot, const Rect& place) {
 bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
   if (place.width() <= 0 || place.height() <= 0) return false;
   const DKAnnotColour ground = dkAnnotReadColour(annot, DKN.C);
-  const double width = dkAnnotGetLineWidth(annot, 0);
+  const double width = dkAnnotGetLineWidth(annot);
   const Rect line = grown(dkAnnotGetInnerRect(annot, place), -width / 2);
   look.Add({width}, "w");
   const std::vector<Point> callout = pointsOf(dkDictGetArray(annot, dkNameCreate("CL")), 3);
@@ -392,7 +392,9 @@ DKAnnotColour dkAnnotReadColour(const DKDict* annot, DKName key, double light) {
   return colour;
 }
 
-double dkAnnotGetLineWidth(const DKDict* annot, double missing) {
+double dkAnnotGetLineWidth(const DKDict* annot) {
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  const double missing = subtype == DKN.Square || subtype == DKN.FreeText ? 0 : 1;
   const DKObj style = dkDictGet(dkDictGetDict(annot, DKN.BS), DKN.W);
   const DKArray* border = dkDictGetArray(annot, DKN.Border);
   const DKObj width = style.isNumber() ? style : dkArrayGet(border, 2);
@@ -520,7 +522,7 @@ bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place) {
   if (subtype == DKN.Caret) return drawCaret(look, place);
   if (inside) look.content += inside.Fill();
   const bool square = subtype == DKN.Square;
-  const double width = dkAnnotGetLineWidth(annot, square ? 0 : 1);
+  const double width = dkAnnotGetLineWidth(annot);
   look.Add({width}, "w");
   dkLookAddDashes(dkAnnotGetDashes(annot), look);
   return square || subtype == kCircleName ? drawBox(annot, !square, width, bool(inside), look, place)

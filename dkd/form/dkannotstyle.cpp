@@ -288,7 +288,7 @@ DKTextStyle dkAnnotItemGetTextStyle(const DKPage* page, DKDict* annot) {
 
 // The rectangle grows with the lines, and what lies within them stays.
 int dkAnnotItemSetLineWidth(DKPage* page, DKDict* annot, double width) {
-  const double more = (width - dkAnnotGetLineWidth(annot, dkDictGetName(annot, DKN.Subtype) == DKN.Square ? 0 : 1)) / 2;
+  const double more = (width - dkAnnotGetLineWidth(annot)) / 2;
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
   dkAnnotSetBorderStyleWidth(annot, width);
   Rect rect;
