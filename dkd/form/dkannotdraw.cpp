@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
