@@ -11,6 +11,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfieldedit.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -98,10 +99,8 @@ double addFrame(const DKDict* widget, Point size, DKLookContent& look) {
 // ---- Texts and lists
 
 DKBoxText styleOf(DKDoc* doc, const DKDict* widget, double border) {
-  const DKObj own = dkFieldGetInherited(widget, DKN.DA);
-  const DKObj& used = own.isNull() ? dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DA) : own;
   DKBoxText style;
-  style.style = dkTextStyleRead(used.asString());
+  style.style = dkAcroFormGetTextStyle(doc, widget);
   style.font = dkTextStyleFindFont(doc, style.style, dkFieldGetInherited(widget, DKN.DR).asDict());
   style.align = dkFieldGetInherited(widget, DKN.Q).asInt();
   style.border = border;
