@@ -21,7 +21,6 @@ constexpr std::size_t kMostContent = 4 << 20;  // bytes; wide waves under many q
 constexpr double kWidestLine = 1000;
 constexpr double kRounding = 2;     // points that ink is rounded from each of its corners
 constexpr double kBulge = 0.25;     // of a highlight's height, at the ends of its lines
-constexpr double kCircle = 0.5523;  // of the radius: where the handles of a quarter of a circle lie
 constexpr double kLetterShape = 6;  // no letter is so much higher than wide, most lines are so much wider than high
 
 const DKName kLE = dkNameCreate("LE");
@@ -171,13 +170,7 @@ void addPolygon(const EndSpace& space, std::initializer_list<Point> points, std:
 }
 
 void addEllipse(const Rect& box, std::string_view paint, DKLookContent& look) {
-  const double x = (box.left + box.right) / 2, y = (box.bottom + box.top) / 2;
-  const double rx = box.width() / 2, ry = box.height() / 2, hx = rx * kCircle, hy = ry * kCircle;
-  look.Add({x + rx, y}, "m");
-  look.Add({x + rx, y + hy, x + hx, y + ry, x, y + ry}, "c");
-  look.Add({x - hx, y + ry, x - rx, y + hy, x - rx, y}, "c");
-  look.Add({x - rx, y - hy, x - hx, y - ry, x, y - ry}, "c");
-  look.Add({x + hx, y - ry, x + rx, y - hy, x + rx, y}, "c h");
+  look.AddEllipse(box);
   look.content.append(paint) += '\n';
 }
 

@@ -415,6 +415,17 @@ void DKLookContent::Add(std::initializer_list<double> operands, std::string_view
   content.append(op) += '\n';
 }
 
+void DKLookContent::AddEllipse(const Rect& box) {
+  constexpr double kHandle = 0.5523;  // of the radius: where the handles of a quarter of a circle lie
+  const double x = (box.left + box.right) / 2, y = (box.bottom + box.top) / 2;
+  const double rx = box.width() / 2, ry = box.height() / 2, hx = rx * kHandle, hy = ry * kHandle;
+  Add({x + rx, y}, "m");
+  Add({x + rx, y + hy, x + hx, y + ry, x, y + ry}, "c");
+  Add({x - hx, y + ry, x - rx, y + hy, x - rx, y}, "c");
+  Add({x - rx, y - hy, x - hx, y - ry, x, y - ry}, "c");
+  Add({x + hx, y - ry, x + rx, y - hy, x + rx, y}, "c h");
+}
+
 std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
   const auto known = std::ranges::find(fonts, font, &Font::font);
   if (known != fonts.end()) return known->name;

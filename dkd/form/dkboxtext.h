@@ -40,6 +40,7 @@ struct DKLookContent {
   std::vector<Font> fonts;
 
   void Add(std::initializer_list<double> operands, std::string_view op);
+  void AddEllipse(const Rect& box);  ///< a closed path, not painted yet
   /// The name of a font, which is the wished one unless another font has it.
   std::string NameFont(DKFont* font, std::string_view wish = "F");
 };

@@ -248,12 +248,7 @@ void addList(DKDoc* doc, const DKDict* widget, double border, Point size, const 
 // ---- Check boxes and radio buttons
 
 void addCircle(DKLookContent& look, Point c, double r) {
-  const double k = r * 0.5523;
-  look.Add({c.x + r, c.y}, "m");
-  look.Add({c.x + r, c.y + k, c.x + k, c.y + r, c.x, c.y + r}, "c");
-  look.Add({c.x - k, c.y + r, c.x - r, c.y + k, c.x - r, c.y}, "c");
-  look.Add({c.x - r, c.y - k, c.x - k, c.y - r, c.x, c.y - r}, "c");
-  look.Add({c.x + k, c.y - r, c.x + r, c.y - k, c.x + r, c.y}, "c h");
+  look.AddEllipse({c.y + r, c.x - r, c.y - r, c.x + r});
 }
 
 void addBox(bool on, bool radio, Point size, DKLookContent& look) {
