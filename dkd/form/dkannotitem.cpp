@@ -100,7 +100,7 @@ bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, do
     const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
     return std::ranges::any_of(quads, [&](const Quad& quad) { return quadHasPointTol(quad, point, reach); });
   }
-  if (dkDictFind(annot, kIC) && subtype != kLine) return true;
+  if (dkArrayGetCount(dkDictGetArray(annot, kIC)) && subtype != kLine) return true;
   const double near = reach + dkAnnotGetLineWidth(annot) / 2;
   const Rect inner = dkAnnotGetInnerRect(annot, rect);
   if (subtype == kCircle) return isOnEllipse(point, inner, near);
