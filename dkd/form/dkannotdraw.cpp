@@ -270,16 +270,7 @@ int quadrantsOf(const DKDict* annot) {
 DKMatrix turnedBox(const Rect& box, int quadrants, Rect& own) {
   own = {box.height(), 0, 0, box.width()};
   if (quadrants % 2 != 0) own = {box.width(), 0, 0, box.height()};
-  switch (quadrants) {
-    case 1:
-      return {0, 1, -1, 0, box.right, box.bottom};
-    case 2:
-      return {-1, 0, 0, -1, box.right, box.top};
-    case 3:
-      return {0, -1, 1, 0, box.left, box.top};
-    default:
-      return {1, 0, 0, 1, box.left, box.bottom};
-  }
+  return dkMatrixConcat(dkBoxTurn({own.right, own.top}, quadrants), dkMatrixTranslation(box.left, box.bottom));
 }
 
 // How the text of a box stands, and where.

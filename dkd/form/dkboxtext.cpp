@@ -436,6 +436,14 @@ std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
   return name;
 }
 
+DKMatrix dkBoxTurn(Point size, int quadrants) {
+  constexpr int kCos[] = {1, 0, -1, 0}, kSin[] = {0, 1, 0, -1};
+  const double cos = kCos[quadrants], sin = kSin[quadrants];
+  const double x = quadrants == 1 ? size.y : quadrants == 2 ? size.x : 0;
+  const double y = quadrants == 2 ? size.y : quadrants == 3 ? size.x : 0;
+  return {cos, sin, -sin, cos, x, y};
+}
+
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how) {
   const Letters letters = lettersOf(doc, how.font, text, false);
   return widthOf(letters.data(), letters.data() + letters.size()) * how.style.size;

@@ -59,6 +59,10 @@ struct DKBoxText {
   Point scroll;            ///< what is seen first lies as far to the right and below the beginning
 };
 
+/// From a box of this size, as one reads it, to the place that it fills when it is turned by quadrants
+/// counterclockwise. Both have their lower left corners at the origin.
+DKMatrix dkBoxTurn(Point size, int quadrants);
+
 /// How long a text is in one line, in letters of the style's size.
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how);
 
