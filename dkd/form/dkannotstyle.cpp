@@ -146,10 +146,12 @@ void setTextColour(DKDict* annot, const DKRGB& colour) {
     }
     std::size_t at = css.find(kKey);
     while (at != css.npos && at > 0 && css[at - 1] == '-') at = css.find(kKey, at + 1);  // that of the background
-    if (at == css.npos)
+    if (at == css.npos) {
       css.append(";").append(kKey) += digits;
-    else
-      css.replace(at + kKey.size(), 6, digits);
+    } else {
+      const std::size_t begin = at + kKey.size();  // three digits can follow too
+      css.replace(begin, css.find_first_not_of("0123456789ABCDEFabcdef", begin) - begin, digits);
+    }
     dkDictPut(annot, kDS, DKObj(dkStringCreate(*annot->pool, css)));
   }
   dkDictRemove(annot, DKN.RC);
