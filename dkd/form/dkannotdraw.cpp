@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
@@ -20,7 +21,6 @@ constexpr std::size_t kMostContent = 4 << 20;  // bytes; wide waves under many q
 constexpr double kWidestLine = 1000;
 constexpr double kRounding = 2;     // points that ink is rounded from each of its corners
 constexpr double kBulge = 0.25;     // of a highlight's height, at the ends of its lines
-constexpr double kCircle = 0.5523;  // of the radius: where the handles of a quarter of a circle lie
 constexpr double kLetterShape = 6;  // no letter is so much higher than wide, most lines are so much wider than high
 
 const DKName kLE = dkNameCreate("LE");
@@ -170,13 +170,7 @@ void addPolygon(const EndSpace& space, std::initializer_list<Point> points, std:
 }
 
 void addEllipse(const Rect& box, std::string_view paint, DKLookContent& look) {
-  const double x = (box.left + box.right) / 2, y = (box.bottom + box.top) / 2;
-  const double rx = box.width() / 2, ry = box.height() / 2, hx = rx * kCircle, hy = ry * kCircle;
-  look.Add({x + rx, y}, "m");
-  look.Add({x + rx, y + hy, x + hx, y + ry, x, y + ry}, "c");
-  look.Add({x - hx, y + ry, x - rx, y + hy, x - rx, y}, "c");
-  look.Add({x - rx, y - hy, x - hx, y - ry, x, y - ry}, "c");
-  look.Add({x + hx, y - ry, x + rx, y - hy, x + rx, y}, "c h");
+  look.AddEllipse(box);
   look.content.append(paint) += '\n';
 }
 
@@ -276,16 +270,7 @@ int quadrantsOf(const DKDict* annot) {
 DKMatrix turnedBox(const Rect& box, int quadrants, Rect& own) {
   own = {box.height(), 0, 0, box.width()};
   if (quadrants % 2 != 0) own = {box.width(), 0, 0, box.height()};
-  switch (quadrants) {
-    case 1:
-      return {0, 1, -1, 0, box.right, box.bottom};
-    case 2:
-      return {-1, 0, 0, -1, box.right, box.top};
-    case 3:
-      return {0, -1, 1, 0, box.left, box.top};
-    default:
-      return {1, 0, 0, 1, box.left, box.bottom};
-  }
+  return dkMatrixConcat(dkBoxTurn({own.right, own.top}, quadrants), dkMatrixTranslation(box.left, box.bottom));
 }
 
 // How the text of a box stands, and where.
@@ -305,7 +290,7 @@ TextInBox textIn(const DKDict* annot, const Rect& place, istr text, const DKText
   in.how.align = dkDictGetInt(annot, DKN.Q);
   in.how.several = true;
   in.how.high = true;
-  in.how.border = dkAnnotGetLineWidth(annot, 0);
+  in.how.border = dkAnnotGetLineWidth(annot);
   if (in.how.border <= 0 && !dkAnnotReadColour(annot, DKN.C)) in.how.margin = 0;  // nobody sees its edge
   if (!dkDictFind(annot, DKN.Q) && istrIsRightToLeft(in.text)) in.how.align = 2;
   in.turn = turnedBox(dkAnnotGetInnerRect(annot, place), quadrantsOf(annot), in.box);
@@ -319,7 +304,7 @@ TextInBox textIn(const DKDict* annot, const Rect& place) {
 bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
   if (place.width() <= 0 || place.height() <= 0) return false;
   const DKAnnotColour ground = dkAnnotReadColour(annot, DKN.C);
-  const double width = dkAnnotGetLineWidth(annot, 0);
+  const double width = dkAnnotGetLineWidth(annot);
   const Rect line = grown(dkAnnotGetInnerRect(annot, place), -width / 2);
   look.Add({width}, "w");
   const std::vector<Point> callout = pointsOf(dkDictGetArray(annot, dkNameCreate("CL")), 3);
@@ -392,7 +377,9 @@ DKAnnotColour dkAnnotReadColour(const DKDict* annot, DKName key, double light) {
   return colour;
 }
 
-double dkAnnotGetLineWidth(const DKDict* annot, double missing) {
+double dkAnnotGetLineWidth(const DKDict* annot) {
+  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  const double missing = subtype == DKN.Square || subtype == DKN.FreeText ? 0 : 1;
   const DKObj style = dkDictGet(dkDictGetDict(annot, DKN.BS), DKN.W);
   const DKArray* border = dkDictGetArray(annot, DKN.Border);
   const DKObj width = style.isNumber() ? style : dkArrayGet(border, 2);
@@ -520,7 +507,7 @@ bool dkAnnotDraw(const DKDict* annot, DKLookContent& look, Rect& place) {
   if (subtype == DKN.Caret) return drawCaret(look, place);
   if (inside) look.content += inside.Fill();
   const bool square = subtype == DKN.Square;
-  const double width = dkAnnotGetLineWidth(annot, square ? 0 : 1);
+  const double width = dkAnnotGetLineWidth(annot);
   look.Add({width}, "w");
   dkLookAddDashes(dkAnnotGetDashes(annot), look);
   return square || subtype == kCircleName ? drawBox(annot, !square, width, bool(inside), look, place)

@@ -16,8 +16,9 @@ struct DKAnnotColour {
 /// `light` darkens it when it is below 1.
 DKAnnotColour dkAnnotReadColour(const DKDict* annot, DKName key, double light = 1);
 
-/// The width of its lines, from either of the entries that can hold it; `missing` where none does.
-double dkAnnotGetLineWidth(const DKDict* annot, double missing = 1);
+/// The width of its lines, from either of the entries that can hold it. Where none does, rectangles and text boxes have
+/// no lines.
+double dkAnnotGetLineWidth(const DKDict* annot);
 
 /// The quads of marked text, each as it is read: p[0] is where its lower edge begins.
 std::vector<Quad> dkAnnotGetMarkedQuads(const DKDict* annot);

@@ -179,8 +179,8 @@ class Finder {
       if (galley.page != page || !calcInverseMatrix(upright, galley.turn)) continue;
       const std::vector<Rect> boxes = boxesOf(annot, upright);
       boxCount = boxes.size();
-      for (const DKTLLine& line : story_.lines) {
-        if (line.galley != number || line.texts.empty() || isHidden(line) != hidden) continue;
+      for (const DKTLLine& line : std::ranges::equal_range(story_.lines, number, {}, &DKTLLine::galley)) {
+        if (line.texts.empty() || isHidden(line) != hidden) continue;
         const std::size_t before = found.size();
         const Rect box = coverLine(line, boxes, found);
         if (found.size() == before) continue;

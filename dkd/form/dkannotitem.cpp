@@ -10,6 +10,7 @@
 #include "dkd/form/dkannotstyle.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 
@@ -79,12 +80,6 @@ bool dkAnnotIsComment(const DKDict* annot) {
 
 // ---- Hits
 
-static double distanceToLine(Point p, Point a, Point b) {
-  const double dx = b.x - a.x, dy = b.y - a.y, length = dx * dx + dy * dy;
-  const double along = length > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / length, 0.0, 1.0) : 0;
-  return std::hypot(p.x - a.x - along * dx, p.y - a.y - along * dy);
-}
-
 static bool isOnEllipse(Point p, const Rect& box, double reach) {
   const double rx = box.width() / 2, ry = box.height() / 2;
   const double x = p.x - box.left - rx, y = p.y - box.bottom - ry;
@@ -105,7 +100,7 @@ bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, do
     const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
     return std::ranges::any_of(quads, [&](const Quad& quad) { return quadHasPointTol(quad, point, reach); });
   }
-  if (dkDictFind(annot, kIC) && subtype != kLine) return true;
+  if (dkArrayGetCount(dkDictGetArray(annot, kIC)) && subtype != kLine) return true;
   const double near = reach + dkAnnotGetLineWidth(annot) / 2;
   const Rect inner = dkAnnotGetInnerRect(annot, rect);
   if (subtype == kCircle) return isOnEllipse(point, inner, near);
@@ -114,12 +109,9 @@ bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, do
   std::vector<std::vector<Point>> strokes = dkAnnotGetStrokes(annot);
   if (strokes.empty() || !rectHasPointTol(rect, strokes[0][0], near)) return true;  // its points mean something else
   if (subtype == kPolygon) strokes[0].push_back(strokes[0][0]);
-  for (const std::vector<Point>& stroke : strokes) {
-    for (std::size_t i = 1; i < stroke.size(); ++i) {
-      if (distanceToLine(point, stroke[i - 1], stroke[i]) <= near) return true;
-    }
-  }
-  return false;
+  return std::ranges::any_of(strokes, [&](const std::vector<Point>& stroke) {
+    return dkPolygonNearPoint({stroke, {stroke.size()}}, point, near);
+  });
 }
 
 // ---- Making and deleting

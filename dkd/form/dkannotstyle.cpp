@@ -146,10 +146,12 @@ void setTextColour(DKDict* annot, const DKRGB& colour) {
     }
     std::size_t at = css.find(kKey);
     while (at != css.npos && at > 0 && css[at - 1] == '-') at = css.find(kKey, at + 1);  // that of the background
-    if (at == css.npos)
+    if (at == css.npos) {
       css.append(";").append(kKey) += digits;
-    else
-      css.replace(at + kKey.size(), 6, digits);
+    } else {
+      const std::size_t begin = at + kKey.size();  // three digits can follow too
+      css.replace(begin, css.find_first_not_of("0123456789ABCDEFabcdef", begin) - begin, digits);
+    }
     dkDictPut(annot, kDS, DKObj(dkStringCreate(*annot->pool, css)));
   }
   dkDictRemove(annot, DKN.RC);
@@ -288,7 +290,7 @@ DKTextStyle dkAnnotItemGetTextStyle(const DKPage* page, DKDict* annot) {
 
 // The rectangle grows with the lines, and what lies within them stays.
 int dkAnnotItemSetLineWidth(DKPage* page, DKDict* annot, double width) {
-  const double more = (width - dkAnnotGetLineWidth(annot, dkDictGetName(annot, DKN.Subtype) == DKN.Square ? 0 : 1)) / 2;
+  const double more = (width - dkAnnotGetLineWidth(annot)) / 2;
   if (const int error = dkAnnotItemTouch(page, annot)) return error;
   dkAnnotSetBorderStyleWidth(annot, width);
   Rect rect;

@@ -415,6 +415,17 @@ void DKLookContent::Add(std::initializer_list<double> operands, std::string_view
   content.append(op) += '\n';
 }
 
+void DKLookContent::AddEllipse(const Rect& box) {
+  constexpr double kHandle = 0.5523;  // of the radius: where the handles of a quarter of a circle lie
+  const double x = (box.left + box.right) / 2, y = (box.bottom + box.top) / 2;
+  const double rx = box.width() / 2, ry = box.height() / 2, hx = rx * kHandle, hy = ry * kHandle;
+  Add({x + rx, y}, "m");
+  Add({x + rx, y + hy, x + hx, y + ry, x, y + ry}, "c");
+  Add({x - hx, y + ry, x - rx, y + hy, x - rx, y}, "c");
+  Add({x - rx, y - hy, x - hx, y - ry, x, y - ry}, "c");
+  Add({x + hx, y - ry, x + rx, y - hy, x + rx, y}, "c h");
+}
+
 std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
   const auto known = std::ranges::find(fonts, font, &Font::font);
   if (known != fonts.end()) return known->name;
@@ -423,6 +434,14 @@ std::string DKLookContent::NameFont(DKFont* font, std::string_view wish) {
   for (int i = 1; std::ranges::find(fonts, name, &Font::name) != fonts.end(); ++i) name = base + std::to_string(i);
   fonts.push_back({name, font});
   return name;
+}
+
+DKMatrix dkBoxTurn(Point size, int quadrants) {
+  constexpr int kCos[] = {1, 0, -1, 0}, kSin[] = {0, 1, 0, -1};
+  const double cos = kCos[quadrants], sin = kSin[quadrants];
+  const double x = quadrants == 1 ? size.y : quadrants == 2 ? size.x : 0;
+  const double y = quadrants == 2 ? size.y : quadrants == 3 ? size.x : 0;
+  return {cos, sin, -sin, cos, x, y};
 }
 
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how) {

@@ -40,6 +40,7 @@ struct DKLookContent {
   std::vector<Font> fonts;
 
   void Add(std::initializer_list<double> operands, std::string_view op);
+  void AddEllipse(const Rect& box);  ///< a closed path, not painted yet
   /// The name of a font, which is the wished one unless another font has it.
   std::string NameFont(DKFont* font, std::string_view wish = "F");
 };
@@ -57,6 +58,10 @@ struct DKBoxText {
   double largest = 0;      ///< size of several lines where it is open, if words stay whole then; 0: the usual one
   Point scroll;            ///< what is seen first lies as far to the right and below the beginning
 };
+
+/// From a box of this size, as one reads it, to the place that it fills when it is turned by quadrants
+/// counterclockwise. Both have their lower left corners at the origin.
+DKMatrix dkBoxTurn(Point size, int quadrants);
 
 /// How long a text is in one line, in letters of the style's size.
 double dkBoxTextGetWidth(DKDoc* doc, istrview text, const DKBoxText& how);

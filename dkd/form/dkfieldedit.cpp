@@ -50,6 +50,7 @@ istr dkFieldGetPartialName(DKDict* widget) {
 int dkAcroFormCheckName(DKDoc* doc, DKDict* widget, istrview text) {
   if (dkAcroFormGetKind(widget) == DKFieldKind::Radio) {
     const DKName name = dkNameCreate(istrtoUTF8(text));
+    if (name == dkAcroFormGetOnState(doc, widget)) return 0;  // in some groups buttons share theirs
     if (text.empty() || name == kOff) return vnkErrorSet(VNK_INVALID_ARGUMENT, "This can't be the name of a button");
     for (const DKDict* each : dkFieldGetWidgets(doc, widget)) {
       if (each != widget && dkAcroFormGetOnState(doc, each) == name)

@@ -11,6 +11,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfieldedit.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -98,10 +99,8 @@ double addFrame(const DKDict* widget, Point size, DKLookContent& look) {
 // ---- Texts and lists
 
 DKBoxText styleOf(DKDoc* doc, const DKDict* widget, double border) {
-  const DKObj own = dkFieldGetInherited(widget, DKN.DA);
-  const DKObj& used = own.isNull() ? dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DA) : own;
   DKBoxText style;
-  style.style = dkTextStyleRead(used.asString());
+  style.style = dkAcroFormGetTextStyle(doc, widget);
   style.font = dkTextStyleFindFont(doc, style.style, dkFieldGetInherited(widget, DKN.DR).asDict());
   style.align = dkFieldGetInherited(widget, DKN.Q).asInt();
   style.border = border;
@@ -249,12 +248,7 @@ void addList(DKDoc* doc, const DKDict* widget, double border, Point size, const 
 // ---- Check boxes and radio buttons
 
 void addCircle(DKLookContent& look, Point c, double r) {
-  const double k = r * 0.5523;
-  look.Add({c.x + r, c.y}, "m");
-  look.Add({c.x + r, c.y + k, c.x + k, c.y + r, c.x, c.y + r}, "c");
-  look.Add({c.x - k, c.y + r, c.x - r, c.y + k, c.x - r, c.y}, "c");
-  look.Add({c.x - r, c.y - k, c.x - k, c.y - r, c.x, c.y - r}, "c");
-  look.Add({c.x + k, c.y - r, c.x + r, c.y - k, c.x + r, c.y}, "c h");
+  look.AddEllipse({c.y + r, c.x - r, c.y - r, c.x + r});
 }
 
 void addBox(bool on, bool radio, Point size, DKLookContent& look) {
@@ -348,14 +342,6 @@ Point sizeOf(const Rect& place, int turn) {
   return turn % 2 ? Point{place.height(), place.width()} : Point{place.width(), place.height()};
 }
 
-// From a field as one reads it to the place that it fills, with its lower left corner at the origin.
-DKMatrix turned(Point size, int turn) {
-  constexpr int kCos[] = {1, 0, -1, 0}, kSin[] = {0, 1, 0, -1};
-  const double cos = kCos[turn], sin = kSin[turn];
-  const double x = turn == 1 ? size.y : turn == 2 ? size.x : 0, y = turn == 2 ? size.y : turn == 3 ? size.x : 0;
-  return {cos, sin, -sin, cos, x, y};
-}
-
 /// A field where it lies on its page.
 struct Placed {
   Point size;  ///< as one reads it
@@ -368,7 +354,7 @@ std::optional<Placed> placeOf(const DKDict* widget) {
   const int turn = dkFieldGetTurn(widget);
   const Point size = sizeOf(place, turn);
   DKLookContent unused;
-  return Placed{size, dkMatrixConcat(turned(size, turn), dkMatrixTranslation(place.left, place.bottom)),
+  return Placed{size, dkMatrixConcat(dkBoxTurn(size, turn), dkMatrixTranslation(place.left, place.bottom)),
                 addFrame(widget, size, unused)};
 }
 
@@ -391,7 +377,7 @@ DKRef storeForm(DKDoc* doc, const DKLookContent& look, Point size, int turn) {
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
   dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {size.y, 0, 0, size.x})));
   dkDictPut(dict, DKN.Resources, DKObj(resources));
-  if (turn) dkDictPutMatrix(dict, DKN.Matrix, turned(size, turn));
+  if (turn) dkDictPutMatrix(dict, DKN.Matrix, dkBoxTurn(size, turn));
   DKStream* stream = dkStreamCreate(doc, doc->pool, dict, look.content, look.content.size() > kWorthPacking);
   return dkDocAddObj(doc, DKObj(stream));
 }

@@ -75,7 +75,7 @@ CommentProperties CommentProperties::Of(const DKDict* annot) {
   if (name) properties.name = name->view();
   properties.colour = dkAnnotItemGetStrokeColour(annot);
   properties.interior = dkAnnotItemGetFillColour(annot);
-  properties.lineWidth = dkAnnotGetLineWidth(annot, dkDictGetName(annot, DKN.Subtype) == DKN.Square ? 0 : 1);
+  properties.lineWidth = dkAnnotGetLineWidth(annot);
   properties.opacity = dkAnnotItemGetOpacity(annot);
   properties.title = dkString2ichar(dkDictGet(annot, kSubj).asString());
   properties.author = dkAnnotGetTitle(annot);

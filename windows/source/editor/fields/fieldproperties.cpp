@@ -68,7 +68,8 @@ class CWidgetPrefsGeneral : public FieldPage {
  public:
   CWidgetPrefsGeneral(DKPage* page, DKDict* widget) : FieldPage("FieldGeneral", widget), page_(page) {
     radio_ = dkAcroFormGetKind(widget) == DKFieldKind::Radio;
-    name_ = toQt(radio_ ? utf8toistr(dkAcroFormGetOnState(doc(), widget)->view()) : dkFieldGetPartialName(widget));
+    name_ = shownName_ =
+        toQt(radio_ ? utf8toistr(dkAcroFormGetOnState(doc(), widget)->view()) : dkFieldGetPartialName(widget));
     tooltip_ = toQt(dkAcroFormGetTooltip(widget));
     const std::int64_t flags = dkDictGetInt(widget, DKN.F), field = dkFieldGetFlags(widget);
     const bool prints = flags & DK_ANNOT_PRINT;
@@ -104,7 +105,10 @@ class CWidgetPrefsGeneral : public FieldPage {
     if (radio_) {
       if (const int error = dkAcroFormMoveToRadioGroup(page_, widget(), toIstr(group_))) return error;
     }
-    if (const int error = dkAcroFormSetFieldName(doc(), widget(), toIstr(name_))) return error;
+    // Another group can have that name already, and gives the button a free one.
+    if (name_ != shownName_) {
+      if (const int error = dkAcroFormSetFieldName(doc(), widget(), toIstr(name_))) return error;
+    }
     dkAcroFormSetTooltip(doc(), widget(), toIstr(tooltip_));
     if (visibility_ != shown_) {
       constexpr std::int64_t kBits[] = {DK_ANNOT_PRINT, DK_ANNOT_HIDDEN | DK_ANNOT_PRINT, 0,
@@ -123,7 +127,7 @@ class CWidgetPrefsGeneral : public FieldPage {
  private:
   enum Visibility { Visible, Hidden, NotPrinted, OnlyPrinted };
   DKPage* page_;
-  QString name_, tooltip_, group_;
+  QString name_, shownName_, tooltip_, group_;
   int visibility_, shown_;
   bool radio_, readOnly_, required_;
 };

@@ -123,8 +123,8 @@ void FieldTool::OnPaste() {
   DKMatrix toPage;
   if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
   QPointF centre = view_.GetSeenPart(index).center();
+  const std::vector<DKDict*> widgets = dkPageGetWidgets(page);
   const auto taken = [&](QPointF point) {
-    const std::vector<DKDict*> widgets = dkPageGetWidgets(page);
     return std::any_of(widgets.begin(), widgets.end(), [&](const DKDict* each) {
       return (GetShownRect(page, each).center() - point).manhattanLength() < 1;
     });
