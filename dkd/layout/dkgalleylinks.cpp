@@ -80,7 +80,6 @@ int dkTLAppendStory(DKTLStory& story, DKTLStory& next, bool goesOn) {
   append(story.galleys, next.galleys);
   append(story.marks, next.marks);
   append(story.rules, next.rules);
-  story.parted.merge(next.parted);
   story.openBehind = next.openBehind;
   story.paraOpen = next.paraOpen;
   for (const DKTLPageSeen& seen : next.pages) notePage(story, seen.page);

@@ -11,6 +11,7 @@
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlreading.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -60,8 +61,7 @@ class Store {
     stored_.assign(story_.galleys.size(), true);
     shows_.assign(story_.galleys.size(), nullptr);
     for (const DKTLLine& line : story_.lines) {
-      if (std::any_of(line.texts.begin(), line.texts.end(), [&](auto* text) { return story_.parted.contains(text); }))
-        stored_[line.galley] = false;
+      if (dkTLLineIsShared(story_, line)) stored_[line.galley] = false;
     }
     for (DKTLGalley& galley : story_.galleys) {
       if (!galley.id || !galley.stored) galley.stored = poolOf(galley).New<DKTextFrame>();

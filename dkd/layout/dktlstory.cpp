@@ -143,7 +143,6 @@ class StoryMaker {
     }
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i)
       if (!dkTLGalleyCanGrow(story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
-    findParted();
     findSpacesAtTops();
     story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;
@@ -573,16 +572,6 @@ class StoryMaker {
   void endPara(const DKTLParaProps& props, const DKDict* dict = nullptr) {
     story_.paras.push_back({charCount(), props, dict});
     story_.paras.back().dictProps = props;
-  }
-
-  // Texts that several lines share, as the cells of a row.
-  void findParted() {
-    std::unordered_set<const DKText*> seen;
-    for (const DKTLLine& line : story_.lines) {
-      for (const DKText* text : line.texts) {
-        if (!seen.insert(text).second) story_.parted.insert(text);
-      }
-    }
   }
 
   // ---- Blanks
