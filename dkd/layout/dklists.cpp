@@ -224,10 +224,6 @@ void dkTLTakeLabel(DKTLStory& story, std::uint32_t para) {
   if (item.kind != DKTLList::None) markLabel(story, dkTLParaStart(story, para), item);
 }
 
-std::uint32_t dkTLParaStart(const DKTLStory& story, std::uint32_t para) {
-  return para ? story.paras[para - 1].end : 0;
-}
-
 std::uint32_t dkTLLabelEnd(const DKTLStory& story, std::uint32_t para) {
   std::uint32_t at = dkTLParaStart(story, para);
   while (at < story.paras[para].end && story.chars[at].flags & DKTL_LABEL) ++at;

@@ -644,7 +644,7 @@ int dkTLReflowEdited(DKTLStory& story) {
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) {
     if (!story.paras[i].edited) continue;
     story.paras[i].width = 0;
-    if (const int error = dkTLReflow(story, i ? story.paras[i - 1].end : 0)) return error;
+    if (const int error = dkTLReflow(story, dkTLParaStart(story, i))) return error;
   }
   return 0;
 }

@@ -786,7 +786,7 @@ bool dkTLStoryIsCurrent(const DKTLStory& story) {
 
 double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
   const DKTLPara& own = story.paras[para];
-  const std::uint32_t first = story.lines[dkTLLineOf(story, {para ? story.paras[para - 1].end : 0, false})].galley,
+  const std::uint32_t first = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para), false})].galley,
                       last = std::max(first, story.lines[dkTLLineOf(story, {own.end - 1, false})].galley);
   double width = 0;
   for (std::uint32_t i = first; i <= last; ++i) width += story.galleys[i].box.width();
@@ -795,8 +795,7 @@ double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
 
 double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para) {
   std::unordered_map<std::uint16_t, std::uint32_t> counts;
-  for (std::uint32_t i = para ? story.paras[para - 1].end : 0; i < story.paras[para].end; ++i)
-    ++counts[story.chars[i].style];
+  for (std::uint32_t i = dkTLParaStart(story, para); i < story.paras[para].end; ++i) ++counts[story.chars[i].style];
   const auto most =
       std::max_element(counts.begin(), counts.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
   return most == counts.end() ? 0 : dkTLStyleGetSize(story.styles[most->first]);
