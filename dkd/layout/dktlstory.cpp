@@ -93,7 +93,7 @@ class StoryMaker {
   int Make(std::span<const DKTLSourceGalley> galleys) {
     for (const DKTLSourceGalley& source : galleys) {
       story_.galleys.push_back(source.galley);
-      notePage(source.galley.page);
+      dkTLNotePage(story_, source.galley.page);
       if (!calcInverseMatrix(upright_, source.galley.turn))
         return vnkErrorSet(VNK_INVALID_ARGUMENT, "A text frame has no area");
       std::size_t para = 0;
@@ -187,13 +187,6 @@ class StoryMaker {
       para = 0;
     }
     return nullptr;
-  }
-
-  void notePage(DKPage* page) {
-    for (const DKTLPageSeen& seen : story_.pages) {
-      if (seen.page == page) return;
-    }
-    story_.pages.push_back({page, page->changeCount, dkPageGetContent(page)->life});
   }
 
   const std::vector<Code>& codes(const DKText* text) {
@@ -776,6 +769,12 @@ std::uint32_t dkTLCountFirm(const DKTLStory& story, const DKTLLine& line) {
 
 bool dkTLMayEndBehind(char32_t c) {
   return c == U'-' || (c >= 0x2010 && c <= 0x2014 && c != 0x2011) || isIdeograph(c);
+}
+
+void dkTLNotePage(DKTLStory& story, DKPage* page) {
+  const auto isIt = [page](const DKTLPageSeen& seen) { return seen.page == page; };
+  if (std::none_of(story.pages.begin(), story.pages.end(), isIt))
+    story.pages.push_back({page, page->changeCount, dkPageGetContent(page)->life});
 }
 
 bool dkTLStoryIsCurrent(const DKTLStory& story) {

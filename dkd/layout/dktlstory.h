@@ -264,5 +264,7 @@ double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para);
 /// From baseline to baseline of its lines; 0 when nobody has decided it.
 double dkTLParaGetLeading(const DKTLStory& story, std::uint32_t para, const DKTLParaProps& props);
 
+/// Counts a page among those of a story, as it is now.
+void dkTLNotePage(DKTLStory& story, DKPage* page);
 /// Whether its pages are still those that it was made from.
 bool dkTLStoryIsCurrent(const DKTLStory& story);
