@@ -397,18 +397,12 @@ class Reflow {
         line.width = width;
         between = blanks;
       }
-      heighten(line, story_.styles[c.style]);
+      dkTLLineHeighten(line, story_.styles[c.style]);
     }
     if (line.hyphen > 0) line.width += static_cast<double>(line.hyphen);
     if (line.ascent == 0 && line.end > line.first && !story_.styles.empty())
-      heighten(line, story_.styles[story_.chars[line.first].style]);
+      dkTLLineHeighten(line, story_.styles[story_.chars[line.first].style]);
     return between;
-  }
-  static void heighten(DKTLLine& line, const DKTLStyle& style) {
-    const DKTLReach reach = dkTLStyleReach(style);
-    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
-    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
-    line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(style)));
   }
 
   static void move(DKTLLine& line, double x, double y, std::uint32_t galley) {

@@ -364,7 +364,7 @@ class StoryMaker {
       lastAdjust_ = behind.adjust;
       lastText_ = span.text;
       lastCode_ = static_cast<std::uint32_t>(last);
-      heighten(line, style);
+      dkTLLineHeighten(line, story_.styles[style]);
     }
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
@@ -406,7 +406,7 @@ class StoryMaker {
         readChar(glyph.c, span.text->font);
         glyphs.push_back(glyph);
       }
-      heighten(line, style);
+      dkTLLineHeighten(line, story_.styles[style]);
     }
     if (glyphs.empty()) return 0;
     std::stable_sort(glyphs.begin(), glyphs.end(), [](const Glyph& a, const Glyph& b) { return a.begin < b.begin; });
@@ -526,13 +526,6 @@ class StoryMaker {
     before.adjust = 0;
     addSign(DKTL_GAP);
     story_.chars.back().adjust = adjust;
-  }
-
-  void heighten(DKTLLine& line, std::uint16_t style) const {
-    const DKTLReach reach = dkTLStyleReach(story_.styles[style]);
-    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
-    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
-    line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(story_.styles[style])));
   }
 
   void endLine(DKTLLineEnd end, int blanks) {
