@@ -12,6 +12,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <utility>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkautofit.h"
