@@ -137,7 +137,7 @@ class Fit {
     if (const int error = dkTLCheckEditable(story_)) return error;
     for (std::uint32_t i = 0; i < story_.paras.size(); ++i) dkTLParaTouch(story_, i);
     for (DKTLLine& line : story_.lines) dkTLLineTouch(story_, line);
-    found_ = {story_.chars, story_.lines, story_.paras, story_.galleys};
+    found_ = {story_.chars, story_.lines, story_.paras, story_.galleys, story_.styles.size()};
     lay({});
     if (settings_.adjust)
       adjust();
@@ -265,6 +265,7 @@ class Fit {
     story_.lines = found_.lines;
     story_.paras = found_.paras;
     story_.galleys = found_.galleys;
+    story_.styles.resize(found_.styles);  // nobody needs those of the last try
     keepTops(wanted);
     setParas(wanted);
     setLetters(wanted);
@@ -339,6 +340,7 @@ class Fit {
     std::vector<DKTLLine> lines;
     std::vector<DKTLPara> paras;
     std::vector<DKTLGalley> galleys;
+    std::size_t styles;
   } found_;           ///< the text before the fit
   Scale now_, laid_;  ///< of that, and of the last try
 };

@@ -12,6 +12,7 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 
@@ -190,13 +191,9 @@ class Joiner {
   void set(std::uint32_t at, const DKFontCode& code) {
     DKTLChar& c = story_.chars[at];
     if (c.code == code.code && c.length == code.length) return;
-    std::string bytes;
-    dkFontAppendCode(bytes, code);
-    std::size_t from = 0;
-    const DKTLStyle& style = story_.styles[c.style];
     c.code = code.code;
     c.length = static_cast<std::uint8_t>(code.length);
-    c.advance = static_cast<float>(dkTLStyleAdvance(style, style.font->Next(bytes, from).width));
+    c.advance = dkTLStyleGetAdvance(story_.styles[c.style], code);
     dkTLLineTouch(story_, story_.lines[dkTLLineOf(story_, {at, false})]);
   }
 

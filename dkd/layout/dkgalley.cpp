@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkreflow.h"

@@ -15,12 +15,6 @@
 
 namespace {
 
-void notePage(DKTLStory& story, DKPage* page) {
-  const auto known = std::find_if(story.pages.begin(), story.pages.end(),
-                                  [page](const DKTLPageSeen& seen) { return seen.page == page; });
-  if (known == story.pages.end()) story.pages.push_back({page, page->changeCount, dkPageGetContent(page)->life});
-}
-
 template <class Items>
 void append(Items& items, const Items& more) {
   items.insert(items.end(), more.begin(), more.end());
@@ -80,10 +74,9 @@ int dkTLAppendStory(DKTLStory& story, DKTLStory& next, bool goesOn) {
   append(story.galleys, next.galleys);
   append(story.marks, next.marks);
   append(story.rules, next.rules);
-  story.parted.merge(next.parted);
   story.openBehind = next.openBehind;
   story.paraOpen = next.paraOpen;
-  for (const DKTLPageSeen& seen : next.pages) notePage(story, seen.page);
+  for (const DKTLPageSeen& seen : next.pages) dkTLNotePage(story, seen.page);
   dkTLShownJoin(story, next);
   dkTLFollowAppend(story, next, chars, galleys);
   next = {};
@@ -109,7 +102,7 @@ int dkTLAddGalley(DKTLStory& story, DKPage* page, const DKMatrix& turn, const Re
   galley.topSize = static_cast<double>(last.size);
   galley.filled = box.bottom - static_cast<double>(last.descent);
   story.galleys.push_back(galley);
-  notePage(story, page);
+  dkTLNotePage(story, page);
   return flowOn(story);
 }
 

@@ -25,8 +25,7 @@ constexpr double kSmaller = 0.8, kLeastSize = 1;  // points
 // A text that is only there to be drawn. Gives nullptr when the font lacks some of it.
 class Words {
  public:
-  Words(DKPage* page, double size, istrview words) : page_(page) {
-    DKFont* font = dkDocGetFont(page->doc, DKObj(dkFontCreateStandard(page->doc, dkNameCreate("Helvetica"))));
+  Words(DKPage* page, DKFont* font, double size, istrview words) : page_(page) {
     if (dkPageInsertText(page, {}, font, size, words, text_)) text_ = nullptr;
   }
   ~Words() {
@@ -67,9 +66,10 @@ DKPathObject* dkLineAddLabel(DKPage* page, DKPathObject* line, istrview label) {
   double size = kSize * (dkVisGetLineWidth(line) - 2 * kMargin);
   if (size < kLeastSize || room <= 0) return nullptr;
   const VNKErrorGuard guard;
-  const double one = Words(page, size, istr(label) + u" ").width();
+  DKFont* font = dkDocGetFont(page->doc, DKObj(dkFontCreateStandard(page->doc, dkNameCreate("Helvetica"))));
+  const double one = Words(page, font, size, istr(label) + u" ").width();
   if (one <= 0) return nullptr;
-  Words words(page, size, repeated(label, std::floor(room / one)));
+  Words words(page, font, size, repeated(label, std::floor(room / one)));
   double scale = 1;
   while (words.width() * scale > room) scale *= kSmaller;
   if (words.width() <= 0 || size * scale < kLeastSize) return nullptr;

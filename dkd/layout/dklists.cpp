@@ -162,8 +162,7 @@ void markLabel(DKTLStory& story, std::uint32_t start, const Candidate& item) {
     story.chars[i].flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);
   }
   DKTLChar& tab = story.chars[item.end - 1];
-  const DKTLStyle& style = story.styles[tab.style];
-  const double unit = style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+  const double unit = dkTLStyleUnit(story.styles[tab.style]);
   if (unit != 0) tab.adjust = -dkTLCharWidth(story, tab) / unit * 1000;
   tab.advance = 0;
   tab.code = kNoCode;
@@ -223,10 +222,6 @@ void dkTLFindLists(DKTLStory& story) {
 void dkTLTakeLabel(DKTLStory& story, std::uint32_t para) {
   const Candidate item = candidateOf(story, para);
   if (item.kind != DKTLList::None) markLabel(story, dkTLParaStart(story, para), item);
-}
-
-std::uint32_t dkTLParaStart(const DKTLStory& story, std::uint32_t para) {
-  return para ? story.paras[para - 1].end : 0;
 }
 
 std::uint32_t dkTLLabelEnd(const DKTLStory& story, std::uint32_t para) {

@@ -17,7 +17,6 @@ void dkTLFindLists(DKTLStory& story);
 /// Marks the first word of a paragraph as its label when it could be one.
 void dkTLTakeLabel(DKTLStory& story, std::uint32_t para);
 
-std::uint32_t dkTLParaStart(const DKTLStory& story, std::uint32_t para);
 /// Behind the label of a paragraph; its start when it has none.
 std::uint32_t dkTLLabelEnd(const DKTLStory& story, std::uint32_t para);
 /// Without the tab.

@@ -12,6 +12,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <utility>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkautofit.h"
@@ -397,18 +398,12 @@ class Reflow {
         line.width = width;
         between = blanks;
       }
-      heighten(line, story_.styles[c.style]);
+      dkTLLineHeighten(line, story_.styles[c.style]);
     }
     if (line.hyphen > 0) line.width += static_cast<double>(line.hyphen);
     if (line.ascent == 0 && line.end > line.first && !story_.styles.empty())
-      heighten(line, story_.styles[story_.chars[line.first].style]);
+      dkTLLineHeighten(line, story_.styles[story_.chars[line.first].style]);
     return between;
-  }
-  static void heighten(DKTLLine& line, const DKTLStyle& style) {
-    const DKTLReach reach = dkTLStyleReach(style);
-    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
-    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
-    line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(style)));
   }
 
   static void move(DKTLLine& line, double x, double y, std::uint32_t galley) {
@@ -644,7 +639,7 @@ int dkTLReflowEdited(DKTLStory& story) {
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) {
     if (!story.paras[i].edited) continue;
     story.paras[i].width = 0;
-    if (const int error = dkTLReflow(story, i ? story.paras[i - 1].end : 0)) return error;
+    if (const int error = dkTLReflow(story, dkTLParaStart(story, i))) return error;
   }
   return 0;
 }

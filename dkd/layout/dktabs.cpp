@@ -20,8 +20,7 @@ constexpr double kSameStop = 1;            // points between the ends of lines t
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 double unitOf(const DKTLStory& story, const DKTLChar& c) {
-  const DKTLStyle& style = story.styles[c.style];
-  return style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+  return dkTLStyleUnit(story.styles[c.style]);
 }
 
 void setWidth(const DKTLStory& story, DKTLChar& tab, double width) {

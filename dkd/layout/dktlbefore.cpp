@@ -57,7 +57,7 @@ bool dkTLHaveSameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
 }
 
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
-  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end;
   if (std::exchange(story.paras[para].edited, true)) return;
   const auto begin = story.chars.begin();
   const std::uint32_t head = dkTLLineOf(story, {first, false}), galley = story.lines[head].galley;
@@ -101,7 +101,7 @@ static bool isInSuchFrames(const DKTLStory& story, const OriginalPara& original,
 DKTLLinesBefore dkTLParaFindLines(const DKTLStory& story, std::uint32_t para,
                                   const std::function<DKTLPush(std::size_t line)>& pushOf) {
   constexpr double kSameLeading = 0.01;
-  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end;
   for (const OriginalPara& original : parasOf(story)) {
     if (original.chars.size() == end - first &&
         std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, dkTLCharIsSame) &&
@@ -143,7 +143,7 @@ static std::vector<DKTLParted> findParted(const DKTLStory& story, const Original
 }
 
 std::vector<DKTLParted> dkTLParaFindParted(const DKTLStory& story, std::uint32_t para, const DKTLAlike& alike) {
-  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end;
   const DKPage* page = story.homePages[story.chars[first].home];
   for (const OriginalPara& original : parasOf(story)) {
     if (original.chars.size() >= end - first || story.homePages[original.chars[0].home] != page) continue;
@@ -154,7 +154,7 @@ std::vector<DKTLParted> dkTLParaFindParted(const DKTLStory& story, std::uint32_t
 }
 
 std::span<const DKTLChar> dkTLParaGetOriginal(const DKTLStory& story, std::uint32_t para) {
-  const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end;
   const auto begin = story.chars.begin() + first;
   const std::span<const OriginalPara> paras = parasOf(story);
   const auto isLike = [&](const OriginalPara& each) {
@@ -171,7 +171,7 @@ std::span<const DKTLChar> dkTLParaGetOriginal(const DKTLStory& story, std::uint3
 }
 
 void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para, const DKTLAlike& alike) {
-  const std::uint32_t first = para ? story.paras[para - 1].end : 0;
+  const std::uint32_t first = dkTLParaStart(story, para);
   const std::span<const DKTLChar> original = dkTLParaGetOriginal(story, para);
   for (std::uint32_t i = first; i < first + original.size(); ++i) {
     const DKTLChar& before = original[i - first];

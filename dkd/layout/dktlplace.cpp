@@ -236,6 +236,9 @@ std::uint32_t dkTLParaOf(const DKTLStory& story, std::uint32_t at) {
   const auto index = static_cast<std::uint32_t>(para - story.paras.begin());
   return para == story.paras.end() && index > 0 ? index - 1 : index;
 }
+std::uint32_t dkTLParaStart(const DKTLStory& story, std::uint32_t para) {
+  return para ? story.paras[para - 1].end : 0;
+}
 
 std::uint32_t dkTLStoryEnd(const DKTLStory& story) {
   return story.chars.empty() ? 0 : static_cast<std::uint32_t>(story.chars.size() - 1);
@@ -292,7 +295,7 @@ std::uint32_t dkTLWordLeft(const DKTLStory& story, std::uint32_t at) {
   const std::uint32_t before = dkTLStepLeft(story, at);
   if (before == at || story.chars[before].flags & DKTL_PARA_END) return before;
   const std::uint32_t first = story.paras.empty() ? 0 : dkTLParaOf(story, before);
-  std::uint32_t start = first ? story.paras[first - 1].end : 0;
+  std::uint32_t start = dkTLParaStart(story, first);
   while (start < at && story.chars[start].flags & DKTL_LABEL) ++start;
   while (at > start && !dkTLCharIsInWord(story, at - 1)) --at;
   while (at > start && dkTLCharIsInWord(story, at - 1)) --at;

@@ -47,6 +47,7 @@ double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint3
 
 std::uint32_t dkTLLineOf(const DKTLStory& story, DKTLPlace place);
 std::uint32_t dkTLParaOf(const DKTLStory& story, std::uint32_t at);
+std::uint32_t dkTLParaStart(const DKTLStory& story, std::uint32_t para);
 
 /// The last place of a story: before the sign that ends it.
 std::uint32_t dkTLStoryEnd(const DKTLStory& story);

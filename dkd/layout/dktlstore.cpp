@@ -1,16 +1,16 @@
 #include "dkd/layout/dktlstore.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/font/dkfont.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlreading.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -60,8 +60,7 @@ class Store {
     stored_.assign(story_.galleys.size(), true);
     shows_.assign(story_.galleys.size(), nullptr);
     for (const DKTLLine& line : story_.lines) {
-      if (std::any_of(line.texts.begin(), line.texts.end(), [&](auto* text) { return story_.parted.contains(text); }))
-        stored_[line.galley] = false;
+      if (dkTLLineIsShared(story_, line)) stored_[line.galley] = false;
     }
     for (DKTLGalley& galley : story_.galleys) {
       if (!galley.id || !galley.stored) galley.stored = poolOf(galley).New<DKTextFrame>();
@@ -174,8 +173,7 @@ class Store {
   const DKDict* dictOf(DKTLPara& para, const DKTLLine& line) {
     if (para.dict && para.props == para.dictProps) return para.dict;
     const DKTLStyle& style = story_.styles[story_.chars[line.first].style];
-    const double size = std::fabs(style.size) * std::hypot(style.shape.c, style.shape.d) * style.font->em();
-    para.dict = dkDocGetParaDict(doc_, para.props, style.font, size, para.dict);
+    para.dict = dkDocGetParaDict(doc_, para.props, style.font, dkTLStyleGetSize(style), para.dict);
     para.dictProps = para.props;
     return para.dict;
   }

@@ -93,7 +93,7 @@ class StoryMaker {
   int Make(std::span<const DKTLSourceGalley> galleys) {
     for (const DKTLSourceGalley& source : galleys) {
       story_.galleys.push_back(source.galley);
-      notePage(source.galley.page);
+      dkTLNotePage(story_, source.galley.page);
       if (!calcInverseMatrix(upright_, source.galley.turn))
         return vnkErrorSet(VNK_INVALID_ARGUMENT, "A text frame has no area");
       std::size_t para = 0;
@@ -143,7 +143,6 @@ class StoryMaker {
     }
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i)
       if (!dkTLGalleyCanGrow(story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
-    findParted();
     findSpacesAtTops();
     story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;
@@ -188,13 +187,6 @@ class StoryMaker {
       para = 0;
     }
     return nullptr;
-  }
-
-  void notePage(DKPage* page) {
-    for (const DKTLPageSeen& seen : story_.pages) {
-      if (seen.page == page) return;
-    }
-    story_.pages.push_back({page, page->changeCount, dkPageGetContent(page)->life});
   }
 
   const std::vector<Code>& codes(const DKText* text) {
@@ -372,7 +364,7 @@ class StoryMaker {
       lastAdjust_ = behind.adjust;
       lastText_ = span.text;
       lastCode_ = static_cast<std::uint32_t>(last);
-      heighten(line, style);
+      dkTLLineHeighten(line, story_.styles[style]);
     }
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
@@ -414,7 +406,7 @@ class StoryMaker {
         readChar(glyph.c, span.text->font);
         glyphs.push_back(glyph);
       }
-      heighten(line, style);
+      dkTLLineHeighten(line, story_.styles[style]);
     }
     if (glyphs.empty()) return 0;
     std::stable_sort(glyphs.begin(), glyphs.end(), [](const Glyph& a, const Glyph& b) { return a.begin < b.begin; });
@@ -536,13 +528,6 @@ class StoryMaker {
     story_.chars.back().adjust = adjust;
   }
 
-  void heighten(DKTLLine& line, std::uint16_t style) const {
-    const DKTLReach reach = dkTLStyleReach(story_.styles[style]);
-    line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
-    line.descent = std::min(line.descent, static_cast<float>(reach.descent));
-    line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(story_.styles[style])));
-  }
-
   void endLine(DKTLLineEnd end, int blanks) {
     if (end == DKTLLineEnd::Para || end == DKTLLineEnd::Break) {
       for (; blanks > 0; --blanks) addSign(DKTL_GAP);
@@ -573,16 +558,6 @@ class StoryMaker {
   void endPara(const DKTLParaProps& props, const DKDict* dict = nullptr) {
     story_.paras.push_back({charCount(), props, dict});
     story_.paras.back().dictProps = props;
-  }
-
-  // Texts that several lines share, as the cells of a row.
-  void findParted() {
-    std::unordered_set<const DKText*> seen;
-    for (const DKTLLine& line : story_.lines) {
-      for (const DKText* text : line.texts) {
-        if (!seen.insert(text).second) story_.parted.insert(text);
-      }
-    }
   }
 
   // ---- Blanks
@@ -789,6 +764,12 @@ bool dkTLMayEndBehind(char32_t c) {
   return c == U'-' || (c >= 0x2010 && c <= 0x2014 && c != 0x2011) || isIdeograph(c);
 }
 
+void dkTLNotePage(DKTLStory& story, DKPage* page) {
+  const auto isIt = [page](const DKTLPageSeen& seen) { return seen.page == page; };
+  if (std::none_of(story.pages.begin(), story.pages.end(), isIt))
+    story.pages.push_back({page, page->changeCount, dkPageGetContent(page)->life});
+}
+
 bool dkTLStoryIsCurrent(const DKTLStory& story) {
   return std::all_of(story.pages.begin(), story.pages.end(), [](const DKTLPageSeen& seen) {
     return !seen.life.expired() && seen.page->changeCount == seen.changeCount;
@@ -797,7 +778,7 @@ bool dkTLStoryIsCurrent(const DKTLStory& story) {
 
 double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
   const DKTLPara& own = story.paras[para];
-  const std::uint32_t first = story.lines[dkTLLineOf(story, {para ? story.paras[para - 1].end : 0, false})].galley,
+  const std::uint32_t first = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para), false})].galley,
                       last = std::max(first, story.lines[dkTLLineOf(story, {own.end - 1, false})].galley);
   double width = 0;
   for (std::uint32_t i = first; i <= last; ++i) width += story.galleys[i].box.width();
@@ -806,8 +787,7 @@ double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
 
 double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para) {
   std::unordered_map<std::uint16_t, std::uint32_t> counts;
-  for (std::uint32_t i = para ? story.paras[para - 1].end : 0; i < story.paras[para].end; ++i)
-    ++counts[story.chars[i].style];
+  for (std::uint32_t i = dkTLParaStart(story, para); i < story.paras[para].end; ++i) ++counts[story.chars[i].style];
   const auto most =
       std::max_element(counts.begin(), counts.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
   return most == counts.end() ? 0 : dkTLStyleGetSize(story.styles[most->first]);

@@ -59,6 +59,13 @@ double dkTLStyleGetSize(const DKTLStyle& style) {
   return std::fabs(style.size) * style.font->em() * std::hypot(style.shape.c, style.shape.d);
 }
 
+void dkTLLineHeighten(DKTLLine& line, const DKTLStyle& style) {
+  const DKTLReach reach = dkTLStyleReach(style);
+  line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
+  line.descent = std::min(line.descent, static_cast<float>(reach.descent));
+  line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(style)));
+}
+
 static double penScale(const DKTLStyle& style) {
   const double scale = std::sqrt(std::fabs(style.pen.a * style.pen.d - style.pen.b * style.pen.c));
   return scale > 0 ? scale : 1;

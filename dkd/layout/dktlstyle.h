@@ -18,6 +18,9 @@ void dkTLStyleResize(DKTLStyle& style, double factor);
 /// Of the letters, in points of the frame's space.
 double dkTLStyleGetSize(const DKTLStyle& style);
 
+/// Makes a line as high as letters that stand in it.
+void dkTLLineHeighten(DKTLLine& line, const DKTLStyle& style);
+
 /// Letters are made bold by an outline in their own colour, where their font has no bold ones.
 bool dkTLStyleIsOutlined(const DKTLStyle& style);
 /// The state has to be a new one.

@@ -42,7 +42,7 @@ std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
   if (!dict_ || !story_.paras[para].props.hyphenate) return hyphens;
   istr word;
   std::vector<std::uint32_t> characters;  // that show its letters
-  for (std::uint32_t i = para ? story_.paras[para - 1].end : 0; i < story_.paras[para].end; ++i) {
+  for (std::uint32_t i = dkTLParaStart(story_, para); i < story_.paras[para].end; ++i) {
     const DKTLChar& c = story_.chars[i];
     if (c.flags & DKTL_SOFT_HYPHEN) continue;
     const istr read = c.flags & DKTL_LIGATURE ? dkTLCharGetLetters(story_, i) : istr(1, c.unit);
