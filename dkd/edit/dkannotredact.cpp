@@ -23,7 +23,6 @@
 namespace {
 
 constexpr ichar kGone[] = u"XXXX";
-const DKName kRichTexts[] = {DKN.RC, DKN.RV};
 
 // ---- What lies below redacted places
 
@@ -85,7 +84,7 @@ void empty(DKPage* page, DKDict* annot) {
   const VNKErrorGuard guard;
   if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget) return emptyField(page->doc, annot);
   if (!dkAnnotGetContents(annot).empty()) dkDictSetText(annot, DKN.Contents, kGone);
-  for (const DKName key : kRichTexts) dkDictRemove(annot, key);
+  for (const DKName key : {DKN.RC, DKN.RV}) dkDictRemove(annot, key);
   if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) dkAnnotItemWriteAppearance(page, annot);
 }
 

@@ -136,8 +136,9 @@ std::vector<DKText*> restOf(VNKChain& pool, const DKText* text, const std::vecto
 
 // ---- What is said of removed objects
 
-// Texts that stand for others: in the marks around them, and in the tree of the document's structure.
-const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), DKN.E};
+// Texts that stand for others: in the marks around them, and in the tree of the document's structure. DKN may be made
+// after these.
+const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), dkNameCreate("E")};
 
 bool speaks(const DKDict* dict) {
   return std::any_of(std::begin(kSpoken), std::end(kSpoken), [&](DKName key) { return dkDictFind(dict, key); });
