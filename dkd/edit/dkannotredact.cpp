@@ -60,7 +60,8 @@ void emptyField(DKDoc* doc, DKDict* widget) {
   if (!dkFieldGetValues(widget, DKN.DV).empty()) dkFieldPut(doc, widget, DKN.DV, {});
   switch (dkAcroFormGetKind(widget)) {
     case DKFieldKind::Text:
-      if (!dkAcroFormGetValue(widget).empty()) dkAcroFormSetValue(doc, widget, kGone);
+      // Without a value it may still have a look, and a text with formats.
+      dkAcroFormSetValue(doc, widget, dkAcroFormGetValue(widget).empty() ? istrview() : istrview(kGone));
       break;
     case DKFieldKind::Combo:
     case DKFieldKind::List:
