@@ -92,31 +92,24 @@ void empty(DKPage* page, DKDict* annot) {
 // ---- Redacted words
 
 // A string, or the strings in an array; streams are changed by each save.
-bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
-  const DKObj value = dkDictGet(dict, key);
-  if (value.type == DKType::Array) {
+bool redactValue(DKDoc* doc, DKName key, DKObj& value, int depth = 0) {
+  constexpr int kDeepest = 2;  // an option can have another text than its value
+  if (value.type == DKType::Array && depth < kDeepest) {
     bool changed = false;
-    for (std::uint32_t i = 0; i < value.array->count; ++i) {
-      DKObj& item = value.array->items[i];
-      if (item.type == DKType::Array) {  // an option with another text than its value
-        for (std::uint32_t k = 0; k < item.array->count; ++k) {
-          std::string bytes(item.array->items[k].asString());
-          if (!dkStringRedact(doc, key, bytes)) continue;
-          item.array->items[k] = DKObj(dkStringCreate(doc->pool, bytes));
-          changed = true;
-        }
-        continue;
-      }
-      std::string bytes(item.asString());
-      if (!dkStringRedact(doc, key, bytes)) continue;
-      item = DKObj(dkStringCreate(doc->pool, bytes));
-      changed = true;
-    }
+    for (std::uint32_t i = 0; i < value.array->count; ++i)
+      changed |= redactValue(doc, key, value.array->items[i], depth + 1);
     return changed;
   }
   std::string bytes(value.asString());
   if (!dkStringRedact(doc, key, bytes)) return false;
-  dkDictPut(dict, key, DKObj(dkStringCreate(doc->pool, bytes)));
+  value = DKObj(dkStringCreate(doc->pool, bytes));
+  return true;
+}
+
+bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
+  DKObj value = dkDictGet(dict, key);
+  if (!redactValue(doc, key, value)) return false;
+  if (value.type == DKType::String) dkDictPut(dict, key, value);
   return true;
 }
 
