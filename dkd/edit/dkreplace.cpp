@@ -117,11 +117,6 @@ void dkReplaceInfoFromSelection(const DKTLSelection& range, DKReplaceInfo& info,
   }
 }
 
-bool hasFormat(const DKTLFormat& f) {
-  return f.font || f.size || f.rise || f.letterSpace || f.wordSpace || f.scale || f.bold || f.italic || f.script ||
-         f.underline || f.strike || f.fill || f.stroke;
-}
-
 // The sign that ends the paragraph goes, or the one before it where the text ends there.
 int deleteEmptyPara(DKTLSelection& range) {
   const DKTLStory& story = *range.story;
@@ -156,7 +151,7 @@ int putText(DKTLSelection& range, const istr& text, const DKReplaceInfo& info) {
     if (const int error = dkTLInsertText(range, text)) return error;
     range.first = first;
   }
-  return hasFormat(info.format) ? dkTLSelectSetFormat(range, info.format) : 0;
+  return dkTLFormatIsEmpty(info.format) ? 0 : dkTLSelectSetFormat(range, info.format);
 }
 
 int putInLine(DKTLSelection& range, const istr& text, const DKReplaceInfo& info) {

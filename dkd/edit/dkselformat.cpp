@@ -173,6 +173,11 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   return format;
 }
 
+bool dkTLFormatIsEmpty(const DKTLFormat& f) {
+  return !(f.font || f.size || f.rise || f.letterSpace || f.wordSpace || f.scale || f.bold || f.italic || f.script ||
+           f.underline || f.strike || f.fill || f.stroke);
+}
+
 void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other) {
   constexpr double kSameSize = 0.05, kSamePart = 0.0005;
   const auto keepNear = [](std::optional<double>& a, const std::optional<double>& b, double same) {
@@ -286,10 +291,10 @@ class Formatter {
     return true;
   }
   bool takesBack() {
-    const DKTLFormat& f = format_;
-    if ((!f.bold && !f.italic) || f.font || f.size || f.rise || f.letterSpace || f.wordSpace || f.scale || f.script ||
-        f.underline || f.strike || f.fill || f.stroke)
-      return false;
+    DKTLFormat others = format_;
+    others.bold.reset();
+    others.italic.reset();
+    if ((!format_.bold && !format_.italic) || !dkTLFormatIsEmpty(others)) return false;
     bool changes = false;
     return forEachOriginal([&](const DKTLChar& now, const DKTLChar& before) {
              if (!isLetter(now)) return true;
