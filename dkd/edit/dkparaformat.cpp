@@ -217,7 +217,7 @@ int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab*
 void dkTLParaSetProps(DKTLStory& story, std::uint32_t number, const DKTLParaProps& props) {
   dkTLParaTouch(story, number);
   DKTLPara& para = story.paras[number];
-  const std::uint32_t start = number ? story.paras[number - 1].end : 0;
+  const std::uint32_t start = dkTLParaStart(story, number);
   std::size_t first = dkTLLineOf(story, {start, false});
   if (story.lines[first].first < start) ++first;  // the paragraph was just parted from the one before
   std::size_t end = first;

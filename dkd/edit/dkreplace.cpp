@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "global/icharcase.h"
@@ -121,7 +122,7 @@ void dkReplaceInfoFromSelection(const DKTLSelection& range, DKReplaceInfo& info,
 int deleteEmptyPara(DKTLSelection& range) {
   const DKTLStory& story = *range.story;
   const std::uint32_t para = dkTLParaOf(story, range.first);
-  const std::uint32_t first = para > 0 ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end;
   const bool empty = std::all_of(story.chars.begin() + first, story.chars.begin() + end, isWhite);
   const bool last = para + 1 == story.paras.size();
   if (!empty || (last && para == 0)) return 0;

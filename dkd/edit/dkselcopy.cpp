@@ -83,7 +83,7 @@ class Sizes {
     constexpr double kSame = 0.05;
     for (std::uint32_t i = 0; i < before_.size(); ++i) {
       DKTLPara& para = story_.paras[first_ + i];
-      const std::uint32_t begin = first_ + i > 0 ? story_.paras[first_ + i - 1].end : 0;
+      const std::uint32_t begin = dkTLParaStart(story_, first_ + i);
       const auto differs = [&](const DKTLChar& c) {
         return c.length && std::fabs(dkTLStyleGetSize(story_.styles[c.style]) - before_[i]) > kSame;
       };

@@ -17,6 +17,7 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
@@ -280,7 +281,7 @@ class Formatter {
   template <class Visit>
   bool forEachOriginal(const Visit& visit) {
     for (std::uint32_t para = dkTLParaOf(story_, first_); para <= dkTLParaOf(story_, end_ - 1); ++para) {
-      const std::uint32_t start = para ? story_.paras[para - 1].end : 0;
+      const std::uint32_t start = dkTLParaStart(story_, para);
       if (!story_.paras[para].edited) return false;  // another one may have had these words
       const std::span<const DKTLChar> original = dkTLParaGetOriginal(story_, para);
       if (original.empty()) return false;
@@ -728,7 +729,7 @@ class Formatter {
           para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
       }
       dkTLParaRestoreChars(story_, i, alike());
-      if (const int error = dkTLReflow(story_, i ? story_.paras[i - 1].end : 0)) return error;
+      if (const int error = dkTLReflow(story_, dkTLParaStart(story_, i))) return error;
     }
     return 0;
   }
