@@ -529,7 +529,7 @@ void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
   constexpr double kSize = 0.7, kMargin = 0.15, kBaseline = 0.28;  // of the height of the box
   double width, height;
   quadGetSize(box, width, height);
-  if (style.label.empty() || width < height) return;
+  if (style.label.empty() || width < height || height <= 0) return;
   const VNKErrorGuard guard;
   DKFont* font = dkDocGetFont(page->doc, DKObj(dkFontCreateStandard(page->doc, dkNameCreate("Helvetica"))));
   DKText* text = nullptr;
@@ -550,7 +550,6 @@ void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
       along.x, along.y, up.x, up.y, box.p[0].x + along.x * x + up.x * y, box.p[0].y + along.y * x + up.y * y};
   dkVisSetFillColour(page, text, dkColourLegibleOn(page, style.fill));
   dkVisUpdateBounds(text);
-  return;
 }
 
 int putBox(DKPage* page, const Quad& place, const DKRedactStyle& style) {
