@@ -243,3 +243,10 @@ void dkTLParaSetProps(DKTLStory& story, std::uint32_t number, const DKTLParaProp
     moveDown(story, end, more);
   para.props = props;
 }
+
+void dkTLParaResize(DKTLStory& story, std::uint32_t number, double before) {
+  DKTLPara& para = story.paras[number];
+  para.resized = true;
+  if (before > 0 && para.props.leadingMode == DKTLLeading::Multiple)
+    para.props.leading *= dkTLParaGetSize(story, number) / before;
+}

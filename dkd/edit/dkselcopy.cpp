@@ -81,16 +81,14 @@ class Sizes {
   void Adapt() {
     constexpr double kSame = 0.05;
     for (std::uint32_t i = 0; i < before_.size(); ++i) {
-      DKTLPara& para = story_.paras[first_ + i];
+      const DKTLPara& para = story_.paras[first_ + i];
       const std::uint32_t begin = dkTLParaStart(story_, first_ + i);
       const auto differs = [&](const DKTLChar& c) {
         return c.length && std::fabs(dkTLStyleGetSize(story_.styles[c.style]) - before_[i]) > kSame;
       };
       if (!(before_[i] > 0) || std::none_of(story_.chars.begin() + begin, story_.chars.begin() + para.end, differs))
         continue;
-      para.resized = true;
-      if (para.props.leadingMode == DKTLLeading::Multiple)
-        para.props.leading *= dkTLParaGetSize(story_, first_ + i) / before_[i];
+      dkTLParaResize(story_, first_ + i, before_[i]);
     }
   }
 

@@ -13,6 +13,7 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
@@ -722,12 +723,7 @@ class Formatter {
   int flow() {
     const std::uint32_t first = dkTLParaOf(story_, first_), last = dkTLParaOf(story_, end_ - 1);
     for (std::uint32_t i = first; i <= last; ++i) {
-      DKTLPara& para = story_.paras[i];
-      if (!sizes_.empty()) {
-        para.resized = true;
-        if (sizes_[i - first] > 0 && para.props.leadingMode == DKTLLeading::Multiple)
-          para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
-      }
+      if (!sizes_.empty()) dkTLParaResize(story_, i, sizes_[i - first]);
       dkTLParaRestoreChars(story_, i, alike());
       if (const int error = dkTLReflow(story_, dkTLParaStart(story_, i))) return error;
     }
