@@ -11,6 +11,7 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkkept.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
@@ -217,7 +218,7 @@ static void takeOutDrawn(DKDoc* doc, int index, std::unordered_set<const DKStrea
   if (read) dkPageRelease(doc, index);
 }
 
-int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress) {
+int dkDocEmptyUndrawnForms(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
   if (!dkDocHasRedactedWords(doc)) return 0;
   std::unordered_set<const DKStream*> forms;
   for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
@@ -231,6 +232,10 @@ int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress) {
     if (progress && progress->Poll()) return VNK_CANCEL;
     takeOutDrawn(doc, i, forms);
   }
-  for (const DKStream* form : forms) dkStreamSetContent(const_cast<DKStream*>(form), {});
+  for (const DKStream* form : forms) {
+    auto* stream = const_cast<DKStream*>(form);
+    kept.Keep(stream);
+    dkStreamSetContent(stream, {});
+  }
   return 0;
 }
