@@ -11,6 +11,7 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkkept.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
@@ -23,7 +24,6 @@
 namespace {
 
 constexpr ichar kGone[] = u"XXXX";
-const DKName kRichTexts[] = {DKN.RC, DKN.RV};
 
 // ---- What lies below redacted places
 
@@ -61,7 +61,8 @@ void emptyField(DKDoc* doc, DKDict* widget) {
   if (!dkFieldGetValues(widget, DKN.DV).empty()) dkFieldPut(doc, widget, DKN.DV, {});
   switch (dkAcroFormGetKind(widget)) {
     case DKFieldKind::Text:
-      if (!dkAcroFormGetValue(widget).empty()) dkAcroFormSetValue(doc, widget, kGone);
+      // Without a value it may still have a look, and a text with formats.
+      dkAcroFormSetValue(doc, widget, dkAcroFormGetValue(widget).empty() ? istrview() : istrview(kGone));
       break;
     case DKFieldKind::Combo:
     case DKFieldKind::List:
@@ -85,38 +86,31 @@ void empty(DKPage* page, DKDict* annot) {
   const VNKErrorGuard guard;
   if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget) return emptyField(page->doc, annot);
   if (!dkAnnotGetContents(annot).empty()) dkDictSetText(annot, DKN.Contents, kGone);
-  for (const DKName key : kRichTexts) dkDictRemove(annot, key);
+  for (const DKName key : {DKN.RC, DKN.RV}) dkDictRemove(annot, key);
   if (dkDictGetName(annot, DKN.Subtype) == DKN.FreeText) dkAnnotItemWriteAppearance(page, annot);
 }
 
 // ---- Redacted words
 
 // A string, or the strings in an array; streams are changed by each save.
-bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
-  const DKObj value = dkDictGet(dict, key);
-  if (value.type == DKType::Array) {
+bool redactValue(DKDoc* doc, DKName key, DKObj& value, int depth = 0) {
+  constexpr int kDeepest = 2;  // an option can have another text than its value
+  if (value.type == DKType::Array && depth < kDeepest) {
     bool changed = false;
-    for (std::uint32_t i = 0; i < value.array->count; ++i) {
-      DKObj& item = value.array->items[i];
-      if (item.type == DKType::Array) {  // an option with another text than its value
-        for (std::uint32_t k = 0; k < item.array->count; ++k) {
-          std::string bytes(item.array->items[k].asString());
-          if (!dkStringRedact(doc, key, bytes)) continue;
-          item.array->items[k] = DKObj(dkStringCreate(doc->pool, bytes));
-          changed = true;
-        }
-        continue;
-      }
-      std::string bytes(item.asString());
-      if (!dkStringRedact(doc, key, bytes)) continue;
-      item = DKObj(dkStringCreate(doc->pool, bytes));
-      changed = true;
-    }
+    for (std::uint32_t i = 0; i < value.array->count; ++i)
+      changed |= redactValue(doc, key, value.array->items[i], depth + 1);
     return changed;
   }
   std::string bytes(value.asString());
   if (!dkStringRedact(doc, key, bytes)) return false;
-  dkDictPut(dict, key, DKObj(dkStringCreate(doc->pool, bytes)));
+  value = DKObj(dkStringCreate(doc->pool, bytes));
+  return true;
+}
+
+bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
+  DKObj value = dkDictGet(dict, key);
+  if (!redactValue(doc, key, value)) return false;
+  if (value.type == DKType::String) dkDictPut(dict, key, value);
   return true;
 }
 
@@ -224,7 +218,7 @@ static void takeOutDrawn(DKDoc* doc, int index, std::unordered_set<const DKStrea
   if (read) dkPageRelease(doc, index);
 }
 
-int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress) {
+int dkDocEmptyUndrawnForms(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
   if (!dkDocHasRedactedWords(doc)) return 0;
   std::unordered_set<const DKStream*> forms;
   for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
@@ -238,6 +232,10 @@ int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress) {
     if (progress && progress->Poll()) return VNK_CANCEL;
     takeOutDrawn(doc, i, forms);
   }
-  for (const DKStream* form : forms) dkStreamSetContent(const_cast<DKStream*>(form), {});
+  for (const DKStream* form : forms) {
+    auto* stream = const_cast<DKStream*>(form);
+    kept.Keep(stream);
+    dkStreamSetContent(stream, {});
+  }
   return 0;
 }

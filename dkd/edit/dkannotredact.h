@@ -8,6 +8,7 @@
 
 struct DKDoc;
 struct DKPage;
+class DKKeptObjects;
 class VNKProgress;
 
 /// For those that lie below redacted places, or show letters there: links and drawings go, the texts of others become
@@ -20,5 +21,6 @@ void dkPageRedactAnnots(DKPage* page, std::span<const Quad> places);
 bool dkDocRedactElsewhere(DKDoc* doc);
 
 /// Empties forms and patterns with redacted words that no page draws, as when only the resources above the pages still
-/// name them. The pages have to be written. Returns 0, or an error code when `progress` stopped it.
-int dkDocEmptyUndrawnForms(DKDoc* doc, VNKProgress* progress);
+/// name them. The pages have to be written. For one save: looks of comments are such forms, and people still see them.
+/// Returns 0, or an error code when `progress` stopped it.
+int dkDocEmptyUndrawnForms(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress);

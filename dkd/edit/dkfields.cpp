@@ -222,6 +222,8 @@ static void addCopies(const DKTLStory& story, std::span<const DKTLFieldRun> para
 }
 
 std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story) {
+  // Each key asks for them, and most stories have none.
+  if (std::ranges::none_of(story.styles, &DKTLStyle::field)) return {};
   std::vector<DKTLFieldRun> runs, paras;  // of the same field, one behind the other
   bool begins = true;
   for (std::uint32_t i = 0; i < story.chars.size(); ++i) {

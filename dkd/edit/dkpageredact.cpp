@@ -136,8 +136,9 @@ std::vector<DKText*> restOf(VNKChain& pool, const DKText* text, const std::vecto
 
 // ---- What is said of removed objects
 
-// Texts that stand for others: in the marks around them, and in the tree of the document's structure.
-const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), DKN.E};
+// Texts that stand for others: in the marks around them, and in the tree of the document's structure. DKN may be made
+// after these.
+const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), dkNameCreate("E")};
 
 bool speaks(const DKDict* dict) {
   return std::any_of(std::begin(kSpoken), std::end(kSpoken), [&](DKName key) { return dkDictFind(dict, key); });
@@ -528,7 +529,7 @@ void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
   constexpr double kSize = 0.7, kMargin = 0.15, kBaseline = 0.28;  // of the height of the box
   double width, height;
   quadGetSize(box, width, height);
-  if (style.label.empty() || width < height) return;
+  if (style.label.empty() || width < height || height <= 0) return;
   const VNKErrorGuard guard;
   DKFont* font = dkDocGetFont(page->doc, DKObj(dkFontCreateStandard(page->doc, dkNameCreate("Helvetica"))));
   DKText* text = nullptr;
@@ -549,7 +550,6 @@ void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
       along.x, along.y, up.x, up.y, box.p[0].x + along.x * x + up.x * y, box.p[0].y + along.y * x + up.y * y};
   dkVisSetFillColour(page, text, dkColourLegibleOn(page, style.fill));
   dkVisUpdateBounds(text);
-  return;
 }
 
 int putBox(DKPage* page, const Quad& place, const DKRedactStyle& style) {

@@ -217,7 +217,7 @@ int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab*
 void dkTLParaSetProps(DKTLStory& story, std::uint32_t number, const DKTLParaProps& props) {
   dkTLParaTouch(story, number);
   DKTLPara& para = story.paras[number];
-  const std::uint32_t start = number ? story.paras[number - 1].end : 0;
+  const std::uint32_t start = dkTLParaStart(story, number);
   std::size_t first = dkTLLineOf(story, {start, false});
   if (story.lines[first].first < start) ++first;  // the paragraph was just parted from the one before
   std::size_t end = first;
@@ -242,4 +242,11 @@ void dkTLParaSetProps(DKTLStory& story, std::uint32_t number, const DKTLParaProp
   if (more != 0 && end > first && end < story.lines.size() && story.lines[end].galley == story.lines[end - 1].galley)
     moveDown(story, end, more);
   para.props = props;
+}
+
+void dkTLParaResize(DKTLStory& story, std::uint32_t number, double before) {
+  DKTLPara& para = story.paras[number];
+  para.resized = true;
+  if (before > 0 && para.props.leadingMode == DKTLLeading::Multiple)
+    para.props.leading *= dkTLParaGetSize(story, number) / before;
 }

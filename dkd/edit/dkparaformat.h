@@ -34,3 +34,6 @@ int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab*
 /// Gives one paragraph other properties and moves its lines by what that makes them differ. They are broken anew by
 /// dkTLReflow afterwards.
 void dkTLParaSetProps(DKTLStory& story, std::uint32_t para, const DKTLParaProps& props);
+
+/// The lines of a paragraph make room for letters of another size than it had `before`; see dkTLParaGetSize.
+void dkTLParaResize(DKTLStory& story, std::uint32_t number, double before);

@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "global/icharcase.h"
@@ -117,16 +118,11 @@ void dkReplaceInfoFromSelection(const DKTLSelection& range, DKReplaceInfo& info,
   }
 }
 
-bool hasFormat(const DKTLFormat& f) {
-  return f.font || f.size || f.rise || f.letterSpace || f.wordSpace || f.scale || f.bold || f.italic || f.script ||
-         f.underline || f.strike || f.fill || f.stroke;
-}
-
 // The sign that ends the paragraph goes, or the one before it where the text ends there.
 int deleteEmptyPara(DKTLSelection& range) {
   const DKTLStory& story = *range.story;
   const std::uint32_t para = dkTLParaOf(story, range.first);
-  const std::uint32_t first = para > 0 ? story.paras[para - 1].end : 0, end = story.paras[para].end;
+  const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end;
   const bool empty = std::all_of(story.chars.begin() + first, story.chars.begin() + end, isWhite);
   const bool last = para + 1 == story.paras.size();
   if (!empty || (last && para == 0)) return 0;
@@ -156,7 +152,7 @@ int putText(DKTLSelection& range, const istr& text, const DKReplaceInfo& info) {
     if (const int error = dkTLInsertText(range, text)) return error;
     range.first = first;
   }
-  return hasFormat(info.format) ? dkTLSelectSetFormat(range, info.format) : 0;
+  return dkTLFormatIsEmpty(info.format) ? 0 : dkTLSelectSetFormat(range, info.format);
 }
 
 int putInLine(DKTLSelection& range, const istr& text, const DKReplaceInfo& info) {

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkutils.h"
 
@@ -47,7 +49,7 @@ std::string spanFor(const DKTLStyle& style) {
     if (byte >= 128 || std::isalnum(byte) || c == ' ' || c == '-' || c == '_') family += c;
   }
   const DKFontStyle looks = dkFontGetStyleCode(style.font);
-  const double size = style.size * std::hypot(style.shape.c, style.shape.d);
+  const double size = dkTLStyleGetSize(style);
   const bool strokeOnly = style.mode % 4 == 1;
   const DKRGB colour = style.gstate ? (strokeOnly ? style.gstate->stroke : style.gstate->fill).rgb() : DKRGB();
   char hex[8];

@@ -25,7 +25,7 @@ void addChanges(const DKTLStory& story, std::uint32_t first, const std::vector<i
   for (std::uint32_t at = first; at < end; unit += before[at++ - first].size()) {
     const istr& letter = before[at - first];
     const istr wanted = after.substr(unit, letter.size());
-    if (letter == wanted) continue;
+    if (letter == wanted || story.chars[at].flags & DKTL_LABEL) continue;  // labels of items belong to their list
     const bool goesOn =
         !changes.empty() && changes.back().end == at && story.chars[at - 1].style == story.chars[at].style;
     if (!goesOn) changes.push_back({at, at, {}});

@@ -10,7 +10,6 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
-#include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dklists.h"
@@ -82,16 +81,14 @@ class Sizes {
   void Adapt() {
     constexpr double kSame = 0.05;
     for (std::uint32_t i = 0; i < before_.size(); ++i) {
-      DKTLPara& para = story_.paras[first_ + i];
-      const std::uint32_t begin = first_ + i > 0 ? story_.paras[first_ + i - 1].end : 0;
+      const DKTLPara& para = story_.paras[first_ + i];
+      const std::uint32_t begin = dkTLParaStart(story_, first_ + i);
       const auto differs = [&](const DKTLChar& c) {
         return c.length && std::fabs(dkTLStyleGetSize(story_.styles[c.style]) - before_[i]) > kSame;
       };
       if (!(before_[i] > 0) || std::none_of(story_.chars.begin() + begin, story_.chars.begin() + para.end, differs))
         continue;
-      para.resized = true;
-      if (para.props.leadingMode == DKTLLeading::Multiple)
-        para.props.leading *= dkTLParaGetSize(story_, first_ + i) / before_[i];
+      dkTLParaResize(story_, first_ + i, before_[i]);
     }
   }
 
@@ -286,10 +283,7 @@ class RichCopy {
     const DKFontStyle looks = dkFontStyleMake(run.bold, run.italic);
     DKFont* font = run.family.empty() ? nullptr : dkDocFindFontByFamilyStyle(doc_, run.family, looks);
     if (!font) font = dkDocFindFamilyStyle(doc_, model_.font, looks);
-    if (font && !font->vertical() && font->kind() != DKFont::Kind::Type3) {
-      style.size *= model_.font->em() / font->em();
-      style.font = font;
-    }
+    if (font && !font->vertical() && font->kind() != DKFont::Kind::Type3) dkTLStyleSetFont(style, font);
     const double seen = dkTLStyleGetSize(style);
     if (run.size > 0 && seen > 0) dkTLStyleResize(style, run.size / seen);
     if (run.colour) setColour(style, *run.colour);
@@ -318,12 +312,9 @@ class RichCopy {
     if (!code && character > U' ' && dkFontAddCharacters(style.font, text).empty())
       code = dkFontGetGlyphIndex(style.font, character);
     if (code && character >= U' ') {
-      std::string bytes;
-      dkFontAppendCode(bytes, *code);
-      std::size_t at = 0;
       c.code = code->code;
       c.length = static_cast<std::uint8_t>(code->length);
-      c.advance = static_cast<float>(dkTLStyleAdvance(style, style.font->Next(bytes, at).width));
+      c.advance = dkTLStyleGetAdvance(style, *code);
       if (vnkIsSpace(character)) c.flags |= DKTL_BLANK;
       if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
     }

@@ -13,10 +13,12 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
@@ -173,6 +175,11 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   return format;
 }
 
+bool dkTLFormatIsEmpty(const DKTLFormat& f) {
+  return !(f.font || f.size || f.rise || f.letterSpace || f.wordSpace || f.scale || f.bold || f.italic || f.script ||
+           f.underline || f.strike || f.fill || f.stroke);
+}
+
 void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other) {
   constexpr double kSameSize = 0.05, kSamePart = 0.0005;
   const auto keepNear = [](std::optional<double>& a, const std::optional<double>& b, double same) {
@@ -275,7 +282,7 @@ class Formatter {
   template <class Visit>
   bool forEachOriginal(const Visit& visit) {
     for (std::uint32_t para = dkTLParaOf(story_, first_); para <= dkTLParaOf(story_, end_ - 1); ++para) {
-      const std::uint32_t start = para ? story_.paras[para - 1].end : 0;
+      const std::uint32_t start = dkTLParaStart(story_, para);
       if (!story_.paras[para].edited) return false;  // another one may have had these words
       const std::span<const DKTLChar> original = dkTLParaGetOriginal(story_, para);
       if (original.empty()) return false;
@@ -286,10 +293,10 @@ class Formatter {
     return true;
   }
   bool takesBack() {
-    const DKTLFormat& f = format_;
-    if ((!f.bold && !f.italic) || f.font || f.size || f.rise || f.letterSpace || f.wordSpace || f.scale || f.script ||
-        f.underline || f.strike || f.fill || f.stroke)
-      return false;
+    DKTLFormat others = format_;
+    others.bold.reset();
+    others.italic.reset();
+    if ((!format_.bold && !format_.italic) || !dkTLFormatIsEmpty(others)) return false;
     bool changes = false;
     return forEachOriginal([&](const DKTLChar& now, const DKTLChar& before) {
              if (!isLetter(now)) return true;
@@ -716,14 +723,9 @@ class Formatter {
   int flow() {
     const std::uint32_t first = dkTLParaOf(story_, first_), last = dkTLParaOf(story_, end_ - 1);
     for (std::uint32_t i = first; i <= last; ++i) {
-      DKTLPara& para = story_.paras[i];
-      if (!sizes_.empty()) {
-        para.resized = true;
-        if (sizes_[i - first] > 0 && para.props.leadingMode == DKTLLeading::Multiple)
-          para.props.leading *= dkTLParaGetSize(story_, i) / sizes_[i - first];
-      }
+      if (!sizes_.empty()) dkTLParaResize(story_, i, sizes_[i - first]);
       dkTLParaRestoreChars(story_, i, alike());
-      if (const int error = dkTLReflow(story_, i ? story_.paras[i - 1].end : 0)) return error;
+      if (const int error = dkTLReflow(story_, dkTLParaStart(story_, i))) return error;
     }
     return 0;
   }

@@ -28,6 +28,9 @@ struct DKTLFormat {
 /// What all letters of a selection have in common; without one, what would be typed there.
 DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range);
 
+/// Whether it leaves all letters as they are.
+bool dkTLFormatIsEmpty(const DKTLFormat& format);
+
 /// Leaves of a format only what another one has too.
 void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other);
 

@@ -195,8 +195,9 @@ bool dkTextRedact(DKDoc* doc, istr& text) {
 }
 
 bool dkStringRedact(DKDoc* doc, DKName key, std::string& bytes) {
+  if (!holdsText(key)) return false;
   istr text = dkString2ichar(bytes);
-  if (!holdsText(key) || !redactUnder(doc, key, text)) return false;
+  if (!redactUnder(doc, key, text)) return false;
   VNKChain scratch;
   bytes = dkStringCreateText(scratch, text)->view();
   return true;

@@ -179,8 +179,12 @@ bool dkJPEGRedactNotes(DKDoc* doc, std::string& jpeg) {
                           kScan = 0xDA;
   bool found = false;
   for (std::size_t at = 2; at + 4 <= jpeg.size() && byte(at) == kMark && byte(at + 1) != kScan;) {
-    const std::size_t length = 2u + byte(at + 2) * 256u + byte(at + 3);
     const unsigned char kind = byte(at + 1);
+    if (kind == kMark) {  // any number of these may stand before a mark
+      ++at;
+      continue;
+    }
+    const std::size_t length = 2u + byte(at + 2) * 256u + byte(at + 3);
     const bool note = (kind >= kFirstNote && kind <= kLastNote && kind != kColours) || kind == kComment;
     if (note && dkBytesHaveRedacted(doc, std::string_view(jpeg).substr(at, length))) {
       jpeg.erase(at, length);

@@ -594,8 +594,9 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     if (const int error = dkDocStoreCollection(doc, progress, options)) return error;
   }
   if (const int error = writeChangedPages(doc, progress)) return error;
+  DKKeptObjects forms;
   if (options.redactStrings && dkDocHasRedactions(doc)) {
-    if (const int error = dkDocEmptyUndrawnForms(doc, progress)) return error;
+    if (const int error = dkDocEmptyUndrawnForms(doc, forms, progress)) return error;
   }
   if (options.touchInfo) {
     if (dkDocIsModified(doc)) dkDocDropPDFAIntent(doc);
