@@ -116,12 +116,17 @@ static void merge(DKTLFormat& format, const DKTLFormat& other) {
   };
   take(format.font, other.font);
   take(format.size, other.size);
+  take(format.rise, other.rise);
+  take(format.letterSpace, other.letterSpace);
+  take(format.wordSpace, other.wordSpace);
+  take(format.scale, other.scale);
   take(format.bold, other.bold);
   take(format.italic, other.italic);
   take(format.underline, other.underline);
   take(format.strike, other.strike);
   take(format.script, other.script);
   take(format.fill, other.fill);
+  take(format.stroke, other.stroke);
 }
 
 const DKTLFormat& FormatCommands::current() {
