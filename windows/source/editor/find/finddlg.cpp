@@ -270,16 +270,20 @@ void CFindDialog::replaceAll() {
   fields_.KeepText();
   fields_.KeepReplacement();
   DKReplaceCount count;
-  int last = 0;
+  int last = 0, member = -1;
   QStringList unread;
   const auto has = [&](DKDoc* doc) {
     VNKFileMatches matches;
     const auto ignore = [](int, const DKPageText&, const DKTextRange&) {};
     return vnkDocFindText(doc, search_, range_.range.pages, nullptr, matches, ignore) == 0 && matches.count.replaced;
   };
-  EditSearchedDocs(frame_.GetActiveDocument(), range_.range, DK_PERM_MODIFY, unread, has,
-                   [&] { return replaceInDocument(count, last); });
-  count.collided ? void(finder_.GoOn(range_.range, last, 0, this)) : finder_.Forget();
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  EditSearchedDocs(document, range_.range, DK_PERM_MODIFY, unread, has, [&] {
+    member = document.GetPortfolioItem();
+    return replaceInDocument(count, last);
+  });
+  const bool shows = count.collided && (member == document.GetPortfolioItem() || document.OpenPortfolioItem(member));
+  shows ? void(finder_.GoOn(range_.range, last, 0, this)) : finder_.Forget();
   sayReplaced(count, unread);
 }
 
