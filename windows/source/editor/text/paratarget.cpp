@@ -3,6 +3,7 @@
 #include <QTimer>
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
 #include "dkd/layout/dktlstyle.h"
@@ -59,7 +60,7 @@ void ParaTarget::look() {
   if (ranges.empty()) return;
   format_ = dkTLSelectGetParaFormat(ranges.front());
   lineHeight_ = lineHeightOf(ranges.front());
-  for (const DKTLSelection& range : ranges) keepCommon(format_, dkTLSelectGetParaFormat(range));
+  for (const DKTLSelection& range : std::span(ranges).subspan(1)) keepCommon(format_, dkTLSelectGetParaFormat(range));
 }
 
 bool ParaTarget::CanChange() {
