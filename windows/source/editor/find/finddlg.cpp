@@ -17,7 +17,6 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
-#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
@@ -193,10 +192,7 @@ void CFindDialog::say(TextFinder::Result result) {
     text = search_.text.empty() ? translated("The specified text was not found.")
                                 : translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text));
   if (result == TextFinder::Found) {
-    text = translated("Page %1: %2 of %3")
-               .arg(GetPageName(GetActiveDKDoc(), finder_.page()))
-               .arg(finder_.current() + 1)
-               .arg(finder_.count());
+    text = finder_.GetPlaceText();
     if (!finder_.IsSeen()) text += u'\n' + translated("This text cannot be seen on the page.");
     if (finder_.IsAtStart()) text += u'\n' + translated("Find reached the starting point of the search.");
   }
