@@ -375,9 +375,9 @@ void FormatCommands::fontChosen() {
 }
 
 void FormatCommands::sizeChosen() {
-  bool isNumber = false;
-  const double size = QLocale().toDouble(sizes_->currentText(), &isNumber);
-  if (!isNumber || size < kLeastSize || size > kMostSize) return leaveBoxes();
+  // The field shows a point, and people type what their language has.
+  const double size = sizes_->currentText().replace(u',', u'.').toDouble();  // may be "nan" too
+  if (!(size >= kLeastSize && size <= kMostSize)) return leaveBoxes();
   TalvekPreferences& prefs = GetTalvekPreferences();
   (fillsForms() ? prefs.textPlusFontSize : prefs.fontSize) = vnkFtoa(size, 1);
   if (fillsForms()) return leaveBoxes();
