@@ -17,7 +17,6 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
-#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
@@ -193,10 +192,7 @@ void CFindDialog::say(TextFinder::Result result) {
     text = search_.text.empty() ? translated("The specified text was not found.")
                                 : translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text));
   if (result == TextFinder::Found) {
-    text = translated("Page %1: %2 of %3")
-               .arg(GetPageName(GetActiveDKDoc(), finder_.page()))
-               .arg(finder_.current() + 1)
-               .arg(finder_.count());
+    text = finder_.GetPlaceText();
     if (!finder_.IsSeen()) text += u'\n' + translated("This text cannot be seen on the page.");
     if (finder_.IsAtStart()) text += u'\n' + translated("Find reached the starting point of the search.");
   }
@@ -270,16 +266,20 @@ void CFindDialog::replaceAll() {
   fields_.KeepText();
   fields_.KeepReplacement();
   DKReplaceCount count;
-  int last = 0;
+  int last = 0, member = -1;
   QStringList unread;
   const auto has = [&](DKDoc* doc) {
     VNKFileMatches matches;
     const auto ignore = [](int, const DKPageText&, const DKTextRange&) {};
     return vnkDocFindText(doc, search_, range_.range.pages, nullptr, matches, ignore) == 0 && matches.count.replaced;
   };
-  EditSearchedDocs(frame_.GetActiveDocument(), range_.range, DK_PERM_MODIFY, unread, has,
-                   [&] { return replaceInDocument(count, last); });
-  count.collided ? void(finder_.GoOn(range_.range, last, 0, this)) : finder_.Forget();
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  EditSearchedDocs(document, range_.range, DK_PERM_MODIFY, unread, has, [&] {
+    member = document.GetPortfolioItem();
+    return replaceInDocument(count, last);
+  });
+  const bool shows = count.collided && (member == document.GetPortfolioItem() || document.OpenPortfolioItem(member));
+  shows ? void(finder_.GoOn(range_.range, last, 0, this)) : finder_.Forget();
   sayReplaced(count, unread);
 }
 

@@ -12,6 +12,7 @@
 #include "dkd/visual/dkvisquery.h"
 #include "editor/find/textfinder.h"
 #include "global/vnkerror.h"
+#include "global/vnkutils.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -95,8 +96,7 @@ void CFindRepFormatDialog::listFonts() {
   for (const DKFontListEntry& each : dkDocGetFontList(GetActiveDKDoc(), &progress.progress())) {
     if (std::find(fonts_.begin(), fonts_.end(), each.nameKey) != fonts_.end()) continue;  // another subset of it
     fonts_.push_back(each.nameKey);
-    const QString name = QString::fromStdString(each.name);
-    list->addItem(name.size() > 7 && name[6] == u'+' ? name.mid(7) : name);
+    list->addItem(QString::fromStdString(std::string(stripSubsetTag(each.name))));
   }
   vnkErrorClear();  // the list may have been stopped
 }

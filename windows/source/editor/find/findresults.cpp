@@ -78,7 +78,6 @@ FindResults::FindResults(CMainFrame& frame)
   list_->setItemDelegateForColumn(kText, new MatchDelegate(list_));
   SayWhenEmpty(translated("No Matches Found"));
   connect(list_, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem* item) { open(item); });
-  connect(list_, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem* item) { open(item); });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     const bool other = how == CTalvekSevoDoc::Load::Opened || how == CTalvekSevoDoc::Load::Created;
     if (other && !rows_.empty() && rows_[0].path.isEmpty()) clear();

@@ -159,10 +159,7 @@ void CFindRedactDialog::redactNext() {
     result = finder_.GoOn({}, index, place, this);
   }
   if (result == TextFinder::Found)
-    say(translated("Page %1: %2 of %3")
-            .arg(GetPageName(GetActiveDKDoc(), finder_.page()))
-            .arg(finder_.current() + 1)
-            .arg(finder_.count()));
+    say(finder_.GetPlaceText());
   else
     say(result == TextFinder::Stopped ? QString()
                                       : translated("'%1' was not found.").arg(QString::fromStdU16String(search.text)));

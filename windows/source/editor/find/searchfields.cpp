@@ -97,16 +97,16 @@ void SearchFields::Open() {
   dialog_.Item<QComboBox>("text")->lineEdit()->selectAll();
 }
 
+static void keep(QComboBox& text, const std::string& key) {
+  if (!text.currentText().isEmpty() && text.itemText(0) != text.currentText()) SaveComboHistory(text, key.c_str());
+}
+
 void SearchFields::KeepText() {
-  auto* text = dialog_.Item<QComboBox>("text");
-  if (!text->currentText().isEmpty() && text->itemText(0) != text->currentText())
-    SaveComboHistory(*text, textKey_.c_str());
+  keep(*dialog_.Item<QComboBox>("text"), textKey_);
 }
 
 void SearchFields::KeepReplacement() {
-  auto* text = dialog_.Item<QComboBox>("replacement");
-  if (!text->currentText().isEmpty() && text->itemText(0) != text->currentText())
-    SaveComboHistory(*text, replacementKey_.c_str());
+  keep(*dialog_.Item<QComboBox>("replacement"), replacementKey_);
 }
 
 void SearchFields::chooseFormat() {

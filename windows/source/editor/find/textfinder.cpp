@@ -14,6 +14,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 std::size_t FindNearestLetter(const DKPageText& text, Point point) {
@@ -221,6 +222,13 @@ TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window
   if (over) Uncover(*window);  // at the ends of the document there is nothing left to scroll
   view.viewport()->update();
   return Found;
+}
+
+QString TextFinder::GetPlaceText() const {
+  return translated("Page %1: %2 of %3")
+      .arg(GetPageName(GetActiveDKDoc(), page_))
+      .arg(current_ + 1)
+      .arg(matches_.size());
 }
 
 void TextFinder::Select() const {

@@ -33,14 +33,14 @@ class TextFinder : public QObject {
   /// Whether a match of this text stands out.
   bool Shows(const DKTextSearch& search) const { return !matches_.empty() && search == search_; }
   int page() const { return page_; }
-  std::size_t current() const { return current_; }                  ///< among the page's matches that have a place
-  std::size_t number() const { return matches_[current_].number; }  ///< among all that a search of the page gives
-  std::size_t count() const { return matches_.size(); }
+  std::size_t number() const { return matches_[current_].number; }       ///< among all that a search of the page gives
   const DKTextRange& range() const { return matches_[current_].range; }  ///< in the page's text
   /// Invisible text, as below the picture of a scan, and text beside the page are found too.
   bool IsSeen() const { return matches_[current_].seen; }
   /// The search has come round to the match that it began with.
   bool IsAtStart() const { return atStart_; }
+  /// "Page 3: 1 of 2".
+  QString GetPlaceText() const;
   /// Files of a portfolio that the last search could not open.
   const QStringList& unread() const { return unread_; }
 

@@ -56,6 +56,11 @@ FontDlg::FontDlg(const QString& sample, const std::string& current, QWidget* par
 }
 
 void FontDlg::OnInitDialog() {
+  families_ = GetDocumentFamilies(GetActiveDKDoc());
+  std::stable_partition(families_.begin(), families_.end(), isRecent);
+  own_ = families_.size();
+  const std::vector<FontFamily>& installed = GetInstalledFamilies();
+  families_.insert(families_.end(), installed.begin(), installed.end());
   style_ = QString::fromStdString(dkFontGetFamilyAndStyle(current_).style);
   list();
   item("filter")->setFocus();
@@ -67,20 +72,15 @@ void FontDlg::list() {
   const QString filter = Item<QLineEdit>("filter")->text().trimmed();
   const QSignalBlocker quiet(box);
   box->clear();
-  families_ = GetDocumentFamilies(GetActiveDKDoc());
-  std::stable_partition(families_.begin(), families_.end(), isRecent);
-  const std::size_t own = families_.size();
-  const std::vector<FontFamily>& installed = GetInstalledFamilies();
-  families_.insert(families_.end(), installed.begin(), installed.end());
   const QString current = current_.empty() ? QString() : GetFamilyName(current_);
   int row = -1;
   for (std::size_t i = 0; i < families_.size(); ++i) {
     if (!families_[i].name.contains(filter, Qt::CaseInsensitive)) continue;
-    if (i >= own && box->count() && box->item(box->count() - 1)->data(Qt::UserRole + 1).toUInt() < own) {
+    if (i >= own_ && box->count() && box->item(box->count() - 1)->data(Qt::UserRole + 1).toUInt() < own_) {
       auto* line = new QListWidgetItem(box);
       line->setData(Qt::AccessibleDescriptionRole, QStringLiteral("separator"));
       line->setFlags(Qt::NoItemFlags);
-      line->setData(Qt::UserRole + 1, static_cast<uint>(own));
+      line->setData(Qt::UserRole + 1, static_cast<uint>(own_));
     }
     auto* item = new QListWidgetItem(families_[i].name, box);
     item->setData(Qt::UserRole, QVariant::fromValue(families_[i].variations.front()));

@@ -22,6 +22,7 @@ class FontDlg : public CDialog {
   const istr sample_;
   const std::string current_;
   std::vector<FontFamily> families_;
-  QString style_;  ///< that the user chose last: other families show it too
+  std::size_t own_ = 0;  ///< of the document; the others are installed
+  QString style_;        ///< that the user chose last: other families show it too
   FontVariation choice_;
 };

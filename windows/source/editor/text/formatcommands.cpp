@@ -116,12 +116,17 @@ static void merge(DKTLFormat& format, const DKTLFormat& other) {
   };
   take(format.font, other.font);
   take(format.size, other.size);
+  take(format.rise, other.rise);
+  take(format.letterSpace, other.letterSpace);
+  take(format.wordSpace, other.wordSpace);
+  take(format.scale, other.scale);
   take(format.bold, other.bold);
   take(format.italic, other.italic);
   take(format.underline, other.underline);
   take(format.strike, other.strike);
   take(format.script, other.script);
   take(format.fill, other.fill);
+  take(format.stroke, other.stroke);
 }
 
 const DKTLFormat& FormatCommands::current() {
@@ -370,9 +375,9 @@ void FormatCommands::fontChosen() {
 }
 
 void FormatCommands::sizeChosen() {
-  bool isNumber = false;
-  const double size = QLocale().toDouble(sizes_->currentText(), &isNumber);
-  if (!isNumber || size < kLeastSize || size > kMostSize) return leaveBoxes();
+  // The field shows a point, and people type what their language has.
+  const double size = sizes_->currentText().replace(u',', u'.').toDouble();  // may be "nan" too
+  if (!(size >= kLeastSize && size <= kMostSize)) return leaveBoxes();
   TalvekPreferences& prefs = GetTalvekPreferences();
   (fillsForms() ? prefs.textPlusFontSize : prefs.fontSize) = vnkFtoa(size, 1);
   if (fillsForms()) return leaveBoxes();

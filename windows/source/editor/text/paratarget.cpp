@@ -3,6 +3,7 @@
 #include <QTimer>
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
 #include "dkd/layout/dktlstyle.h"
@@ -40,6 +41,13 @@ double lineHeightOf(const DKTLSelection& range) {
 
 }  // namespace
 
+// The text that is meant: what is selected in it or the caret, else that of the selected objects.
+std::vector<DKTLSelection> ParaTarget::getRanges() {
+  if (!editor_.IsOpen()) return objects_.Get().texts;
+  const DKTLSelection* selection = editor_.GetSelection();
+  return selection ? std::vector{*selection} : std::vector<DKTLSelection>();
+}
+
 void ParaTarget::look() {
   // Many objects take a while, and each command asks.
   if (std::exchange(known_, true) && !editor_.IsOpen()) return;
@@ -47,15 +55,12 @@ void ParaTarget::look() {
   format_ = {};
   letters_.reset();
   lineHeight_ = kUsualLeading * kUsualSize;
-  const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
-  const std::vector<DKTLSelection> ranges = selection          ? std::vector{*selection}
-                                            : editor_.IsOpen() ? std::vector<DKTLSelection>()
-                                                               : objects_.Get().texts;
+  const std::vector<DKTLSelection> ranges = getRanges();
   canChange_ = !ranges.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
   if (ranges.empty()) return;
   format_ = dkTLSelectGetParaFormat(ranges.front());
   lineHeight_ = lineHeightOf(ranges.front());
-  for (const DKTLSelection& range : ranges) keepCommon(format_, dkTLSelectGetParaFormat(range));
+  for (const DKTLSelection& range : std::span(ranges).subspan(1)) keepCommon(format_, dkTLSelectGetParaFormat(range));
 }
 
 bool ParaTarget::CanChange() {
@@ -71,10 +76,8 @@ const DKTLParaFormat& ParaTarget::GetFormat() {
 const DKTLFormat& ParaTarget::GetLetters() {
   look();
   if (letters_) return *letters_;
-  const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
-  std::vector<DKTLSelection> ranges = editor_.IsOpen() ? std::vector<DKTLSelection>() : objects_.Get().texts;
-  if (selection) ranges = {*selection};
-  if (selection && selection->empty()) dkTLSelectWord(ranges[0]);
+  std::vector<DKTLSelection> ranges = getRanges();
+  if (editor_.IsOpen() && !ranges.empty() && ranges[0].empty()) dkTLSelectWord(ranges[0]);
   for (const DKTLSelection& range : ranges) {
     const DKTLFormat format = dkTLSelectGetFormat(range);
     letters_ ? dkTLFormatKeepCommon(*letters_, format) : void(letters_ = format);

@@ -26,6 +26,7 @@ class ParaTarget {
   void Change(const char* name, const TextObjects::Change& change);
 
  private:
+  std::vector<DKTLSelection> getRanges();
   void look();
   void tell(int error);
 

@@ -998,15 +998,19 @@ void TextEditor::OnPaste(int id) {
   const QString html = data->html();
   const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting && !html.isEmpty();
   const istr plain = text.toStdU16String();
+  const bool replaces = fresh_ && formatted;
   if (fresh_) {
     if (!typeFirst(formatted ? u"x" : plain) || !formatted) return;
     select(0, {selection_.last});  // in its place comes the text
   } else {
     EndRun();
   }
-  change("Paste",
-         [&](DKTLSelection& at) { return formatted ? putCopied(at, bytes, html, plain) : dkTLInsertText(at, plain); });
+  const auto put = [&](DKTLSelection& at) {
+    return formatted ? putCopied(at, bytes, html, plain) : dkTLInsertText(at, plain);
+  };
+  const bool pasted = change("Paste", put);
   EndRun();
+  if (!pasted && replaces) frame_.GetActiveDocument().ForgetUndoStep();
 }
 
 void TextEditor::OnSelectAll() {

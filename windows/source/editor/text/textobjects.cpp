@@ -1,6 +1,7 @@
 #include "editor/text/textobjects.h"
 
 #include <algorithm>
+#include <set>
 
 #include "corvan2/beginedit.h"
 #include "dkd/document/dkpage.h"
@@ -95,7 +96,9 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
     for (DKTLSelection& range : ranges) {
       if (const int failed = change(range)) error = failed;
     }
+    std::set<const DKTLStory*> shown;
     for (const DKTLSelection& range : ranges) {
+      if (!shown.insert(range.story).second) continue;
       if (const int failed = dkTLShow(*range.story)) return failed;
       TakeDamage(*range.story, what);
     }

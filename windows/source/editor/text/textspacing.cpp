@@ -9,15 +9,14 @@
 #include <cmath>
 
 #include "editor/text/paratarget.h"
-#include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/prefs.h"
 
 namespace {
 
-constexpr char kPlaceKey[] = "Places/TextSpacing";
 constexpr double kSmallest = 1, kMost = 1000;  // points
 constexpr double kThousandth = 0.001, kTightest = -500;
 
@@ -76,7 +75,6 @@ void TextSpacingDlg::Open() {
     adjustSize();
     const CTalvekSevoView& view = frame_.GetSevoView();
     move(view.mapToGlobal(QPoint(view.width() - width() - 24, 8)));
-    restoreGeometry(profile().value(kPlaceKey).toByteArray());
   }
   refresh();
   QDialog::show();
@@ -87,7 +85,7 @@ void TextSpacingDlg::Open() {
 }
 
 void TextSpacingDlg::OnCancel() {
-  profile().setValue(kPlaceKey, saveGeometry());
+  keepWindowPlace(*this, objectName());
   hide();
   frame_.GetSevoView().setFocus();
 }
