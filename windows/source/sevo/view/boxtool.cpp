@@ -10,6 +10,7 @@
 #include "dkd/security/dksecurity.h"
 #include "sevo/document/document.h"
 #include "sevo/view/view.h"
+#include "utils/pagerect.h"
 
 namespace {
 constexpr double kSmallest = 2;  // points of a new one
@@ -69,9 +70,8 @@ DKDict* BoxTool::boxAt(QPoint client, int& page) const {
 
 CSevoSelectRect BoxTool::around() const {
   CSevoSelectRect rect;
-  const QRectF place = selected_ ? GetShownRect(view_.GetDKPage(page_), selected_) : QRectF();
-  const Quad quad = quadFromRect({place.bottom(), place.left(), place.top(), place.right()});
-  if (selected_) rect.SetUp(page_, quad, CSevoSelectRect::All);
+  if (selected_)
+    rect.SetUp(page_, quadFromRect(toRect(GetShownRect(view_.GetDKPage(page_), selected_))), CSevoSelectRect::All);
   return rect;
 }
 
@@ -152,7 +152,7 @@ void BoxTool::draw() {
   DKMatrix toPage;
   if (drawn.width() < kSmallest || drawn.height() < kSmallest || !calcInverseMatrix(toPage, dkPageGetMatrix(page)))
     return;
-  add(index, dkRectTransform({drawn.bottom(), drawn.left(), drawn.top(), drawn.right()}, toPage));
+  add(index, dkRectTransform(toRect(drawn), toPage));
 }
 
 // ---- Painting
@@ -225,8 +225,7 @@ void BoxTool::nudge(double x, double y) {
 // ---- Edits
 
 bool BoxTool::edit(const char* name, int page, const Rect& part, const std::function<int()>& change) {
-  const Rect shown = dkRectTransform(part, dkPageGetMatrix(view_.GetDKPage(page)));
-  const QRectF area(shown.left, shown.bottom, shown.width(), shown.height());
+  const QRectF area = toQRectF(dkRectTransform(part, dkPageGetMatrix(view_.GetDKPage(page))));
   return document_.Edit(name, DK_PERM_MODIFY, {DocChange::Annots, page, page, area}, change);
 }
 
