@@ -12,7 +12,7 @@
 
 ArticleTool::ArticleTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetActiveDocument()), frame_(frame) {
   using Me = ArticleTool;
-  Command(4464, "OnEditArticles", &Me::OnShowProperties, &Me::OnUpdateArticle);
+  Command(4464, "OnEditArticles", &Me::showProperties, &Me::OnUpdateArticle);
   Command(4465, "OnEditArticles", &Me::OnDeleteParts, &Me::OnUpdateArticle);
 }
 
@@ -48,10 +48,7 @@ const char* ArticleTool::GetHint(int) const {
 }
 
 const char* ArticleTool::GetContextMenu(int, QPoint client) {
-  int page;
-  DKDict* bead = boxAt(client, page);
-  if (bead != selected()) select(page, bead);
-  return bead ? "article" : nullptr;
+  return selectAt(client) ? "article" : nullptr;
 }
 
 // ---- The mouse
@@ -109,10 +106,6 @@ void ArticleTool::remove() {
 
 void ArticleTool::OnUpdateArticle(CCmdUI& ui) {
   ui.Enable(canChange());
-}
-
-void ArticleTool::OnShowProperties() {
-  showProperties();
 }
 
 void ArticleTool::showProperties() {

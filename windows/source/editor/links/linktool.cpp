@@ -121,10 +121,7 @@ const char* LinkTool::GetHint(int tool) const {
 }
 
 const char* LinkTool::GetContextMenu(int, QPoint client) {
-  int page;
-  DKDict* box = boxAt(client, page);
-  if (box != selected()) select(page, box);
-  return box ? "box" : nullptr;
+  return selectAt(client) ? "box" : nullptr;
 }
 
 const char* LinkTool::moveName() const {

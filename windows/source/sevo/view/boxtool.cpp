@@ -68,6 +68,14 @@ DKDict* BoxTool::boxAt(QPoint client, int& page) const {
   return found == boxes.rend() ? nullptr : *found;
 }
 
+// One that holds for several pages is selected on the page where it was clicked.
+DKDict* BoxTool::selectAt(QPoint client) {
+  int page;
+  DKDict* box = boxAt(client, page);
+  if (box != selected_ || page != page_) select(page, box);
+  return box;
+}
+
 CSevoSelectRect BoxTool::around() const {
   CSevoSelectRect rect;
   if (selected_)
@@ -113,11 +121,8 @@ bool BoxTool::OnMouse(QMouseEvent& event) {
 bool BoxTool::takeHold() {
   CSevoSelectRect::Grip grip = around().HitTest(view_, now_);
   if (!CSevoSelectRect::IsHandle(grip)) {
-    int page;
     before_ = selected_;
-    DKDict* box = boxAt(now_, page);
-    if (box != selected_ || page != page_) select(page, box);
-    if (!box) return false;
+    if (!selectAt(now_)) return false;
     grip = {CSevoSelectRect::Grip::Inside};
   }
   pressed_ = view_.ClientToDoc(now_);

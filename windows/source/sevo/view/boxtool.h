@@ -55,6 +55,8 @@ class BoxTool : public ViewTool, public CCmdTarget {
   virtual bool pressed(QPoint) { return false; }
 
   void select(int page, DKDict* box);
+  /// The one at a point of the window, or none. Returns it.
+  DKDict* selectAt(QPoint client);
   DKDict* selected() const { return selected_; }
   int page() const { return page_; }
   DKDict* boxAt(QPoint client, int& page) const;
