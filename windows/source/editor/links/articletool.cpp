@@ -19,15 +19,7 @@ ArticleTool::ArticleTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame
 // ---- What there is
 
 const std::vector<DKBeadPlace>& ArticleTool::beads() const {
-  struct Beads {
-    std::uint64_t changes = 0;
-    bool read = false;
-    std::vector<DKBeadPlace> places;
-  };
-  DKDoc* doc = document_.GetDKDoc();
-  Beads& known = dkDocCache<Beads>(doc);
-  if (!known.read || known.changes != doc->changes) known = {doc->changes, true, dkDocGetBeads(doc)};
-  return known.places;
+  return listOnce(document_.GetDKDoc(), dkDocGetBeads);
 }
 
 const DKBeadPlace* ArticleTool::find(const DKDict* bead) const {

@@ -76,17 +76,8 @@ LinkTool::~LinkTool() = default;
 
 // ---- What there is
 
-// All pages are looked through once after each change.
 const std::vector<VNKAnnot>& LinkTool::areas() const {
-  struct Areas {
-    std::uint64_t changes = 0;
-    bool read = false;
-    std::vector<VNKAnnot> areas;
-  };
-  DKDoc* doc = document_.GetDKDoc();
-  Areas& known = dkDocCache<Areas>(doc);
-  if (!known.read || known.changes != doc->changes) known = {doc->changes, true, vnkDocReadAnnots(doc)};
-  return known.areas;
+  return listOnce(document_.GetDKDoc(), vnkDocReadAnnots);
 }
 
 std::vector<DKDict*> LinkTool::getBoxes(int page) const {

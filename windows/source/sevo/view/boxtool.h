@@ -9,15 +9,16 @@
 #include <QObject>
 #include <QPoint>
 #include <functional>
+#include <optional>
 #include <vector>
 
+#include "dkd/document/dkdoc.h"
 #include "platform/command.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/trackers.h"
 #include "sevo/view/viewtool.h"
 
 class CTalvekSevoDoc;
-struct DKDict;
 
 class BoxTool : public ViewTool, public CCmdTarget {
  public:
@@ -53,6 +54,18 @@ class BoxTool : public ViewTool, public CCmdTarget {
   virtual void paintBox(QPainter& painter, int page, const DKDict* box);
   /// The mouse went down at a point of the window: true when that means something else than selecting or drawing.
   virtual bool pressed(QPoint) { return false; }
+
+  /// What a document has of a kind on all its pages, looked for once after each change.
+  template <class T>
+  static const std::vector<T>& listOnce(DKDoc* doc, std::vector<T> (*read)(DKDoc*)) {
+    struct Known {
+      std::optional<std::uint64_t> changes;
+      std::vector<T> list;
+    };
+    Known& known = dkDocCache<Known>(doc);
+    if (known.changes != doc->changes) known = {doc->changes, read(doc)};
+    return known.list;
+  }
 
   void select(int page, DKDict* box);
   /// The one at a point of the window, or none. Returns it.
