@@ -8,6 +8,7 @@
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/security/dksecurity.h"
+#include "sevo/document/docidle.h"
 #include "sevo/document/document.h"
 #include "sevo/view/view.h"
 #include "utils/pagerect.h"
@@ -222,8 +223,9 @@ bool BoxTool::OnKey(QKeyEvent& event) {
 // Steps that follow each other within a second are one for Undo, as while a key is held down.
 void BoxTool::nudge(double x, double y) {
   constexpr int kPause = 1000;  // milliseconds
-  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause;
+  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == GetDocState();
   move(dkMatrixTranslation(x, y), goesOn ? nullptr : moveName());
+  nudgedState_ = GetDocState();
   nudged_.start();
 }
 

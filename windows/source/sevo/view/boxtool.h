@@ -109,4 +109,5 @@ class BoxTool : public ViewTool, public CCmdTarget {
   QPoint pressed_, now_;  ///< in the document, and in the window
   Qt::KeyboardModifiers keys_;
   QElapsedTimer nudged_;
+  std::pair<std::uint64_t, std::uint64_t> nudgedState_;  ///< of the document, after that
 };
