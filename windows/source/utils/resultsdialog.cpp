@@ -5,8 +5,6 @@
 #include <QTreeWidget>
 #include <algorithm>
 
-#include "platform/profile.h"
-
 CResultsBaseDlg::CResultsBaseDlg(const QString& form, QWidget* parent)
     : CDialog(form, parent), list_(Item<QTreeWidget>("results")) {
   list_->setRootIsDecorated(false);
@@ -39,7 +37,6 @@ void CResultsBaseDlg::Open() {
     adjustSize();
     const QWidget& window = *parentWidget();
     move(window.mapToGlobal(QPoint(window.width() - width() - kFromEdge, window.height() - height() - 2 * kFromEdge)));
-    restoreGeometry(profile().value(QStringLiteral("Places/") + objectName()).toByteArray());
   }
   show();
   activateWindow();

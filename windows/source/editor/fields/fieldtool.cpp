@@ -59,9 +59,7 @@ const char* FieldTool::GetHint(int tool) const {
 }
 
 const char* FieldTool::GetContextMenu(int, QPoint client) {
-  int page;
-  DKDict* widget = boxAt(client, page);
-  if (widget != selected()) select(page, widget);
+  selectAt(client);
   return "field";
 }
 

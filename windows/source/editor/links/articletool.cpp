@@ -12,22 +12,14 @@
 
 ArticleTool::ArticleTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetActiveDocument()), frame_(frame) {
   using Me = ArticleTool;
-  Command(4464, "OnEditArticles", &Me::OnShowProperties, &Me::OnUpdateArticle);
+  Command(4464, "OnEditArticles", &Me::showProperties, &Me::OnUpdateArticle);
   Command(4465, "OnEditArticles", &Me::OnDeleteParts, &Me::OnUpdateArticle);
 }
 
 // ---- What there is
 
 const std::vector<DKBeadPlace>& ArticleTool::beads() const {
-  struct Beads {
-    std::uint64_t changes = 0;
-    bool read = false;
-    std::vector<DKBeadPlace> places;
-  };
-  DKDoc* doc = document_.GetDKDoc();
-  Beads& known = dkDocCache<Beads>(doc);
-  if (!known.read || known.changes != doc->changes) known = {doc->changes, true, dkDocGetBeads(doc)};
-  return known.places;
+  return listOnce(document_.GetDKDoc(), dkDocGetBeads);
 }
 
 const DKBeadPlace* ArticleTool::find(const DKDict* bead) const {
@@ -48,10 +40,7 @@ const char* ArticleTool::GetHint(int) const {
 }
 
 const char* ArticleTool::GetContextMenu(int, QPoint client) {
-  int page;
-  DKDict* bead = boxAt(client, page);
-  if (bead != selected()) select(page, bead);
-  return bead ? "article" : nullptr;
+  return selectAt(client) ? "article" : nullptr;
 }
 
 // ---- The mouse
@@ -109,10 +98,6 @@ void ArticleTool::remove() {
 
 void ArticleTool::OnUpdateArticle(CCmdUI& ui) {
   ui.Enable(canChange());
-}
-
-void ArticleTool::OnShowProperties() {
-  showProperties();
 }
 
 void ArticleTool::showProperties() {

@@ -31,7 +31,6 @@ class ArticleTool : public BoxTool {
   QRect plusOf(const QRect& place) const;
 
   void OnDeleteParts();
-  void OnShowProperties();
   void OnUpdateArticle(CCmdUI& ui);
 
   CMainFrame& frame_;

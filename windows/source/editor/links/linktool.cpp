@@ -14,6 +14,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/msgbox.h"
+#include "utils/pagerect.h"
 
 namespace {
 
@@ -60,10 +61,8 @@ LinkTool::LinkTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetAc
     if (page != view_.GetCurrentPage()) frame_.GoToPage(page);
     view_.SetToolMode(Link);
     if (isChosen()) select(page, annot);
-    Rect rect;
-    if (!dkAnnotGetRect(annot, rect)) return;
-    rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(document_.GetDKDoc(), page)));
-    view_.EnsureRectVisible(page, {rect.left, rect.bottom, rect.width(), rect.height()});
+    if (Rect rect; dkAnnotGetRect(annot, rect))
+      view_.EnsureRectVisible(page, GetShownRect(dkDocGetPage(document_.GetDKDoc(), page), annot));
   });
   // What is being asked about is seen whatever tool leads to the target.
   view_.AddLayer([this](QPainter& painter, int page) {
@@ -77,17 +76,8 @@ LinkTool::~LinkTool() = default;
 
 // ---- What there is
 
-// All pages are looked through once after each change.
 const std::vector<VNKAnnot>& LinkTool::areas() const {
-  struct Areas {
-    std::uint64_t changes = 0;
-    bool read = false;
-    std::vector<VNKAnnot> areas;
-  };
-  DKDoc* doc = document_.GetDKDoc();
-  Areas& known = dkDocCache<Areas>(doc);
-  if (!known.read || known.changes != doc->changes) known = {doc->changes, true, vnkDocReadAnnots(doc)};
-  return known.areas;
+  return listOnce(document_.GetDKDoc(), vnkDocReadAnnots);
 }
 
 std::vector<DKDict*> LinkTool::getBoxes(int page) const {
@@ -122,10 +112,7 @@ const char* LinkTool::GetHint(int tool) const {
 }
 
 const char* LinkTool::GetContextMenu(int, QPoint client) {
-  int page;
-  DKDict* box = boxAt(client, page);
-  if (box != selected()) select(page, box);
-  return box ? "box" : nullptr;
+  return selectAt(client) ? "box" : nullptr;
 }
 
 const char* LinkTool::moveName() const {
@@ -140,8 +127,8 @@ void LinkTool::paintBox(QPainter& painter, int page, const DKDict* box) {
 
 QRect LinkTool::GetSubject() const {
   if (subject_.page < 0 || subject_.annot) return BoxTool::GetSubject();
-  const Rect shown = dkRectTransform(subject_.rect, dkPageGetMatrix(view_.GetDKPage(subject_.page)));
-  return view_.PageRectToClient(subject_.page, {shown.left, shown.bottom, shown.width(), shown.height()});
+  const DKMatrix shown = dkPageGetMatrix(view_.GetDKPage(subject_.page));
+  return view_.PageRectToClient(subject_.page, toQRectF(dkRectTransform(subject_.rect, shown)));
 }
 
 // ---- Edits

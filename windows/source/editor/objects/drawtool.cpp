@@ -17,14 +17,10 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/colourpicker.h"
 #include "utils/msgbox.h"
 
 namespace {
-
-QColor shown(const ColourValue& value) {
-  const ColourChannels rgb = value.Get(ColourModel::RGB);
-  return QColor(qRound(rgb[0]), qRound(rgb[1]), qRound(rgb[2]));
-}
 
 // A colour of the document is found again by how it is told: an Undo or another document has other records. Where there
 // is no such ink it is mixed.
@@ -128,9 +124,9 @@ void DrawTool::Paint(QPainter& painter, int page) {
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setTransform(QTransform(zoom, 0, 0, -zoom, origin.x(), origin.y()), true);
-  const QColor line = style.line.HasColour() ? shown(style.line) : view.palette().highlight().color();
+  const QColor line = style.line.HasColour() ? toQColor(style.line) : view.palette().highlight().color();
   painter.setPen(QPen(line, std::max(style.line.HasColour() ? style.width : 0, 1 / zoom)));
-  painter.setBrush(tracker_.IsClosed() && style.fill.HasColour() ? QBrush(shown(style.fill)) : Qt::NoBrush);
+  painter.setBrush(tracker_.IsClosed() && style.fill.HasColour() ? QBrush(toQColor(style.fill)) : Qt::NoBrush);
   painter.drawPath(tracker_.GetPath());
   painter.restore();
   if (tracker_.shape() != ShapeTracker::Scribble)
@@ -236,8 +232,8 @@ bool PipetteTool::OnMouse(QMouseEvent& event) {
   if (style_.fill.HasColour()) style_.fillInk = dkColourGetText(GetActiveDKDoc(), hit->gstate->fill);
   if (style_.line.HasColour()) style_.lineInk = dkColourGetText(GetActiveDKDoc(), hit->gstate->stroke);
   SetStatusText(translated("Fill: %1, line: %2")
-                    .arg(style_.fill.HasColour() ? shown(style_.fill).name() : translated("None"),
-                         style_.line.HasColour() ? shown(style_.line).name() : translated("None")));
+                    .arg(style_.fill.HasColour() ? toQColor(style_.fill).name() : translated("None"),
+                         style_.line.HasColour() ? toQColor(style_.line).name() : translated("None")));
   const std::vector<DKVisual*>& selected = objects_.selected();
   const bool any = style_.fill.HasColour() || style_.line.HasColour();  // pictures have no colour of their own
   if (any && std::find(selected.begin(), selected.end(), hit) == selected.end())

@@ -566,9 +566,10 @@ void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
 // Lines that differ, and choices without a picture, leave the button's own.
 void ObjectCommands::ShowChoices() const {
   static constexpr char kOwnIcon[] = "ownIcon";
+  const QList<QToolButton*> buttons = frame_.findChildren<QToolButton*>();
   for (const char* name : {"startArrows", "endArrows", "lineDash", "lineWidth"}) {
     const QMenu* menu = frame_.PopupMenu(name);
-    for (QToolButton* button : frame_.findChildren<QToolButton*>()) {
+    for (QToolButton* button : buttons) {
       if (!menu || button->menu() != menu) continue;
       if (!button->property(kOwnIcon).isValid()) button->setProperty(kOwnIcon, button->icon());
       const QList<QAction*> entries = menu->actions();

@@ -23,6 +23,7 @@
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
+#include "sevo/document/docidle.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/oemdll.h"
@@ -37,11 +38,6 @@ namespace {
 
 constexpr std::size_t kMostFrames = 500;
 constexpr int kHoverDelay = 60;  // milliseconds that the mouse has to rest
-
-std::pair<std::uint64_t, std::uint64_t> stateOfDocument() {
-  const DKDoc* doc = GetActiveDKDoc();
-  return doc ? std::pair(doc->serial, doc->changes) : std::pair<std::uint64_t, std::uint64_t>();
-}
 
 Quad quadOf(const QRectF& box) {
   return quadFromRect(toRect(box));
@@ -190,8 +186,8 @@ void ObjectTool::selectOnPage(int index, const std::function<bool(const DKVisual
 }
 
 ObjectTool::Places& ObjectTool::places() const {
-  if (places_ && places_->state == stateOfDocument()) return *places_;
-  places_ = Places{stateOfDocument(), {}, {}};
+  if (places_ && places_->state == GetDocState()) return *places_;
+  places_ = Places{GetDocState(), {}, {}};
   const DKMatrix shown = selected_.empty() ? DKMatrix() : dkPageGetMatrix(page());
   for (const DKVisual* each : selected_) {
     const Quad frame = dkQuadTransform(dkVisGetFrame(each), shown);
@@ -503,9 +499,9 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
 // Steps that follow each other within a second are one for Undo, as while a key is held down.
 void ObjectTool::nudge(double x, double y) {
   constexpr int kPause = 1000;  // milliseconds
-  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == stateOfDocument();
+  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == GetDocState();
   TransformEach(goesOn ? nullptr : "Move Objects", [=](const DKVisual*) { return dkMatrixTranslation(x, y); });
-  nudgedState_ = stateOfDocument();
+  nudgedState_ = GetDocState();
   nudged_.start();
 }
 

@@ -246,9 +246,8 @@ void CSignatureView::showField(const DKSignature& signature) {
   if (!widget || !dkAnnotGetRect(widget, rect) || rect.width() <= 0 || rect.height() <= 0) return;
   const int page = pageOf(doc, widget);
   if (page < 0) return;
-  rect = dkRectTransform(rect, dkPageGetMatrix(dkDocGetPage(doc, page)));
   markedPage_ = page;
-  marked_ = {rect.left, rect.bottom, rect.width(), rect.height()};
+  marked_ = GetShownRect(dkDocGetPage(doc, page), widget);
   CTalvekSevoView& view = frame_.GetSevoView();
   if (view.GetZoomScale() < 1) view.SetZoom(view.logicalDpiX() / 72.0, CTalvekSevoView::Custom);
   if (page != view.GetCurrentPage()) frame_.GoToPage(page);

@@ -10,6 +10,7 @@
 #include "editor/signing/signdialog.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/pagerect.h"
 
 SignatureTool::SignatureTool(CMainFrame& frame) : frame_(frame), tracker_(frame.GetSevoView()) {}
 
@@ -56,12 +57,11 @@ void SignatureTool::Paint(QPainter& painter, int page) {
 void SignatureTool::sign() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const int page = tracker_.page();
-  const QRectF drawn = tracker_.GetRect();
+  const Rect shown = toRect(tracker_.GetRect());
   DKMatrix toPage;
   SignDialog dialog(&frame_);
   const bool wanted = document.MayEdit(DK_PERM_FILL_FORMS) && dialog.DoModal() == QDialog::Accepted &&
                       calcInverseMatrix(toPage, dkPageGetMatrix(dkDocGetPage(document.GetDKDoc(), page)));
-  const Rect shown{drawn.bottom(), drawn.left(), drawn.top(), drawn.right()};
   if (wanted && document.Sign(page, dkRectTransform(shown, toPage), dialog.GetIdentity(), dialog.GetLook()))
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::HandTool);
   Leave();

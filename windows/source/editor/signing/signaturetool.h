@@ -17,8 +17,7 @@ class SignatureTool : public ViewTool {
   int GetPermission(int) const override;
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
-  /// The rectangle that was drawn, in the window's pixels: dialogs keep off it.
-  QRect GetSubject() const;
+  QRect GetSubject() const override;
 
  private:
   void sign();

@@ -18,6 +18,7 @@
 #include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
 #include "utils/msgbox.h"
+#include "utils/pagerect.h"
 
 namespace {
 
@@ -33,8 +34,7 @@ QRectF areaOf(DKDoc* doc, const DocSelection& selection) {
   QRectF area;
   DKPage* page = selection.places.empty() ? nullptr : dkDocGetPage(doc, selection.page);
   for (const DKVisual* each : page ? dkPageFindAtPlaces(page, selection.places) : std::vector<DKVisual*>()) {
-    const Rect box = rectFromQuad(dkQuadTransform(dkVisGetQuad(each), dkPageGetMatrix(page)));
-    area |= QRectF(box.left, box.bottom, box.width(), box.height());
+    area |= toQRectF(rectFromQuad(dkQuadTransform(dkVisGetQuad(each), dkPageGetMatrix(page))));
   }
   return area;
 }

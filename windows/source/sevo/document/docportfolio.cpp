@@ -8,6 +8,7 @@
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocstates.h"
+#include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
@@ -56,6 +57,13 @@ std::int64_t CTalvekSevoDoc::countChanges() const {
   std::uint64_t changes = wholeDoc()->changes;
   for (const DKCollectionFile& file : dkDocGetCollectionFiles(wholeDoc())) changes += file.doc ? file.doc->changes : 0;
   return static_cast<std::int64_t>(changes);
+}
+
+std::size_t CTalvekSevoDoc::countRedactions() const {
+  std::size_t redactions = dkDocCountRedactions(wholeDoc());
+  for (const DKCollectionFile& file : dkDocGetCollectionFiles(wholeDoc()))
+    redactions += file.doc ? dkDocCountRedactions(file.doc.get()) : 0;
+  return redactions;
 }
 
 int CTalvekSevoDoc::GetPortfolioItem() const {

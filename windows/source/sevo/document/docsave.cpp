@@ -146,7 +146,7 @@ bool CTalvekSevoDoc::hasShortPassword() {
 
 // The backup would keep what the user has redacted. False: do not save.
 bool CTalvekSevoDoc::confirmBackup() {
-  if (!GetTalvekPreferences().backupOnSave || !dkDocHasRedactions(doc_.get())) return true;
+  if (!GetTalvekPreferences().backupOnSave || countRedactions() == 0) return true;
   QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
                   translated("Saving now will also save a backup copy of the document, which still holds what was "
                              "redacted.\n\nWhat do you want to do?"),
@@ -317,7 +317,7 @@ void CTalvekSevoDoc::CheckAutoSave() {
     return;
   }
   // A copy that still has what was redacted since is made anew at once.
-  const std::size_t redactions = dkDocCountRedactions(doc_.get());
+  const std::size_t redactions = countRedactions();
   const bool overdue = autoSavedChanges_ >= 0 && redactions > autoSavedRedactions_;
   if (!overdue && lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
   lastAutoSave_.restart();

@@ -180,7 +180,8 @@ class CTalvekSevoDoc : public QObject {
   struct Portfolio;
   DKDoc* wholeDoc() const;  ///< what the file holds: the shown document, or its portfolio
   QString fileTitle() const;
-  std::int64_t countChanges() const;
+  std::int64_t countChanges() const;  ///< in the whole file, like the next one
+  std::size_t countRedactions() const;
   std::shared_ptr<DKDoc> placeInPortfolio(std::shared_ptr<DKDoc> doc, Load how);
   void keepMembers();
   void replacePortfolio(std::shared_ptr<DKDoc> doc);

@@ -8,8 +8,10 @@
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/security/dksecurity.h"
+#include "sevo/document/docidle.h"
 #include "sevo/document/document.h"
 #include "sevo/view/view.h"
+#include "utils/pagerect.h"
 
 namespace {
 constexpr double kSmallest = 2;  // points of a new one
@@ -67,11 +69,18 @@ DKDict* BoxTool::boxAt(QPoint client, int& page) const {
   return found == boxes.rend() ? nullptr : *found;
 }
 
+// One that holds for several pages is selected on the page where it was clicked.
+DKDict* BoxTool::selectAt(QPoint client) {
+  int page;
+  DKDict* box = boxAt(client, page);
+  if (box != selected_ || page != page_) select(page, box);
+  return box;
+}
+
 CSevoSelectRect BoxTool::around() const {
   CSevoSelectRect rect;
-  const QRectF place = selected_ ? GetShownRect(view_.GetDKPage(page_), selected_) : QRectF();
-  const Quad quad = quadFromRect({place.bottom(), place.left(), place.top(), place.right()});
-  if (selected_) rect.SetUp(page_, quad, CSevoSelectRect::All);
+  if (selected_)
+    rect.SetUp(page_, quadFromRect(toRect(GetShownRect(view_.GetDKPage(page_), selected_))), CSevoSelectRect::All);
   return rect;
 }
 
@@ -113,11 +122,8 @@ bool BoxTool::OnMouse(QMouseEvent& event) {
 bool BoxTool::takeHold() {
   CSevoSelectRect::Grip grip = around().HitTest(view_, now_);
   if (!CSevoSelectRect::IsHandle(grip)) {
-    int page;
     before_ = selected_;
-    DKDict* box = boxAt(now_, page);
-    if (box != selected_ || page != page_) select(page, box);
-    if (!box) return false;
+    if (!selectAt(now_)) return false;
     grip = {CSevoSelectRect::Grip::Inside};
   }
   pressed_ = view_.ClientToDoc(now_);
@@ -152,7 +158,7 @@ void BoxTool::draw() {
   DKMatrix toPage;
   if (drawn.width() < kSmallest || drawn.height() < kSmallest || !calcInverseMatrix(toPage, dkPageGetMatrix(page)))
     return;
-  add(index, dkRectTransform({drawn.bottom(), drawn.left(), drawn.top(), drawn.right()}, toPage));
+  add(index, dkRectTransform(toRect(drawn), toPage));
 }
 
 // ---- Painting
@@ -217,16 +223,16 @@ bool BoxTool::OnKey(QKeyEvent& event) {
 // Steps that follow each other within a second are one for Undo, as while a key is held down.
 void BoxTool::nudge(double x, double y) {
   constexpr int kPause = 1000;  // milliseconds
-  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause;
+  const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == GetDocState();
   move(dkMatrixTranslation(x, y), goesOn ? nullptr : moveName());
+  nudgedState_ = GetDocState();
   nudged_.start();
 }
 
 // ---- Edits
 
 bool BoxTool::edit(const char* name, int page, const Rect& part, const std::function<int()>& change) {
-  const Rect shown = dkRectTransform(part, dkPageGetMatrix(view_.GetDKPage(page)));
-  const QRectF area(shown.left, shown.bottom, shown.width(), shown.height());
+  const QRectF area = toQRectF(dkRectTransform(part, dkPageGetMatrix(view_.GetDKPage(page))));
   return document_.Edit(name, DK_PERM_MODIFY, {DocChange::Annots, page, page, area}, change);
 }
 

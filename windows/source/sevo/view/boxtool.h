@@ -9,15 +9,16 @@
 #include <QObject>
 #include <QPoint>
 #include <functional>
+#include <optional>
 #include <vector>
 
+#include "dkd/document/dkdoc.h"
 #include "platform/command.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/trackers.h"
 #include "sevo/view/viewtool.h"
 
 class CTalvekSevoDoc;
-struct DKDict;
 
 class BoxTool : public ViewTool, public CCmdTarget {
  public:
@@ -54,7 +55,21 @@ class BoxTool : public ViewTool, public CCmdTarget {
   /// The mouse went down at a point of the window: true when that means something else than selecting or drawing.
   virtual bool pressed(QPoint) { return false; }
 
+  /// What a document has of a kind on all its pages, looked for once after each change.
+  template <class T>
+  static const std::vector<T>& listOnce(DKDoc* doc, std::vector<T> (*read)(DKDoc*)) {
+    struct Known {
+      std::optional<std::uint64_t> changes;
+      std::vector<T> list;
+    };
+    Known& known = dkDocCache<Known>(doc);
+    if (known.changes != doc->changes) known = {doc->changes, read(doc)};
+    return known.list;
+  }
+
   void select(int page, DKDict* box);
+  /// The one at a point of the window, or none. Returns it.
+  DKDict* selectAt(QPoint client);
   DKDict* selected() const { return selected_; }
   int page() const { return page_; }
   DKDict* boxAt(QPoint client, int& page) const;
@@ -94,4 +109,5 @@ class BoxTool : public ViewTool, public CCmdTarget {
   QPoint pressed_, now_;  ///< in the document, and in the window
   Qt::KeyboardModifiers keys_;
   QElapsedTimer nudged_;
+  std::pair<std::uint64_t, std::uint64_t> nudgedState_;  ///< of the document, after that
 };

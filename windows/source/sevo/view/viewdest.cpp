@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "sevo/view/view.h"
+#include "utils/pagerect.h"
 
 DKDest GetDestOfView(const CTalvekSevoView& view, DKDest::Fit fit) {
   DKDest dest;
@@ -13,8 +14,7 @@ DKDest GetDestOfView(const CTalvekSevoView& view, DKDest::Fit fit) {
   if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return dest;
   dest.fit = fit;
   if (fit == DKDest::Rectangle) {
-    const QRectF seen = view.GetSeenPart(dest.page);
-    dest.view = dkRectTransform({seen.bottom(), seen.left(), seen.top(), seen.right()}, toPage);
+    dest.view = dkRectTransform(toRect(view.GetSeenPart(dest.page)), toPage);
   } else if (fit == DKDest::Position) {
     constexpr double kSteps = 1000;  // no more digits than anybody sees
     const QPointF corner = view.column().ToPage(dest.page, view.GetScrollPosition());
