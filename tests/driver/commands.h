@@ -9,6 +9,8 @@
 #include "dkd/document/dkpage.h"
 #include "global/ichar.h"
 
+struct DKTLSelection;
+
 using Words = std::vector<std::string>;
 
 /// What stands before the names of files.
@@ -47,3 +49,14 @@ int findPages(DKDoc* doc, const Words& words, std::size_t at, PageNumbers& pages
 /// Calls `each` for these pages until it returns an error, and lets go of those that lie well behind.
 int forEachPage(DKDoc* doc, const Words& words, std::size_t at,
                 const std::function<int(DKPage* page, int index)>& each);
+
+// ---- Formats of words: IN OUT PAGE WORDS KEY=VALUE ...
+
+/// Reads the page for editing, and selects the first place of these words on it.
+int selectWords(DKDoc* doc, const Words& words, DKTLSelection& range);
+
+/// The key is empty when there is no "=".
+struct KeyValue {
+  std::string key, value;
+};
+KeyValue readKeyValue(const std::string& word);

@@ -17,7 +17,6 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"
-#include "tests/driver/findwords.h"
 
 namespace {
 
@@ -149,16 +148,13 @@ bool readKey(DKPage* page, const std::string& key, const std::string& value, DKT
 }
 
 int format(DKDoc* doc, const Options&, const Words& words) {
+  DKTLSelection range;
+  if (const int error = selectWords(doc, words, range)) return error;
   DKPage* page = findPage(doc, words[2]);
-  if (!page) return VNK_OUT_OF_RANGE;
-  std::vector<DKTLStory*> stories;
-  if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  DKTLSelection range = findWords(stories, utf8toistr(words[3]));
-  if (!range.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
   for (std::size_t i = 4; i < words.size(); ++i) {  // one after the other, as people do it
-    const std::size_t equals = std::min(words[i].find('='), words[i].size() - 1);
+    const auto [key, value] = readKeyValue(words[i]);
     DKTLFormat letters;
-    if (!readKey(page, words[i].substr(0, equals), words[i].substr(equals + 1), letters)) return usage();
+    if (!readKey(page, key, value, letters)) return usage();
     istr missing;
     if (const int error = dkTLSelectSetFormat(range, letters, &missing)) return error;
     if (const int error = dkTLShow(*range.story)) return error;

@@ -10,7 +10,6 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"
-#include "tests/driver/findwords.h"
 #include "tests/driver/paraformats.h"
 
 namespace {
@@ -72,8 +71,7 @@ std::string writeParaFormat(const DKTLParaProps& props) {
 }
 
 bool readParaFormat(const std::string& word, DKTLParaFormat& format) {
-  const std::size_t equals = std::min(word.find('='), word.size() - 1);
-  const std::string key = word.substr(0, equals), value = word.substr(equals + 1);
+  const auto [key, value] = readKeyValue(word);
   const struct {
     const char* key;
     std::optional<double>* value;
@@ -112,15 +110,11 @@ int paraFormats(DKDoc* doc, const Options&, const Words& words) {
 }
 
 int paraFormat(DKDoc* doc, const Options&, const Words& words) {
-  DKPage* page = findPage(doc, words[2]);
-  if (!page) return VNK_OUT_OF_RANGE;
   DKTLParaFormat format;
   for (std::size_t i = 4; i < words.size(); ++i)
     if (!readParaFormat(words[i], format)) return usage();
-  std::vector<DKTLStory*> stories;
-  if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  DKTLSelection range = findWords(stories, utf8toistr(words[3]));
-  if (!range.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  DKTLSelection range;
+  if (const int error = selectWords(doc, words, range)) return error;
   if (const int error = dkTLSelectSetParaFormat(range, format)) return error;
   if (const int error = dkTLShow(*range.story)) return error;
   return dkDocSave(doc, words[1]);
