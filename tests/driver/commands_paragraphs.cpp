@@ -1,16 +1,16 @@
-// Commands for the formats of paragraphs.
+// Commands for the formats of paragraphs, told as "align=centre start=18 first=-18 tab=L72,R400. list=bullets".
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
 #include "corvan2/beginedit.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"
-#include "tests/driver/paraformats.h"
 
 namespace {
 
@@ -51,8 +51,6 @@ bool readName(const char* const (&names)[N], const std::string& name, std::optio
   return true;
 }
 
-}  // namespace
-
 std::string writeParaFormat(const DKTLParaProps& props) {
   std::string text = std::string("align=") + kAligns[static_cast<int>(props.align)];
   const struct {
@@ -70,6 +68,7 @@ std::string writeParaFormat(const DKTLParaProps& props) {
   return text;
 }
 
+// Takes one word. False when it is none for paragraphs.
 bool readParaFormat(const std::string& word, DKTLParaFormat& format) {
   const auto [key, value] = readKeyValue(word);
   const struct {
@@ -90,8 +89,6 @@ bool readParaFormat(const std::string& word, DKTLParaFormat& format) {
   if (key == "level") return format.level = std::atoi(value.c_str()), true;
   return key == "tab" && readTabs(value, format.tabs.emplace());
 }
-
-namespace {
 
 int paraFormats(DKDoc* doc, const Options&, const Words& words) {
   return forEachPage(doc, words, 1, [](DKPage* page, int i) {
