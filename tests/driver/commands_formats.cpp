@@ -116,7 +116,7 @@ bool readKey(DKPage* page, const std::string& key, const std::string& value, DKT
   double number = 0;
   std::from_chars(value.data(), value.data() + value.size(), number);
   if (key == "font") {
-    if (DKFont* font = dkDocGetFontByName(page->doc, value)) format.font = font;
+    format.font = dkDocGetFontByName(page->doc, value);
   } else if (key == "size") {
     format.size = number;
   } else if (key == "bold") {
@@ -155,6 +155,7 @@ int format(DKDoc* doc, const Options&, const Words& words) {
     const auto [key, value] = readKeyValue(words[i]);
     DKTLFormat letters;
     if (!readKey(page, key, value, letters)) return usage();
+    if (letters.font && !*letters.font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", value.c_str());
     istr missing;
     if (const int error = dkTLSelectSetFormat(range, letters, &missing)) return error;
     if (const int error = dkTLShow(*range.story)) return error;
