@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichar.h"
 
@@ -49,6 +50,14 @@ int findPages(DKDoc* doc, const Words& words, std::size_t at, PageNumbers& pages
 /// Calls `each` for these pages until it returns an error, and lets go of those that lie well behind.
 int forEachPage(DKDoc* doc, const Words& words, std::size_t at,
                 const std::function<int(DKPage* page, int index)>& each);
+
+// ---- Texts in the lines that commands print
+
+/// With a blank for each tab and whatever else would part its line.
+std::string oneLine(std::string text);
+
+/// "RRGGBB"
+std::string writeColour(const DKRGB& rgb);
 
 // ---- Formats of words: IN OUT PAGE WORDS KEY=VALUE ...
 

@@ -1,5 +1,4 @@
 // Commands that tell and change formats of text.
-#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
@@ -23,12 +22,7 @@ namespace {
 // ---- Telling
 
 std::string colourText(const DKTLPaint& paint) {
-  if (!paint.on) return "none";
-  const DKRGB rgb = paint.colour.rgb();
-  char text[8];
-  const auto byte = [](float value) { return static_cast<int>(std::clamp(value, 0.0F, 1.0F) * 255 + 0.5F); };
-  std::snprintf(text, sizeof text, "#%02X%02X%02X", byte(rgb.r), byte(rgb.g), byte(rgb.b));
-  return text;
+  return paint.on ? "#" + writeColour(paint.colour.rgb()) : "none";
 }
 
 // Font and size, and all else that isn't the usual.

@@ -98,6 +98,19 @@ int forEachPage(DKDoc* doc, const Words& words, std::size_t at, const std::funct
   return 0;
 }
 
+std::string oneLine(std::string text) {
+  std::ranges::replace_if(
+      text, [](unsigned char c) { return c < ' '; }, ' ');
+  return text;
+}
+
+std::string writeColour(const DKRGB& rgb) {
+  char text[8];
+  const auto byte = [](float value) { return static_cast<int>(std::clamp(value, 0.0F, 1.0F) * 255 + 0.5F); };
+  std::snprintf(text, sizeof text, "%02X%02X%02X", byte(rgb.r), byte(rgb.g), byte(rgb.b));
+  return text;
+}
+
 int selectWords(DKDoc* doc, const Words& words, DKTLSelection& range) {
   DKPage* page = findPage(doc, words[2]);
   if (!page) return VNK_OUT_OF_RANGE;
