@@ -25,7 +25,8 @@ struct Options {
 int usage();
 
 /// A command by the lines that `usage` shows for it, the first of which begins with its name, and by how many words it
-/// takes. The first word is the file, which is open then, unless it needs none. It is to be a constant of its source.
+/// takes. The first word is the file, which is open then, unless the command opens files itself or needs none. It is to
+/// be a constant of its source.
 struct DriverCommand {
   /// Returns 0 or an error code.
   using Run = int (*)(DKDoc* doc, const Options& options, const Words& words);

@@ -168,7 +168,7 @@ const DriverCommand kObjects("objects FILE PAGE", 2, 2, objects);
 const DriverCommand kSwatches("swatches FILE", 1, 1, swatches);
 const DriverCommand kRecolour("recolour IN OUT RRGGBB RRGGBB [FIRST [LAST]]", 4, 6, recolour);
 const DriverCommand kAcross("across IN OUT PAGE NUMBER FIRST LAST copy|replace|delete", 7, 7, across);
-const DriverCommand kOutlines("outlines IN OUT", 2, 2, outlines);
+const DriverCommand kOutlines("outlines IN OUT", 2, 2, outlines, false);
 const DriverCommand kReplacePicture("replace-picture IN OUT PAGE NUMBER FILE fill|fit|stretch", 6, 6, replacePicture);
 const DriverCommand kObject(
     "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES | border WIDTH|none\n"
