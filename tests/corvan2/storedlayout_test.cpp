@@ -14,6 +14,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dkvistransform.h"
+#include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -51,12 +52,10 @@ std::string describe(const std::vector<DKTLStory*>& stories) {
 }
 
 DKTLSelection behind(DKTLStory& story, istrview words) {
-  const istr text = dkTLGetStr(story, 0, static_cast<std::uint32_t>(story.chars.size()));
-  const std::size_t found = text.find(words);
-  EXPECT_NE(found, istr::npos) << istrtoUTF8(words);
-  std::uint32_t at = 0;
-  for (std::size_t read = 0; read < found + words.size(); ++at) read += dkTLGetStr(story, at, at + 1).size();
-  return {&story, at, at, false};
+  DKTLSelection found = findWords({&story}, words);
+  EXPECT_TRUE(found.story) << istrtoUTF8(words);
+  found.first = found.last;
+  return found;
 }
 void type(DKTLStory& story, istrview words, istrview text) {
   DKTLSelection at = behind(story, words);

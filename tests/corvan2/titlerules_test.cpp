@@ -6,6 +6,7 @@
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
+#include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -26,13 +27,12 @@ class RuledPage : public EditedPage {
     ASSERT_EQ(vnkShowStory(*at.story), 0);
   }
   void Enlarge(istrview word, double size) {
-    DKTLStory& story = *Stories().at(0);
-    const auto at = static_cast<std::uint32_t>(dkTLGetStr(story, 0, dkTLStoryEnd(story)).find(word));
-    DKTLSelection range{&story, at, at + static_cast<std::uint32_t>(word.size())};
+    DKTLSelection range = findWords(Stories(), word);
+    ASSERT_TRUE(range.story);
     DKTLFormat format;
     format.size = size;
     ASSERT_EQ(dkTLSelectSetFormat(range, format), 0);
-    ASSERT_EQ(vnkShowStory(story), 0);
+    ASSERT_EQ(vnkShowStory(*range.story), 0);
   }
   /// Where the title, the rule and the text below stand.
   std::string Places() {

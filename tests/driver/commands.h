@@ -6,8 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichar.h"
+
+struct DKTLSelection;
 
 using Words = std::vector<std::string>;
 
@@ -22,7 +25,8 @@ struct Options {
 int usage();
 
 /// A command by the lines that `usage` shows for it, the first of which begins with its name, and by how many words it
-/// takes. The first word is the file, which is open then, unless it needs none. It is to be a constant of its source.
+/// takes. The first word is the file, which is open then, unless the command opens files itself or needs none. It is to
+/// be a constant of its source.
 struct DriverCommand {
   /// Returns 0 or an error code.
   using Run = int (*)(DKDoc* doc, const Options& options, const Words& words);
@@ -47,3 +51,22 @@ int findPages(DKDoc* doc, const Words& words, std::size_t at, PageNumbers& pages
 /// Calls `each` for these pages until it returns an error, and lets go of those that lie well behind.
 int forEachPage(DKDoc* doc, const Words& words, std::size_t at,
                 const std::function<int(DKPage* page, int index)>& each);
+
+// ---- Texts in the lines that commands print
+
+/// With a blank for each tab and whatever else would part its line.
+std::string oneLine(std::string text);
+
+/// "RRGGBB"
+std::string writeColour(const DKRGB& rgb);
+
+// ---- Formats of words: IN OUT PAGE WORDS KEY=VALUE ...
+
+/// Reads the page for editing, and selects the first place of these words on it.
+int selectWords(DKDoc* doc, const Words& words, DKTLSelection& range);
+
+/// The key is empty when there is no "=".
+struct KeyValue {
+  std::string key, value;
+};
+KeyValue readKeyValue(const std::string& word);

@@ -1,6 +1,4 @@
 // Commands that make and change comments. Places are points of the page as it is shown, from its lower left corner.
-#include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -15,13 +13,6 @@
 #include "tests/driver/commands.h"
 
 namespace {
-
-std::string oneLine(const istr& text) {
-  std::string line = istrtoUTF8(text);
-  std::ranges::replace_if(
-      line, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
-  return line;
-}
 
 // Calls `each` for the comments of all pages until it returns an error.
 template <class Each>
@@ -41,15 +32,12 @@ int comments(DKDoc* doc, const Options&, const Words& words) {
     Rect rect;
     dkAnnotGetRect(annot, rect);
     rect = dkRectTransform(rect, dkPageGetMatrix(page));
-    char colour[8] = "-";
-    if (const auto rgb = dkAnnotGetColour(annot)) {
-      const auto part = [](float value) { return static_cast<unsigned>(std::lround(value * 255)) & 255; };
-      std::snprintf(colour, sizeof colour, "%02X%02X%02X", part(rgb->r), part(rgb->g), part(rgb->b));
-    }
+    const auto colour = dkAnnotGetColour(annot);
     std::printf("%d\t%s\t%s %s %s %s\t%s\t%s\t%s\n", index + 1,
                 std::string(dkDictGetName(annot, DKN.Subtype)->view()).c_str(), vnkFtoa(rect.left, 2).c_str(),
                 vnkFtoa(rect.bottom, 2).c_str(), vnkFtoa(rect.right, 2).c_str(), vnkFtoa(rect.top, 2).c_str(),
-                oneLine(dkAnnotGetTitle(annot)).c_str(), colour, oneLine(dkAnnotGetContents(annot)).c_str());
+                oneLine(istrtoUTF8(dkAnnotGetTitle(annot))).c_str(), colour ? writeColour(*colour).c_str() : "-",
+                oneLine(istrtoUTF8(dkAnnotGetContents(annot))).c_str());
     return 0;
   });
 }

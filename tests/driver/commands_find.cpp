@@ -89,7 +89,8 @@ int replaceFile(DKDoc*, const Options&, const Words& words) {
   return error;
 }
 
-const DriverCommand kReplaceFile("replace-file IN OUT TEXT REPLACEMENT [text|line|para] [clear]", 4, 6, replaceFile);
+const DriverCommand kReplaceFile("replace-file IN OUT TEXT REPLACEMENT [text|line|para] [clear]", 4, 6, replaceFile,
+                                 false);
 const DriverCommand kFind("find FILE TEXT [case] [words] [wildcards] [odd|even]", 2, 6, find);
 const DriverCommand kRedact("redact IN OUT TEXT [case] [words] [wildcards]", 3, 6, redact);
 const DriverCommand kRedactArea("redact-area IN OUT PAGE LEFT BOTTOM RIGHT TOP", 7, 7, redactArea);

@@ -1,5 +1,4 @@
 // Commands that tell and change formats of text.
-#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
@@ -17,19 +16,13 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"
-#include "tests/driver/findwords.h"
 
 namespace {
 
 // ---- Telling
 
 std::string colourText(const DKTLPaint& paint) {
-  if (!paint.on) return "none";
-  const DKRGB rgb = paint.colour.rgb();
-  char text[8];
-  const auto byte = [](float value) { return static_cast<int>(std::clamp(value, 0.0F, 1.0F) * 255 + 0.5F); };
-  std::snprintf(text, sizeof text, "#%02X%02X%02X", byte(rgb.r), byte(rgb.g), byte(rgb.b));
-  return text;
+  return paint.on ? "#" + writeColour(paint.colour.rgb()) : "none";
 }
 
 // Font and size, and all else that isn't the usual.
@@ -117,7 +110,7 @@ bool readKey(DKPage* page, const std::string& key, const std::string& value, DKT
   double number = 0;
   std::from_chars(value.data(), value.data() + value.size(), number);
   if (key == "font") {
-    if (DKFont* font = dkDocGetFontByName(page->doc, value)) format.font = font;
+    format.font = dkDocGetFontByName(page->doc, value);
   } else if (key == "size") {
     format.size = number;
   } else if (key == "bold") {
@@ -149,16 +142,14 @@ bool readKey(DKPage* page, const std::string& key, const std::string& value, DKT
 }
 
 int format(DKDoc* doc, const Options&, const Words& words) {
+  DKTLSelection range;
+  if (const int error = selectWords(doc, words, range)) return error;
   DKPage* page = findPage(doc, words[2]);
-  if (!page) return VNK_OUT_OF_RANGE;
-  std::vector<DKTLStory*> stories;
-  if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  DKTLSelection range = findWords(stories, utf8toistr(words[3]));
-  if (!range.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
   for (std::size_t i = 4; i < words.size(); ++i) {  // one after the other, as people do it
-    const std::size_t equals = std::min(words[i].find('='), words[i].size() - 1);
+    const auto [key, value] = readKeyValue(words[i]);
     DKTLFormat letters;
-    if (!readKey(page, words[i].substr(0, equals), words[i].substr(equals + 1), letters)) return usage();
+    if (!readKey(page, key, value, letters)) return usage();
+    if (letters.font && !*letters.font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", value.c_str());
     istr missing;
     if (const int error = dkTLSelectSetFormat(range, letters, &missing)) return error;
     if (const int error = dkTLShow(*range.story)) return error;

@@ -20,12 +20,6 @@ namespace {
 constexpr const char* kKinds[] = {"none", "button", "check", "radio", "text", "combo", "list", "signature"};
 const DKFormSelection kAllFields{nullptr, false, true};
 
-std::string oneLine(std::string text) {
-  std::ranges::replace_if(
-      text, [](char c) { return c == '\n' || c == '\r' || c == '\t'; }, ' ');
-  return text;
-}
-
 int fields(DKDoc* doc, const Options&, const Words&) {
   dkFormForEachWidget(doc, kAllFields, [&](int page, const DKDict* widget) {
     Rect rect;

@@ -48,9 +48,7 @@ int addLink(DKDoc* doc, const Options&, const Words& words) {
 int articles(DKDoc* doc, const Options&, const Words&) {
   for (const DKBeadPlace& each : dkDocGetBeads(doc)) {
     const Rect rect = dkRectTransform(each.rect, dkPageGetMatrix(dkDocGetPage(doc, each.page)));
-    std::string title = istrtoUTF8(dkThreadGetiInfo(each.thread, DKN.Title));
-    std::ranges::replace_if(
-        title, [](unsigned char c) { return c < ' '; }, ' ');
+    const std::string title = oneLine(istrtoUTF8(dkThreadGetiInfo(each.thread, DKN.Title)));
     std::printf("%d\t%d\t%d\t%s %s %s %s\t%s\n", each.threadIndex + 1, each.index + 1, each.page + 1,
                 vnkFtoa(rect.left, 2).c_str(), vnkFtoa(rect.bottom, 2).c_str(), vnkFtoa(rect.right, 2).c_str(),
                 vnkFtoa(rect.top, 2).c_str(), title.c_str());

@@ -27,12 +27,7 @@ Quad shownFrame(const DKPage* page, const DKVisual* visual) {
 
 std::string colourText(bool painted, const DKColour& colour) {
   if (!painted || !colour.space) return "-";
-  if (colour.isPattern()) return "pattern";
-  const DKRGB rgb = colour.rgb();
-  char text[8];
-  const auto level = [](double value) { return static_cast<unsigned>(value * 255 + 0.5) & 0xFF; };
-  std::snprintf(text, sizeof text, "%02x%02x%02x", level(rgb.r), level(rgb.g), level(rgb.b));
-  return text;
+  return colour.isPattern() ? "pattern" : writeColour(colour.rgb());
 }
 
 // Number, kind, corners as the page is shown, fill, line and line width.
@@ -129,9 +124,6 @@ int recolour(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
-const DriverCommand kSwatches("swatches FILE", 1, 1, swatches);
-const DriverCommand kRecolour("recolour IN OUT RRGGBB RRGGBB [FIRST [LAST]]", 4, 6, recolour);
-const DriverCommand kObjects("objects FILE PAGE", 2, 2, objects);
 int replacePicture(DKDoc* doc, const Options&, const Words& words) {
   static constexpr std::pair<std::string_view, DKInsertImage::Fit> kFits[] = {
       {"fill", DKInsertImage::Fill}, {"fit", DKInsertImage::Inside}, {"stretch", DKInsertImage::Stretch}};
@@ -172,8 +164,11 @@ int outlines(DKDoc*, const Options& options, const Words& words) {
   return dkDocSave(doc.get(), words[1]);
 }
 
+const DriverCommand kObjects("objects FILE PAGE", 2, 2, objects);
+const DriverCommand kSwatches("swatches FILE", 1, 1, swatches);
+const DriverCommand kRecolour("recolour IN OUT RRGGBB RRGGBB [FIRST [LAST]]", 4, 6, recolour);
 const DriverCommand kAcross("across IN OUT PAGE NUMBER FIRST LAST copy|replace|delete", 7, 7, across);
-const DriverCommand kOutlines("outlines IN OUT", 2, 2, outlines);
+const DriverCommand kOutlines("outlines IN OUT", 2, 2, outlines, false);
 const DriverCommand kReplacePicture("replace-picture IN OUT PAGE NUMBER FILE fill|fit|stretch", 6, 6, replacePicture);
 const DriverCommand kObject(
     "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES | border WIDTH|none\n"

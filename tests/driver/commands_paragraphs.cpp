@@ -1,17 +1,16 @@
-// Commands for the formats of paragraphs.
+// Commands for the formats of paragraphs, told as "align=centre start=18 first=-18 tab=L72,R400. list=bullets".
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
 #include "corvan2/beginedit.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"
-#include "tests/driver/findwords.h"
-#include "tests/driver/paraformats.h"
 
 namespace {
 
@@ -52,8 +51,6 @@ bool readName(const char* const (&names)[N], const std::string& name, std::optio
   return true;
 }
 
-}  // namespace
-
 std::string writeParaFormat(const DKTLParaProps& props) {
   std::string text = std::string("align=") + kAligns[static_cast<int>(props.align)];
   const struct {
@@ -71,9 +68,9 @@ std::string writeParaFormat(const DKTLParaProps& props) {
   return text;
 }
 
+// Takes one word. False when it is none for paragraphs.
 bool readParaFormat(const std::string& word, DKTLParaFormat& format) {
-  const std::size_t equals = std::min(word.find('='), word.size() - 1);
-  const std::string key = word.substr(0, equals), value = word.substr(equals + 1);
+  const auto [key, value] = readKeyValue(word);
   const struct {
     const char* key;
     std::optional<double>* value;
@@ -93,8 +90,6 @@ bool readParaFormat(const std::string& word, DKTLParaFormat& format) {
   return key == "tab" && readTabs(value, format.tabs.emplace());
 }
 
-namespace {
-
 int paraFormats(DKDoc* doc, const Options&, const Words& words) {
   return forEachPage(doc, words, 1, [](DKPage* page, int i) {
     std::vector<DKTLStory*> stories;
@@ -112,15 +107,11 @@ int paraFormats(DKDoc* doc, const Options&, const Words& words) {
 }
 
 int paraFormat(DKDoc* doc, const Options&, const Words& words) {
-  DKPage* page = findPage(doc, words[2]);
-  if (!page) return VNK_OUT_OF_RANGE;
   DKTLParaFormat format;
   for (std::size_t i = 4; i < words.size(); ++i)
     if (!readParaFormat(words[i], format)) return usage();
-  std::vector<DKTLStory*> stories;
-  if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  DKTLSelection range = findWords(stories, utf8toistr(words[3]));
-  if (!range.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  DKTLSelection range;
+  if (const int error = selectWords(doc, words, range)) return error;
   if (const int error = dkTLSelectSetParaFormat(range, format)) return error;
   if (const int error = dkTLShow(*range.story)) return error;
   return dkDocSave(doc, words[1]);

@@ -54,7 +54,7 @@ int forge(DKDoc*, const Options&, const Words& words) {
   return 0;
 }
 
-const DriverCommand kForge("forge SIGNED.pdf FOLDER                   every forgery of it", 2, 2, forge);
+const DriverCommand kForge("forge SIGNED.pdf FOLDER                   every forgery of it", 2, 2, forge, false);
 const DriverCommand kSign("sign IN OUT KEY.p12 PASSWORD PAGE LEFT BOTTOM RIGHT TOP [TEMPLATE [PICTURE]]", 9, 11, sign);
 const DriverCommand kSignatures("signatures FILE [TRUSTED.pem ...]", 1, 100, signatures);
 

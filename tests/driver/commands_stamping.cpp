@@ -74,11 +74,11 @@ int updateFields(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
-const DriverCommand kBates("bates FILE TEXT FOLDER [FILE ...]         numbers go on from file to file", 3, 10000,
-                           bates);
+const DriverCommand kBates("bates FILE TEXT FOLDER [FILE ...]         numbers go on from file to file", 3, 10000, bates,
+                           false);
 const DriverCommand kUpdate("update-fields IN OUT                      of headers, after pages were moved", 2, 2,
                             updateFields);
-const DriverCommand kPortfolio("portfolio FILE OUT [FILE ...]", 2, 100000, portfolio);
+const DriverCommand kPortfolio("portfolio FILE OUT [FILE ...]", 2, 100000, portfolio, false);
 const DriverCommand kMember("member IN NAME OUT                        turns the first page of a file in a portfolio",
                             3, 3, member);
 const DriverCommand kWatermark("watermark IN MARK.pdf OUT [behind|front] [OPACITY]", 3, 5, watermark);

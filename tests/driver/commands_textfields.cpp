@@ -13,7 +13,6 @@
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "tests/driver/commands.h"
-#include "tests/driver/findwords.h"
 
 namespace {
 
@@ -41,20 +40,15 @@ int textFields(DKDoc* doc, const Options&, const Words&) {
 }
 
 int textField(DKDoc* doc, const Options&, const Words& words) {
-  DKPage* page = findPage(doc, words[2]);
-  if (!page) return VNK_OUT_OF_RANGE;
-  std::vector<DKTLStory*> stories;
-  if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  DKTLSelection range = findWords(stories, utf8toistr(words[3]));
-  if (!range.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  DKTLSelection range;
+  if (const int error = selectWords(doc, words, range)) return error;
   DKDict* field = dkTLFieldCreate(doc, words[4]);
   for (std::size_t i = 5; i < words.size(); ++i) {
-    const std::size_t equals = words[i].find('=');
-    if (equals == std::string::npos) return usage();
-    const std::string value = words[i].substr(equals + 1);
+    const auto [key, value] = readKeyValue(words[i]);
+    if (key.empty()) return usage();
     int number = 0;
     const bool isNumber = std::from_chars(value.data(), value.data() + value.size(), number).ec == std::errc();
-    dkDictPut(field, dkNameCreate(words[i].substr(0, equals)), isNumber ? DKObj(number) : DKObj(dkNameCreate(value)));
+    dkDictPut(field, dkNameCreate(key), isNumber ? DKObj(number) : DKObj(dkNameCreate(value)));
   }
   if (const int error = dkTLSelectSetField(range, static_cast<std::uint32_t>(dkDictGetInt(field, DKN.ID))))
     return error;

@@ -4,8 +4,10 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "corvan2/beginedit.h"
 #include "global/vnkerror.h"
 #include "tests/driver/commands.h"
+#include "tests/driver/findwords.h"
 
 namespace {
 
@@ -94,6 +96,34 @@ int forEachPage(DKDoc* doc, const Words& words, std::size_t at, const std::funct
     dkPageRelease(doc, i - kPagesKept);
   }
   return 0;
+}
+
+std::string oneLine(std::string text) {
+  std::ranges::replace_if(
+      text, [](unsigned char c) { return c < ' '; }, ' ');
+  return text;
+}
+
+std::string writeColour(const DKRGB& rgb) {
+  char text[8];
+  const auto byte = [](float value) { return static_cast<int>(std::clamp(value, 0.0F, 1.0F) * 255 + 0.5F); };
+  std::snprintf(text, sizeof text, "%02X%02X%02X", byte(rgb.r), byte(rgb.g), byte(rgb.b));
+  return text;
+}
+
+int selectWords(DKDoc* doc, const Words& words, DKTLSelection& range) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  range = findWords(stories, utf8toistr(words[3]));
+  return range.story ? 0 : vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+}
+
+KeyValue readKeyValue(const std::string& word) {
+  const std::size_t equals = word.find('=');
+  if (equals == std::string::npos) return {};
+  return {word.substr(0, equals), word.substr(equals + 1)};
 }
 
 int main(int argc, char** argv) {

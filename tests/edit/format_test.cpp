@@ -6,6 +6,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
+#include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -27,13 +28,9 @@ class FormattedPage : public EditedPage {
   DKTLSelection Find(istrview words) const {
     std::vector<DKTLStory*> stories;
     EXPECT_EQ(vnkPageBeginEdit(page(), stories), 0);
-    for (DKTLStory* story : stories) {
-      const std::size_t at = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(words);
-      const auto first = static_cast<std::uint32_t>(at);
-      if (at != istr::npos) return {story, first, first + static_cast<std::uint32_t>(words.size())};
-    }
-    ADD_FAILURE() << istrtoUTF8(words);
-    return {};
+    const DKTLSelection found = findWords(stories, words);
+    EXPECT_TRUE(found.story) << istrtoUTF8(words);
+    return found;
   }
   DKTLFormat Get(istrview words) const { return dkTLSelectGetFormat(Find(words)); }
   int Set(istrview words, const DKTLFormat& format, istr* missing = nullptr) {

@@ -118,7 +118,6 @@ TEST_F(Comments, ResizingKeepsTheWidthOfLines) {
   EXPECT_NEAR(strokes[0][1].y, 80, 0.01);
 }
 
-// Two comments share one look, of which another program knows more than we do.
 TEST_F(Comments, ArrowHeadsKeepTheirProportions) {
   OpenWith("<</Subtype/Line/C[1 0 0]/BS<</W 2>>/Rect[10 40 60 60]/L[20 50 50 50]/LE[/None/ClosedArrow]>>");
   DKDict* arrow = dkPageGetAnnot(page_, 0);
@@ -129,6 +128,7 @@ TEST_F(Comments, ArrowHeadsKeepTheirProportions) {
   EXPECT_EQ(At(125, 53), "FFFFFF") << "a head three times as long would reach there";
 }
 
+// Two comments share one look, of which another program knows more than we do.
 TEST_F(Comments, LooksOfOthersAreChangedNotReplaced) {
   OpenWith(
       "<</Subtype/Square/C[1 0 0]/IC[0 0 1]/BS<</W 2>>/X 7/NM(a)/Rect[10 10 20 20]/AP<</N 5 0 R>>>>"

@@ -69,6 +69,7 @@ TEST(Sheets, PlacesOfThePageLeadToEachPartThatIsSeenThere) {
     for (const Quad& each : places) EXPECT_TRUE(rectOverlap(rectFromQuad(each), sheet.page.content->root->first->bbox));
     return 0;
   });
+  EXPECT_GT(count, 0U);
 }
 
 TEST(Sheets, AChangeTakesAnotherResourceForThisPage) {

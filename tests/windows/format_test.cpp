@@ -8,6 +8,7 @@
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "tests/driver/findwords.h"
 #include "tests/windows/typingwindow.h"
 
 namespace {
@@ -18,14 +19,9 @@ class Formatting : public TypingWindow {
   DKTLFormat formatOf(istrview word) {
     std::vector<DKTLStory*> stories;
     EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
-    for (DKTLStory* story : stories) {
-      const std::size_t at = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(word);
-      if (at == istr::npos) continue;
-      const auto first = static_cast<std::uint32_t>(at);
-      return dkTLSelectGetFormat({story, first, first + static_cast<std::uint32_t>(word.size())});
-    }
-    ADD_FAILURE() << istrtoUTF8(word) << " is not there";
-    return {};
+    const DKTLSelection found = findWords(stories, word);
+    EXPECT_TRUE(found.story) << istrtoUTF8(word) << " is not there";
+    return found.story ? dkTLSelectGetFormat(found) : DKTLFormat();
   }
   bool isBold(istrview word) { return formatOf(word).bold.value_or(false); }
   bool isLit(int command) {
