@@ -153,6 +153,18 @@ TEST(Redact, WordsGoOnOnTheNextPage) {
   }
 }
 
+TEST(Redact, WordsWithAccentsGoOnBothPages) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (by M\\374l-) Tj ET", fonts);
+  pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf 10 50 Td (ler himself) Tj ET");
+  const EditedPage edited(pdf);
+  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"M\u00fcller"}, kStyle, nullptr, [](int) {}).count, 1u);
+  EXPECT_EQ(readAll(edited.page(0)), "by");
+  EXPECT_EQ(readAll(edited.page(1)), "himself");
+}
+
 TEST(Redact, WordsOfAnotherFormatStayOnBothPages) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (by Fitz-) Tj ET", kFonts);
   pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");
