@@ -9,6 +9,7 @@
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldedit.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkkept.h"
@@ -64,8 +65,10 @@ void emptyField(DKDoc* doc, DKDict* widget) {
       // Without a value it may still have a look, and a text with formats.
       dkAcroFormSetValue(doc, widget, dkAcroFormGetValue(widget).empty() ? istrview() : istrview(kGone));
       break;
+    case DKFieldKind::List:  // shows all that can be chosen
+      dkAcroFormSetOptions(doc, widget, {});
+      [[fallthrough]];
     case DKFieldKind::Combo:
-    case DKFieldKind::List:
       dkAcroFormSetSelectedIndexes(doc, widget, {});
       break;
     case DKFieldKind::CheckBox:
