@@ -284,7 +284,8 @@ TEST(Redact, CommentsBelowABoxShowNothingThere) {
   PdfBuilder pdf = PdfBuilder::Page("", kFonts);
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 10 0 R]/DA(/F 10 Tf 0 g)/DR<<" +
                      std::string(kFonts) + ">>>>>>");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R 8 0 R 10 0 R]>>");
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R 8 0 R 10 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(A long secret)/Rect[10 80 90 95]/AP<</N 9 0 R>>>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/Ff 65536/T(b)/MK<</CA(secret)>>/Rect[60 60 90 75]>>");
   pdf.Add("<</Type/Annot/Subtype/Ink/Rect[0 10 200 20]/InkList[[0 15 200 15]]/C[1 0 0]/BS<</W 4>>>>");
