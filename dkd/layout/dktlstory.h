@@ -152,7 +152,7 @@ struct DKTLGalley {
   bool overset = false;                 ///< text has no room in it
   const DKDict* dict = nullptr;         ///< as stored; unknown keys stay
   DKTextFrame* stored = nullptr;        ///< what its texts say of it, once it has an `id`
-  std::vector<DKVisual*> pushedRules;   ///< that go with what is `pushed`, see corvan2/titlerules.h
+  std::vector<DKVisual*> pushedRules;   ///< that go with what is `pushed`, see corvan2/flow/titlerules.h
   double rulesPushed = 0;               ///< how far they went
 };
 

@@ -1,10 +1,10 @@
 // Pages are read as people see them: words, lines, paragraphs, columns and the stories that run through them.
 #include <gtest/gtest.h>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
-#include "corvan2/vnkpagetext.h"
-#include "corvan2/vnkreplace.h"
+#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"

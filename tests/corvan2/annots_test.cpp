@@ -1,5 +1,5 @@
 // Links and marked areas are read, made and changed as people set them up.
-#include "corvan2/annots.h"
+#include "corvan2/page/annots.h"
 
 #include <gtest/gtest.h>
 

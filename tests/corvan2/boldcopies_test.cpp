@@ -1,5 +1,5 @@
 // Text that is printed over itself to be bold.
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"

@@ -1,10 +1,10 @@
 // Text that has no room, and text that was made smaller for it, are known again when their file is opened.
-#include "corvan2/dkflightcheck.h"
+#include "corvan2/doc/dkflightcheck.h"
 
 #include <gtest/gtest.h>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/document/dkportfolio.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkautofit.h"

@@ -1,10 +1,10 @@
 // Page numbers in the text are those of the page that they stand on.
-#include "corvan2/pagenumbers.h"
+#include "corvan2/doc/pagenumbers.h"
 
 #include <gtest/gtest.h>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/save/dksave.h"

@@ -1,8 +1,8 @@
 // Text that was set around a picture is one paragraph, and what is typed into it runs around that picture too.
 #include <gtest/gtest.h>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"

@@ -3,8 +3,8 @@
 
 #include <set>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dklayoutinfo.h"

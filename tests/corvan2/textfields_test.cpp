@@ -1,11 +1,11 @@
 // Named fields of the text: what belongs to them, and what becomes of a text that is put into one.
-#include "corvan2/textfields.h"
+#include "corvan2/doc/textfields.h"
 
 #include <gtest/gtest.h>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
-#include "corvan2/vnkreplace.h"
+#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/edit/dkselcopy.h"

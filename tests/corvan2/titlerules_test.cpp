@@ -1,8 +1,8 @@
 // As in a curriculum vitae: titles with a rule under each, and text between them.
-#include "corvan2/titlerules.h"
+#include "corvan2/flow/titlerules.h"
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"

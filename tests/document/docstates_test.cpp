@@ -1,7 +1,7 @@
 // Earlier states of a document come back whole, whatever was changed since.
 #include <gtest/gtest.h>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/file/dkstream.h"

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/vnkpagetext.h"
-#include "corvan2/vnkredact.h"
-#include "corvan2/vnkreplace.h"
+#include "corvan2/doc/vnkredact.h"
+#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/save/dksave.h"

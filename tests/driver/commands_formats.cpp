@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontlookup.h"

@@ -3,8 +3,8 @@
 #include <cstdio>
 #include <set>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannotfollow.h"

@@ -1,7 +1,7 @@
 // What the Problem Report of the window lists.
 #include <cstdio>
 
-#include "corvan2/dkflightcheck.h"
+#include "corvan2/doc/dkflightcheck.h"
 #include "tests/driver/commands.h"
 
 namespace {

@@ -8,10 +8,10 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
-#include "corvan2/vnkpagetext.h"
-#include "corvan2/vnkreplace.h"
+#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontface.h"

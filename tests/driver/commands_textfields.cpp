@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
-#include "corvan2/textfields.h"
+#include "corvan2/doc/textfields.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "global/vnkerror.h"
 #include "tests/driver/commands.h"
 #include "tests/driver/findwords.h"

@@ -29,8 +29,8 @@
 #include <map>
 #include <string>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"

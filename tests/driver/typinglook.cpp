@@ -10,7 +10,7 @@
 #include <ctime>
 #include <functional>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "editor/text/texttool.h"

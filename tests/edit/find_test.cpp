@@ -4,9 +4,9 @@
 #include <cmath>
 #include <map>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/vnkpagetext.h"
-#include "corvan2/vnkreplace.h"
+#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
 

@@ -1,9 +1,9 @@
 // What is redacted is gone, and nothing beside it has moved.
 #include <regex>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/vnkpagetext.h"
-#include "corvan2/vnkredact.h"
+#include "corvan2/doc/vnkredact.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/content/dkimageinfo.h"

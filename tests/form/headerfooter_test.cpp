@@ -5,7 +5,7 @@
 
 #include <fstream>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/save/dkheaderfiles.h"
 #include "dkd/save/dksave.h"

@@ -3,7 +3,7 @@
 //
 //   scripts/build fuzz
 //   build/fuzz/bin/font-fuzz -max_len=60000 -timeout=20 -rss_limit_mb=3000 CASES [SEEDS]
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontextend.h"

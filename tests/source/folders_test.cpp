@@ -21,7 +21,8 @@ const std::map<std::string, std::set<std::string>>& order() {
   static const auto order = [] {
     std::map<std::string, std::set<std::string>> order;
     std::set<std::string> below;
-    for (const char* folder : {"global", "dkd", "rip", "corvan2", "talvek3"}) {
+    for (const char* folder : {"global", "dkd", "rip", "corvan2/page", "corvan2/flow", "corvan2/doc", "talvek3/macros",
+                               "talvek3/writers", "talvek3/translate"}) {
       order[folder] = below;
       below.insert(folder);
     }
@@ -39,9 +40,10 @@ const std::map<std::string, std::set<std::string>>& order() {
 
 // Features are folders of their own, and none is below another.
 std::string folderOf(const std::string& file) {
+  static const std::set<std::string> divided = {"corvan2", "talvek3", "sevo", "editor"};
   const std::size_t first = file.find('/');
   const std::string top = file.substr(0, first);
-  return top == "sevo" || top == "editor" ? file.substr(0, file.find('/', first + 1)) : top;
+  return divided.count(top) ? file.substr(0, file.find('/', first + 1)) : top;
 }
 
 Includes readIncludes() {

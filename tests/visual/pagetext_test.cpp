@@ -1,7 +1,7 @@
 // The text of a page: words and lines come from where the characters stand, and searches find across them.
 #include <gtest/gtest.h>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"

@@ -1,7 +1,7 @@
 // The text of an object is changed in its place, and survives a save.
 #include <gtest/gtest.h>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"

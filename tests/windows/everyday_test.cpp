@@ -16,7 +16,7 @@
 #include <QToolButton>
 #include <QTreeWidget>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/security/dkprotection.h"

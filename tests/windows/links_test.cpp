@@ -7,7 +7,7 @@
 #include <QTest>
 #include <QTreeWidget>
 
-#include "corvan2/annots.h"
+#include "corvan2/page/annots.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"

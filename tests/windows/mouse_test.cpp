@@ -4,7 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "tests/support/pdfbuilder.h"

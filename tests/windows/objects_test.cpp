@@ -10,7 +10,7 @@
 #include <QTreeWidget>
 #include <tuple>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"

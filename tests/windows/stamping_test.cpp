@@ -4,7 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkheaderfooter.h"
 #include "dkd/save/dksave.h"

@@ -4,7 +4,7 @@
 #include <QClipboard>
 #include <QTest>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "tests/support/pdfbuilder.h"

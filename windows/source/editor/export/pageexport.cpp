@@ -2,7 +2,7 @@
 
 #include <QString>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"

@@ -6,7 +6,7 @@
 #include <QPushButton>
 #include <cmath>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagetext.h"
 #include "editor/export/exportdlg.h"
 #include "global/vnkerror.h"

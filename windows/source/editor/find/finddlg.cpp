@@ -6,7 +6,7 @@
 #include <QPushButton>
 #include <algorithm>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/find/findresults.h"
 #include "global/vnkerror.h"

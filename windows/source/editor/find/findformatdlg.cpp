@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"

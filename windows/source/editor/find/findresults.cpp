@@ -9,7 +9,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "editor/find/findsource.h"
 #include "editor/find/searchedpages.h"
 #include "global/icharfind.h"

@@ -5,8 +5,8 @@
 #include <QPushButton>
 #include <map>
 
-#include "corvan2/vnkpagetext.h"
-#include "corvan2/vnkredact.h"
+#include "corvan2/doc/vnkredact.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"

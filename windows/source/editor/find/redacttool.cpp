@@ -2,7 +2,7 @@
 
 #include <QRectF>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/security/dksecurity.h"
 #include "sevo/shell/mainframe.h"

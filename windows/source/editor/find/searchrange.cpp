@@ -4,8 +4,8 @@
 #include <QLabel>
 #include <algorithm>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkvisual.h"
 #include "editor/find/searchedpages.h"
 #include "global/vnkerror.h"

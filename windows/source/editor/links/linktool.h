@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "corvan2/annots.h"
+#include "corvan2/page/annots.h"
 #include "sevo/view/boxtool.h"
 
 class CLinkDialog;

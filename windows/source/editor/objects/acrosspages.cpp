@@ -4,7 +4,7 @@
 #include <QPushButton>
 #include <algorithm>
 
-#include "corvan2/pagenumbers.h"
+#include "corvan2/doc/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/save/dksave.h"

@@ -9,7 +9,7 @@
 #include <cmath>
 #include <unordered_set>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"

@@ -1,6 +1,6 @@
 #include "editor/stamping/stampingcommands.h"
 
-#include "corvan2/pagenumbers.h"
+#include "corvan2/doc/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkheaderfooter.h"

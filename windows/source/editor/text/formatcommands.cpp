@@ -5,7 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselcase.h"
 #include "dkd/font/dkfont.h"

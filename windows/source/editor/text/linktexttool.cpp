@@ -5,7 +5,7 @@
 #include <QPainter>
 #include <algorithm>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleylinks.h"

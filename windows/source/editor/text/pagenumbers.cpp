@@ -1,6 +1,6 @@
 #include "editor/text/pagenumbers.h"
 
-#include "corvan2/pagenumbers.h"
+#include "corvan2/doc/pagenumbers.h"
 #include "editor/text/texteditor.h"
 #include "platform/dialog.h"
 #include "sevo/shell/mainframe.h"

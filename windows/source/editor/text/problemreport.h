@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "corvan2/dkflightcheck.h"
+#include "corvan2/doc/dkflightcheck.h"
 #include "platform/command.h"
 #include "utils/resultsdialog.h"
 

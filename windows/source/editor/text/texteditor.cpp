@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/beginedit.h"
-#include "corvan2/makeroom.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkcopybytes.h"

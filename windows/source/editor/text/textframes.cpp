@@ -5,7 +5,7 @@
 #include <QPolygonF>
 #include <cmath>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "editor/text/texteditor.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/vnkpagetext.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "platform/busy.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"

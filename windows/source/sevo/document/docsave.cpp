@@ -4,7 +4,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
-#include "corvan2/dkflightcheck.h"
+#include "corvan2/doc/dkflightcheck.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdoccollection.h"

@@ -3,7 +3,7 @@
 #include <QCheckBox>
 #include <cmath>
 
-#include "corvan2/beginedit.h"
+#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dksettings.h"

@@ -1,0 +1,45 @@
+#include "corvan2/doc/textfields.h"
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfieldpages.h"
+#include "dkd/edit/dkreplace.h"
+
+static int replaceInStory(DKTLStory& story, const DKPage* page, const VNKFieldText& textOf, int& count) {
+  const int before = count;
+  const std::vector<DKTLFieldRun> runs = dkTLFindFields(story);
+  for (auto run = runs.rbegin(); run != runs.rend(); ++run) {  // those before it keep their places
+    const DKDict* field = dkDocFindField(page->doc, run->id);
+    if (!field || story.galleys[story.lines[dkTLLineOf(story, {run->first})].galley].page != page) continue;
+    const std::optional<istr> text = textOf(field, page);
+    if (!text || dkTLGetStr(story, run->first, run->end) == *text) continue;
+    DKTLSelection letters{&story, run->first, run->end};
+    if (const int error = dkTLReplaceSelection(letters, *text, {})) {
+      ++story.pages.front().changeCount;  // it isn't what its page shows, and is made anew
+      return error;
+    }
+    ++count;
+  }
+  return count > before ? vnkShowStory(story) : 0;
+}
+
+int vnkPageReplaceFields(DKPage* page, const VNKFieldText& textOf, int& count) {
+  std::vector<DKTLStory*> stories;
+  if (dkPageGetFieldIDs(page->doc, dkDocFindPage(page->doc, page->ref)).empty()) return 0;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  for (DKTLStory* story : stories) {
+    if (const int error = replaceInStory(*story, page, textOf, count)) return error;
+  }
+  return 0;
+}
+
+int vnkDocReplaceFields(DKDoc* doc, const VNKFieldText& textOf, int& count) {
+  const VNKPagesRead pages(doc);
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    pages.Leave(i);
+    if (dkPageGetFieldIDs(doc, i).empty()) continue;
+    if (const int error = vnkPageReplaceFields(dkDocGetPage(doc, i), textOf, count)) return error;
+  }
+  return 0;
+}

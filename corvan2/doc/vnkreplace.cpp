@@ -1,0 +1,117 @@
+#include "corvan2/doc/vnkreplace.h"
+
+#include <algorithm>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
+#include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkdoccollection.h"
+#include "dkd/document/dkdocoptions.h"
+#include "dkd/save/dksave.h"
+#include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/icharcase.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+
+std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& text, const DKTextSearch& search,
+                                         const VNKFindAreas& areas) {
+  std::vector<DKTextRange> found = dkPageTextFind(text, search);
+  if (areas.empty()) return found;
+  const auto area = areas.find(dkDocFindPage(page->doc, page->ref));
+  std::erase_if(found, [&](const DKTextRange& range) {
+    return area == areas.end() || std::none_of(area->second.begin(), area->second.end(), [&](const Quad& quad) {
+             return quadContainsPoint(quad, rectCentre(text.boxes[range.first]));
+           });
+  });
+  return found;
+}
+
+int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
+  const DKPageText pageText = vnkPageGetText(page);
+  std::vector<DKReplacement> replacements;
+  for (const DKTextRange& range : vnkPageFindText(page, pageText, what.search, what.areas)) {
+    const istrview found = istrview(pageText.text).substr(range.first, range.length);
+    const istr text = what.search.matchCase ? what.text : istrTakeCapitals(what.text, found);
+    replacements.push_back({range, what.how.keepLetters ? istr(found) : text});
+  }
+  if (match >= 0 && static_cast<std::size_t>(match) < replacements.size())
+    replacements = {replacements[static_cast<std::size_t>(match)]};
+  if (replacements.empty()) return 0;
+  if (!dkPageIsEditable(page)) {  // it would lose the rest when it is written anew
+    count.left += static_cast<int>(replacements.size());
+    return 0;
+  }
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  return dkPageReplace(page, stories, pageText, replacements, what.how, vnkShowStory, count);
+}
+
+bool VNKFindPages::Has(int page) const {
+  const bool even = page % 2 != 0;  // of the numbers from 1
+  return page >= first && (last < 0 || page <= last) && (restriction == Any || even == (restriction == Even));
+}
+
+int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<int(DKDoc* one, int member)>& each) {
+  if (const int error = each(doc, -1)) return error;
+  std::vector<DKCollectionFile>& members = dkDocGetCollectionFiles(doc);
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    if (members[i].kind != DKCollectionFile::Kind::PDF) continue;
+    DKDoc* member = nullptr;
+    if (dkDocOpenCollectionFile(doc, i, {}, member) != 0) {
+      matches.unread += (matches.unread.empty() ? "" : ", ") + members[i].name;
+      vnkErrorClear();
+    } else if (const int error = each(member, static_cast<int>(i))) {
+      return error;
+    }
+  }
+  return 0;
+}
+
+static int forEachPage(DKDoc* doc, const VNKFindPages& pages, VNKProgress* progress,
+                       const std::function<int(DKPage* page, int index)>& each) {
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    if (!pages.Has(i)) continue;
+    if (progress && progress->CheckCancel()) return VNK_CANCEL;
+    if (const int error = each(dkDocGetPage(doc, i), i)) return error;
+    dkPageRelease(doc, i);
+  }
+  return 0;
+}
+
+int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, const VNKFindPages& pages, VNKProgress* progress,
+                   VNKFileMatches& matches,
+                   const std::function<void(int page, const DKPageText& text, const DKTextRange& range)>& each) {
+  return forEachPage(doc, pages, progress, [&](DKPage* page, int index) {
+    const DKPageText text = vnkPageGetText(page);
+    for (const DKTextRange& range : dkPageTextFind(text, search)) {
+      ++matches.count.replaced;
+      each(index, text, range);
+    }
+    return 0;
+  });
+}
+
+int vnkFileChange(const std::string& path, const std::string& target, VNKProgress* progress, VNKFileMatches& matches,
+                  const std::function<int(DKDoc* doc)>& change) {
+  std::unique_ptr<DKDoc> doc;
+  if (const int error = dkDocOpen(path, {}, doc)) return error;
+  const auto changeOne = [&](DKDoc* one, int) {
+    const int before = matches.count.replaced;
+    const int error = change(one);
+    if (error || matches.count.replaced == before) return error;
+    if (!dkDocIsAllowed(one, DK_PERM_MODIFY)) return vnkErrorSet(VNK_PERMISSION, "The document may not be changed");
+    if (dkDocIsSigned(one)) return vnkErrorSet(VNK_PERMISSION, "The document is signed, and would not be any more");
+    return 0;
+  };
+  if (const int error = vnkForEachDocument(doc.get(), matches, changeOne)) return error;
+  return matches.count.replaced ? dkDocSave(doc.get(), target, progress) : 0;
+}
+
+int vnkDocReplaceText(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progress, DKReplaceCount& count) {
+  const bool isMember = dkDocGetCollectionParent(doc) || dkDocHasCollectionFiles(doc);
+  if (!isMember && what.pages.last >= dkDocGetPageCount(doc))
+    return vnkErrorSet(VNK_OUT_OF_RANGE, "Search Range exceeds the total no. of pages");
+  return forEachPage(doc, what.pages, progress,
+                     [&](DKPage* page, int) { return vnkPageReplaceText(page, what, count); });
+}

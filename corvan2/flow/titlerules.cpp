@@ -1,0 +1,92 @@
+#include "corvan2/flow/titlerules.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "corvan2/page/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kThin = 3.5, kShortest = 40, kSpare = 1;  // points
+
+bool areBeside(const Rect& a, const Rect& b) {
+  return a.left >= b.right || a.right <= b.left;
+}
+
+// Whether one lies in a frame's column, with its upper edge between two heights.
+bool isBetween(const Rect& rule, const DKTLGalley& galley, double lowest, double highest) {
+  return rule.top > lowest && rule.top < highest && !areBeside(rule, galley.box);
+}
+
+}  // namespace
+
+VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
+  VNKTitleRules rules;
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, turn)) return rules;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    Rect seen;
+    // Maps have many short lines, whose places cost more to find out.
+    const bool isShort = std::max(each->bbox.width(), each->bbox.height()) < kShortest / 2;
+    if (each->kind != DKVisualKind::Path || isShort || !vnkGetDrawnBox(page, each, seen)) continue;
+    const Rect box = dkRectTransform(seen, upright);
+    if (box.height() < kThin && box.width() > kShortest) rules.push_back({each, box});
+  }
+  return rules;
+}
+
+std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::vector<DKTLStory*>& stories,
+                                          const DKTLGalley& galley, double moved) {
+  constexpr double kNear = 4;                         // points that text may stay above them
+  if (galley.pushed != 0) return galley.pushedRules;  // what went down comes back
+  const auto isShared = [&](const Rect& rule) {
+    for (const DKTLStory* story : stories)
+      for (const DKTLGalley& each : story->galleys)
+        if (each.page == galley.page && each.turn == galley.turn && areBeside(each.box, galley.box) &&
+            !areBeside(each.box, rule) && each.box.bottom < galley.box.top + moved)
+          return true;
+    return false;
+  };
+  const auto isMark = [&](const DKVisual* visual) {  // of words, and goes with them
+    return std::any_of(stories.begin(), stories.end(), [visual](const DKTLStory* story) {
+      return std::any_of(story->marks.begin(), story->marks.end(),
+                         [visual](const DKTLMark& mark) { return mark.path == visual; });
+    });
+  };
+  std::vector<DKVisual*> rules;
+  for (const auto& [rule, box] : all) {
+    if (isBetween(box, galley, galley.lowest - kNear, galley.lowest + kSpare) && !isShared(box) && !isMark(rule))
+      rules.push_back(rule);
+  }
+  return rules;
+}
+
+bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules) {
+  constexpr double kRight = 0.5;  // of the size
+  const DKTLGalley& galley = story.galleys.back();
+  const DKTLLine& last = story.lines.back();
+  const double foot = galley.filled - galley.pushed + static_cast<double>(last.descent);
+  return std::any_of(rules.begin(), rules.end(), [&](const auto& rule) {
+    return isBetween(rule.second, galley, foot - kRight * static_cast<double>(last.size), foot + kSpare);
+  });
+}
+
+void vnkMovePushedRules(DKTLStory& story, DKTLStory& noted) {
+  DKTLGalley& galley = story.galleys.back();
+  const double by = galley.pushed - std::exchange(galley.rulesPushed, galley.pushed);
+  if (by == 0) return;
+  const Point from = dkPointTransform({0, 0}, galley.turn), to = dkPointTransform({0, -by}, galley.turn);
+  for (DKVisual* rule : galley.pushedRules) {
+    Rect area;
+    if (dkVisGetVisibleRect(galley.page, rule, area)) dkTLAddDamage(noted, galley.page, area);
+    if (dkVisualTransform(galley.page, rule, dkMatrixTranslation(to.x - from.x, to.y - from.y))) vnkErrorClear();
+    if (dkVisGetVisibleRect(galley.page, rule, area)) dkTLAddDamage(noted, galley.page, area);
+  }
+}

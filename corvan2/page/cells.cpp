@@ -1,0 +1,99 @@
+// Cells: in a table, lines below each other do not belong together, but those beside each other are a row.
+//
+// Columns of prose have long paragraphs, and only now and then one begins beside another. In a table short ones do so
+// row after row.
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/vnkpage.h"
+
+namespace {
+
+constexpr double kSameRow = 0.15;      // ems
+constexpr std::uint32_t kFewRows = 2;  // less can agree by chance
+constexpr std::size_t kMost = 400;     // frames; a map has more
+
+class CellFinder {
+ public:
+  explicit CellFinder(VNKPage& page) : page_(page) {}
+
+  void Run() {
+    if (page_.galleys.size() > kMost) return;
+    std::vector<VNKGalley> result;
+    for (const VNKGalley& galley : page_.galleys) {
+      const std::vector<char> cells = findCells(galley);
+      if (galley.frame) {  // stays whole
+        result.push_back(galley);
+        result.back().cell = cells.front();
+        continue;
+      }
+      for (std::uint32_t first = 0, end; first < cells.size(); first = end) {
+        end = first + 1;
+        while (!cells[first] && end < cells.size() && !cells[end]) ++end;
+        result.push_back(part(galley, first, end));
+        result.back().cell = cells[first];
+      }
+    }
+    page_.galleys = std::move(result);
+  }
+
+ private:
+  const VNKLine& head(const VNKGalley& galley, const VNKPara& para) const {
+    return page_.lines[galley.lines[para.first]];
+  }
+
+  // Which of a frame's paragraphs are cells: several in a row that have a neighbour.
+  std::vector<char> findCells(const VNKGalley& galley) const {
+    std::vector<char> cells(galley.paras.size());
+    for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = !galley.running && hasNeighbour(galley, galley.paras[i]);
+    for (std::size_t first = 0, end; first < cells.size(); first = end) {
+      for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;
+      if (cells[first] && end - first < kFewRows && cells.size() > 1)
+        std::fill(cells.begin() + static_cast<std::ptrdiff_t>(first), cells.begin() + static_cast<std::ptrdiff_t>(end),
+                  char{0});
+    }
+    return cells;
+  }
+  static bool isShort(const VNKPara& para) { return para.end - para.first == 1; }
+  bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
+    const VNKLine& line = head(galley, para);
+    return std::any_of(page_.galleys.begin(), page_.galleys.end(), [&](const VNKGalley& other) {
+      if (&other == &galley || other.turn != galley.turn || other.running) return false;
+      return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
+        return (isShort(para) || isShort(beside)) &&
+               std::abs(head(other, beside).base - line.base) < kSameRow * line.size;
+      });
+    });
+  }
+
+  // Some paragraphs of a frame as one of their own, as wide as it.
+  VNKGalley part(const VNKGalley& galley, std::uint32_t first, std::uint32_t end) const {
+    if (first == 0 && end == galley.paras.size()) return galley;
+    const std::uint32_t from = galley.paras[first].first, to = galley.paras[end - 1].end;
+    VNKGalley result{{galley.lines.begin() + from, galley.lines.begin() + to},
+                     {galley.paras.begin() + first, galley.paras.begin() + end},
+                     galley.box,
+                     galley.lowest,
+                     galley.turn,
+                     galley.running};
+    result.around = galley.around;
+    result.boxesOver = galley.boxesOver;
+    for (VNKPara& para : result.paras) {
+      para.first -= from;
+      para.end -= from;
+    }
+    result.paras.back().props.spaceAfter = 0;
+    result.box.top = page_.lines[result.lines.front()].top;
+    result.box.bottom = page_.lines[result.lines.back()].bottom;
+    if (to < galley.lines.size()) result.lowest = std::min(page_.lines[galley.lines[to]].top, result.box.bottom);
+    return result;
+  }
+
+  VNKPage& page_;
+};
+
+}  // namespace
+
+void vnkPageFindCells(VNKPage& page) {
+  CellFinder(page).Run();
+}

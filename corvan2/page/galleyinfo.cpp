@@ -1,0 +1,264 @@
+// Frames: lines below each other with nothing beside them that belongs to the same text.
+//
+// Lines are taken from top to bottom. A line goes on the one frame that it can see above itself; where it sees several
+// of them (a title over columns, seen from below) or shares one with a line at its side (the columns below that title),
+// another frame begins.
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+
+#include "corvan2/page/rules.h"
+#include "corvan2/page/surroundings.h"
+#include "dkd/layout/dkgalleyio.h"
+
+namespace {
+
+constexpr double kFarthest = 4.5;               // ems to the next baseline; beyond them is another text
+constexpr double kNextLine = 1.7, kIndent = 3;  // ems
+constexpr double kUnderline = 0.35;             // ems below its baseline
+constexpr double kLong = 20;                    // ems of a line of running text
+constexpr double kSeen = 0.2;                   // ems that must be in sight
+constexpr double kOffRules = 0.2;               // ems that text which comes down to a rule stays above it
+
+struct Frame {
+  double left, right, base;
+  std::uint32_t galley;
+};
+
+double overlap(double left, double right, const Frame& frame) {
+  return std::min(right, frame.right) - std::max(left, frame.left);
+}
+
+class GalleyFinder {
+ public:
+  GalleyFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
+
+  void Run() {
+    findRunningLines();
+    order_.resize(page_.lines.size());
+    std::iota(order_.begin(), order_.end(), 0U);
+    std::stable_sort(order_.begin(), order_.end(), [&](std::uint32_t i, std::uint32_t j) {
+      const VNKLine &a = page_.lines[i], &b = page_.lines[j];
+      return a.turn != b.turn ? a.turn < b.turn : a.base > b.base;
+    });
+    for (std::size_t at = 0; at < order_.size(); ++at) {
+      if (at == 0 || line(at - 1).turn != line(at).turn) {
+        frames_.clear();
+        page_.obstacles[line(at).turn] = vnkPageFindObstacles(page_, line(at).turn);
+      }
+      place(at);
+    }
+    for (VNKGalley& galley : page_.galleys) measure(galley);
+    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn]);
+  }
+
+ private:
+  const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
+
+  void findRunningLines() {
+    for (VNKLine& line : page_.lines) {
+      const auto same = [&](double base) { return std::abs(base - line.base) < 1; };
+      line.running =
+          page_.turns[line.turn].d > 0.999 && std::any_of(around_.running.begin(), around_.running.end(), same);
+    }
+  }
+
+  void place(std::size_t at) {
+    const VNKLine& next = line(at);
+    if (next.stored) return placeStored(at);
+    std::erase_if(frames_, [&](const Frame& f) { return f.base - next.base > 2 * kFarthest * next.size; });
+    if (next.running) {
+      page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, true});
+      return;
+    }
+    Frame* above = findAbove(next);
+    const bool apart =
+        above && (page_.galleys[above->galley].frame || above->base - next.base > kFarthest * next.size ||
+                  hasNeighbour(at, *above) || isRuledOff(*above, next) || isPartedByText(*above, next));
+    if (apart) above = nullptr;
+    if (!above) {
+      page_.galleys.emplace_back().turn = next.turn;
+      frames_.push_back({next.left, next.right, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1)});
+      above = &frames_.back();
+    }
+    above->left = std::min(above->left, next.left);
+    above->right = std::max(above->right, next.right);
+    above->base = next.base;
+    page_.galleys[above->galley].lines.push_back(order_[at]);
+  }
+
+  // The file tells where it belongs.
+  void placeStored(std::size_t at) {
+    const VNKLine& next = line(at);
+    DKTextFrame* frame = next.stored->frame;
+    const auto [place, fresh] = stored_.try_emplace(frame, static_cast<std::uint32_t>(page_.galleys.size()));
+    if (fresh) {
+      VNKGalley& galley = page_.galleys.emplace_back();
+      galley.turn = next.turn;
+      galley.running = next.running;
+      galley.frame = frame;
+    }
+    page_.galleys[place->second].lines.push_back(order_[at]);
+    frames_.push_back({next.left, next.right, next.base, place->second});
+  }
+
+  // The one frame in sight above a line; nullptr where there are none or several.
+  Frame* findAbove(const VNKLine& next) {
+    std::vector<Frame*> over;
+    for (Frame& frame : frames_) {
+      if (overlap(next.left, next.right, frame) > 0 && frame.base - next.base > 0.4 * next.size) over.push_back(&frame);
+    }
+    std::stable_sort(over.begin(), over.end(), [](const Frame* a, const Frame* b) { return a->base < b->base; });
+    std::vector<std::pair<double, double>> open{{next.left, next.right}};  // not yet covered
+    Frame* found = nullptr;
+    for (Frame* frame : over) {
+      double seen = 0;
+      std::vector<std::pair<double, double>> rest;
+      for (const auto& [left, right] : open) {
+        seen += std::max(overlap(left, right, *frame), 0.0);
+        if (left < frame->left) rest.emplace_back(left, std::min(right, frame->left));
+        if (right > frame->right) rest.emplace_back(std::max(left, frame->right), right);
+      }
+      open = std::move(rest);
+      // The last word of a paragraph may hardly reach below its indented first line.
+      const bool indented = page_.galleys[frame->galley].lines.size() == 1 && next.left < frame->left &&
+                            frame->base - next.base < kNextLine * next.size &&
+                            frame->right - frame->left > kLong * next.size;
+      if (seen <= (indented ? 0 : std::min(kSeen * next.size, (next.right - next.left) / 2))) continue;
+      // An indented line lets a little of what is above it be seen.
+      const bool indent = found && found->base - next.base < kNextLine * next.size && seen < kIndent * next.size &&
+                          seen < (next.right - next.left) / 4;
+      if (indent) continue;
+      if (found) return nullptr;
+      found = frame;
+    }
+    return found;
+  }
+
+  // Whether another line beside this one lies below the same frame.
+  bool hasNeighbour(std::size_t at, const Frame& above) const {
+    const VNKLine& next = line(at);
+    const auto beside = [&](const VNKLine& other) {
+      return overlap(other.left, other.right, above) > 0 && (other.left >= next.right || other.right <= next.left);
+    };
+    const double near = 0.7 * next.size;
+    for (std::size_t i = at; i-- > 0 && line(i).turn == next.turn && line(i).base - next.base < near;)
+      if (beside(line(i))) return true;
+    for (std::size_t i = at + 1; i < order_.size() && line(i).turn == next.turn && next.base - line(i).base < near; ++i)
+      if (beside(line(i))) return true;
+    return false;
+  }
+
+  // A rule between two lines parts them, unless it underlines the upper one.
+  bool isRuledOff(const Frame& above, const VNKLine& next) const {
+    const std::vector<Rect>& rules = page_.obstacles.at(next.turn).rules;
+    return std::any_of(rules.begin(), rules.end(), [&](const Rect& rule) {
+      return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
+             overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
+    });
+  }
+
+  // Whether another text stands between them, though a line sees little of it.
+  bool isPartedByText(const Frame& above, const VNKLine& next) const {
+    if (above.base - next.base < kNextLine * next.size) return false;
+    return std::any_of(frames_.begin(), frames_.end(), [&](const Frame& other) {
+      return other.galley != above.galley && other.base < above.base && other.base > next.base + next.size / 2 &&
+             overlap(other.left, other.right, above) > 0;
+    });
+  }
+
+  void measure(VNKGalley& galley) const {
+    const VNKLine& first = page_.lines[galley.lines.front()];
+    galley.box = {first.top, first.left, first.bottom, first.right};
+    for (const std::uint32_t i : galley.lines) {
+      const VNKLine& each = page_.lines[i];
+      if (vnkLineIsOverset(page_, each)) continue;
+      galley.box = {std::max(galley.box.top, each.top), std::min(galley.box.left, each.left),
+                    std::min(galley.box.bottom, each.bottom), std::max(galley.box.right, each.right)};
+    }
+    if (galley.frame) takeBox(galley);
+    galley.lowest = galley.box.bottom;
+  }
+  // As it was stored; it may have been wider than its text.
+  void takeBox(VNKGalley& galley) const {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page_.turns[galley.turn])) return;
+    const Rect box = rectFromQuad(dkQuadTransform(galley.frame->quad, upright));
+    galley.box = {box.top, box.left, std::min(galley.box.bottom, box.bottom), box.right};
+  }
+
+  VNKPage& page_;
+  const VNKSurroundings& around_;
+  std::vector<std::uint32_t> order_;
+  std::vector<Frame> frames_;
+  std::map<const DKTextFrame*, std::uint32_t> stored_;  ///< their place in the page's list
+};
+
+class RoomFinder {
+ public:
+  RoomFinder(const VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {
+    for (const VNKGalley& galley : page.galleys) inks_.push_back(inkOf(galley));
+  }
+
+  // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
+  double FindLowest(const VNKGalley& galley) const {
+    const Rect& box = galley.box;
+    double lowest = page_.turns[galley.turn].d > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
+    const auto look = [&](const Rect& other, double off = 0) {
+      if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
+        lowest = std::max(lowest, std::min(other.top + off, box.bottom));
+    };
+    DKMatrix upright;
+    const bool hasSpace = calcInverseMatrix(upright, page_.turns[galley.turn]);
+    for (std::size_t at = 0; at < inks_.size(); ++at) {
+      const VNKGalley& other = page_.galleys[at];
+      const Rect& text = inks_[at];
+      if (&other == &galley) continue;
+      if (other.turn == galley.turn) look(text);
+      if (other.turn == galley.turn && rectOverlap(text, box)) {  // it stands among its lines, or close above
+        for (const std::uint32_t i : other.lines) {
+          const VNKLine& line = page_.lines[i];
+          if (line.top + line.bottom < 2 * box.bottom)
+            look({std::min(line.top, box.bottom), line.left, line.bottom, line.right});
+        }
+      }
+      if (other.turn != galley.turn && hasSpace && isSeen(other))
+        look(dkRectTransform(text, dkMatrixConcat(page_.turns[other.turn], upright)));
+    }
+    const VNKObstacles& obstacles = page_.obstacles.at(galley.turn);
+    for (const Rect& rule : obstacles.rules) look(rule, kOffRules * page_.lines[galley.lines.back()].size);
+    for (const Rect& picture : obstacles.pictures) look(picture);
+    return lowest;
+  }
+
+ private:
+  // Frames are wider than their text where there is room for more of it.
+  Rect inkOf(const VNKGalley& galley) const {
+    const VNKLine& first = page_.lines[galley.lines.front()];
+    Rect ink{galley.box.top, first.left, galley.box.bottom, first.right};
+    for (const std::uint32_t i : galley.lines) {
+      ink.left = std::min(ink.left, page_.lines[i].left);
+      ink.right = std::max(ink.right, page_.lines[i].right);
+    }
+    return ink;
+  }
+  bool isSeen(const VNKGalley& galley) const {
+    return (page_.words[page_.lines[galley.lines.front()].words.front()].text->mode & 3) != 3;
+  }
+
+  const VNKPage& page_;
+  const VNKSurroundings& around_;
+  std::vector<Rect> inks_;  ///< of all frames
+};
+
+}  // namespace
+
+void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around) {
+  GalleyFinder(page, around).Run();
+}
+
+void vnkPageFindRoom(VNKPage& page, const VNKSurroundings& around) {
+  const RoomFinder finder(page, around);
+  for (VNKGalley& galley : page.galleys) galley.lowest = finder.FindLowest(galley);
+}

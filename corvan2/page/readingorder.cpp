@@ -1,0 +1,140 @@
+// Reading order: the frames of a page are cut into bands from top to bottom, and a band into columns from left to
+// right.
+//
+// Bands that can be cut at the same place belong to the same columns, which are read one after the other. The rows of a
+// table are bands that stay by themselves.
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <utility>
+
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+
+namespace {
+
+constexpr int kDeepest = 40;      // cuts within cuts
+constexpr double kNarrowest = 3;  // points between columns
+
+struct Box {
+  double left, right, top, bottom;
+  std::uint32_t galley;
+  int margin;  ///< -1 for the header of the page, 1 for its footer
+  bool cell, rightToLeft;
+};
+using Boxes = std::vector<Box>;
+
+Boxes boxesOf(const VNKPage& page) {
+  Boxes boxes;
+  // In the direction in which most of the page is read.
+  std::vector<double> letters(page.turns.size());
+  for (const VNKWord& word : page.words) letters[word.turn] += word.length;
+  const auto most = std::max_element(letters.begin(), letters.end()) - letters.begin();
+  DKMatrix upright;
+  if (!page.turns.empty()) calcInverseMatrix(upright, page.turns[static_cast<std::size_t>(most)]);
+  const Rect crop = dkRectTransform(page.page->cropBox, upright);
+  const bool mirrored = upright.a * upright.d < upright.b * upright.c;  // columns from the right are in order then
+  for (std::uint32_t i = 0; i < page.galleys.size(); ++i) {
+    const VNKGalley& galley = page.galleys[i];
+    // Lines are higher than their letters, and may overlap those above and below.
+    const VNKLine &first = page.lines[galley.lines.front()], &last = page.lines[galley.lines.back()];
+    Rect box = galley.box;
+    box.top = first.base + first.size / 2;
+    box.bottom = std::min(last.base, box.top);
+    box.right = first.right;
+    for (const std::uint32_t line : galley.lines) box.right = std::max(box.right, page.lines[line].right);
+    box = dkRectTransform(box, dkMatrixConcat(page.turns[galley.turn], upright));
+    const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
+    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft != mirrored});
+  }
+  return boxes;
+}
+
+void appendTo(std::vector<std::uint32_t>& order, Boxes boxes, int depth);
+
+// Whether white space parts the boxes into columns; they are put into `columns` then.
+bool cutUpright(Boxes boxes, std::vector<Boxes>& columns) {
+  std::stable_sort(boxes.begin(), boxes.end(), [](const Box& a, const Box& b) { return a.left < b.left; });
+  columns.clear();
+  double end = -std::numeric_limits<double>::infinity();
+  for (const Box& box : boxes) {
+    if (columns.empty() || box.left > end + kNarrowest) columns.emplace_back();
+    columns.back().push_back(box);
+    end = std::max(end, box.right);
+  }
+  return columns.size() > 1;
+}
+
+// Whether each column has something beside it: a title in the middle and a heading at the left are no columns.
+bool areBesideEachOther(const std::vector<Boxes>& columns) {
+  std::vector<std::pair<double, double>> heights;
+  for (const Boxes& column : columns) {
+    heights.emplace_back(column[0].bottom, column[0].top);
+    for (const Box& box : column)
+      heights.back() = {std::min(heights.back().first, box.bottom), std::max(heights.back().second, box.top)};
+  }
+  for (std::size_t i = 1; i < heights.size(); ++i)
+    if (heights[i].first >= heights[i - 1].second || heights[i].second <= heights[i - 1].first) return false;
+  return true;
+}
+
+std::vector<Boxes> cutAcross(Boxes boxes) {
+  std::stable_sort(boxes.begin(), boxes.end(), [](const Box& a, const Box& b) { return a.top > b.top; });
+  std::vector<Boxes> bands;
+  double end = std::numeric_limits<double>::infinity();
+  for (const Box& box : boxes) {
+    if (bands.empty() || box.top < end) bands.emplace_back();
+    bands.back().push_back(box);
+    end = bands.back().size() == 1 ? box.bottom : std::min(end, box.bottom);
+  }
+  return bands;
+}
+
+bool hasCell(const Boxes& boxes) {
+  return std::any_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.cell; });
+}
+
+void appendColumns(std::vector<std::uint32_t>& order, const Boxes& boxes, int depth) {
+  std::vector<Boxes> columns;
+  if (depth <= kDeepest && cutUpright(boxes, columns)) {
+    // Columns run as their lines do.
+    if (std::all_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.rightToLeft; }))
+      std::reverse(columns.begin(), columns.end());
+    for (Boxes& column : columns) appendTo(order, std::move(column), depth + 1);
+  } else {
+    for (const Box& box : boxes) order.push_back(box.galley);  // they overlap: from top to bottom
+  }
+}
+
+void appendTo(std::vector<std::uint32_t>& order, Boxes boxes, int depth) {
+  if (depth > kDeepest) return appendColumns(order, boxes, depth);
+  const std::vector<Boxes> bands = cutAcross(std::move(boxes));
+  std::vector<Boxes> columns;
+  for (std::size_t i = 0; i < bands.size();) {
+    Boxes group = bands[i++];
+    while (i < bands.size() && !hasCell(group) && !hasCell(bands[i])) {
+      Boxes more = group;
+      more.insert(more.end(), bands[i].begin(), bands[i].end());
+      if (!cutUpright(more, columns) || !areBesideEachOther(columns)) break;
+      group = std::move(more);
+      ++i;
+    }
+    appendColumns(order, group, depth);
+  }
+}
+
+}  // namespace
+
+void vnkPageSortGalleys(VNKPage& page) {
+  std::vector<std::uint32_t> order;
+  const Boxes boxes = boxesOf(page);
+  for (const int margin : {-1, 0, 1}) {
+    Boxes part;
+    std::copy_if(boxes.begin(), boxes.end(), std::back_inserter(part),
+                 [&](const Box& b) { return b.margin == margin; });
+    appendTo(order, std::move(part), 0);
+  }
+  std::vector<VNKGalley> sorted;
+  for (const std::uint32_t i : order) sorted.push_back(std::move(page.galleys[i]));
+  page.galleys = std::move(sorted);
+}

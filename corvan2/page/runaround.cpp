@@ -1,0 +1,83 @@
+// Which pictures and text boxes the lines of a frame keep out of.
+//
+// Text that was set around a picture stands beside it in several lines, and none of its lines runs over it. The
+// distance that it keeps there is the one that new lines keep too.
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/rules.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dkrunaround.h"
+
+namespace {
+
+constexpr double kTouches = 1;      // points
+constexpr std::size_t kFewest = 2;  // lines beside a picture
+constexpr double kFarthest = 3;     // ems between a picture and its text
+
+double middleOf(const VNKLine& line) {
+  return line.base + kMiddleOfLetters * line.size;
+}
+
+// The place that text keeps out of; empty when it doesn't run around the picture.
+Rect placeOf(const VNKPage& page, const VNKGalley& galley, const Rect& picture) {
+  const double size = page.lines[galley.lines.front()].size;
+  Rect place{picture.top + kClearAbove * size, picture.left, picture.bottom - kClearBelow * size, picture.right};
+  std::size_t beside = 0;
+  double nearest = kFarthest * size;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    const double middle = middleOf(line);
+    const bool within = middle < picture.top && middle > picture.bottom;
+    if (line.left < picture.right - kTouches && line.right > picture.left + kTouches) {
+      if (within) return {};  // it is printed on the picture
+      if (middle >= picture.top) place.top = std::min(place.top, middle);
+      if (middle <= picture.bottom) place.bottom = std::max(place.bottom, middle);
+    } else if (within) {
+      const double distance = std::max(picture.left - line.right, line.left - picture.right);
+      beside += distance < kFarthest * size;
+      nearest = std::min(nearest, distance);
+    }
+  }
+  if (beside < kFewest) return {};
+  place.left -= nearest;
+  place.right += nearest;
+  return place;
+}
+
+Rect boxOf(const VNKPage& page, const VNKGalley& galley) {
+  Rect box;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    box = rectAddRect(box, {line.top, line.left, line.bottom, line.right});
+  }
+  return box;
+}
+
+}  // namespace
+
+void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstacles& obstacles) {
+  const Rect& box = galley.box;
+  for (const Rect& picture : obstacles.pictures) {
+    const bool within = picture.left < box.right - kTouches && picture.right > box.left + kTouches &&
+                        picture.bottom < box.top - kTouches && picture.top > box.bottom + kTouches;
+    const bool covers = picture.left < box.left + kTouches && picture.right > box.right - kTouches;
+    if (!within || covers) continue;
+    const Rect place = placeOf(page, galley, picture);
+    if (place.right > place.left) galley.around.push_back(place);
+  }
+  // Text that doesn't leave them their place yet will do so when it is edited.
+  std::vector<DKTLStanding> lines;
+  for (const std::uint32_t i : galley.lines)
+    lines.push_back({page.lines[i].left, page.lines[i].right, page.lines[i].base, page.lines[i].size});
+  for (const VNKGalley& other : page.galleys) {
+    if (&other == &galley || other.turn != galley.turn || !other.frame || !dkTLFrameIsPutOver(other.frame->others))
+      continue;
+    const Rect over = boxOf(page, other);
+    const Rect place =
+        rectOverlap(over, box) ? dkTLFindPlaceFor(lines, over, [](std::size_t) { return false; }) : Rect();
+    if (rectIsEmpty(place)) continue;
+    galley.around.push_back(place);
+    ++galley.boxesOver;
+  }
+}

@@ -1,0 +1,54 @@
+// Frames that the page tells of by itself, because their text was edited before.
+//
+// They hold as long as their text stands there line by line. Whatever happened to it otherwise, analysis finds out.
+#include <algorithm>
+#include <unordered_set>
+
+#include "corvan2/page/vnkpage.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlstory.h"
+
+namespace {
+
+constexpr double kReach = 1;  // ems that a line may stand above its frame
+
+// In the upright space of the line.
+Rect boxOf(const VNKPage& page, const VNKLine& line) {
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, page.turns[line.turn])) return {};
+  return rectFromQuad(dkQuadTransform(line.stored->frame->quad, upright));
+}
+
+}  // namespace
+
+bool vnkLineIsOverset(const VNKPage& page, const VNKLine& line) {
+  return line.stored && line.stored->frame->overset && line.base < boxOf(page, line).bottom;
+}
+
+bool vnkPageDropTornFrames(VNKPage& page) {
+  std::unordered_set<const DKTextFrame*> found;
+  std::vector<const DKTextFrame*> torn;
+  for (const VNKLine& line : page.lines) {
+    if (!line.stored) continue;
+    found.insert(line.stored->frame);
+    // Lines may run out of their frame at the side, and below it where they have no room.
+    if (line.base > boxOf(page, line).top + kReach * line.size) torn.push_back(line.stored->frame);
+  }
+  for (const VNKWord& word : page.words) {
+    if (word.text->layout && found.insert(word.text->layout->frame).second) torn.push_back(word.text->layout->frame);
+  }
+  dkPageForgetFrames(page.page, torn);
+  return !torn.empty();
+}
+
+void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley) {
+  for (std::uint32_t i = 0; i < galley.lines.size(); ++i) {
+    const DKTextLayout& line = *page.lines[galley.lines[i]].stored;
+    if (i > 0 && line.lineBefore != DKTLLineEnd::Para) continue;
+    if (i > 0) galley.paras.back().end = i;
+    const int empty = line.ends - (i > 0 ? 1 : 0);
+    galley.paras.push_back(
+        {i, 0, dkParaPropsRead(line.para), line.para, static_cast<std::uint16_t>(std::max(empty, 0))});
+  }
+  galley.paras.back().end = static_cast<std::uint32_t>(galley.lines.size());
+}

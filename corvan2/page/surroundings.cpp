@@ -1,0 +1,162 @@
+#include "corvan2/page/surroundings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <unordered_map>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+
+namespace {
+
+constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that may be running heads
+constexpr double kSamePlace = 1;        // points
+constexpr double kUnused = 0.12;        // of a page's height: more white space at its foot is no margin
+
+struct Row {
+  double base, bottom;
+  istr letters;         ///< without digits
+  double width = 0;     ///< of its widest line
+  bool goesOn = false;  ///< within a sentence
+};
+struct Facts {
+  std::uint32_t changeCount = 0;
+  std::vector<Row> margins;
+  std::vector<VNKSurroundings::Extent> extents;
+  VNKLeadings leadings;
+};
+struct VNKDoc {
+  std::unordered_map<DKRef, Facts> pages;
+};
+
+int sizeKey(double size) {
+  return static_cast<int>(std::lround(size * 4));
+}
+
+istr withoutNumbers(istr text) {
+  std::erase_if(text, [](ichar c) { return (c >= u'0' && c <= u'9') || c == u' '; });
+  const bool roman = text.find_first_not_of(u"ivxlc") == istr::npos;
+  return roman ? istr() : text;
+}
+
+// Lines of upright text only: nothing else is set so often that it tells something.
+Facts factsOf(const VNKPage& page) {
+  Facts facts;
+  facts.changeCount = page.page->changeCount;
+  std::vector<const VNKLine*> lines;
+  for (const VNKLine& line : page.lines)
+    if (page.turns[line.turn].d > 0.999 && !vnkLineIsOverset(page, line)) lines.push_back(&line);
+  std::stable_sort(lines.begin(), lines.end(), [](auto* a, auto* b) { return a->base > b->base; });
+  std::vector<Row> rows;
+  double widest = 0;
+  const VNKLine* above = nullptr;
+  for (const VNKLine* line : lines) {
+    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0, line->fixed});
+    const istr letters = withoutNumbers(vnkLineText(page, *line));
+    if (!rows.empty() && rows.back().base - line->base < kSamePlace)
+      rows.back().letters += letters;
+    else
+      rows.push_back({line->base, line->bottom, letters});
+    rows.back().width = std::max(rows.back().width, line->right - line->left);
+    rows.back().goesOn = !line->sentenceEnd;
+    widest = std::max(widest, rows.back().width);
+    const bool below =
+        above && sizeKey(above->size) == sizeKey(line->size) && above->left < line->right && line->left < above->right;
+    if (below) {
+      facts.extents[facts.extents.size() - 2].next = static_cast<float>(above->right + above->blank + line->firstWord);
+      ++facts.leadings[sizeKey(line->size)][static_cast<int>(std::lround((above->base - line->base) * 10))];
+    }
+    above = line;
+  }
+  for (Row& row : rows) row.goesOn &= row.width > widest / 2;
+  for (std::size_t i = 0; i < rows.size(); ++i)
+    if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
+  return facts;
+}
+
+// Where a page ends for its text: as far from its edge as the text begins.
+double footOf(const VNKPage& page, const Facts& facts) {
+  constexpr double kLeast = 18;  // points
+  Rect edge = page.page->cropBox;
+  if (page.fromRight) edge.left = -edge.right;
+  double margin = HUGE_VAL;
+  for (const VNKSurroundings::Extent& extent : facts.extents)
+    margin = std::min(margin, static_cast<double>(extent.left) - edge.left);
+  for (const Row& row : facts.margins) margin = std::min(margin, edge.top - row.base);
+  return edge.bottom + std::max(margin, kLeast);
+}
+
+// The lines of another page, which may be in use or not.
+const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
+  const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
+  const auto found = known.pages.find(slot.ref);
+  if (found != known.pages.end() && found->second.changeCount == dkPageSlotGetChangeCount(slot)) return found->second;
+  VNKPage page;
+  std::unique_ptr<DKPage> own;
+  if (!slot.page || !slot.page->content) own = dkPageLoad(doc, slot.ref, slot.parent);
+  page.page = own ? own.get() : slot.page.get();
+  vnkPageFindWords(page);
+  vnkPageFindLines(page);
+  Facts facts = factsOf(page);
+  facts.changeCount = dkPageSlotGetChangeCount(slot);
+  return known.pages[slot.ref] = std::move(facts);
+}
+
+}  // namespace
+
+double VNKSurroundings::Leading(double size) const {
+  const auto found = leadings.find(sizeKey(size));
+  if (found == leadings.end()) return 1.2 * size;
+  int most = 0;
+  for (const auto& [distance, times] : found->second) most = std::max(most, times);
+  // The smallest that is frequent: space between paragraphs only adds to it.
+  for (const auto& [distance, times] : found->second)
+    if (times * 4 > most && distance > 8 * size && distance < 22 * size) return distance / 10.0;
+  return 1.2 * size;
+}
+
+VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
+  DKDoc* doc = page.page->doc;
+  VNKDoc& known = dkDocCache<VNKDoc>(doc);
+  const Facts own = factsOf(page);
+  const int index = dkDocFindPage(doc, page.page->ref);
+  std::vector<const Facts*> facts;
+  if (index < 0 || page.fromRight) {
+    facts = {&own};
+  } else {
+    known.pages[page.page->ref] = own;
+    for (int i = std::max(index - pagesAround, 0); i <= std::min(index + pagesAround, dkDocGetPageCount(doc) - 1); ++i)
+      facts.push_back(&factsOf(known, doc, i));
+  }
+  VNKSurroundings around;
+  for (std::size_t i = 0; i < facts.size(); ++i) {
+    around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
+    for (const auto& [size, distances] : facts[i]->leadings)
+      for (const auto& [distance, times] : distances) around.leadings[size][distance] += times;
+    for (const Row& row : facts[i]->margins) {
+      const bool again = std::any_of(facts.begin(), facts.begin() + static_cast<std::ptrdiff_t>(i), [&](auto* before) {
+        return std::any_of(before->margins.begin(), before->margins.end(), [&](const Row& other) {
+          return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters;
+        });
+      });
+      if (again) around.running.push_back(row.base);
+    }
+  }
+  bool full = false;
+  for (const Facts* each : facts) {
+    bool goesOn = false;
+    for (const Row& row : each->margins) {
+      const auto same = [&](double base) { return std::abs(base - row.base) < kSamePlace; };
+      if (std::any_of(around.running.begin(), around.running.end(), same)) continue;
+      around.lowest = std::min(around.lowest, row.bottom);
+      goesOn = row.goesOn;
+    }
+    full |= goesOn;
+  }
+  // Where no page was filled, its end is no more than where text ends so far.
+  const double foot = footOf(page, own);
+  full |= around.lowest - foot < kUnused * page.page->cropBox.height();
+  if (facts.size() == 1 || !full) around.lowest = std::min(around.lowest, foot);
+  return around;
+}

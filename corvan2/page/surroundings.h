@@ -1,0 +1,33 @@
+// What the pages around one tell about it: their margins, the usual leading of each size, and the lines that stand on
+// every page. One page alone is too little text to know.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "corvan2/page/vnkpage.h"
+
+/// How often each distance between baselines comes, in tenths of points, by size in quarters.
+using VNKLeadings = std::map<int, std::map<int, int>>;
+
+struct VNKSurroundings {
+  std::vector<double> running;  ///< baselines of page headers and footers
+  /// Where lines that run along x begin and end.
+  struct Extent {
+    float left, right;
+    float next;  ///< where it would end with the first word of the line below; 0 when there is none
+    bool fixed;  ///< program text, which ends where it likes
+  };
+  std::vector<Extent> extents;
+  VNKLeadings leadings;
+  double lowest = 1e9;  ///< where text ends at the foot of a page
+
+  /// From one baseline to the next within a paragraph, for text of a size.
+  double Leading(double size) const;
+};
+
+constexpr int kPagesAround = 3;  // before and behind
+
+/// `page` has its lines already. The pages beside it are read where they were not, and let go again.
+VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround);

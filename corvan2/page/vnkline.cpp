@@ -1,0 +1,509 @@
+// Lines: words side by side on one baseline.
+//
+// Files draw most lines from left to right, so words are first joined in drawing order as far as they are close. What
+// is left in pieces is joined by its place. White space that is wider than between words either belongs to the line (a
+// tab, a line that was justified hard) or parts two columns; then it goes on above and below.
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <map>
+#include <numeric>
+
+#include "corvan2/page/vnkpage.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktabs.h"
+#include "global/icharcase.h"
+#include "global/icharorder.h"
+#include "global/ichartype.h"
+
+namespace {
+
+// In ems.
+constexpr double kSameBase = 0.1;
+constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
+constexpr double kLabelOff = 0.3;                  // up or down
+constexpr double kNarrowest = 0.8;                 // white space that parts columns
+constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
+constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
+constexpr double kBlank = 0.3;                     // such as the line shows before it
+constexpr double kOverlap = 0.5;                   // words may reach back that far
+constexpr double kSureGap = 0.9;                   // not wider than between words of a line
+constexpr double kNearRow = 2.2;                   // from line to line of a table
+constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
+constexpr double kTab = 1.1;                       // wider than between sentences
+constexpr double kSureTab = 1.5;                   // wider than in any justified line
+constexpr double kGapBefore = 0.14;                // is read as a blank
+constexpr double kLong = 20;                       // so long are lines of running text
+
+constexpr double kShort = 0.25;    // of the line
+constexpr double kSameEdge = 0.5;  // points
+constexpr int kEnoughLines = 3;
+
+// A bullet, a number or a letter with a bracket or a full stop: "•", "12.", "b)", "(iv)", "2.3.1".
+bool isItemLabel(istrview text) {
+  if (text.size() == 1) return vnkIsBullet(char32_t{text[0]}) || text[0] == u'*';
+  const bool bracket = text.starts_with(u'(') || text.starts_with(u'[');
+  if (bracket) text.remove_prefix(1);
+  const bool closed = text.ends_with(u')') || text.ends_with(u']') || text.ends_with(u'.');
+  if (closed) text.remove_suffix(1);
+  if (text.empty() || text.size() > 8 || (bracket && !closed)) return false;
+  const auto all = [&](auto is) { return std::all_of(text.begin(), text.end(), is); };
+  const auto digit = [](ichar c) { return c >= u'0' && c <= u'9'; };
+  if (all(digit)) return closed && text.size() < 4;
+  if (all([&](ichar c) { return digit(c) || c == u'.'; })) return digit(text[0]);
+  if (!closed) return false;
+  return (text.size() == 1 && vnkIsAlpha(char32_t{text[0]})) ||
+         all([](ichar c) { return istrview(u"ivxIVX").find(c) != istrview::npos; });
+}
+
+class LineFinder {
+ public:
+  explicit LineFinder(VNKPage& page) : page_(page), redacted_(page.turns.size()) {
+    for (std::size_t turn = 0; turn < redacted_.size() && !page.redacted.empty(); ++turn) {
+      DKMatrix upright;
+      if (!calcInverseMatrix(upright, page.turns[turn])) continue;
+      for (const DKVisual* each : page.redacted) redacted_[turn].push_back(dkRectTransform(each->bbox, upright));
+    }
+  }
+
+  void Run() {
+    page_.lines.clear();
+    inDrawingOrder();
+    attachScripts();
+    joinRows();
+    takeStored();
+    for (VNKLine& line : page_.lines) finish(line);
+    std::erase_if(page_.lines, [](const VNKLine& line) { return line.words.empty(); });
+  }
+
+ private:
+  const VNKWord& word(std::uint32_t i) const { return page_.words[i]; }
+
+  // ---- In drawing order
+
+  void inDrawingOrder() {
+    for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& next = word(i);
+      if (next.text->layout) continue;
+      const bool sameText = next.follows && !page_.lines.empty() && page_.lines.back().words.back() + 1 == i;
+      if (!sameText && (page_.lines.empty() || !goesOn(page_.lines.back(), next))) {
+        if (next.blank) continue;  // shows nothing and parts nothing
+        page_.lines.emplace_back().turn = next.turn;
+        page_.lines.back().size = 0;
+      }
+      add(page_.lines.back(), i);
+    }
+  }
+  // White space of a line without what redacted words took of it.
+  double gapBetween(std::uint16_t turn, double base, double left, double right) const {
+    double gap = right - left;
+    for (const Rect& box : redacted_[turn]) {
+      if (box.bottom < base && box.top > base)
+        gap -= std::max(0.0, std::min(box.right, right) - std::max(box.left, left));
+    }
+    return gap;
+  }
+  bool goesOn(const VNKLine& line, const VNKWord& next) const {
+    if (line.turn != next.turn) return false;
+    const double size = std::max(line.size, next.size), gap = gapBetween(line.turn, line.base, line.right, next.left);
+    if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
+    const double up = next.base - line.base;
+    const VNKWord& last = word(line.words.back());  // lines of scanned pages can lean a little
+    if (std::abs(up) <= kSameBase * size || std::abs(next.base - last.base) <= kSameBase / 2 * size) return true;
+    const double near = last.blank || last.blankBehind ? kTouching + kBlank : kTouching;
+    return gap < near * size && up > kLowest * size && up < kHighest * size;
+  }
+  // The largest letters tell where the line stands.
+  void add(VNKLine& line, std::uint32_t i) {
+    const VNKWord& next = word(i);
+    if (line.words.empty() || (next.size > line.size * 1.05 && !next.blank)) {
+      line.base = next.base;
+      line.size = next.size;
+    }
+    line.left = line.words.empty() ? next.left : std::min(line.left, next.left);
+    if (!next.blank) line.right = line.words.empty() ? next.right : std::max(line.right, next.right);
+    line.words.push_back(i);
+  }
+
+  // ---- By place
+
+  void merge(VNKLine& into, VNKLine& from) {
+    for (const std::uint32_t i : from.words) add(into, i);
+    from.words.clear();
+  }
+
+  // Indexes of the lines, those of one direction together, from top to bottom.
+  std::vector<std::uint32_t> fromTop() const {
+    std::vector<std::uint32_t> order(page_.lines.size());
+    std::iota(order.begin(), order.end(), 0U);
+    std::erase_if(order, [&](std::uint32_t i) { return page_.lines[i].words.empty(); });
+    std::stable_sort(order.begin(), order.end(), [&](std::uint32_t i, std::uint32_t j) {
+      const VNKLine &a = page_.lines[i], &b = page_.lines[j];
+      return a.turn != b.turn ? a.turn < b.turn : a.base > b.base;
+    });
+    return order;
+  }
+
+  // Small raised or lowered signs that were drawn by themselves, such as the numbers of footnotes.
+  void attachScripts() {
+    const std::vector<std::uint32_t> order = fromTop();
+    for (std::size_t at = 0; at < order.size(); ++at) {
+      VNKLine& script = page_.lines[order[at]];
+      VNKLine* best = nullptr;
+      const bool label = isLabel(script);
+      const auto look = [&](VNKLine& line) {
+        if (line.words.empty() || line.turn != script.turn) return;
+        if (label && isLabelOf(script, line)) best = &line;
+        if (script.size > line.size * 0.85) return;
+        const double up = script.base - line.base, near = kTouching * line.size;
+        if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
+        if (script.right < line.left - kNoteGap * line.size || script.left > line.right + near) return;
+        if (script.right - script.left > 3 * line.size) return;
+        if (!best || std::abs(up) < std::abs(script.base - best->base)) best = &line;
+      };
+      constexpr double kFar = 2;  // times its size
+      for (std::size_t i = at; i-- > 0;) {
+        VNKLine& line = page_.lines[order[i]];
+        if (line.turn != script.turn || line.base - script.base > kFar * script.size) break;
+        look(line);
+      }
+      for (std::size_t i = at + 1; i < order.size(); ++i) {
+        VNKLine& line = page_.lines[order[i]];
+        if (line.turn != script.turn || script.base - line.base > kFar * script.size) break;
+        look(line);
+      }
+      if (best) merge(*best, script);
+    }
+  }
+
+  // Bullets are often of another font, and stand a little higher or lower.
+  static bool isLabelOf(const VNKLine& label, const VNKLine& line) {
+    const double gap = line.left - label.right;
+    return gap > 0 && gap < kWidestGap * line.size && std::abs(label.base - line.base) < kLabelOff * line.size;
+  }
+
+  // Tables that are drawn with the letters of a typewriter: a row of hyphens or the like, and all such text around it.
+  // Their rows are lines, as in the program text that they come from.
+  struct TypedTable {
+    double top, bottom, left, right;
+    std::uint16_t turn;
+  };
+  void findTypedTables() {
+    for (std::size_t i = 0; i < order_.size() && !page_.fixedFonts.empty(); ++i) {
+      const VNKLine& rule = page_.lines[order_[i]];
+      if (!isTypedRule(rule)) continue;
+      TypedTable table{rule.base, rule.base, rule.left, rule.right, rule.turn};
+      const auto goesOn = [&](std::size_t next, double edge) {
+        const VNKLine& line = page_.lines[order_[next]];
+        return line.turn == rule.turn && std::abs(line.base - edge) < kNearRow * rule.size && isFixed(line);
+      };
+      for (std::size_t at = i; at > 0 && goesOn(at - 1, table.top); --at) table.top = page_.lines[order_[at - 1]].base;
+      for (std::size_t at = i + 1; at < order_.size() && goesOn(at, table.bottom); ++at)
+        table.bottom = page_.lines[order_[at]].base;
+      typedTables_.push_back(table);
+    }
+  }
+  bool isTypedRule(const VNKLine& line) const {
+    constexpr std::size_t kLeast = 10;
+    if (!isFixed(line)) return false;
+    istr letters;
+    for (const std::uint32_t i : line.words) letters += vnkWordText(page_, word(i));
+    return letters.size() >= kLeast && letters.find_first_not_of(u"-=_+|*# ") == istr::npos;
+  }
+  bool areInTypedTable(const VNKLine& left, const VNKLine& right) const {
+    return std::any_of(typedTables_.begin(), typedTables_.end(), [&](const TypedTable& table) {
+      return table.turn == left.turn && left.base <= table.top && left.base >= table.bottom &&
+             table.left < left.right && table.right > right.left;
+    });
+  }
+
+  void joinRows() {
+    order_ = fromTop();
+    findTypedTables();
+    for (std::size_t first = 0, end; first < order_.size(); first = end) {
+      const VNKLine& top = page_.lines[order_[first]];
+      for (end = first + 1; end < order_.size(); ++end) {
+        const VNKLine& line = page_.lines[order_[end]];
+        if (line.turn != top.turn || top.base - line.base > kSameBase * std::max(line.size, top.size)) break;
+      }
+      if (end - first > 1) joinRow(first, end);
+    }
+  }
+  void joinRow(std::size_t first, std::size_t end) {
+    std::vector<std::uint32_t> row(order_.begin() + static_cast<std::ptrdiff_t>(first),
+                                   order_.begin() + static_cast<std::ptrdiff_t>(end));
+    std::stable_sort(row.begin(), row.end(),
+                     [&](std::uint32_t i, std::uint32_t j) { return page_.lines[i].left < page_.lines[j].left; });
+    VNKLine* line = &page_.lines[row[0]];
+    for (std::size_t i = 1; i < row.size(); ++i) {
+      VNKLine& next = page_.lines[row[i]];
+      const bool atEdge = end - first == 2 && isSetAgainstEdge(*line, next, first, end);
+      if (atEdge || belongTogether(*line, next, first, end)) {
+        merge(*line, next);
+        line->endsAtEdge = atEdge;
+      } else
+        line = &next;
+    }
+  }
+  bool belongTogether(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    const double size = std::min(left.size, right.size), gap = gapBetween(left.turn, left.base, left.right, right.left);
+    if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
+    if (gap < -kOverlap * size)
+      return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
+    if (gap < kTouching * size || areInTypedTable(left, right)) return true;
+    if (gap < kWidestGap * size && (isLabel(left) || endsWithDots(left))) return true;
+    if (gap > kWidestGap * size) return false;
+    const int columns = columnsAround(left, right, first, end);
+    const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
+    return columns == 0 ? program || gap < kSureTab * size : columns < 0;
+  }
+
+  // A word or two at the edge that long lines show: what an entry is, or the number of a formula.
+  bool isSetAgainstEdge(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) {
+    const double gap = right.left - left.right;
+    if (gap < kSureTab * right.size || right.right - right.left > kShort * (right.right - left.left)) return false;
+    // In a line that was justified hard all gaps are wide, those between sentences most.
+    for (std::size_t i = 1; i < left.words.size(); ++i)
+      if (3 * (word(left.words[i]).left - word(left.words[i - 1]).right) > gap) return false;
+    if (long_.empty()) {
+      for (const VNKLine& line : page_.lines)
+        if (!line.words.empty() && line.right - line.left > kLong * line.size) long_.push_back(&line);
+    }
+    const auto endsAlike = [&](const VNKLine& line) { return std::abs(line.right - right.right) < kSameEdge; };
+    const auto across = std::count_if(long_.begin(), long_.end(), [&](const VNKLine* line) {
+      return line->turn == right.turn && line->left < left.right && endsAlike(*line);
+    });
+    if (across < kEnoughLines) return false;
+    // Where other lines begin below it a column does.
+    const auto isColumn = [&](std::size_t i) {
+      const VNKLine& line = page_.lines[order_[i]];
+      return !line.words.empty() && std::abs(line.left - right.left) < kSameEdge && !endsAlike(line);
+    };
+    const auto isNear = [&](std::size_t i) {
+      const VNKLine& line = page_.lines[order_[i]];
+      return line.turn == right.turn && std::abs(line.base - right.base) < kNearRow * right.size;
+    };
+    for (std::size_t i = first; i > 0 && isNear(i - 1); --i)
+      if (isColumn(i - 1)) return false;
+    for (std::size_t i = end; i < order_.size() && isNear(i); ++i)
+      if (isColumn(i)) return false;
+    return true;
+  }
+
+  // Whether the white space between two pieces goes on above and below with text at both sides of it (positive), or
+  // lines run across it (negative).
+  int columnsAround(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    const double size = std::max(left.size, right.size), near = kNearRow * size;
+    int columns = 0;
+    for (const bool up : {true, false}) {
+      double from = left.right, to = right.left;  // what stays white
+      bool atLeft = false, atRight = false;
+      for (std::size_t i = up ? first : end; up ? i > 0 : i < order_.size(); up ? --i : ++i) {
+        const VNKLine& line = page_.lines[order_[up ? i - 1 : i]];
+        if (line.turn != left.turn || std::abs(line.base - left.base) > near) break;
+        if (line.words.empty() || line.right < left.left || line.left > right.right) continue;
+        if (line.right < right.left) {
+          from = std::max(from, line.right);
+          atLeft = true;
+        } else if (line.left > left.right) {
+          to = std::min(to, line.left);
+          atRight = true;
+        } else {
+          to = from;
+        }
+      }
+      const bool across = to - from < kNarrowest * size;
+      columns += across ? -1 : atLeft && atRight ? 1 : 0;
+    }
+    return columns;
+  }
+
+  bool isFixed(const VNKLine& line) const {
+    const std::vector<const DKFont*>& fixed = page_.fixedFonts;
+    return std::find(fixed.begin(), fixed.end(), word(line.words.front()).text->font) != fixed.end();
+  }
+  bool endsWithDots(const VNKLine& line) const {
+    constexpr std::size_t kLeast = 4;
+    istr text;
+    for (std::size_t i = line.words.size(); i-- > 0 && text.size() < kLeast;)
+      text.insert(0, istr(vnkWordText(page_, word(line.words[i]))));
+    return text.ends_with(u"....");
+  }
+  static bool hasLeader(istrview text) {
+    int dots = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      if (text[i] == u'.' && dkTLIsLeader(++dots, text.substr(i + 1))) return true;
+      if (text[i] != u'.' && !vnkIsSpace(char32_t{text[i]})) dots = 0;
+    }
+    return false;
+  }
+  bool isLabel(const VNKLine& line) const {
+    istr text;
+    for (const std::uint32_t i : line.words) text += vnkWordText(page_, word(i));
+    return isItemLabel(text);
+  }
+
+  // ---- Where the file tells it
+
+  // Each stored line has a text that begins it; the others belong to the line whose height they have, or say how
+  // far they are from it.
+  void takeStored() {
+    std::map<const DKTextFrame*, std::map<double, std::size_t>> lines;  // by height
+    std::vector<std::uint32_t> others;
+    const DKText* begun = nullptr;
+    for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& next = word(i);
+      if (!next.text->layout) continue;
+      if (next.text == begun) {
+        add(page_.lines.back(), i);
+      } else if (next.text->layout->lineBefore) {
+        begun = next.text;
+        VNKLine& line = page_.lines.emplace_back();
+        line.turn = next.turn;
+        line.stored = begun->layout;
+        line.size = 0;
+        add(line, i);
+        lines[begun->layout->frame].emplace(next.base, page_.lines.size() - 1);
+      } else {
+        others.push_back(i);
+      }
+    }
+    for (const std::uint32_t i : others) {
+      const std::map<double, std::size_t>& known = lines[word(i).text->layout->frame];
+      if (known.empty()) continue;  // nobody sees what isn't in a line: see vnkPageDropTornFrames
+      const DKTextReading* reading = word(i).text->layout->reading;
+      const double base = word(i).base - (reading ? reading->rise : 0);
+      auto line = known.lower_bound(base);
+      if (line == known.end() || (line != known.begin() && line->first - base > base - std::prev(line)->first)) --line;
+      add(page_.lines[line->second], i);
+    }
+  }
+
+  // ---- What is known of a whole line
+
+  static int numberOf(const VNKWord& word) {
+    const DKTextReading* reading = word.text->layout ? word.text->layout->reading : nullptr;
+    return reading ? reading->number : 0;
+  }
+  void finish(VNKLine& line) const {
+    const bool numbered =
+        std::all_of(line.words.begin(), line.words.end(), [&](std::uint32_t i) { return numberOf(word(i)) > 0; });
+    std::stable_sort(line.words.begin(), line.words.end(), [&](std::uint32_t i, std::uint32_t j) {
+      const VNKWord &a = word(i), &b = word(j);
+      return numbered && a.text != b.text ? numberOf(a) < numberOf(b) : a.left < b.left;
+    });
+    // Somebody typed those that are stored.
+    while (!line.stored && !line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
+    if (line.words.empty()) return;
+    measure(line);
+    readGaps(line);
+    readLetters(line);
+    findTabs(line);
+  }
+  void measure(VNKLine& line) const {
+    std::map<std::pair<double, double>, std::size_t> styles;  // size and baseline, by their letters
+    std::map<const DKFont*, std::size_t> fonts;
+    line.left = word(line.words.front()).left;
+    line.right = line.left;
+    line.bold = line.fixed = true;
+    const bool empty =
+        std::all_of(line.words.begin(), line.words.end(), [&](std::uint32_t i) { return word(i).blank; });
+    for (const std::uint32_t i : line.words) {
+      const VNKWord& each = word(i);
+      if (each.blank && !empty) continue;
+      styles[{std::round(each.size * 20) / 20, std::round(each.base * 20) / 20}] += each.length;
+      fonts[each.text->font] += each.length;
+      line.right = std::max(line.right, each.right);
+      line.vertical |= each.text->font->vertical();
+    }
+    const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
+    std::size_t letters = 0;
+    for (const auto& [style, count] : styles) letters += count;
+    for (const auto& [style, count] : styles) {  // small capitals can be more than what they belong to
+      if (count * 6 < letters) continue;
+      line.size = style.first;
+      line.base = style.second;
+    }
+    line.font = std::max_element(fonts.begin(), fonts.end(), more)->first;
+    line.top = line.bottom = line.base;
+    for (const std::uint32_t i : line.words) {
+      const VNKWord& each = word(i);
+      if (std::abs(each.base - line.base) < 0.05 * line.size && std::abs(each.size - line.size) < 0.05 * line.size)
+        line.base = each.base;  // not rounded
+      line.top = std::max(line.top, each.base + static_cast<double>(each.ascent));
+      line.bottom = std::min(line.bottom, each.base + static_cast<double>(each.descent));
+    }
+    for (const auto& [font, letters] : fonts) {
+      line.bold &= dkFontStyleIsBold(dkFontGetStyleCode(font));
+      line.fixed &= std::find(page_.fixedFonts.begin(), page_.fixedFonts.end(), font) != page_.fixedFonts.end();
+    }
+  }
+  void readGaps(VNKLine& line) const {
+    std::vector<double> gaps;
+    bool white = false;
+    double end = line.left;
+    line.firstWord = 0;
+    for (const std::uint32_t i : line.words) {
+      VNKWord& each = page_.words[i];
+      const bool apart = vnkHasGapBefore(each.text, each.first).value_or(each.left - end > kGapBefore * line.size);
+      each.gap = !white && !each.blank && apart;
+      if (white || each.gap) gaps.push_back(each.left - end);
+      if (gaps.empty()) line.firstWord = each.right - line.left;
+      white = each.blankBehind;
+      if (!each.blank) end = std::max(end, each.right);
+    }
+    std::erase_if(gaps, [](double gap) { return !(gap > 0); });
+    std::nth_element(gaps.begin(), gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2), gaps.end());
+    line.blank = gaps.size() < 2 ? line.size / 3 : gaps[gaps.size() / 2];
+  }
+  void findTabs(VNKLine& line) const {
+    const double widest = std::max(kTab * line.size, 2.5 * line.blank);
+    double end = line.left;
+    line.textLeft = line.left;
+    bool white = false;
+    for (const std::uint32_t i : line.words) {
+      VNKWord& each = page_.words[i];
+      if (each.blank) continue;
+      each.tab = gapBetween(line.turn, line.base, end, each.left) > widest;
+      if ((each.tab || (line.label && (white || each.gap))) && line.textLeft == line.left) line.textLeft = each.left;
+      line.tab |= each.tab;
+      white = each.blankBehind;
+      end = std::max(end, each.right);
+    }
+  }
+  void readLetters(VNKLine& line) const {
+    const istr text = vnkLineText(page_, line);
+    line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
+    line.fromRight = line.rightToLeft && istrIsRightToLeft(text);
+    line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
+    line.leader = hasLeader(text);
+    line.sentenceEnd = istrEndsSentence(text);
+    const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
+    line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});
+    const std::size_t blank = text.find(u' ');
+    line.label = (blank != istr::npos && isItemLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
+  }
+
+  // The raised number of a footnote.
+  bool beginsWithNote(const VNKLine& line) const {
+    const VNKWord& first = word(line.words.front());
+    const istrview letters = vnkWordText(page_, first);
+    return line.words.size() > 1 && first.size < 0.85 * line.size && first.base > line.base + 0.1 * line.size &&
+           std::all_of(letters.begin(), letters.end(),
+                       [](ichar c) { return vnkIsDigit(c) || vnkIsPunct(char32_t{c}); });
+  }
+
+  VNKPage& page_;
+  std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
+  std::vector<std::uint32_t> order_;
+  std::vector<TypedTable> typedTables_;
+  std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is
+};
+
+}  // namespace
+
+void vnkPageFindLines(VNKPage& page) {
+  LineFinder(page).Run();
+}

@@ -1,0 +1,146 @@
+#include "corvan2/page/vnkpagetext.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+
+#include "corvan2/page/vnkpage.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dksheets.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisflags.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+class TextWriter {
+ public:
+  explicit TextWriter(const VNKPage& page) : page_(page) {}
+
+  DKPageText Run() {
+    for (const VNKGalley& galley : page_.galleys) {
+      auto para = galley.paras.begin();
+      for (std::uint32_t i = 0; i < galley.lines.size(); ++i) {
+        add(page_.lines[galley.lines[i]]);
+        append(u' ', {}, nullptr);
+        for (; para != galley.paras.end() && para->end <= i + 1; ++para) text_.paras.push_back(text_.text.size());
+      }
+    }
+    if (!text_.text.empty() && text_.text.back() == u' ') dropLast();
+    for (std::size_t& end : text_.paras) end = std::min(end, text_.text.size());
+    return std::move(text_);
+  }
+
+ private:
+  struct Cell {
+    Rect box;
+    istr letters;
+  };
+  // Many fonts don't say what their blank is.
+  static bool isBlank(const DKFontGlyph& glyph) { return glyph.face && !glyph.face->HasInk(glyph.glyph); }
+
+  const std::vector<Cell>& cellsOf(const DKText* text) {
+    const auto [place, fresh] = cells_.try_emplace(text);
+    if (fresh) {
+      dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+        istr letters = dkTextOfCode(text->font, c.code, c.length);
+        if (letters.empty() && isBlank(text->font->Glyph(c.code, c.length))) letters = u' ';
+        place->second.push_back({rectFromQuad(dkTextCell(text, c)), letters});
+      });
+    }
+    return place->second;
+  }
+
+  void add(const VNKLine& line) {
+    const std::size_t first = text_.text.size();
+    for (const std::uint32_t i : line.words) {
+      const VNKWord& word = page_.words[i];
+      if (word.gap) append(u' ', {}, nullptr);
+      const std::vector<Cell>& cells = cellsOf(word.text);
+      for (std::uint32_t code = word.first; code < word.end && code < cells.size(); ++code)
+        for (const ichar unit : cells[code].letters)
+          append(vnkIsSpace(char32_t{unit}) ? u' ' : unit, cells[code].box, word.text);
+    }
+    if (text_.text.size() > first && text_.text.back() == u' ') dropLast();
+    if (line.rightToLeft) dkPageTextTurnToRead(text_, first);
+  }
+  void append(ichar unit, const Rect& box, DKText* owner) {
+    if (unit == u' ' && (text_.text.empty() || text_.text.back() == u' ')) return;
+    text_.text += unit;
+    text_.boxes.push_back(box);
+    text_.owners.push_back(owner);
+  }
+  void dropLast() {
+    text_.text.pop_back();
+    text_.boxes.pop_back();
+    text_.owners.pop_back();
+  }
+
+  const VNKPage& page_;
+  DKPageText text_;
+  std::unordered_map<const DKText*, std::vector<Cell>> cells_;  ///< one for each code
+};
+
+}  // namespace
+
+static void append(DKPageText& text, const DKPageText& more) {
+  if (more.text.empty()) return;
+  if (!text.text.empty()) {
+    text.text += u' ';
+    text.boxes.emplace_back();
+    text.paras.push_back(text.text.size());
+  }
+  for (const std::size_t end : more.paras) text.paras.push_back(text.text.size() + end);
+  text.text += more.text;
+  text.boxes.insert(text.boxes.end(), more.boxes.begin(), more.boxes.end());
+  text.owners.resize(text.text.size());
+}
+
+// With the letters through which something else is seen. Those that are also drawn are there already.
+static DKPageText textOf(DKPage* page) {
+  const VNKPage analysed = vnkPageAnalyse(page, true);
+  DKPageText text = TextWriter(analysed).Run();
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Group) continue;
+    std::vector<const DKText*> letters;
+    for (const DKVisual* clip = static_cast<const DKGroup*>(each)->clipTexts; clip; clip = clip->next)
+      letters.push_back(static_cast<const DKText*>(clip));
+    const DKPageText clip = dkTextsRead(letters);
+    const bool drawn = !clip.boxes.empty() && std::any_of(text.boxes.begin(), text.boxes.end(), [&](const Rect& box) {
+      return rectEqual(box, clip.boxes.front());
+    });
+    if (!drawn) append(text, clip);
+  }
+  return text;
+}
+
+DKPageText vnkPageGetText(DKPage* page) {
+  DKPageText text = textOf(page);
+  const VNKErrorGuard guard;  // sheets that can't be read have no text
+  dkPageForEachSheet(page, [&](DKSheet& sheet) {
+    append(text, textOf(&sheet.page));
+    return 0;
+  });
+  return text;
+}
+
+static void findUnseen(const DKPage* page, const DKGroup* group, bool hidden, std::vector<const DKText*>& texts) {
+  for (const DKVisual* each = group->first; each; each = each->next) {
+    const bool unseen = hidden || dkVisIsHidden(page, each);
+    if (each->kind == DKVisualKind::Group)
+      findUnseen(page, static_cast<const DKGroup*>(each), unseen, texts);
+    else if (each->kind == DKVisualKind::Text && (unseen || rectIsEmpty(each->bbox)))
+      texts.push_back(static_cast<const DKText*>(each));
+  }
+}
+
+DKPageText vnkPageGetAllText(DKPage* page) {
+  DKPageText text = vnkPageGetText(page);
+  std::vector<const DKText*> unseen;
+  findUnseen(page, dkPageGetContent(page)->root, false, unseen);
+  append(text, dkTextsRead(unseen));
+  return text;
+}

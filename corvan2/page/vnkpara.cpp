@@ -1,0 +1,406 @@
+// Paragraphs: where the text of a frame begins anew, and how it was set.
+//
+// Whoever set a paragraph filled each line but the last one. So a line after which the next word would still have
+// fitted ends a paragraph; so does more space than usual, another size, an indented first line and the label of a list
+// item.
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/surroundings.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkrunaround.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
+constexpr double kSameEdge = 0.5;    // points
+constexpr double kTwoBlanks = 1.1;   // ems; a little less than those of a typewriter
+constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
+constexpr double kSameWord = 0.1;    // points
+constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
+constexpr double kMoreSpace = 1.18;  // times the usual leading
+
+// For as long as it lives, lines that are pushed by pictures reach as far as others do.
+class Unpushed {
+ public:
+  Unpushed(VNKPage& page, const VNKGalley& galley) : page_(page) {
+    if (galley.around.empty()) return;
+    DKTLGalley frame;
+    frame.box = galley.box;
+    frame.around = galley.around;
+    for (const std::uint32_t i : galley.lines) {
+      VNKLine& line = page.lines[i];
+      const DKTLPush push = dkTLGalleyGetPush(frame, line.base, line.size);
+      before_.push_back({i, line.left, line.right, line.textLeft});
+      line.left -= push.left;
+      line.textLeft -= push.left;
+      line.right += push.right;
+    }
+  }
+  ~Unpushed() {
+    for (const Before& each : before_) {
+      VNKLine& line = page_.lines[each.line];
+      line.left = each.left;
+      line.right = each.right;
+      line.textLeft = each.textLeft;
+    }
+  }
+  Unpushed(const Unpushed&) = delete;
+  Unpushed& operator=(const Unpushed&) = delete;
+
+ private:
+  struct Before {
+    std::uint32_t line;
+    double left, right, textLeft;
+  };
+  VNKPage& page_;
+  std::vector<Before> before_;
+};
+
+class ParaFinder {
+ public:
+  ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
+
+  void Run() {
+    common_ = commonEdge();
+    for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
+    for (VNKGalley& galley : page_.galleys) {
+      if (galley.frame) {
+        vnkGalleyReadParas(page_, galley);
+        continue;
+      }
+      galley_ = &galley;
+      const Unpushed lines(page_, galley);
+      edge_ = std::min(findEdge(), findNeighbour());
+      findLeaders();
+      setRight_ = isSetRight();
+      begins_.clear();
+      for (const std::uint32_t i : galley.lines) begins_.push_back(page_.lines[i].left);
+      std::sort(begins_.begin(), begins_.end());
+      split();
+      for (VNKPara& para : galley.paras) describe(para);
+      measureSpaces();
+      galley.box.right = std::max(edge_, galley.box.left);
+      widen();
+    }
+  }
+
+ private:
+  const VNKLine& line(std::size_t i) const { return page_.lines[galley_->lines[i]]; }
+  std::size_t count() const { return galley_->lines.size(); }
+
+  // ---- The edge at which lines break
+
+  // Justified lines show it, here or on the pages around. A line can run over it where nothing could be parted.
+  double findEdge() const {
+    std::vector<double> own, around;
+    const auto isProgram = [this](std::uint32_t i) { return page_.lines[i].fixed; };  // it runs over any edge
+    const bool program = std::all_of(galley_->lines.begin(), galley_->lines.end(), isProgram);
+    for (const std::uint32_t i : galley_->lines)
+      if (program || !isProgram(i)) own.push_back(page_.lines[i].right);
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
+        around.push_back(static_cast<double>(extent.right));
+    }
+    std::sort(own.begin(), own.end());
+    std::sort(around.begin(), around.end());
+    for (const double edge : {sharedEdge(around), sharedEdge(own)}) {
+      const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + kSameEdge);
+      if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
+    }
+    // A footnote of two lines has one that tells: it ends where all other text does.
+    return std::abs(own.back() - common_) < kSameEdge ? own.back() : raggedEdge(own.back());
+  }
+  // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
+  void widen() {
+    const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
+    if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
+    const auto hasLeader = [&](std::uint32_t i) { return page_.lines[i].leader; };  // it shows how far lines reach
+    if (std::any_of(galley_->lines.begin(), galley_->lines.end(), hasLeader)) return;
+    Rect& box = galley_->box;
+    double left = box.left, right = box.right;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      left = std::min(left, static_cast<double>(extent.left));
+      right = std::max(right, static_cast<double>(extent.right));
+    }
+    if (box.right < common_ + kSameEdge) right = common_;  // a few lines run over it
+    // Where no text around shows a column the sheet does, with margins as wide as at the left.
+    const Rect sheet = findSheet();
+    if (right - left < sheet.width() / 2 || around_.extents.size() < 2)
+      right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
+    right = std::min(right, findNeighbour());
+    const auto isAligned = [&](DKTLAlign align) {
+      return std::any_of(galley_->paras.begin(), galley_->paras.end(),
+                         [&](const VNKPara& para) { return para.props.align == align; });
+    };
+    if (isAligned(DKTLAlign::Right)) return;
+    if (!isAligned(DKTLAlign::Centre)) {
+      box.right = std::max(box.right, right);
+    } else if (galley_->paras.size() == 1) {  // the middle stays where it is
+      const double more = std::max(0.0, std::min(right - box.right, box.left - left));
+      box.left -= more;
+      box.right += more;
+    }
+  }
+  // What is seen of the page, in the frame's upright space.
+  Rect findSheet() const {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page_.turns[galley_->turn])) return galley_->box;
+    return dkRectTransform(page_.page->cropBox, upright);
+  }
+  // Where something else begins at the right.
+  double findNeighbour() const {
+    const Rect& own = galley_->box;
+    double nearest = 1e9;
+    for (const Ink& ink : inks_) {
+      if (ink.turn == galley_->turn && ink.box.left > own.right && ink.box.top > own.bottom && ink.box.bottom < own.top)
+        nearest = std::min(nearest, ink.box.left);
+    }
+    return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, own.right);
+  }
+  // Of all text on the pages around.
+  double commonEdge() const {
+    std::vector<double> ends;
+    for (const VNKSurroundings::Extent& extent : around_.extents) ends.push_back(static_cast<double>(extent.right));
+    std::sort(ends.begin(), ends.end());
+    return sharedEdge(ends);
+  }
+  // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
+  // that word is nearer, and tells nothing.
+  double raggedEdge(double longest) const {
+    double next = 1e9;
+    const auto tells = [this](const VNKSurroundings::Extent& extent) {
+      return !extent.fixed && std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1;
+    };
+    for (const VNKSurroundings::Extent& extent : around_.extents)
+      if (tells(extent)) longest = std::max(longest, static_cast<double>(extent.right));
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      const double reached = static_cast<double>(extent.next);
+      if (tells(extent) && reached > longest) next = std::min(next, reached);
+    }
+    const double size = page_.lines[galley_->lines.front()].size;
+    return next < longest + kLongestWord * size ? (longest + next) / 2 : longest;
+  }
+  // Where most of the sorted ends are; 0 when they do not agree.
+  static double sharedEdge(const std::vector<double>& ends) {
+    std::size_t most = std::max<std::size_t>(2, ends.size() / 6);
+    double edge = 0;
+    for (std::size_t i = 0, end = 0; i < ends.size(); ++i) {
+      while (end < ends.size() && std::abs(ends[end] - ends[i]) < kSameEdge) ++end;
+      if (end - i <= most) continue;
+      most = end - i;
+      edge = std::max(ends[i], ends[end - 1]);
+    }
+    return edge;
+  }
+
+  // Lines that end below each other and begin anywhere.
+  bool isSetRight() const {
+    std::size_t ends = 0, begins = 0;
+    for (std::size_t i = 1; i < count(); ++i) {
+      const double aligned = kAligned * line(i).size;
+      ends += std::abs(line(i).right - line(i - 1).right) < aligned;
+      begins += std::abs(line(i).left - line(i - 1).left) < aligned;
+    }
+    return count() > 2 && ends * 5 >= (count() - 1) * 4 && begins * 4 < count();
+  }
+
+  // Long titles leave no room for dots, but their numbers stand below the others.
+  void findLeaders() {
+    const auto leader = std::find_if(galley_->lines.begin(), galley_->lines.end(),
+                                     [&](std::uint32_t i) { return page_.lines[i].leader; });
+    if (leader == galley_->lines.end()) return;
+    for (const std::uint32_t i : galley_->lines) {
+      VNKLine& each = page_.lines[i];
+      const istrview last = vnkWordText(page_, page_.words[each.words.back()]);
+      each.leader |= std::abs(each.right - page_.lines[*leader].right) < 1 &&
+                     std::all_of(last.begin(), last.end(), [](ichar c) { return vnkIsDigit(c); });
+    }
+  }
+
+  // ---- Where paragraphs begin
+
+  void split() {
+    galley_->paras.clear();
+    std::uint32_t first = 0;
+    for (std::uint32_t i = 1; i < count(); ++i) {
+      if (!beginsAt(first, i)) continue;
+      galley_->paras.push_back({first, i, {}});
+      first = i;
+    }
+    galley_->paras.push_back({first, static_cast<std::uint32_t>(count()), {}});
+  }
+
+  bool beginsAt(std::size_t first, std::size_t at) const {
+    const VNKLine &above = line(at - 1), &next = line(at), &head = line(first);
+    const double size = std::max(above.size, next.size), aligned = kAligned * size;
+    const bool full = std::abs(above.right - edge_) < size;
+    if (next.leader && vnkWordText(page_, page_.words[next.words.front()]).starts_with(u'.')) return false;
+    if (std::abs(above.size - next.size) > 0.08 * size) return true;
+    if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
+    if (above.fixed && next.fixed) return false;
+    if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
+    if (above.bold != next.bold && !above.hyphen && !full) return true;
+    if (setRight_ || isSetRight(first, at + 1))
+      return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
+    if (endsEarly(first, at)) return true;
+    const bool hangs =
+        at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
+    if (next.label && (head.label ? next.left < head.textLeft - aligned : next.left > above.left + aligned))
+      return true;
+    // What is set against the right edge, such as the number of a page or an equation, ends its line.
+    if (above.tab && !hangs && (next.tab || !next.lower || next.left > above.left + aligned)) return true;
+    if (hangs || isCentred(above, next) || std::abs(next.left - above.left) < aligned) return false;
+    if (at - 1 > first) return true;
+    // Lines behind the first one may begin farther left; farther right they do so together.
+    if (next.left < above.left) return head.label && !next.lower;
+    return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
+  }
+  // Whether the next line's first word would have fitted.
+  bool endsEarly(std::size_t first, std::size_t at) const {
+    const VNKLine &above = line(at - 1), &next = line(at);
+    if (above.hyphen) return false;
+    const auto endsAlike = [&](const VNKLine& other) { return std::abs(other.right - above.right) < kSameEdge; };
+    if (endsAlike(next) || (at - 1 > first && endsAlike(line(at - 2)))) return false;  // an edge of their own
+    const double room =
+        isCentred(above, next) ? edge_ - galley_->box.left - (above.right - above.left) : edge_ - above.right;
+    // In the middle of a sentence only a much shorter line ends: text may have been broken for narrower lines, and long
+    // words leave more room than it seems, for a rule may be one of their letters.
+    if (next.lower && !above.sentenceEnd && above.fixed == next.fixed && room < kMostLeft * (edge_ - above.left))
+      return false;
+    return room > std::min(above.blank, above.size / 3) + next.firstWord + 0.1 * above.size;
+  }
+  // Lines that end at the edge and begin each at another place, where hardly any others do.
+  bool isSetRight(std::size_t first, std::size_t end) const {
+    constexpr double kSamePlace = 0.03;  // points
+    constexpr int kChance = 2;
+    constexpr std::size_t kMostLines = 100;
+    if (end - first > kMostLines) return false;
+    for (std::size_t i = first; i < end; ++i) {
+      const double left = line(i).left;
+      const auto beginsThere = [&](std::uint32_t other) {
+        return std::abs(page_.lines[other].left - left) < kSamePlace;
+      };
+      const auto lines = galley_->lines.begin();
+      if (std::abs(line(i).right - edge_) > kAligned * line(i).size ||
+          std::upper_bound(begins_.begin(), begins_.end(), left + kSamePlace) -
+                  std::lower_bound(begins_.begin(), begins_.end(), left - kSamePlace) >
+              kChance ||
+          std::any_of(lines + static_cast<std::ptrdiff_t>(first), lines + static_cast<std::ptrdiff_t>(i), beginsThere))
+        return false;
+    }
+    return true;
+  }
+  // What stands behind a term and a gap that happens to be narrow.
+  bool isBelowWord(const VNKLine& above, double left) const {
+    return std::any_of(above.words.begin() + 1, above.words.end(), [&](std::uint32_t i) {
+      return !page_.words[i].blank && std::abs(page_.words[i].left - left) < kSameWord;
+    });
+  }
+  bool isCentred(const VNKLine& a, const VNKLine& b) const {
+    const double left = b.left - a.left, right = a.right - b.right, aligned = kAligned * a.size;
+    return std::abs(left) > aligned && std::abs(left - right) < 2 * aligned;
+  }
+
+  // A title and its shorter second line. An indent would hardly be as wide as what the line lacks on the right.
+  bool areTwoCentred(const VNKLine& first, const VNKLine& second) const {
+    constexpr double kSameMiddle = 0.05;  // ems
+    const double left = second.left - first.left, right = first.right - second.right;
+    return left > kAligned * first.size && std::abs(left - right) < kSameMiddle * first.size;
+  }
+
+  // ---- How a paragraph was set
+
+  void describe(VNKPara& para) const {
+    const VNKLine& head = line(para.first);
+    const std::size_t lines = para.end - para.first;
+    DKTLParaProps& props = para.props;
+    double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge ? head.left : head.textLeft;
+    double right = head.right;
+    double least = head.left, most = head.left, shortest = head.right;
+    for (std::size_t i = para.first; i < para.end; ++i) {
+      const VNKLine& each = line(i);
+      props.keepLines |= each.fixed && lines > 1;
+      if (each.endsAtEdge) props.tabs = {{each.right - galley_->box.left, DKTLTabKind::End}};
+      right = std::max(right, each.right);
+      if (i + 1 < para.end) shortest = std::min(shortest, each.right);
+      if (i > para.first) {
+        left = std::min(left, each.left);
+        least = i == para.first + 1 ? each.left : std::min(least, each.left);
+        most = i == para.first + 1 ? each.left : std::max(most, each.left);
+      }
+    }
+    const double aligned = kAligned * head.size;
+    const bool twoCentred = lines == 2 && !head.label && areTwoCentred(head, line(para.first + 1));
+    const bool evenLeft = most - least < aligned && !twoCentred, evenRight = lines > 1 && right - shortest < aligned;
+    if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)))
+      props.align = DKTLAlign::Right;
+    else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
+      props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
+    else if (evenRight && (lines > 2 || edge_ - right < aligned))
+      props.align = DKTLAlign::Justify;
+    else if (lines == 1 && !head.label && standsInMiddle(head))
+      props.align = DKTLAlign::Centre;
+    if (props.keepLines) {
+      props.end = std::min(edge_ - right, 0.0);  // it runs over the edge of other text
+      props.tabs = findColumns(para);
+    }
+    props.start = left - galley_->box.left;
+    props.first = head.left - galley_->box.left;
+    if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
+    props.leading =
+        lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
+  }
+  // Places at which words of several lines begin behind white space.
+  std::optional<std::vector<DKTLTab>> findColumns(const VNKPara& para) const {
+    std::vector<double> begins;
+    for (std::size_t i = para.first; i < para.end; ++i) {
+      double end = line(i).left;
+      for (const std::uint32_t at : line(i).words) {
+        const VNKWord& word = page_.words[at];
+        if (word.blank) continue;
+        if (word.left - end > kTwoBlanks * line(i).size) begins.push_back(word.left - galley_->box.left);
+        end = word.right;
+      }
+    }
+    std::sort(begins.begin(), begins.end());
+    std::vector<DKTLTab> columns;
+    for (std::size_t i = 1; i < begins.size(); ++i) {
+      const bool known = !columns.empty() && begins[i] - columns.back().at < kSameWord;
+      if (!known && begins[i] - begins[i - 1] < kSameWord) columns.push_back({begins[i - 1], DKTLTabKind::Start});
+    }
+    return columns.empty() ? std::nullopt : std::optional(columns);
+  }
+  // A line stands below the one before by the leading of its own paragraph and the space after the other one.
+  void measureSpaces() {
+    for (std::size_t i = 0; i + 1 < galley_->paras.size(); ++i) {
+      VNKPara& para = galley_->paras[i];
+      const double drop = line(para.end - 1).base - line(para.end).base;
+      para.props.spaceAfter = drop - galley_->paras[i + 1].props.leading;
+    }
+  }
+  bool standsInMiddle(const VNKLine& each) const {
+    const double left = each.left - galley_->box.left, right = edge_ - each.right;
+    return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
+  }
+
+  VNKPage& page_;
+  const VNKSurroundings& around_;
+  struct Ink {
+    Rect box;
+    std::uint16_t turn;
+  };
+  std::vector<Ink> inks_;  ///< what each frame covers
+  VNKGalley* galley_ = nullptr;
+  double edge_ = 0;
+  double common_ = 0;           ///< at which most text around ends; 0 when there is none
+  bool setRight_ = false;       ///< the frame's lines are
+  std::vector<double> begins_;  ///< of the frame's lines, ascending
+};
+
+}  // namespace
+
+void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around) {
+  ParaFinder(page, around).Run();
+}

@@ -1,0 +1,185 @@
+// Words: what the text objects of a page show between white space.
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisflags.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kWordGap = 0.14;     // ems; less is the same word
+constexpr double kSameWidth = 0.002;  // ems
+constexpr int kManyBlanks = 3;        // may part columns
+constexpr std::size_t kEnoughLetters = 5;
+constexpr double kSameDirection = 0.5;  // degrees
+constexpr double kFarthest = 1e7;       // points; no page is so large, and what comes of such numbers has no order
+
+class WordFinder {
+ public:
+  explicit WordFinder(VNKPage& page) : page_(page) {}
+
+  void Add(DKText* text) {
+    text_ = text;
+    code_ = 0;
+    open_ = false;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      if (code_ == 0 && !begin(c)) return;
+      if (scale_ > 0) add(c);
+      ++code_;
+    });
+  }
+
+  // Many files do not say that the letters of a font are all as wide as each other.
+  void FindFixedFonts() const {
+    for (const auto& [font, seen] : fonts_) {
+      const bool alike = seen.letters.size() >= kEnoughLetters && seen.widest - seen.narrowest < kSameWidth;
+      if (alike || (font->wish().fixed && seen.letters.size() < kEnoughLetters)) page_.fixedFonts.push_back(font);
+    }
+  }
+
+ private:
+  // The direction of a text and its size: they are the same for all of its characters.
+  bool begin(const DKPlacedChar& c) {
+    const DKMatrix& m = c.matrix;
+    const bool vertical = text_->font->vertical();
+    const Point way = vertical ? Point{-m.c, -m.d} : Point{m.a, m.b};
+    const double length = std::hypot(way.x, way.y);
+    scale_ = std::hypot(m.c, m.d);
+    if (!(length > 0) || !(scale_ > 0) || !std::isfinite(length) || !std::isfinite(scale_)) return scale_ = 0, true;
+    along_ = {way.x / length, way.y / length};
+    size_ = scale_ * text_->font->em();
+    if (!(size_ > 0)) return scale_ = 0, true;
+    turn_ = findTurn();
+    const DKMatrix& turn = page_.turns[turn_];
+    along_ = {turn.a, turn.b};
+    ascent_ = vertical ? scale_ / 2 : text_->font->ascent() * scale_;
+    descent_ = vertical ? -scale_ / 2 : text_->font->descent() * scale_;
+    // Letters that stand apart all alike still are a word.
+    const double wide = vertical ? -std::hypot(text_->matrix.c, text_->matrix.d)
+                                 : text_->scale * std::hypot(text_->matrix.a, text_->matrix.b);
+    spread_ = text_->charSpace * wide;
+    wordSpread_ = text_->wordSpace * wide;
+    return true;
+  }
+  // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with. What
+  // only lacks room belongs to the text before it.
+  std::uint16_t findTurn() {
+    static const double kSame = std::cos(degToRad(kSameDirection));
+    std::vector<DKMatrix>& turns = page_.turns;
+    const bool unseen = (text_->mode & 3) == 3 && !(text_->layout && text_->layout->frame->overset);
+    for (std::size_t i = 0; i < turns.size(); ++i) {
+      if (unseen_[i] == unseen && turns[i].a * along_.x + turns[i].b * along_.y > kSame)
+        return static_cast<std::uint16_t>(i);
+    }
+    turns.push_back({along_.x, along_.y, -along_.y, along_.x, 0, 0});
+    unseen_.push_back(unseen);
+    return static_cast<std::uint16_t>(turns.size() - 1);
+  }
+  Point upright(Point p) const { return {p.x * along_.x + p.y * along_.y, p.y * along_.x - p.x * along_.y}; }
+
+  void add(const DKPlacedChar& c) {
+    const istr& letters = lettersOf(c);
+    const bool blank = std::all_of(letters.begin(), letters.end(), [](ichar l) { return vnkIsSpace(char32_t{l}); });
+    const int blanks = open_ ? blanks_ : kManyBlanks;
+    const Point from = upright(dkPointTransform(c.pen, c.matrix)), to = upright(dkPointTransform(c.next, c.matrix));
+    const auto isNear = [](Point p) { return std::abs(p.x) < kFarthest && std::abs(p.y) < kFarthest; };
+    if (!isNear(from) || !isNear(to)) {
+      open_ = false;
+      return;
+    }
+    VNKWord* word = open_ ? &page_.words.back() : nullptr;
+    const std::optional<bool> gap = vnkHasGapBefore(text_, code_);
+    const bool apart = word && (gap ? *gap : from.x - end_ > kWordGap * size_ || from.x - end_ < -size_ / 2);
+    end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);
+    blanks_ = blank ? blanks_ + 1 : 0;
+    if (word && !apart && (blank || !(word->blankBehind || word->blank))) {
+      word->end = code_ + 1;
+      word->blankBehind |= blank;
+      if (!blank) word->right = std::max(word->right, to.x), append(*word, letters);
+      return;
+    }
+    VNKWord next;
+    next.text = text_;
+    next.first = code_;
+    next.end = code_ + 1;
+    next.letters = static_cast<std::uint32_t>(page_.letters.size());
+    next.turn = turn_;
+    next.left = std::min(from.x, to.x);
+    next.right = std::max(from.x, to.x);
+    next.base = from.y;
+    next.size = size_;
+    next.ascent = static_cast<float>(ascent_);
+    next.descent = static_cast<float>(descent_);
+    next.blank = next.blankBehind = blank;
+    next.follows = !apart && blanks < kManyBlanks;
+    if (!blank) append(next, letters);
+    page_.words.push_back(next);
+    open_ = true;
+  }
+  void append(VNKWord& word, const istr& letters) {
+    page_.letters += letters;
+    word.length = static_cast<std::uint16_t>(std::min<std::size_t>(word.length + letters.size(), 0xFFFF));
+  }
+  const istr& lettersOf(const DKPlacedChar& c) {
+    Seen& seen = fonts_[text_->font];
+    const auto [place, fresh] = seen.letters.try_emplace(std::uint64_t{c.code} << 8 | static_cast<unsigned>(c.length));
+    if (fresh) {
+      place->second = dkTextOfCode(text_->font, c.code, c.length);
+      const double width = c.next.x - c.pen.x;
+      seen.narrowest = std::min(seen.narrowest, width);
+      seen.widest = std::max(seen.widest, width);
+    }
+    return place->second;
+  }
+
+  struct Seen {
+    std::unordered_map<std::uint64_t, istr> letters;  ///< by code and its length
+    double narrowest = 1e9, widest = 0;
+  };
+  VNKPage& page_;
+  std::unordered_map<const DKFont*, Seen> fonts_;
+  DKText* text_ = nullptr;
+  std::uint32_t code_ = 0;
+  bool open_ = false;  ///< the last word may go on
+  std::uint16_t turn_ = 0;
+  std::vector<bool> unseen_;  ///< by turn
+  Point along_;
+  double scale_ = 0, size_ = 0, ascent_ = 0, descent_ = 0, spread_ = 0, wordSpread_ = 0;
+  int blanks_ = 0;  ///< behind the last letter
+  double end_ = 0;  ///< of the last character
+};
+
+}  // namespace
+
+std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code) {
+  const DKTextReading* reading = text->layout ? text->layout->reading : nullptr;
+  if (!reading || !reading->gaps) return {};
+  return std::binary_search(reading->gaps->begin(), reading->gaps->end(),
+                            reading->gapsFrom + static_cast<std::int32_t>(code));
+}
+
+static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder) {
+  const bool all = dkSettings().includeCroppedText;
+  for (DKVisual* each = group->first; each; each = each->next) {
+    if (dkVisIsHidden(page.page, each)) continue;
+    if (each->kind == DKVisualKind::Group) findIn(page, static_cast<const DKGroup*>(each), finder);
+    if (each->kind != DKVisualKind::Text) continue;
+    if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;
+    auto* text = static_cast<DKText*>(each);
+    const bool overset = text->layout && text->layout->frame->overset;  // it may reach below the page
+    if (all || overset || rectOverlap(each->bbox, page.page->cropBox)) finder.Add(text);
+  }
+}
+
+void vnkPageFindWords(VNKPage& page) {
+  WordFinder finder(page);
+  findIn(page, dkPageGetContent(page.page)->root, finder);
+  finder.FindFixedFonts();
+}
