@@ -116,13 +116,9 @@ const CCmdTarget::Binding* CommandRouter::find(int id, const Route& route) {
   return nullptr;
 }
 
-CommandGate CommandRouter::gateOf(int id, const CCmdTarget::Binding* binding) const {
-  return gate_ ? gate_(id, binding ? binding->gate : nullptr) : CommandGate::Open;
-}
-
 bool CommandRouter::Run(int id) {
   const CCmdTarget::Binding* binding = find(id, route());
-  if (!binding || gateOf(id, binding) != CommandGate::Open) return false;
+  if (!binding || gateOf(id) != CommandGate::Open) return false;
   if (QAction* action = Action(id); action && binding->update) {
     CCmdUI ui(id, *action);
     binding->update(ui);
@@ -145,7 +141,7 @@ void CommandRouter::Update(QAction& action) {
 void CommandRouter::update(QAction& action, const Route& route) {
   const int id = action.data().toInt();
   const CCmdTarget::Binding* binding = find(id, route);
-  const CommandGate gate = gateOf(id, binding);
+  const CommandGate gate = gateOf(id);
   markCaption(action, id, gate == CommandGate::Greyed);
   CCmdUI ui(id, action);
   ui.Enable(binding && gate == CommandGate::Open);

@@ -1,8 +1,8 @@
-// Commands by number: one action for each, with a handler, an update handler and a gate.
+// Commands by number: one action for each, with a handler and an update handler.
 //
 // resources/commands.txt gives number, icon, keys, caption and tip. Targets bind handlers to numbers. A command is
-// looked for in the route (focused pane, view, frame, application); the first binding wins. Its gate is the name under
-// which the product configuration disables it. A command that nobody in the route binds is grey; one that nobody at all
+// looked for in the route (focused pane, view, frame, application); the first binding wins. A gate asks the
+// product configuration whether it is allowed. A command that nobody in the route binds is grey; one that nobody at all
 // has ever bound is not offered anywhere, neither in menus and on bars nor for keys.
 #pragma once
 
@@ -38,7 +38,6 @@ class CCmdTarget {
  public:
   struct Binding {
     int first, last;
-    const char* gate;  ///< nullptr: always allowed
     std::function<void(int)> run;
     std::function<void(CCmdUI&)> update;  ///< may be empty
   };
@@ -49,14 +48,14 @@ class CCmdTarget {
  protected:
   /// Binds one command. Of two bindings of a number the first wins.
   template <class T>
-  void Command(int id, const char* gate, void (T::*run)(), void (T::*update)(CCmdUI&) = nullptr) {
+  void Command(int id, void (T::*run)(), void (T::*update)(CCmdUI&) = nullptr) {
     auto* self = static_cast<T*>(this);
-    bind({id, id, gate, [=](int) { (self->*run)(); }, updater(self, update)});
+    bind({id, id, [=](int) { (self->*run)(); }, updater(self, update)});
   }
   template <class T>
-  void CommandRange(int first, int last, const char* gate, void (T::*run)(int), void (T::*update)(CCmdUI&) = nullptr) {
+  void CommandRange(int first, int last, void (T::*run)(int), void (T::*update)(CCmdUI&) = nullptr) {
     auto* self = static_cast<T*>(this);
-    bind({first, last, gate, [=](int id) { (self->*run)(id); }, updater(self, update)});
+    bind({first, last, [=](int id) { (self->*run)(id); }, updater(self, update)});
   }
   void bind(Binding binding);
 
@@ -82,9 +81,9 @@ class CommandRouter : public QObject {
 
   /// Who is asked for a command, nearest first.
   void SetRoute(std::function<std::vector<CCmdTarget*>()> route) { route_ = std::move(route); }
-  /// Asks the configuration about a command, by its number and the gate of its binding (or nullptr). `mark` gives the
-  /// text that stands before the captions of greyed commands.
-  void SetGate(std::function<CommandGate(int id, const char* gate)> gate, std::function<QString()> mark = {}) {
+  /// Asks the configuration about a command, by its number. `mark` gives the text that stands before the captions of
+  /// greyed commands.
+  void SetGate(std::function<CommandGate(int id)> gate, std::function<QString()> mark = {}) {
     gate_ = std::move(gate);
     mark_ = std::move(mark);
   }
@@ -116,7 +115,7 @@ class CommandRouter : public QObject {
   Route route() const { return route_ ? route_() : Route(); }
   static const CCmdTarget::Binding* find(int id, const Route& route);
   void update(QAction& action, const Route& route);
-  CommandGate gateOf(int id, const CCmdTarget::Binding* binding) const;
+  CommandGate gateOf(int id) const { return gate_ ? gate_(id) : CommandGate::Open; }
   void applyKeys(QAction& action, const QList<QKeySequence>& keys);
   void markCaption(QAction& action, int id, bool greyed);
 
@@ -124,7 +123,7 @@ class CommandRouter : public QObject {
   QHash<QKeySequence, QAction*> keys_;
   QHash<int, QList<QKeySequence>> standardKeys_;  ///< of the resource
   std::function<Route()> route_;
-  std::function<CommandGate(int, const char*)> gate_;
+  std::function<CommandGate(int)> gate_;
   std::function<QString()> mark_;
   bool keyPressed_ = false, calledByKey_ = false;
   QHash<int, QString> marked_;  ///< captions of the commands that carry a mark now

@@ -9,12 +9,12 @@
 
 FieldCommands::FieldCommands() {
   using Me = FieldCommands;
-  Command(57635, nullptr, &Me::OnCut, &Me::OnUpdate);
-  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdate);
-  Command(57637, nullptr, &Me::OnPaste, &Me::OnUpdate);
-  Command(4723, nullptr, &Me::OnPaste, &Me::OnUpdate);
-  Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdate);
-  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdate);
+  Command(57635, &Me::OnCut, &Me::OnUpdate);
+  Command(57634, &Me::OnCopy, &Me::OnUpdate);
+  Command(57637, &Me::OnPaste, &Me::OnUpdate);
+  Command(4723, &Me::OnPaste, &Me::OnUpdate);
+  Command(3203, &Me::OnSelectAll, &Me::OnUpdate);
+  Command(3059, &Me::OnSelectNone, &Me::OnUpdate);
 }
 
 QWidget* FieldCommands::GetField() {

@@ -63,7 +63,7 @@ template <class T>
 void Form::Bind(const char* control, T& member, const char* key) {
   Exchange x;
   if (key) {
-    const QString place = name_ + u'/' + QLatin1String(key);
+    const QString own = QLatin1String(key), place = own.contains(u'/') ? own : name_ + u'/' + own;
     x.load = [place, &member] { member = profile().value(place, member).template value<T>(); };
     x.save = [place, &member] { profile().setValue(place, member); };
   }

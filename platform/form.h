@@ -32,7 +32,8 @@ class Form {
   Form& operator=(const Form&) = delete;
 
   /// Ties a control, or a set of radio buttons, to a member (bool, int, double, QString). With a `key` the member
-  /// starts with the value that the profile remembers and goes back there on OK.
+  /// starts with the value that the profile remembers and goes back there on OK: below the form's name, or where a key
+  /// with a "/" says.
   template <class T>
   void Bind(const char* control, T& member, const char* key = nullptr);
 

@@ -23,9 +23,9 @@ class PlatformTest : public testing::Test {
 class SampleTarget : public CCmdTarget {
  public:
   SampleTarget() {
-    Command(1, "OnFirst", &SampleTarget::OnFirst, &SampleTarget::OnUpdateFirst);
-    CommandRange(10, 19, nullptr, &SampleTarget::OnRange);
-    Command(12, nullptr, &SampleTarget::OnFirst);
+    Command(1, &SampleTarget::OnFirst, &SampleTarget::OnUpdateFirst);
+    CommandRange(10, 19, &SampleTarget::OnRange);
+    Command(12, &SampleTarget::OnFirst);
   }
   void OnFirst() { ++first; }
   void OnUpdateFirst(CCmdUI& ui) { ui.Enable(allow); }
@@ -41,9 +41,7 @@ TEST_F(PlatformTest, CommandsGoToTheNearestTargetThroughGateAndUpdate) {
   auto& router = CommandRouter::get();
   bool gated = false;
   router.SetRoute([&] { return std::vector<CCmdTarget*>{&near, &far}; });
-  router.SetGate([&](int, const char* gate) {
-    return gated && QLatin1String(gate) == QLatin1String("OnFirst") ? CommandGate::Greyed : CommandGate::Open;
-  });
+  router.SetGate([&](int id) { return gated && id == 1 ? CommandGate::Greyed : CommandGate::Open; });
   EXPECT_TRUE(router.Run(1));
   EXPECT_EQ(near.first, 1);
   EXPECT_EQ(far.first, 0);

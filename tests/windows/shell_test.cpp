@@ -173,7 +173,7 @@ TEST_F(Shell, WhatIsNotBuiltIsOfferedNowhere) {
   ASSERT_FALSE(CommandRouter::IsBuilt(kUnbuilt));
   class Feature : public CCmdTarget {
    public:
-    Feature() { Command(kUnbuilt, nullptr, &Feature::OnCommand); }
+    Feature() { Command(kUnbuilt, &Feature::OnCommand); }
     void OnCommand() {}
   };
   frame().AddCommands(std::make_unique<Feature>());

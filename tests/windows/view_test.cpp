@@ -335,7 +335,7 @@ TEST_F(ViewTest, RestsWhenAllIsDrawn) {
 // would take the page away from its drawing.
 TEST_F(ViewTest, CommandsWithoutInputWaitForTheDrawing) {
   struct Target : CCmdTarget {
-    explicit Target(CTalvekSevoDoc& open) : document(open) { Command(3128, nullptr, &Target::OnClose); }
+    explicit Target(CTalvekSevoDoc& open) : document(open) { Command(3128, &Target::OnClose); }
     void OnClose() {
       whileDrawing = CBusyScope::busy();
       document.OnCloseDocument();

@@ -50,13 +50,12 @@ QStringList userStamps() {
 
 CommentCommands::CommentCommands(CMainFrame& frame, CAnnotMaster& master) : frame_(frame), master_(master) {
   using Me = CommentCommands;
-  CommandRange(kStamps, kStamps + static_cast<int>(dkStampGetAll().size()) - 1, nullptr, &Me::OnStamp,
-               &Me::OnUpdateStamp);
-  Command(kUserStamps, nullptr, &Me::OnStampFolder, &Me::OnUpdateStampFolder);
-  for (const Mark& mark : kMarks) CommandRange(mark.command, mark.command, nullptr, &Me::OnMark, &Me::OnUpdateMark);
-  Command(4475, nullptr, &Me::OnRemoveHighlights, &Me::OnUpdateHighlights);
-  Command(4793, nullptr, &Me::OnHighlightOptions, &Me::OnUpdateHighlights);
-  Command(4794, nullptr, &Me::OnHighlightNotes, &Me::OnUpdateHighlights);
+  CommandRange(kStamps, kStamps + static_cast<int>(dkStampGetAll().size()) - 1, &Me::OnStamp, &Me::OnUpdateStamp);
+  Command(kUserStamps, &Me::OnStampFolder, &Me::OnUpdateStampFolder);
+  for (const Mark& mark : kMarks) CommandRange(mark.command, mark.command, &Me::OnMark, &Me::OnUpdateMark);
+  Command(4475, &Me::OnRemoveHighlights, &Me::OnUpdateHighlights);
+  Command(4793, &Me::OnHighlightOptions, &Me::OnUpdateHighlights);
+  Command(4794, &Me::OnHighlightNotes, &Me::OnUpdateHighlights);
   // The menus are made when all commands are known.
   QTimer::singleShot(0, &frame, [this] {
     if (QMenu* menu = frame_.PopupMenu("stamps"))

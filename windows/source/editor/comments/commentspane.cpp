@@ -74,7 +74,7 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
       frame_(frame),
       master_(master),
       tree_(new QTreeWidget) {
-  Command(kDelete, nullptr, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
+  Command(kDelete, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
   SetContent({kDelete, kFind}, tree_);
   tree_->setMinimumWidth(200);
   SayWhenEmpty(translated("No comments in this document."));

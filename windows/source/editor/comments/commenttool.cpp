@@ -77,11 +77,11 @@ std::vector<Point> pointsOn(const QPainterPath& path, const DKMatrix& toPage) {
 CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
     : frame_(frame), master_(master), tracker_(frame.GetSevoView()) {
   using Me = CommentTool;
-  Command(2, nullptr, &Me::OnOpenNote, &Me::OnUpdateNote);
-  Command(3, nullptr, &Me::OnDelete, &Me::OnUpdateChange);
-  Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateChange);
-  Command(3206, nullptr, &Me::OnColour, &Me::OnUpdateChange);
-  Command(4, nullptr, &Me::OnProperties, &Me::OnUpdateChange);
+  Command(2, &Me::OnOpenNote, &Me::OnUpdateNote);
+  Command(3, &Me::OnDelete, &Me::OnUpdateChange);
+  Command(3123, &Me::OnDelete, &Me::OnUpdateChange);
+  Command(3206, &Me::OnColour, &Me::OnUpdateChange);
+  Command(4, &Me::OnProperties, &Me::OnUpdateChange);
 }
 
 const char* CommentTool::GetHint(int tool) const {

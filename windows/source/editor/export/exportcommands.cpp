@@ -19,7 +19,7 @@
 #include "utils/progress.h"
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
-  Command(4469, "OnExportAs", &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
+  Command(4469, &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
   frame.AddTool({CTalvekSevoView::SnapshotTool},
                 std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around a part of a page to copy or export it", 0,
                                            [this](int page, const QRectF& area) { takeSnapshot(page, area); }));

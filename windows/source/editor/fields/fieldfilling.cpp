@@ -278,7 +278,7 @@ void FieldFilling::GoToNextText() {
 // ---- Commands
 
 FormCommands::FormCommands(CMainFrame& frame, FieldFilling& filling) : frame_(frame), filling_(filling) {
-  Command(3298, "OnUpdateGoToField", &FormCommands::OnNextField, &FormCommands::OnUpdateNextField);
+  Command(3298, &FormCommands::OnNextField, &FormCommands::OnUpdateNextField);
 }
 
 void FormCommands::OnUpdateNextField(CCmdUI& ui) {

@@ -33,9 +33,9 @@ DKFieldKind kindOf(int tool) {
 
 FieldTool::FieldTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetActiveDocument()), frame_(frame) {
   using Me = FieldTool;
-  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
-  Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCut);
-  Command(57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
+  Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(57635, &Me::OnCut, &Me::OnUpdateCut);
+  Command(57637, &Me::OnPaste, &Me::OnUpdatePaste);
   QObject::connect(&document_, &CTalvekSevoDoc::ContentLoaded, &connections_, [this](CTalvekSevoDoc::Load how) {
     if (how != CTalvekSevoDoc::Load::Again) copied_ = {};
   });

@@ -132,8 +132,8 @@ void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
 // ---- Data as files
 
 FormDataCommands::FormDataCommands(CMainFrame& frame) : frame_(frame) {
-  Command(40156, "OnFormEdit", &FormDataCommands::OnExport, &FormDataCommands::OnUpdateExport);
-  Command(40157, "OnFormEdit", &FormDataCommands::OnImport, &FormDataCommands::OnUpdateImport);
+  Command(40156, &FormDataCommands::OnExport, &FormDataCommands::OnUpdateExport);
+  Command(40157, &FormDataCommands::OnImport, &FormDataCommands::OnUpdateImport);
 }
 
 void FormDataCommands::OnUpdateExport(CCmdUI& ui) {

@@ -14,11 +14,11 @@ void AddFind(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<CFindDialog>(frame, *results));
   frame.AddCommands(std::make_unique<CFindFilesDialog>(frame, *results));
   frame.AddCommands(std::make_unique<CFindRedactDialog>(frame));
-  const auto add = [&frame, results](std::unique_ptr<FindSource> source, int command, const char* gate) {
-    frame.AddCommands(std::make_unique<CFindOtherDialog>(frame, *results, std::move(source), command, gate));
+  const auto add = [&frame, results](std::unique_ptr<FindSource> source, int command) {
+    frame.AddCommands(std::make_unique<CFindOtherDialog>(frame, *results, std::move(source), command));
   };
-  add(MakeCommentSource(), 40011, "OnFindRepAnnots");
-  add(MakeBookmarkSource(), 40008, "OnFindRepBookmarks");
-  add(MakeLinkSource(), 40013, "OnFindRepHyperlinks");
+  add(MakeCommentSource(), 40011);
+  add(MakeBookmarkSource(), 40008);
+  add(MakeLinkSource(), 40013);
   frame.AddTool({RedactTool::kNumber}, std::make_unique<RedactTool>(frame));
 }

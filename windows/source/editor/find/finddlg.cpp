@@ -56,9 +56,9 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   };
   showReplacing(false);
   using Me = CFindDialog;
-  Command(57636, "OnUpdateFind", &Me::OnEditFind, &Me::OnUpdateFind);
-  Command(kReplace, "OnUpdateReplace", &Me::OnEditReplace, &Me::OnUpdateReplace);
-  Command(57640, "OnUpdateFind", &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
+  Command(57636, &Me::OnEditFind, &Me::OnUpdateFind);
+  Command(kReplace, &Me::OnEditReplace, &Me::OnUpdateReplace);
+  Command(57640, &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
 }
 
 void CFindDialog::OnEditFind() {

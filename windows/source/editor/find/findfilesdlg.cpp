@@ -159,7 +159,7 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
   fields_.changed = replacement_.changed = [this] { updateButtons(); };
   Item<QPushButton>("findAll")->setDefault(true);
   updateButtons();
-  Command(3259, "OnTextReplaceInFiles", &CFindFilesDialog::OnFindInFiles);
+  Command(3259, &CFindFilesDialog::OnFindInFiles);
 }
 
 CFindFilesDialog::~CFindFilesDialog() = default;

@@ -16,7 +16,7 @@
 #include "utils/pagenumber.h"
 
 CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std::unique_ptr<FindSource> source,
-                                   int command, const char* gate)
+                                   int command)
     : CDialog(source->form, &frame),
       frame_(frame),
       results_(results),
@@ -36,7 +36,7 @@ CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std:
   if (Has("findAll")) connect(Item<QPushButton>("findAll"), &QPushButton::clicked, this, [this] { findAll(); });
   fields_.changed = [this] { current_ = -1; };
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, [this] { current_ = -1; });
-  Command(command, gate, &CFindOtherDialog::OnOpen, &CFindOtherDialog::OnUpdateOpen);
+  Command(command, &CFindOtherDialog::OnOpen, &CFindOtherDialog::OnUpdateOpen);
 }
 
 void CFindOtherDialog::OnUpdateOpen(CCmdUI& ui) {

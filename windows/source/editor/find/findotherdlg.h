@@ -10,9 +10,8 @@ class FindResults;
 
 class CFindOtherDialog : public CDialog, public CCmdTarget {
  public:
-  /// `command` opens it, which the configuration knows as `gate`.
-  CFindOtherDialog(CMainFrame& frame, FindResults& results, std::unique_ptr<FindSource> source, int command,
-                   const char* gate);
+  /// `command` opens it.
+  CFindOtherDialog(CMainFrame& frame, FindResults& results, std::unique_ptr<FindSource> source, int command);
 
  protected:
   void OnCancel() override;

@@ -74,9 +74,9 @@ CFindRedactDialog::CFindRedactDialog(CMainFrame& frame)
   connect(Item<QPushButton>("all"), &QPushButton::clicked, this, [this] { redactAll(); });
   connect(Item<QPushButton>("style"), &QPushButton::clicked, this, [this] { CRedactStyle(this).DoModal(); });
   using Me = CFindRedactDialog;
-  for (const int id : {4700, 4715, 4773}) Command(id, "OnUpdateFindRedact", &Me::OnFindRedact, &Me::OnUpdateEdit);
-  for (const int id : {kRedactSelection, 4709}) Command(id, "OnRedact", &Me::OnRedactSelection, &Me::OnUpdateSelection);
-  for (const int id : {4729, 4772}) Command(id, "OnRedact", &Me::OnStyle, &Me::OnUpdateEdit);
+  for (const int id : {4700, 4715, 4773}) Command(id, &Me::OnFindRedact, &Me::OnUpdateEdit);
+  for (const int id : {kRedactSelection, 4709}) Command(id, &Me::OnRedactSelection, &Me::OnUpdateSelection);
+  for (const int id : {4729, 4772}) Command(id, &Me::OnStyle, &Me::OnUpdateEdit);
 }
 
 void CFindRedactDialog::OnUpdateEdit(CCmdUI& ui) {

@@ -12,8 +12,8 @@
 
 ArticleTool::ArticleTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetActiveDocument()), frame_(frame) {
   using Me = ArticleTool;
-  Command(4464, "OnEditArticles", &Me::showProperties, &Me::OnUpdateArticle);
-  Command(4465, "OnEditArticles", &Me::OnDeleteParts, &Me::OnUpdateArticle);
+  Command(4464, &Me::showProperties, &Me::OnUpdateArticle);
+  Command(4465, &Me::OnDeleteParts, &Me::OnUpdateArticle);
 }
 
 // ---- What there is

@@ -82,8 +82,8 @@ DKAcrossPages::What CDuplicateAcrossPagesDialog::GetWhat() const {
 
 AcrossPages::AcrossPages(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = AcrossPages;
-  CommandRange(4157, kDelete, "OnAcrossPages", &Me::OnAcross, &Me::OnUpdateAcross);
-  Command(3240, "OnCreateTextOutlines", &Me::OnOutlines, &Me::OnUpdateOutlines);
+  CommandRange(4157, kDelete, &Me::OnAcross, &Me::OnUpdateAcross);
+  Command(3240, &Me::OnOutlines, &Me::OnUpdateOutlines);
 }
 
 void AcrossPages::OnUpdateAcross(CCmdUI& ui) {

@@ -56,11 +56,11 @@ void removePaint(ObjectTool& tool, const char* name, bool fill) {
 ColourCommands::ColourCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next)
     : frame_(frame), tool_(tool), next_(next) {
   using Me = ColourCommands;
-  Command(3206, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
-  Command(kColourButton, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
-  Command(3112, nullptr, &Me::OnNoFill, &Me::OnUpdateSelected);
-  Command(3219, nullptr, &Me::OnNoLine, &Me::OnUpdateSelected);
-  Command(40143, "OnUpdateFindRepColours", &Me::OnReplace, &Me::OnUpdateReplace);
+  Command(3206, &Me::OnColour, &Me::OnUpdateColour);
+  Command(kColourButton, &Me::OnColour, &Me::OnUpdateColour);
+  Command(3112, &Me::OnNoFill, &Me::OnUpdateSelected);
+  Command(3219, &Me::OnNoLine, &Me::OnUpdateSelected);
+  Command(40143, &Me::OnReplace, &Me::OnUpdateReplace);
 }
 
 void ColourCommands::OnUpdateColour(CCmdUI& ui) {

@@ -79,17 +79,17 @@ int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
 
 ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool), external_(frame, tool) {
   using Me = ImageCommands;
-  Command(3056, "OnInsertObject", &Me::OnInsert, &Me::OnUpdateInsert);
-  Command(3176, "OnPlacePage", &Me::OnPlacePage, &Me::OnUpdateInsert);
-  Command(3114, "OnReplaceObject", &Me::OnReplace, &Me::OnUpdateImage);
-  Command(4695, "OnDownsampleImages", &Me::OnResample, &Me::OnUpdateInsert);
-  Command(40357, "OnSaveReduceFileSize", &Me::OnReduceSize, &Me::OnUpdateInsert);
-  Command(4759, "OnImageProps", &Me::OnProperties, &Me::OnUpdateImage);
-  Command(3299, "OnImageAttributes", &Me::OnAttributes, &Me::OnUpdateImage);
-  CommandRange(40104, 40104, "OnEditImage", &Me::OnEdit, &Me::OnUpdateEdit);
-  CommandRange(40106, 40106, "OnEditWithImage", &Me::OnEdit, &Me::OnUpdateEdit);
-  Command(3238, "OnNameImages", &Me::OnNameImages, &Me::OnUpdateNameImages);
-  Command(3421, "OnExtractImages", &Me::OnExtract, &Me::OnUpdateExtract);
+  Command(3056, &Me::OnInsert, &Me::OnUpdateInsert);
+  Command(3176, &Me::OnPlacePage, &Me::OnUpdateInsert);
+  Command(3114, &Me::OnReplace, &Me::OnUpdateImage);
+  Command(4695, &Me::OnResample, &Me::OnUpdateInsert);
+  Command(40357, &Me::OnReduceSize, &Me::OnUpdateInsert);
+  Command(4759, &Me::OnProperties, &Me::OnUpdateImage);
+  Command(3299, &Me::OnAttributes, &Me::OnUpdateImage);
+  CommandRange(40104, 40104, &Me::OnEdit, &Me::OnUpdateEdit);
+  CommandRange(40106, 40106, &Me::OnEdit, &Me::OnUpdateEdit);
+  Command(3238, &Me::OnNameImages, &Me::OnUpdateNameImages);
+  Command(3421, &Me::OnExtract, &Me::OnUpdateExtract);
 }
 
 // Those in selected groups and forms too, for many programs put each picture into a form of its own.

@@ -49,10 +49,10 @@ QByteArray exported(DKPage* page, const std::vector<DKVisual*>& objects) {
 
 ObjectClipboard::ObjectClipboard(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = ObjectClipboard;
-  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
-  Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
-  CommandRange(57637, 57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
-  CommandRange(40073, 40073, "OnUpdatePasteOriginalPos", &Me::OnPaste, &Me::OnUpdatePaste);
+  Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(57635, &Me::OnCut, &Me::OnUpdateCopy);
+  CommandRange(57637, 57637, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(40073, 40073, &Me::OnPaste, &Me::OnUpdatePaste);
   QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, &connection_,
                    [this](CTalvekSevoDoc::Load how) {
                      if (how != CTalvekSevoDoc::Load::Again) times_.clear();

@@ -60,31 +60,30 @@ std::vector<DKVisual*> groupsToDissolve(const std::vector<DKVisual*>& selected) 
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers)
     : frame_(frame), tool_(tool), layers_(layers) {
   using Me = ObjectCommands;
-  CommandRange(3221, 3226, "OnObjectAlign", &Me::OnAlign, &Me::OnUpdateSelected);
-  CommandRange(4786, 4787, "OnDistributeAcross", &Me::OnDistribute, &Me::OnUpdateDistribute);
-  for (const int id : {3052, 3053, 4655, 4657})
-    CommandRange(id, id, "OnObjectArrange", &Me::OnArrange, &Me::OnUpdateArrange);
-  Command(3021, "OnRotateObject", &Me::OnRotate, &Me::OnUpdateSelected);
-  Command(3023, "OnScaleObject", &Me::OnScale, &Me::OnUpdateScale);
-  Command(3046, "OnGroupUngroup", &Me::OnGroup, &Me::OnUpdateSeveral);
-  Command(3047, "OnGroupUngroup", &Me::OnUngroup, &Me::OnUpdateUngroup);
-  CommandRange(4638, 4642, nullptr, &Me::OnBorder, &Me::OnUpdateBorder);
-  Command(4628, "OnDrawTools", &Me::OnToggleBorder, &Me::OnUpdateToggleBorder);
-  CommandRange(4633, 4635, "OnBackground", &Me::OnBackground, &Me::OnUpdateBackground);
-  CommandRange(40378, 40383, "OnLineWidth", &Me::OnLineWidth, &Me::OnUpdateLineWidth);
-  CommandRange(40365, 40368, "OnLineDash", &Me::OnLineDash, &Me::OnUpdateLineDash);
-  CommandRange(kStartArrows, kStartArrows + kLastArrowStyle, "OnArrows", &Me::OnArrow, &Me::OnUpdateArrow);
-  CommandRange(kEndArrows, kEndArrows + kLastArrowStyle, "OnArrows", &Me::OnArrow, &Me::OnUpdateArrow);
-  Command(4136, "OnOpacity", &Me::OnOpacity, &Me::OnUpdateSelected);
-  Command(4130, "OnSendToLayer", &Me::OnSendToLayer, &Me::OnUpdateLayer);
-  Command(3028, "OnLockUnlock", &Me::OnLock, &Me::OnUpdateLock);
-  Command(3029, "OnLockUnlock", &Me::OnUnlockAll, &Me::OnUpdateUnlockAll);
-  Command(3044, "OnHideUnhide", &Me::OnHide, &Me::OnUpdateHide);
-  Command(3045, "OnHideUnhide", &Me::OnShowAll, &Me::OnUpdateShowAll);
-  Command(3054, "OnMakeClipMask", &Me::OnMakeClip, &Me::OnUpdateMakeClip);
-  Command(3055, "OnReleaseClipMask", &Me::OnReleaseClip, &Me::OnUpdateClipped);
-  Command(3088, "OnAddToClip", &Me::OnAddToClip, &Me::OnUpdateAddToClip);
-  Command(3173, "OnRemoveFromClip", &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
+  CommandRange(3221, 3226, &Me::OnAlign, &Me::OnUpdateSelected);
+  CommandRange(4786, 4787, &Me::OnDistribute, &Me::OnUpdateDistribute);
+  for (const int id : {3052, 3053, 4655, 4657}) CommandRange(id, id, &Me::OnArrange, &Me::OnUpdateArrange);
+  Command(3021, &Me::OnRotate, &Me::OnUpdateSelected);
+  Command(3023, &Me::OnScale, &Me::OnUpdateScale);
+  Command(3046, &Me::OnGroup, &Me::OnUpdateSeveral);
+  Command(3047, &Me::OnUngroup, &Me::OnUpdateUngroup);
+  CommandRange(4638, 4642, &Me::OnBorder, &Me::OnUpdateBorder);
+  Command(4628, &Me::OnToggleBorder, &Me::OnUpdateToggleBorder);
+  CommandRange(4633, 4635, &Me::OnBackground, &Me::OnUpdateBackground);
+  CommandRange(40378, 40383, &Me::OnLineWidth, &Me::OnUpdateLineWidth);
+  CommandRange(40365, 40368, &Me::OnLineDash, &Me::OnUpdateLineDash);
+  CommandRange(kStartArrows, kStartArrows + kLastArrowStyle, &Me::OnArrow, &Me::OnUpdateArrow);
+  CommandRange(kEndArrows, kEndArrows + kLastArrowStyle, &Me::OnArrow, &Me::OnUpdateArrow);
+  Command(4136, &Me::OnOpacity, &Me::OnUpdateSelected);
+  Command(4130, &Me::OnSendToLayer, &Me::OnUpdateLayer);
+  Command(3028, &Me::OnLock, &Me::OnUpdateLock);
+  Command(3029, &Me::OnUnlockAll, &Me::OnUpdateUnlockAll);
+  Command(3044, &Me::OnHide, &Me::OnUpdateHide);
+  Command(3045, &Me::OnShowAll, &Me::OnUpdateShowAll);
+  Command(3054, &Me::OnMakeClip, &Me::OnUpdateMakeClip);
+  Command(3055, &Me::OnReleaseClip, &Me::OnUpdateClipped);
+  Command(3088, &Me::OnAddToClip, &Me::OnUpdateAddToClip);
+  Command(3173, &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
 }
 
 void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {

@@ -51,9 +51,9 @@ QRectF boxOf(const Quad& quad) {
 
 ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   using Me = ObjectTool;
-  Command(3123, "OnMouseSelect", &Me::OnDelete, &Me::OnUpdateSelected);
-  Command(3203, "OnMouseSelect", &Me::OnSelectAll, &Me::OnUpdateTool);
-  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  Command(3123, &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(3203, &Me::OnSelectAll, &Me::OnUpdateTool);
+  Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
   hoverTimer_.setSingleShot(true);
   hoverTimer_.setInterval(kHoverDelay);
   QObject::connect(&hoverTimer_, &QTimer::timeout, &hoverTimer_, [this] { hover(); });

@@ -100,8 +100,8 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
 
 BookmarksPane::BookmarksPane(CMainFrame& frame)
     : CDockablePane("Bookmarks", translated("Bookmarks"), &frame), frame_(frame), tree_(new Tree(*this)) {
-  Command(3424, nullptr, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
-  Command(3425, nullptr, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
+  Command(3424, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
+  Command(3425, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
   SetContent({3424, 3425, 40008}, tree_);
   tree_->setMinimumWidth(200);
   SayWhenEmpty(translated("No bookmarks in this document."));

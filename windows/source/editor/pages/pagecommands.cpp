@@ -104,32 +104,32 @@ std::unique_ptr<DKDoc> OpenPageSource(const QString& path, QWidget* window) {
 
 PageCommands::PageCommands() {
   using Me = PageCommands;
-  Command(3180, "OnInsertNewPage", &Me::OnInsertNewPage, &Me::OnUpdateAssemble);
-  Command(3144, "OnInsertPages", &Me::OnInsertPages, &Me::OnUpdateAssemble);
-  Command(3146, "OnExtractPages", &Me::OnExtractPages, &Me::OnUpdateExtract);
-  Command(3145, "OnDeletePages", &Me::OnDeletePages, &Me::OnUpdateSeveralPages);
-  Command(40050, "OnReplacePages", &Me::OnReplacePages, &Me::OnUpdateAssemble);
-  CommandRange(3147, 3147, "OnRotatePages", &Me::OnRotatePages, &Me::OnUpdateAssemble);
-  CommandRange(855, 856, "OnRotatePages", &Me::OnRotatePages, &Me::OnUpdateAssemble);
-  Command(3148, "OnResizePages", &Me::OnResizePages, &Me::OnUpdateAssemble);
-  Command(3168, "OnReorderPages", &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
-  Command(kCrop, "OnMouseCrop", &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
-  Command(40410, "CropExact", &Me::OnCropExact, &Me::OnUpdateAssemble);
-  Command(4150, "OnMargins", &Me::OnMargins, &Me::OnUpdateAssemble);
-  Command(40021, "OnAutoCrop", &Me::OnAutoCrop, &Me::OnUpdateAssemble);
-  Command(40145, "OnSplitDocument", &Me::OnSplitDocument, &Me::OnUpdateSplit);
-  Command(4480, "OnJoinPDFs", &Me::OnJoinFiles);
-  Command(4623, "OnPageLabels", &Me::OnPageLabels, &Me::OnUpdateAssemble);
-  Command(3026, "OnPageAttributes", &Me::OnPageAttributes, &Me::OnUpdatePageAttributes);
-  Command(3149, "OnDocProperties", &Me::OnDocProperties, &Me::OnUpdateOpen);
-  Command(3150, "OnSecurity", &Me::OnSecurity, &Me::OnUpdateOpen);
-  Command(3006, "OnUpdateUserConfig", &Me::OnUserConfig, &Me::OnUpdateUserConfig);
-  Command(3009, "OnUpdateDocFonts", &Me::OnDocFonts, &Me::OnUpdateOpen);
-  Command(3247, "OnWordCount", &Me::OnWordCount, &Me::OnUpdateOpen);
-  Command(3141, "OnViewChangeLog", &Me::OnViewChangeLog, &Me::OnUpdateOpen);
-  Command(3321, "OnResourcePage", &Me::OnAddResourcePage, &Me::OnUpdateAssemble);
-  Command(3322, "OnExtractResourcePage", &Me::OnExtractResourcePage, &Me::OnUpdateResourcePage);
-  Command(3323, "OnResourcePage", &Me::OnRemoveResourcePage, &Me::OnUpdateResourcePage);
+  Command(3180, &Me::OnInsertNewPage, &Me::OnUpdateAssemble);
+  Command(3144, &Me::OnInsertPages, &Me::OnUpdateAssemble);
+  Command(3146, &Me::OnExtractPages, &Me::OnUpdateExtract);
+  Command(3145, &Me::OnDeletePages, &Me::OnUpdateSeveralPages);
+  Command(40050, &Me::OnReplacePages, &Me::OnUpdateAssemble);
+  CommandRange(3147, 3147, &Me::OnRotatePages, &Me::OnUpdateAssemble);
+  CommandRange(855, 856, &Me::OnRotatePages, &Me::OnUpdateAssemble);
+  Command(3148, &Me::OnResizePages, &Me::OnUpdateAssemble);
+  Command(3168, &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
+  Command(kCrop, &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
+  Command(40410, &Me::OnCropExact, &Me::OnUpdateAssemble);
+  Command(4150, &Me::OnMargins, &Me::OnUpdateAssemble);
+  Command(40021, &Me::OnAutoCrop, &Me::OnUpdateAssemble);
+  Command(40145, &Me::OnSplitDocument, &Me::OnUpdateSplit);
+  Command(4480, &Me::OnJoinFiles);
+  Command(4623, &Me::OnPageLabels, &Me::OnUpdateAssemble);
+  Command(3026, &Me::OnPageAttributes, &Me::OnUpdatePageAttributes);
+  Command(3149, &Me::OnDocProperties, &Me::OnUpdateOpen);
+  Command(3150, &Me::OnSecurity, &Me::OnUpdateOpen);
+  Command(3006, &Me::OnUserConfig, &Me::OnUpdateUserConfig);
+  Command(3009, &Me::OnDocFonts, &Me::OnUpdateOpen);
+  Command(3247, &Me::OnWordCount, &Me::OnUpdateOpen);
+  Command(3141, &Me::OnViewChangeLog, &Me::OnUpdateOpen);
+  Command(3321, &Me::OnAddResourcePage, &Me::OnUpdateAssemble);
+  Command(3322, &Me::OnExtractResourcePage, &Me::OnUpdateResourcePage);
+  Command(3323, &Me::OnRemoveResourcePage, &Me::OnUpdateResourcePage);
 }
 
 // ---- When they are enabled

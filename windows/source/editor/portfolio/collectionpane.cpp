@@ -111,12 +111,12 @@ CollectionPane::CollectionPane(CMainFrame& frame)
       document_(frame.GetActiveDocument()),
       list_(new List(*this)) {
   using Me = CollectionPane;
-  Command(kCreate, "OnCreateCollection", &Me::OnCreate);
-  Command(kAdd, "OnCreateCollection", &Me::OnAdd, &Me::OnUpdateEdit);
-  Command(kRemove, "OnCreateCollection", &Me::OnRemove, &Me::OnUpdateRemove);
-  Command(kExport, "OnCreateCollection", &Me::OnExport, &Me::OnUpdateExport);
-  Command(kProperties, "OnDocProperties", &Me::OnProperties, &Me::OnUpdateProperties);
-  CommandRange(kUndo, kRedo, nullptr, &Me::OnUndo, &Me::OnUpdateUndo);
+  Command(kCreate, &Me::OnCreate);
+  Command(kAdd, &Me::OnAdd, &Me::OnUpdateEdit);
+  Command(kRemove, &Me::OnRemove, &Me::OnUpdateRemove);
+  Command(kExport, &Me::OnExport, &Me::OnUpdateExport);
+  Command(kProperties, &Me::OnProperties, &Me::OnUpdateProperties);
+  CommandRange(kUndo, kRedo, &Me::OnUndo, &Me::OnUpdateUndo);
   SetContent({kAdd, kRemove, kExport, kProperties}, list_);
   list_->setItemDelegate(new Delegate(list_));
   list_->setIconSize(kPicture);

@@ -143,9 +143,9 @@ std::string GetSignaturePicturePath(const QString& name) {
 
 SignaturePictures::SignaturePictures(CMainFrame& frame) : frame_(frame) {
   using Me = SignaturePictures;
-  Command(kDefine, "OnCreateSignature", &Me::OnDefine);
-  Command(4784, nullptr, &Me::OnDelete, &Me::OnUpdateDelete);
-  Command(kNone, nullptr, &Me::OnDefine, &Me::OnUpdateNone);
+  Command(kDefine, &Me::OnDefine);
+  Command(4784, &Me::OnDelete, &Me::OnUpdateDelete);
+  Command(kNone, &Me::OnDefine, &Me::OnUpdateNone);
   // The menus are made when all commands are known.
   QTimer::singleShot(0, this, [this] { fillMenus(); });
 }

@@ -16,7 +16,7 @@ QString dateText(std::int64_t seconds) {
 }
 
 SigningCommands::SigningCommands(CMainFrame& frame) : frame_(frame) {
-  Command(40416, nullptr, &SigningCommands::OnManageTrust);
+  Command(40416, &SigningCommands::OnManageTrust);
 }
 
 void SigningCommands::OnManageTrust() {

@@ -16,10 +16,10 @@
 
 StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
   using Me = StampingCommands;
-  Command(4123, "OnAddWatermark", &Me::OnAddWatermark, &Me::OnUpdateChange);
-  Command(4124, "OnRemoveWatermark", &Me::OnRemoveWatermark, &Me::OnUpdateChange);
-  Command(4156, "OnUpdateFields", &Me::OnUpdateFields, &Me::OnUpdateChange);
-  Command(40019, "OnAddBatesNumbering", &Me::OnAddBatesNumbering);
+  Command(4123, &Me::OnAddWatermark, &Me::OnUpdateChange);
+  Command(4124, &Me::OnRemoveWatermark, &Me::OnUpdateChange);
+  Command(4156, &Me::OnUpdateFields, &Me::OnUpdateChange);
+  Command(40019, &Me::OnAddBatesNumbering);
 }
 
 void StampingCommands::OnUpdateChange(CCmdUI& ui) {

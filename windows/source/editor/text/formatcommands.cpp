@@ -91,18 +91,17 @@ bool isInWord(const DKTLSelection& caret) {
 FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
     : frame_(frame), editor_(editor), objects_(frame) {
   using Me = FormatCommands;
-  for (const Switch& each : kSwitches)
-    CommandRange(each.command, each.command, nullptr, &Me::OnStyle, &Me::OnUpdateStyle);
-  for (const int id : {1560, 40113}) Command(id, "OnUpdateFonts", &Me::OnFonts, &Me::OnUpdateText);
-  Command(3012, "OnUpdateShortcuts", &Me::OnShortcuts);
-  Command(3107, nullptr, &Me::OnFontSize, &Me::OnUpdateSize);
-  Command(3125, nullptr, &Me::OnSpacing, &Me::OnUpdateText);
-  Command(3285, "OnUpdateHorizontalScale", &Me::OnScale, &Me::OnUpdateText);
-  Command(4473, "OnTextRise", &Me::OnRise, &Me::OnUpdateText);
-  CommandRange(kStrikeOptions - 1, kStrikeOptions, nullptr, &Me::OnLineOptions, &Me::OnUpdateLineOptions);
-  CommandRange(kLarger - 1, kLarger, nullptr, &Me::OnSizeStep, &Me::OnUpdateSize);
-  CommandRange(kWider, kWider + 1, nullptr, &Me::OnSpacingStep, &Me::OnUpdateText);
-  CommandRange(kUpperCase, kUpperCase + 2, nullptr, &Me::OnCase, &Me::OnUpdateSelected);
+  for (const Switch& each : kSwitches) CommandRange(each.command, each.command, &Me::OnStyle, &Me::OnUpdateStyle);
+  for (const int id : {1560, 40113}) Command(id, &Me::OnFonts, &Me::OnUpdateText);
+  Command(3012, &Me::OnShortcuts);
+  Command(3107, &Me::OnFontSize, &Me::OnUpdateSize);
+  Command(3125, &Me::OnSpacing, &Me::OnUpdateText);
+  Command(3285, &Me::OnScale, &Me::OnUpdateText);
+  Command(4473, &Me::OnRise, &Me::OnUpdateText);
+  CommandRange(kStrikeOptions - 1, kStrikeOptions, &Me::OnLineOptions, &Me::OnUpdateLineOptions);
+  CommandRange(kLarger - 1, kLarger, &Me::OnSizeStep, &Me::OnUpdateSize);
+  CommandRange(kWider, kWider + 1, &Me::OnSpacingStep, &Me::OnUpdateText);
+  CommandRange(kUpperCase, kUpperCase + 2, &Me::OnCase, &Me::OnUpdateSelected);
   editor.chooseColour = [this] { OnColour(); };
   makeBoxes();
   connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);

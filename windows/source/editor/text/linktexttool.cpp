@@ -37,9 +37,9 @@ Quad outlineOf(const DKTLGalley& galley) {
 
 LinkTextTool::LinkTextTool(CMainFrame& frame) : frame_(frame) {
   using Me = LinkTextTool;
-  CommandRange(kSplit, kMerge, nullptr, &Me::OnSplit, &Me::OnUpdate);
-  Command(4761, nullptr, &Me::OnUnlink, &Me::OnUpdate);
-  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  CommandRange(kSplit, kMerge, &Me::OnSplit, &Me::OnUpdate);
+  Command(4761, &Me::OnUnlink, &Me::OnUpdate);
+  Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
   refresh_.setSingleShot(true);
   QObject::connect(&refresh_, &QTimer::timeout, &frame, [this] { CBusyScope::busy() ? refresh_.start() : refresh(); });
   QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, &frame, [this] {

@@ -20,7 +20,7 @@ class InsertPageNumField : public CDialog {
 
 PageNumberCommands::PageNumberCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
   using Me = PageNumberCommands;
-  Command(4159, nullptr, &Me::OnInsert, &Me::OnUpdateInsert);
+  Command(4159, &Me::OnInsert, &Me::OnUpdateInsert);
 }
 
 void PageNumberCommands::OnUpdateInsert(CCmdUI& ui) {

@@ -34,12 +34,12 @@ DKTLList listOf(int command) {
 ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
     : target_(frame, editor), spacing_(frame, target_), ruler_(frame, editor) {
   using Me = ParaCommands;
-  Command(4800, nullptr, &Me::OnSpacing, &Me::OnUpdate);
-  for (const auto& each : kAligns) CommandRange(each.command, each.command, nullptr, &Me::OnAlign, &Me::OnUpdateAlign);
-  CommandRange(kBullets, kNumbers, nullptr, &Me::OnList, &Me::OnUpdateList);
-  CommandRange(kIndent, kOutdent, nullptr, &Me::OnIndent, &Me::OnUpdate);
-  Command(4792, nullptr, &Me::OnHyphenate, &Me::OnUpdateHyphenate);
-  CommandRange(kMoreLeading, kLessLeading, nullptr, &Me::OnLeading, &Me::OnUpdate);
+  Command(4800, &Me::OnSpacing, &Me::OnUpdate);
+  for (const auto& each : kAligns) CommandRange(each.command, each.command, &Me::OnAlign, &Me::OnUpdateAlign);
+  CommandRange(kBullets, kNumbers, &Me::OnList, &Me::OnUpdateList);
+  CommandRange(kIndent, kOutdent, &Me::OnIndent, &Me::OnUpdate);
+  Command(4792, &Me::OnHyphenate, &Me::OnUpdateHyphenate);
+  CommandRange(kMoreLeading, kLessLeading, &Me::OnLeading, &Me::OnUpdate);
 }
 
 void ParaCommands::OnUpdate(CCmdUI& ui) {

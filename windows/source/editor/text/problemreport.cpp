@@ -80,7 +80,7 @@ CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
     if (what.what & DocChange::Members) hide();  // the items count its files
   });
   using Me = CFlightCheckResults;
-  Command(3032, "OnFlightCheck", &Me::OnFlightCheck, &Me::OnUpdateFlightCheck);
+  Command(3032, &Me::OnFlightCheck, &Me::OnUpdateFlightCheck);
 }
 
 void CFlightCheckResults::OnUpdateFlightCheck(CCmdUI& ui) {

@@ -106,15 +106,15 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
       permission_(textPlus ? DK_PERM_FILL_FORMS : DK_PERM_MODIFY),
       oversetNote_(frame, [this] { return GetSelection() && hasNoRoom(*selection_.story); }) {
   using Me = TextEditor;
-  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateCopy);
-  Command(57635, nullptr, &Me::OnCut, &Me::OnUpdateCopy);
-  CommandRange(57637, 57637, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
-  CommandRange(4723, 4723, nullptr, &Me::OnPaste, &Me::OnUpdatePaste);
-  Command(3123, nullptr, &Me::OnDelete, &Me::OnUpdateSelected);
-  Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateEdit);
-  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
-  for (const int id : {1273, 3206}) Command(id, "OnOpenFillPalette", &Me::OnColour, &Me::OnUpdateColour);
-  for (const int id : {3299, 3300}) Command(id, "OnImageAttributes", &Me::OnTag, &Me::OnUpdateTag);
+  Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(57635, &Me::OnCut, &Me::OnUpdateCopy);
+  CommandRange(57637, 57637, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(4723, 4723, &Me::OnPaste, &Me::OnUpdatePaste);
+  Command(3123, &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(3203, &Me::OnSelectAll, &Me::OnUpdateEdit);
+  Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  for (const int id : {1273, 3206}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
+  for (const int id : {3299, 3300}) Command(id, &Me::OnTag, &Me::OnUpdateTag);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);

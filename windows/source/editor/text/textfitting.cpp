@@ -138,8 +138,8 @@ void CGalleyFittingSimple::OnOK() {
 
 FittingCommands::FittingCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
   using Me = FittingCommands;
-  Command(kFitting, nullptr, &Me::OnFitting, &Me::OnUpdate);
-  CommandRange(kTop, kBottom, nullptr, &Me::OnVAlign, &Me::OnUpdateVAlign);
+  Command(kFitting, &Me::OnFitting, &Me::OnUpdate);
+  CommandRange(kTop, kBottom, &Me::OnVAlign, &Me::OnUpdateVAlign);
   QObject::connect(&frame, &CMainFrame::AskFitting, &frame, [](DKTLAutofitSettings& settings, QWidget* parent) {
     CGalleyFittingSimple dialog(LoadGalleyFittingSettings(), parent);
     dialog.DoModal();

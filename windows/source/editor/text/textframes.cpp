@@ -33,8 +33,8 @@ std::optional<double> beyond(const QPolygonF& corners, int side, QPointF point) 
 }  // namespace
 
 TextFrames::TextFrames(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
-  CommandRange(kSplit, kMerge, nullptr, &TextFrames::OnSplit, &TextFrames::OnUpdate);
-  Command(4761, nullptr, &TextFrames::OnUnlink, &TextFrames::OnUpdate);
+  CommandRange(kSplit, kMerge, &TextFrames::OnSplit, &TextFrames::OnUpdate);
+  Command(4761, &TextFrames::OnUnlink, &TextFrames::OnUpdate);
 }
 
 // Letters near an edge are for the caret: only what lies outside of them takes hold of it.

@@ -33,9 +33,9 @@ bool mayCopy(CMainFrame& frame) {
 TextTool::TextTool(CMainFrame& frame)
     : frame_(frame), editor_(frame), frames_(frame, editor_), selection_(frame.GetSevoView()) {
   using Me = TextTool;
-  Command(57634, nullptr, &Me::OnCopy, &Me::OnUpdateSelected);
-  Command(3203, nullptr, &Me::OnSelectAll, &Me::OnUpdateOpen);
-  Command(3059, nullptr, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  Command(57634, &Me::OnCopy, &Me::OnUpdateSelected);
+  Command(3203, &Me::OnSelectAll, &Me::OnUpdateOpen);
+  Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
   editor_.selectPage = [this] { OnSelectAll(); };
   editor_.editTag = [this] { EditTextTag(frame_, editor_); };
   // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.

@@ -45,27 +45,27 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   GetOEMDLL().GetCompanyName(company);
   SetRegistryKey(company, product);
   using App = CTalvekSevoApp;
-  Command(40110, "OnUpdateFileNew", &App::OnFileNew);
-  Command(57601, "OnFileOpen", &App::OnFileOpen);
-  Command(3182, "OnFileOpenInWindow", &App::OnOpenInNewWindow);
-  CommandRange(57616, 57619, "OnRecentFileList", &App::OnRecentFile, &App::OnUpdateRecentFile);
-  Command(57603, "OnFileSaveAs", &App::OnFileSave, &App::OnUpdateFileSave);
-  Command(57604, "OnFileSaveAs", &App::OnFileSaveAs, &App::OnUpdateOpen);
-  Command(40048, "OnFileSaveFinal", &App::OnSaveFinal, &App::OnUpdateOpen);
-  Command(3015, "OnSaveAsTemplate", &App::OnSaveAsTemplate, &App::OnUpdateOpen);
-  Command(4716, "OnUpdateAttachToEmail", &App::OnAttachToEmail, &App::OnUpdateOpen);
-  Command(3128, nullptr, &App::OnFileClose, &App::OnUpdateOpen);
-  Command(3212, "RevertToSaved", &App::OnRevert, &App::OnUpdateRevert);
-  Command(57607, nullptr, &App::OnFilePrint, &App::OnUpdateFilePrint);
-  Command(57643, nullptr, &App::OnEditUndo, &App::OnUpdateEditUndo);
-  Command(57644, nullptr, &App::OnEditRedo, &App::OnUpdateEditRedo);
-  Command(57665, nullptr, &App::OnAppExit);
-  Command(3185, nullptr, &App::OnPreferences);
-  Command(3199, nullptr, &App::OnQuickStart);
-  Command(4682, nullptr, &App::OnUserManual);
+  Command(40110, &App::OnFileNew);
+  Command(57601, &App::OnFileOpen);
+  Command(3182, &App::OnOpenInNewWindow);
+  CommandRange(57616, 57619, &App::OnRecentFile, &App::OnUpdateRecentFile);
+  Command(57603, &App::OnFileSave, &App::OnUpdateFileSave);
+  Command(57604, &App::OnFileSaveAs, &App::OnUpdateOpen);
+  Command(40048, &App::OnSaveFinal, &App::OnUpdateOpen);
+  Command(3015, &App::OnSaveAsTemplate, &App::OnUpdateOpen);
+  Command(4716, &App::OnAttachToEmail, &App::OnUpdateOpen);
+  Command(3128, &App::OnFileClose, &App::OnUpdateOpen);
+  Command(3212, &App::OnRevert, &App::OnUpdateRevert);
+  Command(57607, &App::OnFilePrint, &App::OnUpdateFilePrint);
+  Command(57643, &App::OnEditUndo, &App::OnUpdateEditUndo);
+  Command(57644, &App::OnEditRedo, &App::OnUpdateEditRedo);
+  Command(57665, &App::OnAppExit);
+  Command(3185, &App::OnPreferences);
+  Command(3199, &App::OnQuickStart);
+  Command(4682, &App::OnUserManual);
   for (const int page : {3310, 3129, 3276, 3120})
-    CommandRange(page, page, nullptr, &App::OnServicePage, &App::OnUpdateServicePage);
-  Command(57664, nullptr, &App::OnAppAbout, &App::OnUpdateAppAbout);
+    CommandRange(page, page, &App::OnServicePage, &App::OnUpdateServicePage);
+  Command(57664, &App::OnAppAbout, &App::OnUpdateAppAbout);
 }
 
 CTalvekSevoApp::~CTalvekSevoApp() = default;

@@ -49,8 +49,8 @@ CommandGate gateOf(const QString& name) {
 
 }  // namespace
 
-CommandGate GetCommandGate(int id, const char* name) {
-  CommandGate gate = name ? gateOf(QLatin1String(name)) : CommandGate::Open;
+CommandGate GetCommandGate(int id) {
+  CommandGate gate = CommandGate::Open;
   for (const Row& row : gateTable()) {
     if (id < row.first || id > row.last) continue;
     if (row.feature && !GetRestrictions().IsNewFeatureEnabled(row.name)) return CommandGate::Hidden;

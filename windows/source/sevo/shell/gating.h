@@ -6,8 +6,8 @@
 
 #include "platform/command.h"
 
-/// By a command's number, and the name that its binding has itself (or nullptr).
-CommandGate GetCommandGate(int id, const char* name);
+/// By the names that resources/gates.txt has for a command's number.
+CommandGate GetCommandGate(int id);
 
 /// What stands before the captions of greyed commands in a work mode: "(View Mode)", "(Comment Mode)" or nothing.
 QString GetWorkModeMark();

@@ -70,7 +70,7 @@ int defaultTool() {
   constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
                             CTalvekSevoView::TextPlusTool};
   const int choice = std::clamp(GetTalvekPreferences().defaultTool, 0, static_cast<int>(std::size(kTools)) - 1);
-  const bool allowed = GetCommandGate(CommandForViewTool(kTools[choice]), nullptr) == CommandGate::Open;
+  const bool allowed = GetCommandGate(CommandForViewTool(kTools[choice])) == CommandGate::Open;
   return allowed && GetMainFrame()->GetSevoView().HasTool(kTools[choice]) ? kTools[choice] : CTalvekSevoView::HandTool;
 }
 
@@ -161,7 +161,7 @@ void CMainFrame::AddPane(CDockablePane* pane, int command) {
     if (list->accessibleName().isEmpty()) list->setAccessibleName(pane->windowTitle());
   }
   AddCommandTarget(pane);  // its buttons work without the focus too
-  CommandRange(command, command, nullptr, &CMainFrame::OnPane, &CMainFrame::OnUpdatePane);
+  CommandRange(command, command, &CMainFrame::OnPane, &CMainFrame::OnUpdatePane);
 }
 
 void CMainFrame::takeTool(std::initializer_list<int> numbers, std::unique_ptr<ViewTool> tool) {
@@ -250,8 +250,8 @@ void CMainFrame::customise() {
   if (GetRestrictions().IsDisabled("TranslateMenu")) showLocalTranslation();
   if (bars.top != standard.top || bars.bottom != standard.bottom || bars.hidden != standard.hidden) DockBars(bars);
 
-  CommandRange(OEM_FIRST_COMMAND, OEM_LAST_COMMAND, nullptr, &CMainFrame::OnOEMCommand);
-  CommandRange(OEM_FIRST_HOOK, OEM_LAST_HOOK, nullptr, &CMainFrame::OnOEMHook, &CMainFrame::OnUpdateOEMHook);
+  CommandRange(OEM_FIRST_COMMAND, OEM_LAST_COMMAND, &CMainFrame::OnOEMCommand);
+  CommandRange(OEM_FIRST_HOOK, OEM_LAST_HOOK, &CMainFrame::OnOEMHook, &CMainFrame::OnUpdateOEMHook);
   GetOEMDLL().InsertMenu(*menuBar());
   connectOEMActions(*menuBar());
 }

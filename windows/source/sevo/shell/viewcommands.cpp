@@ -30,21 +30,21 @@ CTalvekSevoView& view() {
 
 ViewCommands::ViewCommands() {
   using Me = ViewCommands;
-  Command(3195, nullptr, &Me::OnGoToPage, &Me::OnUpdateOpen);
-  CommandRange(3397, 3400, nullptr, &Me::OnPage, &Me::OnUpdatePage);
-  CommandRange(3401, 3402, nullptr, &Me::OnHistory, &Me::OnUpdateHistory);
-  Command(1679, nullptr, &Me::OnZoomIn, &Me::OnUpdateOpen);
-  Command(1677, nullptr, &Me::OnZoomOut, &Me::OnUpdateOpen);
-  CommandRange(3394, 3396, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
-  CommandRange(3020, 3020, nullptr, &Me::OnFitMode, &Me::OnUpdateFitMode);
+  Command(3195, &Me::OnGoToPage, &Me::OnUpdateOpen);
+  CommandRange(3397, 3400, &Me::OnPage, &Me::OnUpdatePage);
+  CommandRange(3401, 3402, &Me::OnHistory, &Me::OnUpdateHistory);
+  Command(1679, &Me::OnZoomIn, &Me::OnUpdateOpen);
+  Command(1677, &Me::OnZoomOut, &Me::OnUpdateOpen);
+  CommandRange(3394, 3396, &Me::OnFitMode, &Me::OnUpdateFitMode);
+  CommandRange(3020, 3020, &Me::OnFitMode, &Me::OnUpdateFitMode);
   for (const int tool : GetToolCommands()) {
-    if (view().HasTool(ViewToolForCommand(tool))) CommandRange(tool, tool, nullptr, &Me::OnTool, &Me::OnUpdateTool);
+    if (view().HasTool(ViewToolForCommand(tool))) CommandRange(tool, tool, &Me::OnTool, &Me::OnUpdateTool);
   }
-  Command(4758, "OnShowWidgets", &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
-  CommandRange(3315, 3315, "OnStartOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
-  CommandRange(3316, 3316, "OnEndOCRCorrection", &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
-  CommandRange(4745, 4747, "OnWorkMode", &Me::OnWorkMode, &Me::OnUpdateWorkMode);
-  Command(3325, nullptr, &Me::OnCustomise);
+  Command(4758, &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
+  CommandRange(3315, 3315, &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
+  CommandRange(3316, 3316, &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
+  CommandRange(4745, 4747, &Me::OnWorkMode, &Me::OnUpdateWorkMode);
+  Command(3325, &Me::OnCustomise);
 }
 
 void ViewCommands::OnUpdateOpen(CCmdUI& ui) {

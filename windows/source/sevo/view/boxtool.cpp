@@ -19,8 +19,8 @@ constexpr double kSmallest = 2;  // points of a new one
 
 BoxTool::BoxTool(CTalvekSevoView& view, CTalvekSevoDoc& document) : view_(view), document_(document), tracker_(view) {
   using Me = BoxTool;
-  Command(kDelete, nullptr, &Me::OnDelete, &Me::OnUpdateSelected);
-  Command(kProperties, nullptr, &Me::OnProperties, &Me::OnUpdateSelected);
+  Command(kDelete, &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(kProperties, &Me::OnProperties, &Me::OnUpdateSelected);
   // Somebody else may have deleted it.
   QObject::connect(&document, &CTalvekSevoDoc::Edited, &connections_, [this] {
     if (!selected_) return;

@@ -205,18 +205,18 @@ void paintGuides(QPainter& painter, const PagePainter& place, const DKPage* page
 ViewSwitches::ViewSwitches(CTalvekSevoView& view, CTalvekSevoDoc& document)
     : view_(view), document_(document), rulers_(std::make_unique<PageRulers>(view, *this)) {
   using Me = ViewSwitches;
-  Command(4144, "OnShowGrid", &Me::OnShowGrid, &Me::OnUpdateGrid);
-  Command(4143, "OnShowGrid", &Me::OnSnapToGrid, &Me::OnUpdateGrid);
-  Command(4485, "OnShowGrid", &Me::OnGridSpacing, &Me::OnUpdateGrid);
-  Command(4151, "OnShowGuides", &Me::OnShowGuides, &Me::OnUpdateGuides);
-  Command(3308, "OnToggleOutlines", &Me::OnOutlines, &Me::OnUpdateSwitch);
-  Command(3433, "OnToggleOutlines", &Me::OnOutlines, &Me::OnUpdateSwitch);
-  for (const int id : {3005, 3272}) Command(id, "OnToggleLockedObjects", &Me::OnFadeLocked, &Me::OnUpdateSwitch);
-  Command(3279, "OnToggleTextFields", &Me::OnFieldShading, &Me::OnUpdateSwitch);
-  Command(3309, "OnToggleTextFrames", &Me::OnBoundaries, &Me::OnUpdateSwitch);
-  Command(3393, "OnToggleShowInvisibles", &Me::OnInvisibles, &Me::OnUpdateSwitch);
-  Command(40413, "ShowChanges", &Me::OnChanges, &Me::OnUpdateSwitch);
-  Command(3019, "OnUpdateRulers", &Me::OnRulers, &Me::OnUpdateSwitch);
+  Command(4144, &Me::OnShowGrid, &Me::OnUpdateGrid);
+  Command(4143, &Me::OnSnapToGrid, &Me::OnUpdateGrid);
+  Command(4485, &Me::OnGridSpacing, &Me::OnUpdateGrid);
+  Command(4151, &Me::OnShowGuides, &Me::OnUpdateGuides);
+  Command(3308, &Me::OnOutlines, &Me::OnUpdateSwitch);
+  Command(3433, &Me::OnOutlines, &Me::OnUpdateSwitch);
+  for (const int id : {3005, 3272}) Command(id, &Me::OnFadeLocked, &Me::OnUpdateSwitch);
+  Command(3279, &Me::OnFieldShading, &Me::OnUpdateSwitch);
+  Command(3309, &Me::OnBoundaries, &Me::OnUpdateSwitch);
+  Command(3393, &Me::OnInvisibles, &Me::OnUpdateSwitch);
+  Command(40413, &Me::OnChanges, &Me::OnUpdateSwitch);
+  Command(3019, &Me::OnRulers, &Me::OnUpdateSwitch);
   dkSettings().outlineView = GetTalvekPreferences().showOutlines;
   rulers_->SetVisible(GetTalvekPreferences().rulerVisible);
   view_.AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
