@@ -36,7 +36,7 @@ bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const
 /// Rows as above, 1 for white. `k` -1 makes Group 4 data, 0 those of Group 3.
 std::string dkFaxEncode(std::string_view rows, int columns, int k);
 
-/// JBIG2: 1 bit a pixel, 1 for white. Returns 0 or an error code. Of damaged data there is what could be read, and `whole`
-/// becomes false.
+/// JBIG2: 1 bit a pixel, 1 for white. Returns 0 or an error code. Of damaged data there is what could be read, and
+/// `whole` becomes false.
 int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height,
                   bool* whole = nullptr);
