@@ -7,13 +7,12 @@
 #include <vector>
 
 #include "dkd/content/dkmarks.h"
-#include "dkd/content/dkpagestream.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdoccollection.h"
+#include "dkd/document/dkdocsettle.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/document/dkpagetree.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
@@ -558,19 +557,9 @@ class HiddenEntries {
   std::vector<DKDictEntry> hidden_;
 };
 
-int writeChangedPages(DKDoc* doc, VNKProgress* progress) {
-  for (const DKPageSlot& slot : doc->pages) {
-    if (!slot.page || !slot.page->changed) continue;
-    if (progress && progress->CheckCancel()) return VNK_CANCEL;
-    if (const int error = dkPageStreamModify(slot.page.get())) return error;
-  }
-  return 0;
-}
-
 int appendChanges(DKDoc* doc, VNKOutput& out, VNKProgress* progress) {
-  if (const int error = writeChangedPages(doc, progress)) return error;
   std::vector<DKRef> changed;
-  if (const int error = dkDocGetChangedObjects(doc, changed)) return error;
+  if (const int error = dkDocGetChangedObjects(doc, changed, progress)) return error;
   return dkDocAppend(doc, out, changed, progress);
 }
 
@@ -593,17 +582,17 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
   if (!options.alone) {
     if (const int error = dkDocStoreCollection(doc, progress, options)) return error;
   }
-  if (const int error = writeChangedPages(doc, progress)) return error;
+  const bool modified = dkDocIsModified(doc);
+  if (const int error = dkDocSettle(doc, progress)) return error;
   DKKeptObjects forms;
   if (options.redactStrings && dkDocHasRedactions(doc)) {
     if (const int error = dkDocEmptyUndrawnForms(doc, forms, progress)) return error;
   }
   if (options.touchInfo) {
-    if (dkDocIsModified(doc)) dkDocDropPDFAIntent(doc);
-    if (dkDocIsModified(doc) && !options.finalSave) dkDocAddChangeInfo(doc);
+    if (modified) dkDocDropPDFAIntent(doc);
+    if (modified && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
   }
-  dkDocRebuildPageTree(doc);  // it stays, unlike what changes from here on
   const HiddenEntries hidden(doc, options.finalSave);
   DKKeptObjects kept;
   if (options.redactStrings && dkDocHasRedactions(doc)) {
