@@ -7,6 +7,6 @@
 struct DKDoc;
 class VNKProgress;
 
-/// Writes changed pages, fonts that have got more glyphs, and the page tree into the objects of the document. What is up
-/// to date costs nothing. Returns 0 or an error code.
+/// Writes changed pages, fonts that have got more glyphs, and the page tree into the objects of the document. What is
+/// up to date costs nothing. Returns 0 or an error code.
 int dkDocSettle(DKDoc* doc, VNKProgress* progress = nullptr);

@@ -276,7 +276,7 @@ class Growth {
     if (!wanted.text.empty()) changes_.texts[cid] = wanted.text;
     return cid;
   }
-  void Add(char32_t character, unsigned glyph, const istr& text) { 
+  void Add(char32_t character, unsigned glyph, const istr& text) {
     file_.characters.emplace(character, Add(glyph, text));
   }
 

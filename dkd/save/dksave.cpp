@@ -533,8 +533,8 @@ void touchInfo(DKDoc* doc) {
     dkDocSetInfo(doc, "Creator", creator + own);
 }
 
-// Takes entries out of the catalogue that the new file is not to have: those that its /CleanUp lists by key, the editor's
-// own in a final save, and what certifies the bytes of the old file.
+// Takes entries out of the catalogue that the new file is not to have: those that its /CleanUp lists by key, the
+// editor's own in a final save, and what certifies the bytes of the old file.
 void hideEntries(DKDoc* doc, bool finalSave, DKKeptObjects& kept) {
   static const DKName kCleanUp = dkNameCreate("CleanUp"), kDovra = dkNameCreate("Dovra");
   DKDict* catalog = doc->catalog;

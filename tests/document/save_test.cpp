@@ -164,8 +164,9 @@ TEST(Save, WritingACopyLeavesTheDocumentAsItWas) {
   const TempFolder folder;
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
   pdf.Replace(1, "<</Type/Catalog/Perms<</DocMDP 5 0 R>>/Pages 2 0 R/CleanUp<</Foo 1>>/Foo 1/Lang(en)>>");
-  pdf.Replace(3, "<</Type/Pgae/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 77 0 R>>>>"
-                 "/Annots[78 0 R]>>");
+  pdf.Replace(3,
+              "<</Type/Pgae/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 77 0 R>>>>"
+              "/Annots[78 0 R]>>");
   pdf.Add("<</Type/Sig/Reference[]>>");
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
