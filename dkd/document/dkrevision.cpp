@@ -229,8 +229,8 @@ class Comparison {
     }
   }
 
-  // Fields are known by their numbers: new ones can stand before the old ones. `filled` is the field above them that has
-  // another value than before, or 0.
+  // Fields are known by their numbers: new ones can stand before the old ones. `filled` is the field above them that
+  // has another value than before, or 0.
   void fields(const DKArray* before, const DKArray* after, DKRef filled) {
     std::set<DKRef> left;
     for (std::uint32_t i = 0; i < dkArrayGetCount(after); ++i)

@@ -42,7 +42,8 @@ LinkTextTool::LinkTextTool(CMainFrame& frame) : frame_(frame) {
   Command(4761, &Me::OnUnlink, &Me::OnUpdate);
   Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
   refresh_.setSingleShot(true);
-  QObject::connect(&refresh_, &QTimer::timeout, &frame, [this] { CBusyScope::busy() ? refresh_.start(kWait) : refresh(); });
+  QObject::connect(&refresh_, &QTimer::timeout, &frame,
+                   [this] { CBusyScope::busy() ? refresh_.start(kWait) : refresh(); });
   QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, &frame, [this] {
     outlines_.clear();
     frame_.GetSevoView().viewport()->update();
