@@ -4,6 +4,7 @@
 #include "dkd/file/dkfilters.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogram.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -38,7 +39,7 @@ int headerNumber(std::string_view pbm, std::size_t& at) {
 
 int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height,
                   bool* whole) {
-  TemporaryFile shared, image, result, complaints;
+  TemporaryFile shared, image, result;
   if (const int error = image.Make(in)) return error;
   if (const int error = result.Make({})) return error;
   std::vector<std::string> command = {"jbig2dec", "-e", "-t", "pbm", "-o", result.path};
@@ -47,16 +48,10 @@ int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& ou
     command.push_back(shared.path);
   }
   command.push_back(image.path);
-  if (whole) {
-    if (const int error = complaints.Make({})) return error;
-  }
-  const int status = vnkRunCommand(command, kSeconds, complaints.path);
-  if (status < 0) return vnkErrorOr(VNK_SYSTEM);
-  if (whole) {  // the status is 0 all the same
-    std::string text;
-    if (const int error = vnkReadFile(complaints.path, text)) return error;
-    *whole = text.find("ERROR") == std::string::npos && text.find("fail") == std::string::npos;
-  }
+  std::string complaints;
+  if (vnkRunCommand(command, kSeconds, &complaints) < 0) return vnkErrorOr(VNK_SYSTEM);
+  if (whole)  // the status is 0 all the same
+    *whole = complaints.find("ERROR") == std::string::npos && complaints.find("fail") == std::string::npos;
   std::string pbm;
   if (const int error = vnkReadFile(result.path, pbm)) return error;
   if (!pbm.starts_with("P4")) return vnkErrorSet(VNK_INVALID_IMAGE, "JBIG2 data are damaged");
