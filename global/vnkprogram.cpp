@@ -170,7 +170,7 @@ void VNKProgram::Stop() {
   clean();
 }
 
-int vnkRunCommand(const std::vector<std::string>& arguments, int seconds, std::string* complaints) {
+int vnkRunCommand(const std::vector<std::string>& arguments, int seconds) {
   VNKProgram program;
   if (program.Start(arguments)) return -1;
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
@@ -179,7 +179,6 @@ int vnkRunCommand(const std::vector<std::string>& arguments, int seconds, std::s
     vnkErrorSet(VNK_TIMEOUT, "'%s' took too long", arguments[0].c_str());
     return -1;
   }
-  if (complaints) *complaints = std::move(program.complaints);
   if (program.status() < 0) vnkErrorSet(VNK_SYSTEM, "'%s' was ended", arguments[0].c_str());
   return program.status();
 }

@@ -39,4 +39,4 @@ class VNKProgram {
 
 /// Runs a program and waits for its end at most `seconds`. Returns its exit status, or -1 with a recorded error when it
 /// could not run, was killed or took too long.
-int vnkRunCommand(const std::vector<std::string>& arguments, int seconds, std::string* complaints = nullptr);
+int vnkRunCommand(const std::vector<std::string>& arguments, int seconds);

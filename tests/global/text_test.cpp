@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <fstream>
 
 #include "global/gstr.h"
 #include "global/ichar.h"
@@ -106,13 +107,14 @@ TEST(Utils, AProgramIsHeardWhileItRunsAndStopsWithAllThatItStarted) {
     EXPECT_EQ(program.status(), -1);
     const int child = std::atoi(program.output.c_str());
     ASSERT_GT(child, 0);
-    std::string state = "S";  // it may be a zombie until somebody looks after it
-    for (int i = 0; i < 100 && vnkReadFile("/proc/" + std::to_string(child) + "/stat", state) == 0; ++i) {
-      if (state.find(") Z") != std::string::npos) break;
-      usleep(10000);
-      state.clear();
+    char state = 'S';  // what is dead may still wait for somebody to look after it
+    for (int i = 0; i < 100 && state != 'Z'; ++i) {
+      std::ifstream file("/proc/" + std::to_string(child) + "/stat");
+      std::string number, name;
+      if (!(file >> number >> name >> state)) state = 'Z';
+      if (state != 'Z') usleep(10000);
     }
-    EXPECT_TRUE(state.empty() || state.find(") Z") != std::string::npos) << state;
+    EXPECT_EQ(state, 'Z');
   }
 }
 
