@@ -146,7 +146,7 @@ void VNKHeadingFinder::Add(const VNKPage& page, int index) {
   const auto before = static_cast<std::ptrdiff_t>(data.paras.size());
   std::vector<std::size_t> leaders;
   for (const VNKGalley& galley : page.galleys) {
-    if (galley.elsewhere || galley.running) continue;
+    if (galley.running) continue;
     const VNKLine* above = nullptr;
     for (const VNKPara& each : galley.paras) {
       const VNKLine& head = page.lines[galley.lines[each.first]];
