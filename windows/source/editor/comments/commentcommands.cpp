@@ -181,9 +181,15 @@ void AddComments(CMainFrame& frame) {
   auto* master = new CAnnotMaster(frame);
   frame.AddPane(new CommentsPane(frame, *master), 4479);
   using Tool = CommentTool;
-  CommentTool& tool = frame.AddTool(
-      {Tool::Note, Tool::Square, Tool::Ellipse, Tool::Polygon, Tool::Scribble, Tool::Line, Tool::Stamp, Tool::TextBox},
-      std::make_unique<CommentTool>(frame, *master));
+  CommentTool& tool = frame.AddTool({{3428, Tool::Note},
+                                     {3426, Tool::Square},
+                                     {3427, Tool::Ellipse},
+                                     {3429, Tool::Polygon},
+                                     {3430, Tool::Scribble},
+                                     {3431, Tool::Line},
+                                     {3432, Tool::Stamp},
+                                     {3434, Tool::TextBox}},
+                                    std::make_unique<CommentTool>(frame, *master));
   frame.GetSevoView().GetHand().SetSelector(&tool);
   new NoteWindows(frame, *master);
   new TextBoxEditor(frame, *master);

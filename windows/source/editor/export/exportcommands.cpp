@@ -20,7 +20,7 @@
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
   Command(4469, &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
-  frame.AddTool({CTalvekSevoView::SnapshotTool},
+  frame.AddTool({{40124, CTalvekSevoView::SnapshotTool}},
                 std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around a part of a page to copy or export it", 0,
                                            [this](int page, const QRectF& area) { takeSnapshot(page, area); }));
   QObject::connect(&frame, &CMainFrame::ExportPicture, &frame,

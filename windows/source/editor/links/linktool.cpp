@@ -233,6 +233,7 @@ void LinkTool::setSubject(const Subject& subject) {
 }
 
 void AddLinks(CMainFrame& frame) {
-  frame.AddTool({LinkTool::Table, LinkTool::Area, LinkTool::Image, LinkTool::Link}, std::make_unique<LinkTool>(frame));
-  frame.AddTool({ArticleTool::Number}, std::make_unique<ArticleTool>(frame));
+  frame.AddTool({{3159, LinkTool::Table}, {3297, LinkTool::Area}, {3161, LinkTool::Image}, {3160, LinkTool::Link}},
+                std::make_unique<LinkTool>(frame));
+  frame.AddTool({{4451, ArticleTool::Number}}, std::make_unique<ArticleTool>(frame));
 }

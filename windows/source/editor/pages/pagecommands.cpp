@@ -392,7 +392,7 @@ void PageCommands::OnRemoveResourcePage() {
 void AddPages(CMainFrame& frame) {
   frame.AddPane(new ThumbnailPane(frame), 40334);
   frame.AddPane(new BookmarksPane(frame), 3201);
-  frame.AddTool({CTalvekSevoView::CropTool},
+  frame.AddTool({{3157, CTalvekSevoView::CropTool}},
                 std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around what is to stay of the page",
                                            DK_PERM_ASSEMBLE, cropToArea));
   frame.AddCommands(std::make_unique<PageCommands>());

@@ -266,13 +266,14 @@ void TextTool::OnSelectNone() {
 }
 
 void AddText(CMainFrame& frame) {
-  TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  TextTool& tool = frame.AddTool({{3166, CTalvekSevoView::TextTool}}, std::make_unique<TextTool>(frame));
   frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<PageNumberCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
-  frame.AddTool({CTalvekSevoView::TextPlusTool}, std::make_unique<TextPlusTool>(frame));
-  frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTextTool>(frame));
+  frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}, {4766, CTalvekSevoView::TextPlusTool}},
+                std::make_unique<TextPlusTool>(frame));
+  frame.AddTool({{3167, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
 }

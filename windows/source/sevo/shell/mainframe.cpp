@@ -65,15 +65,6 @@ bool isLong(const PageColumn& pages) {
   return pages.count() > 0 && height >= 10 * pages.points(0).width();
 }
 
-// The tool that the user begins with, unless the configuration keeps it away.
-int defaultTool() {
-  constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
-                            CTalvekSevoView::TextPlusTool};
-  const int choice = std::clamp(GetTalvekPreferences().defaultTool, 0, static_cast<int>(std::size(kTools)) - 1);
-  const bool allowed = GetCommandGate(CommandForViewTool(kTools[choice])) == CommandGate::Open;
-  return allowed && GetMainFrame()->GetSevoView().HasTool(kTools[choice]) ? kTools[choice] : CTalvekSevoView::HandTool;
-}
-
 QStringList droppedFiles(const QMimeData* data) {
   QStringList files;
   for (const QUrl& url : data->urls()) {
@@ -129,6 +120,7 @@ CMainFrame::CMainFrame()
   document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
   // Before the panes hear of a document: some are there for certain ones only.
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::ShowBarsForDocument);
+  bindTools({{3155, CTalvekSevoView::HandTool}, {3156, CTalvekSevoView::ZoomTool}});
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
@@ -164,9 +156,56 @@ void CMainFrame::AddPane(CDockablePane* pane, int command) {
   CommandRange(command, command, &CMainFrame::OnPane, &CMainFrame::OnUpdatePane);
 }
 
-void CMainFrame::takeTool(std::initializer_list<int> numbers, std::unique_ptr<ViewTool> tool) {
-  for (const int number : numbers) view_->AddTool(number, tool.get());
+void CMainFrame::takeTool(std::initializer_list<ToolCommand> commands, std::unique_ptr<ViewTool> tool) {
+  for (const auto& [command, number] : commands) {
+    const ViewTool* there = view_->GetTool(number);
+    if (there && there != tool.get()) qFatal("Tool %d of command %d is taken", number, command);
+    view_->AddTool(number, tool.get());
+  }
+  bindTools(commands);
   tools_.push_back(std::move(tool));
+}
+
+void CMainFrame::bindTools(std::initializer_list<ToolCommand> commands) {
+  for (const ToolCommand& each : commands) {
+    if (findTool(each.command) >= 0) qFatal("Command %d chooses another tool", each.command);
+    toolCommands_.push_back(each);
+    CommandRange(each.command, each.command, &CMainFrame::OnTool, &CMainFrame::OnUpdateTool);
+  }
+}
+
+// The tool that a command chooses; -1 when it is none.
+int CMainFrame::findTool(int command) const {
+  for (const ToolCommand& each : toolCommands_) {
+    if (each.command == command) return each.tool;
+  }
+  return -1;
+}
+
+// That the user begins with, unless the configuration keeps it away.
+int CMainFrame::defaultTool() const {
+  constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
+                            CTalvekSevoView::TextPlusTool};
+  const int choice = std::clamp(GetTalvekPreferences().defaultTool, 0, static_cast<int>(std::size(kTools)) - 1);
+  for (const auto& [command, tool] : toolCommands_) {
+    if (tool == kTools[choice] && GetCommandGate(command) == CommandGate::Open) return tool;
+  }
+  return CTalvekSevoView::HandTool;
+}
+
+// What was being edited stays selected.
+void CMainFrame::OnTool(int id) {
+  ViewTool* before = view_->GetTool(view_->GetToolMode());
+  const int page = before ? before->GetKeptPage() : -1;
+  DKVisual* edited = before ? before->GetEdited() : nullptr;
+  view_->SetToolMode(findTool(id));
+  if (edited && view_->GetToolMode() == CTalvekSevoView::ObjectTool) Q_EMIT SelectObject(page, edited);
+}
+
+void CMainFrame::OnUpdateTool(CCmdUI& ui) {
+  const int tool = findTool(ui.m_nID);
+  ui.Enable(IsDocumentOpen() && document_.CheckPermission(view_->GetTool(tool)->GetPermission(tool)));
+  ui.SetCheck(IsDocumentOpen() && view_->GetToolMode() == tool);
 }
 
 void CMainFrame::AddCommands(std::unique_ptr<CCmdTarget> commands) {

@@ -41,11 +41,15 @@ class CMainFrame : public CFrameWndEx {
 
   /// Docks a pane among the others. The command shows and hides it.
   void AddPane(CDockablePane* pane, int command);
-  /// A tool of the view, by its numbers there.
+  struct ToolCommand {
+    int command, tool;
+  };
+  /// A tool of the view: the commands that choose it, each with the number that it has there. One that belongs to
+  /// another tool ends the program.
   template <class Tool>
-  Tool& AddTool(std::initializer_list<int> numbers, std::unique_ptr<Tool> tool) {
+  Tool& AddTool(std::initializer_list<ToolCommand> commands, std::unique_ptr<Tool> tool) {
     Tool& added = *tool;
-    takeTool(numbers, std::move(tool));
+    takeTool(commands, std::move(tool));
     return added;
   }
   void AddCommands(std::unique_ptr<CCmdTarget> commands);
@@ -128,7 +132,12 @@ class CMainFrame : public CFrameWndEx {
     QPoint scroll;
   };
 
-  void takeTool(std::initializer_list<int> numbers, std::unique_ptr<ViewTool> tool);
+  void takeTool(std::initializer_list<ToolCommand> commands, std::unique_ptr<ViewTool> tool);
+  void bindTools(std::initializer_list<ToolCommand> commands);
+  int findTool(int command) const;
+  int defaultTool() const;
+  void OnTool(int id);
+  void OnUpdateTool(CCmdUI& ui);
   void dockPanes();
   void OnPane(int id);
   void OnUpdatePane(CCmdUI& ui);
@@ -163,6 +172,7 @@ class CMainFrame : public CFrameWndEx {
   MainStatusBar* status_;
   std::vector<std::pair<int, CDockablePane*>> panes_;  ///< with their commands
   std::vector<std::unique_ptr<ViewTool>> tools_;
+  std::vector<ToolCommand> toolCommands_;
   std::vector<std::unique_ptr<CCmdTarget>> commands_;
   QHash<QString, QWidget*> barControls_;
   std::unique_ptr<ViewSwitches> switches_;
