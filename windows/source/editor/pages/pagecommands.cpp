@@ -87,10 +87,7 @@ void EditPages(const char* name, int shown, const char* failure, const std::func
 
 void EditPagesSlowly(const char* name, int shown, const char* failure,
                      const std::function<int(VNKProgress* progress)>& change) {
-  EditPages(name, shown, failure, [&] {
-    CProgressDialog progress(translated(name), &frame());
-    return change(&progress.progress());
-  });
+  frame().GetActiveDocument().EditSlowly(name, DK_PERM_ASSEMBLE, {DocChange::PageList, shown, shown}, change, failure);
 }
 
 std::unique_ptr<DKDoc> OpenPageSource(const QString& path, QWidget* window) {
