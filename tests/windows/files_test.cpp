@@ -363,6 +363,26 @@ TEST_F(Files, WhatMustBeReadStandsAboveThePages) {
   EXPECT_TRUE(frame().GetNotices().isHidden());
 }
 
+TEST_F(Files, NoticesHaveTheirOwnButtonsAndGoAlone) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  int first = 0, helped = 0;
+  first = ShowNotice("one", {{"Help", [&] { HideNotice(first), ++helped; }}});
+  const int second = ShowNotice("two", {3150, {"Else", [&] { helped += 10; }}});
+  EXPECT_EQ(ShowNotice("two"), second) << "it is shown already";
+  QStringList captions;
+  for (QPushButton* button : frame().GetNotices().findChildren<QPushButton*>()) {
+    captions << button->text();
+    if (button->text() != u"Security...") button->click();
+  }
+  EXPECT_EQ(captions, QStringList({"Help", "Security...", "Else"}));
+  QCoreApplication::processEvents();
+  EXPECT_EQ(helped, 11);
+  EXPECT_FALSE(frame().GetNotices().isHidden());
+  HideNotice(first);  // it is gone already
+  HideNotice(second);
+  EXPECT_TRUE(frame().GetNotices().isHidden());
+}
+
 TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   const std::string path = pagesFile("redacted.pdf", 1), backup = folder().file("redacted backup.pdf");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));

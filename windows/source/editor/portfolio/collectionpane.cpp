@@ -203,7 +203,7 @@ void CollectionPane::openCurrent() {
   if (file.kind != DKCollectionFile::Kind::PDF) return;
   if (!document_.OpenPortfolioItem(row)) return selectShown();
   if (dkDocHasCollectionFiles(document_.GetDKDoc()))
-    ShowNotice(translated("This file is a portfolio itself. Export it to open the files in it."), kExport);
+    ShowNotice(translated("This file is a portfolio itself. Export it to open the files in it."), {kExport});
 }
 
 std::vector<int> CollectionPane::selectedRows() const {

@@ -93,8 +93,12 @@ bool SetStatusText(const QString& text) {
   return theFrame && theFrame->SetStatusText(text);
 }
 
-void ShowNotice(const QString& text, int command) {
-  if (theFrame) theFrame->GetNotices().Add(text, command);
+int ShowNotice(const QString& text, const std::vector<NoticeButton>& buttons) {
+  return theFrame ? theFrame->GetNotices().Add(text, buttons) : 0;
+}
+
+void HideNotice(int number) {
+  if (theFrame) theFrame->GetNotices().Remove(number);
 }
 
 CMainFrame::CMainFrame()
