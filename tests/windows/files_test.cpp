@@ -7,6 +7,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTreeWidget>
 
 #include "dkd/document/dkautosave.h"
@@ -153,11 +154,16 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   // In other documents its pages would have no protection: only who knows the master password may take them there.
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("open.pdf", 3))));
   const auto refuse = [](QDialog& dialog) { dialog.reject(); };
-  answering({typePassword("reader"), typePassword("wrong"), refuse, ok},
-            [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
+  const auto insert = [&](QDialog& dialog) {
+    EXPECT_TRUE(dialog.findChild<QRadioButton*>("action.compare")->isHidden()) << "nobody does it";
+    dialog.findChild<QRadioButton*>("action.insert")->setChecked(true);
+    dialog.accept();
+  };
+  answering({insert, typePassword("reader"), typePassword("wrong"), refuse, ok},
+            [&] { frame().DropFiles({QString::fromStdString(path)}); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
-  answering({typePassword("reader"), typePassword("owner"), ok},
-            [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
+  answering({insert, typePassword("reader"), typePassword("owner"), ok},
+            [&] { frame().DropFiles({QString::fromStdString(path)}); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 1, 2, 2, 3}));
   CJoinFilesDialog join(&frame());
   const QString message = messageOf([&] { join.AddFiles({QString::fromStdString(path)}); });

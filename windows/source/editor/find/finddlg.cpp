@@ -10,6 +10,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/find/findresults.h"
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"

@@ -199,6 +199,6 @@ bool FindResults::showLink(const Row& row) {
     if (isSame(*link) && (found == links.end() || link->place <= row.place)) found = link;
   }
   if (found == links.end()) return false;
-  source->Show(frame_, *found);
+  source->Show(*found);
   return true;
 }

@@ -18,6 +18,7 @@
 #include "editor/text/texttag.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/pagenumber.h"
@@ -51,7 +52,7 @@ TextTool::TextTool(CMainFrame& frame)
     if (selection.typing && view.GetTool(view.GetToolMode()) == this)
       editor_.SetMarkSoon({selection.page, selection.caret, selection.marked});
   };
-  QObject::connect(&frame, &CMainFrame::EditTextAt, &frame, [this](QPoint client) {
+  QObject::connect(&GetWishes(), &Wishes::EditTextAt, &frame, [this](QPoint client) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
     edit(client);
   });

@@ -14,6 +14,7 @@
 #include <QTimer>
 #include <QToolBar>
 #include <QUrl>
+#include <algorithm>
 
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkpage.h"
@@ -26,7 +27,6 @@
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/app.h"
-#include "sevo/shell/dropfiledlg.h"
 #include "sevo/shell/features.h"
 #include "sevo/shell/gating.h"
 #include "sevo/shell/languages.h"
@@ -35,6 +35,7 @@
 #include "sevo/shell/startpage.h"
 #include "sevo/shell/statusbar.h"
 #include "sevo/shell/viewcommands.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
 #include "utils/appservices.h"
@@ -48,8 +49,8 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
-constexpr int kStatusLetters = 110;                    // the sentence about a tool and the cells behind it
-constexpr int kInsertPages = 3144, kCustomise = 3325;  // commands
+constexpr int kStatusLetters = 110;  // the sentence about a tool and the cells behind it
+constexpr int kCustomise = 3325;     // a command
 constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
 // Each major version begins with its own bars.
 const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
@@ -65,14 +66,14 @@ bool isLong(const PageColumn& pages) {
   return pages.count() > 0 && height >= 10 * pages.points(0).width();
 }
 
+// Documents and pictures, when there are any among the files; else all of them, which somebody may know.
 QStringList droppedFiles(const QMimeData* data) {
-  QStringList files;
+  QStringList files, documents;
   for (const QUrl& url : data->urls()) {
-    if (!url.isLocalFile()) continue;
-    const QString file = url.toLocalFile();
-    if (file.endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive) || IsImageFile(file)) files << file;
+    if (url.isLocalFile()) files << url.toLocalFile();
   }
-  return files;
+  std::ranges::copy_if(files, std::back_inserter(documents), IsDocumentFile);
+  return documents.isEmpty() ? files : documents;
 }
 
 }  // namespace
@@ -125,6 +126,7 @@ CMainFrame::CMainFrame()
   // Before the panes hear of a document: some are there for certain ones only.
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::ShowBarsForDocument);
   bindTools({{3155, CTalvekSevoView::HandTool}, {3156, CTalvekSevoView::ZoomTool}});
+  takeDropped();
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
@@ -203,7 +205,7 @@ void CMainFrame::OnTool(int id) {
   const int page = before ? before->GetKeptPage() : -1;
   DKVisual* edited = before ? before->GetEdited() : nullptr;
   view_->SetToolMode(findTool(id));
-  if (edited && view_->GetToolMode() == CTalvekSevoView::ObjectTool) Q_EMIT SelectObject(page, edited);
+  if (edited && view_->GetToolMode() == CTalvekSevoView::ObjectTool) Q_EMIT GetWishes().SelectObject(page, edited);
 }
 
 void CMainFrame::OnUpdateTool(CCmdUI& ui) {
@@ -532,35 +534,46 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
   event->accept();
 }
 
+// ---- Dropped files
+
+void CMainFrame::takeDropped() {
+  TakeDropped("open", &DroppedFiles::IsOneDocument, [this](const DroppedFiles& files) { OpenFile(files.paths[0]); });
+  TakeDropped(
+      "window", [this](const DroppedFiles& files) { return IsDocumentOpen() && files.IsOneDocument(); },
+      [](const DroppedFiles& files) { LaunchNewWindow(files.paths[0]); });
+}
+
+std::vector<const DropChoice*> CMainFrame::findChoices(const DroppedFiles& dropped) const {
+  std::vector<const DropChoice*> choices;
+  for (const DropChoice& each : dropChoices_) {
+    if (dropped.paths.empty() || !each.accepts(dropped)) continue;
+    if (!each.name) return {&each};
+    choices.push_back(&each);
+  }
+  return choices;
+}
+
 void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
-  if (!droppedFiles(event->mimeData()).isEmpty()) event->acceptProposedAction();
+  if (!findChoices({droppedFiles(event->mimeData()), {}}).empty()) event->acceptProposedAction();
 }
 
 void CMainFrame::dropEvent(QDropEvent* event) {
   const QStringList files = droppedFiles(event->mimeData());
+  const QPoint place = view_->viewport()->mapFrom(this, event->position().toPoint());
   event->acceptProposedAction();
   activateWindow();
   // The other program waits until the drop is done: ask and open only afterwards.
-  const auto take = [this, files] { DropFiles(files); };
+  const auto take = [this, files, place] { DropFiles(files, place); };
   QMetaObject::invokeMethod(this, take, Qt::QueuedConnection);
 }
 
-void CMainFrame::DropFiles(const QStringList& files) {
-  if (files.size() > 1) {
-    DropFileMultiDialog dialog(this);
-    if (!dialog.HasChoice() || dialog.DoModal() != QDialog::Accepted) return;
-    dialog.GetAction() == DropFileMultiDialog::Join ? Q_EMIT JoinFiles(files) : Q_EMIT MakePortfolio(files);
-    return;
-  }
-  if (!IsDocumentOpen()) {
-    OpenFile(files.value(0));
-    return;
-  }
-  DropFileDialog dialog(CommandRouter::get().IsEnabled(kInsertPages), this);
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  if (dialog.GetAction() == DropFileDialog::Open) OpenFile(files[0]);
-  if (dialog.GetAction() == DropFileDialog::NewWindow) LaunchNewWindow(files[0]);
-  if (dialog.GetAction() == DropFileDialog::Insert) Q_EMIT InsertFile(files[0]);
+void CMainFrame::DropFiles(const QStringList& files, QPoint place) {
+  const DroppedFiles dropped{files, place};
+  const std::vector<const DropChoice*> choices = findChoices(dropped);
+  if (choices.empty()) return;
+  if (choices.size() == 1) return choices.front()->run(dropped);
+  DropFileDialog dialog(files.size() == 1, choices, this);
+  if (dialog.DoModal() == QDialog::Accepted) dialog.GetChoice().run(dropped);
 }
 
 // ---- Bars

@@ -7,6 +7,7 @@
 #include "platform/fieldcommands.h"
 #include "platform/frame.h"
 #include "sevo/document/document.h"
+#include "sevo/shell/dropfiledlg.h"
 #include "sevo/shell/oemplugin.h"
 #include "sevo/view/viewtool.h"
 
@@ -19,9 +20,6 @@ class QLineEdit;
 class QStackedWidget;
 class StartPage;
 class ViewSwitches;
-struct DKDict;
-struct DKTLAutofitSettings;
-struct DKVisual;
 struct PageSelection;
 
 class CMainFrame : public CFrameWndEx {
@@ -55,6 +53,13 @@ class CMainFrame : public CFrameWndEx {
   void AddCommands(std::unique_ptr<CCmdTarget> commands);
   /// A control for the bar that has `widget:NAME`.
   void AddBarControl(const QString& name, QWidget* control);
+  /// Something that can be done with files that are dropped on the window: `choice` is the name of its button in the
+  /// forms DropFile (for one file) and DropFiles. Without a name it is done at once. `accepts` says whether it can be
+  /// done with these files now; it is asked while they are still dragged, and has to be quick.
+  void TakeDropped(const char* choice, std::function<bool(const DroppedFiles&)> accepts,
+                   std::function<void(const DroppedFiles&)> run) {
+    dropChoices_.push_back({choice, std::move(accepts), std::move(run)});
+  }
   /// Who is asked for a command behind the focused pane, the view and the frame: the first one that was added first.
   void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
 
@@ -70,8 +75,9 @@ class CMainFrame : public CFrameWndEx {
   bool OpenFile(const QString& path);
   QStringList GetRecentFiles() const;
   void ForgetRecentFile(const QString& path);
-  /// Several files can be joined, or made a portfolio; a single one is opened, or inserted into the open document.
-  void DropFiles(const QStringList& files);
+  /// Does with files what somebody has to offer for them; asks when there is a choice. `place` is where they fell in
+  /// the view's window.
+  void DropFiles(const QStringList& files, QPoint place = {-1, -1});
 
   /// See the global function of this name.
   bool SetStatusText(const QString& text);
@@ -87,32 +93,6 @@ class CMainFrame : public CFrameWndEx {
   /// Soon after an input and once a second, when nothing else happens.
   void Idle();
 
-  // What one part of the editor wants of another. Nothing happens where nobody can do it.
-
-  /// Opens the text at a point of the window for typing.
-  void EditTextAt(QPoint client);
-  /// Takes the object tool and selects an object with it.
-  void SelectObject(int page, DKVisual* object);
-  /// Asks what picture a part of a page becomes, given in points of the page as it is shown. An area that is marked
-  /// for that keeps the answers.
-  void ExportPicture(int page, const QRectF& part, DKDict* area);
-  /// Selects a comment or a bookmark in the pane that lists it, and shows its place.
-  void ShowComment(DKDict* annot);
-  void ShowBookmark(DKDict* item);
-  /// Takes the hyperlink tool and selects a link with it.
-  void ShowLink(int page, DKDict* annot);
-  /// Asks how text is fitted to its box. The settings are those that were last chosen then.
-  void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
-  /// Asks in which order files become one document.
-  void JoinFiles(const QStringList& files);
-  /// Asks in which order files become a portfolio.
-  void MakePortfolio(const QStringList& files);
-  /// Asks which pages of a file go where in the open document.
-  void InsertFile(const QString& path);
-  /// Words are parted at line ends in another way, or not any more.
-  void HyphenationChanged();
-  /// Shows what a document says of itself: the shown one, or its portfolio.
-  void ShowProperties(DKDoc* doc);
   /// What the user can act on now: whoever has something of it says so.
   void AskSelection(OEMSelection& selection);
 
@@ -141,6 +121,9 @@ class CMainFrame : public CFrameWndEx {
   void dockPanes();
   void OnPane(int id);
   void OnUpdatePane(CCmdUI& ui);
+
+  std::vector<const DropChoice*> findChoices(const DroppedFiles& dropped) const;
+  void takeDropped();
 
   void makeBars();
   void customise();
@@ -178,6 +161,7 @@ class CMainFrame : public CFrameWndEx {
   std::unique_ptr<ViewSwitches> switches_;
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;
+  std::vector<DropChoice> dropChoices_;
   Place place_;  ///< where the view stood before a save
   double reportedZoom_ = 0;
   OEMSelection reportedSelection_ = OEM_NO_SELECTION;

@@ -12,6 +12,7 @@
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
@@ -218,7 +219,7 @@ void ShowPreferences(CMainFrame& frame) {
   const auto hyphenation = [] { return std::pair(dkSettings().hyphenation, GetTalvekPreferences().hyphenation); };
   const auto before = hyphenation();
   if (sheet.DoModal() != QDialog::Accepted) return;
-  if (hyphenation() != before) Q_EMIT frame.HyphenationChanged();
+  if (hyphenation() != before) Q_EMIT GetWishes().HyphenationChanged();
   frame.UpdateDocumentIndicators();
   frame.GetSevoView().Redraw();
   // Windows that are opened now begin with them.
