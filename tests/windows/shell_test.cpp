@@ -377,6 +377,29 @@ TEST_F(Shell, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
   EXPECT_STREQ(GetNextUILanguage().code, "en");
 }
 
+TEST_F(Shell, PreferencesCountWhenAllPagesAgree) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("seen.pdf", 2))));
+  ASSERT_TRUE(run(4745));  // View Mode: the document can't be changed
+  const auto change = [](QDialog& sheet) {
+    auto* titles = sheet.findChild<QListWidget*>();
+    for (const char* page : {"Saving", "Loading"}) titles->setCurrentItem(titles->findItems(page, Qt::MatchExactly)[0]);
+    sheet.findChild<QAbstractButton*>("backup")->click();
+    sheet.findChild<QComboBox*>("initialZoom")->setCurrentIndex(5);
+    sheet.accept();
+    EXPECT_TRUE(sheet.isVisible());
+    sheet.reject();
+  };
+  const TalvekPreferences before = GetTalvekPreferences();
+  answering({change, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3185)); });
+  EXPECT_TRUE(GetTalvekPreferences() == before);
+  ASSERT_TRUE(run(4747));
+  answering({[](QDialog& sheet) {
+              EXPECT_EQ(sheet.findChild<QListWidget*>()->currentItem()->text(), "Loading") << "as it was left";
+              sheet.reject();
+            }},
+            [&] { EXPECT_TRUE(run(3185)); });
+}
+
 // What is not grey can be called and left again: with and without selected objects, and when the document was closed.
 TEST_F(Shell, EveryCommandThatIsNotGreyCanBeCancelled) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";

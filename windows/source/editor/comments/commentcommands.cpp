@@ -15,9 +15,9 @@
 #include "editor/comments/commenttool.h"
 #include "editor/comments/notewnd.h"
 #include "editor/comments/textboxeditor.h"
-#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/prefssheet.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 
@@ -153,9 +153,8 @@ void CommentCommands::OnUpdateStamp(CCmdUI& ui) {
 }
 
 void CommentCommands::OnStampFolder() {
-  constexpr int kEditingPage = 1;  // which asks for the folder
-  profile().setValue("DovraPrefs/LastPane", kEditingPage);
-  CommandRouter::get().Run(kPreferences);
+  // Its page asks for the folder.
+  if (CommandRouter::get().IsEnabled(kPreferences)) ShowPreferences(*GetMainFrame(), "PrefsEditing");
 }
 
 void CommentCommands::OnUpdateStampFolder(CCmdUI& ui) {

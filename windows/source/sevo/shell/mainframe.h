@@ -21,6 +21,7 @@ class QStackedWidget;
 class StartPage;
 class ViewSwitches;
 struct PageSelection;
+struct TalvekPreferences;
 
 class CMainFrame : public CFrameWndEx {
   Q_OBJECT
@@ -53,6 +54,11 @@ class CMainFrame : public CFrameWndEx {
   void AddCommands(std::unique_ptr<CCmdTarget> commands);
   /// A control for the bar that has `widget:NAME`.
   void AddBarControl(const QString& name, QWidget* control);
+  /// A page of the preferences. It binds its controls to the record that it is given, which is a copy: that becomes the
+  /// user's when all pages agree.
+  using MakePreferencesPage = std::function<CPropertyPage*(TalvekPreferences& preferences)>;
+  void AddPreferences(MakePreferencesPage makePage) { preferencePages_.push_back(std::move(makePage)); }
+  const std::vector<MakePreferencesPage>& GetPreferencePages() const { return preferencePages_; }
   /// Something that can be done with files that are dropped on the window: `choice` is the name of its button in the
   /// forms DropFile (for one file) and DropFiles. Without a name it is done at once. `accepts` says whether it can be
   /// done with these files now; it is asked while they are still dragged, and has to be quick.
@@ -162,6 +168,7 @@ class CMainFrame : public CFrameWndEx {
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;
   std::vector<DropChoice> dropChoices_;
+  std::vector<MakePreferencesPage> preferencePages_;
   Place place_;  ///< where the view stood before a save
   double reportedZoom_ = 0;
   OEMSelection reportedSelection_ = OEM_NO_SELECTION;
