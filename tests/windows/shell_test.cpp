@@ -1,4 +1,5 @@
 // What holds for all commands, and what the window has for all features: Undo, keys, bars, preferences.
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDir>
 #include <QKeySequenceEdit>
@@ -27,6 +28,7 @@
 #include "tests/windows/editorwindow.h"
 #include "utils/appservices.h"
 #include "utils/prefs.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
@@ -375,6 +377,30 @@ TEST_F(Shell, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
   EXPECT_STREQ(GetNextUILanguage().code, "deu");
   answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(3185)); });
   EXPECT_STREQ(GetNextUILanguage().code, "en");
+}
+
+TEST_F(Shell, OnlyGivenAnswersAreRemembered) {
+  const auto ask = [&](std::vector<std::function<void(QDialog&)>> answers) {
+    int answer = 0;
+    answering(std::move(answers), [&] {
+      answer = runTaskDialog(
+          &frame(), "testing", "Go on?", "",
+          {{1, "Yes", ""}, {2, "No", ""}, {.id = 3, .text = "Cancel", .explanation = "", .cancels = true}});
+    });
+    return answer;
+  };
+  const auto choose = [](const char* button) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QCheckBox*>()->click();
+      button ? dialog.findChild<QAbstractButton*>(button)->click() : dialog.reject();
+    };
+  };
+  EXPECT_EQ(ask({choose(nullptr)}), 1);
+  EXPECT_EQ(ask({choose("choice3")}), 3);
+  EXPECT_EQ(ask({choose("choice2")}), 2);
+  EXPECT_EQ(ask({}), 2);
+  askEverythingAgain();
+  EXPECT_EQ(ask({choose(nullptr)}), 1);
 }
 
 TEST_F(Shell, PreferencesCountWhenAllPagesAgree) {
