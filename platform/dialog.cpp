@@ -1,11 +1,13 @@
 #include "platform/dialog.h"
 
 #include <QAbstractSpinBox>
+#include <QButtonGroup>
 #include <QDialogButtonBox>
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QShortcut>
 #include <QShowEvent>
 #include <QStackedWidget>
@@ -77,6 +79,10 @@ void CDialog::showEvent(QShowEvent* event) {
   if (!event->spontaneous()) placeWindow(*this, objectName(), subject());
   QDialog::showEvent(event);
   if (!focusWidget()) focusNextChild();  // as the window would do when it becomes active, which is too late
+  // The space bar would choose another one.
+  if (auto* choice = qobject_cast<QRadioButton*>(focusWidget()); choice && choice->group()) {
+    if (QAbstractButton* chosen = choice->group()->checkedButton()) chosen->setFocus();
+  }
   if (auto* number = qobject_cast<QAbstractSpinBox*>(focusWidget())) number->selectAll();
   if (auto* field = qobject_cast<QLineEdit*>(focusWidget())) field->selectAll();
 }
