@@ -121,6 +121,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
   source.galley.lowest = galley.lowest;
   source.galley.around = galley.around;
   source.galley.boxesOver = galley.boxesOver;
+  source.galley.running = galley.running;
   if (galley.frame) {
     source.galley.id = galley.frame->id;
     source.galley.dict = galley.frame->others;
@@ -144,10 +145,6 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
   }
   if (galley.frame) addEmptyParas(source, galley.paras.back(), galley.frame->emptyBehind);
   return source;
-}
-
-bool canFlow(const Part& part) {
-  return !part.get().elsewhere;
 }
 
 class StoryFinder {
@@ -191,8 +188,8 @@ class StoryFinder {
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
     if (!result) {
-      result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
-      if (cutTexts(*result)) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+      result = vnkPageRead(page);
+      if (cutTexts(*result)) result = vnkPageRead(page);
     }
     return result;
   }
@@ -234,7 +231,7 @@ class StoryFinder {
     std::vector<Chain> chains;
     for (std::uint32_t i = 0; i < page->galleys.size(); ++i) {
       Part part{page, i};
-      if (canFlow(part) && !addToChain(chains, part)) chains.push_back({part});
+      if (!addToChain(chains, part)) chains.push_back({part});
     }
     return chains;
   }
@@ -359,7 +356,7 @@ class StoryFinder {
     }
     const bool known =
         std::any_of(chain.begin(), chain.end(), [&](const Part& each) { return each.page == part.page; });
-    return !known && canFlow(part);
+    return !known;
   }
   static bool isFull(const Part& part) {
     const VNKGalley& galley = part.get();
@@ -409,6 +406,7 @@ class StoryFinder {
     story.openBehind = open.behind;
     story.paraOpen = open.para;
     dkTLStoreLayout(story, false);
+    for (const DKTLPageSeen& seen : story.pages) vnkPageKeepReading(seen.page);
     return 0;
   }
 
@@ -445,6 +443,7 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
 }
 
 void vnkDocRereadTexts(DKDoc* doc) {
+  vnkDocForgetReadings(doc);
   for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages)
     for (const auto& story : of.stories) ++story->pages.front().changeCount;
 }

@@ -26,6 +26,7 @@ struct DKPage;
 struct DKSignLook;
 struct Rect;
 class QWidget;
+class VNKBackup;
 
 class CTalvekSevoDoc : public QObject {
   Q_OBJECT
@@ -165,7 +166,7 @@ class CTalvekSevoDoc : public QObject {
   bool hasShortPassword();
   QString askSaveName();
   bool confirmBackup();
-  int backupOnSave(bool& kept) const;
+  int backupOnSave(VNKBackup& backup) const;
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
   bool saveBy(const QString& path, const Writer& write);
