@@ -9,8 +9,8 @@
 #include "global/ichar.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
-#include "global/vnkprogress.h"
 #include "global/vnkprogram.h"
+#include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 #include "tests/support/tempfolder.h"
 
