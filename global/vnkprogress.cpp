@@ -66,8 +66,12 @@ void VNKProgress::Status(int level, const char* format, ...) {
   va_start(values, format);
   std::vsnprintf(text, sizeof text, dkGStrLookup(format), values);
   va_end(values);
-  if (text == status_) return;
-  status_ = text;
-  callbacks_.status(level, status_);
+  Status(level, std::string(text));
+}
+
+void VNKProgress::Status(int level, const std::string& name) {
+  if (!callbacks_.status || name == status_) return;
+  status_ = name;
+  callbacks_.status(level, name);
   CheckCancel();
 }

@@ -35,6 +35,8 @@ class VNKProgress {
   /// Says what is being done: a format and its values, as for `vnkErrorSet`. It is English in the code and sent in the
   /// language of the interface, when resources/messages has it. Level 0 is the main line.
   void Status(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+  /// A name that is the same in all languages.
+  void Status(int level, const std::string& name);
 
   /// Asks whether to stop and then records error 31.
   bool CheckCancel();
