@@ -14,6 +14,7 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   vnkPageFindLines(result);
   if (vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
+  result.vocabulary = around.vocabulary;
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);
   vnkPageFindRoom(result, around);

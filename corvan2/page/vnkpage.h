@@ -16,6 +16,7 @@
 #include <span>
 #include <vector>
 
+#include "corvan2/page/hyphens.h"
 #include "dkd/layout/dktlpara.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/ichar.h"
@@ -119,6 +120,7 @@ struct VNKPage {
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;                   ///< in reading order
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
+  VNKVocabulary vocabulary;                         ///< of the pages around, too
 };
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
