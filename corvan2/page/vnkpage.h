@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "corvan2/page/hyphens.h"
+#include "corvan2/page/vnkblock.h"
 #include "dkd/layout/dktlpara.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/ichar.h"
@@ -121,6 +122,12 @@ struct VNKPage {
   std::vector<VNKGalley> galleys;                   ///< in reading order
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
   VNKVocabulary vocabulary;                         ///< of the pages around, too
+
+  // Of those who asked for them, see vnkPageFindBlocks.
+  std::uint16_t mainTurn = 0;  ///< the direction in which most of its text runs
+  std::vector<VNKBlock> blocks;
+  std::vector<VNKColumn> columns;
+  std::vector<VNKStory> stories;
 };
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.

@@ -2,8 +2,10 @@
 #include "dkd/security/dksignature.h"
 
 #include <gtest/gtest.h>
+#include <openssl/cms.h>
 
 #include "dkd/document/dkrevision.h"
+#include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldadd.h"
@@ -129,6 +131,95 @@ TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
   EXPECT_EQ(found[0].content, DKSigned::Filled) << found[0].reason;
   EXPECT_EQ(found[1].content, DKSigned::Whole) << found[1].reason;
   EXPECT_EQ(dkSignaturesGetState(found), DKSignedState::Problems);
+}
+
+namespace {
+
+enum class Kid { Named, Unnamed, InList };  // whether the widget names its field; the list of widgets is an object
+
+// Signs as other programs do: the field has the value, and a widget of its own shows it.
+std::string signWithWidget(const std::string& file, const Person& person, Kid kid) {
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  const auto add = [&](const DKObj& value) { return DKObj::Ref(dkDocAddObj(doc.get(), value)); };
+  const auto make = [&] { return dkDictCreate(doc.get(), doc->pool); };
+  DKDict *signature = make(), *field = make(), *widget = make();
+  dkDictPut(signature, DKN.Filter, DKObj(dkNameCreate("Adobe.PPKLite")));
+  dkDictPut(signature, dkNameCreate("SubFilter"), DKObj(dkNameCreate("adbe.pkcs7.detached")));
+  DKArray* ranges = dkDictMakeArray(signature, DKN.ByteRange);
+  for (int i = 0; i < 4; ++i) dkArrayAppend(ranges, DKObj(std::int64_t{1'111'111'111}));
+  constexpr std::size_t kRoom = 4000;
+  dkDictPut(signature, DKN.Contents, DKObj(dkStringCreate(doc->pool, std::string(kRoom, '\0'), true)));
+
+  const DKObj fieldRef = add(DKObj(field)), widgetRef = add(DKObj(widget));
+  dkDictPut(field, DKN.FT, DKObj(dkNameCreate("Sig")));
+  dkDictPut(field, DKN.T, DKObj(dkStringCreate(doc->pool, "Second")));
+  dkDictPut(field, DKN.V, add(DKObj(signature)));
+  DKArray* kids = dkArrayCreate(doc.get(), doc->pool, 1);
+  dkArrayAppend(kids, widgetRef);
+  dkDictPut(field, DKN.Kids, kid == Kid::InList ? add(DKObj(kids)) : DKObj(kids));
+  if (kid == Kid::Named) dkDictPut(widget, DKN.Parent, fieldRef);
+  dkDictPut(widget, DKN.Subtype, DKObj(DKN.Widget));
+  dkDictPut(widget, DKN.Rect, DKObj(dkRectToArray(doc.get(), {30, 120, 10, 190})));
+  dkDictPut(dkDictMakeDict(widget, DKN.AP), DKN.N,
+            add(DKObj(dkStreamCreate(doc.get(), doc->pool, nullptr, "0 0 5 5 re f"))));
+  DKDict *form = dkDictGetDict(doc->catalog, DKN.AcroForm), *page = dkDocGetPage(doc.get(), 0)->dict;
+  dkArrayAppend(dkDictGetArray(form, DKN.Fields), fieldRef);
+  dkArrayAppend(dkDictGetArray(page, DKN.Annots), widgetRef);
+  VNKMemoryOutput out;
+  EXPECT_EQ(dkDocAppend(doc.get(), out, {doc->catalog->ref, form->ref, page->ref}), 0) << vnkErrorMessage();
+
+  std::string whole = out.Take();
+  const std::size_t gap = whole.rfind("<" + std::string(2 * kRoom, '0')), next = gap + 2 * kRoom + 2;
+  const std::size_t begin = whole.find('[', whole.rfind("/ByteRange")), end = whole.find(']', begin);
+  std::string numbers =
+      "[0 " + std::to_string(gap) + " " + std::to_string(next) + " " + std::to_string(whole.size() - next);
+  numbers.resize(end - begin, ' ');
+  whole.replace(begin, numbers.size(), numbers);
+  const std::string covered = whole.substr(0, gap) + whole.substr(next);
+  const BIOPtr bytes(BIO_new_mem_buf(covered.data(), static_cast<int>(covered.size())));
+  const std::unique_ptr<CMS_ContentInfo, DKRelease<CMS_ContentInfo_free>> made(
+      CMS_sign(person.certificate.get(), person.key.get(), nullptr, bytes.get(), CMS_DETACHED | CMS_BINARY));
+  unsigned char* der = nullptr;
+  const int length = i2d_CMS_ContentInfo(made.get(), &der);
+  std::string hex;
+  dkAppendString(hex, {reinterpret_cast<const char*>(der), static_cast<std::size_t>(length)}, true);
+  OPENSSL_free(der);
+  return whole.replace(gap, hex.size() - 1, hex, 0, hex.size() - 1);
+}
+
+}  // namespace
+
+TEST_F(Signatures, ALaterOneMayStandApartFromWhatShowsIt) {
+  const std::string first = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_);
+  const Person other = makePerson("Bo", true, root_);
+  for (const Kid kid : {Kid::Named, Kid::Unnamed, Kid::InList}) {
+    std::string second = signWithWidget(first, other, kid);
+    std::vector<DKSignature> found = check(second);
+    ASSERT_EQ(found.size(), 2u);
+    for (const DKSignature& each : found) EXPECT_EQ(each.content, DKSigned::Whole) << each.reason;
+    // What a broken one shows could be anything.
+    second[second.rfind("Second")] = 's';
+    for (const DKSignature& each : check(second)) EXPECT_EQ(each.content, DKSigned::Changed);
+  }
+}
+
+TEST_F(Signatures, TheFontOfAFieldMayChangeWithItsValueOnly) {
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+  ASSERT_TRUE(dkPageAddWidget(dkDocGetPage(doc.get(), 0), {}, DKFieldKind::Text, {90, 10, 70, 110}));
+  ASSERT_EQ(dkDocSave(doc.get(), folder_.file("form.pdf")), 0);
+  const std::string file = sign(readWholeFile(folder_.file("form.pdf")), *anna_);
+  for (const bool filled : {true, false}) {
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
+    dkDictPut(field, DKN.DA, DKObj(dkStringCreate(doc->pool, "/Helv 0.1 Tf 1 g")));
+    if (filled) dkDictPut(field, DKN.V, DKObj(dkStringCreate(doc->pool, "Oslo")));
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocAppend(doc.get(), out, {field->ref}), 0) << vnkErrorMessage();
+    const DKSignature found = check(out.Take())[0];
+    EXPECT_EQ(found.content, filled ? DKSigned::Filled : DKSigned::Changed) << found.reason;
+  }
 }
 
 TEST_F(Signatures, WhoVouchesForTheSigner) {

@@ -176,6 +176,26 @@ TEST_F(Fields, TabGoesThroughTheForm) {
   EXPECT_EQ(value(Name), "Rome");
 }
 
+// Lists that take no other text are read-only to Qt, which would hand Tab on.
+TEST_F(Fields, TabComesBackToTheFirstAndLettersAreNoCommands) {
+  open();
+  click(Name);
+  std::vector<QString> passed;
+  const int tool = view().GetToolMode();
+  const double zoom = view().GetZoomScale();
+  do {
+    QWidget* field = frame().focusWidget();
+    while (field && !field->objectName().startsWith("field")) field = field->parentWidget();
+    ASSERT_TRUE(field) << passed.size();
+    passed.push_back(field->objectName());
+    if (passed.size() > 1) type("f");
+    key(Qt::Key_Tab);
+  } while (passed.size() < 20 && (passed.size() < 10 || passed.back() != passed.front()));
+  EXPECT_EQ(passed.size(), 11u);
+  EXPECT_EQ(view().GetToolMode(), tool);
+  EXPECT_EQ(view().GetZoomScale(), zoom);
+}
+
 TEST_F(Fields, BoxesAndButtonsGoOnAndOff) {
   open();
   click(Box);

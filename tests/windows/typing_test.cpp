@@ -6,6 +6,7 @@
 #include <QMimeData>
 #include <QStackedWidget>
 
+#include "platform/busy.h"
 #include "sevo/document/restrictions.h"
 #include "tests/windows/typingwindow.h"
 
@@ -31,6 +32,21 @@ TEST_F(Typing, AClickChangesNothingAndTypingFlowsOn) {
   EXPECT_FALSE(document().CanUndo());
   type("Q");
   EXPECT_NE(text().find("thQree"), std::string::npos) << "Undo puts the caret back: " << text();
+}
+
+// They would be commands otherwise: the keys come when the drawing has ended.
+TEST_F(Typing, LettersStayLettersWhileAPageIsDrawn) {
+  open(kText);
+  click("three", 2);
+  const int tool = view().GetToolMode();
+  {
+    CInputWatch drawing;
+    type("fl s");
+    EXPECT_TRUE(drawing.Poll());
+  }
+  QTest::qWait(10);
+  EXPECT_NE(text().find("thfl sree"), std::string::npos) << text();
+  EXPECT_EQ(view().GetToolMode(), tool);
 }
 
 TEST_F(Typing, KeysMoveTheCaretAsEverywhere) {

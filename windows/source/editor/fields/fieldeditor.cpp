@@ -73,13 +73,13 @@ QPointF WidgetField::toLocal(Point point) const {
   return view.column().FromPage(page_, {shown.x, shown.y}) - QPointF(view.GetScrollPosition() + pos());
 }
 
-// Tab goes through the form, not through the window.
+// Tab goes through the form, not through the window, and letters are no commands.
 bool WidgetField::event(QEvent* event) {
   if (event->type() == QEvent::KeyPress || event->type() == QEvent::ShortcutOverride) {
     auto& key = static_cast<QKeyEvent&>(*event);
-    const bool tab = (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) && IsPlainKey(key);
+    const bool plain = IsPlainKey(key), tab = plain && (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab);
     if (event->type() == QEvent::ShortcutOverride) {
-      if (!tab && key.key() != Qt::Key_Escape && !TakesKey(key)) return QWidget::event(event);
+      if (!plain) return QWidget::event(event);
       event->accept();
       return true;
     }
@@ -92,6 +92,7 @@ bool WidgetField::event(QEvent* event) {
       filling_.Close();
       return true;
     }
+    if (plain && !key.text().isEmpty()) return true;
   }
   return QWidget::event(event);
 }
@@ -132,13 +133,9 @@ void WidgetField::focusOutEvent(QFocusEvent* event) {
 
 // ---- Boxes and buttons
 
-bool WidgetButtonField::TakesKey(const QKeyEvent& event) const {
-  return IsPlainKey(event) &&
-         (event.key() == Qt::Key_Space || event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter);
-}
-
 bool WidgetButtonField::OnKey(QKeyEvent& event) {
-  if (!TakesKey(event)) return false;
+  const bool presses = event.key() == Qt::Key_Space || event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+  if (!presses || !IsPlainKey(event)) return false;
   Click({}, {});
   return true;
 }
@@ -205,10 +202,6 @@ void WidgetListBoxField::wheelEvent(QWheelEvent* event) {
   if (rows.count <= rows.seen) return event->ignore();
   scrollTo(rows.first - event->angleDelta().y() * kRowsANotch / kNotch);
   event->accept();
-}
-
-bool WidgetListBoxField::TakesKey(const QKeyEvent& event) const {
-  return IsPlainKey(event) || event.key() == Qt::Key_Space;
 }
 
 // Letters find the next item that begins with them.

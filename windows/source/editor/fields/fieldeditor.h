@@ -43,9 +43,8 @@ class WidgetField : public QWidget {
   void focusOutEvent(QFocusEvent* event) override;
 
   virtual void Drag(Point) {}
-  /// A key that means something here; it is then no shortcut of the window.
+  /// Plain keys come here before they are shortcuts of the window. True for one that means something.
   virtual bool OnKey(QKeyEvent& event) = 0;
-  virtual bool TakesKey(const QKeyEvent& event) const = 0;
   bool pagePoint(QPoint local, Point& point) const;
   QPointF toLocal(Point point) const;
   DKDoc* doc() const { return widget_->doc; }
@@ -65,7 +64,6 @@ class WidgetButtonField : public WidgetField {
 
  protected:
   bool OnKey(QKeyEvent& event) override;
-  bool TakesKey(const QKeyEvent& event) const override;
 };
 
 /// Check boxes and radio buttons.
@@ -82,7 +80,6 @@ class WidgetListBoxField : public WidgetField {
 
  protected:
   bool OnKey(QKeyEvent& event) override;
-  bool TakesKey(const QKeyEvent& event) const override;
   void Drag(Point point) override;
   void wheelEvent(QWheelEvent* event) override;
 
@@ -108,7 +105,6 @@ class WidgetTextField : public WidgetField {
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   bool OnKey(QKeyEvent& event) override;
-  bool TakesKey(const QKeyEvent&) const override { return false; }  // the input does
 
   class Input;
   Input* input_;

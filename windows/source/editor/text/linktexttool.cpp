@@ -26,6 +26,7 @@ namespace {
 constexpr int kSplit = 3229, kMerge = 3230;  // commands
 constexpr double kAround = 3;                // points between text and its outline
 constexpr double kLeastSide = 15;            // points of a new box
+constexpr int kWait = 50;                    // milliseconds until it is tried again to read a page
 
 Quad outlineOf(const DKTLGalley& galley) {
   Rect box = galley.box;
@@ -41,7 +42,8 @@ LinkTextTool::LinkTextTool(CMainFrame& frame) : frame_(frame) {
   Command(4761, &Me::OnUnlink, &Me::OnUpdate);
   Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
   refresh_.setSingleShot(true);
-  QObject::connect(&refresh_, &QTimer::timeout, &frame, [this] { CBusyScope::busy() ? refresh_.start() : refresh(); });
+  QObject::connect(&refresh_, &QTimer::timeout, &frame,
+                   [this] { CBusyScope::busy() ? refresh_.start(kWait) : refresh(); });
   QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, &frame, [this] {
     outlines_.clear();
     frame_.GetSevoView().viewport()->update();

@@ -896,12 +896,15 @@ QVariant TextEditor::inputState(Qt::InputMethodQuery query) const {
 }
 
 bool TextEditor::eventFilter(QObject*, QEvent* event) {
-  if (!IsOpen() || CBusyScope::busy()) return false;
+  if (!IsOpen()) return false;
+  // Keys are the text's while a page is drawn, too: they come when that has ended.
+  if (event->type() == QEvent::ShortcutOverride) {
+    if (!takesKey(*static_cast<QKeyEvent*>(event))) return false;
+    event->accept();
+    return true;
+  }
+  if (CBusyScope::busy()) return false;
   switch (event->type()) {
-    case QEvent::ShortcutOverride:
-      if (!takesKey(*static_cast<QKeyEvent*>(event))) return false;
-      event->accept();
-      return true;
     case QEvent::KeyPress: {  // before the focus goes on to the next control
       auto& key = *static_cast<QKeyEvent*>(event);
       return (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) && OnKey(key);

@@ -48,6 +48,8 @@ class PageTextInput : public QPlainTextEdit {
   virtual bool takesLines() const = 0;
 
   bool event(QEvent* event) override;
+  /// Tab is a key like others, also where nothing can be typed.
+  bool focusNextPrevChild(bool) override { return false; }
   void keyPressEvent(QKeyEvent* event) override;
   void focusInEvent(QFocusEvent* event) override;
   void focusOutEvent(QFocusEvent* event) override;

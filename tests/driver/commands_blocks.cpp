@@ -1,0 +1,44 @@
+// What belongs together on pages: columns, blocks and their kinds.
+#include <cstdio>
+
+#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
+#include "tests/driver/commands.h"
+
+namespace {
+
+constexpr const char* kKinds[] = {"text",    "heading", "listing", "formula", "table",
+                                  "picture", "box",     "note",    "running"};
+
+std::string textOf(const VNKPage& page, const VNKBlock& block) {
+  std::string text;
+  for (const std::uint32_t line : block.lines)
+    text += (text.empty() ? "" : " ") + istrtoUTF8(vnkLineText(page, page.lines[line]));
+  return oneLine(text);
+}
+
+int blocks(DKDoc* doc, const Options&, const Words& words) {
+  return forEachPage(doc, words, 1, [](DKPage* dkPage, int i) {
+    VNKPage page = vnkPageAnalyse(dkPage);
+    vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
+    for (std::size_t b = 0; b < page.blocks.size(); ++b) {
+      const VNKBlock& block = page.blocks[b];
+      const Rect& box = block.box;
+      std::string kind = kKinds[static_cast<int>(block.kind)];
+      if (block.heading) kind += std::to_string(block.heading);
+      if (block.placed) kind += " placed";
+      for (const std::uint32_t caption : block.captions) kind += " caption=" + std::to_string(caption);
+      std::printf("%d\t%zu\t%d\t%s\t%s\t%.0f %.0f %.0f %.0f\t%zu drawn\t%s\n", i + 1, b, block.column, kind.c_str(),
+                  std::string(block.entity).c_str(), box.left, box.bottom, box.right, box.top, block.drawn.size(),
+                  textOf(page, block).c_str());
+    }
+    return 0;
+  });
+}
+
+const DriverCommand kBlocks(
+    "blocks FILE [FIRST [LAST]]\n"
+    "         page, number, column, kind, entity, box and text of what belongs together",
+    1, 3, blocks);
+
+}  // namespace
