@@ -63,10 +63,3 @@ bool pdDateParse(std::string_view date, std::int64_t& seconds);
 void vnkRandomBytes(void* buffer, std::size_t size);
 std::uint32_t vnkRandom32();
 std::string vnkRandomString(std::size_t length);  ///< letters and "_"
-
-// ---- Programs
-
-/// Runs a program by its name on PATH, without a shell, and waits for its end at most `seconds`. Returns its exit
-/// status, or -1 with a recorded error when it could not run, was killed or took too long. Its complaints go into the
-/// file `complaints`, if there is one.
-int vnkRunCommand(const std::vector<std::string>& arguments, int seconds, const std::string& complaints = {});

@@ -132,6 +132,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const Part* next, c
   source.galley.lowest = galley.lowest;
   source.galley.around = galley.around;
   source.galley.boxesOver = galley.boxesOver;
+  source.galley.running = galley.running;
   if (galley.frame) {
     source.galley.id = galley.frame->id;
     source.galley.dict = galley.frame->others;
@@ -155,10 +156,6 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const Part* next, c
   }
   if (galley.frame) addEmptyParas(source, galley.paras.back(), galley.frame->emptyBehind);
   return source;
-}
-
-bool canFlow(const Part& part) {
-  return !part.get().elsewhere;
 }
 
 class StoryFinder {
@@ -202,8 +199,8 @@ class StoryFinder {
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
     if (!result) {
-      result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
-      if (cutTexts(*result)) result = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+      result = vnkPageRead(page);
+      if (cutTexts(*result)) result = vnkPageRead(page);
     }
     return result;
   }
@@ -245,7 +242,7 @@ class StoryFinder {
     std::vector<Chain> chains;
     for (std::uint32_t i = 0; i < page->galleys.size(); ++i) {
       Part part{page, i};
-      if (canFlow(part) && !addToChain(chains, part)) chains.push_back({part});
+      if (!addToChain(chains, part)) chains.push_back({part});
     }
     return chains;
   }
@@ -370,7 +367,7 @@ class StoryFinder {
     }
     const bool known =
         std::any_of(chain.begin(), chain.end(), [&](const Part& each) { return each.page == part.page; });
-    return !known && canFlow(part);
+    return !known;
   }
   static bool isFull(const Part& part) {
     const VNKGalley& galley = part.get();
@@ -422,6 +419,7 @@ class StoryFinder {
     story.paraOpen = open.para;
     story.patterns = vnkVocabularyGetPatterns(chain.front().page->vocabulary);
     dkTLStoreLayout(story, false);
+    for (const DKTLPageSeen& seen : story.pages) vnkPageKeepReading(seen.page);
     return 0;
   }
 
@@ -458,6 +456,7 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
 }
 
 void vnkDocRereadTexts(DKDoc* doc) {
+  vnkDocForgetReadings(doc);
   for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages)
     for (const auto& story : of.stories) ++story->pages.front().changeCount;
 }

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <QComboBox>
+#include <QDir>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -18,7 +19,7 @@
 #include "editor/pages/joinfilesdlg.h"
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
-#include "global/vnkutils.h"
+#include "global/vnkprogram.h"
 #include "sevo/shell/noticebar.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -178,12 +179,15 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
 }
 
 TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
-  const std::string path = pagesFile("kept.pdf", 40), before = readWholeFile(path);
+  const std::string path = pagesFile("kept.pdf", 40), first = readWholeFile(path),
+                    backup = folder().file("kept backup.pdf");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  dkDocSetModified(document().GetDKDoc());
+  ASSERT_TRUE(document().DoSave());
+  const std::string before = readWholeFile(path);
   dkDocDeletePages(document().GetDKDoc(), 0, 0);
   dkDocSetModified(document().GetDKDoc());
   view().RecalcLayout();
-  const std::string backup = folder().write("kept backup.pdf", "older");
   QString message;
   {
     const FullDisk full(1000);
@@ -191,7 +195,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   }
   EXPECT_TRUE(message.contains("kept.pdf") && message.contains("File too large")) << message.toStdString();
   EXPECT_EQ(readWholeFile(path), before);
-  EXPECT_EQ(readWholeFile(backup), "older") << "it stays until there is something newer to keep";
+  EXPECT_EQ(readWholeFile(backup), first) << "it stays until there is something newer to keep";
   EXPECT_TRUE(document().IsModified());
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 39);
 
@@ -201,7 +205,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   EXPECT_TRUE(document().DoSave()) << "the next try finds everything in place";
   EXPECT_FALSE(document().IsModified());
   EXPECT_EQ(readWholeFile(backup), before);
-  EXPECT_FALSE(vnkFileExists(folder().file(".kept.pdf.dovra-backup")));
+  EXPECT_TRUE(QDir(QString::fromStdString(folder().path().string())).entryList({".kept*"}, QDir::Hidden).isEmpty());
 }
 
 TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {

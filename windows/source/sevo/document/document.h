@@ -25,6 +25,7 @@ struct DKDoc;
 struct DKSignLook;
 struct Rect;
 class QWidget;
+class VNKBackup;
 
 class CTalvekSevoDoc : public QObject {
   Q_OBJECT
@@ -155,7 +156,7 @@ class CTalvekSevoDoc : public QObject {
   bool hasShortPassword();
   QString askSaveName();
   bool confirmBackup();
-  int backupOnSave(bool& kept) const;
+  int backupOnSave(VNKBackup& backup) const;
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
   bool saveBy(const QString& path, const Writer& write);
