@@ -1,6 +1,7 @@
 #include "global/vnkutils.h"
 
 #include <fcntl.h>
+#include <malloc.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/random.h>
@@ -202,6 +203,14 @@ std::string vnkRandomString(std::size_t length) {
   std::string text(length, '_');
   for (char& c : text) c = letters[vnkRandom32() % (sizeof letters - 1)];
   return text;
+}
+
+// ---- Memory
+
+void vnkKeepMemory() {
+  constexpr int kMost = 64 << 20;
+  mallopt(M_MMAP_THRESHOLD, kMost);
+  mallopt(M_TRIM_THRESHOLD, kMost);
 }
 
 // ---- Programs

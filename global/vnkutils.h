@@ -64,6 +64,12 @@ void vnkRandomBytes(void* buffer, std::size_t size);
 std::uint32_t vnkRandom32();
 std::string vnkRandomString(std::size_t length);  ///< letters and "_"
 
+// ---- Memory
+
+/// Memory that was given back stays with the process, up to a limit: asking the system for that of each picture anew
+/// takes longer than drawing it. To be called once, when a program starts.
+void vnkKeepMemory();
+
 // ---- Programs
 
 /// Runs a program by its name on PATH, without a shell, and waits for its end at most `seconds`. Returns its exit
