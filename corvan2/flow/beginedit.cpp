@@ -121,6 +121,7 @@ DKTLSourceGalley sourceGalley(const Part& part, bool goesOn, const VNKPara* befo
   source.galley.lowest = galley.lowest;
   source.galley.around = galley.around;
   source.galley.boxesOver = galley.boxesOver;
+  source.galley.running = galley.running;
   if (galley.frame) {
     source.galley.id = galley.frame->id;
     source.galley.dict = galley.frame->others;

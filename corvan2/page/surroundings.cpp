@@ -12,11 +12,14 @@ namespace {
 
 constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that may be running heads
 constexpr double kSamePlace = 1;        // points
+constexpr double kLargest = 1.2;        // times the size of the text, that numbered running heads may have
 constexpr double kUnused = 0.12;        // of a page's height: more white space at its foot is no margin
 
 struct Row {
   double base, bottom;
   istr letters;         ///< without digits
+  istr text;            ///< with them
+  double size = 0;      ///< of its largest line
   double width = 0;     ///< of its widest line
   bool goesOn = false;  ///< within a sentence
 };
@@ -53,11 +56,12 @@ Facts factsOf(const VNKPage& page) {
   const VNKLine* above = nullptr;
   for (const VNKLine* line : lines) {
     facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0, line->fixed});
-    const istr letters = withoutNumbers(vnkLineText(page, *line));
+    const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
-      rows.back().letters += letters;
+      rows.back().letters += letters, rows.back().text += text;
     else
-      rows.push_back({line->base, line->bottom, letters});
+      rows.push_back({line->base, line->bottom, letters, text});
+    rows.back().size = std::max(rows.back().size, line->size);
     rows.back().width = std::max(rows.back().width, line->right - line->left);
     rows.back().goesOn = !line->sentenceEnd;
     widest = std::max(widest, rows.back().width);
@@ -103,6 +107,17 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   return known.pages[slot.ref] = std::move(facts);
 }
 
+// Of most lines.
+double usualSize(const std::vector<const Facts*>& pages) {
+  std::map<int, int> times;
+  for (const Facts* page : pages)
+    for (const auto& [size, distances] : page->leadings)
+      for (const auto& [distance, count] : distances) times[size] += count;
+  const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
+  const auto most = std::max_element(times.begin(), times.end(), less);
+  return most == times.end() ? HUGE_VAL : most->first / 4.0;
+}
+
 }  // namespace
 
 double VNKSurroundings::Leading(double size) const {
@@ -130,6 +145,9 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
       facts.push_back(&factsOf(known, doc, i));
   }
   VNKSurroundings around;
+  // "Version 2" and "Version 3" at the head of their pages, but not what stands there each time.
+  const double size = usualSize(facts);
+  const auto isTitle = [size](const Row& row) { return row.size > kLargest * size; };
   for (std::size_t i = 0; i < facts.size(); ++i) {
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
     for (const auto& [size, distances] : facts[i]->leadings)
@@ -137,7 +155,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
     for (const Row& row : facts[i]->margins) {
       const bool again = std::any_of(facts.begin(), facts.begin() + static_cast<std::ptrdiff_t>(i), [&](auto* before) {
         return std::any_of(before->margins.begin(), before->margins.end(), [&](const Row& other) {
-          return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters;
+          return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters &&
+                 (row.text == other.text || !isTitle(row));
         });
       });
       if (again) around.running.push_back(row.base);

@@ -18,7 +18,7 @@
 #include "editor/pages/joinfilesdlg.h"
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
-#include "global/vnkutils.h"
+#include "global/vnkprogram.h"
 #include "sevo/shell/noticebar.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"

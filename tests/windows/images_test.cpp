@@ -266,7 +266,7 @@ TEST_F(Images, ExportedPagesDoNotStayInMemory) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("many.pdf", 9))));
   DKDoc* doc = document().GetDKDoc();
   for (const ExportFormat format : {ExportFormat::Text, ExportFormat::PNG}) {
-    ExportSettings settings;
+    PageFileSettings settings;
     settings.format = format;
     VNKProgress progress;
     ASSERT_EQ(ExportPages(

@@ -34,7 +34,7 @@ void ExportCommands::OnUpdateExtract(CCmdUI& ui) {
 void ExportCommands::OnExportAs() {
   ExportDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const ExportSettings settings = dialog.GetSettings();
+  const PageFileSettings settings = dialog.GetSettings();
   const bool several = !settings.OneFile() && dialog.pages.size() > 1;
   const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
   const auto nameOf = [&](int page) {

@@ -40,7 +40,7 @@ void ExportDialog::allowWhatFits() {
   Show();
 }
 
-ExportSettings ExportDialog::GetSettings() const {
+PageFileSettings ExportDialog::GetSettings() const {
   constexpr RipDevice kDevices[] = {RipDevice::Bitmap, RipDevice::Dithered, RipDevice::Grey, RipDevice::RGB,
                                     RipDevice::CMYK};
   return {static_cast<ExportFormat>(format_), kDevices[depth_], kResolutions[resolution_],

@@ -10,7 +10,7 @@ constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 class ExportDialog : public PageRangeDialog {
  public:
   ExportDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  ExportSettings GetSettings() const;
+  PageFileSettings GetSettings() const;
 
  protected:
   void OnInitDialog() override { allowWhatFits(); }
