@@ -9,6 +9,7 @@
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxnumbering.h"
 #include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/officefile.h"
 #include "talvek3/writers/xmltext.h"
@@ -108,6 +109,11 @@ class DocxWriter {
     return found == sectionOf_.end() ? 0 : found->second;
   }
 
+  std::string numberFrom(const Section& section) const {
+    if (&section != &sections_[0] || content_.firstNumber == 1) return {};
+    return "<w:pgNumType w:start=\"" + number(content_.firstNumber) + "\"/>";
+  }
+
   std::string sectionProperties(const Section& section) {
     std::string xml = "<w:sectPr>";
     if (!content_.header.empty()) xml += "<w:headerReference w:type=\"default\" r:id=\"" + headerName_ + "\"/>";
@@ -117,8 +123,9 @@ class DocxWriter {
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
-           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) +
-           " w:gutter=\"0\"/></w:sectPr>";
+           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) + " w:gutter=\"0\"/>" +
+           numberFrom(section) + (content_.firstPageBare && &section == &sections_[0] ? "<w:titlePg/>" : "") +
+           "</w:sectPr>";
   }
 
   // ---- The text
@@ -136,15 +143,14 @@ class DocxWriter {
       std::string end;
       if (i + 1 < items.size() && sectionOf(items[i + 1]) != sectionOf(items[i]))
         end = sectionProperties(sections_[sectionOf(items[i])]);
-      const bool last = i + 1 == items.size() || items[i + 1].frame != items[i].frame;
-      addItem(xml, items[i], last, end);
+      addItem(xml, items[i], docxEndsColumn(items, i), end);
     }
     if (items.empty()) xml += "<w:p/>";
     xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())]);
     return 0;
   }
 
-  // `last`: of its frame. `section` ends with it.
+  // `last`: of its column. `section` ends with it.
   void addItem(std::string& xml, const DItem& item, bool last, const std::string& section = {}) {
     if (const ParaInfo* para = std::get_if<ParaInfo>(&item.what)) {
       addPara(xml, item, *para, last, section);
@@ -206,14 +212,16 @@ class DocxWriter {
 
   std::string indents(const ParaInfo& para, int list) const {
     constexpr int kSame = 20;
-    static const DKTLParaProps kNone;
-    const DKTLParaProps& usual = list ? numbering_.GetIndents(list) : kNone;
-    const bool centred = para.props.align == DKTLAlign::Centre;
-    const int start = twips(centred ? 0 : para.props.start),
-              first = twips(centred ? 0 : para.props.first - para.props.start);
-    const int end = twips(centred ? 0 : para.props.end);
-    const bool same =
-        std::abs(start - twips(usual.start)) <= kSame && std::abs(first - twips(usual.first - usual.start)) <= kSame;
+    int start = twips(para.props.start), end = twips(para.props.end), first = twips(para.props.first) - start;
+    if (para.props.align == DKTLAlign::Centre) {  // only where its middle lies elsewhere
+      const int more = start - end;
+      start = std::max(more, 0);
+      end = std::max(-more, 0);
+      first = 0;
+    }
+    // Longer numbers may begin further left, but their texts are aligned.
+    const bool same = list ? std::abs(start - twips(numbering_.GetStart(list))) <= kSame
+                           : std::abs(start) <= kSame && std::abs(first) <= kSame;
     std::string xml;
     if (!same) {
       xml += " w:left=\"" + number(start) + "\"";
@@ -269,27 +277,12 @@ class DocxWriter {
       xml += "<w:hyperlink w:anchor=\"_Place" + number(to.target) + "\">";
       return true;
     }
-    if (to.link.kind != DKLink::URI && to.link.kind != DKLink::File) return false;
+    const std::string address = exportGetAddress(to.link);
+    if (address.empty()) return false;
     std::string& name = linkNames_[{part_, link}];
-    if (name.empty()) name = file_.Relate(part_, "hyperlink", addressOf(to.link), true);
+    if (name.empty()) name = file_.Relate(part_, "hyperlink", address, true);
     xml += "<w:hyperlink r:id=\"" + name + "\">";
     return true;
-  }
-
-  // Blanks and their like may not stand in an address.
-  static std::string addressOf(const DKLink& link) {
-    std::string address = link.kind == DKLink::File && link.target.starts_with("/") ? "file://" : "";
-    for (const char c : link.target) {
-      constexpr std::string_view kEscaped = " \"<>\\^`{|}";
-      if (static_cast<unsigned char>(c) > 0x20 && kEscaped.find(c) == std::string_view::npos) {
-        address += c;
-        continue;
-      }
-      char code[4];
-      std::snprintf(code, sizeof code, "%%%02X", static_cast<unsigned char>(c));
-      address += code;
-    }
-    return address;
   }
 
   void addText(std::string& xml, const TextRun& run, const std::string& properties) {

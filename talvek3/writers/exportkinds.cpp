@@ -5,10 +5,14 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
+#include "talvek3/writers/pptx.h"
 
 namespace {
 
-constexpr ExportKind kKinds[] = {{"Microsoft Word (.docx)", "docx", {}, exportWriteDocx}};
+constexpr ExportKind kKinds[] = {
+    {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
+    {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
+};
 
 }  // namespace
 
