@@ -41,7 +41,7 @@ std::string linkTo(const std::string& rect, const std::string& uri) {
 TEST(ReadContent, LinesAreOneParagraphAndLinksLieOnTheirWords) {
   const VNKContent content = read(withLinks(
       "BT /F 10 Tf 12 TL 10 80 Td (Words that go on in the next li-) Tj T* (ne, and visit www.example.org) Tj ET",
-      linkTo("72 65 180 77", "www.example.org") + linkTo("10 65 30 77", "file://x://y") +
+      linkTo("64 65 180 77", "www.example.org") + linkTo("10 65 30 77", "file://x://y") +
           linkTo("10 78 40 90", "javascript://a")));
   ASSERT_EQ(content.items.size(), 1U);
   EXPECT_EQ(textOf(content.items[0]), u"Words that go on in the next line, and visit www.example.org");
