@@ -11,6 +11,7 @@
 
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/docfonts.h"
+#include "corvan2/doc/readfields.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/vnkblock.h"
@@ -79,6 +80,7 @@ class ContentReader {
     }
     markHeadings();
     if (!options_.layout) vnkContentFindLists(content_);
+    for (const int page : pages_) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     placeTargets();
     const int offset = findNumberOffset();
     content_.firstNumber = std::max(pages_.front() + 1 + offset, 0);
@@ -121,10 +123,12 @@ class ContentReader {
     index_ = index;
     matrix_ = dkPageGetMatrix(page);
     text_ = {};
+    wraps_ = false;
     frames_.clear();
     columns_.clear();
     if (!options_.layout) {
-      const VNKPage analysed = vnkPageAnalyse(page);
+      const std::shared_ptr<const VNKPage> found = vnkPageGetAnalysis(page);
+      const VNKPage& analysed = *found;
       headings_.Add(analysed, index);
       for (const VNKColumn& column : analysed.columns)
         columns_.push_back(dkRectTransform(column.box, dkMatrixConcat(analysed.turns[analysed.mainTurn], matrix_)));
@@ -149,6 +153,7 @@ class ContentReader {
       look.right = std::max(look.width - text_.right, 0.0);
       look.top = std::max(look.height - text_.top, 0.0);
       look.bottom = std::max(text_.bottom, 0.0);
+      if (!wraps_) look.right = std::min(look.left, look.right);  // short lines end where they like
     }
     content_.pages.push_back(look);
   }
@@ -237,7 +242,8 @@ class ContentReader {
     item.page = index_;
     item.frame = frames_.try_emplace({&story, lines.front()->galley}, frameCount_).first->second;
     frameCount_ = std::max(frameCount_, item.frame + 1);
-    item.turn = radToDeg(pointAngle({}, {turn.a, turn.b}));
+    const double along = dkTLGalleyIsFromRight(galley) ? -1 : 1;  // its space mirrors the page
+    item.turn = radToDeg(std::atan2(along * turn.b, along * turn.a));
     for (const DKTLLine* line : lines)
       if (story.galleys[line->galley].page == page_) item.box = rectAddRect(item.box, boxOf(story, *line));
     info.props = story.paras[para].props;
@@ -250,6 +256,7 @@ class ContentReader {
     } else {
       info.props.list = DKTLList::None;  // its label stands on a page before
     }
+    wraps_ = wraps_ || (lines.size() > 2 && !info.props.keepLines);
     letters_ = 0;
     for (const DKTLLine* line : lines) {
       const std::uint32_t letters = letters_;
@@ -369,7 +376,7 @@ class ContentReader {
     std::vector<int>& styles = known_[&story].styles;
     if (number < styles.size() && styles[number] >= 0) return styles[number];
     const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
-    const int style = vnkContentAddStyle(content_, vnkFormatGetCharStyle(format));
+    const int style = vnkContentAddStyle(content_, fonts_.GetStyle(format));
     if (number < styles.size() && format.rise.value_or(0) == 0) styles[number] = style;
     return style;
   }
@@ -588,6 +595,7 @@ class ContentReader {
   std::vector<DItem> running_;  ///< headers and footers of all pages
   std::vector<Point> starts_;   ///< of each item's first line, in page space
   VNKHeadingFinder headings_;
+  VNKDocFonts fonts_;
   int frameCount_ = 0;
   double lastBase_ = 0;        ///< of the last item's last line, on the shown page
   std::uint32_t letters_ = 0;  ///< of the paragraph that is read
@@ -597,6 +605,7 @@ class ContentReader {
   int index_ = 0;
   DKMatrix matrix_;  ///< to the page as it is shown
   Rect text_;
+  bool wraps_ = false;  ///< it has paragraphs of several lines
   std::vector<Rect> columns_;
   std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;
 };

@@ -81,3 +81,16 @@ TEST(ReadContent, ProgramTextDoesNotEndAList) {
   EXPECT_TRUE(std::get<ParaInfo>(content.items[0].what).firstItem);
   EXPECT_FALSE(std::get<ParaInfo>(content.items[4].what).firstItem);
 }
+
+TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Name) Tj 20 -30 Td (I agree) Tj ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
+                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(Ada)/Rect[60 78 190 92]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/V/Yes/AS/Yes/Rect[14 48 24 58]/AP<</N<</Yes 4 0 R>>>>>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(c)/F 2/V(hidden)/Rect[60 48 190 62]>>");
+  const VNKContent content = read(pdf);
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[0]), u"Name Ada");
+  EXPECT_EQ(textOf(content.items[1]), u"\u2612 I agree");
+}
