@@ -54,7 +54,7 @@ class DocxWriter {
     findSections();
     // Pictures are parts of their own, so they are written before the text that has them.
     if (const int error = writePictures()) return error;
-    std::string xml = std::string("<w:document") + kSpaces + "<w:body>";
+    std::string xml = std::string(kXMLStart) + "<w:document" + kSpaces + "<w:body>";
     if (const int error = writeBody(xml)) return error;
     add(kDocument, "document.main+xml", xml += "</w:body></w:document>");
     writeOthers();
@@ -63,7 +63,7 @@ class DocxWriter {
 
  private:
   void add(const std::string& part, const char* type, std::string_view xml) {
-    file_.Add(part, kTypes + std::string(type), kXMLStart + std::string(xml));
+    file_.Add(part, kTypes + std::string(type), xml);
   }
   void relate(const char* kind, const std::string& name) { file_.Relate(kDocument, kind, name); }
 
@@ -132,6 +132,9 @@ class DocxWriter {
 
   int writeBody(std::string& xml) {
     part_ = kDocument;
+    // Memory that isn't used in the end costs nothing, while growing takes twice as much.
+    constexpr std::size_t kOfPara = 2000;
+    xml.reserve(xml.size() + content_.items.size() * kOfPara);
     if (!content_.header.empty()) headerName_ = file_.Relate(kDocument, "header", "header1.xml");
     if (!content_.footer.empty()) footerName_ = file_.Relate(kDocument, "footer", "footer1.xml");
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
@@ -437,7 +440,7 @@ class DocxWriter {
   void writeRunning(const char* name, const char* element, const std::vector<DItem>& items) {
     if (items.empty()) return;
     part_ = std::string("word/") + name + "1.xml";
-    std::string xml = std::string("<") + element + kSpaces;
+    std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
     addItems(xml, items);
     add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
   }
@@ -445,7 +448,7 @@ class DocxWriter {
   void writeNotes() {
     if (content_.notes.empty()) return;
     part_ = "word/footnotes.xml";
-    std::string xml = std::string("<w:footnotes") + kSpaces +
+    std::string xml = std::string(kXMLStart) + "<w:footnotes" + kSpaces +
                       "<w:footnote w:type=\"separator\" w:id=\"-1\"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>"
                       "<w:footnote w:type=\"continuationSeparator\" w:id=\"0\"><w:p><w:r><w:continuationSeparator/>"
                       "</w:r></w:p></w:footnote>";
@@ -462,15 +465,16 @@ class DocxWriter {
     writeRunning("header", "w:hdr", content_.header);
     writeRunning("footer", "w:ftr", content_.footer);
     writeNotes();
-    add("word/styles.xml", "styles+xml", docxWriteStyles(styles_, content_.language));
+    add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
     relate("styles", "styles.xml");
     add("word/settings.xml", "settings+xml",
-        "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
-        "<w:defaultTabStop w:val=\"1440\"/><w:compat><w:compatSetting w:name=\"compatibilityMode\" "
-        "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>");
+        std::string(kXMLStart) +
+            "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
+            "<w:defaultTabStop w:val=\"1440\"/><w:compat><w:compatSetting w:name=\"compatibilityMode\" "
+            "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>");
     relate("settings", "settings.xml");
     if (numbering_.empty()) return;
-    add("word/numbering.xml", "numbering+xml", numbering_.Write());
+    add("word/numbering.xml", "numbering+xml", kXMLStart + numbering_.Write());
     relate("numbering", "numbering.xml");
   }
 

@@ -31,7 +31,7 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
   VNKContent content;
   if (const int error = vnkDocReadContent(doc, pages, kind.read, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
-  if (content.items.empty() && count.scans > 0)
+  if (content.items.empty() && count.scans > 0 && !kind.read.layout)
     return vnkErrorSet(VNK_NOT_AVAILABLE, "The pages are pictures without text");
   return kind.write(doc, content, settings, path, progress);
 }

@@ -195,12 +195,13 @@ class PptxWriter {
   }
 
   void addPara(std::string& xml, const ParaInfo& para, double start, const ParaInfo* before, int& begin) {
-    constexpr const char* kAligns[] = {"l", "ctr", "r", "just"};
+    constexpr const char *kAligns[] = {"l", "ctr", "r", "just"}, *kFromRight[] = {"r", "ctr", "l", "just"};
     const bool centred = para.props.align == DKTLAlign::Centre || para.props.align == DKTLAlign::Right;
     const double left = centred ? 0 : std::max(para.props.start - start, 0.0);
     const double indent = centred ? 0 : para.props.first - para.props.start;
     xml += "<a:p><a:pPr marL=\"" + number(left * scale_) + "\" indent=\"" + number(indent * scale_) + "\" algn=\"" +
-           kAligns[static_cast<int>(para.props.align)] + (para.fromRight ? "\" rtl=\"1\">" : "\">");
+           (para.fromRight ? kFromRight : kAligns)[static_cast<int>(para.props.align)] +
+           (para.fromRight ? "\" rtl=\"1\">" : "\">");
     const auto points = [this](double value) { return number(value * 100 * scale_ / kEMU); };
     xml += "<a:lnSpc><a:spcPts val=\"" + points(leadingOf(para)) +
            "\"/></a:lnSpc><a:spcBef><a:spcPts val=\"0\"/></a:spcBef>"
@@ -289,7 +290,7 @@ class PptxWriter {
     for (int i = 0; from && i < dkPageGetAnnotCount(from); ++i) {
       const DKDict* annot = dkPageGetAnnot(from, i);
       const DKName kind = annot ? dkDictGetName(annot, DKN.Subtype) : nullptr;
-      if (!kind || kind == DKN.Link || kind == DKN.Widget || kind == DKN.Popup) continue;
+      if (!kind || kind == DKN.Link || kind == DKN.Widget || kind == DKN.Popup || kind == DKN.FreeText) continue;
       const istr words = dkAnnotGetContents(annot);
       if (words.empty()) continue;
       text += "<a:p><a:r><a:rPr/><a:t>";
