@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include "corvan2/doc/contentlists.h"
+#include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/docfonts.h"
 #include "corvan2/doc/readfields.h"
 #include "corvan2/flow/beginedit.h"
@@ -79,7 +80,10 @@ class ContentReader {
       read.Leave(page);
     }
     markHeadings();
-    if (!options_.layout) vnkContentFindLists(content_);
+    if (!options_.layout) {
+      vnkContentFindLists(content_);
+      vnkContentFindNotes(content_);
+    }
     for (const int page : pages_) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     placeTargets();
     const int offset = findNumberOffset();

@@ -176,6 +176,10 @@ class DocxWriter {
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
+    if (std::exchange(beginsNote_, false))
+      xml +=
+          "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr><w:footnoteRef/></w:r><w:r><w:t "
+          "xml:space=\"preserve\"> </w:t></w:r>";
     addRuns(xml, para, style);
     xml += "</w:p>";
   }
@@ -454,6 +458,7 @@ class DocxWriter {
                       "</w:r></w:p></w:footnote>";
     for (std::size_t i = 0; i < content_.notes.size(); ++i) {
       xml += "<w:footnote w:id=\"" + number(static_cast<std::int64_t>(i) + 1) + "\">";
+      beginsNote_ = true;
       addItems(xml, content_.notes[i]);
       xml += content_.notes[i].empty() ? "<w:p/></w:footnote>" : "</w:footnote>";
     }
@@ -492,6 +497,7 @@ class DocxWriter {
   std::map<std::pair<std::string, int>, std::string> linkNames_;
   std::map<const DItem*, std::string> pictures_;
   int drawings_ = 0;
+  bool beginsNote_ = false;
   double width_ = 0;  ///< of the column that is written, in points
 };
 

@@ -1,6 +1,8 @@
 #include "editor/export/exportdlg.h"
 
 #include <QComboBox>
+#include <QDialogButtonBox>
+#include <QPushButton>
 #include <algorithm>
 #include <iterator>
 
@@ -40,7 +42,8 @@ ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidge
   Bind("resolution", resolution_);
   Bind("depth", depth_);
   for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
-  range_.ChooseAll();
+  if (selection.pages.size() < 2) range_.ChooseAll();  // who marked some wants those
+  buttons()->button(QDialogButtonBox::Ok)->setText(translated("E&xport"));
 }
 
 // JPEG files hold no bitmaps, and only TIFF files hold inks.
