@@ -40,6 +40,17 @@ struct Stories {
   std::map<DKRef, OfPage> pages;
 };
 
+// Analyses of pages that somebody reads one after the other, for each is asked about those beside it.
+struct AnalysedPages {
+  struct OfPage {
+    std::weak_ptr<const void> life;  ///< of the page's objects
+    std::uint32_t changeCount = 0;
+    std::shared_ptr<const VNKPage> analysis;
+  };
+  int readers = 0;  ///< nothing is kept without one
+  std::map<DKRef, OfPage> pages;
+};
+
 // A frame on its page.
 struct Part {
   std::shared_ptr<const VNKPage> page;
@@ -195,9 +206,19 @@ class StoryFinder {
     return make(chain, open, story);
   }
 
+  std::shared_ptr<const VNKPage> Analyse() {
+    noteKnown();
+    return analysed(page_);
+  }
+
  private:
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
+    AnalysedPages& all = dkDocCache<AnalysedPages>(doc_);
+    if (!result && all.readers > 0) {
+      const AnalysedPages::OfPage& known = all.pages[page->ref];
+      if (!known.life.expired() && known.changeCount == page->changeCount) result = known.analysis;
+    }
     if (!result) {
       result = vnkPageRead(page);
       if (cutTexts(*result)) result = vnkPageRead(page);
@@ -473,13 +494,20 @@ int vnkStoryAddPages(DKTLStory& story) {
   return dkTLReflow(story, behind);
 }
 
+std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page) {
+  return StoryFinder(page).Analyse();
+}
+
 VNKPagesRead::VNKPagesRead(DKDoc* doc) : doc_(doc) {
+  ++dkDocCache<AnalysedPages>(doc).readers;
   for (const DKPageSlot& slot : doc->pages) loaded_.push_back(slot.page != nullptr);
 }
 VNKPagesRead::~VNKPagesRead() {
+  if (AnalysedPages& all = dkDocCache<AnalysedPages>(doc_); --all.readers == 0) all.pages.clear();
   for (std::size_t i = 0; i < loaded_.size(); ++i) release(static_cast<int>(i));
 }
 void VNKPagesRead::Leave(int page) const {
+  if (page > 0) dkDocCache<AnalysedPages>(doc_).pages.erase(doc_->pages[static_cast<std::size_t>(page) - 1].ref);
   release(page - kMostPages - 1);
 }
 void VNKPagesRead::release(int page) const {
