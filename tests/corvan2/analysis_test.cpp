@@ -4,6 +4,7 @@
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkparaformat.h"
@@ -12,6 +13,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "global/vnkerror.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -485,6 +487,20 @@ TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
     EXPECT_EQ(linesOf(edited.page()), before) << drawn;
     EXPECT_NEAR(stories[0]->galleys[0].box.bottom, foot, 0.001) << "its outline goes back with it";
   }
+}
+
+TEST(MakeRoom, AnEditThatFailsLeavesPageAndStoryAsTheyWere) {
+  const EditedPage edited(pageWith("10 90 Td (Some words that are to stay) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const auto failing = [](DKTLStory& story) -> int {
+    DKTLSelection at{&story, 4, 4};
+    return dkTLInsertText(at, u" more") ? 0 : VNK_PERMISSION;
+  };
+  std::vector<DKTLDamage> damage;
+  EXPECT_EQ(vnkChangeStory(*stories[0], failing, &damage), VNK_PERMISSION);
+  EXPECT_TRUE(damage.empty());
+  EXPECT_EQ(read(edited.page()), "Some words that are to stay#");
 }
 
 TEST(MakeRoom, AllRowsOfATableMakeWay) {
