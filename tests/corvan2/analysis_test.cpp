@@ -192,6 +192,23 @@ TEST(Analysis, TextFlowsOnBeforeAHeadingButNotIntoTheNextChapter) {
   }
 }
 
+TEST(Analysis, AShortPageDoesNotTellWhereTextEnds) {
+  // A letter, and a sheet with one word behind it.
+  PdfBuilder pdf = pageWith("6 TL 10 90 Td (This letter was written in a word processor, and is) Tj T* (short.) Tj");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 5 Tf 10 90 Td (Enclosure) Tj ET");
+  const EditedPage edited(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 5, 5};
+  const auto type = [&](DKTLStory&) {
+    return dkTLInsertText(at, u"and here is more than a line of it and one more line that is as long as this one ");
+  };
+  ASSERT_EQ(vnkChangeStory(*stories[0], type), 0);
+  EXPECT_EQ(linesOf(edited.page()).find('!'), std::string::npos) << linesOf(edited.page());
+}
+
 TEST(Analysis, APageReadsTheSameWhicheverWasOpenedFirst) {
   const auto content = [](const std::string& word) {
     const std::string line = "(these lines are as long as all of the others " + word + " and there) Tj T* ";
