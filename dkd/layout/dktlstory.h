@@ -182,6 +182,8 @@ struct DKTLHeldLine {
 
 /// Annotations that go where their words go, see dkannotfollow.h.
 struct DKTLFollowers;
+/// Where what stands around it on its pages was at first, see corvan2/flow/columnflow.h.
+struct VNKColumnFlow;
 
 /// An area that has to be drawn anew, in page space.
 struct DKTLDamage {
@@ -207,6 +209,9 @@ struct DKTLStory {
   std::shared_ptr<DKTLShown> shown;
   std::shared_ptr<DKTLBefore> before;
   std::optional<DKTLHeldLine> held;
+  std::shared_ptr<VNKColumnFlow> flow;
+  /// Its frames grow as far down as their text goes, and hand on none: somebody else finds room for their lines.
+  bool freeFoot = false;
   bool firstFit = false;      ///< its justified lines took all words that had room, as word processors set them
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next
   bool rulesFound = false;

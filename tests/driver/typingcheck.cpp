@@ -237,8 +237,8 @@ class Checker {
     if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) return vnkErrorClear();
     const std::unique_ptr<RipSurface> before = draw(page);
     for (std::size_t i = 0; i < stories.size(); ++i) {
-      for (std::size_t para = 0; para < stories[i]->paras.size(); ++para) {
-        DKTLStory& story = *stories[i];
+      for (std::size_t para = 0; i < storiesOf(page).size() && para < storiesOf(page)[i]->paras.size(); ++para) {
+        DKTLStory& story = *storiesOf(page)[i];
         const std::uint32_t at = middleOf(story, para);
         DKTLSelection caret{&story, at, at, false};
         RipBox frame = boxOf(story, page);
@@ -299,12 +299,15 @@ class Checker {
     dkPageGetProgram(page, program);
     DKDocStates states(doc.get());
     if (states.Add(doc.get())) return vnkErrorClear(), false;
-    std::vector<DKTLStory*> stories;
-    if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) return vnkErrorClear(), true;
-    for (DKTLStory* story : stories) {
+    if (!dkPageIsEditable(page)) return true;
+    for (std::size_t i = 0; i < storiesOf(page).size(); ++i) {
+      DKTLStory* story = storiesOf(page)[i];  // those whose lines went on are made anew
       std::size_t longest = 0;
-      const auto length = [&](std::size_t i) { return story->paras[i].end - (i ? story->paras[i - 1].end : 0); };
-      for (std::size_t i = 1; i < story->paras.size(); ++i) longest = length(i) > length(longest) ? i : longest;
+      const auto length = [&](std::size_t para) {
+        return story->paras[para].end - (para ? story->paras[para - 1].end : 0);
+      };
+      for (std::size_t para = 1; para < story->paras.size(); ++para)
+        longest = length(para) > length(longest) ? para : longest;
       const std::uint32_t at = dkTLWordLeft(*story, middleOf(*story, longest));
       DKTLSelection caret{story, at, at, false};
       const std::vector<std::string> under = underOf(*story);
@@ -314,7 +317,7 @@ class Checker {
                                         [](const DKTLGalley& galley) { return galley.overset; });
       if (!under.empty() && hasRoom) follow(under, underOf(*story));
     }
-    reread(doc.get(), "reread", describe(page, stories));
+    reread(doc.get(), "reread", describe(page, storiesOf(page)));
     doc = states.Take();
     if (!doc) return vnkErrorClear(), false;
     dkPageGetProgram(dkDocGetPage(doc.get(), page_), now);
