@@ -28,6 +28,7 @@ struct Facts {
   std::vector<Row> margins;
   std::vector<VNKSurroundings::Extent> extents;
   VNKLeadings leadings;
+  std::shared_ptr<const VNKPageWords> words;
 };
 struct VNKDoc {
   std::unordered_map<DKRef, Facts> pages;
@@ -73,6 +74,7 @@ Facts factsOf(const VNKPage& page) {
     }
     above = line;
   }
+  facts.words = std::make_shared<const VNKPageWords>(vnkPageReadWords(page, lines));
   for (Row& row : rows) row.goesOn &= row.width > widest / 2;
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
@@ -149,6 +151,7 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   const double size = usualSize(facts);
   const auto isTitle = [size](const Row& row) { return row.size > kLargest * size; };
   for (std::size_t i = 0; i < facts.size(); ++i) {
+    around.vocabulary.push_back(facts[i]->words);
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
     for (const auto& [size, distances] : facts[i]->leadings)
       for (const auto& [distance, times] : distances) around.leadings[size][distance] += times;

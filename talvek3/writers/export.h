@@ -29,6 +29,8 @@ struct ExportSettings {
   int pageHeader = 0, pageFooter = 0, pageLinks = 1, imageBorders = 0, useFrames = 0;
   std::string pageHeaderFile, pageFooterFile, backgroundColour = "white", backgroundImage;
   istr linkPrevious = u"<- Previous", linkFirst = u"First", linkNext = u"Next ->";
+
+  bool operator==(const ExportSettings&) const = default;
 };
 
 /// Writes a file, for which `doc` gives the pictures. Returns 0 or an error code.

@@ -11,6 +11,7 @@
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
@@ -20,10 +21,10 @@
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
   Command(4469, &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
-  frame.AddTool({CTalvekSevoView::SnapshotTool},
+  frame.AddTool({{40124, CTalvekSevoView::SnapshotTool}},
                 std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around a part of a page to copy or export it", 0,
                                            [this](int page, const QRectF& area) { takeSnapshot(page, area); }));
-  QObject::connect(&frame, &CMainFrame::ExportPicture, &frame,
+  QObject::connect(&GetWishes(), &Wishes::ExportPicture, &frame,
                    [this](int page, const QRectF& part, DKDict* area) { takeSnapshot(page, part, area); });
 }
 

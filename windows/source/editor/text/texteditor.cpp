@@ -34,6 +34,7 @@
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -126,7 +127,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
   });
-  connect(&frame, &CMainFrame::HyphenationChanged, this, [this] {
+  connect(&GetWishes(), &Wishes::HyphenationChanged, this, [this] {
     if (IsOpen() && !fresh_ && CanChange())
       Change("Hyphenation", [](DKTLSelection& range) { return dkTLReflowEdited(*range.story); });
   });
