@@ -195,6 +195,11 @@ class StoryFinder {
     return make(chain, open, story);
   }
 
+  std::shared_ptr<const VNKPage> Analyse() {
+    noteKnown();
+    return analysed(page_);
+  }
+
  private:
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
@@ -471,6 +476,10 @@ int vnkStoryAddPages(DKTLStory& story) {
   const std::uint32_t behind = dkTLStoryEnd(story);
   if (const int error = dkTLAppendStory(story, next, story.paraOpen)) return error;
   return dkTLReflow(story, behind);
+}
+
+std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page) {
+  return StoryFinder(page).Analyse();
 }
 
 VNKPagesRead::VNKPagesRead(DKDoc* doc) : doc_(doc) {

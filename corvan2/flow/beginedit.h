@@ -36,6 +36,10 @@ class VNKOtherStories {
 void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const DKVisual*, Point>& moved,
                       const std::unordered_set<const DKVisual*>& gone);
 
+struct VNKPage;
+/// What stands on a page, as its stories are made from it: each line has texts of its own.
+std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page);
+
 /// For those who go through a document page by page: pages that weren't in memory leave it again when no story of the
 /// pages behind reaches back to them, and the last ones with this object.
 class VNKPagesRead {
