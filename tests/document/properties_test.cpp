@@ -88,7 +88,9 @@ TEST(PageLabels, RangesKeepTheirPages) {
     ASSERT_EQ(labelsOf(doc.get()), "i ii iii 1 2 3 ") << first << " to " << target;
   }
   const TempFolder folder;
-  ASSERT_EQ(dkDocExtractPages(doc.get(), folder.file("part.pdf"), 1, 4), 0);
+  std::vector<DKPage*> pages;
+  for (int i = 1; i < 5; ++i) pages.push_back(dkDocGetPage(doc.get(), i));
+  ASSERT_EQ(dkPagesWriteFile(pages, folder.file("part.pdf")), 0);
   std::unique_ptr<DKDoc> part;
   ASSERT_EQ(dkDocOpen(folder.file("part.pdf"), {}, part), 0);
   EXPECT_EQ(labelsOf(part.get()), "ii iii 1 2 ");
