@@ -3,10 +3,12 @@
 #include "corvan2/page/surroundings.h"
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/visual/dkpagecontent.h"
 
 VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
   VNKPage result;
   result.page = page;
+  if (dkPageGetContent(page)->cut) return result;  // nobody would wait for its end
   dkPageCheckFrames(page);
   result.redacted = dkPageGetRedactBoxes(page);
   vnkPageFindWords(result);
