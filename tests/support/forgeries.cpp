@@ -153,7 +153,7 @@ std::string wrapped(const std::string& file, const Place& place) {
 
 std::vector<Forgery> forgeriesOf(const std::string& file) {
   const Place place = placeOf(file);
-  if (!place.ranges) return {};
+  if (!place.ranges || place.contentsEnd < place.contents + 3 || place.contentsEnd > file.size()) return {};
   const std::size_t room = place.contentsEnd - place.contents - 1;
   std::string zeros = file, shortest = file, three = file, negative = file;
   zeros.replace(place.contents + 1, room, room, '0');
