@@ -345,7 +345,7 @@ class FileWriter {
   void ChooseTexts() {
     names_ = dkDocRenameRedacted(doc_);
     writer_.changeText = [this](DKName key, std::string& bytes) {
-      static const DKName kNaming[] = {DKN.Names, DKN.Limits, DKN.D, DKN.Dest};
+      static const DKName kNaming[] = {DKN.Names, DKN.Limits, DKN.D, DKN.Dest, DKN.ID, dkNameCreate("Headers")};
       const bool names = std::find(std::begin(kNaming), std::end(kNaming), key) != std::end(kNaming);
       const auto renamed = names ? names_.find(bytes) : names_.end();
       if (renamed != names_.end())
@@ -354,8 +354,19 @@ class FileWriter {
         dkStringRedact(doc_, key, bytes);
     };
     for (std::uint32_t number = 1; number < reachable_.end(); ++number) {
-      if (reachable_.Has(number)) ChooseTextStreams(dkDocGetObj(doc_, dkRefMake(number, 0)), nullptr, 0);
+      if (!reachable_.Has(number)) continue;
+      const DKObj object = dkDocGetObj(doc_, dkRefMake(number, 0));
+      RenameElement(object.asDict());
+      ChooseTextStreams(object, nullptr, 0);
     }
+  }
+
+  // Elements of the structure can be named after what they hold. Cells of tables name others so.
+  void RenameElement(const DKDict* element) {
+    const DKObj id = dkDictGet(element, DKN.ID);
+    if (id.type != DKType::String || !dkDictGetName(element, DKN.S) || !dkDictFind(element, DKN.P)) return;
+    std::string name(id.asString());
+    if (dkStringRedact(doc_, DKN.Names, name)) names_.emplace(id.asString(), name);
   }
 
   void ChooseTextStreams(const DKObj& value, DKName key, int depth) {

@@ -380,8 +380,45 @@ TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   };
   answering({without}, [&] { EXPECT_TRUE(document().DoSave()); });
   EXPECT_FALSE(vnkFileExists(backup));
-  EXPECT_FALSE(GetTalvekPreferences().backupOnSave);
-  GetTalvekPreferences().backupOnSave = true;
+  const std::string saved = readWholeFile(path);
+  dkDocSetModified(document().GetDKDoc());
+  EXPECT_TRUE(document().DoSave());
+  EXPECT_EQ(readWholeFile(backup), saved) << "the answer was for that save only";
+}
+
+TEST_F(Files, ARedactedWordStaysInNoOldCopy) {
+  const std::string path = pagesFile("redacted.pdf", 1), copy = dkDocAutosavePath(path);
+  ASSERT_EQ(vnkWriteFile(copy, readWholeFile(path)), 0);
+  std::filesystem::last_write_time(copy, std::filesystem::file_time_type::clock::now() + std::chrono::minutes(1));
+  answering({press(QMessageBox::No)}, [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+  EXPECT_TRUE(vnkFileExists(copy)) << "it may still be wanted";
+  dkDocSetModified(document().GetDKDoc());
+  EXPECT_TRUE(document().DoSave());
+  EXPECT_FALSE(vnkFileExists(copy));
+}
+
+// Programs that synchronise folders touch files. What was typed could not be saved any more.
+TEST_F(Files, ALargeDocumentIsSavedWhateverHappensToItsFile) {
+  PdfBuilder pdf = PdfBuilder::Page("(text) Tj");
+  std::string noise(20 << 20, '\0');
+  vnkRandomBytes(noise.data(), noise.size());
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1", noise);
+  const std::string path = folder().write("large.pdf", pdf.File());
+  const auto edit = [&] {
+    EXPECT_TRUE(document().Edit("Edit", DK_PERM_MODIFY, {DocChange::Look, 0, 0}, [&] {
+      dkDocSetModified(document().GetDKDoc());
+      return 0;
+    }));
+  };
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  edit();
+  std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+  EXPECT_TRUE(document().DoSave());
+  edit();
+  document().GetDKDoc()->source->KeepContent().wait();
+  folder().write("large.pdf", "somebody else's");
+  EXPECT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("saved.pdf"))));
+  EXPECT_TRUE(qpdfAccepts(folder().file("saved.pdf")));
 }
 
 TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {

@@ -69,6 +69,7 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   const bool changed = doc_->changes != before || (noted && dkDocGetHiddenObjects(doc_.get()) != undo_.back().hidden);
   if (changed) {
     const VNKErrorGuard guard;
+    wholeDoc()->source->KeepContent();  // nothing that happens to the file may cost this work
     redo_.clear();
     joinable = true;
     if (!undo_.empty()) noted ? void(undo_.back().what = what) : undo_.back().what.Join(what);
