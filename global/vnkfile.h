@@ -46,7 +46,8 @@ class VNKSource {
   /// change. Ask before a file is replaced: somebody else may have saved another version.
   VNKFileState Compare(const std::string& path);
   /// From now on no change of the file does any harm: what was not read yet is copied aside, while the program goes on.
-  /// Files up to 16 MB are in memory anyhow. The result tells when it is done; nobody needs to wait for it.
+  /// Files up to 16 MB are in memory anyhow. The result tells when it is done, and is not valid where
+  /// nothing had to be copied. Nobody needs to wait for it.
   const std::future<void>& KeepContent();
 
   /// `length` bytes at `offset`, or nullptr when the file does not have them or cannot be read.

@@ -3,18 +3,23 @@
 #include <sys/resource.h>
 
 #include <QComboBox>
+#include <QDesktopServices>
 #include <QDir>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTextBrowser>
 #include <QTreeWidget>
+#include <QUrl>
+#include <random>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/pages/joinfilesdlg.h"
 #include "global/vnkfile.h"
@@ -399,9 +404,10 @@ TEST_F(Files, ARedactedWordStaysInNoOldCopy) {
 
 // Programs that synchronise folders touch files. What was typed could not be saved any more.
 TEST_F(Files, ALargeDocumentIsSavedWhateverHappensToItsFile) {
-  PdfBuilder pdf = PdfBuilder::Page("(text) Tj");
+  PdfBuilder pdf = PdfBuilder::Page("/I Do", "/XObject<</I 5 0 R>>");
   std::string noise(20 << 20, '\0');
-  vnkRandomBytes(noise.data(), noise.size());
+  std::mt19937 random;  // nothing that would be smaller in the saved file
+  for (char& each : noise) each = static_cast<char>(random());
   pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1", noise);
   const std::string path = folder().write("large.pdf", pdf.File());
   const auto edit = [&] {
@@ -419,6 +425,18 @@ TEST_F(Files, ALargeDocumentIsSavedWhateverHappensToItsFile) {
   folder().write("large.pdf", "somebody else's");
   EXPECT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("saved.pdf"))));
   EXPECT_TRUE(qpdfAccepts(folder().file("saved.pdf")));
+}
+
+TEST_F(Files, LinksNameNoFilesToBeSentAndStartNoPrograms) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("links.pdf", 1))));
+  QTextBrowser mail;
+  QDesktopServices::setUrlHandler("mailto", &mail, "setSource");
+  Q_EMIT view().LinkActivated("mailto:boss@example.org?subject=Hi%26attach=x&attach=/etc/passwd&%61ttach=y&CC=a@b",
+                              false);
+  QDesktopServices::unsetUrlHandler("mailto");
+  EXPECT_EQ(mail.source().toString(QUrl::FullyEncoded), "mailto:boss@example.org?subject=Hi%26attach%3Dx&CC=a@b");
+  folder().write("game.Desktop", "[Desktop Entry]\nExec=true");
+  EXPECT_TRUE(messageOf([&] { Q_EMIT view().LinkActivated("game.Desktop", true); }).contains("Unable to open link"));
 }
 
 TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {

@@ -14,6 +14,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "platform/resource.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
