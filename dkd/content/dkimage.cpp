@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -29,7 +30,9 @@ constexpr std::size_t kMostDecodings = 4;
 // they have done.
 struct Decodings {
   struct Entry {
+    ~Entry() { leaving = true; }  // a document that is closed waits for no picture
     DKSamples samples;
+    std::atomic<bool> leaving = false;
     std::future<int> error;  // last, so that its end is waited for first
   };
   std::map<std::pair<const DKStream*, int>, Entry> entries;
@@ -107,9 +110,9 @@ class ImageReader {
   bool Stopped() { return progress_ && progress_->PollStep(); }
 
   /// Fills the samples with what `decode` makes, which owns all that it uses.
-  bool DecodeAside(std::function<int(DKSamples&)> decode) {
+  bool DecodeAside(std::function<int(DKSamples&, VNKProgress*)> decode) {
     // The stream of an inline image goes with its content, before the codec may have ended.
-    if (!progress_ || !stream_->dict->ref) return decode(samples_) == 0;
+    if (!progress_ || !stream_->dict->ref) return decode(samples_, progress_) == 0;
     auto& entries = dkDocCache<Decodings>(doc_).entries;
     // Pages that somebody only scrolled past leave theirs behind.
     if (entries.size() >= kMostDecodings) {
@@ -120,8 +123,11 @@ class ImageReader {
     const auto place = entries.try_emplace({stream_, factor_}).first;
     Decodings::Entry& entry = place->second;
     if (!entry.error.valid())
-      entry.error =
-          std::async(std::launch::async, [decode = std::move(decode), &entry] { return decode(entry.samples); });
+      entry.error = std::async(std::launch::async, [decode = std::move(decode), &entry] {
+        VNKProgress progress;
+        progress.SetCallbacks({{}, {}, [&entry] { return entry.leaving.load(); }});
+        return decode(entry.samples, &progress);
+      });
     while (entry.error.wait_for(std::chrono::milliseconds(4)) != std::future_status::ready) {
       if (Stopped()) return false;
     }
@@ -326,7 +332,7 @@ class ImageReader {
       const bool indexes = space_ && space_->family == DKColourSpace::Family::Indexed;
       int reduce = 0;  // what lies between two indexes is another colour altogether
       while (!indexes && reduce < 5 && 2 << reduce <= factor_) ++reduce;
-      if (!DecodeAside([bytes = std::move(data.bytes), reduce, indexes](DKSamples& samples) {
+      if (!DecodeAside([bytes = std::move(data.bytes), reduce, indexes](DKSamples& samples, VNKProgress*) {
             return dkJPXDecode(bytes, reduce, indexes, samples);
           }))
         return false;
@@ -347,8 +353,9 @@ class ImageReader {
       DKStreamData globals;
       if (const DKStream* shared = dkDictGet(data.imageParameters, DKN.JBIG2Globals).asStream())
         dkStreamDecode(shared, globals);
-      if (!DecodeAside([bytes = std::move(data.bytes), shared = std::move(globals.bytes)](DKSamples& samples) {
-            return dkJBIG2Decode(bytes, shared, samples.data, samples.width, samples.height);
+      if (!DecodeAside([bytes = std::move(data.bytes), shared = std::move(globals.bytes)](DKSamples& samples,
+                                                                                          VNKProgress* progress) {
+            return dkJBIG2Decode(bytes, shared, samples.data, samples.width, samples.height, nullptr, progress);
           }))
         return false;
       if (!TakeSize(samples_, width, height)) return false;

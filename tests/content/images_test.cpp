@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <ctime>
 #include <fstream>
 
 #include <jpeglib.h>
@@ -186,6 +187,28 @@ TEST(Images, APictureWithoutMemoryIsLeftOut) {
   int status = -1;
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
+}
+
+TEST(Images, WhoClosesADocumentWaitsForNoPicture) {
+  // A region as large as the page, whose pixels take seconds.
+  const std::string side("\0\0\x3E\x80", 4), pixels(1 << 20, '\x2A');
+  const std::string region = side + side + std::string(10, '\0') + "\3\xFF\xFD\xFF\2\xFE\xFE\xFE" + pixels;
+  std::string head("\0\0\0\1\x26\0\1", 7);
+  for (int shift = 24; shift >= 0; shift -= 8) head += static_cast<char>(region.size() >> shift);
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 16000/Height 16000/ColorSpace/DeviceGray/Filter/JBIG2Decode",
+                emptyJBIG2(16000).substr(0, 30) + head + region);
+  const std::clock_t start = std::clock();
+  {
+    const std::unique_ptr<DKDoc> doc = opened(pdf);
+    const DKImage image = dkImageOfStream(dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream());
+    VNKProgress progress;
+    int asked = 0;
+    progress.SetCallbacks({{}, {}, [&] { return ++asked > 3; }});
+    EXPECT_EQ(dkImageLoad(doc.get(), &image, 100, 100, false, &progress), nullptr);
+    EXPECT_TRUE(progress.cancelled());
+  }
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
 }
 
 TEST(Images, FiltersAfterAnImageFilterAreRefused) {
