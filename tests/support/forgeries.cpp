@@ -1,5 +1,6 @@
 #include "tests/support/forgeries.h"
 
+#include <algorithm>
 #include <functional>
 
 #include "dkd/document/dkpage.h"
@@ -153,13 +154,18 @@ std::string wrapped(const std::string& file, const Place& place) {
 
 std::vector<Forgery> forgeriesOf(const std::string& file) {
   const Place place = placeOf(file);
-  if (!place.ranges || place.contentsEnd < place.contents + 3 || place.contentsEnd > file.size()) return {};
+  if (!place.ranges || std::max(place.rangesEnd, place.contentsEnd) > file.size() ||
+      place.contentsEnd < place.contents + 3)
+    return {};
   const std::size_t room = place.contentsEnd - place.contents - 1;
   std::string zeros = file, shortest = file, three = file, negative = file;
   zeros.replace(place.contents + 1, room, room, '0');
   shortest.replace(place.contents + 1, room + 1, "00>" + std::string(room - 2, ' '));
   const std::size_t last = file.find_last_of(' ', file.find_last_not_of(' ', place.rangesEnd - 1));
-  three.replace(last, place.rangesEnd - last, place.rangesEnd - last, ' ');
+  if (last > place.ranges && last < place.rangesEnd)
+    three.replace(last, place.rangesEnd - last, place.rangesEnd - last, ' ');
+  else
+    three.clear();  // its numbers stand otherwise
   negative[negative.find('0', place.ranges)] = '-';
   const std::string page = added(file, newContent);
   const auto signature = [&](const char* old, const char* text) {
