@@ -11,6 +11,8 @@
 
 #include "corvan2/doc/docfonts.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/page/headings.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/form/dkannotfollow.h"
@@ -72,7 +74,7 @@ class ContentReader {
       if (const int error = readPage(page)) return error;
       read.Leave(page);
     }
-    readOutline();
+    markHeadings();
     placeTargets();
     return 0;
   }
@@ -109,6 +111,8 @@ class ContentReader {
     index_ = index;
     matrix_ = dkPageGetMatrix(page);
     text_ = {};
+    frames_.clear();
+    if (!options_.layout) headings_.Add(vnkPageAnalyse(page), index);
     bool any = false;
     std::unordered_map<const DKTLStory*, Known> known;
     for (DKTLStory* story : stories) {
@@ -160,6 +164,7 @@ class ContentReader {
 
   void readStory(DKTLStory& story) {
     noteFrames(story);
+    if (options_.layout) return readFrames(story);
     std::uint32_t number = 0;
     for (std::uint32_t para = 0; para < story.paras.size(); ++para) {
       const std::uint32_t first = number;
@@ -173,6 +178,25 @@ class ContentReader {
       }
       if (!lines.empty()) readPara(story, para, lines);
     }
+  }
+
+  // Each frame by itself: what a paragraph has in it is a paragraph.
+  void readFrames(DKTLStory& story) {
+    std::uint32_t para = 0;
+    std::vector<const DKTLLine*> lines;
+    const auto end = [&] {
+      if (!lines.empty()) readPara(story, para, lines);
+      lines.clear();
+    };
+    for (const DKTLLine& line : story.lines) {
+      if (line.first >= story.paras[para].end) {
+        end();
+        while (line.first >= story.paras[para].end) ++para;
+      }
+      if (!lines.empty() && lines.back()->galley != line.galley) end();
+      if (story.galleys[line.galley].page == page_ && !(line.flags & DKTL_LINE_OVERSET)) lines.push_back(&line);
+    }
+    end();
   }
 
   // The margins of the page are around its text.
@@ -193,20 +217,37 @@ class ContentReader {
     DItem item;
     ParaInfo info;
     const DKTLGalley& galley = story.galleys[lines.front()->galley];
+    const DKMatrix turn = dkMatrixConcat(galley.turn, matrix_);
     item.page = index_;
+    item.frame = frames_.try_emplace({&story, lines.front()->galley}, frameCount_).first->second;
+    frameCount_ = std::max(frameCount_, item.frame + 1);
+    item.turn = radToDeg(pointAngle({}, {turn.a, turn.b}));
     for (const DKTLLine* line : lines)
       if (story.galleys[line->galley].page == page_) item.box = rectAddRect(item.box, boxOf(story, *line));
     info.props = story.paras[para].props;
+    info.props.leading = dkTLParaGetLeading(story, para, info.props);
     info.fromRight = dkTLGalleyIsFromRight(galley);
-    if (info.props.list != DKTLList::None) {
+    if (info.props.list != DKTLList::None && lines.front()->first == dkTLParaStart(story, para)) {
       info.label = dkTLLabelGetStr(story, para);
       info.firstItem = dkTLItemBefore(story, para) < 0;
+    } else {
+      info.props.list = DKTLList::None;  // its label stands on a page before
     }
-    for (const DKTLLine* line : lines) addRuns(story, line->first, line->end, info);
+    letters_ = 0;
+    for (const DKTLLine* line : lines) {
+      const std::uint32_t letters = letters_;
+      addRuns(story, line->first, line->end, info);
+      if (options_.layout) info.lines.push_back(placeOf(story, *line, turn, letters));
+    }
     while (!info.runs.empty() && trimEnd(info.runs.back().text)) info.runs.pop_back();
     if (info.runs.empty() && info.label.empty()) return;
     item.what = std::move(info);
-    (galley.running ? running_ : content_.items).push_back(std::move(item));
+    if (galley.running && !options_.layout) {
+      running_.push_back(std::move(item));
+      return;
+    }
+    content_.items.push_back(std::move(item));
+    starts_.push_back(dkPointTransform({lines.front()->x, lines.front()->y}, galley.turn));
   }
 
   // True when nothing is left.
@@ -217,21 +258,52 @@ class ContentReader {
 
   // ---- Letters
 
+  // `letters`: how many the paragraph had before this line.
+  LinePlace placeOf(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn, std::uint32_t letters) const {
+    const double scale = std::hypot(turn.a, turn.b);
+    LinePlace place{dkPointTransform({line.x, line.y}, turn),
+                    line.width * scale,
+                    static_cast<double>(line.ascent) * scale,
+                    static_cast<double>(line.descent) * scale,
+                    {}};
+    const std::vector<DKTLCell> cells = dkTLLineGetCells(story, line);
+    double x = line.x;
+    bool inWord = false;
+    for (std::uint32_t at = line.first; at < line.end; ++at) {
+      const double width = dkTLCharGetWidth(story, line, at);
+      const DKTLCell cell = cells.empty() ? DKTLCell{x, x + width, false} : cells[at - line.first];
+      x += width;
+      if (!isRead(story, at)) continue;
+      const auto count = static_cast<std::uint32_t>(dkTLCharGetStr(story, at).size());
+      const bool white = (story.chars[at].flags & (kWhite | DKTL_TAB | DKTL_LINE_BREAK)) != 0;
+      const double left = (cell.left - line.x) * scale, right = (cell.right - line.x) * scale;
+      if (!white && !inWord) place.words.push_back({letters, letters, left, right});
+      letters += count;
+      inWord = !white;
+      if (white) continue;
+      WordPlace& word = place.words.back();
+      word = {word.first, letters, std::min(word.left, left), std::max(word.right, right)};
+    }
+    return place;
+  }
+
+  static bool isRead(const DKTLStory& story, std::uint32_t at) { return !(story.chars[at].flags & kUnread); }
+
   void addRuns(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& info) {
     const Known& known = known_[&story];
     for (std::uint32_t at = first; at < end; ++at) {
       const DKTLChar& c = story.chars[at];
-      if (c.flags & kUnread) continue;
+      if (!isRead(story, at)) continue;
       const istr text = dkTLCharGetStr(story, at);
       if (text.empty()) continue;
       const int link = linkAt(known, at);
       const bool white = (c.flags & kWhite) != 0;
-      if (info.runs.empty() && white) continue;
       const int style =
           white && !info.runs.empty() && !isLined(info.runs.back().style) ? info.runs.back().style : styleAt(story, at);
       if (info.runs.empty() || info.runs.back().style != style || info.runs.back().link != link)
         info.runs.push_back({{}, style, link});
       info.runs.back().text += text;
+      letters_ += static_cast<std::uint32_t>(text.size());
     }
   }
 
@@ -300,6 +372,67 @@ class ContentReader {
     }
   }
 
+  // ---- Headings
+
+  // One that was taken for several paragraphs becomes one.
+  void markHeadings() {
+    if (options_.layout) return;
+    const VNKHeadings headings = headings_.Find(doc_);
+    const VNKHeading* last = nullptr;
+    std::size_t to = 0;
+    for (std::size_t i = 0; i < content_.items.size(); ++i) {
+      DItem& item = content_.items[i];
+      const VNKHeading* heading = headings.Find(item.page, starts_[i]);
+      if (heading && heading == last && to > 0) {
+        joinHeading(std::get<ParaInfo>(content_.items[to - 1].what), std::get<ParaInfo>(item.what));
+        continue;
+      }
+      last = heading;
+      if (heading) makeHeading(std::get<ParaInfo>(item.what), heading->rank);
+      if (to != i) content_.items[to] = std::move(item);
+      ++to;
+    }
+    content_.items.resize(to);
+    findPageStarts();
+  }
+
+  // Its number is text: so it stays what it is when headings come and go.
+  static void makeHeading(ParaInfo& para, int rank) {
+    constexpr int kMost = 6;
+    para.heading = std::min(rank, kMost);
+    if (!para.label.empty())
+      para.runs.insert(para.runs.begin(), {para.label + u' ', para.runs.empty() ? 0 : para.runs[0].style});
+    para.label.clear();
+    para.props.list = DKTLList::None;
+    para.props.level = 0;
+  }
+  static void joinHeading(ParaInfo& para, ParaInfo& rest) {
+    if (!para.runs.empty()) para.runs.back().text += u' ';
+    para.runs.insert(para.runs.end(), rest.runs.begin(), rest.runs.end());
+    para.props.spaceAfter = rest.props.spaceAfter;
+  }
+
+  // Headings that stand at the top of a page each time begin one.
+  void findPageStarts() {
+    constexpr double kTop = 12;  // points below the highest text
+    constexpr int kMost = 6;
+    std::map<int, const VNKPageLook*> looks;
+    for (const VNKPageLook& look : content_.pages) looks[look.page] = &look;
+    std::vector<ParaInfo*> begin[kMost + 1];
+    std::size_t all[kMost + 1] = {};
+    for (DItem& item : content_.items) {
+      ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+      if (!para || para->heading == 0) continue;
+      const VNKPageLook& look = *looks[item.page];
+      ++all[para->heading];
+      if (look.height - look.top - item.box.top < kTop) begin[para->heading].push_back(para);
+    }
+    for (int level = 1; level <= kMost; ++level) {
+      if (begin[level].size() < 2 || begin[level].size() < all[level]) continue;
+      for (ParaInfo* para : begin[level]) para->newPage = para != std::get_if<ParaInfo>(&content_.items.front().what);
+    }
+  }
+
   DKDoc* doc_;
   const std::vector<int>& pages_;
   const VNKReadOptions& options_;
@@ -308,12 +441,17 @@ class ContentReader {
   std::map<Place, int> targets_;
   std::unordered_map<const DKTLStory*, Known> known_;
   std::vector<DItem> running_;  ///< headers and footers of all pages
+  std::vector<Point> starts_;   ///< of each item's first line, in page space
+  VNKHeadingFinder headings_;
+  int frameCount_ = 0;
+  std::uint32_t letters_ = 0;  ///< of the paragraph that is read
 
   // The page that is read.
   DKPage* page_ = nullptr;
   int index_ = 0;
   DKMatrix matrix_;  ///< to the page as it is shown
   Rect text_;
+  std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;
 };
 
 }  // namespace

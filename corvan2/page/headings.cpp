@@ -32,7 +32,7 @@ constexpr double kSmaller = 0.85;        // times that size, for headings with a
 constexpr double kOwnLook = 0.6;         // of its letters, that a look sets in headings
 constexpr std::size_t kTitlePage = 300;  // letters of running text; with less a page shows a title
 constexpr int kTitleDepth = -1;          // of what stands alone on a page, above its chapters
-constexpr int kFewLeaders = 4;           // lines that dots lead through; more are a table of contents
+constexpr int kFewLeaders = 2;           // lines that dots lead through; more are a table of contents
 constexpr int kLabel = 4;                // times that something comes again which is no heading: "Note", "Caution"
 constexpr double kNextLine = 1.5;        // ems within a title
 
@@ -279,8 +279,10 @@ class Ranker {
     if (para.fixed && para.number.end == 0) return false;
     const bool lower = vnkIsLower(char32_t{para.title.front()});
     if (larger) return para.number.end > 0 || (!para.cell && (!lower || look.size > kMuchLarger * size_));
-    return look.size > (para.number.end > 0 ? kSmaller * size_ : size_ - kSameSize) && look.bold && !body.bold &&
-           para.apart && !para.cell && !lower && istrview(u".,;:").find(para.title.back()) == istrview::npos;
+    const bool numbered = para.number.end > 0;
+    const bool stressed = (look.bold && !body.bold) || (para.number.depth > 1 && look.font != body.font && !para.fixed);
+    return look.size > (numbered ? kSmaller * size_ : size_ - kSameSize) && stressed && para.apart && !para.cell &&
+           !lower && istrview(u".,;:").find(para.title.back()) == istrview::npos;
   }
 
   void findHeadings() {
@@ -332,25 +334,30 @@ class Ranker {
   // The title of the document stands above all and by itself: it has no rank. Whatever else is on a title page (names,
   // a date) has none either.
   void dropTitle() {
-    if (found_.empty()) return;
     const auto sizeOf = [this](const Found& each) { return looks_[last(each).look].size; };
-    const int page = last(found_.front()).page;
-    int largest = 0;
-    for (const Found& each : found_)
-      if (last(each).page == page) largest = std::max(largest, sizeOf(each));
-    const bool again = std::any_of(found_.begin(), found_.end(), [&](const Found& each) {
-      return last(each).page > page && sizeOf(each) >= largest - kSameSize;
-    });
-    std::erase_if(found_, [&](const Found& each) {
-      return last(each).page == page && !outline_.contains(each.first) && found_.size() > 1 &&
-             (page < begin_ || (sizeOf(each) == largest && !again && paras_[each.first].number.end == 0));
-    });
+    const auto isTitlePage = [this](int page) { return text_[page] < kTitlePage && allText_[page] < 2 * kTitlePage; };
+    int before = -1;  // a title may stand on several pages
+    while (found_.size() > 1 && (before < 0 || isTitlePage(last(found_.front()).page))) {
+      const int page = last(found_.front()).page;
+      if (page == before) break;
+      before = page;
+      int largest = 0;
+      for (const Found& each : found_)
+        if (last(each).page == page) largest = std::max(largest, sizeOf(each));
+      const bool again = std::any_of(found_.begin(), found_.end(), [&](const Found& each) {
+        return last(each).page > page && sizeOf(each) >= largest - kSameSize;
+      });
+      std::erase_if(found_, [&](const Found& each) {
+        const bool title = sizeOf(each) == largest && !again && paras_[each.first].number.end == 0;
+        return last(each).page == page && !outline_.contains(each.first) && (page < begin_ || title);
+      });
+    }
     std::map<int, int> largestOn;
     for (const Found& each : found_) largestOn[last(each).page] = std::max(largestOn[last(each).page], sizeOf(each));
     std::erase_if(found_, [&](const Found& each) {
       const Para& para = last(each);
-      return allText_[para.page] < kTitlePage && sizeOf(each) < largestOn[para.page] - kSameSize &&
-             para.number.end == 0 && !outline_.contains(each.first);
+      return isTitlePage(para.page) && sizeOf(each) < largestOn[para.page] - kSameSize && para.number.end == 0 &&
+             !outline_.contains(each.first);
     });
   }
 
@@ -393,8 +400,10 @@ class Ranker {
         if (depth && 2 * times > each.count) each.depth = depth;
     for (const Found& each : found_) {
       Class& own = classOf(each);
-      own.ranks[depthOf(each, own)] = 0;
+      ++own.ranks[depthOf(each, own)];
     }
+    for (Class& each : classes_)  // the only one of its kind is the title of the document
+      if (each.ranks.contains(kTitleDepth) && each.ranks[kTitleDepth] < 2) each.ranks.erase(kTitleDepth);
     std::sort(classes_.begin(), classes_.end(),
               [](const Class& a, const Class& b) { return a.size != b.size ? a.size > b.size : a.bold > b.bold; });
     std::map<int, int> rankOfDepth;
@@ -403,6 +412,7 @@ class Ranker {
       const std::map<int, int> larger = rankOfDepth;
       for (auto& [depth, own] : each.ranks) {
         const auto known = larger.find(depth);
+        own = 0;
         if (depth < each.depth && known != larger.end()) continue;  // counts anew, within something else
         own = depth && known != larger.end() ? known->second : ++rank;
         if (depth) rankOfDepth[depth] = own;
@@ -410,8 +420,8 @@ class Ranker {
     }
     for (Found& each : found_) {
       Class& own = classOf(each);
-      each.rank = own.ranks[depthOf(each, own)];
-      if (each.rank == 0) each.rank = own.ranks[own.depth];
+      const auto rank = own.ranks.find(depthOf(each, own));
+      each.rank = rank != own.ranks.end() && rank->second ? rank->second : own.ranks[own.depth];
     }
     followOutline();
   }

@@ -1,9 +1,5 @@
 #include "dkd/content/dkimagecodecs.h"
 
-#include <csetjmp>
-#include <cstdio>
-
-#include <jpeglib.h>
 #include <openjpeg.h>
 
 #include <algorithm>
@@ -13,6 +9,7 @@
 
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkjpeg.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -22,33 +19,20 @@ constexpr std::size_t kMostSamples = std::size_t{1} << 29;   // that are decoded
 constexpr std::size_t kMostIntegers = std::size_t{1} << 27;  // the same of JPEG 2000, where each takes four
 constexpr int kMostReductions = 5;
 
-struct JpegError {
-  jpeg_error_mgr manager;
-  std::jmp_buf escape;
-};
-
 // The library calls this between its steps, also while it reads the scans of a progressive picture.
 struct JpegMonitor {
   jpeg_progress_mgr manager;
   VNKProgress* progress;
 };
 
-[[noreturn]] void leave(j_common_ptr info) {
-  std::longjmp(reinterpret_cast<JpegError*>(info->err)->escape, 1);
-}
-void sayNothing(j_common_ptr) {}
-void countWarning(j_common_ptr info, int level) {
-  if (level < 0) ++info->err->num_warnings;
-}
-
 void askWhetherToStop(j_common_ptr info) {
-  if (reinterpret_cast<JpegMonitor*>(info->progress)->progress->PollStep()) leave(info);
+  if (reinterpret_cast<JpegMonitor*>(info->progress)->progress->PollStep()) info->err->error_exit(info);
 }
 
 // Whether an Adobe marker tells of the colour transform itself.
-bool decodeRows(jpeg_decompress_struct& info, JpegError& error, std::string_view in, int factor, int colourTransform,
-                JpegMonitor& monitor, DKSamples& out) {
-  if (setjmp(error.escape)) return !out.data.empty();  // what was decoded before the damage is kept
+bool decodeRows(jpeg_decompress_struct& info, VNKJPEGErrors& errors, std::string_view in, int factor,
+                int colourTransform, JpegMonitor& monitor, DKSamples& out) {
+  if (setjmp(errors.escape)) return !out.data.empty();  // what was decoded before the damage is kept
   jpeg_create_decompress(&info);
   info.mem->max_memory_to_use = kDKMostJPEGMemory;
   if (monitor.progress) info.progress = &monitor.manager;
@@ -221,16 +205,13 @@ bool dkJPXReadSize(std::string_view in, DKSamples& out) {
 int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out, VNKProgress* progress) {
   in = pictureOf(in);
   jpeg_decompress_struct info{};
-  JpegError error{};
-  info.err = jpeg_std_error(&error.manager);
-  error.manager.error_exit = leave;
-  error.manager.output_message = sayNothing;
-  error.manager.emit_message = countWarning;
+  VNKJPEGErrors errors;
+  info.err = &errors.manager;
   JpegMonitor monitor{{}, progress};
   monitor.manager.progress_monitor = askWhetherToStop;
   const std::unique_ptr<jpeg_decompress_struct, decltype(&jpeg_destroy_decompress)> owner(&info,
                                                                                           jpeg_destroy_decompress);
-  const bool decoded = decodeRows(info, error, in, factor, colourTransform, monitor, out);
+  const bool decoded = decodeRows(info, errors, in, factor, colourTransform, monitor, out);
   return decoded ? 0 : vnkErrorSet(VNK_INVALID_IMAGE, "JPEG data are damaged");
 }
 
@@ -270,26 +251,21 @@ int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out) {
 }
 
 int dkJPEGEncode(const std::uint8_t* pixels, int width, int height, VNKPixelKind kind, int quality, std::string& data) {
-  std::string path;
-  if (const int error = vnkTmpName(path, "jpg")) return error;
-  const auto write = [&] {
-    std::unique_ptr<VNKImageOutput> output;
-    if (const int error = VNKImageOutput::Create(VNKImageFormat::JPEG, path, output)) return error;
-    output->jpegQuality = quality;
-    output->jpegKeepsInks = true;
-    VNKImagePage page;
-    page.width = width;
-    page.height = height;
-    page.kind = kind;
-    if (const int error = output->Begin(page)) return error;
-    const std::size_t row = vnkPixelRowBytes(kind, width);
-    for (int y = 0; y < height; ++y) {
-      if (const int error = output->WriteRow(pixels + row * static_cast<std::size_t>(y))) return error;
-    }
-    if (const int error = output->End()) return error;
-    return vnkReadFile(path, data);
-  };
-  const int error = write();
-  vnkUnlink(path);
-  return error;
+  VNKMemoryOutput bytes;
+  std::unique_ptr<VNKImageOutput> output;
+  if (const int error = VNKImageOutput::Create(VNKImageFormat::JPEG, bytes, output)) return error;
+  output->jpegQuality = quality;
+  output->jpegKeepsInks = true;
+  VNKImagePage page;
+  page.width = width;
+  page.height = height;
+  page.kind = kind;
+  if (const int error = output->Begin(page)) return error;
+  const std::size_t row = vnkPixelRowBytes(kind, width);
+  for (int y = 0; y < height; ++y) {
+    if (const int error = output->WriteRow(pixels + row * static_cast<std::size_t>(y))) return error;
+  }
+  if (const int error = output->End()) return error;
+  data = bytes.Take();
+  return bytes.error();
 }

@@ -26,13 +26,6 @@ constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB, kEnd = DKTL_P
 
 // ---- Labels
 
-// "(iv)" in its parts.
-struct Number {
-  enum Kind { None, Digits, Letter, Roman } kind = None;
-  istr before, digits, after;
-  int value = 0;
-};
-
 int romanValue(istrview digits) {
   constexpr int kMostRoman = 99;  // "c." is a letter
   const istr small = istrLower(digits);
@@ -41,8 +34,8 @@ int romanValue(istrview digits) {
   return 0;
 }
 
-Number parse(istrview label, bool roman) {
-  Number number;
+DKTLLabel parse(istrview label, bool roman) {
+  DKTLLabel number;
   const bool bracket = label.starts_with(u'(');
   if (bracket) label.remove_prefix(1);
   if (label.size() < 2 || !(label.back() == u')' || (label.back() == u'.' && !bracket))) return {};
@@ -53,31 +46,23 @@ Number parse(istrview label, bool roman) {
   if (std::all_of(label.begin(), label.end(), [](ichar c) { return c >= u'0' && c <= u'9'; })) {
     if (label.size() > kMostDigits) return {};
     for (const ichar c : label) number.value = 10 * number.value + (c - u'0');
-    number.kind = Number::Digits;
+    number.kind = DKTLLabel::Digits;
   } else if (const int value = romanValue(label); value > 0 && (roman || label.size() > 1)) {
     number.value = value;
-    number.kind = Number::Roman;
+    number.kind = DKTLLabel::Roman;
   } else if (label.size() == 1 && ((label[0] >= u'a' && label[0] <= u'z') || (label[0] >= u'A' && label[0] <= u'Z'))) {
     number.value = istrLower(label)[0] - u'a' + 1;
-    number.kind = Number::Letter;
+    number.kind = DKTLLabel::Letter;
   }
   return number;
 }
 
-// "i." begins with numerals, and goes on with them where the one before did.
-Number parseBehind(istrview label, istrview before) {
-  const Number letter = parse(label, false), roman = parse(label, true);
-  if (letter.kind != Number::Letter || roman.kind != Number::Roman) return letter.kind ? letter : roman;
-  if (before.empty()) return roman.value == 1 ? roman : letter;
-  return parse(before, false).value + 1 == letter.value ? letter : roman;
-}
-
-istr write(const Number& number) {
+istr write(const DKTLLabel& number) {
   const bool large = vnkToLower(char32_t{number.digits[0]}) != char32_t{number.digits[0]};
   istr digits;
-  if (number.kind == Number::Digits)
+  if (number.kind == DKTLLabel::Digits)
     digits = utf8toistr(std::to_string(number.value));
-  else if (number.kind == Number::Letter)
+  else if (number.kind == DKTLLabel::Letter)
     digits = static_cast<ichar>(u'a' + (number.value - 1) % 26);
   else
     digits = istrLower(utf8toistr(romanNumeral(number.value)));
@@ -189,12 +174,20 @@ void findLevels(DKTLStory& story) {
 
 DKTLList dkTLLabelGetKind(istrview label) {
   if (label.size() == 1 && vnkIsBullet(char32_t{label[0]})) return DKTLList::Bullets;
-  return parse(label, true).kind != Number::None ? DKTLList::Numbers : DKTLList::None;
+  return parse(label, true).kind != DKTLLabel::None ? DKTLList::Numbers : DKTLList::None;
+}
+
+// "i." begins with numerals, and goes on with them where the one before did.
+DKTLLabel dkTLLabelParse(istrview label, istrview before) {
+  const DKTLLabel letter = parse(label, false), roman = parse(label, true);
+  if (letter.kind != DKTLLabel::Letter || roman.kind != DKTLLabel::Roman) return letter.kind ? letter : roman;
+  if (before.empty()) return roman.value == 1 ? roman : letter;
+  return parse(before, false).value + 1 == letter.value ? letter : roman;
 }
 
 istr dkTLLabelGetNext(istrview label, istrview before) {
-  Number number = parseBehind(label, before);
-  if (number.kind == Number::None) return istr(label);
+  DKTLLabel number = dkTLLabelParse(label, before);
+  if (number.kind == DKTLLabel::None) return istr(label);
   ++number.value;
   return write(number);
 }

@@ -1,7 +1,9 @@
 // Headings of documents, and bookmarks made of them.
 #include <cstdio>
 
+#include "corvan2/doc/autobookmarks.h"
 #include "corvan2/page/headings.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/save/dksave.h"
 #include "tests/driver/commands.h"
 
@@ -17,6 +19,19 @@ int headings(DKDoc* doc, const Options&, const Words& words) {
   return 0;
 }
 
+int autoBookmarks(DKDoc* doc, const Options&, const Words& words) {
+  std::vector<std::string> families;
+  for (std::size_t i = 2; i < words.size(); ++i) families.push_back(dkFontFamilyKey(words[i]));
+  int count = 0;
+  if (const int error = vnkDocCreateBookmarks(doc, 0, families, nullptr, count)) return error;
+  std::printf("%d bookmarks\n", count);
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kAutoBookmarks(
+    "auto-bookmarks IN OUT [FONT ...]\n"
+    "         makes bookmarks of all headings, or of those in these fonts",
+    2, 20, autoBookmarks);
 const DriverCommand kHeadings(
     "headings FILE [looks]\n"
     "         page, rank, place, font family and title; by looks alone, without tags and bookmarks",

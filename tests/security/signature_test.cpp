@@ -141,9 +141,7 @@ TEST_F(Signatures, AReadOnlyFieldIsFilledInByTheFormAlone) {
     ASSERT_EQ(dkDocSave(doc.get(), form), 0);
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(sign(readWholeFile(form), *anna_)), {}, doc), 0);
     ASSERT_EQ(dkAcroFormSetValue(doc.get(), dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0], u"9,000"), 0);
-    DKSaveOptions append;
-    append.append = true;
-    ASSERT_EQ(dkDocSave(doc.get(), form, nullptr, append), 0);
+    ASSERT_EQ(dkDocSaveAddition(doc.get(), form), 0);
     EXPECT_EQ(check(readWholeFile(form))[0].content, calculated ? DKSigned::Filled : DKSigned::Changed);
   }
 }
@@ -163,10 +161,8 @@ TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
   EXPECT_TRUE(changed.empty());
   DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"Oslo 7"), 0);
-  DKSaveOptions append;
-  append.append = true;
   const std::string filled = folder_.file("filled.pdf");
-  ASSERT_EQ(dkDocSave(doc.get(), filled, nullptr, append), 0) << vnkErrorMessage();
+  ASSERT_EQ(dkDocSaveAddition(doc.get(), filled), 0) << vnkErrorMessage();
   EXPECT_TRUE(readWholeFile(filled).starts_with(first));
   EXPECT_EQ(check(readWholeFile(filled))[0].content, DKSigned::Filled);
 

@@ -165,7 +165,7 @@ class CTalvekSevoDoc : public QObject {
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
   bool saveBy(const QString& path, const Writer& write);
   int runWriter(const std::string& target, const Writer& write);
-  int write(const std::string& target, VNKProgress* progress, DKSaveOptions options) const;
+  int write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const;
   int markForApproval() const;
   int openAgain(const std::function<int(istrview password)>& open);
 
