@@ -109,10 +109,6 @@ int dkPageDeleteAnnot(DKPage* page, int index, bool keepObject) {
   return 0;
 }
 
-void dkPageDeleteAllAnnots(DKPage* page) {
-  for (int i = dkPageGetAnnotCount(page); i-- > 0;) dkPageDeleteAnnot(page, i);
-}
-
 int dkAnnotItemDeletePopup(DKPage* page, DKDict* annot) {
   const DKDict* popup = dkDictGetDict(annot, DKN.Popup);
   if (!popup) return 0;
