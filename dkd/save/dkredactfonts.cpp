@@ -43,17 +43,15 @@ class Search {
     spareFonts(dkDictGetDict(dkDictGetDict(doc_->catalog, DKN.AcroForm), DKN.DR));
     for (const DKRef page : dkDocGetResourcePages(doc_))
       spareFonts(dkDictGetDict(dkDocGetObj(doc_, page).asDict(), DKN.Resources));
-    for (int i = 0; i < dkDocGetPageCount(doc_) && !missing_.empty(); ++i) {
-      if (progress && progress->Poll()) return VNK_CANCEL;
-      const bool read = doc_->pages[static_cast<std::size_t>(i)].page == nullptr;
-      DKPage* page = dkDocGetPage(doc_, i);
+    const auto lookAt = [&](DKPage* page, int) {
+      if (missing_.empty()) return 0;
       look(dkPageGetContent(page)->root);
       const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
       for (std::uint32_t k = 0; k < dkArrayGetCount(annots); ++k)
         lookInto(dkDictGet(dkArrayGet(annots, k).asDict(), DKN.AP), 0);
-      if (read) dkPageRelease(doc_, i);
-    }
-    return 0;
+      return 0;
+    };
+    return dkDocForEachPage(doc_, dkDocGetAllPages(doc_), progress, lookAt, 0);
   }
 
   /// What nothing shows.

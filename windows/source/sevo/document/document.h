@@ -22,6 +22,7 @@ class DKDocStates;
 class DKIdentity;
 class DocSignatures;
 struct DKDoc;
+struct DKPage;
 struct DKSignLook;
 struct Rect;
 class QWidget;
@@ -91,6 +92,15 @@ class CTalvekSevoDoc : public QObject {
   /// Returns whether it was done: what is refused, cancelled or failed was not.
   bool Edit(const char* name, int permission, const DocChange& what, const std::function<int()>& change,
             const char* failure = "The document could not be changed.");
+
+  /// The same for what takes long: a window with the name of the step shows how far it is, and lets the user stop it.
+  bool EditSlowly(const char* name, int permission, const DocChange& what,
+                  const std::function<int(VNKProgress* progress)>& change,
+                  const char* failure = "The document could not be changed.");
+  /// The same for the objects of pages, one page after the other. What was done stays when it is stopped or fails.
+  /// `leftOut` becomes a sentence about pages that could not be read to their end, and are passed over.
+  bool EditEachPage(const char* name, const std::vector<int>& pages, const std::function<int(DKPage* page)>& change,
+                    QString& leftOut);
 
   bool CanUndo() const { return !undo_.empty(); }
   bool CanRedo() const { return !redo_.empty(); }
