@@ -230,7 +230,8 @@ TEST(Rewrite, FindsWhatStandsAboveThePage) {
   // A page that goes elsewhere takes along what it needs.
   const TempFolder folder;
   std::unique_ptr<DKDoc> other;
-  ASSERT_EQ(dkDocExtractPages(opened(pdf).get(), folder.file("one.pdf"), 0, 0), 0);
+  const std::unique_ptr<DKDoc> from = opened(pdf);
+  ASSERT_EQ(dkPagesWriteFile({dkDocGetPage(from.get(), 0)}, folder.file("one.pdf")), 0);
   ASSERT_EQ(dkDocOpen(folder.file("one.pdf"), {}, other), 0);
   check(other.get());
   EXPECT_EQ(dkDictGetDict(dkDocGetPage(other.get(), 0)->resources, DKN.XObject)->count, 1U);
