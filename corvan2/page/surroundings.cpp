@@ -28,6 +28,7 @@ struct Facts {
   std::vector<Row> margins;
   std::vector<VNKSurroundings::Extent> extents;
   VNKLeadings leadings;
+  std::map<int, double> widths;  ///< of all lines, by size in quarters
 };
 struct VNKDoc {
   std::unordered_map<DKRef, Facts> pages;
@@ -55,6 +56,7 @@ Facts factsOf(const VNKPage& page) {
   double widest = 0;
   const VNKLine* above = nullptr;
   for (const VNKLine* line : lines) {
+    facts.widths[sizeKey(line->size)] += line->right - line->left;
     facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0, line->fixed});
     const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
@@ -107,15 +109,14 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   return known.pages[slot.ref] = std::move(facts);
 }
 
-// Of most lines.
+// Of most text.
 double usualSize(const std::vector<const Facts*>& pages) {
-  std::map<int, int> times;
+  std::map<int, double> widths;
   for (const Facts* page : pages)
-    for (const auto& [size, distances] : page->leadings)
-      for (const auto& [distance, count] : distances) times[size] += count;
+    for (const auto& [size, width] : page->widths) widths[size] += width;
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
-  const auto most = std::max_element(times.begin(), times.end(), less);
-  return most == times.end() ? HUGE_VAL : most->first / 4.0;
+  const auto most = std::max_element(widths.begin(), widths.end(), less);
+  return most == widths.end() ? 0 : most->first / 4.0;
 }
 
 }  // namespace
@@ -146,8 +147,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   }
   VNKSurroundings around;
   // "Version 2" and "Version 3" at the head of their pages, but not what stands there each time.
-  const double size = usualSize(facts);
-  const auto isTitle = [size](const Row& row) { return row.size > kLargest * size; };
+  around.size = usualSize(facts);
+  const auto isTitle = [&around](const Row& row) { return around.size > 0 && row.size > kLargest * around.size; };
   for (std::size_t i = 0; i < facts.size(); ++i) {
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
     for (const auto& [size, distances] : facts[i]->leadings)

@@ -6,6 +6,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "corvan2/page/blockkinds.h"
+#include "corvan2/page/captions.h"
+#include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -22,6 +25,7 @@ constexpr double kMoreWhite = 1.5;        // points beyond the gap between lines
 constexpr double kBackground = 0.6;       // of the page; what is larger lies behind the text
 constexpr double kThin = 3.5;             // points; lines are no higher
 constexpr double kCrosses = 3;            // points that something reaches into a column which it isn't of
+constexpr double kNearRule = 1.5;         // ems between a line and what it belongs to
 constexpr double kNarrowest = 8;          // ems of a column
 constexpr std::size_t kFewLines = 3;      // less beside each other are no columns
 constexpr std::size_t kMost = 6000;       // a map has more, and no blocks
@@ -44,7 +48,8 @@ class BlockFinder {
  public:
   BlockFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
 
-  void Run() {
+  /// Returns the size of the text.
+  double Run() {
     page_.blocks.clear();
     page_.columns.clear();
     findMainTurn();
@@ -52,6 +57,7 @@ class BlockFinder {
     findRanges();
     findColumns();
     for (VNKBlock& block : page_.blocks) finish(block);
+    return size_;
   }
 
  private:
@@ -73,6 +79,8 @@ class BlockFinder {
     std::unordered_set<const DKVisual*> read;
     for (std::uint32_t number = 0; number < page_.galleys.size(); ++number) {
       const VNKGalley& galley = page_.galleys[number];
+      for (const VNKPara& para : galley.paras)
+        for (std::uint32_t i = para.first; i < para.end; ++i) paraOf_[galley.lines[i]] = galley.lines[para.first];
       for (const std::uint32_t i : galley.lines) {
         const VNKLine& each = page_.lines[i];
         for (const std::uint32_t word : each.words) read.insert(page_.words[word].text);
@@ -89,6 +97,7 @@ class BlockFinder {
     }
     for (const auto& [size, width] : widths)
       if (size_ == 0 || width > widths[static_cast<int>(std::lround(size_ * 4))]) size_ = size / 4.0;
+    if (around_.size > 0) size_ = around_.size;
     findDrawn(read);
   }
 
@@ -183,15 +192,73 @@ class BlockFinder {
       if (free) *same = both;
     }
     std::sort(ranges_.begin(), ranges_.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
+    if (ranges_.size() < 2) takeRangesAround();
     if (ranges_.size() < 2) ranges_.assign(1, {-1e9, 1e9});
   }
 
+  // A page may have nothing but pictures in one of its columns: then those around tell it.
+  void takeRangesAround() {
+    struct Lines {
+      Range range;
+      int count;
+    };
+    constexpr double kSame = 1.5;  // points
+    constexpr int kEnough = 12;
+    std::vector<Lines> known;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      const Range range{static_cast<double>(extent.left), static_cast<double>(extent.right)};
+      if (range.right - range.left < kNarrowest * size_) continue;
+      const auto same = std::find_if(known.begin(), known.end(), [&](const Lines& each) {
+        return std::abs(each.range.left - range.left) < kSame && std::abs(each.range.right - range.right) < kSame;
+      });
+      if (same == known.end())
+        known.push_back({range, 1});
+      else
+        ++same->count;
+    }
+    std::stable_sort(known.begin(), known.end(), [](const Lines& a, const Lines& b) { return a.count > b.count; });
+    std::vector<Range> ranges;
+    for (const Lines& each : known) {
+      const bool free = std::none_of(ranges.begin(), ranges.end(), [&](const Range& other) {
+        return other.Overlaps(each.range.left, each.range.right, 0);
+      });
+      if (free && each.count >= kEnough) ranges.push_back(each.range);
+    }
+    if (ranges.size() < 2) return;
+    std::size_t within = 0, across = 0;  // lines of this page
+    for (const Item& item : items_) {
+      if (item.line < 0 || std::abs(item.size - size_) > 0.1 * size_ || item.box.width() < kNarrowest * size_) continue;
+      const auto count = std::count_if(ranges.begin(), ranges.end(), [&](const Range& range) {
+        return range.Overlaps(item.box.left, item.box.right, kCrosses);
+      });
+      ++(count > 1 ? across : within);
+    }
+    if (within < 2 * kFewLines || 2 * across > within) return;
+    std::sort(ranges.begin(), ranges.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
+    ranges_ = std::move(ranges);
+  }
+
   void findColumns() {
+    // Lines that go with running heads stand beyond all else.
+    double top = -1e9, bottom = 1e9;
+    bool running = false;
+    for (const Item& item : items_) {
+      running |= item.line >= 0 && line(item).running;
+      if ((item.line >= 0 && line(item).running) || item.line == -2 || (item.line < 0 && item.box.height() < kThin))
+        continue;
+      top = std::max(top, item.box.top);
+      bottom = std::min(bottom, item.box.bottom);
+    }
+    if (!running) top = 1e9, bottom = -1e9;
     std::vector<std::size_t> order;
     for (std::size_t i = 0; i < items_.size(); ++i) {
       Item& item = items_[i];
       if (item.line == -2) continue;
       if (item.line >= 0 && line(item).running) {
+        addBlock({i}, -1).kind = VNKBlockKind::Running;
+        continue;
+      }
+      if (item.line < 0 && item.box.height() < kThin && (item.box.bottom > top || item.box.top < bottom)) {
         addBlock({i}, -1).kind = VNKBlockKind::Running;
         continue;
       }
@@ -282,22 +349,56 @@ class BlockFinder {
 
   double whiteBetweenLines(double size) const { return around_.Leading(size) - (kUp + kDown) * size; }
 
+  struct Group {
+    std::vector<std::size_t> items;
+    double top, bottom;
+    bool rules = true;  ///< nothing else
+  };
+
   // `column` is in order from top to bottom.
   void addBlocks(const std::vector<std::size_t>& column) {
-    const auto number = static_cast<std::int32_t>(page_.columns.size() - 1);
-    std::vector<std::size_t> block;
-    double bottom = 0, size = 0;  // of what is above
+    std::vector<Group> groups;
+    const Item* lowest = nullptr;
     for (const std::size_t i : column) {
       const Item& item = items_[i];
-      const double usual = whiteBetweenLines(std::max({size, item.size, size > 0 || item.size > 0 ? 0 : size_}));
-      if (!block.empty() && bottom - item.box.top > usual + kMoreWhite) {
-        addBlock(block, number);
-        block.clear();
-      }
-      if (block.empty() || item.box.bottom < bottom) bottom = item.box.bottom, size = item.size;
-      block.push_back(i);
+      const double size = std::max(lowest ? lowest->size : 0, item.size);
+      const double usual = whiteBetweenLines(size > 0 ? size : size_);
+      const double white = lowest ? lowest->box.bottom - item.box.top : 0;
+      if (!lowest || (white > usual + kMoreWhite && !isSamePara(*lowest, item)) || beginsAnother(*lowest, item))
+        groups.push_back({{}, item.box.top, item.box.bottom}), lowest = &item;
+      if (item.box.bottom < lowest->box.bottom) lowest = &item;
+      groups.back().items.push_back(i);
+      groups.back().bottom = lowest->box.bottom;
+      groups.back().rules &= item.line < 0 && item.box.height() < kThin;
     }
-    if (!block.empty()) addBlock(block, number);
+    // A line by itself goes with what it is nearer to.
+    for (std::size_t i = 0; i < groups.size(); ++i) {
+      if (!groups[i].rules || groups.size() == 1) continue;
+      const double above = i > 0 ? groups[i - 1].bottom - groups[i].top : 1e9;
+      const double below = i + 1 < groups.size() ? groups[i].bottom - groups[i + 1].top : 1e9;
+      if (std::min(above, below) > kNearRule * size_) continue;
+      Group& other = groups[below <= above ? i + 1 : i - 1];
+      other.items.insert(below <= above ? other.items.begin() : other.items.end(), groups[i].items.begin(),
+                         groups[i].items.end());
+      other.top = std::max(other.top, groups[i].top);
+      other.bottom = std::min(other.bottom, groups[i].bottom);
+      groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(i--));
+    }
+    for (const Group& group : groups) addBlock(group.items, static_cast<std::int32_t>(page_.columns.size() - 1));
+  }
+
+  bool isSamePara(const Item& above, const Item& item) const {
+    if (above.line < 0 || item.line < 0) return false;
+    return paraOf_.at(static_cast<std::uint32_t>(above.line)) == paraOf_.at(static_cast<std::uint32_t>(item.line));
+  }
+  // Headings and captions are blocks, even where no white space parts them from the text.
+  bool beginsAnother(const Item& above, const Item& item) const {
+    if (item.line < 0 || paraOf_.at(static_cast<std::uint32_t>(item.line)) != item.line ||
+        above.box.bottom < item.box.top - kUp * item.size / 2 || !rectOverlapX(above.box, item.box))
+      return false;
+    if (vnkGetCaptionLabel(vnkLineText(page_, line(item))) > 0) return true;
+    return above.line >= 0 && above.size > 0 && item.size > 0 &&
+           (std::abs(above.size - item.size) > 0.08 * item.size || line(above).bold != line(item).bold);
   }
 
   VNKBlock& addBlock(const std::vector<std::size_t>& items, std::int32_t column) {
@@ -327,16 +428,7 @@ class BlockFinder {
         block.galleys.push_back(galley);
     }
     if (block.kind == VNKBlockKind::Running) return;
-    if (cells > 1 && 2 * cells > block.lines.size()) {
-      block.kind = VNKBlockKind::Table;
-      return;
-    }
-    const bool picture = std::any_of(block.drawn.begin(), block.drawn.end(), [&](const DKVisual* visual) {
-      Rect box;
-      return visual->kind != DKVisualKind::Text && (dkVisIsForm(visual) || visual->kind == DKVisualKind::Image) &&
-             dkVisGetVisibleRect(page_.page, visual, box) && box.height() > 2 * size_;
-    });
-    if (picture || block.lines.empty()) block.kind = VNKBlockKind::Picture;
+    if (cells > 1 && 2 * cells > block.lines.size()) block.kind = VNKBlockKind::Table;
   }
 
   VNKPage& page_;
@@ -346,13 +438,16 @@ class BlockFinder {
   std::vector<Item> items_;
   std::unordered_map<std::size_t, std::vector<std::uint32_t>> within_;  ///< lines in forms, by item
   std::unordered_map<std::uint32_t, std::uint32_t> galleyOf_;           ///< by line
+  std::unordered_map<std::uint32_t, std::uint32_t> paraOf_;             ///< first line of its paragraph, by line
   std::vector<Range> ranges_;                                           ///< of columns, from left to right
 };
 
 }  // namespace
 
 void vnkPageFindBlocks(VNKPage& page, const VNKSurroundings& around) {
-  BlockFinder(page, around).Run();
+  const double size = BlockFinder(page, around).Run();
+  vnkPageFindKinds(page, size);
+  vnkPageFindCaptions(page, size);
 }
 
 std::vector<DKVisual*> vnkBlockGetObjects(const VNKPage& page, const VNKBlock& block) {

@@ -9,6 +9,7 @@
 #include <map>
 #include <numeric>
 
+#include "corvan2/page/labels.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
@@ -243,6 +244,10 @@ class LineFinder {
       VNKLine& next = page_.lines[row[i]];
       if (line->stored || next.stored) {
         line = &next;
+        continue;
+      }
+      if (next.left - line->right > next.size && vnkGetCaptionLabel(vnkLineText(page_, next)) > 0) {
+        line = &next;  // of another picture
         continue;
       }
       const bool atEdge = end - first == 2 && isSetAgainstEdge(*line, next, first, end);
