@@ -184,8 +184,9 @@ class KindFinder {
         ++words;
         letters += text.size();
         signs += text.find_first_of(kSigns) != istrview::npos;
-        const bool word =
-            text.size() > 3 && std::all_of(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+        const istrview begin = text.substr(0, 4);
+        const bool word = begin.size() == 4 &&
+                          std::all_of(begin.begin(), begin.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
         const DKFont* font = page_.words[i].text->font;
         long_ += word && !isOfSigns(font);
       }

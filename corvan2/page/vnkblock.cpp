@@ -36,8 +36,7 @@ struct Item {
   double size = 0;
   std::int64_t line = -1;
   DKVisual* visual = nullptr;
-  bool wide = false;  ///< stands across columns
-  std::size_t range = 0;
+  std::size_t first = 0, last = 0;  ///< ranges that it stands in
 };
 struct Range {
   double left, right;
@@ -263,51 +262,22 @@ class BlockFinder {
         continue;
       }
       order.push_back(i);
-      std::size_t count = 0;
       double nearest = 1e9;
       for (std::size_t r = 0; r < ranges_.size(); ++r) {
-        count += ranges_[r].Overlaps(item.box.left, item.box.right, kCrosses);
         const double middle = (item.box.left + item.box.right) / 2;
         const double off = std::max({ranges_[r].left - middle, middle - ranges_[r].right, 0.0});
-        if (off < nearest) nearest = off, item.range = r;
+        if (off < nearest) nearest = off, item.first = item.last = r;
       }
-      item.wide = count > 1;
+      for (std::size_t r = 0; r < ranges_.size(); ++r) {
+        if (!ranges_[r].Overlaps(item.box.left, item.box.right, kCrosses)) continue;
+        item.first = std::min(item.first, r);
+        item.last = std::max(item.last, r);
+      }
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
-
-    // What stands across columns takes what is beside it; the rest lies between such things.
-    std::vector<std::pair<double, double>> across;  // top, bottom
-    for (const std::size_t i : order) {
-      const Rect& box = items_[i].box;
-      if (!items_[i].wide) continue;
-      if (!across.empty() && box.top > across.back().second)
-        across.back().second = std::min(across.back().second, box.bottom);
-      else
-        across.emplace_back(box.top, box.bottom);
-    }
-    std::vector<std::vector<std::size_t>> regions(2 * across.size() + 1);  // odd ones stand across
-    for (const std::size_t i : order) {
-      const Rect& box = items_[i].box;
-      const double middle = (box.top + box.bottom) / 2;
-      std::size_t region = 0;
-      while (region < across.size() && middle < across[region].second) ++region;
-      const bool inside = items_[i].wide || (region < across.size() && middle <= across[region].first);
-      regions[2 * region + inside].push_back(i);
-    }
-    std::vector<std::size_t> whole;  // that is in no columns, for now
-    for (std::size_t region = 0; region < regions.size(); ++region) {
-      if (region % 2 || !hasColumns(regions[region])) {
-        whole.insert(whole.end(), regions[region].begin(), regions[region].end());
-        continue;
-      }
-      addColumns({std::move(whole)});
-      whole.clear();
-      std::vector<std::vector<std::size_t>> columns(ranges_.size());
-      for (const std::size_t i : regions[region]) columns[items_[i].range].push_back(i);
-      addColumns(columns);
-    }
-    addColumns({std::move(whole)});
+    cut(std::move(order), 0, ranges_.size() - 1, 0);
+    addWhole();
     if (!page_.columns.empty()) {
       // Text may go on down to where it ends on other pages.
       for (VNKColumn& column : page_.columns)
@@ -316,14 +286,83 @@ class BlockFinder {
     }
   }
 
+  using Numbers = std::vector<std::size_t>;  // of items, from top to bottom
+
+  // Where nothing stands across the white space between two columns, they are read one after the other. Else the page
+  // is cut above what crosses it farthest down, so that as much as can be stays together: a title over two columns does
+  // not part the third one beside it.
+  void cut(Numbers items, std::size_t first, std::size_t last, int depth) {
+    constexpr int kDeepest = 60;
+    while (!items.empty()) {
+      if (first == last || depth > kDeepest || !hasColumns(items)) {
+        whole_.insert(whole_.end(), items.begin(), items.end());
+        return;
+      }
+      std::vector<double> crossed(last - first, -1e9);  // how high up, for each white space
+      for (const std::size_t i : items)
+        for (std::size_t r = std::max(items_[i].first, first); r < std::min(items_[i].last, last); ++r)
+          crossed[r - first] = std::max(crossed[r - first], items_[i].box.top);
+      const double lowest = *std::min_element(crossed.begin(), crossed.end());
+      if (lowest < -1e8) return cutUpright(items, first, last, crossed, depth);
+      Numbers above = takeAbove(items, lowest);
+      if (above.empty()) {
+        // What stands across takes what is beside it.
+        double bottom = lowest;
+        for (const std::size_t i : items) {
+          if (items_[i].box.top < bottom) break;
+          if (items_[i].first < items_[i].last) bottom = std::min(bottom, items_[i].box.bottom);
+        }
+        above = takeAbove(items, bottom - 0.01);
+        if (above.empty()) above.swap(items);
+        whole_.insert(whole_.end(), above.begin(), above.end());
+      } else {
+        cut(std::move(above), first, last, depth + 1);
+      }
+    }
+  }
+  Numbers takeAbove(Numbers& items, double y) const {
+    Numbers above, below;
+    for (const std::size_t i : items) ((items_[i].box.top + items_[i].box.bottom) / 2 > y ? above : below).push_back(i);
+    items = std::move(below);
+    return above;
+  }
+  void cutUpright(const Numbers& items, std::size_t first, std::size_t last, const std::vector<double>& crossed,
+                  int depth) {
+    addWhole();
+    std::vector<Numbers> columns;
+    const auto addColumnsSoFar = [&] {
+      addColumns(columns);
+      columns.clear();
+    };
+    for (std::size_t from = first, to; from <= last; from = to + 1) {
+      to = from;
+      while (to < last && crossed[to - first] > -1e8) ++to;
+      Numbers part;
+      for (const std::size_t i : items)
+        if (items_[i].first >= from && items_[i].first <= to) part.push_back(i);
+      if (from == to) {
+        columns.push_back(std::move(part));
+        continue;
+      }
+      addColumnsSoFar();
+      cut(std::move(part), from, to, depth + 1);
+      addWhole();
+    }
+    addColumnsSoFar();
+  }
+  void addWhole() {
+    addColumns({whole_});
+    whole_.clear();
+  }
+
   // A heading above wide text is none, nor is what stands alone.
-  bool hasColumns(const std::vector<std::size_t>& region) const {
-    if (ranges_.size() < 2) return false;
+  bool hasColumns(const Numbers& region) const {
     std::vector<std::size_t> lines(ranges_.size());
     for (const std::size_t i : region) {
       const Item& item = items_[i];
-      const Range& range = ranges_[item.range];
-      lines[item.range] += item.line >= 0 && item.box.width() > 0.8 * (range.right - range.left);
+      const Range& range = ranges_[item.first];
+      lines[item.first] +=
+          item.line >= 0 && item.first == item.last && item.box.width() > 0.8 * (range.right - range.left);
     }
     return *std::max_element(lines.begin(), lines.end()) >= kFewLines;
   }
@@ -428,7 +467,11 @@ class BlockFinder {
         block.galleys.push_back(galley);
     }
     if (block.kind == VNKBlockKind::Running) return;
-    if (cells > 1 && 2 * cells > block.lines.size()) block.kind = VNKBlockKind::Table;
+    // A column of short paragraphs is none.
+    std::size_t beside = 0;
+    for (std::size_t i = 1; i < block.lines.size(); ++i)
+      beside += std::abs(page_.lines[block.lines[i]].base - page_.lines[block.lines[i - 1]].base) < 0.3 * size_;
+    if (cells > 1 && 2 * cells > block.lines.size() && beside > 0) block.kind = VNKBlockKind::Table;
   }
 
   VNKPage& page_;
@@ -440,6 +483,7 @@ class BlockFinder {
   std::unordered_map<std::uint32_t, std::uint32_t> galleyOf_;           ///< by line
   std::unordered_map<std::uint32_t, std::uint32_t> paraOf_;             ///< first line of its paragraph, by line
   std::vector<Range> ranges_;                                           ///< of columns, from left to right
+  Numbers whole_;                                                       ///< that is in none of them, for now
 };
 
 }  // namespace

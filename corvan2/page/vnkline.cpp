@@ -23,6 +23,7 @@ namespace {
 
 // In ems.
 constexpr double kSameBase = 0.1;
+constexpr double kOtherSize = 0.8;                 // ems between texts of other sizes that are no line
 constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
 constexpr double kLabelOff = 0.3;                  // up or down
 constexpr double kNarrowest = 0.8;                 // white space that parts columns
@@ -246,8 +247,8 @@ class LineFinder {
         line = &next;
         continue;
       }
-      if (next.left - line->right > next.size && vnkGetCaptionLabel(vnkLineText(page_, next)) > 0) {
-        line = &next;  // of another picture
+      if (areApart(*line, next)) {
+        line = &next;
         continue;
       }
       const bool atEdge = end - first == 2 && isSetAgainstEdge(*line, next, first, end);
@@ -258,12 +259,20 @@ class LineFinder {
         line = &next;
     }
   }
+  // Captions of two pictures, or a headline beside the text of another article.
+  bool areApart(const VNKLine& left, const VNKLine& right) const {
+    const double gap = right.left - left.right, small = std::min(left.size, right.size);
+    return (gap > kOtherSize * small && std::max(left.size, right.size) > 1.5 * small) ||
+           (gap > right.size && vnkGetCaptionLabel(vnkLineText(page_, right)) > 0);
+  }
   bool belongTogether(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
     const double size = std::min(left.size, right.size), gap = gapBetween(left.turn, left.base, left.right, right.left);
     if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
     if (gap < -kOverlap * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
     if (gap < kTouching * size || areInTypedTable(left, right)) return true;
+    if (gap > kOtherSize * size && std::max(left.size, right.size) > 1.5 * size)
+      return false;  // a headline beside text
     if (gap < kWidestGap * size && (isLabel(left) || endsWithDots(left))) return true;
     if (gap > kWidestGap * size) return false;
     const int columns = columnsAround(left, right, first, end);
