@@ -506,8 +506,9 @@ int vnkDocFindHeadings(DKDoc* doc, int first, const VNKHeadingSources& sources, 
       progress->Status(1, "Creating bookmarks for page " + std::to_string(i + 1) + "...");
       if (progress->CheckCancel() || progress->Add(100.0 / (count - first))) return VNK_CANCEL;
     }
+    const bool inUse = doc->pages[static_cast<std::size_t>(i)].page != nullptr;
     finder.Add(vnkPageAnalyse(dkDocGetPage(doc, i)), i);
-    if (i > first) dkPageRelease(doc, i - 1);
+    if (!inUse) dkPageRelease(doc, i);
   }
   found = finder.Find(doc, sources);
   return 0;

@@ -105,6 +105,10 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
   editor.chooseColour = [this] { OnColour(); };
   makeBoxes();
   connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
+  connect(&frame, &CMainFrame::AskTextFont, this, [this](QString& name) {
+    const DKTLFormat& format = now();
+    if (hasText_ && format.font && *format.font) name = QString::fromStdString((*format.font)->wish().name);
+  });
 }
 
 // ---- What a command acts on

@@ -109,6 +109,8 @@ class CMainFrame : public CFrameWndEx {
   void HyphenationChanged();
   /// Shows what a document says of itself: the shown one, or its portfolio.
   void ShowProperties(DKDoc* doc);
+  /// The font of the letters that are selected or under the caret, as files name it; it stays empty for several.
+  void AskTextFont(QString& name);
   /// What the user can act on now: whoever has something of it says so.
   void AskSelection(OEMSelection& selection);
 
