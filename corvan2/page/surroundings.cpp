@@ -13,6 +13,8 @@ namespace {
 constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that may be running heads
 constexpr double kSamePlace = 1;        // points
 constexpr double kLargest = 1.2;        // times the size of the text, that numbered running heads may have
+constexpr double kApart = 1.3;          // times the distance between the lines of the text
+constexpr int kFewPages = 4;            // on less it may be chance
 constexpr double kUnused = 0.12;        // of a page's height: more white space at its foot is no margin
 
 struct Row {
@@ -22,6 +24,7 @@ struct Row {
   double size = 0;      ///< of its largest line
   double width = 0;     ///< of its widest line
   bool goesOn = false;  ///< within a sentence
+  bool apart = false;   ///< farther from the text than its lines are from each other
 };
 struct Facts {
   std::uint32_t changeCount = 0;
@@ -76,6 +79,11 @@ Facts factsOf(const VNKPage& page) {
     above = line;
   }
   for (Row& row : rows) row.goesOn &= row.width > widest / 2;
+  const auto gap = [&rows](std::size_t i) { return rows[i].base - rows[i + 1].base; };
+  if (rows.size() > 3) {
+    rows.front().apart = gap(0) > kApart * std::max(gap(1), rows.front().size);
+    rows.back().apart = gap(rows.size() - 2) > kApart * std::max(gap(rows.size() - 3), rows.back().size);
+  }
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
   return facts;
@@ -160,7 +168,15 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
                  (row.text == other.text || !isTitle(row));
         });
       });
-      if (again) around.running.push_back(row.base);
+      // Those that name their chapter say something else each time, but stand apart from the text on most pages.
+      const auto alike = std::count_if(facts.begin(), facts.end(), [&](auto* page) {
+        return std::any_of(page->margins.begin(), page->margins.end(), [&](const Row& other) {
+          return other.apart && std::abs(other.base - row.base) < kSamePlace &&
+                 sizeKey(other.size) == sizeKey(row.size);
+        });
+      });
+      const bool most = row.apart && alike >= kFewPages && 3 * static_cast<std::size_t>(alike) >= 2 * facts.size();
+      if (again || (most && !isTitle(row))) around.running.push_back(row.base);
     }
   }
   bool full = false;

@@ -261,6 +261,10 @@ class BlockFinder {
         addBlock({i}, -1).kind = VNKBlockKind::Running;
         continue;
       }
+      if (item.line < 0 && isBesideRunning(item)) {
+        addBlock({i}, -1).kind = VNKBlockKind::Running;
+        continue;
+      }
       order.push_back(i);
       double nearest = 1e9;
       for (std::size_t r = 0; r < ranges_.size(); ++r) {
@@ -284,6 +288,14 @@ class BlockFinder {
         if (column.box.bottom == page_.columns.back().box.bottom)
           column.box.bottom = std::min(column.box.bottom, around_.lowest);
     }
+  }
+
+  // A ground of a running head, or something as high beside it.
+  bool isBesideRunning(const Item& item) const {
+    return std::any_of(items_.begin(), items_.end(), [&](const Item& other) {
+      return other.line >= 0 && line(other).running && rectOverlapY(other.box, item.box) &&
+             item.box.height() < 3 * line(other).size;
+    });
   }
 
   using Numbers = std::vector<std::size_t>;  // of items, from top to bottom
