@@ -28,6 +28,7 @@ constexpr double kCrosses = 3;            // points that something reaches into 
 constexpr double kNearRule = 1.5;         // ems between a line and what it belongs to
 constexpr double kNarrowest = 8;          // ems of a column
 constexpr std::size_t kFewLines = 3;      // less beside each other are no columns
+constexpr std::size_t kManyLines = 8;     // that no cell has
 constexpr std::size_t kMost = 6000;       // a map has more, and no blocks
 
 // A line of text, or something that isn't read.
@@ -156,7 +157,7 @@ class BlockFinder {
     };
     std::vector<Body> bodies;
     for (const VNKGalley& galley : page_.galleys) {
-      if (galley.running || galley.cell || galley.turn != page_.mainTurn) continue;
+      if (galley.running || galley.turn != page_.mainTurn) continue;
       Body body{{1e9, -1e9}, galley.box.top, galley.box.bottom, 0};
       std::size_t count = 0;
       for (const std::uint32_t i : galley.lines) {
@@ -166,7 +167,8 @@ class BlockFinder {
         body.weight += each.right - each.left;
         ++count;
       }
-      if (count >= kFewLines) bodies.push_back(body);
+      // Short paragraphs beside each other look like cells.
+      if (count >= (galley.cell ? kManyLines : kFewLines)) bodies.push_back(body);
     }
     std::vector<Body> beside;
     for (const Body& body : bodies) {

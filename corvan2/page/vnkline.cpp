@@ -165,6 +165,8 @@ class LineFinder {
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
         if (script.right < line.left - kNoteGap * line.size || script.left > line.right + near) return;
         if (script.right - script.left > 3 * line.size) return;
+        // The number of a note stands before it; a word there ends the line of another column.
+        if (script.right < line.left && isWord(script)) return;
         if (!best || std::abs(up) < std::abs(script.base - best->base)) best = &line;
       };
       constexpr double kFar = 2;  // times its size
@@ -180,6 +182,11 @@ class LineFinder {
       }
       if (best) merge(*best, script);
     }
+  }
+
+  bool isWord(const VNKLine& line) const {
+    const istr text = vnkLineText(page_, line);
+    return std::count_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); }) > 1;
   }
 
   // Bullets are often of another font, and stand a little higher or lower.
