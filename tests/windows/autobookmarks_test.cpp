@@ -32,6 +32,7 @@ TEST_F(AutoBookmarks, AreMadeAfterAQuestionAndUndone) {
   ASSERT_EQ(count(), 1u);
   EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc())[0].title, u"A chapter of it");
   EXPECT_TRUE(messageOf([&] { run(3064); }).contains("Existing bookmarks will be replaced"));
+  document().Undo();  // that message was answered, too
   document().Undo();
   EXPECT_EQ(count(), 0u);
 }
