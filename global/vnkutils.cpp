@@ -1,5 +1,6 @@
 #include "global/vnkutils.h"
 
+#include <malloc.h>
 #include <sys/random.h>
 
 #include <algorithm>
@@ -193,4 +194,12 @@ std::string vnkRandomString(std::size_t length) {
   std::string text(length, '_');
   for (char& c : text) c = letters[vnkRandom32() % (sizeof letters - 1)];
   return text;
+}
+
+// ---- Memory
+
+void vnkKeepMemory() {
+  constexpr int kMost = 64 << 20;
+  mallopt(M_MMAP_THRESHOLD, kMost);
+  mallopt(M_TRIM_THRESHOLD, kMost);
 }

@@ -63,3 +63,9 @@ bool pdDateParse(std::string_view date, std::int64_t& seconds);
 void vnkRandomBytes(void* buffer, std::size_t size);
 std::uint32_t vnkRandom32();
 std::string vnkRandomString(std::size_t length);  ///< letters and "_"
+
+// ---- Memory
+
+/// Memory that was given back stays with the process, up to a limit: asking the system for that of each picture anew
+/// takes longer than drawing it. To be called once, when a program starts.
+void vnkKeepMemory();

@@ -18,10 +18,10 @@ struct DItem;
 
 /// The look of letters. Equal ones stand once in VNKContent::styles.
 struct CharStyle {
-  std::string font;    ///< as the file names it, without the mark of a subset
-  std::string family;  ///< by which other programs know it, or the one that is most like it
-  double size = 0;     ///< in points
-  DKRGB colour;
+  std::string font = {};    ///< as the file names it, without the mark of a subset
+  std::string family = {};  ///< by which other programs know it, or the one that is most like it
+  double size = 0;          ///< in points
+  DKRGB colour = {};
   bool bold = false, italic = false, underline = false, strike = false;
   bool fixed = false, serif = false;
   int script = 0;  ///< 1 raised, -1 lowered; the size is that of the letters around
@@ -30,21 +30,23 @@ struct CharStyle {
 
 /// Letters of one look. A tab is "\t", and U+2028 stands where the author ended a line.
 struct TextRun {
-  istr text;
+  istr text = {};
   int style = 0;     ///< into VNKContent::styles
   int link = -1;     ///< into VNKContent::links
   int note = -1;     ///< into VNKContent::notes: the letters are its mark
   int picture = -1;  ///< into VNKContent::signs: it stands in place of letters, and `text` is empty
 };
 
-/// Where letters stand on the shown page, for layouts.
+/// Where the letters of a line stand, for layouts. All lengths are those on the shown page.
 struct WordPlace {
   std::uint32_t first = 0, end = 0;  ///< letters of the paragraph, counted over all its runs
-  double left = 0, right = 0;
+  double left = 0, right = 0;        ///< along the line, from its start
 };
 struct LinePlace {
-  double base = 0, top = 0, bottom = 0;
-  std::vector<WordPlace> words;
+  Point start;                     ///< of its baseline, on the shown page; DItem::turn tells where it goes from there
+  double width = 0;                ///< to its end
+  double ascent = 0, descent = 0;  ///< from the baseline; the descent is negative
+  std::vector<WordPlace> words = {};
 };
 
 struct ParaInfo {
@@ -62,13 +64,13 @@ struct ParaInfo {
 /// An image by its place in drawing order (dkPageGetImageArray), or what is drawn in DItem::box.
 struct PictureInfo {
   int object = -1;  ///< -1: drawn
-  std::vector<DItem> captions;
+  std::vector<DItem> captions = {};
 };
 
 /// Its first row and column are the upper left one; the first cell of a row is that which people read first.
 struct VNKTableCell {
   int rowSpan = 1, columnSpan = 1;
-  std::vector<DItem> items;
+  std::vector<DItem> items = {};
 };
 struct VNKTable {
   bool ruled = false;           ///< it had lines between its cells
@@ -78,12 +80,12 @@ struct VNKTable {
 };
 
 struct DItem {
-  int page = 0;              ///< on which it begins
-  Rect box;                  ///< there: of the shown page, from its lower left corner
-  double turn = 0;           ///< degrees by which its text is turned there, against the clock
-  int frame = -1;            ///< items of one frame have the same number, which is its alone in the document
-  std::vector<int> targets;  ///< into VNKContent::targets: links and bookmarks lead to its beginning
-  std::variant<ParaInfo, PictureInfo, VNKTable> what;
+  int page = 0;                   ///< on which it begins
+  Rect box = {};                  ///< there: of the shown page, from its lower left corner
+  double turn = 0;                ///< by which its lines are turned there, in degrees against the clock
+  int frame = -1;                 ///< items of one frame have the same number, which is its alone in the document
+  std::vector<int> targets = {};  ///< into VNKContent::targets: links and bookmarks lead to its beginning
+  std::variant<ParaInfo, PictureInfo, VNKTable> what = {};
 };
 
 /// A bookmark of the document.
@@ -107,7 +109,9 @@ struct VNKPageLook {
 
 struct VNKContent {
   std::vector<DItem> items;           ///< in the order in which people read them
-  std::vector<DItem> header, footer;  ///< what all pages have; U+FFFC in a text is the number of the page
+  std::vector<DItem> header, footer;  ///< what most pages have; U+FFFC in a text is the number of the page
+  bool firstPageBare = false;         ///< the first one has neither
+  int firstNumber = 1;                ///< that the first page has there
   std::vector<std::vector<DItem>> notes;
   std::vector<DItem> signs;  ///< pictures that stand among letters
   std::vector<CharStyle> styles;

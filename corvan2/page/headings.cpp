@@ -504,7 +504,7 @@ int vnkDocFindHeadings(DKDoc* doc, int first, const VNKHeadingSources& sources, 
   const int count = dkDocGetPageCount(doc);
   for (int i = first; i < count; ++i) {
     if (progress) {
-      progress->Status(1, "Creating bookmarks for page " + std::to_string(i + 1) + "...");
+      progress->Status(1, "Creating bookmarks for page %d...", i + 1);
       if (progress->CheckCancel() || progress->Add(100.0 / (count - first))) return VNK_CANCEL;
     }
     const bool inUse = doc->pages[static_cast<std::size_t>(i)].page != nullptr;

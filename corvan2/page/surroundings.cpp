@@ -13,18 +13,18 @@ namespace {
 constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that may be running heads
 constexpr double kSamePlace = 1;        // points
 constexpr double kLargest = 1.2;        // times the size of the text, that numbered running heads may have
-constexpr double kApart = 1.3;          // times the distance between the lines of the text
-constexpr int kFewPages = 4;            // on less it may be chance
+constexpr double kApart = 1.8;          // ems from a running head to the text, at least
 constexpr double kUnused = 0.12;        // of a page's height: more white space at its foot is no margin
 
 struct Row {
   double base, bottom;
-  istr letters;         ///< without digits
-  istr text;            ///< with them
-  double size = 0;      ///< of its largest line
-  double width = 0;     ///< of its widest line
-  bool goesOn = false;  ///< within a sentence
-  bool apart = false;   ///< farther from the text than its lines are from each other
+  istr letters;                  ///< without digits
+  istr text;                     ///< with them
+  double size = 0;               ///< of its largest line
+  double width = 0;              ///< of its widest line
+  bool goesOn = false;           ///< within a sentence
+  bool apart = false;            ///< white space parts it from the text
+  std::vector<istr> parts = {};  ///< between its tabs, without digits
 };
 struct Facts {
   std::uint32_t changeCount = 0;
@@ -32,6 +32,7 @@ struct Facts {
   std::vector<VNKSurroundings::Extent> extents;
   VNKLeadings leadings;
   std::map<int, double> widths;  ///< of all lines, by size in quarters
+  std::shared_ptr<const VNKPageWords> words;
 };
 struct VNKDoc {
   std::unordered_map<DKRef, Facts> pages;
@@ -66,6 +67,11 @@ Facts factsOf(const VNKPage& page) {
       rows.back().letters += letters, rows.back().text += text;
     else
       rows.push_back({line->base, line->bottom, letters, text});
+    for (std::size_t at = 0; at <= text.size();) {
+      const std::size_t end = std::min(text.find(u'\t', at), text.size());
+      if (istr part = withoutNumbers(text.substr(at, end - at)); !part.empty()) rows.back().parts.push_back(part);
+      at = end + 1;
+    }
     rows.back().size = std::max(rows.back().size, line->size);
     rows.back().width = std::max(rows.back().width, line->right - line->left);
     rows.back().goesOn = !line->sentenceEnd;
@@ -78,11 +84,12 @@ Facts factsOf(const VNKPage& page) {
     }
     above = line;
   }
+  facts.words = std::make_shared<const VNKPageWords>(vnkPageReadWords(page, lines));
   for (Row& row : rows) row.goesOn &= row.width > widest / 2;
-  const auto gap = [&rows](std::size_t i) { return rows[i].base - rows[i + 1].base; };
-  if (rows.size() > 3) {
-    rows.front().apart = gap(0) > kApart * std::max(gap(1), rows.front().size);
-    rows.back().apart = gap(rows.size() - 2) > kApart * std::max(gap(rows.size() - 3), rows.back().size);
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    const bool head = i < kMarginRows;
+    const std::size_t inner = head ? i + 1 : i - 1;
+    rows[i].apart = inner < rows.size() && std::abs(rows[i].base - rows[inner].base) > kApart * rows[i].size;
   }
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
@@ -140,6 +147,34 @@ double VNKSurroundings::Leading(double size) const {
   return 1.2 * size;
 }
 
+// Running heads that change with the chapter: on most pages something of one size stands there, apart from the text,
+// and comes again on some of them.
+static void findChangingHeads(const std::vector<const Facts*>& pages, double size, std::vector<double>& running) {
+  constexpr std::size_t kFewest = 4;
+  if (pages.size() < kFewest) return;
+  const auto isLike = [](const Row& a, const Row& b) {
+    return std::abs(a.base - b.base) < kSamePlace && sizeKey(a.size) == sizeKey(b.size);
+  };
+  for (const Facts* page : pages) {
+    for (const Row& row : page->margins) {
+      if (!row.apart || row.size > kLargest * size) continue;
+      std::vector<const Row*> like;
+      for (const Facts* other : pages)
+        for (const Row& each : other->margins)
+          if (each.apart && isLike(row, each)) like.push_back(&each);
+      const auto comesAgain = [&](const Row* one) {
+        return std::any_of(like.begin(), like.end(), [&](const Row* other) {
+          return other != one && std::any_of(one->parts.begin(), one->parts.end(), [&](const istr& part) {
+                   return std::find(other->parts.begin(), other->parts.end(), part) != other->parts.end();
+                 });
+        });
+      };
+      const auto again = static_cast<std::size_t>(std::count_if(like.begin(), like.end(), comesAgain));
+      if (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()) running.push_back(row.base);
+    }
+  }
+}
+
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
@@ -155,9 +190,10 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   }
   VNKSurroundings around;
   // "Version 2" and "Version 3" at the head of their pages, but not what stands there each time.
-  around.size = usualSize(facts);
-  const auto isTitle = [&around](const Row& row) { return around.size > 0 && row.size > kLargest * around.size; };
+  const double usual = around.size = usualSize(facts);
+  const auto isTitle = [usual](const Row& row) { return row.size > kLargest * usual; };
   for (std::size_t i = 0; i < facts.size(); ++i) {
+    around.vocabulary.push_back(facts[i]->words);
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
     for (const auto& [size, distances] : facts[i]->leadings)
       for (const auto& [distance, times] : distances) around.leadings[size][distance] += times;
@@ -168,17 +204,10 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
                  (row.text == other.text || !isTitle(row));
         });
       });
-      // Those that name their chapter say something else each time, but stand apart from the text on most pages.
-      const auto alike = std::count_if(facts.begin(), facts.end(), [&](auto* page) {
-        return std::any_of(page->margins.begin(), page->margins.end(), [&](const Row& other) {
-          return other.apart && std::abs(other.base - row.base) < kSamePlace &&
-                 sizeKey(other.size) == sizeKey(row.size);
-        });
-      });
-      const bool most = row.apart && alike >= kFewPages && 3 * static_cast<std::size_t>(alike) >= 2 * facts.size();
-      if (again || (most && !isTitle(row))) around.running.push_back(row.base);
+      if (again) around.running.push_back(row.base);
     }
   }
+  findChangingHeads(facts, usual, around.running);
   bool full = false;
   for (const Facts* each : facts) {
     bool goesOn = false;

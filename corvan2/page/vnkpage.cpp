@@ -24,6 +24,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone) {
   vnkPageFindLines(result);
   if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone || right ? 0 : kPagesAround);
+  result.vocabulary = around.vocabulary;
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);
   vnkPageFindRoom(result, around);

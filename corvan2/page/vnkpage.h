@@ -17,6 +17,7 @@
 #include <span>
 #include <vector>
 
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/vnkblock.h"
 #include "dkd/layout/dktlpara.h"
 #include "dkd/visual/dkvisual.h"
@@ -119,6 +120,7 @@ struct VNKPage {
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;                   ///< in reading order
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
+  VNKVocabulary vocabulary;                         ///< of the pages around, too
 
   // Of those who asked for them, see vnkPageFindBlocks.
   std::uint16_t mainTurn = 0;  ///< the direction in which most of its text runs

@@ -21,6 +21,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
@@ -161,15 +162,10 @@ DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
 // Each glyph that was embedded has got a width.
 std::set<std::uint32_t> codesWithWidths(const DKFont* font) {
   std::set<std::uint32_t> codes;
-  const DKArray* widths = dkDictGetArray(dkFontGetDescendant(font->dict()), DKN.W);
-  for (std::uint32_t i = 0; i + 1 < dkArrayGetCount(widths);) {
-    const DKObj next = dkArrayGet(widths, i + 1);
-    const std::int64_t first = dkArrayGet(widths, i).asInt(-1),
-                       last = next.asArray() ? first + next.array->count - 1 : next.asInt(-1);
-    for (std::int64_t code = first; first >= 0 && code <= std::min<std::int64_t>(last, kMostCodes - 1); ++code)
-      codes.insert(static_cast<std::uint32_t>(code));
-    i += next.asArray() ? 2 : 3;
-  }
+  dkFontForEachCidWidth(dkDictGetArray(dkFontGetDescendant(font->dict()), DKN.W), 1,
+                        [&codes](std::uint32_t first, std::uint32_t last, const DKArray*, std::size_t) {
+                          for (std::uint32_t code = first; code <= last; ++code) codes.insert(code);
+                        });
   return codes;
 }
 

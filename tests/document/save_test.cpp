@@ -214,9 +214,7 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   EXPECT_EQ(saved.find("PieceInfo"), std::string::npos);
 
   dkDocAddRedaction(doc.get(), istr(200, u'n'), options);
-  DKSaveOptions append;
-  append.append = true;
-  EXPECT_NE(dkDocSave(doc.get(), path, nullptr, append), 0) << "the old bytes have the words";
+  EXPECT_NE(dkDocSaveAddition(doc.get(), path), 0) << "the old bytes have the words";
 }
 
 TEST(Save, NamesWithRedactedWordsStillFindEachOther) {

@@ -4,7 +4,10 @@
 #include <string>
 
 #include "corvan2/doc/readcontent.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "talvek3/writers/exportkinds.h"
 #include "tests/driver/commands.h"
 
 namespace {
@@ -38,11 +41,16 @@ void print(const std::vector<DItem>& items, const std::string& before) {
   for (const DItem& item : items) print(item, before);
 }
 
+std::vector<int> allOf(const PageNumbers& range) {
+  std::vector<int> pages(static_cast<std::size_t>(range.last - range.first + 1));
+  std::iota(pages.begin(), pages.end(), range.first);
+  return pages;
+}
+
 int content(DKDoc* doc, const Options&, const Words& words) {
   PageNumbers range;
   if (const int error = findPages(doc, words, 1, range)) return error;
-  std::vector<int> pages(static_cast<std::size_t>(range.last - range.first + 1));
-  std::iota(pages.begin(), pages.end(), range.first);
+  const std::vector<int> pages = allOf(range);
   VNKProgress progress;
   VNKContent content;
   if (const int error = vnkDocReadContent(doc, pages, {}, progress, content)) return error;
@@ -52,6 +60,29 @@ int content(DKDoc* doc, const Options&, const Words& words) {
   return 0;
 }
 
+int exportFile(DKDoc* doc, const Options&, const Words& words) {
+  std::string stem, suffix;
+  splitExtension(words[1], stem, suffix);
+  const ExportKind* kind = exportFindKind(suffix);
+  if (!kind) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Nothing writes %s", words[1].c_str());
+  PageNumbers range{0, dkDocGetPageCount(doc) - 1};
+  for (std::size_t i = 2; i < words.size(); ++i) {
+    const auto [key, value] = readKeyValue(words[i]);
+    if (key != "pages") return usage();
+    const std::size_t dash = value.find('-');
+    Words numbers{value.substr(0, dash)};
+    if (dash != std::string::npos) numbers.push_back(value.substr(dash + 1));
+    if (const int error = findPages(doc, numbers, 0, range)) return error;
+  }
+  VNKProgress progress;
+  ExportCount count;
+  if (const int error = exportWritePages(doc, allOf(range), *kind, {}, words[1], progress, count)) return error;
+  std::printf("%d pages, %d of them scans\n", count.pages, count.scans);
+  return 0;
+}
+
+const DriverCommand kExport("export IN OUT [pages=FIRST-LAST]     the ending of OUT tells the format", 2, 3,
+                            exportFile);
 const DriverCommand kContent("content FILE [FIRST [LAST]]     what exports read: kind, level, label, text", 1, 3,
                              content);
 

@@ -10,6 +10,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogram.h"
+#include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 #include "tests/support/tempfolder.h"
 
@@ -139,6 +140,11 @@ TEST(EngineTexts, TranslationsNeedTheSameConversions) {
   EXPECT_STREQ(vnkErrorText(4), "Out of memory");
   vnkErrorSet(VNK_SYNTAX, "Cannot load '%s'", "x");
   EXPECT_EQ(vnkErrorMessage(), "Kann 'x' nicht\nladen");
+  VNKProgress progress;
+  std::string said;
+  progress.SetCallbacks({[&](int, const std::string& text) { said = text; }, {}, {}});
+  progress.Status(0, "Cannot load '%s'", "50% of it");
+  EXPECT_EQ(said, "Kann '50% of it' nicht\nladen");
   dkGStrFree();
   EXPECT_STREQ(dkGStrLookup("Cannot load '%s'"), "Cannot load '%s'");
 }

@@ -5,6 +5,7 @@
 
 #include "dkd/form/dkbookmark.h"
 #include "platform/dialog.h"
+#include "sevo/shell/wishes.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -52,7 +53,7 @@ TEST_F(AutoBookmarks, KeepToTheFontsThatWereChosen) {
     add->click();
     dialog.accept();
   };
-  frame().EditTextAt(view().DocToClient(view().column().FromPage(0, {60, 364}).toPoint()));
+  Q_EMIT GetWishes().EditTextAt(view().DocToClient(view().column().FromPage(0, {60, 364}).toPoint()));
   answering({add}, [&] { run(4650); });
   answering({press(QMessageBox::Yes)}, [&] { run(3064); });
   EXPECT_EQ(count(), 1u);

@@ -8,6 +8,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTreeWidget>
 
 #include "dkd/document/dkautosave.h"
@@ -154,11 +155,16 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   // In other documents its pages would have no protection: only who knows the master password may take them there.
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("open.pdf", 3))));
   const auto refuse = [](QDialog& dialog) { dialog.reject(); };
-  answering({typePassword("reader"), typePassword("wrong"), refuse, ok},
-            [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
+  const auto insert = [&](QDialog& dialog) {
+    EXPECT_TRUE(dialog.findChild<QRadioButton*>("action.compare")->isHidden()) << "nobody does it";
+    dialog.findChild<QRadioButton*>("action.insert")->setChecked(true);
+    dialog.accept();
+  };
+  answering({insert, typePassword("reader"), typePassword("wrong"), refuse, ok},
+            [&] { frame().DropFiles({QString::fromStdString(path)}); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
-  answering({typePassword("reader"), typePassword("owner"), ok},
-            [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
+  answering({insert, typePassword("reader"), typePassword("owner"), ok},
+            [&] { frame().DropFiles({QString::fromStdString(path)}); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 1, 2, 2, 3}));
   CJoinFilesDialog join(&frame());
   const QString message = messageOf([&] { join.AddFiles({QString::fromStdString(path)}); });
@@ -364,6 +370,26 @@ TEST_F(Files, WhatMustBeReadStandsAboveThePages) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scripts.pdf", pdf.File()))));
   EXPECT_FALSE(frame().GetNotices().isHidden());
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  EXPECT_TRUE(frame().GetNotices().isHidden());
+}
+
+TEST_F(Files, NoticesHaveTheirOwnButtonsAndGoAlone) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  int first = 0, helped = 0;
+  first = ShowNotice("one", {{"Help", [&] { HideNotice(first), ++helped; }}});
+  const int second = ShowNotice("two", {3150, {"Else", [&] { helped += 10; }}});
+  EXPECT_EQ(ShowNotice("two"), second) << "it is shown already";
+  QStringList captions;
+  for (QPushButton* button : frame().GetNotices().findChildren<QPushButton*>()) {
+    captions << button->text();
+    if (button->text() != u"Security...") button->click();
+  }
+  EXPECT_EQ(captions, QStringList({"Help", "Security...", "Else"}));
+  QCoreApplication::processEvents();
+  EXPECT_EQ(helped, 11);
+  EXPECT_FALSE(frame().GetNotices().isHidden());
+  HideNotice(first);  // it is gone already
+  HideNotice(second);
   EXPECT_TRUE(frame().GetNotices().isHidden());
 }
 

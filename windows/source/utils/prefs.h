@@ -6,7 +6,7 @@
 #include <string>
 
 #include "global/prefs.h"
-#include "talvek3/writers/export.h"
+#include "talvek3/writers/exportsettings.h"
 
 /// A colour in which edited text can be shown.
 struct ChangeColour {
@@ -43,12 +43,14 @@ struct TalvekPreferences : ExportSettings {
   std::string transXMLConfig = "transXML.cfg", transTextConfig = "transText.cfg";
 
   /// The file as it was read: sections and keys of others stay in it.
-  std::unique_ptr<Prefs> file;
+  std::shared_ptr<Prefs> file;
 
   const ChangeColour& GetChangeColour() const;
 
   /// Index of a unit in kUnitNames; an unknown name is put right.
   int GetUnitIndex(bool paragraphs = false);
+
+  bool operator==(const TalvekPreferences&) const = default;
 };
 
 struct UnitName {
@@ -76,8 +78,8 @@ TalvekPreferences& GetTalvekPreferences();
 /// Where the user's own stamps lie: "stamps" among the settings until another folder was chosen.
 std::string GetUserStampsFolder();
 
-/// Tells the engine what to find in the text of pages. Returns whether it reads texts otherwise from now on.
-bool ApplyTextPreferences();
+/// Tells the engine what the user wants. Returns whether it reads the texts of pages otherwise than before.
+bool ApplyPreferences(const TalvekPreferences& before, const TalvekPreferences& now);
 
 /// Fills the record from a settings text, and puts it back.
 int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file);

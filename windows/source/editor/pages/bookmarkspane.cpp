@@ -15,6 +15,7 @@
 #include "editor/pages/bookmarkfonts.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewdest.h"
 #include "utils/appservices.h"
@@ -125,7 +126,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     refresh();
   });
   connect(&document, &CTalvekSevoDoc::ContentClosed, this, &BookmarksPane::refresh);
-  connect(&frame, &CMainFrame::ShowBookmark, this, [this](const DKDict* item) {
+  connect(&GetWishes(), &Wishes::ShowBookmark, this, [this](const DKDict* item) {
     show();
     raise();
     for (QTreeWidgetItemIterator row(tree_); *row; ++row) {
@@ -294,7 +295,7 @@ void BookmarksPane::OnAutoBookmarks() {
 
 void BookmarksPane::OnFontFilters() {
   QString current;
-  Q_EMIT frame_.AskTextFont(current);
+  Q_EMIT GetWishes().AskTextFont(current);
   BookmarkFontsDialog dialog(fonts_, current, &frame_);
   if (dialog.DoModal() == QDialog::Accepted) fonts_ = dialog.fonts;
 }

@@ -158,11 +158,11 @@ int CTalvekSevoDoc::runWriter(const std::string& target, const Writer& write) {
 }
 
 // Signatures are over the bytes of a file. So what nobody has edited is copied, and what they allow is put behind them.
-int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, DKSaveOptions options) const {
+int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const {
   // A member of a portfolio is saved within that one's file.
   const bool asItIs = !options.finalSave && !savesTemplate_ && !IsApprovalLocked(doc_.get()) && !portfolio_;
   if (asItIs && !IsModified() && signatures_->AreIntact()) return copyContent(target, *doc_->source);
-  options.append = asItIs && signatures_->AreKept();
+  if (asItIs && signatures_->AreKept()) return dkDocSaveAddition(doc_.get(), target, progress);
   return dkDocSave(doc_.get(), target, progress, options);
 }
 
