@@ -160,6 +160,38 @@ bool VNKSource::CopyTo(VNKOutput& out, std::uint64_t offset, std::uint64_t lengt
   return true;
 }
 
+VNKFileState VNKSource::Compare(const std::string& path) {
+  const int other = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (other < 0) return VNKFileState::Changed;
+  struct stat now, own;
+  VNKFileState state = VNKFileState::Changed;
+  if (fstat(other, &now) == 0 && S_ISREG(now.st_mode) && static_cast<std::uint64_t>(now.st_size) == size_) {
+    const bool sameFile =
+        descriptor_ >= 0 && fstat(descriptor_, &own) == 0 && own.st_ino == now.st_ino && own.st_dev == now.st_dev;
+    if (sameFile && timeOfChange(now) == changed_)
+      state = VNKFileState::Same;
+    else if (hasBytesOf(other, sameFile))
+      state = VNKFileState::Touched;
+  }
+  close(other);
+  return state;
+}
+
+// Of the same file, what nobody has read yet can't differ from what was read.
+bool VNKSource::hasBytesOf(int other, bool sameFile) {
+  std::vector<unsigned char> theirs(kPiece), ours(kPiece);
+  const std::lock_guard lock(readingLock);
+  for (std::uint64_t at = 0; at < size_; at += kPiece) {
+    const std::uint64_t length = std::min(kPiece, size_ - at);
+    const bool loaded = loaded_.empty() || loaded_[at / kPiece];
+    if (!loaded && sameFile) continue;
+    if (!loaded && !readFully(descriptor_, ours.data(), at, length)) return false;
+    if (!readFully(other, theirs.data(), at, length)) return false;
+    if (std::memcmp(loaded ? base_ + at : ours.data(), theirs.data(), length) != 0) return false;
+  }
+  return true;
+}
+
 void VNKSource::moveReaders(int from, int copy) {
   struct stat file, other;
   if (fstat(from, &file) != 0) return;

@@ -17,6 +17,13 @@ class VNKProgress;
 
 // ---- Reading
 
+/// What became of a file since somebody read it.
+enum class VNKFileState {
+  Same,
+  Touched,  ///< its bytes are the same, whatever wrote them
+  Changed,  ///< or gone
+};
+
 /// A file opened for reading by position. Its bytes appear at one place in memory that never moves; they are read when
 /// they are first asked for, so a large file costs only what is used of it.
 class VNKSource {
@@ -42,6 +49,9 @@ class VNKSource {
     if (!loaded_.empty() && !load(offset, length)) return nullptr;
     return base_ + offset;
   }
+  /// What a path holds now, beside what this file held when it was opened. Only where the times differ are bytes
+  /// compared.
+  VNKFileState Compare(const std::string& path);
   /// Writes such bytes elsewhere. What nobody has asked for takes no memory by that. False when it can't be read.
   bool CopyTo(VNKOutput& out, std::uint64_t offset, std::uint64_t length);
 
@@ -51,6 +61,7 @@ class VNKSource {
   VNKSource() = default;
   bool load(std::uint64_t offset, std::uint64_t length);
   bool read(unsigned char* to, std::uint64_t offset, std::uint64_t length);
+  bool hasBytesOf(int other, bool sameFile);
   /// Lets all sources on the file `from` go on with a copy of it.
   static void moveReaders(int from, int copy);
 

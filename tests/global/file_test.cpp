@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -99,6 +100,28 @@ TEST(Files, LargeFilesAreReadPieceByPieceUntilSomebodyChangesThem) {
   EXPECT_EQ(text(10 << 20), "none");
   EXPECT_TRUE(source->failed());
   EXPECT_EQ(text(35 << 20), "here") << "what was read stays";
+}
+
+TEST(Files, WhatBecameOfAFileIsToldByItsBytes) {
+  const TempFolder folder;
+  for (const std::size_t size : {std::size_t{100}, std::size_t{20} << 20}) {
+    const std::string content(size, 'a'), path = folder.write("a", content);
+    std::shared_ptr<VNKSource> source;
+    ASSERT_EQ(VNKSource::Open(path, source), 0);
+    ASSERT_TRUE(source->Data(size / 2, 1));
+    EXPECT_EQ(source->Compare(path), VNKFileState::Same);
+    const timespec long_ago[] = {{1, 0}, {1, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), long_ago, 0), 0);
+    EXPECT_EQ(source->Compare(path), VNKFileState::Touched);
+    ASSERT_EQ(vnkWriteFile(path, content), 0);
+    EXPECT_EQ(source->Compare(path), VNKFileState::Touched) << "another file with the same bytes";
+    std::string other = content;
+    other[size / 3] = 'b';
+    ASSERT_EQ(vnkWriteFile(path, other), 0);
+    EXPECT_EQ(source->Compare(path), VNKFileState::Changed);
+    ASSERT_EQ(vnkUnlink(path), 0);
+    EXPECT_EQ(source->Compare(path), VNKFileState::Changed);
+  }
 }
 
 // Does something as a user for whom a folder takes no new files, in a process of its own.
