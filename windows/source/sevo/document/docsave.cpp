@@ -137,7 +137,7 @@ bool CTalvekSevoDoc::hasShortPassword() {
     return dkDocGetEncryptionVersion(doc_.get()) > 1 && length > 0 && length < 4;
   };
   while (isShort()) {
-    QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
+    CMessageBox box(QMessageBox::Warning,
                     translated("Cannot save a document encrypted with a 128-bit password of less than 4 letters."),
                     QMessageBox::Ok | QMessageBox::Cancel, window_);
     box.setInformativeText(
@@ -153,9 +153,8 @@ bool CTalvekSevoDoc::hasShortPassword() {
 bool CTalvekSevoDoc::mayReplaceFile(QString& path) {
   const std::string file = path.toStdString();
   if (path != path_ || !onDisk_ || !vnkFileExists(file) || onDisk_->Compare(file) != VNKFileState::Changed) return true;
-  QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
-                  translated("This file was changed by another program since you opened it."), QMessageBox::Cancel,
-                  window_);
+  CMessageBox box(QMessageBox::Warning, translated("This file was changed by another program since you opened it."),
+                  QMessageBox::Cancel, window_);
   box.setInformativeText(translated("If you save it now, those changes are lost."));
   QPushButton* other = box.addButton(translated("Save &As..."), QMessageBox::AcceptRole);
   const QAbstractButton* anyway = box.addButton(translated("Save An&yway"), QMessageBox::DestructiveRole);
@@ -168,7 +167,7 @@ bool CTalvekSevoDoc::mayReplaceFile(QString& path) {
 // The backup would keep what the user has redacted. False: do not save.
 bool CTalvekSevoDoc::confirmBackup() {
   if (!GetTalvekPreferences().backupOnSave || countRedactions() == 0) return true;
-  QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
+  CMessageBox box(QMessageBox::Warning,
                   translated("Saving now will also save a backup copy of the document, which still holds what was "
                              "redacted.\n\nWhat do you want to do?"),
                   QMessageBox::Cancel, window_);
