@@ -156,9 +156,11 @@ class VNKFileReplacement : public VNKOutput {
 /// Replaces or makes a file with this content. Returns 0 or an error code.
 int vnkWriteFile(const std::string& path, std::string_view content);
 
-/// Removes what a killed process left of a VNKFileReplacement for this path. A file that it was copying over is
-/// completed.
+/// Removes what a killed process left beside this path: new files and old ones under hidden names. A file that it was
+/// copying over is completed.
 void vnkRemoveLeftovers(const std::string& path);
+/// How such hidden names begin; six characters that nobody can guess follow. `kind` is "part" or "kept".
+std::string vnkHiddenName(const std::string& path, std::string_view kind);
 
 // ---- Files and folders
 
@@ -169,16 +171,13 @@ bool vnkFileExists(const std::string& path);
 bool vnkIsDirectory(const std::string& path);
 int vnkFileModTime(const std::string& path, std::int64_t& seconds);
 int vnkCopyFile(const std::string& source, const std::string& destination, VNKProgress* progress = nullptr);
-/// Gives the content of a file a second name, which keeps it when the first one gets another content. That takes
-/// neither time nor room, except where the file system only allows a copy.
-int vnkKeepFile(const std::string& source, const std::string& name);
 
 /// The files of a folder whose names match a pattern with * and ?, sorted; hidden ones are left out.
 std::vector<std::string> vnkListFiles(const std::string& folder, const std::string& pattern, bool recursive);
 
 std::string vnkPathJoin(std::string_view folder, std::string_view name);  ///< an absolute name stands alone
 std::string vnkAbsolutePath(const std::string& path);                     ///< without links, "." and ".."
-/// Splits at the last "/" (or "\", which paths from other systems hold).
+std::string vnkPathHash(std::string_view path);  ///< a short name for notes about a path, the same in every run
 void splitPath(std::string_view path, std::string& folder, std::string& name);
 /// Splits at the last "." that is not the first character; the extension comes without it.
 void splitExtension(std::string_view name, std::string& stem, std::string& extension);

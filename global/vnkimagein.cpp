@@ -2,10 +2,6 @@
 // a header with a huge size costs nothing.
 #include "global/vnkimagein.h"
 
-#include <csetjmp>
-#include <cstdio>
-
-#include <jpeglib.h>
 #include <png.h>
 #include <tiffio.h>
 
@@ -16,6 +12,7 @@
 
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkjpeg.h"
 #include "global/vnkjpegstrips.h"
 
 namespace {
@@ -45,21 +42,12 @@ void separateAlpha(VNKImage& image, std::size_t samples) {
 
 struct JPEGHeader {
   jpeg_decompress_struct info{};
-  jpeg_error_mgr errors{};
-  std::jmp_buf escape;
-  char message[JMSG_LENGTH_MAX] = "";
+  VNKJPEGErrors errors;
 
   ~JPEGHeader() { jpeg_destroy_decompress(&info); }
   bool Read(std::string_view file) {
-    info.err = jpeg_std_error(&errors);
-    errors.output_message = [](j_common_ptr) {};
-    errors.error_exit = [](j_common_ptr common) {
-      auto* self = static_cast<JPEGHeader*>(common->client_data);
-      common->err->format_message(common, self->message);
-      std::longjmp(self->escape, 1);
-    };
-    info.client_data = this;
-    if (setjmp(escape)) return false;
+    info.err = &errors.manager;
+    if (setjmp(errors.escape)) return false;
     jpeg_create_decompress(&info);
     jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(file.data()), file.size());
     return jpeg_read_header(&info, TRUE) == JPEG_HEADER_OK;
@@ -68,7 +56,7 @@ struct JPEGHeader {
 
 int readJPEG(std::string_view file, VNKImage& image) {
   JPEGHeader header;
-  if (!header.Read(file)) return vnkErrorSet(VNK_SYSTEM, "JPEG Compression Engine : %s", header.message);
+  if (!header.Read(file)) return vnkErrorSet(VNK_SYSTEM, "JPEG Compression Engine : %s", header.errors.message);
   const jpeg_decompress_struct& info = header.info;
   image.width = static_cast<int>(info.image_width);
   image.height = static_cast<int>(info.image_height);

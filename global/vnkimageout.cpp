@@ -2,19 +2,17 @@
 // longjmp, so each call stands in a function in which nothing needs a destructor.
 #include "global/vnkimageout.h"
 
-#include <csetjmp>
-#include <cstdio>
-
-#include <jpeglib.h>
 #include <png.h>
 #include <tiffio.h>
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 #include "global/vnkcolour.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkjpeg.h"
 
 namespace {
 
@@ -51,15 +49,14 @@ class PNGOutput : public VNKImageOutput {
       default:
         return refuse("PNG");
     }
-    if (const int error = file_.Open(path_)) return error;
     png_ = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, leave, ignore);
     info_ = png_ ? png_create_info_struct(png_) : nullptr;
     if (!info_) return vnkErrorSet(VNK_NO_MEMORY, "PNG stream");
-    png_set_write_fn(png_, static_cast<VNKOutput*>(&file_), write, flush);
-    return writeHeader(bits, colour) ? file_.error() : failed();
+    png_set_write_fn(png_, &out(), write, flush);
+    return writeHeader(bits, colour) ? out().error() : failed();
   }
-  int writeRow(const std::uint8_t* row) override { return writePixels(row) ? file_.error() : failed(); }
-  int end() override { return writeEnd() ? file_.Commit() : failed(); }
+  int writeRow(const std::uint8_t* row) override { return writePixels(row) ? out().error() : failed(); }
+  int end() override { return writeEnd() ? 0 : failed(); }
 
  private:
   bool writeHeader(int bits, int colour) {
@@ -101,7 +98,6 @@ class PNGOutput : public VNKImageOutput {
   }
   static void flush(png_structp) {}
 
-  VNKFileReplacement file_;
   png_structp png_ = nullptr;
   png_infop info_ = nullptr;
 };
@@ -142,7 +138,10 @@ class TIFFOutput : public VNKImageOutput {
     const bool written = TIFFWriteDirectory(tiff_) && !error_;
     TIFFClose(tiff_);
     tiff_ = nullptr;
-    return written && !error_ ? vnkCopyFile(temporary_, path_) : failed();
+    if (!written || error_) return failed();
+    std::shared_ptr<VNKSource> file;
+    if (const int error = VNKSource::Open(temporary_, file)) return error;
+    return file->CopyTo(out(), 0, file->size()) ? 0 : vnkErrorSet(VNK_READ_FAILED, "Cannot read the new picture");
   }
 
  private:
@@ -179,7 +178,7 @@ class TIFFOutput : public VNKImageOutput {
       TIFFSetField(tiff_, TIFFTAG_ICCPROFILE, static_cast<std::uint32_t>(page_.profile.size()), page_.profile.data());
     TIFFSetField(tiff_, TIFFTAG_IMAGEDESCRIPTION, (page_.comment + " " + page_.copyright).c_str());
   }
-  int failed() const { return error_ ? error_ : vnkErrorSet(VNK_TIFF, "Cannot write '%s'", path_.c_str()); }
+  int failed() const { return error_ ? error_ : vnkErrorSet(VNK_TIFF, "Cannot write the picture"); }
 
   static int record(TIFF*, void* user, const char*, const char* format, va_list values) {
     char text[512];
@@ -209,12 +208,9 @@ class JPEGOutput : public VNKImageOutput {
   int begin() override {
     if (page_.kind != VNKPixelKind::Grey && page_.kind != VNKPixelKind::RGB && page_.kind != VNKPixelKind::CMYK)
       return refuse("JPEG");
-    if (const int error = file_.Open(path_)) return error;
-    info_.err = jpeg_std_error(&errors_);
-    errors_.error_exit = leave;
-    errors_.output_message = [](j_common_ptr) {};
+    info_.err = &errors_.manager;
     info_.client_data = this;
-    return writeHeader() ? file_.error() : failed();
+    return writeHeader() ? out().error() : failed();
   }
   int writeRow(const std::uint8_t* row) override {
     if (page_.kind == VNKPixelKind::CMYK && !jpegKeepsInks) {
@@ -222,24 +218,24 @@ class JPEGOutput : public VNKImageOutput {
       convertCMYKtoRGB(row, static_cast<std::size_t>(page_.width), rgb_.data());
       row = rgb_.data();
     }
-    return writePixels(row) ? file_.error() : failed();
+    return writePixels(row) ? out().error() : failed();
   }
-  int end() override { return writeEnd() ? file_.Commit() : failed(); }
+  int end() override { return writeEnd() ? 0 : failed(); }
 
  private:
   bool writeHeader() {
-    if (setjmp(escape_)) return false;
+    if (setjmp(errors_.escape)) return false;
     jpeg_create_compress(&info_);
     destination_.init_destination = [](j_compress_ptr info) { self(info).emptyBuffer(); };
     destination_.empty_output_buffer = [](j_compress_ptr info) -> boolean {
       JPEGOutput& output = self(info);
-      output.file_.Write(output.bytes_, sizeof output.bytes_);
+      output.out().Write(output.bytes_, sizeof output.bytes_);
       output.emptyBuffer();
       return TRUE;
     };
     destination_.term_destination = [](j_compress_ptr info) {
       JPEGOutput& output = self(info);
-      output.file_.Write(output.bytes_, sizeof output.bytes_ - output.destination_.free_in_buffer);
+      output.out().Write(output.bytes_, sizeof output.bytes_ - output.destination_.free_in_buffer);
     };
     info_.dest = &destination_;
     info_.image_width = static_cast<JDIMENSION>(page_.width);
@@ -265,13 +261,13 @@ class JPEGOutput : public VNKImageOutput {
                       static_cast<unsigned>(std::min(text.size(), kLongest)));
   }
   bool writePixels(const std::uint8_t* row) {
-    if (setjmp(escape_)) return false;
+    if (setjmp(errors_.escape)) return false;
     auto* line = const_cast<JSAMPROW>(row);
     jpeg_write_scanlines(&info_, &line, 1);
     return true;
   }
   bool writeEnd() {
-    if (setjmp(escape_)) return false;
+    if (setjmp(errors_.escape)) return false;
     jpeg_finish_compress(&info_);
     return true;
   }
@@ -279,20 +275,12 @@ class JPEGOutput : public VNKImageOutput {
     destination_.next_output_byte = bytes_;
     destination_.free_in_buffer = sizeof bytes_;
   }
-  int failed() const { return vnkErrorSet(VNK_SYSTEM, "JPEG Compression Engine : %s", message_); }
+  int failed() const { return vnkErrorSet(VNK_SYSTEM, "JPEG Compression Engine : %s", errors_.message); }
   static JPEGOutput& self(j_compress_ptr info) { return *static_cast<JPEGOutput*>(info->client_data); }
-  [[noreturn]] static void leave(j_common_ptr info) {
-    auto* output = static_cast<JPEGOutput*>(info->client_data);
-    info->err->format_message(info, output->message_);
-    std::longjmp(output->escape_, 1);
-  }
 
-  VNKFileReplacement file_;
   jpeg_compress_struct info_{};
-  jpeg_error_mgr errors_{};
+  VNKJPEGErrors errors_;
   jpeg_destination_mgr destination_{};
-  std::jmp_buf escape_;
-  char message_[JMSG_LENGTH_MAX] = "";
   JOCTET bytes_[1 << 12];
   std::vector<std::uint8_t> rgb_;
 };
@@ -308,9 +296,8 @@ class BMPOutput : public VNKImageOutput {
     const std::uint64_t pixels = std::uint64_t{rowBytes} * static_cast<std::uint64_t>(page_.height),
                         start = 54 + palette.size();
     if (pixels + start > UINT32_MAX) return vnkErrorSet(VNK_LIMIT, "The image is too large for a BMP file");
-    if (const int error = file_.Open(path_)) return error;
     stored_.assign(rowBytes, 0);
-    file_.Write("BM");
+    out().Write("BM");
     put32(static_cast<std::uint32_t>(start + pixels));
     put32(0);
     put32(static_cast<std::uint32_t>(start));
@@ -324,8 +311,8 @@ class BMPOutput : public VNKImageOutput {
     put32(dotsPerMetre(page_.dotsPerInch));
     put32(static_cast<std::uint32_t>(palette.size() / 4));
     put32(0);
-    file_.Write(palette.data(), palette.size());
-    return file_.error();
+    out().Write(palette.data(), palette.size());
+    return out().error();
   }
   int writeRow(const std::uint8_t* row) override {
     std::copy_n(row, vnkPixelRowBytes(page_.kind, page_.width), stored_.begin());
@@ -333,10 +320,10 @@ class BMPOutput : public VNKImageOutput {
       for (std::size_t i = 0; i < static_cast<std::size_t>(page_.width); ++i)
         std::swap(stored_[3 * i], stored_[3 * i + 2]);
     }
-    file_.Write(stored_.data(), stored_.size());
-    return file_.error();
+    out().Write(stored_.data(), stored_.size());
+    return out().error();
   }
-  int end() override { return file_.Commit(); }
+  int end() override { return 0; }
 
  private:
   // Blue, green, red and 0 for each index.
@@ -356,24 +343,20 @@ class BMPOutput : public VNKImageOutput {
     return palette;
   }
   void put32(std::uint32_t value) {
-    for (int shift = 0; shift < 32; shift += 8) file_.Put(static_cast<char>(value >> shift));
+    for (int shift = 0; shift < 32; shift += 8) out().Put(static_cast<char>(value >> shift));
   }
 
-  VNKFileReplacement file_;
   std::vector<std::uint8_t> stored_;
 };
 
 class RawOutput : public VNKImageOutput {
  protected:
-  int begin() override { return file_.Open(path_); }
+  int begin() override { return 0; }
   int writeRow(const std::uint8_t* row) override {
-    file_.Write(row, vnkPixelRowBytes(page_.kind, page_.width));
-    return file_.error();
+    out().Write(row, vnkPixelRowBytes(page_.kind, page_.width));
+    return out().error();
   }
-  int end() override { return file_.Commit(); }
-
- private:
-  VNKFileReplacement file_;
+  int end() override { return 0; }
 };
 
 }  // namespace
@@ -384,35 +367,50 @@ std::size_t vnkPixelRowBytes(VNKPixelKind kind, int width) {
          8;
 }
 
-int VNKImageOutput::Create(VNKImageFormat format, const std::string& path, std::unique_ptr<VNKImageOutput>& output) {
+VNKImageOutput::VNKImageOutput() = default;
+VNKImageOutput::~VNKImageOutput() = default;
+
+static std::unique_ptr<VNKImageOutput> create(VNKImageFormat format) {
   switch (format) {
     case VNKImageFormat::PNG:
-      output = std::make_unique<PNGOutput>();
-      break;
+      return std::make_unique<PNGOutput>();
     case VNKImageFormat::TIFF:
-      output = std::make_unique<TIFFOutput>();
-      break;
+      return std::make_unique<TIFFOutput>();
     case VNKImageFormat::JPEG:
-      output = std::make_unique<JPEGOutput>();
-      break;
+      return std::make_unique<JPEGOutput>();
     case VNKImageFormat::BMP:
-      output = std::make_unique<BMPOutput>();
-      break;
+      return std::make_unique<BMPOutput>();
     case VNKImageFormat::Raw:
-      output = std::make_unique<RawOutput>();
-      break;
-    default:
-      return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Unknown output format");
+      return std::make_unique<RawOutput>();
   }
+  vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Unknown output format");
+  return nullptr;
+}
+
+int VNKImageOutput::Create(VNKImageFormat format, const std::string& path, std::unique_ptr<VNKImageOutput>& output) {
+  output = create(format);
+  if (!output) return VNK_UNEXPECTED_FORMAT;
   output->path_ = path;
+  return 0;
+}
+
+int VNKImageOutput::Create(VNKImageFormat format, VNKOutput& out, std::unique_ptr<VNKImageOutput>& output) {
+  output = create(format);
+  if (!output) return VNK_UNEXPECTED_FORMAT;
+  output->out_ = &out;
   return 0;
 }
 
 int VNKImageOutput::Begin(const VNKImagePage& page) {
   if (page.width <= 0 || page.height <= 0) return vnkErrorSet(VNK_OUT_OF_RANGE, "An image needs a size");
-  if (begun_ && row_ < page_.height) return vnkErrorSet(VNK_NOT_READY, "The image before lacks rows");
+  if (begun_ && row_ < page.height) return vnkErrorSet(VNK_NOT_READY, "The image before lacks rows");
   if (begun_ && !dynamic_cast<TIFFOutput*>(this))
     return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Only TIFF files have several pages");
+  if (!out_) {
+    file_ = std::make_unique<VNKFileReplacement>();
+    out_ = file_.get();
+    if (const int error = file_->Open(path_)) return error;
+  }
   page_ = page;
   row_ = 0;
   const int error = begin();
@@ -431,5 +429,6 @@ int VNKImageOutput::WriteRow(const std::uint8_t* row) {
 int VNKImageOutput::End() {
   if (!begun_ || row_ < page_.height) return vnkErrorSet(VNK_NOT_READY, "The image lacks rows");
   begun_ = false;
-  return end();
+  if (const int error = end()) return error;
+  return file_ ? file_->Commit() : out_->error();
 }

@@ -1,10 +1,13 @@
-// Image files are written row by row: PNG, TIFF, JPEG, BMP, and the rows alone.
+// Pictures are written row by row, into files or memory: PNG, TIFF, JPEG, BMP, and the rows alone.
 #pragma once
 
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
+
+class VNKFileReplacement;
+class VNKOutput;
 
 enum class VNKImageFormat : std::uint8_t { JPEG = 1, TIFF = 4, PNG = 16, BMP = 32, Raw = 64 };
 
@@ -20,8 +23,8 @@ struct VNKImagePage {
   std::string profile;                ///< an ICC profile that TIFF files keep with the colours
 };
 
-/// A new image file, which takes the place of an old one only when End succeeds; destroyed before that, it leaves no
-/// trace. All functions return 0 or an error code.
+/// A new picture. A file takes the place of an old one only when End succeeds; destroyed before that, it leaves no
+/// trace. Any other output has to be finished by its owner. All functions return 0 or an error code.
 ///
 ///         Bits  Grey  RGB  CMYK    RGBA  Indexed
 ///   PNG   yes   yes   yes          yes
@@ -32,7 +35,8 @@ struct VNKImagePage {
 class VNKImageOutput {
  public:
   static int Create(VNKImageFormat format, const std::string& path, std::unique_ptr<VNKImageOutput>& output);
-  virtual ~VNKImageOutput() = default;
+  static int Create(VNKImageFormat format, VNKOutput& out, std::unique_ptr<VNKImageOutput>& output);
+  virtual ~VNKImageOutput();
   VNKImageOutput(const VNKImageOutput&) = delete;
   VNKImageOutput& operator=(const VNKImageOutput&) = delete;
 
@@ -47,15 +51,21 @@ class VNKImageOutput {
   bool jpegKeepsInks = false;  ///< CMYK stays as it is, which PDF files can show and many other programs cannot
 
  protected:
-  VNKImageOutput() = default;
+  VNKImageOutput();
   virtual int begin() = 0;
   virtual int writeRow(const std::uint8_t* row) = 0;
   virtual int end() = 0;
 
-  std::string path_;
+  VNKOutput& out() { return *out_; }
+
   VNKImagePage page_;
   int row_ = 0;  ///< how many were written
   bool begun_ = false;
+
+ private:
+  VNKOutput* out_ = nullptr;
+  std::string path_;
+  std::unique_ptr<VNKFileReplacement> file_;
 };
 
 /// Bytes of a row.

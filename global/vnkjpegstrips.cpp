@@ -4,12 +4,13 @@
 
 #include <algorithm>
 
+#include "global/vnkjpeg.h"
+
 namespace {
 
 enum Mark : unsigned char {
   kTableDHT = 0xC4,
   kRestart = 0xD0,
-  kStart = 0xD8,
   kEnd = 0xD9,
   kScan = 0xDA,
   kTableDQT = 0xDB,
@@ -36,23 +37,14 @@ struct Parts {
 };
 
 bool read(std::string_view stream, Parts& parts) {
-  if (stream.size() < 4 || byteAt(stream, 0) != 0xFF || byteAt(stream, 1) != kStart) return false;
-  for (std::size_t at = 2; at + 4 <= stream.size();) {
-    const unsigned mark = byteAt(stream, at + 1);
-    if (byteAt(stream, at) != 0xFF) return false;
-    if (mark == 0xFF) {  // filling
-      ++at;
-      continue;
-    }
-    const std::size_t size = 2 + (byteAt(stream, at + 2) << 8 | byteAt(stream, at + 3));
-    if (size < 4 || size > stream.size() - at) return false;
-    const std::string_view segment = stream.substr(at, size);
-    at += size;
-    if (mark == kTableDHT || mark == kTableDQT) parts.tables += segment;
+  VNKJPEGSegment segment;
+  for (std::size_t at = 0; vnkJPEGNextSegment(stream, at, segment);) {
+    const unsigned mark = segment.mark;
+    if (mark == kTableDHT || mark == kTableDQT) parts.tables += segment.bytes;
     if (mark == kInterval) parts.intervals = true;
-    if (isFrame(mark)) parts.frame = segment;
+    if (isFrame(mark)) parts.frame = segment.bytes;
     if (mark != kScan) continue;
-    parts.scan = segment;
+    parts.scan = segment.bytes;
     // Strips may be filled up behind their end. A frame in several scans has more than these data.
     parts.data = stream.substr(at);
     parts.data = parts.data.substr(0, parts.data.find("\xFF\xD9"));

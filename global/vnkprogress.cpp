@@ -1,12 +1,17 @@
 #include "global/vnkprogress.h"
 
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
+
+#include "global/gstr.h"
 
 namespace {
 constexpr auto kPollInterval = std::chrono::milliseconds(8);
 constexpr int kCallsPerClock = 64;  // the clock is read once in so many polls
 constexpr int kPercentStep = 6;
+constexpr std::size_t kTextSize = 1024;
 }  // namespace
 
 void VNKProgress::Reset() {
@@ -40,12 +45,12 @@ bool VNKProgress::Add(double amount) {
   return CheckCancel();
 }
 
-void VNKProgress::Percent(int level, const std::string& label, double total, double done) {
+void VNKProgress::Percent(int level, const char* label, double total, double done) {
   if (total <= 0) return;
   const int percent = std::clamp(static_cast<int>(100 / total * done), 0, 100);
   if (percent != 0 && std::abs(percent - lastPercent_) < kPercentStep) return;
   lastPercent_ = percent;
-  const std::string text = label + std::to_string(percent) + "%";
+  const std::string text = dkGStrLookup(label) + std::to_string(percent) + "%";
   if (text != status_) {
     status_ = text;
     if (callbacks_.status) callbacks_.status(level, text);
@@ -54,9 +59,19 @@ void VNKProgress::Percent(int level, const std::string& label, double total, dou
   CheckCancel();
 }
 
-void VNKProgress::Status(int level, const std::string& utf8) {
-  if (!callbacks_.status || utf8 == status_) return;
-  status_ = utf8;
-  callbacks_.status(level, utf8);
+void VNKProgress::Status(int level, const char* format, ...) {
+  if (!callbacks_.status) return;
+  char text[kTextSize];
+  va_list values;
+  va_start(values, format);
+  std::vsnprintf(text, sizeof text, dkGStrLookup(format), values);
+  va_end(values);
+  Status(level, std::string(text));
+}
+
+void VNKProgress::Status(int level, const std::string& name) {
+  if (!callbacks_.status || name == status_) return;
+  status_ = name;
+  callbacks_.status(level, name);
   CheckCancel();
 }

@@ -30,9 +30,13 @@ class VNKProgress {
   /// Advances and reports whole percents. True when the operation is to stop.
   bool Add(double amount);
 
-  /// Sends "LABEL N%" when it moved by 6 points or more.
-  void Percent(int level, const std::string& label, double total, double done);
-  void Status(int level, const std::string& utf8);
+  /// Sends "LABEL N%" when it moved by 6 points or more. The label is looked up like the formats of `Status`.
+  void Percent(int level, const char* label, double total, double done);
+  /// Says what is being done: a format and its values, as for `vnkErrorSet`. It is English in the code and sent in the
+  /// language of the interface, when resources/messages has it. Level 0 is the main line.
+  void Status(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+  /// A name that is the same in all languages.
+  void Status(int level, const std::string& name);
 
   /// Asks whether to stop and then records error 31.
   bool CheckCancel();

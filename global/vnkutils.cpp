@@ -1,24 +1,16 @@
 #include "global/vnkutils.h"
 
-#include <fcntl.h>
-#include <signal.h>
-#include <spawn.h>
+#include <malloc.h>
 #include <sys/random.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
-#include <thread>
+#include <ctime>
 
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
-
-extern char** environ;
 
 std::string vnkStrLower(std::string_view text) {
   std::string lower(text);
@@ -204,44 +196,10 @@ std::string vnkRandomString(std::size_t length) {
   return text;
 }
 
-// ---- Programs
+// ---- Memory
 
-int vnkRunCommand(const std::vector<std::string>& arguments, int seconds, const std::string& complaints) {
-  std::vector<char*> words;
-  for (const std::string& each : arguments) words.push_back(const_cast<char*>(each.c_str()));
-  words.push_back(nullptr);
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  for (int stream = 0; stream < 3; ++stream)
-    posix_spawn_file_actions_addopen(&files, stream, "/dev/null", stream ? O_WRONLY : O_RDONLY, 0);
-  if (!complaints.empty()) posix_spawn_file_actions_addopen(&files, 2, complaints.c_str(), O_WRONLY | O_TRUNC, 0);
-  pid_t process;
-  const int failed = posix_spawnp(&process, words[0], &files, nullptr, words.data(), environ);
-  posix_spawn_file_actions_destroy(&files);
-  if (failed) {
-    vnkErrorSet(VNK_SYSTEM, "Cannot run '%s': %s", words[0], std::strerror(failed));
-    return -1;
-  }
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-  auto pause = std::chrono::microseconds(200);
-  int status = 0;
-  for (;;) {
-    const pid_t ended = waitpid(process, &status, WNOHANG);
-    if (ended == process) break;
-    if (ended < 0 && errno != EINTR) {
-      vnkErrorSet(VNK_SYSTEM, "Lost '%s': %s", words[0], std::strerror(errno));
-      return -1;
-    }
-    if (std::chrono::steady_clock::now() > end) {
-      kill(process, SIGKILL);
-      waitpid(process, &status, 0);
-      vnkErrorSet(VNK_TIMEOUT, "'%s' took too long", words[0]);
-      return -1;
-    }
-    std::this_thread::sleep_for(pause);
-    pause = std::min(pause * 2, std::chrono::microseconds(20000));
-  }
-  if (WIFEXITED(status)) return WEXITSTATUS(status);
-  vnkErrorSet(VNK_SYSTEM, "'%s' was killed", words[0]);
-  return -1;
+void vnkKeepMemory() {
+  constexpr int kMost = 64 << 20;
+  mallopt(M_MMAP_THRESHOLD, kMost);
+  mallopt(M_TRIM_THRESHOLD, kMost);
 }

@@ -64,9 +64,8 @@ void vnkRandomBytes(void* buffer, std::size_t size);
 std::uint32_t vnkRandom32();
 std::string vnkRandomString(std::size_t length);  ///< letters and "_"
 
-// ---- Programs
+// ---- Memory
 
-/// Runs a program by its name on PATH, without a shell, and waits for its end at most `seconds`. Returns its exit
-/// status, or -1 with a recorded error when it could not run, was killed or took too long. Its complaints go into the
-/// file `complaints`, if there is one.
-int vnkRunCommand(const std::vector<std::string>& arguments, int seconds, const std::string& complaints = {});
+/// Memory that was given back stays with the process, up to a limit: asking the system for that of each picture anew
+/// takes longer than drawing it. To be called once, when a program starts.
+void vnkKeepMemory();

@@ -1,11 +1,13 @@
 #include "platform/dialog.h"
 
 #include <QAbstractSpinBox>
+#include <QButtonGroup>
 #include <QDialogButtonBox>
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QShortcut>
 #include <QShowEvent>
 #include <QStackedWidget>
@@ -77,6 +79,10 @@ void CDialog::showEvent(QShowEvent* event) {
   if (!event->spontaneous()) placeWindow(*this, objectName(), subject());
   QDialog::showEvent(event);
   if (!focusWidget()) focusNextChild();  // as the window would do when it becomes active, which is too late
+  // The space bar would choose another one.
+  if (auto* choice = qobject_cast<QRadioButton*>(focusWidget()); choice && choice->group()) {
+    if (QAbstractButton* chosen = choice->group()->checkedButton()) chosen->setFocus();
+  }
   if (auto* number = qobject_cast<QAbstractSpinBox*>(focusWidget())) number->selectAll();
   if (auto* field = qobject_cast<QLineEdit*>(focusWidget())) field->selectAll();
 }
@@ -99,6 +105,7 @@ void CDialog::End(int result) {
 
 // Pages are as high as the highest of them; rows stay at the top of the others.
 CPropertyPage::CPropertyPage(const QString& form) : Form(*this, form) {
+  setObjectName(form);
   auto* column = static_cast<QVBoxLayout*>(layout());
   if (!findChild<QAbstractScrollArea*>()) column->setAlignment(column->itemAt(0)->layout(), Qt::AlignTop);
 }
@@ -111,11 +118,15 @@ CPropertySheet::CPropertySheet(const QString& title, const QString& key, QWidget
   grid->addWidget(titles_, 0, 0);
   grid->addWidget(pages_, 0, 1);
   grid->setColumnStretch(1, 1);
+  connect(titles_, &QListWidget::currentRowChanged, this, [this](int row) { showPage(row); });
+}
+
+// Behind the pages, so that Tab comes to them last.
+void CPropertySheet::addButtons() {
   auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
   for (QAbstractButton* button : buttons->buttons()) button->setText(translated(button->text()));
   offerHelp(*this, *buttons, [this] { return page(titles_->currentRow())->helpTopic(); });
-  grid->addWidget(buttons, 1, 0, 1, 2);
-  connect(titles_, &QListWidget::currentRowChanged, this, [this](int row) { showPage(row); });
+  static_cast<QGridLayout*>(layout())->addWidget(buttons, 1, 0, 1, 2);
   connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 }
@@ -147,11 +158,16 @@ void CPropertySheet::showEvent(QShowEvent* event) {
   QDialog::showEvent(event);
 }
 
-int CPropertySheet::DoModal() {
+int CPropertySheet::DoModal(const QString& first) {
+  addButtons();
   const QString lastPage = key_ + QStringLiteral("/LastPane");
-  titles_->setCurrentRow(std::clamp(profile().value(lastPage).toInt(), 0, pages_->count() - 1));
+  const QString wanted = first.isEmpty() ? profile().value(lastPage).toString() : first;
+  titles_->setCurrentRow(0);
+  for (int i = 0; i < pages_->count(); ++i) {
+    if (page(i)->objectName() == wanted) titles_->setCurrentRow(i);
+  }
   const int result = exec();
-  profile().setValue(lastPage, titles_->currentRow());
+  profile().setValue(lastPage, page(titles_->currentRow())->objectName());
   keepWindowPlace(*this, key_);
   return result;
 }
@@ -166,7 +182,9 @@ void CPropertySheet::accept() {
     }
   }
   for (int i = 0; i < pages_->count(); ++i) {
-    if (shown_[i]) page(i)->Save();
+    if (!shown_[i]) continue;
+    page(i)->Save();
+    page(i)->OnApply();
   }
   QDialog::accept();
 }

@@ -46,8 +46,10 @@ class CPropertyPage : public QWidget, public Form {
  public:
   explicit CPropertyPage(const QString& form);
   virtual void OnInitDialog() {}
-  /// The members are read. False keeps the sheet open on this page.
+  /// The members are read. False keeps the sheet open on this page, and nothing of any page counts yet.
   virtual bool OnOK() { return true; }
+  /// All pages have agreed: what isn't a bound member is done here.
+  virtual void OnApply() {}
 };
 
 /// Pages beside a list of their titles. OK reaches only the pages that were shown.
@@ -56,13 +58,15 @@ class CPropertySheet : public QDialog {
   /// `key` is the section of the profile that remembers place and page.
   CPropertySheet(const QString& title, const QString& key, QWidget* parent);
   void AddPage(CPropertyPage* page);  ///< the sheet takes the page over
-  int DoModal();
+  /// Begins with the page of this form, else with the one that was shown last.
+  int DoModal(const QString& first = {});
   void accept() override;
 
  protected:
   void showEvent(QShowEvent* event) override;
 
  private:
+  void addButtons();
   CPropertyPage* page(int index) const;
   void showPage(int index);
 

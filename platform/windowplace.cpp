@@ -24,8 +24,8 @@ const QWidget* mainWindowOf(const QWidget& window) {
   return owner;
 }
 
-// What of the main window is on its screen; the whole screen when that is too little. Frames are left out on both
-// sides: a dialog has one of its own as soon as it is shown, which is like that of the main window.
+// What of the main window is on its screen; the whole screen when that is too little. Places are those of a window's
+// content: its frame is there only when it is shown, and is like that of the main window then.
 QRect roomIn(const QWidget& owner, QSize needed) {
   const QRect screen = owner.screen()->availableGeometry(), room = owner.geometry() & screen;
   return room.width() >= needed.width() && room.height() >= needed.height() ? room : screen;
@@ -58,9 +58,27 @@ QRect besideOf(const QRect& subject, const QRect& room, const QRect& wanted) {
   return best;
 }
 
-// Positions count from the corner of the frame, sizes are without it.
-void moveInside(QWidget& window, const QWidget& owner, QPoint place) {
-  window.move(place - (owner.geometry().topLeft() - owner.frameGeometry().topLeft()));
+// What a window must leave free for its frame to stay off the subject too.
+QRect withFrame(const QRect& subject, const QWidget& owner) {
+  const QRect inner = owner.geometry(), outer = owner.frameGeometry();
+  if (subject.isEmpty()) return subject;
+  return subject.adjusted(inner.right() - outer.right(), inner.bottom() - outer.bottom(), inner.left() - outer.left(),
+                          inner.top() - outer.top());
+}
+
+// Where a window gave way to a subject: it comes back from there, unless somebody has moved it since.
+constexpr char kWanted[] = "wantedPlace", kGiven[] = "givenPlace";
+
+void giveWay(QWidget& window, const QWidget& owner, const QRect& subject, const QRect& wanted) {
+  const QPoint given = besideOf(withFrame(subject, owner), roomIn(owner, wanted.size()), wanted).topLeft();
+  window.setProperty(kWanted, wanted.topLeft());
+  window.setProperty(kGiven, given);
+  window.setGeometry(QRect(given, wanted.size()));  // `move` would mean the frame, which may not be there yet
+}
+
+QPoint wantedPlace(const QWidget& window) {
+  const QPoint place = window.geometry().topLeft();
+  return window.property(kGiven) == place ? window.property(kWanted).toPoint() : place;
 }
 
 }  // namespace
@@ -72,8 +90,9 @@ void placeWindow(QWidget& window, const QString& name, const QRect& subject) {
   if (before.isValid()) {
     // More height is of use only where there is something to fill it.
     const bool grows = window.layout() && window.layout()->expandingDirections() & Qt::Vertical;
-    window.resize(QSize(before.width(), grows ? before.height() : window.height()).expandedTo(window.sizeHint()));
+    window.resize(before.width(), grows ? before.height() : window.height());
   }
+  window.resize(window.size().expandedTo(window.sizeHint()));
   QRect place({}, window.size());
   if (before.isValid())
     place.moveTopLeft(owner->geometry().topLeft() + before.topLeft());
@@ -81,17 +100,16 @@ void placeWindow(QWidget& window, const QString& name, const QRect& subject) {
     place.moveTopLeft(window.pos());
   else
     place.moveCenter(owner->geometry().center());
-  moveInside(window, *owner, besideOf(subject, roomIn(*owner, place.size()), place).topLeft());
+  giveWay(window, *owner, subject, place);
 }
 
 void keepWindowPlace(const QWidget& window, const QString& name) {
   if (const QWidget* owner = mainWindowOf(window))
-    profile().setValue(keyOf(name), window.geometry().translated(-owner->geometry().topLeft()));
+    profile().setValue(keyOf(name), QRect(wantedPlace(window) - owner->geometry().topLeft(), window.size()));
 }
 
 void moveWindowOff(QWidget& window, const QRect& subject) {
   const QWidget* owner = mainWindowOf(window);
   if (!owner || !window.frameGeometry().intersects(subject)) return;
-  const QRect place = window.geometry();
-  moveInside(window, *owner, besideOf(subject, roomIn(*owner, place.size()), place).topLeft());
+  giveWay(window, *owner, subject, QRect(wantedPlace(window), window.size()));
 }

@@ -212,7 +212,7 @@ int checkDoc(DKDoc* doc, bool beforeSave, double share, VNKProgress* progress, s
   for (int i = 0; i < count && !error; ++i) {
     if (progress && progress->Add(share / count)) error = VNK_CANCEL;
     if (error || (beforeSave && !dkPageSlotIsChanged(doc->pages[static_cast<std::size_t>(i)]))) continue;
-    if (progress) progress->Status(1, "Checking page " + std::to_string(i + 1) + "...");
+    if (progress) progress->Status(1, "Checking page %d...", i + 1);
     DKPage* page = dkDocGetPage(doc, i);
     error = checkTexts(page, i, items);
     if (!beforeSave) checkObjects(page, i, items);

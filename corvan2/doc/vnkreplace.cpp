@@ -70,13 +70,9 @@ int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<
 
 static int forEachPage(DKDoc* doc, const VNKFindPages& pages, VNKProgress* progress,
                        const std::function<int(DKPage* page, int index)>& each) {
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    if (!pages.Has(i)) continue;
-    if (progress && progress->CheckCancel()) return VNK_CANCEL;
-    if (const int error = each(dkDocGetPage(doc, i), i)) return error;
-    dkPageRelease(doc, i);
-  }
-  return 0;
+  std::vector<int> wanted = dkDocGetAllPages(doc);
+  std::erase_if(wanted, [&](int page) { return !pages.Has(page); });
+  return dkDocForEachPage(doc, wanted, progress, each, 0);
 }
 
 int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, const VNKFindPages& pages, VNKProgress* progress,

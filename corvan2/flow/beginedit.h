@@ -29,6 +29,10 @@ class VNKOtherStories {
   std::vector<std::shared_ptr<DKTLStory>> others_;
 };
 
+struct VNKPage;
+/// What stands on a page, as its stories are made from it. Kept while somebody reads the document (VNKPagesRead).
+std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page);
+
 /// For those who go through a document page by page: pages that weren't in memory leave it again when no story of the
 /// pages behind reaches back to them, and the last ones with this object.
 class VNKPagesRead {

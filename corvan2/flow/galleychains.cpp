@@ -22,7 +22,7 @@ double mainSize(const VNKPage& page) {
 }
 
 bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
-  if (galley.running || galley.elsewhere || page.turns[galley.turn].d < 0.999) return false;
+  if (galley.running || page.turns[galley.turn].d < 0.999) return false;
   double width = 0;
   for (const std::uint32_t i : galley.lines)
     if (std::abs(page.lines[i].size - size) < 0.06 * size) width += page.lines[i].right - page.lines[i].left;
@@ -43,7 +43,7 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
 }
 
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
-  if (from.running || to.running || from.cell || to.cell || from.turn != to.turn) return {};
+  if (from.running || to.running || from.cell || to.cell || !vnkIsSameTurn(page, from.turn, next, to.turn)) return {};
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
   const double size = above.size, width = from.box.width();
   if (width < kNarrowest * size) return {};

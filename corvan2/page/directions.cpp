@@ -36,32 +36,49 @@ bool haveCommon(const Words& a, const Words& b) {
   return std::any_of(a.begin(), a.end(), [&b](const auto& word) { return b.contains(word); });
 }
 
-void shareGalleys(VNKPage& fromLeft, VNKPage& fromRight) {
-  std::vector<Words> left;
-  for (VNKGalley& galley : fromLeft.galleys) {
-    left.push_back(wordsOf(fromLeft, galley));
-    galley.elsewhere = isFromRight(fromLeft, galley);
-  }
-  Words taken;
-  for (VNKGalley& galley : fromRight.galleys) {
-    const Words words = wordsOf(fromRight, galley);
-    std::vector<VNKGalley*> within;  // a name or a number that seemed to stand alone
-    bool apart = isFromRight(fromRight, galley);
-    for (std::size_t i = 0; i < left.size() && apart; ++i) {
-      if (fromLeft.galleys[i].elsewhere || !haveCommon(left[i], words)) continue;
-      within.push_back(&fromLeft.galleys[i]);
-      apart = std::includes(words.begin(), words.end(), left[i].begin(), left[i].end());
-    }
-    galley.elsewhere = !apart;
-    if (!apart) continue;
-    taken.insert(words.begin(), words.end());
-    for (VNKGalley* each : within) each->elsewhere = true;
-  }
-  for (std::size_t i = 0; i < left.size(); ++i) fromLeft.galleys[i].elsewhere &= haveCommon(left[i], taken);
+void keep(std::vector<VNKGalley>& galleys, const std::vector<char>& kept) {
+  std::vector<VNKGalley> rest;
+  for (std::size_t i = 0; i < galleys.size(); ++i)
+    if (kept[i]) rest.push_back(std::move(galleys[i]));
+  galleys = std::move(rest);
 }
 
-// Words in the order in which they are read from the right, in spaces whose x grows to the left.
-void turnRound(VNKPage& page) {
+}  // namespace
+
+bool vnkPageHasFromRight(const VNKPage& page) {
+  return std::any_of(page.lines.begin(), page.lines.end(), [](const VNKLine& line) {
+    return line.stored ? isFromRight(*line.stored->frame) : line.fromRight;
+  });
+}
+
+void vnkPageShareGalleys(VNKPage& fromLeft, VNKPage& fromRight) {
+  std::vector<Words> left;
+  std::vector<char> leftKept, rightKept;
+  for (const VNKGalley& galley : fromLeft.galleys) {
+    left.push_back(wordsOf(fromLeft, galley));
+    leftKept.push_back(!isFromRight(fromLeft, galley));
+  }
+  Words taken;
+  for (const VNKGalley& galley : fromRight.galleys) {
+    const Words words = wordsOf(fromRight, galley);
+    std::vector<std::size_t> within;  // a name or a number that seemed to stand alone
+    bool apart = isFromRight(fromRight, galley);
+    for (std::size_t i = 0; i < left.size() && apart; ++i) {
+      if (!leftKept[i] || !haveCommon(left[i], words)) continue;
+      within.push_back(i);
+      apart = std::includes(words.begin(), words.end(), left[i].begin(), left[i].end());
+    }
+    rightKept.push_back(apart);
+    if (!apart) continue;
+    taken.insert(words.begin(), words.end());
+    for (const std::size_t each : within) leftKept[each] = false;
+  }
+  for (std::size_t i = 0; i < left.size(); ++i) leftKept[i] = leftKept[i] || !haveCommon(left[i], taken);
+  keep(fromLeft.galleys, leftKept);
+  keep(fromRight.galleys, rightKept);
+}
+
+void vnkPageTurnRound(VNKPage& page) {
   page.fromRight = true;
   for (DKMatrix& turn : page.turns) turn = {-turn.a, -turn.b, turn.c, turn.d, 0, 0};
   std::reverse(page.words.begin(), page.words.end());
@@ -76,54 +93,4 @@ void turnRound(VNKPage& page) {
   }
   for (auto word = page.words.rbegin(); word != page.words.rend(); ++word)
     if (!word->blank) std::swap(word->blankBehind, blank);
-}
-
-// One page of two: what names something by its number counts on.
-void append(VNKPage& page, VNKPage&& more) {
-  const auto turns = static_cast<std::uint16_t>(page.turns.size());
-  const auto letters = static_cast<std::uint32_t>(page.letters.size()),
-             words = static_cast<std::uint32_t>(page.words.size()),
-             lines = static_cast<std::uint32_t>(page.lines.size());
-  for (VNKWord& word : more.words) {
-    word.letters += letters;
-    word.turn = static_cast<std::uint16_t>(word.turn + turns);
-  }
-  for (VNKLine& line : more.lines) {
-    line.turn = static_cast<std::uint16_t>(line.turn + turns);
-    for (std::uint32_t& word : line.words) word += words;
-  }
-  for (VNKGalley& galley : more.galleys) {
-    galley.turn = static_cast<std::uint16_t>(galley.turn + turns);
-    for (std::uint32_t& line : galley.lines) line += lines;
-  }
-  const auto add = [](auto& all, auto& others) {
-    all.insert(all.end(), std::make_move_iterator(others.begin()), std::make_move_iterator(others.end()));
-  };
-  page.letters += more.letters;
-  add(page.turns, more.turns);
-  add(page.words, more.words);
-  add(page.lines, more.lines);
-  add(page.galleys, more.galleys);
-}
-
-}  // namespace
-
-void vnkPageAddFromRight(VNKPage& page) {
-  if (std::none_of(page.lines.begin(), page.lines.end(),
-                   [](const VNKLine& line) { return line.stored ? isFromRight(*line.stored->frame) : line.fromRight; }))
-    return;
-  VNKPage other;
-  other.page = page.page;
-  other.redacted = page.redacted;
-  vnkPageFindWords(other);
-  vnkPageDropCopies(other);  // `page` names them already
-  turnRound(other);
-  vnkPageFindLines(other);
-  const VNKSurroundings around = vnkPageLookAround(other, 0);
-  vnkPageFindGalleys(other, around);
-  vnkPageFindParas(other, around);
-  vnkPageFindRoom(other, around);
-  vnkPageFindCells(other);
-  shareGalleys(page, other);
-  append(page, std::move(other));
 }

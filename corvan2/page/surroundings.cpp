@@ -12,19 +12,26 @@ namespace {
 
 constexpr std::size_t kMarginRows = 2;  // at the top and at the bottom, that may be running heads
 constexpr double kSamePlace = 1;        // points
+constexpr double kLargest = 1.2;        // times the size of the text, that numbered running heads may have
+constexpr double kApart = 1.8;          // ems from a running head to the text, at least
 constexpr double kUnused = 0.12;        // of a page's height: more white space at its foot is no margin
 
 struct Row {
   double base, bottom;
-  istr letters;         ///< without digits
-  double width = 0;     ///< of its widest line
-  bool goesOn = false;  ///< within a sentence
+  istr letters;                  ///< without digits
+  istr text;                     ///< with them
+  double size = 0;               ///< of its largest line
+  double width = 0;              ///< of its widest line
+  bool goesOn = false;           ///< within a sentence
+  bool apart = false;            ///< white space parts it from the text
+  std::vector<istr> parts = {};  ///< between its tabs, without digits
 };
 struct Facts {
   std::uint32_t changeCount = 0;
   std::vector<Row> margins;
   std::vector<VNKSurroundings::Extent> extents;
   VNKLeadings leadings;
+  std::shared_ptr<const VNKPageWords> words;
 };
 struct VNKDoc {
   std::unordered_map<DKRef, Facts> pages;
@@ -53,11 +60,17 @@ Facts factsOf(const VNKPage& page) {
   const VNKLine* above = nullptr;
   for (const VNKLine* line : lines) {
     facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0, line->fixed});
-    const istr letters = withoutNumbers(vnkLineText(page, *line));
+    const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
-      rows.back().letters += letters;
+      rows.back().letters += letters, rows.back().text += text;
     else
-      rows.push_back({line->base, line->bottom, letters});
+      rows.push_back({line->base, line->bottom, letters, text});
+    for (std::size_t at = 0; at <= text.size();) {
+      const std::size_t end = std::min(text.find(u'\t', at), text.size());
+      if (istr part = withoutNumbers(text.substr(at, end - at)); !part.empty()) rows.back().parts.push_back(part);
+      at = end + 1;
+    }
+    rows.back().size = std::max(rows.back().size, line->size);
     rows.back().width = std::max(rows.back().width, line->right - line->left);
     rows.back().goesOn = !line->sentenceEnd;
     widest = std::max(widest, rows.back().width);
@@ -69,7 +82,13 @@ Facts factsOf(const VNKPage& page) {
     }
     above = line;
   }
+  facts.words = std::make_shared<const VNKPageWords>(vnkPageReadWords(page, lines));
   for (Row& row : rows) row.goesOn &= row.width > widest / 2;
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    const bool head = i < kMarginRows;
+    const std::size_t inner = head ? i + 1 : i - 1;
+    rows[i].apart = inner < rows.size() && std::abs(rows[i].base - rows[inner].base) > kApart * rows[i].size;
+  }
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
   return facts;
@@ -103,6 +122,17 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   return known.pages[slot.ref] = std::move(facts);
 }
 
+// Of most lines.
+double usualSize(const std::vector<const Facts*>& pages) {
+  std::map<int, int> times;
+  for (const Facts* page : pages)
+    for (const auto& [size, distances] : page->leadings)
+      for (const auto& [distance, count] : distances) times[size] += count;
+  const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
+  const auto most = std::max_element(times.begin(), times.end(), less);
+  return most == times.end() ? HUGE_VAL : most->first / 4.0;
+}
+
 }  // namespace
 
 double VNKSurroundings::Leading(double size) const {
@@ -114,6 +144,34 @@ double VNKSurroundings::Leading(double size) const {
   for (const auto& [distance, times] : found->second)
     if (times * 4 > most && distance > 8 * size && distance < 22 * size) return distance / 10.0;
   return 1.2 * size;
+}
+
+// Running heads that change with the chapter: on most pages something of one size stands there, apart from the text,
+// and comes again on some of them.
+static void findChangingHeads(const std::vector<const Facts*>& pages, double size, std::vector<double>& running) {
+  constexpr std::size_t kFewest = 4;
+  if (pages.size() < kFewest) return;
+  const auto isLike = [](const Row& a, const Row& b) {
+    return std::abs(a.base - b.base) < kSamePlace && sizeKey(a.size) == sizeKey(b.size);
+  };
+  for (const Facts* page : pages) {
+    for (const Row& row : page->margins) {
+      if (!row.apart || row.size > kLargest * size) continue;
+      std::vector<const Row*> like;
+      for (const Facts* other : pages)
+        for (const Row& each : other->margins)
+          if (each.apart && isLike(row, each)) like.push_back(&each);
+      const auto comesAgain = [&](const Row* one) {
+        return std::any_of(like.begin(), like.end(), [&](const Row* other) {
+          return other != one && std::any_of(one->parts.begin(), one->parts.end(), [&](const istr& part) {
+                   return std::find(other->parts.begin(), other->parts.end(), part) != other->parts.end();
+                 });
+        });
+      };
+      const auto again = static_cast<std::size_t>(std::count_if(like.begin(), like.end(), comesAgain));
+      if (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()) running.push_back(row.base);
+    }
+  }
 }
 
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
@@ -130,19 +188,25 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
       facts.push_back(&factsOf(known, doc, i));
   }
   VNKSurroundings around;
+  // "Version 2" and "Version 3" at the head of their pages, but not what stands there each time.
+  const double size = usualSize(facts);
+  const auto isTitle = [size](const Row& row) { return row.size > kLargest * size; };
   for (std::size_t i = 0; i < facts.size(); ++i) {
+    around.vocabulary.push_back(facts[i]->words);
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
     for (const auto& [size, distances] : facts[i]->leadings)
       for (const auto& [distance, times] : distances) around.leadings[size][distance] += times;
     for (const Row& row : facts[i]->margins) {
       const bool again = std::any_of(facts.begin(), facts.begin() + static_cast<std::ptrdiff_t>(i), [&](auto* before) {
         return std::any_of(before->margins.begin(), before->margins.end(), [&](const Row& other) {
-          return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters;
+          return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters &&
+                 (row.text == other.text || !isTitle(row));
         });
       });
       if (again) around.running.push_back(row.base);
     }
   }
+  findChangingHeads(facts, size, around.running);
   bool full = false;
   for (const Facts* each : facts) {
     bool goesOn = false;

@@ -6,6 +6,7 @@
 #include <map>
 #include <vector>
 
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/vnkpage.h"
 
 /// How often each distance between baselines comes, in tenths of points, by size in quarters.
@@ -21,6 +22,7 @@ struct VNKSurroundings {
   };
   std::vector<Extent> extents;
   VNKLeadings leadings;
+  VNKVocabulary vocabulary;
   double lowest = 1e9;  ///< where text ends at the foot of a page
 
   /// From one baseline to the next within a paragraph, for text of a size.

@@ -60,9 +60,8 @@ class BlockFinder {
   void findMainTurn() {
     std::vector<double> letters(page_.turns.size() + 1);
     for (const VNKGalley& galley : page_.galleys)
-      if (!galley.elsewhere)
-        for (const std::uint32_t i : galley.lines)
-          for (const std::uint32_t word : page_.lines[i].words) letters[galley.turn] += page_.words[word].length;
+      for (const std::uint32_t i : galley.lines)
+        for (const std::uint32_t word : page_.lines[i].words) letters[galley.turn] += page_.words[word].length;
     page_.mainTurn = static_cast<std::uint16_t>(std::max_element(letters.begin(), letters.end()) - letters.begin());
     if (page_.mainTurn < page_.turns.size() && !calcInverseMatrix(upright_, page_.turns[page_.mainTurn])) upright_ = {};
   }
@@ -74,7 +73,6 @@ class BlockFinder {
     std::unordered_set<const DKVisual*> read;
     for (std::uint32_t number = 0; number < page_.galleys.size(); ++number) {
       const VNKGalley& galley = page_.galleys[number];
-      if (galley.elsewhere) continue;
       for (const std::uint32_t i : galley.lines) {
         const VNKLine& each = page_.lines[i];
         for (const std::uint32_t word : each.words) read.insert(page_.words[word].text);
@@ -150,7 +148,7 @@ class BlockFinder {
     };
     std::vector<Body> bodies;
     for (const VNKGalley& galley : page_.galleys) {
-      if (galley.elsewhere || galley.running || galley.cell || galley.turn != page_.mainTurn) continue;
+      if (galley.running || galley.cell || galley.turn != page_.mainTurn) continue;
       Body body{{1e9, -1e9}, galley.box.top, galley.box.bottom, 0};
       std::size_t count = 0;
       for (const std::uint32_t i : galley.lines) {

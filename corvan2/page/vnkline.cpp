@@ -70,10 +70,10 @@ class LineFinder {
 
   void Run() {
     page_.lines.clear();
+    takeStored();
     inDrawingOrder();
     attachScripts();
     joinRows();
-    takeStored();
     for (VNKLine& line : page_.lines) finish(line);
     std::erase_if(page_.lines, [](const VNKLine& line) { return line.words.empty(); });
   }
@@ -87,8 +87,9 @@ class LineFinder {
     for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& next = word(i);
       if (next.text->layout) continue;
-      const bool sameText = next.follows && !page_.lines.empty() && page_.lines.back().words.back() + 1 == i;
-      if (!sameText && (page_.lines.empty() || !goesOn(page_.lines.back(), next))) {
+      const bool open = !page_.lines.empty() && !page_.lines.back().stored;
+      const bool sameText = next.follows && open && page_.lines.back().words.back() + 1 == i;
+      if (!sameText && (!open || !goesOn(page_.lines.back(), next))) {
         if (next.blank) continue;  // shows nothing and parts nothing
         page_.lines.emplace_back().turn = next.turn;
         page_.lines.back().size = 0;
@@ -151,10 +152,11 @@ class LineFinder {
     const std::vector<std::uint32_t> order = fromTop();
     for (std::size_t at = 0; at < order.size(); ++at) {
       VNKLine& script = page_.lines[order[at]];
+      if (script.stored) continue;
       VNKLine* best = nullptr;
       const bool label = isLabel(script);
       const auto look = [&](VNKLine& line) {
-        if (line.words.empty() || line.turn != script.turn) return;
+        if (line.words.empty() || line.turn != script.turn || line.stored) return;
         if (label && isLabelOf(script, line)) best = &line;
         if (script.size > line.size * 0.85) return;
         const double up = script.base - line.base, near = kTouching * line.size;
@@ -239,6 +241,10 @@ class LineFinder {
     VNKLine* line = &page_.lines[row[0]];
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
+      if (line->stored || next.stored) {
+        line = &next;
+        continue;
+      }
       const bool atEdge = end - first == 2 && isSetAgainstEdge(*line, next, first, end);
       if (atEdge || belongTogether(*line, next, first, end)) {
         merge(*line, next);
@@ -348,7 +354,7 @@ class LineFinder {
   // ---- Where the file tells it
 
   // Each stored line has a text that begins it; the others belong to the line whose height they have, or say how
-  // far they are from it.
+  // far they are from it. No other text joins these lines, but they show it where columns and edges are.
   void takeStored() {
     std::map<const DKTextFrame*, std::map<double, std::size_t>> lines;  // by height
     std::vector<std::uint32_t> others;

@@ -1,26 +1,131 @@
 #include "corvan2/page/vnkpage.h"
 
+#include <cmath>
+#include <functional>
+#include <iterator>
+#include <unordered_map>
+#include <utility>
+
 #include "corvan2/page/surroundings.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/visual/dkpagecontent.h"
 
-VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
+// All steps, for the text that is read from one side. Who asks for `alone` finds words that are printed over others one
+// by one; those of the right side are known from the left one.
+static VNKPage readFrom(DKPage* page, bool right, bool alone) {
   VNKPage result;
   result.page = page;
-  dkPageCheckFrames(page);
   result.redacted = dkPageGetRedactBoxes(page);
   vnkPageFindWords(result);
   if (!alone) vnkPageDropCopies(result);
+  if (right) vnkPageTurnRound(result);
   vnkPageFindLines(result);
-  if (vnkPageDropTornFrames(result)) vnkPageFindLines(result);
-  const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
+  if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
+  const VNKSurroundings around = vnkPageLookAround(result, alone || right ? 0 : kPagesAround);
+  result.vocabulary = around.vocabulary;
   vnkPageFindGalleys(result, around);
   vnkPageFindParas(result, around);
   vnkPageFindRoom(result, around);
   vnkPageFindCells(result);
-  if (!alone) vnkPageAddFromRight(result);
+  return result;
+}
+
+VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
+  dkPageCheckFrames(page);
+  VNKPage result = readFrom(page, false, alone);
+  if (!alone && vnkPageHasFromRight(result)) {
+    VNKPage right = readFrom(page, true, false);
+    vnkPageShareGalleys(result, right);
+    vnkPageAppend(result, std::move(right));
+  }
   vnkPageSortGalleys(result);
   return result;
+}
+
+namespace {
+
+struct Reading {
+  std::weak_ptr<const void> life;  ///< of the page's objects
+  std::uint32_t changeCount = 0;
+  std::size_t texts = 0;  ///< see below
+  std::shared_ptr<const VNKPage> page;
+};
+struct Readings {
+  std::unordered_map<DKRef, Reading> pages;
+};
+
+// Which texts a page has, and in which stored frames: neither counts as a change while stories are made.
+std::size_t textsOf(const DKPage* page) {
+  std::size_t hash = 0;
+  const auto add = [&hash](const void* each) { hash = hash * 1'000'003 + std::hash<const void*>()(each); };
+  const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const DKTextLayout* layout = static_cast<const DKText*>(each)->layout;
+    add(each);
+    add(layout ? layout->frame : nullptr);
+  }
+  return hash;
+}
+
+}  // namespace
+
+std::shared_ptr<const VNKPage> vnkPageRead(DKPage* page) {
+  Readings& known = dkDocCache<Readings>(page->doc);
+  std::erase_if(known.pages, [](const auto& each) { return each.second.life.expired(); });
+  const auto found = known.pages.find(page->ref);
+  if (found != known.pages.end() && found->second.changeCount == page->changeCount &&
+      found->second.life.lock() == dkPageGetContent(page)->life && found->second.texts == textsOf(page))
+    return found->second.page;
+  auto reading = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+  known.pages[page->ref] = {dkPageGetContent(page)->life, page->changeCount, textsOf(page), reading};
+  return reading;
+}
+
+void vnkPageKeepReading(DKPage* page) {
+  const auto known = dkDocCache<Readings>(page->doc).pages.find(page->ref);
+  if (known != dkDocCache<Readings>(page->doc).pages.end()) known->second.texts = textsOf(page);
+}
+
+void vnkDocForgetReadings(DKDoc* doc) {
+  dkDocCache<Readings>(doc).pages.clear();
+}
+
+void vnkPageAppend(VNKPage& page, VNKPage&& more) {
+  const auto turns = static_cast<std::uint16_t>(page.turns.size());
+  const auto letters = static_cast<std::uint32_t>(page.letters.size()),
+             words = static_cast<std::uint32_t>(page.words.size()),
+             lines = static_cast<std::uint32_t>(page.lines.size());
+  for (VNKWord& word : more.words) {
+    word.letters += letters;
+    word.turn = static_cast<std::uint16_t>(word.turn + turns);
+  }
+  for (VNKLine& line : more.lines) {
+    line.turn = static_cast<std::uint16_t>(line.turn + turns);
+    for (std::uint32_t& word : line.words) word += words;
+  }
+  for (VNKGalley& galley : more.galleys) {
+    galley.turn = static_cast<std::uint16_t>(galley.turn + turns);
+    for (std::uint32_t& line : galley.lines) line += lines;
+  }
+  const auto add = [](auto& all, auto& others) {
+    all.insert(all.end(), std::make_move_iterator(others.begin()), std::make_move_iterator(others.end()));
+  };
+  for (auto& [turn, obstacles] : more.obstacles)
+    page.obstacles[static_cast<std::uint16_t>(turn + turns)] = std::move(obstacles);
+  page.letters += more.letters;
+  add(page.turns, more.turns);
+  add(page.words, more.words);
+  add(page.lines, more.lines);
+  add(page.galleys, more.galleys);
+}
+
+bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other, std::uint16_t otherTurn) {
+  const DKMatrix &a = page.turns[turn], &b = other.turns[otherTurn];
+  const auto same = [](double one, double two) { return std::abs(one - two) < 1e-3; };
+  return same(a.a, b.a) && same(a.b, b.b) && same(a.c, b.c) && same(a.d, b.d);
 }
 
 istr vnkLineText(const VNKPage& page, const VNKLine& line) {

@@ -12,15 +12,18 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/vnkblock.h"
 #include "dkd/layout/dktlpara.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/ichar.h"
 
+struct DKDoc;
 struct DKPage;
 struct DKTextFrame;
 struct DKTextLayout;
@@ -93,9 +96,6 @@ struct VNKGalley {
   bool cell = false;             ///< of a table
   DKTextFrame* frame = nullptr;  ///< where the file tells how it was laid out
 
-  /// Its text is in another frame too, which counts from the side from which it is read.
-  bool elsewhere = false;
-
   std::vector<Rect> around = {};  ///< see DKTLGalley
   std::uint32_t boxesOver = 0;    ///< likewise
 };
@@ -120,6 +120,7 @@ struct VNKPage {
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;                   ///< in reading order
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
+  VNKVocabulary vocabulary;                         ///< of the pages around, too
 
   // Of those who asked for them, see vnkPageFindBlocks.
   std::uint16_t mainTurn = 0;  ///< the direction in which most of its text runs
@@ -130,12 +131,23 @@ struct VNKPage {
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
 VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
+/// The same reading for all who ask until the page changes; it belongs to them all. Names objects of the page, so
+/// nobody keeps it for longer than these.
+std::shared_ptr<const VNKPage> vnkPageRead(DKPage* page);
+/// Stories that were made from it have noted their frames with the texts: the reading says the same and still holds.
+void vnkPageKeepReading(DKPage* page);
+/// Texts are read otherwise from now on (DKSettings).
+void vnkDocForgetReadings(DKDoc* doc);
 
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);
 }
 /// Whether white space before a code is read as a blank, where the file says it.
 std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code);
+/// Whether text runs alike in an upright space of one page and in one of another.
+bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other, std::uint16_t otherTurn);
+/// Takes over what was found on another reading of the same page: what names something by its number counts on.
+void vnkPageAppend(VNKPage& page, VNKPage&& more);
 /// What is printed over a word.
 std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& word);
 /// The letters of a line with single blanks and tabs, as they stand from left to right.
@@ -160,5 +172,9 @@ void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindRoom(VNKPage& page, const VNKSurroundings& around);
 void vnkPageFindCells(VNKPage& page);
 void vnkPageSortGalleys(VNKPage& page);
-/// Adds the frames of lines that are read from the right, in spaces that count from there. Looks at no other page.
-void vnkPageAddFromRight(VNKPage& page);
+/// Whether some lines are read from the right: then the page has to be read from that side too.
+bool vnkPageHasFromRight(const VNKPage& page);
+/// Puts words in the order in which they are read from the right, into spaces whose x grows to the left.
+void vnkPageTurnRound(VNKPage& page);
+/// Leaves each word to the frames of one side only.
+void vnkPageShareGalleys(VNKPage& fromLeft, VNKPage& fromRight);

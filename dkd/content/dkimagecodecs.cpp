@@ -1,9 +1,5 @@
 #include "dkd/content/dkimagecodecs.h"
 
-#include <csetjmp>
-#include <cstdio>
-
-#include <jpeglib.h>
 #include <openjpeg.h>
 
 #include <algorithm>
@@ -12,16 +8,12 @@
 
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkjpeg.h"
 #include "global/vnkprogress.h"
 
 namespace {
 
 constexpr std::size_t kMostSamples = std::size_t{1} << 30;
-
-struct JpegError {
-  jpeg_error_mgr manager;
-  std::jmp_buf escape;
-};
 
 // The library calls this between its steps, also while it reads the scans of a progressive picture.
 struct JpegMonitor {
@@ -29,22 +21,14 @@ struct JpegMonitor {
   VNKProgress* progress;
 };
 
-[[noreturn]] void leave(j_common_ptr info) {
-  std::longjmp(reinterpret_cast<JpegError*>(info->err)->escape, 1);
-}
-void sayNothing(j_common_ptr) {}
-void countWarning(j_common_ptr info, int level) {
-  if (level < 0) ++info->err->num_warnings;
-}
-
 void askWhetherToStop(j_common_ptr info) {
-  if (reinterpret_cast<JpegMonitor*>(info->progress)->progress->PollStep()) leave(info);
+  if (reinterpret_cast<JpegMonitor*>(info->progress)->progress->PollStep()) info->err->error_exit(info);
 }
 
 // Whether an Adobe marker tells of the colour transform itself.
-bool decodeRows(jpeg_decompress_struct& info, JpegError& error, std::string_view in, int factor, int colourTransform,
-                JpegMonitor& monitor, DKSamples& out) {
-  if (setjmp(error.escape)) return !out.data.empty();  // what was decoded before the damage is kept
+bool decodeRows(jpeg_decompress_struct& info, VNKJPEGErrors& errors, std::string_view in, int factor,
+                int colourTransform, JpegMonitor& monitor, DKSamples& out) {
+  if (setjmp(errors.escape)) return !out.data.empty();  // what was decoded before the damage is kept
   jpeg_create_decompress(&info);
   if (monitor.progress) info.progress = &monitor.manager;
   jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(in.data()), in.size());
@@ -159,14 +143,11 @@ int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples
   // Some files have bytes before the picture.
   if (const std::size_t start = in.find("\xFF\xD8"); start != std::string_view::npos) in.remove_prefix(start);
   jpeg_decompress_struct info{};
-  JpegError error{};
-  info.err = jpeg_std_error(&error.manager);
-  error.manager.error_exit = leave;
-  error.manager.output_message = sayNothing;
-  error.manager.emit_message = countWarning;
+  VNKJPEGErrors errors;
+  info.err = &errors.manager;
   JpegMonitor monitor{{}, progress};
   monitor.manager.progress_monitor = askWhetherToStop;
-  const bool decoded = decodeRows(info, error, in, factor, colourTransform, monitor, out);
+  const bool decoded = decodeRows(info, errors, in, factor, colourTransform, monitor, out);
   jpeg_destroy_decompress(&info);
   return decoded ? 0 : vnkErrorSet(VNK_INVALID_IMAGE, "JPEG data are damaged");
 }
@@ -203,26 +184,21 @@ int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out) {
 }
 
 int dkJPEGEncode(const std::uint8_t* pixels, int width, int height, VNKPixelKind kind, int quality, std::string& data) {
-  std::string path;
-  if (const int error = vnkTmpName(path, "jpg")) return error;
-  const auto write = [&] {
-    std::unique_ptr<VNKImageOutput> output;
-    if (const int error = VNKImageOutput::Create(VNKImageFormat::JPEG, path, output)) return error;
-    output->jpegQuality = quality;
-    output->jpegKeepsInks = true;
-    VNKImagePage page;
-    page.width = width;
-    page.height = height;
-    page.kind = kind;
-    if (const int error = output->Begin(page)) return error;
-    const std::size_t row = vnkPixelRowBytes(kind, width);
-    for (int y = 0; y < height; ++y) {
-      if (const int error = output->WriteRow(pixels + row * static_cast<std::size_t>(y))) return error;
-    }
-    if (const int error = output->End()) return error;
-    return vnkReadFile(path, data);
-  };
-  const int error = write();
-  vnkUnlink(path);
-  return error;
+  VNKMemoryOutput bytes;
+  std::unique_ptr<VNKImageOutput> output;
+  if (const int error = VNKImageOutput::Create(VNKImageFormat::JPEG, bytes, output)) return error;
+  output->jpegQuality = quality;
+  output->jpegKeepsInks = true;
+  VNKImagePage page;
+  page.width = width;
+  page.height = height;
+  page.kind = kind;
+  if (const int error = output->Begin(page)) return error;
+  const std::size_t row = vnkPixelRowBytes(kind, width);
+  for (int y = 0; y < height; ++y) {
+    if (const int error = output->WriteRow(pixels + row * static_cast<std::size_t>(y))) return error;
+  }
+  if (const int error = output->End()) return error;
+  data = bytes.Take();
+  return bytes.error();
 }

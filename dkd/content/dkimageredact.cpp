@@ -1,13 +1,8 @@
 #include "dkd/content/dkimageredact.h"
 
-#include <csetjmp>
-#include <cstdio>
-#include <cstdlib>
-
-#include <jpeglib.h>
-
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <numbers>
 #include <string>
 #include <vector>
@@ -15,12 +10,14 @@
 #include "dkd/content/dkcolour.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
+#include "dkd/content/dkimagedata.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkimageout.h"
+#include "global/vnkjpeg.h"
 
 namespace {
 
@@ -159,21 +156,10 @@ void blankBlock(JCOEF* coefficients, const JQUANT_TBL* table, std::uint64_t samp
     coefficients[i] = static_cast<JCOEF>(std::lround(block[i / kSide][i % kSide] / table->quantval[i]));
 }
 
-struct JpegError {
-  jpeg_error_mgr manager;
-  std::jmp_buf escape;
-};
-[[noreturn]] void leave(j_common_ptr info) {
-  std::longjmp(reinterpret_cast<JpegError*>(info->err)->escape, 1);
-}
-void sayNothing(j_common_ptr) {}
-
 class JpegRedactor {
  public:
   JpegRedactor(const Places& places, bool opacity) : places_(places), opacity_(opacity) {
-    in_.err = out_.err = jpeg_std_error(&error_.manager);
-    error_.manager.error_exit = leave;
-    error_.manager.output_message = sayNothing;
+    in_.err = out_.err = &errors_.manager;
   }
   ~JpegRedactor() {
     jpeg_destroy_compress(&out_);
@@ -184,7 +170,7 @@ class JpegRedactor {
   JpegRedactor& operator=(const JpegRedactor&) = delete;
 
   bool Run(std::string_view data) {
-    if (setjmp(error_.escape)) return false;
+    if (setjmp(errors_.escape)) return false;
     jpeg_create_decompress(&in_);
     jpeg_create_compress(&out_);
     jpeg_mem_src(&in_, reinterpret_cast<const unsigned char*>(data.data()), data.size());
@@ -243,7 +229,7 @@ class JpegRedactor {
 
   const Places& places_;
   const bool opacity_;
-  JpegError error_{};
+  VNKJPEGErrors errors_;
   jpeg_decompress_struct in_{};
   jpeg_compress_struct out_{};
   unsigned char* bytes_ = nullptr;
@@ -260,15 +246,6 @@ bool isBlankOnes(const DKDict* dict, const DKColourSpace* space) {
                               space->family == Family::DeviceN || space->family == Family::Indexed);
   const DKArray* decode = dkDictGetArray(dict, DKN.Decode);
   return inks == (dkArrayGet(decode, 0).asReal() > dkArrayGet(decode, 1).asReal());
-}
-
-void putFilter(DKStream* stream, DKName filter, std::initializer_list<DKDictEntry> parameters) {
-  dkDictPut(stream->dict, DKN.Filter, DKObj(filter));
-  DKDict* dict = dkDictCreate(stream->doc, *stream->dict->pool);
-  for (const DKDictEntry& entry : parameters) {
-    if (!entry.value.isNull()) dkDictPut(dict, entry.key, entry.value);
-  }
-  if (dict->count) dkDictPut(stream->dict, DKN.DecodeParms, DKObj(dict));
 }
 
 // What stands between the data and their picture.
@@ -335,8 +312,7 @@ class Redactor {
     JpegRedactor jpeg(places_, opacity_);
     if (!jpeg.Run(data.bytes)) return false;
     const DKObj colours = dkDictGet(data.imageParameters, DKN.ColorTransform);
-    dkStreamSetContent(stream, jpeg.GetData(), false);
-    putFilter(stream, DKN.DCTDecode, {{DKN.ColorTransform, colours}});
+    dkStreamSetPacked(stream, {std::string(jpeg.GetData()), DKN.DCTDecode, {{DKN.ColorTransform, colours}}});
     return true;
   }
 
@@ -360,12 +336,7 @@ class Redactor {
     rows.stride = bytesFor(columns, 1);
     if (columns < rows.width || rows.bytes.empty()) return false;
     blank(rows, places_, ones);
-    dkStreamSetContent(stream, dkFaxEncode(rows.bytes, columns, -1), false);
-    putFilter(stream, DKN.CCITTFaxDecode,
-              {{DKN.K, DKObj(-1)},
-               {DKN.Columns, DKObj(columns)},
-               {DKN.Rows, DKObj(rows.height)},
-               {DKN.EndOfBlock, DKObj(false)}});
+    dkStreamSetPacked(stream, dkFaxPack(rows.bytes, columns, rows.height));
     return true;
   }
 
@@ -383,31 +354,14 @@ class Redactor {
                      grey ? VNKPixelKind::Grey : VNKPixelKind::RGB, kQuality, jpeg) != 0)
       return false;
     DKDict* dict = stream->dict;
+    DKImageData data{rows.width, rows.height, 8, DKObj(grey ? DKN.DeviceGray : DKN.DeviceRGB)};
+    data.data = {std::move(jpeg), DKN.DCTDecode};
     // Opacity that stood within the data, or was told by their colours.
-    if (!pixels->alpha.empty() && !dkDictGet(dict, DKN.SMask).asStream() && !dkDictGet(dict, DKN.Mask).asStream())
-      dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc_, DKObj(makeMask(*pixels)))));
-    for (const DKName key : {DKN.Decode, DKN.SMaskInData}) dkDictRemove(dict, key);
+    if (!dkDictGet(dict, DKN.SMask).asStream() && !dkDictGet(dict, DKN.Mask).asStream()) data.alpha = pixels->alpha;
+    dkDictRemove(dict, DKN.SMaskInData);
     if (dkDictGet(dict, DKN.Mask).asArray()) dkDictRemove(dict, DKN.Mask);
-    putSize(dict, *pixels, grey ? DKN.DeviceGray : DKN.DeviceRGB);
-    dkStreamSetContent(stream, jpeg, false);
-    putFilter(stream, DKN.DCTDecode, {});
+    dkImageSetData(stream, data);
     return true;
-  }
-
-  DKStream* makeMask(const DKPixels& pixels) {
-    DKDict* dict = dkDictCreate(doc_, doc_->pool);
-    dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-    dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
-    putSize(dict, pixels, DKN.DeviceGray);
-    return dkStreamCreate(doc_, doc_->pool, dict,
-                          {reinterpret_cast<const char*>(pixels.alpha.data()), pixels.alpha.size()});
-  }
-
-  static void putSize(DKDict* dict, const DKPixels& pixels, DKName space) {
-    dkDictPut(dict, DKN.Width, DKObj(pixels.width));
-    dkDictPut(dict, DKN.Height, DKObj(pixels.height));
-    dkDictPut(dict, DKN.BitsPerComponent, DKObj(8));
-    dkDictPut(dict, DKN.ColorSpace, DKObj(space));
   }
 
   static constexpr std::size_t kMostBytes = std::size_t{1} << 30;

@@ -10,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkkept.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -150,7 +151,7 @@ struct Scope {
 
 }  // namespace
 
-void dkPageCheckResources(DKDict* page) {
+void dkPageCheckResources(DKDict* page, DKKeptObjects& kept) {
   DKDict* resources = dkDictGetDict(page, DKN.Resources);
   for (const DKName category : {DKN.ExtGState, DKN.Font, DKN.XObject, DKN.ColorSpace}) {
     DKDict* entries = dkDictGetDict(resources, category);
@@ -166,6 +167,7 @@ void dkPageCheckResources(DKDict* page) {
                                                     : value.type == DKType::Dict;
       if (!right || belongsElsewhere(value, category)) useless.push_back(entry.key);
     }
+    if (!useless.empty()) kept.Keep(entries);
     for (const DKName key : useless) dkDictRemove(entries, key);
   }
 }

@@ -5,12 +5,14 @@
 
 #include "dkd/visual/dkpagecontent.h"
 
+class DKKeptObjects;
+
 /// Categories and names.
 using DKResourceNames = std::set<std::pair<DKName, DKName>>;
 
 /// Takes entries out of a page's own resources that no reader can use: those that lead nowhere, have the wrong kind or
-/// belong to another category.
-void dkPageCheckResources(DKDict* page);
+/// belong to another category. `kept` has them as they were.
+void dkPageCheckResources(DKDict* page, DKKeptObjects& kept);
 
 /// Content that lacks something in its own resources looks into those of the page. Brings over from `old` what is
 /// `lacking` in the page's content, and what patterns, glyphs and masks in `resources` lack.

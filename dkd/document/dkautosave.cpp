@@ -19,15 +19,6 @@ struct AutosaveCopy {
   }
 };
 
-// Documents of one name in different folders have different copies. FNV-1a: the name must be the same in every run.
-std::string pathHash(std::string_view path) {
-  std::uint64_t hash = 0xCBF29CE484222325;
-  for (const char c : path) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001B3;
-  std::string text;
-  for (int shift = 60; shift >= 0; shift -= 4) text += "0123456789abcdef"[hash >> shift & 15];
-  return text;
-}
-
 // The first place where no other window has its copy. What a session left that broke off was offered when the document
 // was opened.
 std::string freePlace(const std::string& path) {
@@ -50,7 +41,8 @@ std::string dkDocAutosavePath(const std::string& path, int window) {
   // The longest file name has 255 bytes.
   const std::string mark = window > 1 ? "(autosave " + std::to_string(window) + ").pdf" : "(autosave).pdf";
   if (path.empty()) return vnkPathJoin(place, "new" + mark);
-  return vnkPathJoin(place, stem.substr(0, 200) + "-" + pathHash(vnkAbsolutePath(path)) + mark);
+  // Documents of one name in different folders have different copies.
+  return vnkPathJoin(place, stem.substr(0, 200) + "-" + vnkPathHash(vnkAbsolutePath(path)) + mark);
 }
 
 int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {

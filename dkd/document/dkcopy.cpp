@@ -6,13 +6,14 @@
 #include <unordered_set>
 #include <utility>
 
-#include "dkd/content/dkpagestream.h"
 #include "dkd/content/dkresources.h"
+#include "dkd/document/dkdocsettle.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontembed.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -357,6 +358,7 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
 
 DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value) {
   if (target == source) return value;
+  if (dkDocWriteGrownFonts(source)) return {};  // the value can lead to one
   Importer importer(target, source);
   const DKObj copy = importer.Value(value);
   importer.Finish(nullptr);
@@ -368,11 +370,8 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
   copies.clear();
   if (pages.empty()) return 0;
   DKDoc* source = pages[0]->doc;
-  for (DKPage* page : pages) {
-    dkPageGetWholeResources(page);
-    if (!page->changed) continue;
-    if (const int error = dkPageStreamModify(page)) return error;
-  }
+  for (DKPage* page : pages) dkPageGetWholeResources(page);
+  if (const int error = dkDocSettle(source, progress)) return error;
   const DKModifyLock lock(target);  // who puts the copies to use changes the document
   if (const int error = dkDocIndexObjs(target, progress)) return error;
   Importer importer(target, source);

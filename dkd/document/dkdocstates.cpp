@@ -5,7 +5,7 @@
 #include <cstring>
 #include <unordered_map>
 
-#include "dkd/content/dkpagestream.h"
+#include "dkd/document/dkdocsettle.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
 #include "dkd/file/dkstream.h"
@@ -263,10 +263,8 @@ int DKDocStates::Add(DKDoc* doc) {
   std::vector<DKRef> changedPages;
   for (const DKPageSlot& slot : doc->pages) {
     if (dkPageSlotIsChanged(slot)) changedPages.push_back(slot.ref);
-    if (!slot.page || !slot.page->changed) continue;
-    if (const int error = dkPageStreamModify(slot.page.get())) return error;
   }
-  dkDocRebuildPageTree(doc);
+  if (const int error = dkDocSettle(doc)) return error;
   origin_->xref.cut |= doc->xref.cut;
   // The owner's password may have been given meanwhile.
   if (origin_->security && doc->security) *origin_->security = *doc->security;

@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
+#include "dkd/content/dkimagedata.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -17,17 +17,6 @@
 namespace {
 
 constexpr double kPageWidth = 594, kPageHeight = 828;
-
-DKDict* imageDict(DKDoc* doc, const VNKImage& image, int bits, const DKObj& colours) {
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
-  dkDictPut(dict, DKN.Width, DKObj(std::int64_t{image.width}));
-  dkDictPut(dict, DKN.Height, DKObj(std::int64_t{image.height}));
-  dkDictPut(dict, DKN.BitsPerComponent, DKObj(std::int64_t{bits}));
-  dkDictPut(dict, DKN.ColorSpace, colours);
-  return dict;
-}
 
 // The colours as the profile of the file describes them, or those of the device.
 DKObj coloursOf(DKDoc* doc, const VNKImage& image) {
@@ -49,25 +38,30 @@ void invertInks(DKDoc* doc, DKDict* dict) {
   dkDictPut(dict, DKN.Decode, DKObj(decode));
 }
 
-void tellPacking(DKDoc* doc, const VNKImage& image, DKDict* dict) {
-  const bool jpeg = image.packing == VNKImagePacking::JPEG, deflated = image.packing == VNKImagePacking::None;
-  if (!deflated) dkDictPut(dict, DKN.Filter, DKObj(jpeg ? DKN.DCTDecode : DKN.CCITTFaxDecode));
-  if (deflated ? !image.differences : jpeg && (!image.plainColours || image.channels == 1)) return;
-  DKDict* parameters = dkDictCreate(doc, doc->pool);
-  const auto put = [&](const char* key, const DKObj& value) { dkDictPut(parameters, dkNameCreate(key), value); };
-  if (jpeg) {
-    put("ColorTransform", DKObj(0));
-  } else if (deflated) {
-    put("Predictor", DKObj(2));
-    put("Colors", DKObj(std::int64_t{image.channels}));
-    put("Columns", DKObj(std::int64_t{image.width}));
-  } else {
-    put("K", DKObj(-1));
-    put("Columns", DKObj(std::int64_t{image.width}));
-    put("Rows", DKObj(std::int64_t{image.height}));
-    if (image.blackIsOne) put("BlackIs1", DKObj(true));
+DKPackedData dataOf(VNKImage& image) {
+  if (image.fax) {
+    if (DKPackedData fax = dkFaxPack(image.rows, image.width, image.height); !fax.bytes.empty()) return fax;
   }
-  dkDictPut(dict, DKN.DecodeParms, DKObj(parameters));
+  const auto key = [](const char* name) { return dkNameCreate(name); };
+  DKPackedData data{std::move(image.rows)};
+  switch (image.packing) {
+    case VNKImagePacking::JPEG:
+      data.filter = DKN.DCTDecode;
+      if (image.plainColours && image.channels > 1) data.parameters = {{key("ColorTransform"), DKObj(0)}};
+      break;
+    case VNKImagePacking::Group4:
+      data.filter = DKN.CCITTFaxDecode;
+      data.parameters = {{DKN.K, DKObj(-1)},
+                         {DKN.Columns, DKObj(image.width)},
+                         {DKN.Rows, DKObj(image.height)},
+                         {key("BlackIs1"), image.blackIsOne ? DKObj(true) : DKObj()}};
+      break;
+    case VNKImagePacking::None:
+      if (image.differences)
+        data.parameters = {
+            {key("Predictor"), DKObj(2)}, {key("Colors"), DKObj(image.channels)}, {key("Columns"), DKObj(image.width)}};
+  }
+  return data;
 }
 
 // In the middle of the page.
@@ -87,20 +81,10 @@ std::string placeImage(const DKImageXObject& image) {
 int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& object, int page) {
   VNKImage image;
   if (const int error = vnkImageRead(path, image, page, true)) return error;
-  if (std::string fax = image.fax ? dkFaxEncode(image.rows, image.width, -1) : std::string(); !fax.empty()) {
-    image.rows = std::move(fax);
-    image.packing = VNKImagePacking::Group4;
-  }
-  DKDict* dict = imageDict(doc, image, image.bits, coloursOf(doc, image));
-  if (image.lightInks) invertInks(doc, dict);
-  if (!image.alpha.empty()) {
-    DKDict* mask = imageDict(doc, image, 8, DKObj(DKN.DeviceGray));
-    const std::string_view opacity(reinterpret_cast<const char*>(image.alpha.data()), image.alpha.size());
-    dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, mask, opacity)))));
-  }
-  object.stream = dkStreamCreate(doc, doc->pool, dict, image.rows, image.packing == VNKImagePacking::None);
-  tellPacking(doc, image, dict);
-  object.ref = dkDocAddObj(doc, DKObj(object.stream));
+  object.stream = dkImageCreate(
+      doc, {image.width, image.height, image.bits, coloursOf(doc, image), dataOf(image), std::move(image.alpha)});
+  if (image.lightInks) invertInks(doc, object.stream->dict);
+  object.ref = object.stream->dict->ref;
   object.width = image.width;
   object.height = image.height;
   return 0;

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "dkd/content/dkpagestream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -76,6 +78,30 @@ void dkPageRelease(DKDoc* doc, int index) {
   slot.changeCount = page->changeCount;
   slot.savedChangeCount = page->savedChangeCount;
   slot.page.reset();
+}
+
+int dkDocForEachPage(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress,
+                     const std::function<int(DKPage* page, int index)>& work, double share) {
+  const double step = progress && !pages.empty() ? share * progress->total() / static_cast<double>(pages.size()) : 0;
+  for (const int index : pages) {
+    DKPage* page = dkDocGetPage(doc, index);
+    if (!page) continue;
+    const bool held = page->content != nullptr;
+    const int error = work(page, index);
+    if (!held) {
+      const VNKErrorGuard guard;
+      dkPageRelease(doc, index);
+    }
+    if (error) return error;
+    if (progress && progress->Add(step)) return VNK_CANCEL;
+  }
+  return 0;
+}
+
+std::vector<int> dkDocGetAllPages(const DKDoc* doc) {
+  std::vector<int> pages(doc->pages.size());
+  std::iota(pages.begin(), pages.end(), 0);
+  return pages;
 }
 
 int dkDocFindPage(const DKDoc* doc, DKRef ref) {

@@ -1,12 +1,15 @@
 // Page records: made when a page is first asked for, kept until somebody lets go of them or the document closes.
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <vector>
 
 #include "dkd/document/dkdoc.h"
 #include "global/quad.h"
 
 struct DKPageContent;
+class VNKProgress;
 
 struct DKPage {
   DKPage();
@@ -43,6 +46,14 @@ std::unique_ptr<DKPage> dkPageLoad(DKDoc* doc, DKRef ref, DKRef parent);
 /// Lets go of a page's record with all its objects. Those that were changed are written into the document first. A page
 /// stays when it can't be written, or has hidden objects, which nothing else remembers.
 void dkPageRelease(DKDoc* doc, int index);
+
+/// Gives these pages to `work`, one after the other. The objects of pages that weren't in memory leave it again. Ends
+/// at the first error that `work` returns, or when the user stops it (VNK_CANCEL), and returns that; else 0. `progress`
+/// may be nullptr; the job is this share of its length.
+int dkDocForEachPage(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress,
+                     const std::function<int(DKPage* page, int index)>& work, double share = 1);
+/// The numbers of all pages.
+std::vector<int> dkDocGetAllPages(const DKDoc* doc);
 
 /// The page's index, -1 when it is none of the document's.
 int dkDocFindPage(const DKDoc* doc, DKRef ref);

@@ -179,7 +179,7 @@ int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, do
   Resizer resizer(doc);
   for (const int index : pages) {
     if (progress) {
-      progress->Status(0, "resizing page " + std::to_string(index + 1));
+      progress->Status(0, "resizing page %d", index + 1);
       if (progress->Add(progress->total() / static_cast<double>(pages.size()))) return VNK_CANCEL;
     }
     DKPage* page = dkDocGetPage(doc, index);

@@ -91,7 +91,7 @@ int readItems(const std::string& path, std::vector<Item>& items) {
 int readAll(const std::vector<std::string>& paths, VNKProgress* progress, std::vector<Item>& items) {
   for (std::size_t i = 0; i < paths.size(); ++i) {
     if (progress) {
-      progress->Status(0, "Adding sub-file " + std::to_string(i + 1) + " of " + std::to_string(paths.size()));
+      progress->Status(0, "Adding sub-file %zu of %zu", i + 1, paths.size());
       if (progress->CheckCancel()) return VNK_CANCEL;
     }
     if (const int error = readItems(paths[i], items)) return error;

@@ -12,8 +12,8 @@
 #include <tuple>
 #include <utility>
 
+#include "dkd/document/dkdocsettle.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/document/dkpagetree.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -419,10 +419,10 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
   return 0;
 }
 
-int dkDocGetChangedObjects(DKDoc* doc, std::vector<DKRef>& changed) {
+int dkDocGetChangedObjects(DKDoc* doc, std::vector<DKRef>& changed, VNKProgress* progress) {
   changed.clear();
   std::unique_ptr<DKDoc> file;
-  dkDocRebuildPageTree(doc);
+  if (const int error = dkDocSettle(doc, progress)) return error;
   if (const int error = dkDocOpenSource(doc->source, doc->password, file)) return error;
   const VNKErrorGuard guard;
   std::string now, before;

@@ -9,6 +9,8 @@
 
 #include "dkd/document/dkdoc.h"
 
+class VNKProgress;
+
 struct DKRevisionChanges {
   bool comments = false;       ///< were added, changed or taken away
   bool other = false;          ///< anything that signing, filling in and commenting don't do
@@ -23,4 +25,4 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
 
 /// The objects of a document that differ from its file: what a save by appending has to write. Returns 0 or an error
 /// code.
-int dkDocGetChangedObjects(DKDoc* doc, std::vector<DKRef>& changed);
+int dkDocGetChangedObjects(DKDoc* doc, std::vector<DKRef>& changed, VNKProgress* progress = nullptr);

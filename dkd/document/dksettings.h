@@ -17,7 +17,9 @@ struct DKSettings {
   VNKProgress* openProgress = nullptr;  ///< follows the repair of large damaged files, and may stop it
   std::string defaultFont = "Arial";
   std::shared_ptr<const DKFontEncodingMap> fontEncodingMap;  ///< see dkd/font/dkfontremap.h
-  std::string hyphenation;  ///< file with the patterns that part words, see global/hyphenate.h; none: no word is parted
+  /// File with the patterns that part words of texts that don't tell their language; those of other languages lie
+  /// beside it. Only the folder, with its slash: such texts stay whole. Empty: all do. See global/hyphenate.h.
+  std::string hyphenation;
   bool noSystemFonts = false;      ///< set text in fonts of the document only
   bool savePDF14 = false;          ///< write files that old readers can open
   bool showFields = true;          ///< draw form fields

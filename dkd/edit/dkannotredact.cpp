@@ -203,22 +203,19 @@ bool dkDocRedactElsewhere(DKDoc* doc) {
 
 // ---- Forms
 
-// All that a page draws, its patterns and masks included. One that nobody has looked at is let go again.
-static void takeOutDrawn(DKDoc* doc, int index, std::unordered_set<const DKStream*>& forms) {
-  const bool read = doc->pages[static_cast<std::size_t>(index)].page == nullptr;
+// All that a page draws, its patterns and masks included.
+static void takeOutDrawn(DKPage* page, std::unordered_set<const DKStream*>& forms) {
   const auto takeOut = [&](const DKGroup* root) {
     for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
       if (each->kind == DKVisualKind::Group) forms.erase(static_cast<const DKGroup*>(each)->form);
     }
   };
-  DKPage* page = dkDocGetPage(doc, index);
   takeOut(dkPageGetContent(page)->root);
   const VNKErrorGuard guard;
   dkPageForEachSheet(page, [&](DKSheet& sheet) {
     takeOut(sheet.page.content->root);
     return 0;
   });
-  if (read) dkPageRelease(doc, index);
 }
 
 int dkDocEmptyUndrawnForms(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
@@ -231,10 +228,11 @@ int dkDocEmptyUndrawnForms(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progres
     if (progress && progress->Poll()) return VNK_CANCEL;
     if (showsRedacted(doc, stream)) forms.insert(stream);
   }
-  for (int i = 0; i < dkDocGetPageCount(doc) && !forms.empty(); ++i) {
-    if (progress && progress->Poll()) return VNK_CANCEL;
-    takeOutDrawn(doc, i, forms);
-  }
+  const auto takeOut = [&](DKPage* page, int) {
+    if (!forms.empty()) takeOutDrawn(page, forms);
+    return 0;
+  };
+  if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, takeOut, 0)) return error;
   for (const DKStream* form : forms) {
     auto* stream = const_cast<DKStream*>(form);
     kept.Keep(stream);

@@ -54,6 +54,7 @@ class Bits {
   }
   void Skip(std::size_t count) { at_ += count; }
   void Align() { at_ = (at_ + 7) / 8 * 8; }
+  std::size_t bytesRead() const { return std::min((at_ + 7) / 8, bytes_.size()); }
   bool atEnd() const { return at_ >= bytes_.size() * 8; }
 
  private:
@@ -89,6 +90,12 @@ class FaxDecoder {
       above_.swap(changes_);
     }
     return Finish(out, rowBytes, static_cast<int>(out.size() / rowBytes), limit);
+  }
+
+  // Two marks may stand behind the last row.
+  std::size_t BytesUsed() {
+    if (bits_.Peek(24) == 0x001001) bits_.Skip(24);
+    return bits_.bytesRead();
   }
 
  private:
@@ -290,9 +297,12 @@ DKFaxParameters dkFaxParameters(const DKDict* dict, int imageHeight) {
 }
 
 bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const DKFaxParameters& parameters,
-                 VNKProgress* progress) {
+                 VNKProgress* progress, std::size_t* used) {
   out.clear();
-  return FaxDecoder(in, parameters).Decode(out, limit, progress);
+  FaxDecoder decoder(in, parameters);
+  const bool whole = decoder.Decode(out, limit, progress);
+  if (used) *used = decoder.BytesUsed();
+  return whole;
 }
 
 // The data are what the library puts into the only strip of a file.

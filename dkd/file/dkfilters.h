@@ -25,18 +25,18 @@ bool dkRunLengthDecode(std::string_view in, std::string& out, std::size_t limit)
 bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress* progress = nullptr);
 
 /// Group 3 (one- and two-dimensional) and Group 4 fax: rows of 1 bit a pixel, padded to bytes, 1 for white unless
-/// BlackIs1. `rows` 0: as many as there are.
+/// BlackIs1. `rows` 0: as many as there are. `used` tells how many bytes they took, with a mark that ends them.
 struct DKFaxParameters {
   int k = 0, columns = 1728, rows = 0;
   bool endOfLine = false, byteAlign = false, endOfBlock = true, blackIs1 = false;
 };
 DKFaxParameters dkFaxParameters(const DKDict* parameters, int imageHeight);
 bool dkFaxDecode(std::string_view in, std::string& out, std::size_t limit, const DKFaxParameters& parameters,
-                 VNKProgress* progress = nullptr);
+                 VNKProgress* progress = nullptr, std::size_t* used = nullptr);
 /// Rows as above, 1 for white. `k` -1 makes Group 4 data, 0 those of Group 3.
 std::string dkFaxEncode(std::string_view rows, int columns, int k);
 
-/// JBIG2 through the jbig2dec program: 1 bit a pixel, 1 for white. Returns 0 or an error code. `whole` becomes false
-/// for data of which it could read a part only.
+/// JBIG2: 1 bit a pixel, 1 for white. Returns 0 or an error code. Of damaged data there is what could be read, and
+/// `whole` becomes false.
 int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height,
                   bool* whole = nullptr);

@@ -9,6 +9,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
@@ -27,10 +28,9 @@ constexpr double kSameWidth = 0.02;
 constexpr double kNarrowest = 0.95;  // a stand-in that is wider than this share of the file's width is pressed
 
 std::string programBytes(const DKDict* descriptor) {
-  for (const DKName key : {DKN.FontFile2, DKN.FontFile3, DKN.FontFile}) {
+  for (const DKStream* program : dkFontGetPrograms(descriptor)) {
     DKStreamData data;
-    if (const DKStream* stream = dkDictGet(descriptor, key).asStream(); stream && dkStreamDecode(stream, data) == 0)
-      return std::move(data.bytes);
+    if (dkStreamDecode(program, data) == 0) return std::move(data.bytes);
   }
   return {};
 }
@@ -192,17 +192,9 @@ void DKFont::loadEncoding() {
       names_[code] = name ? name->view() : std::string_view();
     }
   }
-  if (const DKArray* differences = dkDictGetArray(changes, DKN.Differences)) {
-    std::int64_t code = 0;
-    for (std::uint32_t i = 0; i < differences->count; ++i) {
-      const DKObj item = dkArrayGet(differences, i);
-      if (item.isNumber()) {
-        code = item.asInt();
-      } else if (item.asName() && code >= 0 && code < 256) {
-        names_[code] = item.name->view();
-        named_[code++] = true;
-      }
-    }
+  for (const auto& [code, name] : dkFontReadDifferences(changes)) {
+    names_[code] = name->view();
+    named_[code] = true;
   }
 }
 
@@ -339,53 +331,29 @@ void DKFont::loadComposite() {
   }
   if (!encoding_ || !encoding_->hasCids()) encoding_ = DKCMap::Identity(encoding_ && encoding_->vertical);
   vertical_ = encoding_->vertical;
-  if (const DKStream* map = dkDictGet(descendant, DKN.CIDToGIDMap).asStream()) {
-    DKStreamData data;
-    if (dkStreamDecode(map, data) == 0) cidToGlyph_ = std::move(data.bytes);
-  }
+  cidToGlyph_ = dkFontReadCidToGlyph(descendant);
   // Codes may be the numbers that glyphs have in the font which is not there.
   glyphCodes_ = !embedded_ && encoding_->Cid(0x1234, 2) == 0x1234 && dkCMapCidToUnicode(collection_).empty() &&
                 dkDictGetName(descendant, DKN.Subtype) == DKN.CIDFontType2;
   loadCompositeWidths(descendant);
 }
 
-// W holds "first [width width ...]" and "first last width"; W2 the same with three numbers for each width.
 void DKFont::loadCompositeWidths(const DKDict* descendant) {
   defaultWidth_ = dkDictGetReal(descendant, DKN.DW, kEm) / kEm;
   double vertical[2] = {880, -1000};
   dkArrayGetReals(dkDictGetArray(descendant, DKN.DW2), vertical, 2);
   defaultY_ = vertical[0] / kEm;
   defaultDown_ = vertical[1] / kEm;
-  const auto read = [](const DKArray* array, std::size_t numbers, const auto& add) {
-    for (std::size_t i = 0; array && i + 1 < array->count;) {
-      const auto first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(dkArrayGet(array, i).asInt(), 0, 65535));
-      const DKObj next = dkArrayGet(array, i + 1);
-      double values[3] = {};
-      if (const DKArray* list = next.asArray()) {
-        for (std::size_t at = 0; at + numbers <= list->count; at += numbers) {
-          for (std::size_t n = 0; n < numbers; ++n) values[n] = dkArrayGet(list, at + n).asReal() / kEm;
-          const auto cid = first + static_cast<std::uint32_t>(at / numbers);
-          add(cid, cid, values);
-        }
-        i += 2;
-      } else {
-        for (std::size_t n = 0; n < numbers; ++n) values[n] = dkArrayGet(array, i + 2 + n).asReal() / kEm;
-        if (i + 2 + numbers <= array->count)
-          add(first, static_cast<std::uint32_t>(std::clamp<std::int64_t>(next.asInt(), 0, 65535)), values);
-        i += 2 + numbers;
-      }
-    }
-  };
   widthValues_.clear();
   verticalValues_.clear();
-  read(dkDictGetArray(descendant, DKN.W), 1, [&](std::uint32_t first, std::uint32_t last, const double* v) {
-    if (first <= last) cidWidths_.push_back({first, last, first, static_cast<std::uint32_t>(widthValues_.size())});
-    widthValues_.push_back(v[0]);
+  const auto number = [](const DKArray* from, std::size_t at) { return dkArrayGet(from, at).asReal() / kEm; };
+  dkFontForEachCidWidth(dkDictGetArray(descendant, DKN.W), 1, [&](auto first, auto last, auto* from, std::size_t at) {
+    cidWidths_.push_back({first, last, first, static_cast<std::uint32_t>(widthValues_.size())});
+    widthValues_.push_back(number(from, at));
   });
-  read(dkDictGetArray(descendant, DKN.W2), 3, [&](std::uint32_t first, std::uint32_t last, const double* v) {
-    if (first <= last)
-      cidVerticals_.push_back({first, last, first, static_cast<std::uint32_t>(verticalValues_.size())});
-    verticalValues_.push_back({v[0], v[1], v[2]});
+  dkFontForEachCidWidth(dkDictGetArray(descendant, DKN.W2), 3, [&](auto first, auto last, auto* from, std::size_t at) {
+    cidVerticals_.push_back({first, last, first, static_cast<std::uint32_t>(verticalValues_.size())});
+    verticalValues_.push_back({number(from, at), number(from, at + 1), number(from, at + 2)});
   });
   dkSpansMakeDisjoint(cidWidths_, false);
   dkSpansMakeDisjoint(cidVerticals_, false);

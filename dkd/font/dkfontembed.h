@@ -23,6 +23,10 @@ std::string dkFontNewSubsetTag();
 /// error, when the file cannot be used.
 DKFont* dkLoadFontFileFont(DKDoc* doc, const DKInstalledFont& font, bool vertical = false);
 
+/// Writes the programs of fonts that have got more glyphs: their objects have the old ones until then. Returns 0 or an
+/// error code.
+int dkDocWriteGrownFonts(DKDoc* doc);
+
 /// Was the font made from an installed one, now or in an earlier session, so that it can get any of its glyphs?
 bool dkFontIsFromFile(const DKFont* font);
 

@@ -10,6 +10,7 @@
 #include "dkd/document/dkobjectids.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/object/dknames.h"
 
 namespace {
@@ -150,30 +151,15 @@ static void rewriteDifferences(DKFont* font, const std::map<std::uint32_t, std::
   DKDoc* doc = font->doc();
   const DKObj old = dkDictGet(font->dict(), DKN.Encoding);
   const DKDict* oldDict = old.type == DKType::Dict ? old.dict : nullptr;
-  std::map<std::uint32_t, std::string> all = names;
-  std::int64_t code = 0;
-  if (const DKArray* differences = dkDictGetArray(oldDict, DKN.Differences)) {
-    for (std::uint32_t i = 0; i < differences->count; ++i) {
-      const DKObj item = dkArrayGet(differences, i);
-      if (item.isNumber())
-        code = item.asInt();
-      else if (item.asName() && code >= 0 && code < 256)
-        all.emplace(static_cast<std::uint32_t>(code++), item.name->view());  // the new names stay
-    }
-  }
-  DKArray* differences = dkArrayCreate(doc, doc->pool);
-  std::uint32_t next = 256;
-  for (const auto& [each, name] : all) {
-    if (each > 255) continue;
-    if (each != next) dkArrayAppend(differences, DKObj(static_cast<std::int64_t>(each)));
-    dkArrayAppend(differences, DKObj(dkNameCreate(name)));
-    next = each + 1;
+  std::map<std::uint32_t, DKName> all = dkFontReadDifferences(oldDict);
+  for (const auto& [code, name] : names) {
+    if (code < 256) all[code] = dkNameCreate(name);
   }
   DKDict* encoding = dkDictCreate(doc, doc->pool);
   dkDictPut(encoding, DKN.Type, DKObj(DKN.Encoding));
   const DKName base = oldDict ? dkDictGetName(oldDict, DKN.BaseEncoding) : old.asName();
   if (base) dkDictPut(encoding, DKN.BaseEncoding, DKObj(base));
-  dkDictPut(encoding, DKN.Differences, DKObj(differences));
+  dkDictPut(encoding, DKN.Differences, DKObj(dkFontMakeDifferences(doc, all)));
   dkDictPut(font->dict(), DKN.Encoding, DKObj::Ref(dkDocAddObj(doc, DKObj(encoding))));
 }
 

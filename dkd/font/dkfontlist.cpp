@@ -9,6 +9,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/font/dkfontaliases.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/object/dknames.h"
@@ -128,11 +129,8 @@ void sortByName(std::vector<DKFontListEntry>& entries) {
 
 // What the font draws with: its program, or the glyphs of a Type 3 font; nullptr when it is not embedded.
 const void* programOf(const DKDict* font) {
-  const DKDict* descriptor = descriptorOf(font);
-  for (const DKName key : {DKN.FontFile2, DKN.FontFile3, DKN.FontFile}) {
-    if (const DKStream* program = dkDictGet(descriptor, key).asStream()) return program;
-  }
-  return dkDictGetDict(font, DKN.CharProcs);
+  const std::vector<DKStream*> programs = dkFontGetPrograms(descriptorOf(font));
+  return programs.empty() ? static_cast<const void*>(dkDictGetDict(font, DKN.CharProcs)) : programs[0];
 }
 
 // A subset tag that a font has in every session, as long as the file stays the same.
@@ -372,9 +370,7 @@ const char* dkFontListGetTypeText(const DKFontListEntry& entry) {
 }
 
 bool dkFontListEntryIsEmbedded(const DKFontListEntry& entry) {
-  const DKDict* descriptor = descriptorOf(entry.dict);
-  return dkDictGet(descriptor, DKN.FontFile).asStream() || dkDictGet(descriptor, DKN.FontFile2).asStream() ||
-         dkDictGet(descriptor, DKN.FontFile3).asStream() || dkDictGetDict(entry.dict, DKN.CharProcs);
+  return programOf(entry.dict) != nullptr;
 }
 
 bool dkFontListEntryHasToUnicode(const DKFontListEntry& entry) {

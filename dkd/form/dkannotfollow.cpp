@@ -604,7 +604,7 @@ std::vector<DKTLUnder> dkTLGetUnder(DKTLStory& story) {
   dkTLFindFollowers(story);
   std::vector<DKTLUnder> under;
   for (const Follower& follower : story.followers->all) {
-    under.push_back({follower.annots[0].dict, follower.annots[0].page, {}});
+    under.push_back({follower.annots[0].dict, follower.annots[0].page, {}, {}});
     for (Chars chars : follower.chars) {
       if (follower.kind == Kind::Note) {  // the word beside it
         while (chars.first > 0 && dkTLCharIsInWord(story, chars.first - 1)) --chars.first;
@@ -612,6 +612,7 @@ std::vector<DKTLUnder> dkTLGetUnder(DKTLStory& story) {
       }
       if (!under.back().text.empty()) under.back().text += u' ';
       under.back().text += dkTLGetStr(story, chars.first, chars.end);
+      under.back().chars.push_back({chars.first, chars.end});
     }
   }
   return under;

@@ -25,8 +25,12 @@ void dkPageFollowText(DKTLStory& story);
 
 /// The words under an annotation; those of all its parts where there are several.
 struct DKTLUnder {
+  struct Chars {
+    std::uint32_t first, end;
+  };
   const DKDict* annot;
   DKPage* page;
   istr text;
+  std::vector<Chars> chars;  ///< where they stand in the story
 };
 std::vector<DKTLUnder> dkTLGetUnder(DKTLStory& story);

@@ -1,5 +1,6 @@
 #include "dkd/form/dkbookmark.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 #include "dkd/document/dkcopy.h"
@@ -178,18 +179,42 @@ DKLink dkBookmarkGetLink(DKDoc* doc, const DKDict* item) {
   return dkDictReadLink(doc, item);
 }
 
-DKDict* dkBookmarkAdd(DKDoc* doc, DKDict* after, istrview title, const DKDest& dest) {
+// A new one that nothing leads to yet; nullptr when the document has no such place.
+static DKDict* createItem(DKDoc* doc, istrview title, const DKDest& dest) {
   DKArray* place = dkDestToArray(doc, dest);
   if (!place) return nullptr;
   DKDict* item = dkDictCreate(doc, doc->pool);
   dkDocAddObj(doc, DKObj(item));
   dkDictPut(item, DKN.Title, DKObj(dkStringCreateText(doc->pool, title)));
   dkDictPut(item, DKN.Dest, DKObj(place));
+  return item;
+}
+
+DKDict* dkBookmarkAdd(DKDoc* doc, DKDict* after, istrview title, const DKDest& dest) {
+  DKDict* item = createItem(doc, title, dest);
+  if (!item) return nullptr;
   DKDict* outlines = makeOutlines(doc);
   DKDict* parent = after ? dkDictGetDict(after, DKN.Parent) : nullptr;
   linkBehind(doc, item, parent ? parent : outlines, after ? after : dkDictGetDict(outlines, kLast));
   finish(doc);
   return item;
+}
+
+void dkDocAddBookmarks(DKDoc* doc, const std::vector<DKNewBookmark>& bookmarks) {
+  if (bookmarks.empty()) return;
+  std::vector<DKDict*> above{makeOutlines(doc)};  // the last one of each level, and what holds the top one
+  for (const DKNewBookmark& each : bookmarks) {
+    DKDict* item = createItem(doc, each.title, each.dest);
+    if (!item) {
+      vnkErrorClear();
+      continue;
+    }
+    const auto level = static_cast<std::size_t>(std::clamp(each.level, 0, kDeepest - 1));
+    above.resize(std::min(level + 1, above.size()));
+    linkBehind(doc, item, above.back(), above.size() == 1 ? lastItem(above[0]) : dkDictGetDict(above.back(), kLast));
+    above.push_back(item);
+  }
+  finish(doc);
 }
 
 void dkBookmarkSetTitle(DKDoc* doc, DKDict* item, istrview title) {

@@ -24,6 +24,13 @@ DKLink dkBookmarkGetLink(DKDoc* doc, const DKDict* item);
 
 /// Adds a bookmark for a place in the document behind `after`, at its level; at the end of the top level without one.
 DKDict* dkBookmarkAdd(DKDoc* doc, DKDict* after, istrview title, const DKDest& dest);
+/// Adds a whole list at the end of the top level; its levels count from 0.
+struct DKNewBookmark {
+  int level;
+  istr title;
+  DKDest dest;
+};
+void dkDocAddBookmarks(DKDoc* doc, const std::vector<DKNewBookmark>& bookmarks);
 void dkBookmarkSetTitle(DKDoc* doc, DKDict* item, istrview title);
 /// Removes it with all below it.
 void dkBookmarkDelete(DKDoc* doc, DKDict* item);

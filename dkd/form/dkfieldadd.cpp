@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <unordered_set>
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkglyphnames.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfieldedit.h"
@@ -46,20 +48,16 @@ DKDict* makeForm(DKDoc* doc) {
 
 // The characters in which texts of forms differ from the encoding that fonts have by themselves.
 DKObj makeEncoding(DKDoc* doc) {
-  DKDict* encoding = newObject(doc);
-  DKArray* differences = dkArrayCreate(doc, doc->pool);
-  int last = 0;
-  for (int code = 24; code < 256; ++code) {
+  std::map<std::uint32_t, DKName> names;
+  for (std::uint32_t code = 24; code < 256; ++code) {
     if ((code > 31 && code < 128 && code != 39 && code != 96) || code == 127) continue;
     const ichar character = dkPDFDocToUnicode(static_cast<unsigned char>(code));
     const std::string_view name = character == 0xFFFD ? "" : dkGlyphNameFromUnicode(character);
-    if (name.empty()) continue;
-    if (code != last + 1) dkArrayAppend(differences, DKObj(code));
-    dkArrayAppend(differences, DKObj(dkNameCreate(name)));
-    last = code;
+    if (!name.empty()) names[code] = dkNameCreate(name);
   }
+  DKDict* encoding = newObject(doc);
   dkDictPut(encoding, DKN.Type, DKObj(DKN.Encoding));
-  dkDictPut(encoding, DKN.Differences, DKObj(differences));
+  dkDictPut(encoding, DKN.Differences, DKObj(dkFontMakeDifferences(doc, names)));
   return DKObj::Ref(encoding->ref);
 }
 

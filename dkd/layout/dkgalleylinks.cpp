@@ -157,7 +157,8 @@ int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t number, DKTLStory& own) {
   own.paras.assign(story.paras.begin() + para, story.paras.begin() + endPara);
   own.galleys = {story.galleys[number]};
   own.pages = story.pages;
-  own.firstFit = story.firstFit;
+  own.habits = story.habits;
+  own.patterns = story.patterns;
   own.blanksAtEnds = story.blanksAtEnds;
   for (DKTLLine& line : own.lines) {
     line.first -= first;

@@ -26,13 +26,6 @@ constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB, kEnd = DKTL_P
 
 // ---- Labels
 
-// "(iv)" in its parts.
-struct Number {
-  enum Kind { None, Digits, Letter, Roman } kind = None;
-  istr before, digits, after;
-  int value = 0;
-};
-
 int romanValue(istrview digits) {
   constexpr int kMostRoman = 99;  // "c." is a letter
   const istr small = istrLower(digits);
@@ -41,8 +34,8 @@ int romanValue(istrview digits) {
   return 0;
 }
 
-Number parse(istrview label, bool roman) {
-  Number number;
+DKTLLabel parse(istrview label, bool roman) {
+  DKTLLabel number;
   const bool bracket = label.starts_with(u'(');
   if (bracket) label.remove_prefix(1);
   if (label.size() < 2 || !(label.back() == u')' || (label.back() == u'.' && !bracket))) return {};
@@ -53,31 +46,23 @@ Number parse(istrview label, bool roman) {
   if (std::all_of(label.begin(), label.end(), [](ichar c) { return c >= u'0' && c <= u'9'; })) {
     if (label.size() > kMostDigits) return {};
     for (const ichar c : label) number.value = 10 * number.value + (c - u'0');
-    number.kind = Number::Digits;
+    number.kind = DKTLLabel::Digits;
   } else if (const int value = romanValue(label); value > 0 && (roman || label.size() > 1)) {
     number.value = value;
-    number.kind = Number::Roman;
+    number.kind = DKTLLabel::Roman;
   } else if (label.size() == 1 && ((label[0] >= u'a' && label[0] <= u'z') || (label[0] >= u'A' && label[0] <= u'Z'))) {
     number.value = istrLower(label)[0] - u'a' + 1;
-    number.kind = Number::Letter;
+    number.kind = DKTLLabel::Letter;
   }
   return number;
 }
 
-// "i." begins with numerals, and goes on with them where the one before did.
-Number parseBehind(istrview label, istrview before) {
-  const Number letter = parse(label, false), roman = parse(label, true);
-  if (letter.kind != Number::Letter || roman.kind != Number::Roman) return letter.kind ? letter : roman;
-  if (before.empty()) return roman.value == 1 ? roman : letter;
-  return parse(before, false).value + 1 == letter.value ? letter : roman;
-}
-
-istr write(const Number& number) {
+istr write(const DKTLLabel& number) {
   const bool large = vnkToLower(char32_t{number.digits[0]}) != char32_t{number.digits[0]};
   istr digits;
-  if (number.kind == Number::Digits)
+  if (number.kind == DKTLLabel::Digits)
     digits = utf8toistr(std::to_string(number.value));
-  else if (number.kind == Number::Letter)
+  else if (number.kind == DKTLLabel::Letter)
     digits = static_cast<ichar>(u'a' + (number.value - 1) % 26);
   else
     digits = istrLower(utf8toistr(romanNumeral(number.value)));
@@ -91,6 +76,7 @@ struct Candidate {
   DKTLList kind = DKTLList::None;
   istr label;
   std::uint32_t first = 0, end = 0;  ///< the white space behind it
+  double start = 0;                  ///< where the paragraph begins, and
   double text = 0, labelEnd = 0;     ///< where the text behind it begins, and where the label ends
   double size = 0;
   bool hangs = false;  ///< the other lines stand below the text
@@ -104,26 +90,29 @@ double sizeOf(const DKTLStory& story, const DKTLChar& c) {
 }
 
 Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
-  Candidate found;
   const std::uint32_t start = dkTLParaStart(story, para), end = story.paras[para].end;
   const std::size_t number = dkTLLineOf(story, {start, false});
   const DKTLLine& line = story.lines[number];
+  Candidate found;
+  found.start = line.x - story.galleys[line.galley].box.left;
+  const Candidate none = found;
   std::uint32_t at = start;
   double x = line.x;
   for (; at < end && !(story.chars[at].flags & (kWhite | kEnd)); ++at) {
-    if (at - start >= kLongest) return {};
+    if (at - start >= kLongest) return none;
     found.label += dkTLCharGetStr(story, at);
     x += dkTLCharWidth(story, story.chars[at]);
   }
   found.first = at;
   const double behind = x;
   for (; at < end && story.chars[at].flags & kWhite; ++at) x += dkTLCharWidth(story, story.chars[at]);
-  if (at == found.first || at >= line.end || story.chars[at].flags & kEnd || story.styles.empty()) return {};
+  if (at == found.first || at >= line.end || story.chars[at].flags & kEnd || story.styles.empty()) return none;
   found.end = at;
   found.text = x - story.galleys[line.galley].box.left;
   found.labelEnd = behind - story.galleys[line.galley].box.left;
   found.size = sizeOf(story, story.chars[at]);
-  if (x - behind < kWidest * found.size) found.kind = dkTLLabelGetKind(found.label);
+  const bool dash = found.label.size() == 1 && vnkIsHyphen(char32_t{found.label[0]});
+  if (x - behind < kWidest * found.size) found.kind = dash ? DKTLList::Bullets : dkTLLabelGetKind(found.label);
   found.tight = x - behind < kWideGap * found.size;
   if (number + 1 < story.lines.size() && story.lines[number + 1].first < end) {
     const DKTLLine& next = story.lines[number + 1];
@@ -140,12 +129,24 @@ bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
 }
 
+// A dash to the right of an item's text begins a list within that item.
+bool isWithinItem(const std::vector<Candidate>& candidates, std::size_t at) {
+  const Candidate& item = candidates[at];
+  const double start = item.start + kAligned * item.size;
+  for (std::size_t i = at; i-- > at - std::min(at, kFarthest);) {
+    if (candidates[i].item && candidates[i].text < start) return true;
+    if (!candidates[i].item && candidates[i].start < start) return false;
+  }
+  return false;
+}
+
 // To be asked of one after the other.
 bool isItem(const std::vector<Candidate>& candidates, std::size_t at) {
   const Candidate& item = candidates[at];
   if (item.kind == DKTLList::None) return false;
   const bool year = parse(item.label, false).digits.size() >= kYear;  // only lists that have come so far have these
   if (!year && (item.hangs || (item.kind == DKTLList::Bullets && !vnkIsHyphen(char32_t{item.label[0]})))) return true;
+  if (item.kind == DKTLList::Bullets && isWithinItem(candidates, at)) return true;
   // Text without a label, and lists within the item, may stand between it and the next.
   const std::size_t first = at - std::min(at, kFarthest), end = std::min(at + kFarthest, candidates.size());
   std::size_t before = at, behind = at + 1;
@@ -189,12 +190,20 @@ void findLevels(DKTLStory& story) {
 
 DKTLList dkTLLabelGetKind(istrview label) {
   if (label.size() == 1 && vnkIsBullet(char32_t{label[0]})) return DKTLList::Bullets;
-  return parse(label, true).kind != Number::None ? DKTLList::Numbers : DKTLList::None;
+  return parse(label, true).kind != DKTLLabel::None ? DKTLList::Numbers : DKTLList::None;
+}
+
+// "i." begins with numerals, and goes on with them where the one before did.
+DKTLLabel dkTLLabelParse(istrview label, istrview before) {
+  const DKTLLabel letter = parse(label, false), roman = parse(label, true);
+  if (letter.kind != DKTLLabel::Letter || roman.kind != DKTLLabel::Roman) return letter.kind ? letter : roman;
+  if (before.empty()) return roman.value == 1 ? roman : letter;
+  return parse(before, false).value + 1 == letter.value ? letter : roman;
 }
 
 istr dkTLLabelGetNext(istrview label, istrview before) {
-  Number number = parseBehind(label, before);
-  if (number.kind == Number::None) return istr(label);
+  DKTLLabel number = dkTLLabelParse(label, before);
+  if (number.kind == DKTLLabel::None) return istr(label);
   ++number.value;
   return write(number);
 }

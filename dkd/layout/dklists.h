@@ -9,6 +9,14 @@
 /// What a text would label as the first word of a paragraph: "•", "3.", "(b)", "iv)".
 DKTLList dkTLLabelGetKind(istrview label);
 
+/// "(iv)" in its parts. The label before it tells whether "v." is a letter or a numeral.
+struct DKTLLabel {
+  enum Kind { None, Digits, Letter, Roman } kind = None;  ///< None: a bullet
+  istr before, digits, after;
+  int value = 0;
+};
+DKTLLabel dkTLLabelParse(istrview label, istrview before);
+
 /// The label of the next item; that of the item before tells whether "v." is a letter or a numeral.
 istr dkTLLabelGetNext(istrview label, istrview before);
 

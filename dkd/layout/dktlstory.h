@@ -14,9 +14,11 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "dkd/layout/dkdecor.h"
+#include "dkd/layout/dkjustify.h"
 #include "dkd/layout/dktlpara.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/ichar.h"
@@ -108,6 +110,7 @@ struct DKTLLine {
   float ascent = 0, descent = 0;     ///< the descent is negative
   float size = 0;                    ///< of its largest letters
   float gap = 0;                     ///< added at each blank to justify it
+  float letterGap = 0;               ///< and behind each code, where blanks alone would make holes
   std::vector<float> uneven;         ///< what each character of a line of the file has more than that; mostly empty
   DKTLPush push;                     ///< by pictures that it stands beside, when its end was decided
   float hyphen = 0;                  ///< width of one that ends it though no character stands for it; else 0
@@ -150,6 +153,7 @@ struct DKTLGalley {
   double lowered = 0;                   ///< how far it was itself
   std::int64_t previous = 0, next = 0;  ///< linked frames, by `id`
   bool overset = false;                 ///< text has no room in it
+  bool running = false;                 ///< the header or footer of its page
   const DKDict* dict = nullptr;         ///< as stored; unknown keys stay
   DKTextFrame* stored = nullptr;        ///< what its texts say of it, once it has an `id`
   std::vector<DKVisual*> pushedRules;   ///< that go with what is `pushed`, see corvan2/flow/titlerules.h
@@ -206,7 +210,8 @@ struct DKTLStory {
   std::shared_ptr<DKTLShown> shown;
   std::shared_ptr<DKTLBefore> before;
   std::optional<DKTLHeldLine> held;
-  bool firstFit = false;      ///< its justified lines took all words that had room, as word processors set them
+  DKTLHabits habits;
+  std::string_view patterns;  ///< by which its language parts words, as their files are named; empty: unknown
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next
   bool rulesFound = false;
   /// Its text goes on before its first page and behind its last one: there are too many for one story.

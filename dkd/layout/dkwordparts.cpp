@@ -29,9 +29,19 @@ bool mayBeParted(const istr& word) {
 
 }  // namespace
 
+// The usual ones, unless the text is in another language. "en-us" and "en-gb" are the same one.
+static std::string patternsFor(const DKTLStory& story) {
+  constexpr std::size_t kLanguage = 2;  // letters
+  const std::string& usual = dkSettings().hyphenation;
+  if (story.patterns.empty() || usual.empty()) return usual;
+  const std::string begin = usual.substr(0, usual.rfind('/') + 1) + "hyph-";
+  if (usual.starts_with(begin + std::string(story.patterns.substr(0, kLanguage)))) return usual;
+  return begin + std::string(story.patterns) + ".tex";
+}
+
 DKTLWordParter::DKTLWordParter(const DKTLStory& story) : story_(story) {
-  const std::string& patterns = dkSettings().hyphenation;
-  if (patterns.empty() || !dkDocGetHyphenation(story.pages.front().page->doc)) return;
+  const std::string patterns = patternsFor(story);
+  if (patterns.empty() || patterns.back() == '/' || !dkDocGetHyphenation(story.pages.front().page->doc)) return;
   if (dkTLGalleyIsFromRight(story.galleys.front())) return;  // where would the hyphen of a foreign word stand?
   const VNKErrorGuard guard;                                 // text flows without them, too
   dict_ = vnkHyphenGet(patterns);

@@ -1,10 +1,10 @@
 #include "dkd/save/dkappend.h"
 
 #include <algorithm>
-#include <map>
+#include <unordered_set>
 
 #include "dkd/document/dkdoc.h"
-#include "dkd/file/dkfilters.h"
+#include "dkd/file/dkfileform.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -12,9 +12,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
-#include "global/vnknumbers.h"
 #include "global/vnkprogress.h"
-#include "global/vnkutils.h"
 
 namespace {
 
@@ -22,7 +20,11 @@ constexpr std::uint64_t kPiece = std::uint64_t{1} << 20;
 
 class Addition {
  public:
-  Addition(DKDoc* doc, VNKOutput& out, VNKProgress* progress) : doc_(doc), out_(out), progress_(progress) {
+  Addition(DKDoc* doc, VNKOutput& out, VNKProgress* progress)
+      : doc_(doc),
+        out_(out),
+        progress_(progress),
+        form_(out, out.position() + doc->headerOffset, static_cast<std::uint32_t>(doc->xref.entries.size())) {
     writer_.security = doc->security.get();
   }
 
@@ -36,8 +38,7 @@ class Addition {
       if (progress_ && progress_->Poll()) return VNK_CANCEL;
       if (const int error = WriteObject(ref)) return error;
     }
-    doc_->xref.inStream ? WriteXRefStream() : WriteXRefTable();
-    return out_.error();
+    return Finish();
   }
 
  private:
@@ -54,10 +55,8 @@ class Addition {
     return out_.error();
   }
 
-  std::uint64_t Place() const { return out_.position() - doc_->headerOffset; }
-
   void Add(DKRef ref) {
-    if (dkRefNumber(ref) != 0 && places_.emplace(dkRefNumber(ref), 0).second) open_.push_back(ref);
+    if (dkRefNumber(ref) != 0 && seen_.insert(dkRefNumber(ref)).second) open_.push_back(ref);
   }
 
   // Objects that the file has stay there, unless they are among the changed ones.
@@ -81,121 +80,48 @@ class Addition {
   int WriteObject(DKRef ref) {
     const DKObj value = dkDocGetObj(doc_, ref);
     AddParts(value);
-    places_[dkRefNumber(ref)] = Place();
-    writer_.ref = ref;
+    writer_.ref = ref = dkRefMake(dkRefNumber(ref), Generation(dkRefNumber(ref)));
     std::string text;
-    AppendHead(text, dkRefNumber(ref));
     if (const DKStream* stream = value.asStream()) {
       std::string bytes;
       if (const int error = dkStreamGetRaw(stream, bytes)) return error;
       if (doc_->security) dkSecurityEncryptStream(*doc_->security, ref, stream->dict, bytes);
       writer_.AppendDict(text, stream->dict, DKN.Length);
-      text.resize(text.size() - 2);
-      AppendStream(text, bytes);
+      form_.BeginStream(ref, text, bytes.size());
+      out_.Write(bytes);
+      form_.EndStream();
     } else {
       writer_.Append(text, value);
+      form_.Write(ref, text);
     }
-    out_.Write(text + "\nendobj\n");
     return out_.error();
-  }
-
-  void AppendHead(std::string& text, std::uint32_t number) const {
-    vnkAppendInteger(text, number);
-    text += ' ';
-    vnkAppendInteger(text, Generation(number));
-    text += " obj\n";
-  }
-
-  // What follows the other entries of the dictionary.
-  static void AppendStream(std::string& text, std::string_view bytes) {
-    text += "/Length ";
-    vnkAppendInteger(text, static_cast<std::int64_t>(bytes.size()));
-    text.append(">>\nstream\n").append(bytes).append("\nendstream");
   }
 
   std::uint32_t Generation(std::uint32_t number) const {
     return number < doc_->xref.entries.size() ? doc_->xref.entries[number].generation : 0;
   }
 
-  void AppendTrailerKeys(std::string& text, std::size_t size) const {
-    text += "/Size " + std::to_string(size) + "/Prev " + std::to_string(doc_->xref.start);
+  int Finish() {
+    DKFileEnd end;
     DKValueWriter plain;
     for (const DKName key : {DKN.Root, DKN.Info, DKN.Encrypt}) {
       const DKObj* value = dkDictFind(doc_->xref.trailer, key);
       if (!value) continue;
-      dkAppendName(text, key);
-      plain.Append(text, *value);
+      dkAppendName(end.keys, key);
+      plain.Append(end.keys, *value);
     }
-    if (doc_->id[0].empty()) return;
-    std::string id(16, '\0');
-    vnkRandomBytes(id.data(), id.size());
-    text += "/ID[";
-    dkAppendString(text, doc_->id[0], true);
-    dkAppendString(text, id, true);
-    text += ']';
-  }
-
-  // Calls `visit` with the first number and the count of each run of numbers.
-  template <class Visit>
-  void ForEachRun(Visit visit) const {
-    for (auto first = places_.begin(); first != places_.end();) {
-      std::uint32_t count = 0;
-      auto last = first;
-      while (last != places_.end() && last->first == first->first + count) ++last, ++count;
-      visit(first, count);
-      first = last;
-    }
-  }
-
-  void WriteXRefTable() {
-    const std::uint64_t start = Place();
-    std::string text = "xref\n0 1\n0000000000 65535 f \n";
-    ForEachRun([&](auto entry, std::uint32_t count) {
-      text += std::to_string(entry->first) + " " + std::to_string(count) + "\n";
-      for (; count > 0; --count, ++entry) {
-        char line[32];
-        std::snprintf(line, sizeof line, "%010llu %05u n \n", static_cast<unsigned long long>(entry->second),
-                      Generation(entry->first));
-        text += line;
-      }
-    });
-    text += "trailer\n<<";
-    AppendTrailerKeys(text, doc_->xref.entries.size());
-    Finish(text + ">>", start);
-  }
-
-  void WriteXRefStream() {
-    const std::uint64_t start = Place();
-    const auto number = static_cast<std::uint32_t>(doc_->xref.entries.size());
-    places_[number] = start;
-    std::string rows, text;
-    AppendHead(text, number);
-    text += "<</Type/XRef/W[1 8 2]/Index[";
-    ForEachRun([&](auto entry, std::uint32_t count) {
-      text += std::to_string(entry->first) + " " + std::to_string(count) + " ";
-      for (; count > 0; --count, ++entry) {
-        rows += '\1';
-        for (int byte = 8; byte-- > 0;) rows += static_cast<char>(entry->second >> (8 * byte));
-        rows += static_cast<char>(Generation(entry->first) >> 8);
-        rows += static_cast<char>(Generation(entry->first));
-      }
-    });
-    text += ']';
-    AppendTrailerKeys(text, number + std::size_t{1});
-    text += "/Filter/FlateDecode";
-    AppendStream(text, dkFlateEncode(rows));
-    Finish(text + "\nendobj", start);
-  }
-
-  void Finish(const std::string& text, std::uint64_t start) {
-    out_.Write(text + "\nstartxref\n" + std::to_string(start) + "\n%%EOF\n");
+    end.id = doc_->id[0];
+    end.inStream = doc_->xref.inStream;
+    end.previous = doc_->xref.start;
+    return form_.Finish(end);
   }
 
   DKDoc* doc_;
   VNKOutput& out_;
   VNKProgress* progress_;
   DKValueWriter writer_;
-  std::map<std::uint32_t, std::uint64_t> places_;  // where each object lies, by number
+  DKFileForm form_;
+  std::unordered_set<std::uint32_t> seen_;
   std::vector<DKRef> open_;
 };
 

@@ -80,8 +80,7 @@ int vnkAddHeaderFooterToFiles(std::vector<HeaderFooterFile>& files, const std::s
   const std::vector<std::string> names = vnkHeaderFileNames(files, folder);
   for (std::size_t i = 0; i < files.size(); ++i) {
     if (progress) {
-      progress->Status(
-          0, "Adding Header/Footer to File " + std::to_string(i + 1) + " of " + std::to_string(files.size()) + "...");
+      progress->Status(0, "Adding Header/Footer to File %zu of %zu...", i + 1, files.size());
       if (progress->CheckCancel()) return VNK_CANCEL;
     }
     HeaderFooterFile& file = files[i];

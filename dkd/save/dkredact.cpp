@@ -435,3 +435,33 @@ std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc) {
   }
   return names;
 }
+
+void DKRedactedTexts::ChangeString(DKName key, std::string& bytes) const {
+  static const DKName kNaming[] = {DKN.Names, DKN.Limits, DKN.D, DKN.Dest};
+  const bool isName = std::find(std::begin(kNaming), std::end(kNaming), key) != std::end(kNaming);
+  const auto renamed = isName ? names_.find(bytes) : names_.end();
+  if (renamed != names_.end())
+    bytes = renamed->second;
+  else
+    dkStringRedact(doc_, key, bytes);
+}
+
+bool DKRedactedTexts::ChangeStream(const DKStream* stream, std::string& bytes) const {
+  return dkTextStreamRedact(doc_, streams_.at(stream), bytes);
+}
+
+void DKRedactedTexts::findStreams(const DKObj& value, DKName key, int depth) {
+  static const DKName kTexts[] = {DKN.Metadata, DKN.XFA, DKN.RC, DKN.RV, DKN.V, DKN.DV, dkNameCreate("JS")};
+  constexpr int kDeepest = 100;
+  if (depth > kDeepest) return;
+  if (depth > 0 && (value.type == DKType::Ref || value.type == DKType::Stream)) {
+    if (std::find(std::begin(kTexts), std::end(kTexts), key) == std::end(kTexts)) return;
+    const DKObj target = dkDocResolve(doc_, value);
+    if (target.type == DKType::Stream) streams_.emplace(target.stream, key);
+    if (target.type == DKType::Array) findStreams(target, key, depth + 1);
+  } else if (value.type == DKType::Array) {
+    for (const DKObj& item : *value.array) findStreams(item, key, depth + 1);
+  } else if (const DKDict* dict = value.asDict()) {
+    for (const DKDictEntry& entry : *dict) findStreams(entry.value, entry.key, depth + 1);
+  }
+}

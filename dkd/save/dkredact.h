@@ -8,6 +8,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <unordered_map>
 
 #include "dkd/object/dkobj.h"
 #include "global/icharfind.h"
@@ -50,3 +51,24 @@ bool dkMarkupRedact(DKDoc* doc, std::string& xml);
 
 /// The names of destinations and the like that have redacted words, with new ones that keep their order.
 std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc);
+
+/// All texts for people that a document has, as a save writes them: without the redacted words.
+class DKRedactedTexts {
+ public:
+  explicit DKRedactedTexts(DKDoc* doc) : doc_(doc), names_(dkDocRenameRedacted(doc)) {}
+
+  /// Looks below an object for streams that hold such texts.
+  void FindStreams(const DKObj& object) { findStreams(object, nullptr, 0); }
+
+  void ChangeString(DKName key, std::string& bytes) const;
+  bool HasStream(const DKStream* stream) const { return streams_.contains(stream); }
+  /// The decoded bytes of such a stream. False when they have no redacted word.
+  bool ChangeStream(const DKStream* stream, std::string& bytes) const;
+
+ private:
+  void findStreams(const DKObj& value, DKName key, int depth);
+
+  DKDoc* doc_;
+  std::map<std::string, std::string> names_;             ///< that are written otherwise
+  std::unordered_map<const DKStream*, DKName> streams_;  ///< by the keys that they stand under
+};

@@ -12,6 +12,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontempty.h"
 #include "dkd/font/dkfontencoding.h"
@@ -41,17 +42,15 @@ class Search {
     spareFonts(dkDictGetDict(dkDictGetDict(doc_->catalog, DKN.AcroForm), DKN.DR));
     for (const DKRef page : dkDocGetResourcePages(doc_))
       spareFonts(dkDictGetDict(dkDocGetObj(doc_, page).asDict(), DKN.Resources));
-    for (int i = 0; i < dkDocGetPageCount(doc_) && !missing_.empty(); ++i) {
-      if (progress && progress->Poll()) return VNK_CANCEL;
-      const bool read = doc_->pages[static_cast<std::size_t>(i)].page == nullptr;
-      DKPage* page = dkDocGetPage(doc_, i);
+    const auto lookAt = [&](DKPage* page, int) {
+      if (missing_.empty()) return 0;
       look(dkPageGetContent(page)->root);
       const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
       for (std::uint32_t k = 0; k < dkArrayGetCount(annots); ++k)
         lookInto(dkDictGet(dkArrayGet(annots, k).asDict(), DKN.AP), 0);
-      if (read) dkPageRelease(doc_, i);
-    }
-    return 0;
+      return 0;
+    };
+    return dkDocForEachPage(doc_, dkDocGetAllPages(doc_), progress, lookAt, 0);
   }
 
   /// What nothing shows.
@@ -140,21 +139,18 @@ std::vector<DKDict*> findFonts(DKDoc* doc) {
 }
 
 // A font and what tells of its letters; nullptr for what it doesn't have. The descendant of one can stand for it.
-std::array<const DKDict*, 7> partsOf(const DKDict* font) {
+std::vector<const DKDict*> partsOf(const DKDict* font) {
   const DKDict* descendant = dkFontGetDescendant(font);
   const DKDict* owner = descendant ? descendant : font;
-  const DKDict* descriptor = dkDictGetDict(owner, DKN.FontDescriptor);
   const auto streamOf = [](const DKDict* dict, DKName key) -> const DKDict* {
     const DKStream* stream = dkDictGet(dict, key).asStream();
     return stream ? stream->dict : nullptr;
   };
-  return {font,
-          descendant,
-          streamOf(descriptor, DKN.FontFile),
-          streamOf(descriptor, DKN.FontFile2),
-          streamOf(descriptor, DKN.FontFile3),
-          streamOf(font, DKN.ToUnicode),
-          streamOf(owner, DKN.CIDToGIDMap)};
+  std::vector<const DKDict*> parts = {font, descendant, streamOf(font, DKN.ToUnicode),
+                                      streamOf(owner, DKN.CIDToGIDMap)};
+  for (const DKStream* program : dkFontGetPrograms(dkDictGetDict(owner, DKN.FontDescriptor)))
+    parts.push_back(program->dict);
+  return parts;
 }
 
 // What a part says of one font's letters, it says for all that have it. So each loses those that it doesn't show.
@@ -226,9 +222,7 @@ class Cleaner {
     kept_.Keep(descriptor);
     dkDictRemove(descriptor, DKN.CharSet);  // lists of what the subset has; no reader needs them
     dkDictRemove(descriptor, DKN.CIDSet);
-    for (const DKName key : {DKN.FontFile, DKN.FontFile2, DKN.FontFile3}) {
-      if (DKStream* program = dkDictGet(descriptor, key).asStream()) programs_[program].push_back({font, gone});
-    }
+    for (DKStream* program : dkFontGetPrograms(descriptor)) programs_[program].push_back({font, gone});
   }
 
   /// Programs that make subsets take the tags of their names from the letters that they have.
@@ -292,10 +286,8 @@ class Cleaner {
     for (DKDict* dict : fonts_) {
       const DKDict* descendant = dkFontGetDescendant(dict);
       const DKDict* descriptor = dkDictGetDict(descendant ? descendant : dict, DKN.FontDescriptor);
-      for (const DKName key : {DKN.FontFile, DKN.FontFile2, DKN.FontFile3}) {
-        const DKStream* program = dkDictGet(descriptor, key).asStream();
-        if (program && programs_.contains(const_cast<DKStream*>(program)))
-          users[program].push_back(dkDocGetFont(doc_, DKObj(dict)));
+      for (DKStream* program : dkFontGetPrograms(descriptor)) {
+        if (programs_.contains(program)) users[program].push_back(dkDocGetFont(doc_, DKObj(dict)));
       }
     }
     return users;
@@ -341,55 +333,24 @@ class Cleaner {
 
   void cleanDifferences(DKDict* font, const Codes& used) {
     DKDict* encoding = dkDictGetDict(font, DKN.Encoding);
-    const DKArray* shared = dkDictGetArray(encoding, DKN.Differences);
-    if (!shared) return;
-    std::map<std::int64_t, DKObj> names;
-    std::int64_t code = 0;
-    for (std::uint32_t i = 0; i < shared->count; ++i) {
-      const DKObj item = dkArrayGet(shared, i);
-      if (item.isNumber())
-        code = item.asInt();
-      else
-        names.emplace(code++, item);
-    }
-    DKArray* list = dkArrayCreate(doc_, doc_->pool);
-    std::int64_t next = -1;
-    for (const auto& [each, name] : names) {
-      if (!used.contains(static_cast<std::uint32_t>(each))) continue;
-      if (each != next) dkArrayAppend(list, DKObj(each));
-      dkArrayAppend(list, name);
-      next = each + 1;
-    }
+    if (!dkDictGetArray(encoding, DKN.Differences)) return;
+    std::map<std::uint32_t, DKName> names = dkFontReadDifferences(encoding);
+    std::erase_if(names, [&used](const auto& each) { return !used.contains(each.first); });
     encoding = dkDictCopy(doc_, doc_->pool, encoding);
-    dkDictPut(encoding, DKN.Differences, DKObj(list));
+    dkDictPut(encoding, DKN.Differences, DKObj(dkFontMakeDifferences(doc_, names)));
     putOwn(font, DKN.Encoding, DKObj(encoding));
   }
 
   // The widths of letters, or with `size` 3 what they need in lines from top to bottom.
   void cleanCidWidths(const DKFont* font, DKDict* descendant, DKName key, std::uint32_t size, const Codes& used) {
-    constexpr std::int64_t kMost = 0xFFFF;
     const DKArray* shared = dkDictGetArray(descendant, key);
     if (!shared) return;
     std::vector<DKSpan> spans;
-    std::vector<std::pair<const DKArray*, std::uint32_t>> values;  // where each begins
-    const auto add = [&](std::int64_t first, std::int64_t last, const DKArray* list, std::uint32_t at) {
-      const auto low = static_cast<std::uint64_t>(first), high = static_cast<std::uint64_t>(std::min(last, kMost));
-      if (first > kMost || last < first) return;
-      spans.push_back({low, high, low, static_cast<std::uint32_t>(values.size())});
-      values.emplace_back(list, at);
-    };
-    for (std::uint32_t i = 0; i + 1 < shared->count;) {
-      const std::int64_t first = std::clamp<std::int64_t>(dkArrayGet(shared, i).asInt(), 0, kMost);
-      const DKObj next = dkArrayGet(shared, i + 1);
-      if (next.type == DKType::Array) {
-        for (std::uint32_t k = 0; k + size <= next.array->count; k += size)
-          add(first + k / size, first + k / size, next.array, k);
-        i += 2;
-      } else {
-        add(first, next.asInt(), shared, i + 2);
-        i += 2 + size;
-      }
-    }
+    std::vector<std::pair<const DKArray*, std::size_t>> values;  // where each begins
+    dkFontForEachCidWidth(shared, size, [&](auto first, auto last, const DKArray* from, std::size_t at) {
+      spans.push_back({first, last, first, static_cast<std::uint32_t>(values.size())});
+      values.emplace_back(from, at);
+    });
     dkSpansMakeDisjoint(spans, false);
     std::map<std::uint32_t, const DKSpan*> kept;
     const auto keep = [&](std::uint32_t cid) {
@@ -416,14 +377,13 @@ class Cleaner {
   }
 
   void cleanCidMap(const DKFont* font, DKDict* descendant, const Codes& gone) {
-    const DKStream* shared = dkDictGet(descendant, DKN.CIDToGIDMap).asStream();
-    DKStreamData data;
-    if (!shared || dkStreamDecode(shared, data) != 0) return;
+    std::string map = dkFontReadCidToGlyph(descendant);
+    if (map.empty()) return;
     for (const std::uint32_t code : gone) {
       const std::size_t at = std::size_t{2} * font->encoding()->Cid(code, 2);
-      if (at + 2 <= data.bytes.size()) data.bytes.replace(at, 2, 2, '\0');
+      if (at + 2 <= map.size()) map.replace(at, 2, 2, '\0');
     }
-    putOwnStream(descendant, DKN.CIDToGIDMap, data.bytes);
+    putOwnStream(descendant, DKN.CIDToGIDMap, map);
   }
 
   void cleanDrawings(const DKFont* font, const Codes& gone) {

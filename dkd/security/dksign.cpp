@@ -206,9 +206,9 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
     constexpr int kExistAndAppendOnly = 3;
     dkDictPut(dkDictGetDict(doc->catalog, DKN.AcroForm), dkNameCreate("SigFlags"), DKObj(kExistAndAppendOnly));
     DKSaveOptions options;
-    options.append = road == DKSignRoad::Append;
     options.complete = [&](VNKFileReplacement& file) { return complete(file, keys, mark, room, when, progress); };
-    error = dkDocSave(doc, path, progress, options);
+    error = road == DKSignRoad::Append ? dkDocSaveAddition(doc, path, progress, options.complete)
+                                       : dkDocSave(doc, path, progress, options);
   }
   if (error) {
     const VNKErrorGuard guard;

@@ -197,7 +197,7 @@ int dkDocCreateTextOutlines(std::unique_ptr<DKDoc>& doc, VNKProgress* progress, 
   const int count = dkDocGetPageCount(doc.get());
   std::size_t size = 0;
   for (int i = 0; i < count; ++i) {
-    if (progress) progress->Status(0, "converting text on page " + std::to_string(i + 1) + "...");
+    if (progress) progress->Status(0, "converting text on page %d...", i + 1);
     if (const int error = dkPageConvertTextObjects(dkDocGetPage(doc.get(), i), kept)) return error;
     dkPageRelease(doc.get(), i);
     size += contentSize(doc.get(), i);

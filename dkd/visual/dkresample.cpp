@@ -7,6 +7,7 @@
 #include "dkd/content/dkcolour.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
+#include "dkd/content/dkimagedata.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkfilters.h"
@@ -87,14 +88,8 @@ bool isFax(Format format) {
 
 }  // namespace
 
-// What takes the place of an image's data.
-struct DKImageResampler::Data {
-  std::string content;  ///< encoded for its format
-  Bytes opacity;        ///< of the cut part, when it has any
-};
-
-// No content when the image cannot be read.
-int DKImageResampler::makeData(DKDoc* doc, const DKImage* image, const Wish& wish, Data& data) {
+// What takes the place of an image's data. None when the image cannot be read.
+int DKImageResampler::makeData(DKDoc* doc, const DKImage* image, const Wish& wish, DKImageData& made) {
   int columns = 0, rows = 0;
   if (!dkImageGetSize(image->stream, columns, rows)) return 0;
   const bool inks = wish.kind == VNKPixelKind::CMYK;
@@ -108,54 +103,25 @@ int DKImageResampler::makeData(DKDoc* doc, const DKImage* image, const Wish& wis
                   std::max(place(part.top + part.height, pixels->height, rows), top + 1)};
   Bytes small = shrink({pixels->rgb, pixels->width, pixels->height, pixels->channels}, area, wish.width, wish.height);
   if (wish.cuts && !pixels->alpha.empty())
-    data.opacity = shrink({pixels->alpha, pixels->width, pixels->height, 1}, area, wish.width, wish.height);
+    made.alpha = shrink({pixels->alpha, pixels->width, pixels->height, 1}, area, wish.width, wish.height);
   if (wish.kind == VNKPixelKind::Grey || wish.kind == VNKPixelKind::Bits) makeGrey(small);
   if (inks) {
     for (std::uint8_t& each : small) each = static_cast<std::uint8_t>(255 - each);
   }
-  if (wish.format == Format::JPEG)
-    return dkJPEGEncode(small.data(), wish.width, wish.height, wish.kind, wish.quality, data.content);
-  if (isFax(wish.format))
-    data.content = dkFaxEncode(makeBits(small, wish.width), wish.width, wish.format == Format::Group4 ? -1 : 0);
-  else
-    data.content = dkFlateEncode({reinterpret_cast<const char*>(small.data()), small.size()});
-  return 0;
-}
-
-void DKImageResampler::putData(DKDoc* doc, DKStream* stream, const Wish& wish, const Data& data) {
-  DKDict* dict = stream->dict;
-  const auto putSize = [&](DKDict* to, int bits) {
-    dkDictPut(to, DKN.Width, DKObj(wish.width));
-    dkDictPut(to, DKN.Height, DKObj(wish.height));
-    dkDictPut(to, DKN.BitsPerComponent, DKObj(bits));
-  };
-  dkDictRemove(dict, DKN.Decode);
-  putSize(dict, wish.kind == VNKPixelKind::Bits ? 1 : 8);
+  made.width = wish.width;
+  made.height = wish.height;
+  made.bits = wish.kind == VNKPixelKind::Bits ? 1 : 8;
   // Inks were not converted, so their profile still holds.
-  if (wish.kind != VNKPixelKind::CMYK)
-    dkDictPut(dict, DKN.ColorSpace, DKObj(wish.kind == VNKPixelKind::RGB ? DKN.DeviceRGB : DKN.DeviceGray));
-  dkStreamSetContent(stream, data.content, false);
-  dkDictPut(dict, DKN.Filter,
-            DKObj(isFax(wish.format)            ? DKN.CCITTFaxDecode
-                  : wish.format == Format::JPEG ? DKN.DCTDecode
-                                                : DKN.FlateDecode));
+  if (!inks) made.colours = DKObj(wish.kind == VNKPixelKind::RGB ? DKN.DeviceRGB : DKN.DeviceGray);
   if (isFax(wish.format)) {
-    DKDict* parameters = dkDictCreate(doc, doc->pool);
-    dkDictPut(parameters, DKN.K, DKObj(wish.format == Format::Group4 ? -1 : 0));
-    dkDictPut(parameters, DKN.Columns, DKObj(wish.width));
-    dkDictPut(parameters, DKN.Rows, DKObj(wish.height));
-    dkDictPut(parameters, DKN.EndOfBlock, DKObj(false));
-    dkDictPut(dict, DKN.DecodeParms, DKObj(parameters));
+    made.data = dkFaxPack(makeBits(small, wish.width), wish.width, wish.height, wish.format == Format::Group4);
+  } else if (wish.format == Format::JPEG) {
+    made.data.filter = DKN.DCTDecode;
+    return dkJPEGEncode(small.data(), wish.width, wish.height, wish.kind, wish.quality, made.data.bytes);
+  } else {
+    made.data = {dkFlateEncode({reinterpret_cast<const char*>(small.data()), small.size()}), DKN.FlateDecode};
   }
-  if (data.opacity.empty()) return;
-  DKDict* mask = dkDictCreate(doc, doc->pool);
-  dkDictPut(mask, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(mask, DKN.Subtype, DKObj(DKN.Image));
-  dkDictPut(mask, DKN.ColorSpace, DKObj(DKN.DeviceGray));
-  putSize(mask, 8);
-  const std::string_view opacity(reinterpret_cast<const char*>(data.opacity.data()), data.opacity.size());
-  dkDictRemove(dict, DKN.Mask);
-  dkDictPut(dict, DKN.SMask, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, mask, opacity)))));
+  return 0;
 }
 
 // As far as the boxes of its clips and the page tell. False when that is all of it; where it is nothing, one pixel
@@ -226,11 +192,11 @@ int DKImageResampler::Resample(DKPage* page, DKImage* image) {
   // The pages that draw the same get the same.
   const auto [copy, fresh] = copies_.try_emplace({image->stream, wish.part, wish.width, wish.height}, nullptr);
   if (fresh) {
-    Data data;
+    DKImageData data;
     if (const int error = makeData(doc, image, wish, data)) return error;
-    if (data.content.empty() || (!wish.cuts && data.content.size() >= image->stream->length)) return 0;
+    if (data.data.bytes.empty() || (!wish.cuts && data.data.bytes.size() >= image->stream->length)) return 0;
     copy->second = dkStreamCreate(doc, doc->pool, dkDictCopy(doc, doc->pool, image->stream->dict), {});
-    putData(doc, copy->second, wish, data);
+    dkImageSetData(copy->second, data);
     dkDocAddObj(doc, DKObj(copy->second));
     ++resampled;
   }
@@ -266,10 +232,10 @@ int DKImageResampler::Finish(DKDoc* doc, VNKProgress* progress) {
     if (progress && progress->Add(progress->total() / 2 / static_cast<double>(wishes_.size()))) return VNK_CANCEL;
     if (!wish.changes) continue;
     const DKImage image = dkImageOfStream(stream);
-    Data data;
+    DKImageData data;
     if (const int error = makeData(doc, &image, wish, data)) return error;
-    if (data.content.empty() || data.content.size() >= stream->length) continue;
-    putData(doc, stream, wish, data);
+    if (data.data.bytes.empty() || data.data.bytes.size() >= stream->length) continue;
+    dkImageSetData(stream, data);
     dkDocSetModified(doc);
     ++resampled;
   }

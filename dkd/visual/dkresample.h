@@ -9,6 +9,7 @@
 #include "global/vnkimageout.h"
 
 struct DKDoc;
+struct DKImageData;
 struct DKPage;
 class VNKProgress;
 
@@ -64,12 +65,10 @@ class DKImageResampler {
     int width, height;
     auto operator<=>(const Place&) const = default;
   };
-  struct Data;
 
   bool wishFor(const DKPage* page, const DKImage* image, Wish& wish);
   static bool findVisiblePart(const DKPage* page, const DKImage* image, Part& part);
-  static int makeData(DKDoc* doc, const DKImage* image, const Wish& wish, Data& data);
-  static void putData(DKDoc* doc, DKStream* stream, const Wish& wish, const Data& data);
+  static int makeData(DKDoc* doc, const DKImage* image, const Wish& wish, DKImageData& made);
 
   DKResampleSettings settings_;
   std::unordered_map<DKStream*, Wish> wishes_;

@@ -4,6 +4,7 @@
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
+#include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
@@ -187,6 +188,30 @@ TEST(Analysis, TextFlowsOnBeforeAHeadingButNotIntoTheNextChapter) {
     ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
     EXPECT_EQ(stories.at(0)->galleys.size(), size == "10" ? 1u : 2u);
   }
+}
+
+TEST(Analysis, APageReadsTheSameWhicheverWasOpenedFirst) {
+  const auto content = [](const std::string& word) {
+    const std::string line = "(these lines are as long as all of the others " + word + " and there) Tj T* ";
+    return "6 TL 10 94 Td (Title) Tj 114.23 0 Td ([kind]) Tj -114.23 -10 Td " + line + line + line + line + line +
+           line + line + line + line + line + line + line;
+  };
+  PdfBuilder pdf = pageWith(content("here"));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 5 Tf " + content("hree") + " ET");
+  const auto header = [](DKPage* page) {
+    const std::string text = read(page);
+    return text.find("Title\t[kind]#") != std::string::npos;
+  };
+  const EditedPage edited(pdf), other(pdf);
+  EXPECT_TRUE(header(edited.page(1)));
+  EXPECT_TRUE(header(other.page(0)));
+  EXPECT_TRUE(header(other.page(1))) << "the page before has told which frames stand here";
+  const std::shared_ptr<const VNKPage> known = vnkPageRead(other.page(1));
+  EXPECT_EQ(vnkPageRead(other.page(1)), known) << "nothing has changed";
+  dkPageSetChanged(other.page(1));
+  EXPECT_NE(vnkPageRead(other.page(1)), known);
 }
 
 TEST(Analysis, PlacesInALineAreWhereItsLettersStand) {

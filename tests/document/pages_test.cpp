@@ -13,6 +13,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -67,6 +68,28 @@ int linkTarget(const Doc& doc, const DKObj& dest) {
 DKDict* fontOf(const Doc& doc, int page) {
   const DKDict* fonts = dkDictGetDict(dkDocGetPage(doc.get(), page)->resources, DKN.Font);
   return dkDictGetDict(fonts, DKN.F);
+}
+
+TEST(Pages, GoThroughMemoryOneByOne) {
+  const TempFolder folder;
+  const Doc doc = open(folder.write("a.pdf", source()));
+  dkPageGetContent(dkDocGetPage(doc.get(), 1));
+  const auto run = [&](int stopAt, int failAt) {
+    VNKProgress progress(50);
+    progress.SetCallbacks({{}, {}, [&] { return progress.position() > 50.0 / 3 * stopAt - 1; }});
+    std::string seen;
+    const auto look = [&](DKPage* page, int index) {
+      dkPageGetContent(page);
+      seen += std::to_string(index);
+      return index == failAt ? vnkErrorSet(VNK_PARSING) : 0;
+    };
+    const int error = dkDocForEachPage(doc.get(), {2, 1, 0}, &progress, look);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(dkDocGetPage(doc.get(), i)->content != nullptr, i == 1) << i;
+    return std::pair(error, seen);
+  };
+  EXPECT_EQ(run(4, -1), std::pair(0, std::string("210")));
+  EXPECT_EQ(run(2, -1), std::pair(int(VNK_CANCEL), std::string("21")));
+  EXPECT_EQ(run(4, 1), std::pair(int(VNK_PARSING), std::string("21")));
 }
 
 }  // namespace

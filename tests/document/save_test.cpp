@@ -7,7 +7,9 @@
 #include <csignal>
 #include <thread>
 
+#include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -156,6 +158,32 @@ TEST(Save, WhatTheCatalogueListsForCleanUpStaysOnlyInTheDocument) {
     EXPECT_TRUE(dkDictFind(doc->catalog, dkNameCreate(kept))) << kept;
 }
 
+// A copy for recovery is written while people work. What it changed would be noted for Undo with each further edit, and
+// be added to signed files.
+TEST(Save, WritingACopyLeavesTheDocumentAsItWas) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Perms<</DocMDP 5 0 R>>/Pages 2 0 R/CleanUp<</Foo 1>>/Foo 1/Lang(en)>>");
+  pdf.Replace(3,
+              "<</Type/Pgae/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 77 0 R>>>>"
+              "/Annots[78 0 R]>>");
+  pdf.Add("<</Type/Sig/Reference[]>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  const auto used = [&doc] {
+    std::string numbers;
+    for (const DKXRefEntry& entry : doc->xref.entries) numbers += entry.used ? 'x' : '-';
+    return numbers;
+  };
+  const std::string before = used();
+  ASSERT_EQ(dkDocAutosave(doc.get(), folder.file("a.pdf")), 0);
+  EXPECT_EQ(used(), before);
+  std::vector<DKRef> changed;
+  ASSERT_EQ(dkDocGetChangedObjects(doc.get(), changed), 0);
+  EXPECT_EQ(changed, std::vector<DKRef>());
+  EXPECT_TRUE(dkDictFind(doc->catalog, DKN.Perms)) << "it is certified";
+}
+
 TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   const TempFolder folder;
   PdfBuilder pdf = PdfBuilder::Page("", "/Properties<</A 5 0 R/B 6 0 R/C 7 0 R/E 9 0 R/G 10 0 R>>");
@@ -186,9 +214,7 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   EXPECT_EQ(saved.find("PieceInfo"), std::string::npos);
 
   dkDocAddRedaction(doc.get(), istr(200, u'n'), options);
-  DKSaveOptions append;
-  append.append = true;
-  EXPECT_NE(dkDocSave(doc.get(), path, nullptr, append), 0) << "the old bytes have the words";
+  EXPECT_NE(dkDocSaveAddition(doc.get(), path), 0) << "the old bytes have the words";
 }
 
 TEST(Save, NamesWithRedactedWordsStillFindEachOther) {

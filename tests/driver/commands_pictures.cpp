@@ -78,6 +78,25 @@ int time(DKDoc* doc, const Options& options, const Words& words) {
   return 0;
 }
 
+// A number for each page that changes with any pixel of it: two states of the program are compared in seconds.
+int hashes(DKDoc* doc, const Options&, const Words& words) {
+  return forEachPage(doc, words, 1, [](DKPage* page, int i) {
+    RipParams params;
+    params.page = page;
+    std::unique_ptr<RipSurface> surface;
+    if (const int error = ripRender(params, surface)) return error;
+    const RipBox& box = surface->box();
+    std::size_t hash = 0;
+    for (int y = box.top; y < box.bottom; ++y) {
+      const std::string_view row(reinterpret_cast<const char*>(surface->at(box.left, y)),
+                                 static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(surface->pixel()));
+      hash = hash * 31 + std::hash<std::string_view>()(row);
+    }
+    std::printf("%d %zx\n", i + 1, hash);
+    return 0;
+  });
+}
+
 template <class Visit>
 void forEachStream(DKDoc* doc, const Visit& visit) {
   for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
@@ -134,6 +153,7 @@ const DriverCommand kRender(
     "         where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba",
     4, 6, render);
 const DriverCommand kTime("time FILE FIRST LAST DPI", 4, 4, time);
+const DriverCommand kHashes("hashes FILE [FIRST [LAST]]", 1, 3, hashes);
 const DriverCommand kImages("images FILE FOLDER", 2, 2, images);
 const DriverCommand kStreams("streams FILE", 1, 1, streams);
 

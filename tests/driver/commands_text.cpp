@@ -13,6 +13,7 @@
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
@@ -213,6 +214,7 @@ int typeKey(DKTLSelection& caret, ichar key) {
 }
 
 int type(DKDoc* doc, const Options& options, const Words& words) {
+  dkSettings().hyphenation = DOVRA_HYPHENATION "/hyph-en-gb.tex";  // as the window does for most people
   DKPage* page = findPage(doc, words[2]);
   if (!page) return VNK_OUT_OF_RANGE;
   std::vector<DKTLStory*> stories;

@@ -6,6 +6,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "global/vnkerror.h"
+#include "global/vnkutils.h"
 #include "tests/driver/commands.h"
 #include "tests/driver/findwords.h"
 
@@ -127,6 +128,7 @@ KeyValue readKeyValue(const std::string& word) {
 }
 
 int main(int argc, char** argv) {
+  vnkKeepMemory();
   const int error = run(Words(argv + 1, argv + argc));
   if (error) std::fprintf(stderr, "%s: %s\n", vnkErrorText(error), vnkErrorMessage().c_str());
   return error ? 1 : 0;

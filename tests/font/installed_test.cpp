@@ -4,6 +4,8 @@
 
 #include <filesystem>
 
+#include "dkd/document/dkcopy.h"
+#include "dkd/document/dkdocsettle.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -227,6 +229,29 @@ TEST(InstalledFonts, AreEmbeddedWithWhatTextNeeds) {
     if (theirs.find("not found") != std::string::npos) continue;
     EXPECT_EQ(theirs.substr(0, theirs.find('\n')), istrtoUTF8(istrSpellOut(text)));
   }
+}
+
+// Cutting a large font takes some milliseconds, which each letter would cost.
+TEST(InstalledFonts, AreCutWhenSomebodyNeedsTheObjects) {
+  const DKInstalledFont* installed = find("DejaVuSans");
+  if (!installed) GTEST_SKIP() << "DejaVu Sans is not installed";
+  std::unique_ptr<DKDoc> doc, other;
+  for (std::unique_ptr<DKDoc>* each : {&doc, &other})
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("").File()), {}, *each), 0);
+  DKFont* font = dkLoadFontFileFont(doc.get(), *installed);
+  const auto lengthIn = [](const DKDict* dict) {
+    const DKDict* descriptor = dkDictGetDict(dkFontGetDescendant(dict), DKN.FontDescriptor);
+    return dkDictGet(descriptor, DKN.FontFile2).asStream()->length;
+  };
+  const std::uint64_t empty = lengthIn(font->dict());
+  EXPECT_EQ(dkFontAddCharacters(font, u"abcdefg"), u"");
+  EXPECT_EQ(lengthIn(font->dict()), empty);
+  const DKObj copy = dkObjCopyToDoc(other.get(), doc.get(), DKObj(font->dict()));
+  EXPECT_GT(lengthIn(dkDocResolve(other.get(), copy).asDict()), empty + 500);
+  EXPECT_EQ(dkFontAddCharacters(font, u"hijklmn"), u"");
+  const std::uint64_t seven = lengthIn(font->dict());
+  ASSERT_EQ(dkDocSettle(doc.get()), 0);
+  EXPECT_GT(lengthIn(font->dict()), seven + 500);
 }
 
 // Else each Undo and each session would leave one more copy of the font in the file.

@@ -197,6 +197,23 @@ TEST(Files, APipeIsRefusedAndNobodyWaitsForIt) {
   EXPECT_EQ(vnkReadFile(path, content), VNK_OPEN_FAILED);
 }
 
+TEST(Files, APipeBesideAFileStopsNobody) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.pdf", "a"), pipe = folder.file(".a.pdf.dovra-part-abcdef");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  alarm(20);
+  vnkRemoveLeftovers(path);
+  alarm(0);
+  EXPECT_TRUE(vnkFileExists(pipe)) << "the program never made it";
+}
+
+TEST(Files, ANameMayHoldABackslash) {
+  const TempFolder folder;
+  ASSERT_EQ(vnkWriteFile(folder.file("AC\\DC.pdf"), "a"), 0);
+  EXPECT_EQ(readWholeFile(folder.file("AC\\DC.pdf")), "a");
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "no folder of half the name";
+}
+
 TEST(Progress, ReportsWholePercentsAndACancelStays) {
   VNKProgress progress(10);
   std::vector<int> percents;

@@ -19,9 +19,11 @@ Bytes pattern(VNKPixelKind kind, int width, int height) {
   return rows;
 }
 
-int writeImage(VNKImageFormat format, const std::string& path, const VNKImagePage& page, const Bytes& rows) {
+// `target`: a path, or any output.
+template <class Target>
+int writeImage(VNKImageFormat format, Target& target, const VNKImagePage& page, const Bytes& rows) {
   std::unique_ptr<VNKImageOutput> file;
-  if (const int error = VNKImageOutput::Create(format, path, file)) return error;
+  if (const int error = VNKImageOutput::Create(format, target, file)) return error;
   if (const int error = file->Begin(page)) return error;
   const std::size_t size = vnkPixelRowBytes(page.kind, page.width);
   for (std::size_t at = 0; at < rows.size(); at += size) {
@@ -101,6 +103,21 @@ std::string writePNG(const TempFolder& folder, int width, int height, int bits, 
 }
 
 }  // namespace
+
+TEST(ImageFiles, PicturesGoIntoMemoryToo) {
+  const TempFolder folder;
+  const VNKImagePage page = makePage(VNKPixelKind::RGB, 37, 21);
+  const Bytes rows = pattern(page.kind, page.width, page.height);
+  for (const VNKImageFormat format :
+       {VNKImageFormat::PNG, VNKImageFormat::TIFF, VNKImageFormat::JPEG, VNKImageFormat::BMP, VNKImageFormat::Raw}) {
+    const std::string path = folder.file("picture");
+    VNKMemoryOutput memory;
+    memory.Write("before");  // as in a ZIP file
+    ASSERT_EQ(writeImage(format, path, page, rows), 0);
+    ASSERT_EQ(writeImage(format, memory, page, rows), 0);
+    EXPECT_EQ(memory.Take(), "before" + readWholeFile(path)) << static_cast<int>(format);
+  }
+}
 
 TEST(ImageFiles, WhatIsWrittenReadsBack) {
   using enum VNKPixelKind;

@@ -3,11 +3,14 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <fstream>
 
 #include "global/gstr.h"
 #include "global/ichar.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogram.h"
+#include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 #include "tests/support/tempfolder.h"
 
@@ -87,6 +90,35 @@ TEST(Utils, ProgramsTellTheirExitStatusAndEndInTime) {
   EXPECT_EQ(vnkRunCommand({"no-such-program-here"}, 1), -1);
 }
 
+TEST(Utils, AProgramIsHeardWhileItRunsAndStopsWithAllThatItStarted) {
+  VNKProgram program;
+  ASSERT_EQ(program.Start({"sh", "-c", "echo $GREETING; echo odd >&2; cat; head -c 300000 /dev/zero"}, {"GREETING=hi"}),
+            0);
+  while (!program.Wait(1000)) continue;
+  EXPECT_EQ(program.status(), 0);
+  EXPECT_EQ(program.output.size(), 300003u);
+  EXPECT_TRUE(program.output.starts_with("hi\n"));
+  EXPECT_EQ(program.complaints, "odd\n");
+
+  for (const char* trap : {"", "trap '' INT; "}) {
+    ASSERT_EQ(program.Start({"sh", "-c", trap + std::string("sleep 1000 & echo $!; wait; sleep 1000")}), 0);
+    while (program.output.empty()) EXPECT_FALSE(program.Wait(1000));
+    program.Stop();
+    EXPECT_TRUE(program.Poll());
+    EXPECT_EQ(program.status(), -1);
+    const int child = std::atoi(program.output.c_str());
+    ASSERT_GT(child, 0);
+    char state = 'S';  // what is dead may still wait for somebody to look after it
+    for (int i = 0; i < 100 && state != 'Z'; ++i) {
+      std::ifstream file("/proc/" + std::to_string(child) + "/stat");
+      std::string number, name;
+      if (!(file >> number >> name >> state)) state = 'Z';
+      if (state != 'Z') usleep(10000);
+    }
+    EXPECT_EQ(state, 'Z');
+  }
+}
+
 TEST(Errors, AFailingPathNeverReturnsZero) {
   vnkErrorClear();
   EXPECT_EQ(vnkErrorOr(VNK_PARSING), VNK_PARSING);
@@ -108,6 +140,11 @@ TEST(EngineTexts, TranslationsNeedTheSameConversions) {
   EXPECT_STREQ(vnkErrorText(4), "Out of memory");
   vnkErrorSet(VNK_SYNTAX, "Cannot load '%s'", "x");
   EXPECT_EQ(vnkErrorMessage(), "Kann 'x' nicht\nladen");
+  VNKProgress progress;
+  std::string said;
+  progress.SetCallbacks({[&](int, const std::string& text) { said = text; }, {}, {}});
+  progress.Status(0, "Cannot load '%s'", "50% of it");
+  EXPECT_EQ(said, "Kann '50% of it' nicht\nladen");
   dkGStrFree();
   EXPECT_STREQ(dkGStrLookup("Cannot load '%s'"), "Cannot load '%s'");
 }

@@ -61,3 +61,30 @@ TEST_F(WordParts, EditedTextIsSetAnewWhenPeopleChangeTheirMind) {
   EXPECT_EQ(wish(false).find("-|"), std::string::npos);
   EXPECT_EQ(wish(true), parted);
 }
+
+TEST_F(WordParts, LettersGiveBeforeBlanksBecomeHoles) {
+  DKTLParaProps props = justified();
+  props.hyphenate = false;
+  FlowingPage page({"Each of these lines is as wide as", "all the others are in this frame.\n"}, props);
+  page.Type(u"Each", u" one of those unquestionable uncharacteristic");
+  const DKTLLine& spaced = page.story.lines[0];
+  ASSERT_GT(spaced.letterGap, 0);
+  EXPECT_NEAR(spaced.x + spaced.width, 180, 0.1);
+  const DKText* text = spaced.texts.front();
+  EXPECT_NEAR(text->charSpace, spaced.letterGap, 1e-6);
+  EXPECT_NEAR(text->bbox.right, 180, 1) << "the letters end where the line does";
+  // Who opens the file again finds the letters as they are by themselves.
+  DKTLSourceGalley source;
+  source.galley = page.story.galleys[0];
+  for (const DKTLLine& line : page.story.lines) {
+    source.lines.push_back({{}, &line == &page.story.lines.back() ? DKTLLineEnd::Para : DKTLLineEnd::Wrap});
+    for (DKText* each : line.texts)
+      source.lines.back().spans.push_back({each, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(each)), false});
+  }
+  source.paras = {props};
+  DKTLStory again;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, again), 0);
+  EXPECT_NEAR(again.lines[0].letterGap, spaced.letterGap, 1e-4);
+  EXPECT_NEAR(again.lines[0].width, spaced.width, 0.01);
+  for (const DKTLChar& c : again.chars) EXPECT_EQ(again.styles[c.style].charSpace, 0);
+}

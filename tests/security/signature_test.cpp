@@ -118,10 +118,8 @@ TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
   EXPECT_TRUE(changed.empty());
   DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"Oslo 7"), 0);
-  DKSaveOptions append;
-  append.append = true;
   const std::string filled = folder_.file("filled.pdf");
-  ASSERT_EQ(dkDocSave(doc.get(), filled, nullptr, append), 0) << vnkErrorMessage();
+  ASSERT_EQ(dkDocSaveAddition(doc.get(), filled), 0) << vnkErrorMessage();
   EXPECT_TRUE(readWholeFile(filled).starts_with(first));
   EXPECT_EQ(check(readWholeFile(filled))[0].content, DKSigned::Filled);
 

@@ -3,11 +3,13 @@
 #include <sys/resource.h>
 
 #include <QComboBox>
+#include <QDir>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTest>
+#include <QRadioButton>
 #include <QTreeWidget>
 
 #include "dkd/document/dkautosave.h"
@@ -19,7 +21,7 @@
 #include "editor/pages/joinfilesdlg.h"
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
-#include "global/vnkutils.h"
+#include "global/vnkprogram.h"
 #include "sevo/shell/noticebar.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -154,11 +156,16 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   // In other documents its pages would have no protection: only who knows the master password may take them there.
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("open.pdf", 3))));
   const auto refuse = [](QDialog& dialog) { dialog.reject(); };
-  answering({typePassword("reader"), typePassword("wrong"), refuse, ok},
-            [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
+  const auto insert = [&](QDialog& dialog) {
+    EXPECT_TRUE(dialog.findChild<QRadioButton*>("action.compare")->isHidden()) << "nobody does it";
+    dialog.findChild<QRadioButton*>("action.insert")->setChecked(true);
+    dialog.accept();
+  };
+  answering({insert, typePassword("reader"), typePassword("wrong"), refuse, ok},
+            [&] { frame().DropFiles({QString::fromStdString(path)}); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
-  answering({typePassword("reader"), typePassword("owner"), ok},
-            [&] { Q_EMIT frame().InsertFile(QString::fromStdString(path)); });
+  answering({insert, typePassword("reader"), typePassword("owner"), ok},
+            [&] { frame().DropFiles({QString::fromStdString(path)}); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 1, 2, 2, 3}));
   CJoinFilesDialog join(&frame());
   const QString message = messageOf([&] { join.AddFiles({QString::fromStdString(path)}); });
@@ -179,12 +186,15 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
 }
 
 TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
-  const std::string path = pagesFile("kept.pdf", 40), before = readWholeFile(path);
+  const std::string path = pagesFile("kept.pdf", 40), first = readWholeFile(path),
+                    backup = folder().file("kept backup.pdf");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  dkDocSetModified(document().GetDKDoc());
+  ASSERT_TRUE(document().DoSave());
+  const std::string before = readWholeFile(path);
   dkDocDeletePages(document().GetDKDoc(), 0, 0);
   dkDocSetModified(document().GetDKDoc());
   view().RecalcLayout();
-  const std::string backup = folder().write("kept backup.pdf", "older");
   QString message;
   {
     const FullDisk full(1000);
@@ -192,7 +202,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   }
   EXPECT_TRUE(message.contains("kept.pdf") && message.contains("File too large")) << message.toStdString();
   EXPECT_EQ(readWholeFile(path), before);
-  EXPECT_EQ(readWholeFile(backup), "older") << "it stays until there is something newer to keep";
+  EXPECT_EQ(readWholeFile(backup), first) << "it stays until there is something newer to keep";
   EXPECT_TRUE(document().IsModified());
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 39);
 
@@ -202,7 +212,7 @@ TEST_F(Files, AFailedSaveSaysWhyAndKeepsFileAndDocument) {
   EXPECT_TRUE(document().DoSave()) << "the next try finds everything in place";
   EXPECT_FALSE(document().IsModified());
   EXPECT_EQ(readWholeFile(backup), before);
-  EXPECT_FALSE(vnkFileExists(folder().file(".kept.pdf.dovra-backup")));
+  EXPECT_TRUE(QDir(QString::fromStdString(folder().path().string())).entryList({".kept*"}, QDir::Hidden).isEmpty());
 }
 
 TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
@@ -361,6 +371,26 @@ TEST_F(Files, WhatMustBeReadStandsAboveThePages) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scripts.pdf", pdf.File()))));
   EXPECT_FALSE(frame().GetNotices().isHidden());
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  EXPECT_TRUE(frame().GetNotices().isHidden());
+}
+
+TEST_F(Files, NoticesHaveTheirOwnButtonsAndGoAlone) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  int first = 0, helped = 0;
+  first = ShowNotice("one", {{"Help", [&] { HideNotice(first), ++helped; }}});
+  const int second = ShowNotice("two", {3150, {"Else", [&] { helped += 10; }}});
+  EXPECT_EQ(ShowNotice("two"), second) << "it is shown already";
+  QStringList captions;
+  for (QPushButton* button : frame().GetNotices().findChildren<QPushButton*>()) {
+    captions << button->text();
+    if (button->text() != u"Security...") button->click();
+  }
+  EXPECT_EQ(captions, QStringList({"Help", "Security...", "Else"}));
+  QCoreApplication::processEvents();
+  EXPECT_EQ(helped, 11);
+  EXPECT_FALSE(frame().GetNotices().isHidden());
+  HideNotice(first);  // it is gone already
+  HideNotice(second);
   EXPECT_TRUE(frame().GetNotices().isHidden());
 }
 

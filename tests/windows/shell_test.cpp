@@ -1,4 +1,5 @@
 // What holds for all commands, and what the window has for all features: Undo, keys, bars, preferences.
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDir>
 #include <QKeySequenceEdit>
@@ -27,6 +28,7 @@
 #include "tests/windows/editorwindow.h"
 #include "utils/appservices.h"
 #include "utils/prefs.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
@@ -375,6 +377,53 @@ TEST_F(Shell, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
   EXPECT_STREQ(GetNextUILanguage().code, "deu");
   answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(3185)); });
   EXPECT_STREQ(GetNextUILanguage().code, "en");
+}
+
+TEST_F(Shell, OnlyGivenAnswersAreRemembered) {
+  const auto ask = [&](std::vector<std::function<void(QDialog&)>> answers) {
+    int answer = 0;
+    answering(std::move(answers), [&] {
+      answer = runTaskDialog(
+          &frame(), "testing", "Go on?", "",
+          {{1, "Yes", ""}, {2, "No", ""}, {.id = 3, .text = "Cancel", .explanation = "", .cancels = true}});
+    });
+    return answer;
+  };
+  const auto choose = [](const char* button) {
+    return [=](QDialog& dialog) {
+      dialog.findChild<QCheckBox*>()->click();
+      button ? dialog.findChild<QAbstractButton*>(button)->click() : dialog.reject();
+    };
+  };
+  EXPECT_EQ(ask({choose(nullptr)}), 1);
+  EXPECT_EQ(ask({choose("choice3")}), 3);
+  EXPECT_EQ(ask({choose("choice2")}), 2);
+  EXPECT_EQ(ask({}), 2);
+  askEverythingAgain();
+  EXPECT_EQ(ask({choose(nullptr)}), 1);
+}
+
+TEST_F(Shell, PreferencesCountWhenAllPagesAgree) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("seen.pdf", 2))));
+  ASSERT_TRUE(run(4745));  // View Mode: the document can't be changed
+  const auto change = [](QDialog& sheet) {
+    auto* titles = sheet.findChild<QListWidget*>();
+    for (const char* page : {"Saving", "Loading"}) titles->setCurrentItem(titles->findItems(page, Qt::MatchExactly)[0]);
+    sheet.findChild<QAbstractButton*>("backup")->click();
+    sheet.findChild<QComboBox*>("initialZoom")->setCurrentIndex(5);
+    sheet.accept();
+    EXPECT_TRUE(sheet.isVisible());
+    sheet.reject();
+  };
+  const TalvekPreferences before = GetTalvekPreferences();
+  answering({change, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3185)); });
+  EXPECT_TRUE(GetTalvekPreferences() == before);
+  ASSERT_TRUE(run(4747));
+  answering({[](QDialog& sheet) {
+              EXPECT_EQ(sheet.findChild<QListWidget*>()->currentItem()->text(), "Loading") << "as it was left";
+              sheet.reject();
+            }},
+            [&] { EXPECT_TRUE(run(3185)); });
 }
 
 // What is not grey can be called and left again: with and without selected objects, and when the document was closed.

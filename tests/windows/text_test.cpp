@@ -10,6 +10,7 @@
 #include "dkd/visual/dkpagetext.h"
 #include "editor/find/finddlg.h"
 #include "sevo/document/restrictions.h"
+#include "sevo/shell/wishes.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -78,7 +79,7 @@ TEST_F(Text, TextIsReplaced) {
   EXPECT_EQ(text(0) + text(1), "old one and old one olderold") << "one step for Undo";
 
   click("replace");
-  frame().EditTextAt(view().DocToClient(view().column().FromPage(0, {15, 73}).toPoint()));
+  GetWishes().EditTextAt(view().DocToClient(view().column().FromPage(0, {15, 73}).toPoint()));
   QTest::keyClick(&view(), Qt::Key_Home);
   QTest::keyClick(&view(), Qt::Key_End, Qt::ShiftModifier);
   QTest::keyClicks(&view(), "this is old");

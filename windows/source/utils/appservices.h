@@ -2,7 +2,10 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "platform/style.h"
 
@@ -48,6 +51,15 @@ void SetDialogStartFolder(const QString& file);
 /// must be read belongs into a notice or a message. Returns whether it was shown.
 bool SetStatusText(const QString& text);
 
-/// Says something about the open document, above its pages, until the user has read it or another document comes.
-/// `command` is one that helps, or 0.
-void ShowNotice(const QString& text, int command = 0);
+/// Stands beside a notice and helps: a command by its number, with its caption, or whatever else.
+struct NoticeButton {
+  NoticeButton(int command);
+  NoticeButton(QString caption, std::function<void()> action) : text(std::move(caption)), run(std::move(action)) {}
+  QString text;
+  std::function<void()> run;
+};
+/// Says something about the open document, above its pages, until the user has read it or another document comes. Gives
+/// a number for `HideNotice`. One that is shown already is not repeated.
+int ShowNotice(const QString& text, const std::vector<NoticeButton>& buttons = {});
+/// Takes a notice back whose cause is gone. Nothing happens when it isn't there any more.
+void HideNotice(int number);

@@ -10,6 +10,10 @@ bool IsImageFile(const QString& path) {
   return kEndings.contains(QFileInfo(path).suffix().toLower());
 }
 
+bool IsDocumentFile(const QString& path) {
+  return path.endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive) || IsImageFile(path);
+}
+
 int openPagesFile(const QString& path, istrview password, std::unique_ptr<DKDoc>& doc) {
   if (!IsImageFile(path)) return dkDocOpen(path.toStdString(), password, doc);
   auto created = dkDocCreate(1, 1);

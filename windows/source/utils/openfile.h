@@ -10,6 +10,8 @@ struct DKDoc;
 
 /// Whether a file is a picture, by its name.
 bool IsImageFile(const QString& path);
+/// The same for a PDF or a picture, which becomes one when it is opened.
+bool IsDocumentFile(const QString& path);
 
 /// Returns 0 or an error code: VNK_MISMATCH for a wrong password.
 int openPagesFile(const QString& path, istrview password, std::unique_ptr<DKDoc>& doc);

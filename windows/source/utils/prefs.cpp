@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <iterator>
+#include <tuple>
 #include <utility>
 #include <variant>
 
@@ -33,6 +34,7 @@ struct Key {
   const char* name;
   std::variant<bool P::*, int P::*, std::string P::*, istr P::*> field;
   How how = How::Plain;
+  bool DKSettings::*engine = nullptr;  ///< the switch of the engine that follows it
 };
 
 const Key kKeys[] = {
@@ -63,10 +65,10 @@ const Key kKeys[] = {
     {"Font Size", &P::fontSize},
     {"Text Plus Font Name", &P::textPlusFontName},
     {"Text Plus Font Size", &P::textPlusFontSize},
-    {"Include Cropped Text", &P::includeCroppedText},
-    {"Detect Tabs", &P::detectTabs},
-    {"Detect Bold", &P::detectBold},
-    {"Detect Underlines", &P::detectUnderlines},
+    {"Include Cropped Text", &P::includeCroppedText, How::Plain, &DKSettings::includeCroppedText},
+    {"Detect Tabs", &P::detectTabs, How::Plain, &DKSettings::detectTabs},
+    {"Detect Bold", &P::detectBold, How::Plain, &DKSettings::detectBold},
+    {"Detect Underlines", &P::detectUnderlines, How::Plain, &DKSettings::detectLines},
     {"Detect Lists", &P::detectLists, How::WriteOnly},
     {"Search Bold Italic", &P::searchBoldItalic},
     {"Charset File", &P::charsetFile},
@@ -77,7 +79,7 @@ const Key kKeys[] = {
     {"Do Auto Save", &P::doAutoSave},
     {"Auto Save Interval", &P::autoSaveInterval},
     {"Add Dovra Info", &P::addDovraInfo, How::Number},
-    {"Save as PDF 1.4", &P::savePDF14},
+    {"Save as PDF 1.4", &P::savePDF14, How::Plain, &DKSettings::savePDF14},
     {"Check for Overset", &P::checkForOverset},
     {"Overset Ask", &P::oversetAsk},
     {"Overset Remedy", &P::oversetRemedy},
@@ -276,14 +278,15 @@ TalvekPreferences& GetTalvekPreferences() {
   return preferences;
 }
 
-bool ApplyTextPreferences() {
-  const TalvekPreferences& preferences = GetTalvekPreferences();
-  DKSettings& settings = dkSettings();
-  settings.includeCroppedText = preferences.includeCroppedText;
-  const bool tabs = std::exchange(settings.detectTabs, preferences.detectTabs) != preferences.detectTabs;
-  const bool lines = std::exchange(settings.detectLines, preferences.detectUnderlines) != preferences.detectUnderlines;
-  const bool bold = std::exchange(settings.detectBold, preferences.detectBold) != preferences.detectBold;
-  return tabs || lines || bold;
+bool ApplyPreferences(const TalvekPreferences& before, const TalvekPreferences& now) {
+  for (const Key& key : kKeys) {
+    if (key.engine) dkSettings().*key.engine = now.*std::get<bool P::*>(key.field);
+  }
+  dkSettings().userStampFolder = GetUserStampsFolder();
+  const auto detects = [](const P& record) {
+    return std::tuple(record.detectTabs, record.detectBold, record.detectUnderlines);
+  };
+  return detects(before) != detects(now);
 }
 
 std::string GetUserStampsFolder() {

@@ -6,13 +6,14 @@
 #include <string>
 
 #include "global/prefs.h"
+#include "talvek3/writers/exportsettings.h"
 
 /// A colour in which edited text can be shown.
 struct ChangeColour {
   std::uint8_t red, green, blue;
 };
 
-struct TalvekPreferences {
+struct TalvekPreferences : ExportSettings {
   // Editing, display and spelling
   std::string language = "en_GB";  ///< a code of the spelling languages; "VELNO" when none was chosen yet
   std::string rulerUnits = "Centimeters", paraUnits = "Millimeters";  ///< names of kUnitNames
@@ -38,32 +39,18 @@ struct TalvekPreferences {
   bool savePDF14 = false, checkForOverset = true, oversetAsk = true, oversetRemedy = false;
   int defaultZoom = 1;  ///< 0 actual size, 1 fit page, 2 fit width, 4 fit visible
   bool overrideOpenAction = false;
-  int batchPages = 150, updateCheck = 0, jpegQuality = 85;
+  int batchPages = 150, updateCheck = 0;
   std::string transXMLConfig = "transXML.cfg", transTextConfig = "transText.cfg";
 
-  // Export: text
-  int outputText = 1, outputFormat = 2, outputImages = 1, imageFormat = 0;
-  bool rightToLeft = false, renderPage = false, imageSubfolder = false, subfolder = false;
-  int includeCaptions = 0, retainLayout = 0, ignoreText = 1, interpretAsBook = 0, preserveLineBreaks = 0;
-  int dehyphenation = 1, filePerPage = 1, hyperlinks = 1, bookmarks = 1, pageBreaks = 0;
-  istr pageBreakText;
-  int characterEncoding = -1, complexLayout = 0, fontSizeLimit = 40, useThreads = 0;
-  // Export: images
-  int illustrations = 0, renderResolution = 1, scaleMode = 0, scaleX = 0, scaleY = 0, renderDepth = 4;
-  bool opiNames = false;
-  // Export: HTML
-  bool html4Tables = false;
-  int pageHeader = 0, pageFooter = 0, pageLinks = 1, imageBorders = 0, useFrames = 0;
-  std::string pageHeaderFile, pageFooterFile, backgroundColour = "white", backgroundImage;
-  istr linkPrevious = u"<- Previous", linkFirst = u"First", linkNext = u"Next ->";
-
   /// The file as it was read: sections and keys of others stay in it.
-  std::unique_ptr<Prefs> file;
+  std::shared_ptr<Prefs> file;
 
   const ChangeColour& GetChangeColour() const;
 
   /// Index of a unit in kUnitNames; an unknown name is put right.
   int GetUnitIndex(bool paragraphs = false);
+
+  bool operator==(const TalvekPreferences&) const = default;
 };
 
 struct UnitName {
@@ -91,8 +78,8 @@ TalvekPreferences& GetTalvekPreferences();
 /// Where the user's own stamps lie: "stamps" among the settings until another folder was chosen.
 std::string GetUserStampsFolder();
 
-/// Tells the engine what to find in the text of pages. Returns whether it reads texts otherwise from now on.
-bool ApplyTextPreferences();
+/// Tells the engine what the user wants. Returns whether it reads the texts of pages otherwise than before.
+bool ApplyPreferences(const TalvekPreferences& before, const TalvekPreferences& now);
 
 /// Fills the record from a settings text, and puts it back.
 int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file);

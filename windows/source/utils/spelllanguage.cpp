@@ -36,8 +36,7 @@ int GetSpellLanguageIndex() {
 void SetHyphenationDictionary(DKDoc* doc) {
   const SpellLanguage* language = findLanguage(std::string(dkDictGet(doc->catalog, DKN.Lang).asString()));
   if (!language) language = &kSpellLanguages[GetSpellLanguageIndex()];
-  const std::string file = std::string("hyph-") + language->patterns + ".tex";
-  dkSettings().hyphenation =
-      *language->patterns ? vnkPathJoin(vnkPathJoin(GetProgramFolder(), "hyphenation"), file) : std::string();
+  const std::string file = *language->patterns ? std::string("hyph-") + language->patterns + ".tex" : std::string();
+  dkSettings().hyphenation = vnkPathJoin(GetProgramFolder(), "hyphenation") + "/" + file;
   dkDocSetHyphenation(doc, GetTalvekPreferences().hyphenation);
 }

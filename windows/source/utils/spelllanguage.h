@@ -45,5 +45,6 @@ constexpr SpellLanguage kSpellLanguages[] = {{"ar", "", "Arabic"},
 /// The one of the preferences; the first one when that is unknown.
 int GetSpellLanguageIndex();
 
-/// Has the engine part words as the document's language wants it, else as the one of the preferences.
+/// Has the engine part words as the document's language wants it, else as the one of the preferences. Texts that are
+/// clearly in another language are parted by that one's patterns.
 void SetHyphenationDictionary(DKDoc* doc);

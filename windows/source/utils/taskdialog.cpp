@@ -1,10 +1,14 @@
 #include "utils/taskdialog.h"
 
+#include <QCheckBox>
 #include <QCommandLinkButton>
 #include <QDialog>
 #include <QLabel>
 #include <QVBoxLayout>
+#include <algorithm>
+#include <utility>
 
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "utils/appservices.h"
 
@@ -23,10 +27,9 @@ QLabel* addText(QVBoxLayout& column, const QString& text, double size = 1) {
   return label;
 }
 
-}  // namespace
-
-int runTaskDialog(QWidget* parent, const QString& question, const QString& content,
-                  const std::vector<TaskChoice>& choices) {
+// Gives the chosen id, and whether it is to be remembered. Closing the window is no answer.
+std::pair<int, bool> ask(QWidget* parent, const QString& question, const QString& content,
+                         const std::vector<TaskChoice>& choices, bool offersToRemember) {
   QDialog dialog(parent);
   dialog.setWindowTitle(GetApplicationTitle());
   auto* column = new QVBoxLayout(&dialog);
@@ -45,8 +48,35 @@ int runTaskDialog(QWidget* parent, const QString& question, const QString& conte
     // The button's own explanation would stand in one line.
     addText(*column, choice.explanation)->setIndent(button->iconSize().width() + 16);
   }
-  dialog.exec();
+  QCheckBox* remember = offersToRemember ? new QCheckBox(translated("Don't ask me again")) : nullptr;
+  if (remember) column->addWidget(remember);
+  const bool answered = dialog.exec() == QDialog::Accepted;
+  return {chosen, answered && remember && remember->isChecked()};
+}
+
+const QString kSection = QStringLiteral("TaskDialog");
+
+}  // namespace
+
+int runTaskDialog(QWidget* parent, const QString& question, const QString& content,
+                  const std::vector<TaskChoice>& choices) {
+  return ask(parent, question, content, choices, false).first;
+}
+
+int runTaskDialog(QWidget* parent, const char* key, const QString& question, const QString& content,
+                  const std::vector<TaskChoice>& choices) {
+  const QString stored = kSection + u'/' + QLatin1String(key);
+  const auto find = [&](int id) { return std::ranges::find(choices, id, &TaskChoice::id); };
+  bool known = false;
+  const int before = profile().value(stored).toInt(&known);
+  if (known && find(before) != choices.end()) return before;
+  const auto [chosen, remember] = ask(parent, question, content, choices, true);
+  if (remember && !find(chosen)->cancels) profile().setValue(stored, chosen);
   return chosen;
+}
+
+void askEverythingAgain() {
+  profile().remove(kSection);
 }
 
 bool showTextProblemsTaskDlg(QWidget* parent) {
@@ -54,7 +84,7 @@ bool showTextProblemsTaskDlg(QWidget* parent) {
   return runTaskDialog(
              parent, translated("Text problems found"),
              translated("There is too much text to fit in some text boxes.") + QStringLiteral("\n\n") +
-                 translated("You can disable this check in File->Preferences... in the Saving tab."),
+                 translated("You can disable this check in Edit->Preferences... in the Saving tab."),
              {{kView, translated("View the problems"),
                translated("Most problems can be fixed by resizing overflowing text boxes or by using text-fitting.")},
               {kSave, translated("Save Anyway"),

@@ -15,9 +15,9 @@
 #include "editor/comments/commenttool.h"
 #include "editor/comments/notewnd.h"
 #include "editor/comments/textboxeditor.h"
-#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/prefssheet.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 
@@ -153,9 +153,8 @@ void CommentCommands::OnUpdateStamp(CCmdUI& ui) {
 }
 
 void CommentCommands::OnStampFolder() {
-  constexpr int kEditingPage = 1;  // which asks for the folder
-  profile().setValue("DovraPrefs/LastPane", kEditingPage);
-  CommandRouter::get().Run(kPreferences);
+  // Its page asks for the folder.
+  if (CommandRouter::get().IsEnabled(kPreferences)) ShowPreferences(*GetMainFrame(), "PrefsEditing");
 }
 
 void CommentCommands::OnUpdateStampFolder(CCmdUI& ui) {
@@ -181,9 +180,15 @@ void AddComments(CMainFrame& frame) {
   auto* master = new CAnnotMaster(frame);
   frame.AddPane(new CommentsPane(frame, *master), 4479);
   using Tool = CommentTool;
-  CommentTool& tool = frame.AddTool(
-      {Tool::Note, Tool::Square, Tool::Ellipse, Tool::Polygon, Tool::Scribble, Tool::Line, Tool::Stamp, Tool::TextBox},
-      std::make_unique<CommentTool>(frame, *master));
+  CommentTool& tool = frame.AddTool({{3428, Tool::Note},
+                                     {3426, Tool::Square},
+                                     {3427, Tool::Ellipse},
+                                     {3429, Tool::Polygon},
+                                     {3430, Tool::Scribble},
+                                     {3431, Tool::Line},
+                                     {3432, Tool::Stamp},
+                                     {3434, Tool::TextBox}},
+                                    std::make_unique<CommentTool>(frame, *master));
   frame.GetSevoView().GetHand().SetSelector(&tool);
   new NoteWindows(frame, *master);
   new TextBoxEditor(frame, *master);

@@ -12,6 +12,7 @@
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -111,7 +112,7 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
     filled_&& onePage ? refreshPage(what.first) : refresh(true);
   });
   connect(&master, &CAnnotMaster::Selected, this, &CommentsPane::select);
-  connect(&frame, &CMainFrame::ShowComment, this, [this](const DKDict* annot) {
+  connect(&GetWishes(), &Wishes::ShowComment, this, [this](const DKDict* annot) {
     show();
     raise();
     if (!filled_) fill();

@@ -27,14 +27,14 @@ const FormatEntry& entryOf(ExportFormat format) {
   return kFormats[static_cast<std::size_t>(format)];
 }
 
-int openOutput(const ExportSettings& settings, const std::string& path, std::unique_ptr<VNKImageOutput>& output) {
+int openOutput(const PageFileSettings& settings, const std::string& path, std::unique_ptr<VNKImageOutput>& output) {
   if (const int error = VNKImageOutput::Create(entryOf(settings.format).file, path, output)) return error;
   output->jpegQuality = settings.jpegQuality;
   output->jpegProgressive = settings.format == ExportFormat::ProgressiveJPEG;
   return 0;
 }
 
-int exportImages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings,
+int exportImages(DKDoc* doc, const std::vector<int>& pages, const PageFileSettings& settings,
                  const std::function<std::string(int page)>& pathOf, VNKProgress& progress) {
   std::unique_ptr<VNKImageOutput> output;
   for (const int index : pages) {
@@ -75,15 +75,15 @@ int exportText(DKDoc* doc, const std::vector<int>& pages, const std::string& pat
 
 }  // namespace
 
-const char* ExportSettings::GetSuffix() const {
+const char* PageFileSettings::GetSuffix() const {
   return entryOf(format).suffix;
 }
 
-const char* ExportSettings::GetFilter() const {
+const char* PageFileSettings::GetFilter() const {
   return entryOf(format).filter;
 }
 
-int ExportPages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings,
+int ExportPages(DKDoc* doc, const std::vector<int>& pages, const PageFileSettings& settings,
                 const std::function<std::string(int page)>& pathOf, VNKProgress& progress) {
   if (pages.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "The page range is empty");
   if (settings.format == ExportFormat::Text) return exportText(doc, pages, pathOf(pages[0]), progress);

@@ -10,7 +10,7 @@
 /// In the order of the dialog's list.
 enum class ExportFormat { Text, JPEG, ProgressiveJPEG, TIFF, MultipageTIFF, PNG };
 
-struct ExportSettings {
+struct PageFileSettings {
   ExportFormat format = ExportFormat::PNG;
   RipDevice device = RipDevice::RGB;
   int dotsPerInch = 150;
@@ -24,5 +24,5 @@ struct ExportSettings {
 
 /// `pathOf` gives the file of a page, by its index; with OneFile it is asked once. Returns 0 or an error code; files
 /// that were finished before it stay.
-int ExportPages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings,
+int ExportPages(DKDoc* doc, const std::vector<int>& pages, const PageFileSettings& settings,
                 const std::function<std::string(int page)>& pathOf, VNKProgress& progress);

@@ -20,5 +20,5 @@ void AddFind(CMainFrame& frame) {
   add(MakeCommentSource(), 40011);
   add(MakeBookmarkSource(), 40008);
   add(MakeLinkSource(), 40013);
-  frame.AddTool({RedactTool::kNumber}, std::make_unique<RedactTool>(frame));
+  frame.AddTool({{4720, RedactTool::kNumber}, {4775, RedactTool::kNumber}}, std::make_unique<RedactTool>(frame));
 }

@@ -10,6 +10,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/find/findresults.h"
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -17,10 +18,10 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
-#include "utils/progress.h"
 
 namespace {
 
+constexpr char kFailed[] = "The text could not be changed.";
 constexpr int kTypingPause = 200;  // milliseconds
 constexpr int kReplace = 3071;     // the command
 
@@ -251,7 +252,7 @@ int CFindDialog::getReplacement(VNKReplaceWhat& what) const {
 }
 
 bool CFindDialog::edit(const char* name, const DocChange& what, const std::function<int()>& change) {
-  return frame_.GetActiveDocument().Edit(name, DK_PERM_MODIFY, what, change, "The text could not be changed.");
+  return frame_.GetActiveDocument().Edit(name, DK_PERM_MODIFY, what, change, kFailed);
 }
 
 void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& unread) {
@@ -292,11 +293,10 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
     DKPage* page = range_.range.Has(index) ? dkDocGetPage(doc, index) : nullptr;
     return page && !vnkPageFindText(page, vnkPageGetText(page), search_, range_.range.areas).empty();
   };
-  const auto change = [&] {
+  const auto change = [&](VNKProgress* progress) {
     VNKReplaceWhat replacement;
     bool ready = false;
     int error = 0;
-    CProgressDialog progress(translated("Replace All"), this);
     for (int page = 0; page < pageCount && !error && !count.collided; ++page) {
       const int before = count.replaced;
       last = page;
@@ -306,9 +306,10 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
       if (count.replaced > before) what.last = page;
       if (count.replaced > before && what.first < 0) what.first = page;
       frame_.GetSevoView().ReleasePage(page);
-      if (!error && progress.progress().Add(100.0 / pageCount)) error = vnkErrorSet(VNK_CANCEL);
+      if (!error && progress->Add(100.0 / pageCount)) error = VNK_CANCEL;
     }
     return error;
   };
-  return edit("Replace All", what, change) && !count.collided;
+  const bool done = frame_.GetActiveDocument().EditSlowly("Replace All", DK_PERM_MODIFY, what, change, kFailed);
+  return done && !count.collided;
 }

@@ -112,7 +112,7 @@ void CFindOtherDialog::findNext() {
   QString text = translated("'%1' was not found.").arg(QString::fromStdU16String(fields_.Get().text));
   if (found >= 0) {
     const FindEntry entry = source_->Read(GetActiveDKDoc())[static_cast<std::size_t>(found)];
-    source_->Show(frame_, entry);
+    source_->Show(entry);
     moveWindowOff(*this, frame_.GetSevoView().GetSubject());
     text = QString::fromStdU16String(entry.text).simplified();
     if (begins) start_ = {foundIn, found};

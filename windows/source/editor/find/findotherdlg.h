@@ -6,6 +6,7 @@
 #include "editor/find/searchrange.h"
 #include "platform/command.h"
 
+class CMainFrame;
 class FindResults;
 
 class CFindOtherDialog : public CDialog, public CCmdTarget {

@@ -143,30 +143,26 @@ int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, 
   const int docs = CountSearchedDocs(document, range);
   CProgressDialog progress(translated("Find All"), window);
   const bool textOnly = search.format.IsAny() && range.areas.empty();
-  const auto searchPage = [&](DKDoc* doc, int index, int member, const QString& name) {
-    SearchedPages& searched = SearchedPages::Of(doc);
+  const auto searchPage = [&](DKPage* page, int index, int member, const QString& name) {
+    SearchedPages& searched = SearchedPages::Of(page->doc);
     DKPageText text;
     std::vector<DKTextRange> found;
     if (textOnly && searched.Get(index, text)) {
       found = dkPageTextFind(text, search);
     } else {
-      DKPage* page = dkDocGetPage(doc, index);
       text = vnkPageGetText(page);
       found = vnkPageFindText(page, text, search, range.areas);
       searched.Note(index, text);
-      doc == document.GetDKDoc() ? frame_.GetSevoView().ReleasePage(index) : dkPageRelease(doc, index);
     }
-    const QString pageName = found.empty() ? QString() : GetPageName(doc, index);
+    const QString pageName = found.empty() ? QString() : GetPageName(page->doc, index);
     for (const DKTextRange& match : found) Add({{}, member, name, index, pageName, match.first}, text, match);
   };
   const auto searchDoc = [&](DKDoc* doc, int member) -> int {
-    const int count = dkDocGetPageCount(doc);
     const QString name = GetMemberName(document.GetPortfolio(), member);
-    for (int index = 0; index < count; ++index) {
-      if (range.Has(index)) searchPage(doc, index, member, name);
-      if (progress.progress().Add(100.0 / docs / count)) return VNK_CANCEL;
-    }
-    return 0;
+    std::vector<int> pages = dkDocGetAllPages(doc);
+    std::erase_if(pages, [&range](int page) { return !range.Has(page); });
+    const auto search = [&](DKPage* page, int index) { return searchPage(page, index, member, name), 0; };
+    return dkDocForEachPage(doc, pages, &progress.progress(), search, 1.0 / docs);
   };
   const int error = ForEachSearchedDoc(document, range, true, unread, searchDoc);
   vnkErrorClear();
@@ -203,6 +199,6 @@ bool FindResults::showLink(const Row& row) {
     if (isSame(*link) && (found == links.end() || link->place <= row.place)) found = link;
   }
   if (found == links.end()) return false;
-  source->Show(frame_, *found);
+  source->Show(*found);
   return true;
 }

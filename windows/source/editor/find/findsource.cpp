@@ -7,6 +7,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ class CommentSource : public FindSource {
     });
     return entries;
   }
-  void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowComment(entry.item); }
+  void Show(const FindEntry& entry) const override { Q_EMIT GetWishes().ShowComment(entry.item); }
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
     return dkAnnotItemSetContents(dkDocGetPage(doc, entry.page), entry.item, text);
   }
@@ -54,7 +55,7 @@ class BookmarkSource : public FindSource {
     for (DKBookmark& each : dkDocGetBookmarks(doc)) entries.push_back({each.item, -1, std::move(each.title)});
     return entries;
   }
-  void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowBookmark(entry.item); }
+  void Show(const FindEntry& entry) const override { Q_EMIT GetWishes().ShowBookmark(entry.item); }
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
     dkBookmarkSetTitle(doc, entry.item, text);
     return 0;
@@ -86,7 +87,7 @@ class LinkSource : public FindSource {
     });
     return entries;
   }
-  void Show(CMainFrame& frame, const FindEntry& entry) const override { Q_EMIT frame.ShowLink(entry.page, entry.item); }
+  void Show(const FindEntry& entry) const override { Q_EMIT GetWishes().ShowLink(entry.page, entry.item); }
   int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const override {
     const std::string target = istrtoUTF8(text);
     const bool file = dkDictReadLink(doc, entry.item).kind == DKLink::File;

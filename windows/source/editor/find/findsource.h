@@ -9,7 +9,6 @@
 #include "global/quad.h"
 #include "sevo/document/docedit.h"
 
-class CMainFrame;
 struct DKDict;
 struct DKDoc;
 
@@ -24,7 +23,7 @@ class FindSource {
  public:
   virtual ~FindSource() = default;
   virtual std::vector<FindEntry> Read(DKDoc* doc) const = 0;
-  virtual void Show(CMainFrame& frame, const FindEntry& entry) const = 0;
+  virtual void Show(const FindEntry& entry) const = 0;
   /// Returns 0 or an error code.
   virtual int Replace(DKDoc* doc, const FindEntry& entry, istrview text) const = 0;
 

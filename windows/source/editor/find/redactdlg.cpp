@@ -22,7 +22,6 @@
 #include "utils/msgbox.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
-#include "utils/progress.h"
 #include "utils/redactstyle.h"
 
 namespace {
@@ -172,15 +171,14 @@ void CFindRedactDialog::redactAll() {
   DKDoc* doc = GetActiveDKDoc();
   VNKRedacted redacted;
   DocChange what{kRedactChanges};
-  const auto change = [&] {
-    CProgressDialog progress(translated("Redact All"), this);
-    redacted = vnkDocRedactText(doc, search, GetRedactStyle(), &progress.progress(),
+  const auto change = [&](VNKProgress* progress) {
+    redacted = vnkDocRedactText(doc, search, GetRedactStyle(), progress,
                                 [&](int page) { frame_.GetSevoView().ReleasePage(page); });
     what.first = redacted.first;
     what.last = redacted.last;
     return 0;
   };
-  if (!frame_.GetActiveDocument().Edit("Redact All", DK_PERM_MODIFY, what, change, kFailed)) return;
+  if (!frame_.GetActiveDocument().EditSlowly("Redact All", DK_PERM_MODIFY, what, change, kFailed)) return;
   finder_.Forget();
 
   QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};

@@ -10,6 +10,7 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "utils/colourbutton.h"
 #include "utils/fontlist.h"
 
@@ -38,7 +39,7 @@ class CRepFormatDialog : public CDialog {
     Bind("fit", format.fit);
     for (const char* control : {"useStyle", "fill", "line", "reflow"}) OnUser(control, [this] { enable(); });
     OnUser("fit", [this] {
-      if (Item<QCheckBox>("fit")->isChecked()) Q_EMIT frame_.AskFitting(format.fitting, this);
+      if (Item<QCheckBox>("fit")->isChecked()) Q_EMIT GetWishes().AskFitting(format.fitting, this);
     });
   }
   ReplaceFormat format;

@@ -12,6 +12,7 @@
 #include "platform/resource.h"
 #include "sevo/document/attributesdlg.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/msgbox.h"
 #include "utils/pagerect.h"
@@ -57,7 +58,7 @@ LinkTool::LinkTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetAc
       setSubject({});
   });
   QObject::connect(&document_, &CTalvekSevoDoc::ContentClosed, &connections_, [this] { setSubject({}); });
-  QObject::connect(&frame, &CMainFrame::ShowLink, &connections_, [this](int page, DKDict* annot) {
+  QObject::connect(&GetWishes(), &Wishes::ShowLink, &connections_, [this](int page, DKDict* annot) {
     if (page != view_.GetCurrentPage()) frame_.GoToPage(page);
     view_.SetToolMode(Link);
     if (isChosen()) select(page, annot);
@@ -175,7 +176,7 @@ void LinkTool::remove() {
 // A picture is made of an image box with the tool for these; all else has its properties.
 void LinkTool::open() {
   if (view_.GetToolMode() == Link || vnkAnnotGetKind(selected()) != VNKAnnotKind::Image) return BoxTool::open();
-  Q_EMIT frame_.ExportPicture(page(), GetShownRect(view_.GetDKPage(page()), selected()), selected());
+  Q_EMIT GetWishes().ExportPicture(page(), GetShownRect(view_.GetDKPage(page()), selected()), selected());
 }
 
 void LinkTool::editAttributes() {
@@ -233,6 +234,7 @@ void LinkTool::setSubject(const Subject& subject) {
 }
 
 void AddLinks(CMainFrame& frame) {
-  frame.AddTool({LinkTool::Table, LinkTool::Area, LinkTool::Image, LinkTool::Link}, std::make_unique<LinkTool>(frame));
-  frame.AddTool({ArticleTool::Number}, std::make_unique<ArticleTool>(frame));
+  frame.AddTool({{3159, LinkTool::Table}, {3297, LinkTool::Area}, {3161, LinkTool::Image}, {3160, LinkTool::Link}},
+                std::make_unique<LinkTool>(frame));
+  frame.AddTool({{4451, ArticleTool::Number}}, std::make_unique<ArticleTool>(frame));
 }

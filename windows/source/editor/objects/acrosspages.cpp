@@ -44,28 +44,6 @@ constexpr const char* kDeleteWarnings[] = {
 
 }  // namespace
 
-bool EditEachPage(CMainFrame& frame, const char* name, const std::vector<int>& pages,
-                  const std::function<int(DKPage* page)>& change, QString& leftOut) {
-  int unread = 0;
-  const auto changeAll = [&] {
-    CProgressDialog progress(translated(name), &frame);
-    for (const int index : pages) {
-      const int error = change(dkDocGetPage(GetActiveDKDoc(), index));
-      if (error && error != VNK_PARSING) return error;
-      unread += error != 0;
-      frame.GetSevoView().ReleasePage(index);
-      if (progress.progress().Add(100.0 / static_cast<double>(pages.size()))) return vnkErrorSet(VNK_CANCEL);
-    }
-    vnkErrorClear();
-    return 0;
-  };
-  const DocChange what{DocChange::Look | DocChange::Text, pages.front(), pages.back()};
-  const bool done =
-      frame.GetActiveDocument().Edit(name, DK_PERM_MODIFY, what, changeAll, "The objects could not be changed.");
-  if (unread) leftOut = translated("Pages that could not be read to their end, and stay as they are: %1").arg(unread);
-  return done;
-}
-
 CDuplicateAcrossPagesDialog::CDuplicateAcrossPagesDialog(bool deletes, int pageCount, const PageSelection& selection,
                                                          QWidget* parent)
     : PageRangeDialog(deletes ? "DeleteAcrossPages" : "CloneAcrossPages", pageCount, selection, parent),
@@ -129,8 +107,8 @@ void AcrossPages::OnAcross(int id) {
   if (goes) tool_.Leave();
   QString leftOut;
   int numbers = 0;
-  EditEachPage(
-      frame_, deletes ? "Delete Across Pages" : "Clone Across Pages", dialog.pages,
+  frame_.GetActiveDocument().EditEachPage(
+      deletes ? "Delete Across Pages" : "Clone Across Pages", dialog.pages,
       [&](DKPage* page) {
         const int error = across.Apply(page);
         return error || deletes ? error : vnkPageUpdateNumbers(page, numbers);

@@ -2,7 +2,6 @@
 // and a document whose texts are shapes.
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "dkd/visual/dkacrosspages.h"
@@ -11,12 +10,6 @@
 
 class CMainFrame;
 class ObjectTool;
-
-/// Changes the objects of pages, one page after the other, and shows how far that is. `change` returns 0 or an error
-/// code. What was done stays when it is stopped or fails, and is one step for Undo. `leftOut` becomes a sentence about
-/// pages that could not be read to their end, and are passed over.
-bool EditEachPage(CMainFrame& frame, const char* name, const std::vector<int>& pages,
-                  const std::function<int(DKPage* page)>& change, QString& leftOut);
 
 class CDuplicateAcrossPagesDialog : public PageRangeDialog {
  public:

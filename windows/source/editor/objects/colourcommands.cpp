@@ -150,8 +150,8 @@ void ColourCommands::replace(const ColourValue& find, const ColourValue& replace
   if (dialog.DoModal() != QDialog::Accepted) return;
   std::size_t count = 0;
   QString leftOut;
-  const bool done = EditEachPage(
-      frame_, "Find/Replace Colour", dialog.pages,
+  const bool done = frame_.GetActiveDocument().EditEachPage(
+      "Find/Replace Colour", dialog.pages,
       [&](DKPage* page) { return dkPageReplaceColours(page, dialog.GetRequest(page), count); }, leftOut);
   if (!done && !count) return;
   const QString result = translated("Changes made: %1").arg(count);

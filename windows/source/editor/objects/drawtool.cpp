@@ -15,6 +15,7 @@
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/colourpicker.h"
@@ -173,7 +174,7 @@ void DrawTool::draw() {
     return object ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
   };
   frame_.GetActiveDocument().Edit("Drawing", DK_PERM_MODIFY, what, change, "The objects could not be changed.");
-  if (object && !stays) Q_EMIT frame_.SelectObject(index, object);
+  if (object && !stays) Q_EMIT GetWishes().SelectObject(index, object);
 }
 
 // ---- Colours of what is there

@@ -26,7 +26,6 @@
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/pagerect.h"
-#include "utils/progress.h"
 
 namespace {
 
@@ -316,19 +315,17 @@ void ImageCommands::OnReduceSize() {
 }
 
 // When all pages are wanted, an image is changed wherever it is drawn; else other pages keep theirs.
-int ImageCommands::resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResampler& resampler) {
-  CProgressDialog progress(translated("Resampling Images"), &frame_);
+static int resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResampler& resampler,
+                         VNKProgress* progress) {
   const bool all = static_cast<int>(pages.size()) == dkDocGetPageCount(doc);
-  const double span = (all ? 50.0 : 100.0) / static_cast<double>(pages.size());
-  for (const int index : pages) {
-    DKPage* page = dkDocGetPage(doc, index);
-    for (DKImage* image : page ? dkPageGetImageArray(page, false) : std::vector<DKImage*>()) {
+  const auto resamplePage = [&](DKPage* page, int) {
+    for (DKImage* image : dkPageGetImageArray(page, false)) {
       if (const int error = all ? resampler.Note(page, image) : resampler.Resample(page, image)) return error;
     }
-    frame_.GetSevoView().ReleasePage(index);
-    if (progress.progress().Add(span)) return VNK_CANCEL;
-  }
-  return all ? resampler.Finish(doc, &progress.progress()) : 0;
+    return 0;
+  };
+  const int error = dkDocForEachPage(doc, pages, progress, resamplePage, all ? 0.5 : 1);
+  return all && !error ? resampler.Finish(doc, progress) : error;
 }
 
 void ImageCommands::resample(bool selected) {
@@ -347,10 +344,12 @@ void ImageCommands::resample(bool selected) {
     if (!done) return;
   } else {
     int error = 0;
-    const auto change = [&] { return error = resamplePages(doc, dialog.pages, resampler); };
-    const bool done =
-        frame_.GetActiveDocument().Edit("Resample Images", DK_PERM_MODIFY, {DocChange::PageList, current, current},
-                                        change, "Unable to resample images");
+    const auto change = [&](VNKProgress* progress) {
+      return error = resamplePages(doc, dialog.pages, resampler, progress);
+    };
+    const bool done = frame_.GetActiveDocument().EditSlowly("Resample Images", DK_PERM_MODIFY,
+                                                            {DocChange::PageList, current, current}, change,
+                                                            "Unable to resample images");
     if (!done && error != VNK_CANCEL) return;
   }
   const std::size_t kept = resampler.kept.size();

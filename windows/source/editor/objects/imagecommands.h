@@ -36,7 +36,6 @@ class ImageCommands : public CCmdTarget {
   void OnResample();
   void OnReduceSize();
   void resample(bool selected);
-  int resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResampler& resampler);
   void OnInsert();
   void OnReplace();
   void OnPlacePage();

@@ -596,12 +596,16 @@ void AddObjects(CMainFrame& frame) {
   auto* layers = new LayersPane(frame);
   frame.AddPane(layers, 3257);
   using View = CTalvekSevoView;
-  ObjectTool& tool = frame.AddTool({View::ObjectTool, View::RotateTool}, std::make_unique<ObjectTool>(frame));
+  ObjectTool& tool =
+      frame.AddTool({{3163, View::ObjectTool}, {3164, View::RotateTool}}, std::make_unique<ObjectTool>(frame));
   frame.AddPane(new TransformPane(frame, tool), 4712);
-  DrawTool& drawing =
-      frame.AddTool({DrawTool::Pencil, DrawTool::Rectangle, DrawTool::Line, DrawTool::Ellipse, DrawTool::Pen},
-                    std::make_unique<DrawTool>(frame));
-  frame.AddTool({View::PipetteTool}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
+  DrawTool& drawing = frame.AddTool({{3403, DrawTool::Pencil},
+                                     {3404, DrawTool::Rectangle},
+                                     {3405, DrawTool::Line},
+                                     {3406, DrawTool::Ellipse},
+                                     {3407, DrawTool::Pen}},
+                                    std::make_unique<DrawTool>(frame));
+  frame.AddTool({{3165, View::PipetteTool}}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
   auto colours = std::make_unique<ColourCommands>(frame, tool, drawing.style);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&colours = *colours] { colours.Refresh(); });
   frame.AddCommands(std::move(colours));

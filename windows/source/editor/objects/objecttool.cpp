@@ -28,6 +28,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/oemdll.h"
 #include "sevo/shell/statusbar.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -66,7 +67,7 @@ ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
     if (others) others(selection);
     selectAgain(selection);
   };
-  QObject::connect(&frame, &CMainFrame::SelectObject, &hoverTimer_, [this](int page, DKVisual* object) {
+  QObject::connect(&GetWishes(), &Wishes::SelectObject, &hoverTimer_, [this](int page, DKVisual* object) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
     const bool emptied = object->kind == DKVisualKind::Text && !static_cast<const DKText*>(object)->pieceCount;
     if (!emptied) SetSelected({object}, page);
@@ -384,7 +385,7 @@ void ObjectTool::release(QMouseEvent& event) {
   else if (drag == Drag::Move && !opens)
     click(event.modifiers());
   drag_ = Drag::None;
-  if (opens) Q_EMIT frame_.EditTextAt(now_);
+  if (opens) Q_EMIT GetWishes().EditTextAt(now_);
 }
 
 bool ObjectTool::hasMoved() const {

@@ -12,6 +12,7 @@
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewdest.h"
 #include "utils/appservices.h"
@@ -118,7 +119,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     refresh();
   });
   connect(&document, &CTalvekSevoDoc::ContentClosed, this, &BookmarksPane::refresh);
-  connect(&frame, &CMainFrame::ShowBookmark, this, [this](const DKDict* item) {
+  connect(&GetWishes(), &Wishes::ShowBookmark, this, [this](const DKDict* item) {
     show();
     raise();
     for (QTreeWidgetItemIterator row(tree_); *row; ++row) {

@@ -60,13 +60,13 @@ void WordCountDlg::count() {
   if (pages.empty()) return;
   WordCount total;
   CProgressDialog progress(translated("Word Count"), this);
-  for (const int page : pages) {
-    const WordCount count = countWords(vnkPageGetText(dkDocGetPage(doc_, page)).text);
+  const auto countPage = [&](DKPage* page, int) {
+    const WordCount count = countWords(vnkPageGetText(page).text);
     total.words += count.words;
     total.characters += count.characters;
-    GetMainFrame()->GetSevoView().ReleasePage(page);
-    if (progress.progress().Add(100.0 / static_cast<double>(pages.size()))) return vnkErrorClear();
-  }
+    return 0;
+  };
+  if (dkDocForEachPage(doc_, pages, &progress.progress(), countPage)) return vnkErrorClear();
   Item<QLabel>("words")->setText(QLocale().toString(total.words));
   Item<QLabel>("characters")->setText(QLocale().toString(total.characters));
 }

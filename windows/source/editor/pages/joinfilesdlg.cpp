@@ -17,7 +17,8 @@ int joinFiles(const QStringList& files, const QString& target, VNKProgress& prog
   std::unique_ptr<DKDoc> joined;
   for (qsizetype i = 0; i < files.size(); ++i) {
     std::unique_ptr<DKDoc> source;
-    progress.Status(0, translated("Joining file %1 of %2").arg(i + 1).arg(files.size()).toStdString());
+    progress.Status(0, "Joining file %lld of %lld", static_cast<long long>(i + 1),
+                    static_cast<long long>(files.size()));
     if (const int error = openPagesFile(files[i], {}, source)) return error;
     if (const int error = dkDocJoinCollection(source)) return error;
     if (!joined) {

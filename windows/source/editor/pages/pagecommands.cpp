@@ -21,6 +21,7 @@
 #include "sevo/document/securitydlg.h"
 #include "sevo/shell/app.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
@@ -29,7 +30,7 @@
 
 namespace {
 
-constexpr int kCrop = 3184;
+constexpr int kCrop = 3184, kInsertPages = 3144, kJoinFiles = 4480;
 constexpr char kPageAttributes[] = "PageAttributes";
 
 CMainFrame& frame() {
@@ -87,10 +88,7 @@ void EditPages(const char* name, int shown, const char* failure, const std::func
 
 void EditPagesSlowly(const char* name, int shown, const char* failure,
                      const std::function<int(VNKProgress* progress)>& change) {
-  EditPages(name, shown, failure, [&] {
-    CProgressDialog progress(translated(name), &frame());
-    return change(&progress.progress());
-  });
+  frame().GetActiveDocument().EditSlowly(name, DK_PERM_ASSEMBLE, {DocChange::PageList, shown, shown}, change, failure);
 }
 
 std::unique_ptr<DKDoc> OpenPageSource(const QString& path, QWidget* window) {
@@ -105,7 +103,7 @@ std::unique_ptr<DKDoc> OpenPageSource(const QString& path, QWidget* window) {
 PageCommands::PageCommands() {
   using Me = PageCommands;
   Command(3180, &Me::OnInsertNewPage, &Me::OnUpdateAssemble);
-  Command(3144, &Me::OnInsertPages, &Me::OnUpdateAssemble);
+  Command(kInsertPages, &Me::OnInsertPages, &Me::OnUpdateAssemble);
   Command(3146, &Me::OnExtractPages, &Me::OnUpdateExtract);
   Command(3145, &Me::OnDeletePages, &Me::OnUpdateSeveralPages);
   Command(40050, &Me::OnReplacePages, &Me::OnUpdateAssemble);
@@ -118,7 +116,7 @@ PageCommands::PageCommands() {
   Command(4150, &Me::OnMargins, &Me::OnUpdateAssemble);
   Command(40021, &Me::OnAutoCrop, &Me::OnUpdateAssemble);
   Command(40145, &Me::OnSplitDocument, &Me::OnUpdateSplit);
-  Command(4480, &Me::OnJoinFiles);
+  Command(kJoinFiles, &Me::OnJoinFiles);
   Command(4623, &Me::OnPageLabels, &Me::OnUpdateAssemble);
   Command(3026, &Me::OnPageAttributes, &Me::OnUpdatePageAttributes);
   Command(3149, &Me::OnDocProperties, &Me::OnUpdateOpen);
@@ -339,7 +337,7 @@ void PageCommands::OnUpdatePageAttributes(CCmdUI& ui) {
 
 void PageCommands::OnDocProperties() {
   DKDoc* portfolio = frame().GetActiveDocument().GetPortfolio();
-  Q_EMIT frame().ShowProperties(portfolio ? portfolio : GetActiveDKDoc());
+  Q_EMIT GetWishes().ShowProperties(portfolio ? portfolio : GetActiveDKDoc());
 }
 
 void PageCommands::OnSecurity() {
@@ -392,12 +390,20 @@ void PageCommands::OnRemoveResourcePage() {
 void AddPages(CMainFrame& frame) {
   frame.AddPane(new ThumbnailPane(frame), 40334);
   frame.AddPane(new BookmarksPane(frame), 3201);
-  frame.AddTool({CTalvekSevoView::CropTool},
+  frame.AddTool({{3157, CTalvekSevoView::CropTool}},
                 std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around what is to stay of the page",
                                            DK_PERM_ASSEMBLE, cropToArea));
   frame.AddCommands(std::make_unique<PageCommands>());
-  QObject::connect(&frame, &CMainFrame::InsertFile, &frame, insertDocument);
-  QObject::connect(&frame, &CMainFrame::JoinFiles, &frame, askToJoin);
-  QObject::connect(&frame, &CMainFrame::ShowProperties, &frame,
+  frame.TakeDropped(
+      "insert",
+      [](const DroppedFiles& files) { return files.IsOneDocument() && CommandRouter::get().IsEnabled(kInsertPages); },
+      [](const DroppedFiles& files) { insertDocument(files.paths[0]); });
+  frame.TakeDropped(
+      "join",
+      [](const DroppedFiles& files) {
+        return files.AreSeveralDocuments() && CommandRouter::get().IsEnabled(kJoinFiles);
+      },
+      [](const DroppedFiles& files) { askToJoin(files.paths); });
+  QObject::connect(&GetWishes(), &Wishes::ShowProperties, &frame,
                    [&frame](DKDoc* doc) { DocPropsDialog(doc, &frame).DoModal(); });
 }

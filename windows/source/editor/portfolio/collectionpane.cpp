@@ -21,6 +21,7 @@
 #include "platform/resource.h"
 #include "sevo/document/collectiondlg.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
@@ -203,7 +204,7 @@ void CollectionPane::openCurrent() {
   if (file.kind != DKCollectionFile::Kind::PDF) return;
   if (!document_.OpenPortfolioItem(row)) return selectShown();
   if (dkDocHasCollectionFiles(document_.GetDKDoc()))
-    ShowNotice(translated("This file is a portfolio itself. Export it to open the files in it."), kExport);
+    ShowNotice(translated("This file is a portfolio itself. Export it to open the files in it."), {kExport});
 }
 
 std::vector<int> CollectionPane::selectedRows() const {
@@ -331,7 +332,7 @@ void CollectionPane::OnProperties() {
   if (file.kind != DKCollectionFile::Kind::PDF)
     FilePropsDialog(document_.GetPortfolio(), static_cast<std::size_t>(row), &frame_).DoModal();
   else if (document_.OpenPortfolioItem(row))
-    Q_EMIT frame_.ShowProperties(document_.GetDKDoc());
+    Q_EMIT GetWishes().ShowProperties(document_.GetDKDoc());
 }
 
 // Whoever works in the list takes back what was done to it; everywhere else the shown document is meant.
@@ -402,5 +403,8 @@ void AddPortfolio(CMainFrame& frame) {
   auto* pane = new CollectionPane(frame);
   frame.AddPane(pane, kPane);
   pane->hide();
-  QObject::connect(&frame, &CMainFrame::MakePortfolio, pane, &CollectionPane::CreatePortfolio);
+  frame.TakeDropped(
+      "portfolio",
+      [](const DroppedFiles& files) { return files.AreSeveralDocuments() && CommandRouter::get().IsEnabled(kCreate); },
+      [pane](const DroppedFiles& files) { pane->CreatePortfolio(files.paths); });
 }

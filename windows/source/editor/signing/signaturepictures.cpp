@@ -25,6 +25,7 @@
 #include "platform/dialog.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
@@ -248,5 +249,5 @@ void SignaturePictures::insert(const QString& name) {
   };
   frame_.GetActiveDocument().Edit("Insert Signature", DK_PERM_MODIFY, {DocChange::Look, index, index}, change,
                                   "The signature could not be inserted.");
-  if (group) Q_EMIT frame_.SelectObject(index, group);
+  if (group) Q_EMIT GetWishes().SelectObject(index, group);
 }

@@ -26,7 +26,7 @@ void SigningCommands::OnManageTrust() {
 void AddSigning(CMainFrame& frame) {
   constexpr int kTool = 30;
   frame.AddPane(new CSignatureView(frame), CSignatureView::kCommand);
-  frame.AddTool({kTool}, std::make_unique<SignatureTool>(frame));
+  frame.AddTool({{40415, kTool}}, std::make_unique<SignatureTool>(frame));
   frame.AddCommands(std::make_unique<SigningCommands>(frame));
   frame.AddCommands(std::make_unique<SignaturePictures>(frame));
   frame.GetStatusBar().insertWidget(1, new SignatureField(frame));

@@ -12,7 +12,6 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
-#include "utils/progress.h"
 
 StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
   using Me = StampingCommands;
@@ -27,22 +26,24 @@ void StampingCommands::OnUpdateChange(CCmdUI& ui) {
 }
 
 // The objects of pages are not read for it, so damaged pages get theirs too.
-static bool editAllPages(CMainFrame& frame, const char* name, const std::function<int()>& change, const char* failure) {
+static DocChange allPages(CMainFrame& frame) {
   const int current = frame.GetSevoView().GetCurrentPage();
-  return frame.GetActiveDocument().Edit(name, DK_PERM_MODIFY, {DocChange::PageList, current, current}, change, failure);
+  return {DocChange::PageList, current, current};
+}
+
+static bool editAllPages(CMainFrame& frame, const char* name, const std::function<int()>& change, const char* failure) {
+  return frame.GetActiveDocument().Edit(name, DK_PERM_MODIFY, allPages(frame), change, failure);
 }
 
 void StampingCommands::OnAddWatermark() {
-  QWidget* window = nullptr;
   const auto place = [&](const DKWatermark& watermark, const std::vector<int>& pages) {
-    const auto change = [&] {
-      CProgressDialog progress(translated("Add Watermark"), window);
-      return dkPagesAddWatermark(GetActiveDKDoc(), pages, watermark, &progress.progress());
+    const auto change = [&](VNKProgress* progress) {
+      return dkPagesAddWatermark(GetActiveDKDoc(), pages, watermark, progress);
     };
-    return editAllPages(frame_, "Add Watermark", change, "The watermark could not be added.");
+    return frame_.GetActiveDocument().EditSlowly("Add Watermark", DK_PERM_MODIFY, allPages(frame_), change,
+                                                 "The watermark could not be added.");
   };
   WatermarkDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), place, &frame_);
-  window = &dialog;
   dialog.DoModal();
 }
 

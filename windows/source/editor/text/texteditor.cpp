@@ -35,6 +35,7 @@
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -127,7 +128,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
     selection_ = {};
     renew() ? frame_.GetSevoView().viewport()->update() : Close();
   });
-  connect(&frame, &CMainFrame::HyphenationChanged, this, [this] {
+  connect(&GetWishes(), &Wishes::HyphenationChanged, this, [this] {
     if (IsOpen() && !fresh_ && CanChange())
       Change("Hyphenation", [](DKTLSelection& range) { return dkTLReflowEdited(*range.story); });
   });

@@ -8,6 +8,7 @@
 #include "editor/text/texteditor.h"
 #include "platform/profile.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 
 namespace {
 
@@ -140,7 +141,7 @@ FittingCommands::FittingCommands(CMainFrame& frame, TextEditor& editor) : frame_
   using Me = FittingCommands;
   Command(kFitting, &Me::OnFitting, &Me::OnUpdate);
   CommandRange(kTop, kBottom, &Me::OnVAlign, &Me::OnUpdateVAlign);
-  QObject::connect(&frame, &CMainFrame::AskFitting, &frame, [](DKTLAutofitSettings& settings, QWidget* parent) {
+  QObject::connect(&GetWishes(), &Wishes::AskFitting, &frame, [](DKTLAutofitSettings& settings, QWidget* parent) {
     CGalleyFittingSimple dialog(LoadGalleyFittingSettings(), parent);
     dialog.DoModal();
     settings = LoadGalleyFittingSettings();

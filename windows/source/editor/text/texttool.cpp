@@ -18,6 +18,7 @@
 #include "editor/text/texttag.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/pagenumber.h"
@@ -51,7 +52,7 @@ TextTool::TextTool(CMainFrame& frame)
     if (selection.typing && view.GetTool(view.GetToolMode()) == this)
       editor_.SetMarkSoon({selection.page, selection.caret, selection.marked});
   };
-  QObject::connect(&frame, &CMainFrame::EditTextAt, &frame, [this](QPoint client) {
+  QObject::connect(&GetWishes(), &Wishes::EditTextAt, &frame, [this](QPoint client) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
     edit(client);
   });
@@ -266,13 +267,14 @@ void TextTool::OnSelectNone() {
 }
 
 void AddText(CMainFrame& frame) {
-  TextTool& tool = frame.AddTool({CTalvekSevoView::TextTool}, std::make_unique<TextTool>(frame));
+  TextTool& tool = frame.AddTool({{3166, CTalvekSevoView::TextTool}}, std::make_unique<TextTool>(frame));
   frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<PageNumberCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
-  frame.AddTool({CTalvekSevoView::TextPlusTool}, std::make_unique<TextPlusTool>(frame));
-  frame.AddTool({CTalvekSevoView::LinkTextTool}, std::make_unique<LinkTextTool>(frame));
+  frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}, {4766, CTalvekSevoView::TextPlusTool}},
+                std::make_unique<TextPlusTool>(frame));
+  frame.AddTool({{3167, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
 }

@@ -4,6 +4,7 @@
 // and needs no opposite operations. Redo is the same the other way round.
 #include "sevo/document/docedit.h"
 
+#include <QApplication>
 #include <utility>
 
 #include "dkd/document/dkautosave.h"
@@ -19,6 +20,7 @@
 #include "sevo/document/document.h"
 #include "utils/msgbox.h"
 #include "utils/pagerect.h"
+#include "utils/progress.h"
 
 namespace {
 
@@ -80,6 +82,34 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   }
   if (error) showErrorMessage(translated(failure));
   return !error;
+}
+
+bool CTalvekSevoDoc::EditSlowly(const char* name, int permission, const DocChange& what,
+                                const std::function<int(VNKProgress* progress)>& change, const char* failure) {
+  const auto changeSlowly = [&] {
+    QWidget* active = QApplication::activeWindow();  // often the dialog that asked for it
+    CProgressDialog progress(translated(name), active ? active : window_);
+    return change(&progress.progress());
+  };
+  return Edit(name, permission, what, changeSlowly, failure);
+}
+
+bool CTalvekSevoDoc::EditEachPage(const char* name, const std::vector<int>& pages,
+                                  const std::function<int(DKPage* page)>& change, QString& leftOut) {
+  int unread = 0;
+  const auto changePage = [&](DKPage* page, int) {
+    const int error = change(page);
+    if (error != VNK_PARSING) return error;
+    ++unread;
+    vnkErrorClear();
+    return 0;
+  };
+  const bool done = EditSlowly(
+      name, DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, pages.front(), pages.back()},
+      [&](VNKProgress* progress) { return dkDocForEachPage(doc_.get(), pages, progress, changePage); },
+      "The objects could not be changed.");
+  if (unread) leftOut = translated("Pages that could not be read to their end, and stay as they are: %1").arg(unread);
+  return done;
 }
 
 void CTalvekSevoDoc::PrepareEdit() {

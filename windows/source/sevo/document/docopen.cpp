@@ -99,7 +99,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
     const bool fills = dkDocHasFormFields(doc_.get()) && CheckPermission(DK_PERM_FILL_FORMS);
     ShowNotice(translated(fills ? "Editing this document is restricted. You may fill in its form."
                                 : "You will be unable to edit this document unless you know the password."),
-               3150);
+               {3150});
   }
   if (dkDocHasXFA(doc_.get()) && showXFAFormTaskDlg(window_)) dkDocRemoveXFA(doc_.get());
   if (dkDocHasFormFields(doc_.get()) && !dkDocHasXFA(doc_.get()) && dkDocHasJavaScript(doc_.get()))

@@ -16,6 +16,7 @@
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/security/dksign.h"
+#include "global/vnkbackup.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/command.h"
@@ -34,30 +35,7 @@
 
 namespace {
 
-constexpr int kBackupNumbers = 10;
 constexpr int kProblemReport = 3032;  // the command
-
-// Where the old file waits until the new one is written: the last backup stays until then.
-std::string waitingName(const std::string& path) {
-  std::string folder, name;
-  splitPath(path, folder, name);
-  return vnkPathJoin(folder, "." + name.substr(0, 200) + ".dovra-backup");
-}
-
-// Makes the file that waits "Report backup.pdf"; with a number when the old backup cannot be replaced.
-int placeBackup(const std::string& path) {
-  std::string folder, name, stem, extension;
-  splitPath(path, folder, name);
-  splitExtension(name, stem, extension);
-  int error = 0;
-  for (int number = 0; number <= kBackupNumbers; ++number) {
-    const std::string digits = number == 0 ? "" : number < 10 ? "0" + std::to_string(number) : std::to_string(number);
-    const std::string backup = vnkPathJoin(folder, stem + " backup" + digits + "." + extension);
-    error = vnkRename(backup, waitingName(path));
-    if (!error) break;
-  }
-  return error;
-}
 
 // The bytes that a file holds now, which stay readable when another file takes its place.
 std::shared_ptr<VNKSource> holdContent(const std::string& path) {
@@ -179,14 +157,12 @@ bool CTalvekSevoDoc::confirmBackup() {
   return box.clickedButton() == without || box.clickedButton() == with;
 }
 
-// `kept` tells whether there is an old file that can become the backup. Returns 0 or an error code.
-int CTalvekSevoDoc::backupOnSave(bool& kept) const {
+// Where there is an old file, it can become the backup. Returns 0 or an error code.
+int CTalvekSevoDoc::backupOnSave(VNKBackup& backup) const {
   const std::string path = path_.toStdString();
   if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path)) return 0;
   SetStatusText(translated("Creating Backup..."));
-  const int error = vnkKeepFile(path, waitingName(path));
-  kept = error == 0;
-  return error;
+  return backup.Keep(path);
 }
 
 int CTalvekSevoDoc::runWriter(const std::string& target, const Writer& write) {
@@ -202,11 +178,11 @@ int CTalvekSevoDoc::runWriter(const std::string& target, const Writer& write) {
 }
 
 // Signatures are over the bytes of a file. So what nobody has edited is copied, and what they allow is put behind them.
-int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, DKSaveOptions options) const {
+int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const {
   // A member of a portfolio is saved within that one's file.
   const bool asItIs = !options.finalSave && !savesTemplate_ && !IsApprovalLocked(doc_.get()) && !portfolio_;
   if (asItIs && !IsModified() && signatures_->AreIntact()) return copyContent(target, *doc_->source);
-  options.append = asItIs && signatures_->AreKept();
+  if (asItIs && signatures_->AreKept()) return dkDocSaveAddition(doc_.get(), target, progress);
   return dkDocSave(doc_.get(), target, progress, options);
 }
 
@@ -261,20 +237,19 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   const std::string target = path.toStdString();
   if (IsApprovalLocked(doc_.get()))
     showMessage(translated("This document requires approval and will be saved with a watermark"));
-  bool kept = false;
+  VNKBackup backup;
   QString noBackup;  // why there is none
   if (path == path_) {
     if (!confirmBackup()) return false;
-    if (backupOnSave(kept)) noBackup = lastErrorText();
+    if (backupOnSave(backup)) noBackup = lastErrorText();
   }
   if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
   const std::shared_ptr<VNKSource> previous = holdContent(target);
   const int error = runWriter(target, write);
-  if (kept) {
-    const VNKErrorGuard guard;
-    if (!error && placeBackup(target)) noBackup = lastErrorText();
-    vnkUnlink(waitingName(target));  // after an error the document itself is what it was
+  if (!error && backup.Place()) {
+    noBackup = lastErrorText();
+    vnkErrorClear();
   }
   SetStatusText({});
   if (error) {

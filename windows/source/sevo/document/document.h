@@ -23,9 +23,11 @@ class DKIdentity;
 class DocSignatures;
 class VNKSource;
 struct DKDoc;
+struct DKPage;
 struct DKSignLook;
 struct Rect;
 class QWidget;
+class VNKBackup;
 
 class CTalvekSevoDoc : public QObject {
   Q_OBJECT
@@ -92,6 +94,15 @@ class CTalvekSevoDoc : public QObject {
   bool Edit(const char* name, int permission, const DocChange& what, const std::function<int()>& change,
             const char* failure = "The document could not be changed.");
 
+  /// The same for what takes long: a window with the name of the step shows how far it is, and lets the user stop it.
+  bool EditSlowly(const char* name, int permission, const DocChange& what,
+                  const std::function<int(VNKProgress* progress)>& change,
+                  const char* failure = "The document could not be changed.");
+  /// The same for the objects of pages, one page after the other. What was done stays when it is stopped or fails.
+  /// `leftOut` becomes a sentence about pages that could not be read to their end, and are passed over.
+  bool EditEachPage(const char* name, const std::vector<int>& pages, const std::function<int(DKPage* page)>& change,
+                    QString& leftOut);
+
   bool CanUndo() const { return !undo_.empty(); }
   bool CanRedo() const { return !redo_.empty(); }
   QString GetUndoName() const { return undo_.empty() ? QString() : undo_.back().name; }
@@ -157,12 +168,12 @@ class CTalvekSevoDoc : public QObject {
   QString askSaveName();
   bool mayReplaceFile(QString& path);
   bool confirmBackup();
-  int backupOnSave(bool& kept) const;
+  int backupOnSave(VNKBackup& backup) const;
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
   bool saveBy(const QString& wanted, const Writer& write);
   int runWriter(const std::string& target, const Writer& write);
-  int write(const std::string& target, VNKProgress* progress, DKSaveOptions options) const;
+  int write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const;
   int markForApproval() const;
   int openAgain(const std::function<int(istrview password)>& open);
 

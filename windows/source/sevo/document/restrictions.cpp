@@ -21,7 +21,7 @@ int readWithIncludes(const std::string& path, std::string& text, int depth = 0) 
     const QString line = QString::fromUtf8(content.data() + at, static_cast<qsizetype>(end - at)).trimmed();
     if (line.startsWith(u"#include ")) {
       std::string elsewhere, included;
-      splitPath(line.mid(9).trimmed().remove(u'"').toStdString(), elsewhere, included);
+      splitPath(line.mid(9).trimmed().remove(u'"').replace(u'\\', u'/').toStdString(), elsewhere, included);
       if (const int error = readWithIncludes(vnkPathJoin(folder, included), text, depth + 1)) return error;
     } else {
       text.append(content, at, end - at);

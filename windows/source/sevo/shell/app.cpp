@@ -109,11 +109,9 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.appVersion = kProductVersion;
   settings.appPlatform = "Linux";
   settings.showInvisibles = GetTalvekPreferences().showInvisibles;
-  ApplyTextPreferences();
-  settings.savePDF14 = GetTalvekPreferences().savePDF14;
+  ApplyPreferences(GetTalvekPreferences(), GetTalvekPreferences());
   settings.assignObjectIds = false;
   settings.translate = [](const char* english) { return translated(english).toStdString(); };
-  settings.userStampFolder = GetUserStampsFolder();
   settings.cmapFolder = vnkPathJoin(GetProgramFolder(), "cmaps");
 
   CommandRouter& router = CommandRouter::get();

@@ -1,29 +1,46 @@
 #include "sevo/shell/dropfiledlg.h"
 
-#include "platform/command.h"
+#include <QRadioButton>
+#include <algorithm>
 
-DropFileDialog::DropFileDialog(bool mayInsert, QWidget* parent) : CDialog("DropFile", parent), mayInsert_(mayInsert) {
-  Bind("action", action_, "lastAction");
-  Enable({"action.insert"}, mayInsert);
+#include "platform/profile.h"
+#include "utils/openfile.h"
+
+static constexpr char kPrefix[] = "action.";
+
+bool DroppedFiles::AreDocuments() const {
+  return std::ranges::all_of(paths, IsDocumentFile);
 }
 
-void DropFileDialog::OnInitDialog() {
-  if (action_ != Insert || mayInsert_) return;
-  action_ = Open;
-  Show();
+DropFileDialog::DropFileDialog(bool single, const std::vector<const DropChoice*>& choices, QWidget* parent)
+    : CDialog(single ? "DropFile" : "DropFiles", parent),
+      key_(single ? "DropFile/lastAction" : "DropFiles/lastAction"),
+      choices_(choices) {
+  for (QRadioButton* button : findChildren<QRadioButton*>()) button->hide();
+  const QString last = profile().value(key_).toString();
+  const auto buttonOf = [this](const DropChoice* choice) {
+    return Item<QRadioButton>((kPrefix + std::string(choice->name)).c_str());
+  };
+  // In the order of the form the first one stands for what is usual.
+  for (const DropChoice* each : choices_) buttonOf(each)->show();
+  for (QRadioButton* button : findChildren<QRadioButton*>()) {
+    if (button->isHidden()) continue;
+    button->setChecked(true);
+    break;
+  }
+  for (const DropChoice* each : choices_) {
+    if (last == QLatin1String(each->name)) buttonOf(each)->setChecked(true);
+  }
 }
 
-DropFileMultiDialog::DropFileMultiDialog(QWidget* parent)
-    : CDialog("DropFiles", parent),
-      mayJoin_(CommandRouter::get().IsEnabled(4480)),
-      mayCreate_(CommandRouter::get().IsEnabled(40005)) {
-  Bind("action", action_, "lastAction");
-  Enable({"action.join"}, mayJoin_);
-  Enable({"action.portfolio"}, mayCreate_);
+const DropChoice& DropFileDialog::GetChoice() const {
+  const auto chosen = std::ranges::find_if(choices_, [this](const DropChoice* each) {
+    return Item<QRadioButton>((kPrefix + std::string(each->name)).c_str())->isChecked();
+  });
+  return chosen == choices_.end() ? *choices_.front() : **chosen;
 }
 
-void DropFileMultiDialog::OnInitDialog() {
-  if (action_ == Join ? mayJoin_ : mayCreate_) return;
-  action_ = mayJoin_ ? Join : Portfolio;
-  Show();
+void DropFileDialog::OnOK() {
+  profile().setValue(key_, QString::fromLatin1(GetChoice().name));
+  CDialog::OnOK();
 }

@@ -1,39 +1,35 @@
-// What to do with files that were dropped on the window.
+// What to do with files that were dropped on the window. Features bring the choices, see CMainFrame::TakeDropped.
 #pragma once
+
+#include <functional>
 
 #include "platform/dialog.h"
 
-/// With one, while a document is open.
-class DropFileDialog : public CDialog {
- public:
-  enum Action { Open, NewWindow, Insert };
-
-  /// Begins with what was chosen last.
-  DropFileDialog(bool mayInsert, QWidget* parent);
-  Action GetAction() const { return static_cast<Action>(action_); }
-
- protected:
-  void OnInitDialog() override;
-
- private:
-  bool mayInsert_;
-  int action_ = Open;
+struct DroppedFiles {
+  QStringList paths;
+  QPoint place;  ///< in the window of the page view; (-1, -1) when they came another way
+  /// PDF files, or pictures that can be opened as such.
+  bool IsOneDocument() const { return paths.size() == 1 && AreDocuments(); }
+  bool AreSeveralDocuments() const { return paths.size() > 1 && AreDocuments(); }
+  bool AreDocuments() const;
 };
 
-/// With several.
-class DropFileMultiDialog : public CDialog {
- public:
-  enum Action { Join, Portfolio };
+struct DropChoice {
+  const char* name;  ///< of its button, or nullptr
+  std::function<bool(const DroppedFiles&)> accepts;
+  std::function<void(const DroppedFiles&)> run;
+};
 
-  explicit DropFileMultiDialog(QWidget* parent);
-  /// Whether the product allows any of it.
-  bool HasChoice() const { return mayJoin_ || mayCreate_; }
-  Action GetAction() const { return static_cast<Action>(action_); }
+class DropFileDialog : public CDialog {
+ public:
+  /// Shows these choices only, and begins with what was chosen last.
+  DropFileDialog(bool single, const std::vector<const DropChoice*>& choices, QWidget* parent);
+  const DropChoice& GetChoice() const;
 
  protected:
-  void OnInitDialog() override;
+  void OnOK() override;
 
  private:
-  bool mayJoin_, mayCreate_;
-  int action_ = Join;
+  QString key_;  ///< of the last choice
+  std::vector<const DropChoice*> choices_;
 };

@@ -30,17 +30,6 @@ const std::vector<Row>& gateTable() {
   return table;
 }
 
-struct Tool {
-  int command, tool;
-};
-constexpr Tool kTools[] = {
-    {3155, 0},   {3156, 1},  {3163, 12},  {3164, 13},  {3166, 10},  {3318, 11},  {4766, 11},  {3167, 9},
-    {3157, 8},   {3428, 22}, {3159, 3},   {3297, 4},   {3161, 5},   {3160, 6},   {40124, 7},  {4451, 2},
-    {3165, 23},  {3426, 31}, {3427, 32},  {3429, 33},  {3430, 34},  {3431, 35},  {3432, 36},  {3434, 38},
-    {4720, 37},  {4775, 37}, {40149, 24}, {40150, 25}, {40151, 26}, {40152, 27}, {40153, 28}, {40154, 29},
-    {40415, 30}, {3403, 16}, {3404, 17},  {3405, 18},  {3406, 19},  {3407, 20},
-};
-
 CommandGate gateOf(const QString& name) {
   const DovraRestrictions& restrictions = GetRestrictions();
   if (restrictions.IsDisabled(name)) return CommandGate::Hidden;
@@ -69,24 +58,4 @@ QString GetWorkModeMark() {
       break;
   }
   return {};
-}
-
-int ViewToolForCommand(int id) {
-  for (const Tool& each : kTools) {
-    if (each.command == id) return each.tool;
-  }
-  return -1;
-}
-
-std::vector<int> GetToolCommands() {
-  std::vector<int> commands;
-  for (const Tool& each : kTools) commands.push_back(each.command);
-  return commands;
-}
-
-int CommandForViewTool(int tool) {
-  for (const Tool& each : kTools) {
-    if (each.tool == tool) return each.command;
-  }
-  return 0;
 }

@@ -1,11 +1,13 @@
 #include <QApplication>
 
+#include "global/vnkutils.h"
 #include "platform/icons.h"
 #include "sevo/shell/app.h"
 #include "sevo/shell/commandline.h"
 #include "utils/appservices.h"
 
 int main(int argc, char** argv) {
+  vnkKeepMemory();
   QApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
   QApplication application(argc, argv);
   QApplication::setApplicationName(kProductName);

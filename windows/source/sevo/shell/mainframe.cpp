@@ -14,6 +14,7 @@
 #include <QTimer>
 #include <QToolBar>
 #include <QUrl>
+#include <algorithm>
 
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkpage.h"
@@ -26,7 +27,6 @@
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/app.h"
-#include "sevo/shell/dropfiledlg.h"
 #include "sevo/shell/features.h"
 #include "sevo/shell/gating.h"
 #include "sevo/shell/languages.h"
@@ -35,6 +35,7 @@
 #include "sevo/shell/startpage.h"
 #include "sevo/shell/statusbar.h"
 #include "sevo/shell/viewcommands.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
 #include "utils/appservices.h"
@@ -48,8 +49,8 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
-constexpr int kStatusLetters = 110;                    // the sentence about a tool and the cells behind it
-constexpr int kInsertPages = 3144, kCustomise = 3325;  // commands
+constexpr int kStatusLetters = 110;  // the sentence about a tool and the cells behind it
+constexpr int kCustomise = 3325;     // a command
 constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
 // Each major version begins with its own bars.
 const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
@@ -65,23 +66,14 @@ bool isLong(const PageColumn& pages) {
   return pages.count() > 0 && height >= 10 * pages.points(0).width();
 }
 
-// The tool that the user begins with, unless the configuration keeps it away.
-int defaultTool() {
-  constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
-                            CTalvekSevoView::TextPlusTool};
-  const int choice = std::clamp(GetTalvekPreferences().defaultTool, 0, static_cast<int>(std::size(kTools)) - 1);
-  const bool allowed = GetCommandGate(CommandForViewTool(kTools[choice])) == CommandGate::Open;
-  return allowed && GetMainFrame()->GetSevoView().HasTool(kTools[choice]) ? kTools[choice] : CTalvekSevoView::HandTool;
-}
-
+// Documents and pictures, when there are any among the files; else all of them, which somebody may know.
 QStringList droppedFiles(const QMimeData* data) {
-  QStringList files;
+  QStringList files, documents;
   for (const QUrl& url : data->urls()) {
-    if (!url.isLocalFile()) continue;
-    const QString file = url.toLocalFile();
-    if (file.endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive) || IsImageFile(file)) files << file;
+    if (url.isLocalFile()) files << url.toLocalFile();
   }
-  return files;
+  std::ranges::copy_if(files, std::back_inserter(documents), IsDocumentFile);
+  return documents.isEmpty() ? files : documents;
 }
 
 }  // namespace
@@ -102,8 +94,12 @@ bool SetStatusText(const QString& text) {
   return theFrame && theFrame->SetStatusText(text);
 }
 
-void ShowNotice(const QString& text, int command) {
-  if (theFrame) theFrame->GetNotices().Add(text, command);
+int ShowNotice(const QString& text, const std::vector<NoticeButton>& buttons) {
+  return theFrame ? theFrame->GetNotices().Add(text, buttons) : 0;
+}
+
+void HideNotice(int number) {
+  if (theFrame) theFrame->GetNotices().Remove(number);
 }
 
 CMainFrame::CMainFrame()
@@ -129,6 +125,8 @@ CMainFrame::CMainFrame()
   document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
   // Before the panes hear of a document: some are there for certain ones only.
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::ShowBarsForDocument);
+  bindTools({{3155, CTalvekSevoView::HandTool}, {3156, CTalvekSevoView::ZoomTool}});
+  takeDropped();
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
   makeBars();
@@ -164,9 +162,56 @@ void CMainFrame::AddPane(CDockablePane* pane, int command) {
   CommandRange(command, command, &CMainFrame::OnPane, &CMainFrame::OnUpdatePane);
 }
 
-void CMainFrame::takeTool(std::initializer_list<int> numbers, std::unique_ptr<ViewTool> tool) {
-  for (const int number : numbers) view_->AddTool(number, tool.get());
+void CMainFrame::takeTool(std::initializer_list<ToolCommand> commands, std::unique_ptr<ViewTool> tool) {
+  for (const auto& [command, number] : commands) {
+    const ViewTool* there = view_->GetTool(number);
+    if (there && there != tool.get()) qFatal("Tool %d of command %d is taken", number, command);
+    view_->AddTool(number, tool.get());
+  }
+  bindTools(commands);
   tools_.push_back(std::move(tool));
+}
+
+void CMainFrame::bindTools(std::initializer_list<ToolCommand> commands) {
+  for (const ToolCommand& each : commands) {
+    if (findTool(each.command) >= 0) qFatal("Command %d chooses another tool", each.command);
+    toolCommands_.push_back(each);
+    CommandRange(each.command, each.command, &CMainFrame::OnTool, &CMainFrame::OnUpdateTool);
+  }
+}
+
+// The tool that a command chooses; -1 when it is none.
+int CMainFrame::findTool(int command) const {
+  for (const ToolCommand& each : toolCommands_) {
+    if (each.command == command) return each.tool;
+  }
+  return -1;
+}
+
+// That the user begins with, unless the configuration keeps it away.
+int CMainFrame::defaultTool() const {
+  constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
+                            CTalvekSevoView::TextPlusTool};
+  const int choice = std::clamp(GetTalvekPreferences().defaultTool, 0, static_cast<int>(std::size(kTools)) - 1);
+  for (const auto& [command, tool] : toolCommands_) {
+    if (tool == kTools[choice] && GetCommandGate(command) == CommandGate::Open) return tool;
+  }
+  return CTalvekSevoView::HandTool;
+}
+
+// What was being edited stays selected.
+void CMainFrame::OnTool(int id) {
+  ViewTool* before = view_->GetTool(view_->GetToolMode());
+  const int page = before ? before->GetKeptPage() : -1;
+  DKVisual* edited = before ? before->GetEdited() : nullptr;
+  view_->SetToolMode(findTool(id));
+  if (edited && view_->GetToolMode() == CTalvekSevoView::ObjectTool) Q_EMIT GetWishes().SelectObject(page, edited);
+}
+
+void CMainFrame::OnUpdateTool(CCmdUI& ui) {
+  const int tool = findTool(ui.m_nID);
+  ui.Enable(IsDocumentOpen() && document_.CheckPermission(view_->GetTool(tool)->GetPermission(tool)));
+  ui.SetCheck(IsDocumentOpen() && view_->GetToolMode() == tool);
 }
 
 void CMainFrame::AddCommands(std::unique_ptr<CCmdTarget> commands) {
@@ -489,35 +534,46 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
   event->accept();
 }
 
+// ---- Dropped files
+
+void CMainFrame::takeDropped() {
+  TakeDropped("open", &DroppedFiles::IsOneDocument, [this](const DroppedFiles& files) { OpenFile(files.paths[0]); });
+  TakeDropped(
+      "window", [this](const DroppedFiles& files) { return IsDocumentOpen() && files.IsOneDocument(); },
+      [](const DroppedFiles& files) { LaunchNewWindow(files.paths[0]); });
+}
+
+std::vector<const DropChoice*> CMainFrame::findChoices(const DroppedFiles& dropped) const {
+  std::vector<const DropChoice*> choices;
+  for (const DropChoice& each : dropChoices_) {
+    if (dropped.paths.empty() || !each.accepts(dropped)) continue;
+    if (!each.name) return {&each};
+    choices.push_back(&each);
+  }
+  return choices;
+}
+
 void CMainFrame::dragEnterEvent(QDragEnterEvent* event) {
-  if (!droppedFiles(event->mimeData()).isEmpty()) event->acceptProposedAction();
+  if (!findChoices({droppedFiles(event->mimeData()), {}}).empty()) event->acceptProposedAction();
 }
 
 void CMainFrame::dropEvent(QDropEvent* event) {
   const QStringList files = droppedFiles(event->mimeData());
+  const QPoint place = view_->viewport()->mapFrom(this, event->position().toPoint());
   event->acceptProposedAction();
   activateWindow();
   // The other program waits until the drop is done: ask and open only afterwards.
-  const auto take = [this, files] { DropFiles(files); };
+  const auto take = [this, files, place] { DropFiles(files, place); };
   QMetaObject::invokeMethod(this, take, Qt::QueuedConnection);
 }
 
-void CMainFrame::DropFiles(const QStringList& files) {
-  if (files.size() > 1) {
-    DropFileMultiDialog dialog(this);
-    if (!dialog.HasChoice() || dialog.DoModal() != QDialog::Accepted) return;
-    dialog.GetAction() == DropFileMultiDialog::Join ? Q_EMIT JoinFiles(files) : Q_EMIT MakePortfolio(files);
-    return;
-  }
-  if (!IsDocumentOpen()) {
-    OpenFile(files.value(0));
-    return;
-  }
-  DropFileDialog dialog(CommandRouter::get().IsEnabled(kInsertPages), this);
-  if (dialog.DoModal() != QDialog::Accepted) return;
-  if (dialog.GetAction() == DropFileDialog::Open) OpenFile(files[0]);
-  if (dialog.GetAction() == DropFileDialog::NewWindow) LaunchNewWindow(files[0]);
-  if (dialog.GetAction() == DropFileDialog::Insert) Q_EMIT InsertFile(files[0]);
+void CMainFrame::DropFiles(const QStringList& files, QPoint place) {
+  const DroppedFiles dropped{files, place};
+  const std::vector<const DropChoice*> choices = findChoices(dropped);
+  if (choices.empty()) return;
+  if (choices.size() == 1) return choices.front()->run(dropped);
+  DropFileDialog dialog(files.size() == 1, choices, this);
+  if (dialog.DoModal() == QDialog::Accepted) dialog.GetChoice().run(dropped);
 }
 
 // ---- Bars

@@ -7,6 +7,7 @@
 #include "platform/fieldcommands.h"
 #include "platform/frame.h"
 #include "sevo/document/document.h"
+#include "sevo/shell/dropfiledlg.h"
 #include "sevo/shell/oemplugin.h"
 #include "sevo/view/viewtool.h"
 
@@ -19,10 +20,8 @@ class QLineEdit;
 class QStackedWidget;
 class StartPage;
 class ViewSwitches;
-struct DKDict;
-struct DKTLAutofitSettings;
-struct DKVisual;
 struct PageSelection;
+struct TalvekPreferences;
 
 class CMainFrame : public CFrameWndEx {
   Q_OBJECT
@@ -41,16 +40,32 @@ class CMainFrame : public CFrameWndEx {
 
   /// Docks a pane among the others. The command shows and hides it.
   void AddPane(CDockablePane* pane, int command);
-  /// A tool of the view, by its numbers there.
+  struct ToolCommand {
+    int command, tool;
+  };
+  /// A tool of the view: the commands that choose it, each with the number that it has there. One that belongs to
+  /// another tool ends the program.
   template <class Tool>
-  Tool& AddTool(std::initializer_list<int> numbers, std::unique_ptr<Tool> tool) {
+  Tool& AddTool(std::initializer_list<ToolCommand> commands, std::unique_ptr<Tool> tool) {
     Tool& added = *tool;
-    takeTool(numbers, std::move(tool));
+    takeTool(commands, std::move(tool));
     return added;
   }
   void AddCommands(std::unique_ptr<CCmdTarget> commands);
   /// A control for the bar that has `widget:NAME`.
   void AddBarControl(const QString& name, QWidget* control);
+  /// A page of the preferences. It binds its controls to the record that it is given, which is a copy: that becomes the
+  /// user's when all pages agree.
+  using MakePreferencesPage = std::function<CPropertyPage*(TalvekPreferences& preferences)>;
+  void AddPreferences(MakePreferencesPage makePage) { preferencePages_.push_back(std::move(makePage)); }
+  const std::vector<MakePreferencesPage>& GetPreferencePages() const { return preferencePages_; }
+  /// Something that can be done with files that are dropped on the window: `choice` is the name of its button in the
+  /// forms DropFile (for one file) and DropFiles. Without a name it is done at once. `accepts` says whether it can be
+  /// done with these files now; it is asked while they are still dragged, and has to be quick.
+  void TakeDropped(const char* choice, std::function<bool(const DroppedFiles&)> accepts,
+                   std::function<void(const DroppedFiles&)> run) {
+    dropChoices_.push_back({choice, std::move(accepts), std::move(run)});
+  }
   /// Who is asked for a command behind the focused pane, the view and the frame: the first one that was added first.
   void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
 
@@ -66,8 +81,9 @@ class CMainFrame : public CFrameWndEx {
   bool OpenFile(const QString& path);
   QStringList GetRecentFiles() const;
   void ForgetRecentFile(const QString& path);
-  /// Several files can be joined, or made a portfolio; a single one is opened, or inserted into the open document.
-  void DropFiles(const QStringList& files);
+  /// Does with files what somebody has to offer for them; asks when there is a choice. `place` is where they fell in
+  /// the view's window.
+  void DropFiles(const QStringList& files, QPoint place = {-1, -1});
 
   /// See the global function of this name.
   bool SetStatusText(const QString& text);
@@ -83,32 +99,6 @@ class CMainFrame : public CFrameWndEx {
   /// Soon after an input and once a second, when nothing else happens.
   void Idle();
 
-  // What one part of the editor wants of another. Nothing happens where nobody can do it.
-
-  /// Opens the text at a point of the window for typing.
-  void EditTextAt(QPoint client);
-  /// Takes the object tool and selects an object with it.
-  void SelectObject(int page, DKVisual* object);
-  /// Asks what picture a part of a page becomes, given in points of the page as it is shown. An area that is marked
-  /// for that keeps the answers.
-  void ExportPicture(int page, const QRectF& part, DKDict* area);
-  /// Selects a comment or a bookmark in the pane that lists it, and shows its place.
-  void ShowComment(DKDict* annot);
-  void ShowBookmark(DKDict* item);
-  /// Takes the hyperlink tool and selects a link with it.
-  void ShowLink(int page, DKDict* annot);
-  /// Asks how text is fitted to its box. The settings are those that were last chosen then.
-  void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
-  /// Asks in which order files become one document.
-  void JoinFiles(const QStringList& files);
-  /// Asks in which order files become a portfolio.
-  void MakePortfolio(const QStringList& files);
-  /// Asks which pages of a file go where in the open document.
-  void InsertFile(const QString& path);
-  /// Words are parted at line ends in another way, or not any more.
-  void HyphenationChanged();
-  /// Shows what a document says of itself: the shown one, or its portfolio.
-  void ShowProperties(DKDoc* doc);
   /// What the user can act on now: whoever has something of it says so.
   void AskSelection(OEMSelection& selection);
 
@@ -128,10 +118,18 @@ class CMainFrame : public CFrameWndEx {
     QPoint scroll;
   };
 
-  void takeTool(std::initializer_list<int> numbers, std::unique_ptr<ViewTool> tool);
+  void takeTool(std::initializer_list<ToolCommand> commands, std::unique_ptr<ViewTool> tool);
+  void bindTools(std::initializer_list<ToolCommand> commands);
+  int findTool(int command) const;
+  int defaultTool() const;
+  void OnTool(int id);
+  void OnUpdateTool(CCmdUI& ui);
   void dockPanes();
   void OnPane(int id);
   void OnUpdatePane(CCmdUI& ui);
+
+  std::vector<const DropChoice*> findChoices(const DroppedFiles& dropped) const;
+  void takeDropped();
 
   void makeBars();
   void customise();
@@ -163,11 +161,14 @@ class CMainFrame : public CFrameWndEx {
   MainStatusBar* status_;
   std::vector<std::pair<int, CDockablePane*>> panes_;  ///< with their commands
   std::vector<std::unique_ptr<ViewTool>> tools_;
+  std::vector<ToolCommand> toolCommands_;
   std::vector<std::unique_ptr<CCmdTarget>> commands_;
   QHash<QString, QWidget*> barControls_;
   std::unique_ptr<ViewSwitches> switches_;
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;
+  std::vector<DropChoice> dropChoices_;
+  std::vector<MakePreferencesPage> preferencePages_;
   Place place_;  ///< where the view stood before a save
   double reportedZoom_ = 0;
   OEMSelection reportedSelection_ = OEM_NO_SELECTION;

@@ -1,31 +1,22 @@
 #include "sevo/shell/noticebar.h"
 
-#include <QHBoxLayout>
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
 #include <QToolButton>
+#include <QVBoxLayout>
 
 #include "platform/command.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
 
-NoticeBar::NoticeBar() : text_(new QLabel), help_(new QPushButton) {
-  text_->setTextFormat(Qt::PlainText);
-  text_->setWordWrap(true);
-  auto* close = new QToolButton;
-  close->setIcon(themedIcon("close"));
-  close->setAutoRaise(true);
-  close->setFocusPolicy(Qt::NoFocus);
-  close->setToolTip(translated("Close"));
-  auto* row = new QHBoxLayout(this);
-  row->setContentsMargins(10, 4, 4, 4);
-  row->addWidget(text_, 1);
-  row->addWidget(help_, 0, Qt::AlignTop);
-  row->addWidget(close, 0, Qt::AlignTop);
-  help_->setFocusPolicy(Qt::NoFocus);
-  connect(help_, &QPushButton::clicked, this, [this] { CommandRouter::get().Run(command_); });
-  connect(close, &QToolButton::clicked, this, &NoticeBar::Clear);
+NoticeButton::NoticeButton(int command)
+    : text(CommandRouter::get().Action(command)->text().remove(u'&')),
+      run([command] { CommandRouter::get().Run(command); }) {}
+
+NoticeBar::NoticeBar() : lines_(new QVBoxLayout(this)) {
+  lines_->setContentsMargins(10, 4, 4, 4);
+  lines_->setSpacing(4);
   hide();
 }
 
@@ -35,20 +26,47 @@ void NoticeBar::paintEvent(QPaintEvent*) {
   QPainter(this).fillRect(rect(), tint);
 }
 
-void NoticeBar::Add(const QString& text, int command) {
-  if (notices_.contains(text)) return;
-  if (command) {
-    command_ = command;
-    help_->setText(CommandRouter::get().Action(command)->text().remove(u'&'));
+int NoticeBar::Add(const QString& text, const std::vector<NoticeButton>& buttons) {
+  for (const auto& [number, notice] : notices_) {
+    if (notice.text == text) return number;
   }
-  help_->setVisible(command_ != 0);
-  notices_ << text;
-  text_->setText(notices_.join(u'\n'));
+  const int number = ++last_;
+  auto* line = new QWidget;
+  auto* row = new QHBoxLayout(line);
+  row->setContentsMargins({});
+  auto* label = new QLabel(text);
+  label->setTextFormat(Qt::PlainText);
+  label->setWordWrap(true);
+  row->addWidget(label, 1);
+  for (const NoticeButton& each : buttons) {
+    auto* button = new QPushButton(each.text);
+    button->setFocusPolicy(Qt::NoFocus);
+    // What it does may take the notice away, and the button with it.
+    connect(button, &QPushButton::clicked, this, each.run, Qt::QueuedConnection);
+    row->addWidget(button, 0, Qt::AlignTop);
+  }
+  auto* close = new QToolButton;
+  close->setIcon(themedIcon("close"));
+  close->setAutoRaise(true);
+  close->setFocusPolicy(Qt::NoFocus);
+  close->setToolTip(translated("Close"));
+  connect(close, &QToolButton::clicked, this, [this, number] { Remove(number); });
+  row->addWidget(close, 0, Qt::AlignTop);
+  lines_->addWidget(line);
+  notices_.emplace(number, Notice{text, line});
   show();
+  return number;
+}
+
+void NoticeBar::Remove(int number) {
+  const auto found = notices_.find(number);
+  if (found == notices_.end()) return;
+  found->second.line->hide();
+  found->second.line->deleteLater();
+  notices_.erase(found);
+  setVisible(!notices_.empty());
 }
 
 void NoticeBar::Clear() {
-  notices_.clear();
-  command_ = 0;
-  hide();
+  while (!notices_.empty()) Remove(notices_.begin()->first);
 }

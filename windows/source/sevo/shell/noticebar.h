@@ -1,26 +1,33 @@
 // A strip above the pages with what the user should know about the document, such as that it cannot be changed. It asks
-// for nothing and stops nobody; a click on its cross takes it away.
+// for nothing and stops nobody. Each notice stands in a line of its own, with buttons that help and a cross that takes
+// it away.
 #pragma once
 
 #include <QFrame>
-#include <QStringList>
+#include <map>
 
-class QLabel;
-class QPushButton;
+#include "utils/appservices.h"
+
+class QVBoxLayout;
 
 class NoticeBar : public QFrame {
  public:
   NoticeBar();
-  /// Notices stand below one another; one that is shown already is not repeated. A command that helps gets a button.
-  void Add(const QString& text, int command = 0);
+  /// See ShowNotice and HideNotice.
+  int Add(const QString& text, const std::vector<NoticeButton>& buttons = {});
+  void Remove(int number);
   void Clear();
 
  protected:
   void paintEvent(QPaintEvent* event) override;
 
  private:
-  QLabel* text_;
-  QPushButton* help_;
-  int command_ = 0;
-  QStringList notices_;
+  struct Notice {
+    QString text;
+    QWidget* line;
+  };
+
+  QVBoxLayout* lines_;
+  std::map<int, Notice> notices_;
+  int last_ = 0;  ///< number
 };

@@ -12,6 +12,7 @@
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
@@ -34,13 +35,13 @@ class AppearancePage : public CPropertyPage {
     }
     for (const char* control : {"language", "languageLabel"}) item(control)->setVisible(languages.size() > 1);
   }
-  bool OnOK() override {
+  void OnApply() override {
     SetChosenLooks(static_cast<Looks>(looks_));
     const QString code = Item<QComboBox>("language")->itemData(language_).toString();
-    if (code == QLatin1String(GetNextUILanguage().code)) return true;
+    if (code == QLatin1String(GetNextUILanguage().code)) return;
     SetLanguageCode(code);
-    if (&GetNextUILanguage() == &GetUILanguage()) return true;
-    return showMessage(translated("The user interface language will change next time you start the application."));
+    if (&GetNextUILanguage() != &GetUILanguage())
+      showMessage(translated("The user interface language will change next time you start the application."));
   }
 
  private:
@@ -49,9 +50,9 @@ class AppearancePage : public CPropertyPage {
 
 class EditingPage : public CPropertyPage {
  public:
-  EditingPage() : CPropertyPage("PrefsEditing"), units_(GetTalvekPreferences().GetUnitIndex()) {
+  explicit EditingPage(TalvekPreferences& preferences)
+      : CPropertyPage("PrefsEditing"), preferences_(preferences), units_(preferences.GetUnitIndex()) {
     Bind("units", units_);
-    TalvekPreferences& preferences = GetTalvekPreferences();
     Bind("tool", preferences.defaultTool);
     Bind("showChanges", preferences.showChanges);
     Bind("changeColour", preferences.changeColour);
@@ -66,11 +67,8 @@ class EditingPage : public CPropertyPage {
   }
   void OnInitDialog() override { enableColour(); }
   bool OnOK() override {
-    GetTalvekPreferences().rulerUnits = kUnitNames[units_].name;
-    if (ApplyTextPreferences() && GetActiveDKDoc()) vnkDocRereadTexts(GetActiveDKDoc());
-    if (stamps_.toStdString() == GetUserStampsFolder()) return true;
-    GetTalvekPreferences().stampsFolder = stamps_.toStdString();
-    dkSettings().userStampFolder = GetUserStampsFolder();
+    preferences_.rulerUnits = kUnitNames[units_].name;
+    if (stamps_.toStdString() != GetUserStampsFolder()) preferences_.stampsFolder = stamps_.toStdString();
     return true;
   }
 
@@ -86,32 +84,32 @@ class EditingPage : public CPropertyPage {
     Show();
   }
 
+  TalvekPreferences& preferences_;
   int units_;
   QString stamps_ = QString::fromStdString(GetUserStampsFolder());
 };
 
 class SpellingPage : public CPropertyPage {
  public:
-  explicit SpellingPage(DKDoc* doc) : CPropertyPage("PrefsSpelling"), doc_(doc), language_(GetSpellLanguageIndex()) {
+  explicit SpellingPage(TalvekPreferences& preferences)
+      : CPropertyPage("PrefsSpelling"), preferences_(preferences), language_(GetSpellLanguageIndex()) {
     for (const SpellLanguage& each : kSpellLanguages) Item<QComboBox>("spelling")->addItem(translated(each.name));
     Bind("spelling", language_);
-    Bind("hyphenation", GetTalvekPreferences().hyphenation);
+    Bind("hyphenation", preferences.hyphenation);
   }
   bool OnOK() override {
-    GetTalvekPreferences().language = kSpellLanguages[language_].code;
-    if (doc_) SetHyphenationDictionary(doc_);
+    preferences_.language = kSpellLanguages[language_].code;
     return true;
   }
 
  private:
-  DKDoc* doc_;
+  TalvekPreferences& preferences_;
   int language_;
 };
 
 class SavingPage : public CPropertyPage {
  public:
-  SavingPage() : CPropertyPage("PrefsSaving"), name_(getUserName()) {
-    TalvekPreferences& preferences = GetTalvekPreferences();
+  explicit SavingPage(TalvekPreferences& preferences) : CPropertyPage("PrefsSaving"), name_(getUserName()) {
     Bind("userName", name_);
     Bind("backup", preferences.backupOnSave);
     Bind("autoSave", preferences.doAutoSave);
@@ -120,11 +118,7 @@ class SavingPage : public CPropertyPage {
     Bind("overset", preferences.checkForOverset);
     item("overset")->setHidden(GetRestrictions().IsDisabled("OnFlightCheck"));
   }
-  bool OnOK() override {
-    setUserName(name_);
-    dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
-    return true;
-  }
+  void OnApply() override { setUserName(name_); }
 
  private:
   QString name_;
@@ -161,14 +155,13 @@ int nearestZoom(const DKOpenAction& action) {
 
 class LoadingPage : public CPropertyPage {
  public:
-  explicit LoadingPage(DKDoc* doc) : CPropertyPage("PrefsLoading"), doc_(doc) {
-    const TalvekPreferences& preferences = GetTalvekPreferences();
+  LoadingPage(TalvekPreferences& preferences, DKDoc* doc)
+      : CPropertyPage("PrefsLoading"), preferences_(preferences), doc_(doc) {
     zoom_ = preferences.defaultZoom == 4                                   ? 3
             : preferences.defaultZoom == 0 || preferences.defaultZoom == 2 ? preferences.defaultZoom
                                                                            : 1;
-    override_ = preferences.overrideOpenAction;
     Bind("zoom", zoom_);
-    Bind("override", override_);
+    Bind("override", preferences.overrideOpenAction);
     Bind("view", view_);
     Bind("initialZoom", initialZoom_);
     Bind("page", page_);
@@ -183,11 +176,12 @@ class LoadingPage : public CPropertyPage {
     limitPageNumber(*this, "page", "count", dkDocGetPageCount(doc));
   }
   bool OnOK() override {
-    GetTalvekPreferences().defaultZoom = kDefaultZooms[zoom_];
-    GetTalvekPreferences().overrideOpenAction = override_;
-    const bool changed = view_ != shownView_ || initialZoom_ != shownZoom_ || page_ != shownPage_;
-    if (!doc_ || !changed) return true;
-    return GetActiveDocument().Edit("Initial View", DK_PERM_MODIFY, {DocChange::Facts}, [this] {
+    preferences_.defaultZoom = kDefaultZooms[zoom_];
+    return !changesDocument() || GetActiveDocument().MayEdit(DK_PERM_MODIFY);
+  }
+  void OnApply() override {
+    if (!changesDocument()) return;
+    GetActiveDocument().Edit("Initial View", DK_PERM_MODIFY, {DocChange::Facts}, [this] {
       DKOpenAction action = dkDocGetOpenAction(doc_);  // may have a zoom that the list lacks
       action.page = page_ - 1;
       if (initialZoom_ != shownZoom_) {
@@ -200,25 +194,37 @@ class LoadingPage : public CPropertyPage {
   }
 
  private:
+  bool changesDocument() const {
+    return doc_ && (view_ != shownView_ || initialZoom_ != shownZoom_ || page_ != shownPage_);
+  }
+
+  TalvekPreferences& preferences_;
   DKDoc* doc_;
   int zoom_ = 1, view_ = 0, initialZoom_ = 0, page_ = 1;
   int shownView_ = 0, shownZoom_ = 0, shownPage_ = 1;
-  bool override_ = false;
 };
 
 }  // namespace
 
-void ShowPreferences(CMainFrame& frame) {
+// Pages bind to a copy, so that nothing counts before all of them agree.
+void ShowPreferences(CMainFrame& frame, const QString& first) {
+  const TalvekPreferences before = GetTalvekPreferences();
+  TalvekPreferences now = before;
+  DKDoc* doc = GetActiveDKDoc();
   CPropertySheet sheet(translated("Preferences"), "DovraPrefs", &frame);
   sheet.AddPage(new AppearancePage);
-  sheet.AddPage(new EditingPage);
-  sheet.AddPage(new SpellingPage(GetActiveDKDoc()));
-  sheet.AddPage(new SavingPage);
-  sheet.AddPage(new LoadingPage(GetActiveDKDoc()));
-  const auto hyphenation = [] { return std::pair(dkSettings().hyphenation, GetTalvekPreferences().hyphenation); };
-  const auto before = hyphenation();
-  if (sheet.DoModal() != QDialog::Accepted) return;
-  if (hyphenation() != before) Q_EMIT frame.HyphenationChanged();
+  sheet.AddPage(new EditingPage(now));
+  sheet.AddPage(new SpellingPage(now));
+  sheet.AddPage(new SavingPage(now));
+  sheet.AddPage(new LoadingPage(now, doc));
+  for (const auto& makePage : frame.GetPreferencePages()) sheet.AddPage(makePage(now));
+  if (sheet.DoModal(first) != QDialog::Accepted) return;
+  GetTalvekPreferences() = now;
+  if (ApplyPreferences(before, now) && doc) vnkDocRereadTexts(doc);
+  const std::string patterns = dkSettings().hyphenation;
+  if (doc) SetHyphenationDictionary(doc);
+  if (dkSettings().hyphenation != patterns || now.hyphenation != before.hyphenation)
+    Q_EMIT GetWishes().HyphenationChanged();
   frame.UpdateDocumentIndicators();
   frame.GetSevoView().Redraw();
   // Windows that are opened now begin with them.

@@ -1,6 +1,9 @@
 // The preferences. They count from the moment the sheet is closed with OK.
 #pragma once
 
+#include <QString>
+
 class CMainFrame;
 
-void ShowPreferences(CMainFrame& frame);
+/// Begins with the page of this form ("PrefsSaving"), else with the one that was shown last.
+void ShowPreferences(CMainFrame& frame, const QString& first = {});

@@ -10,7 +10,6 @@
 #include "platform/profile.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/customisedlg.h"
-#include "sevo/shell/gating.h"
 #include "sevo/shell/gotopagedlg.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -37,9 +36,6 @@ ViewCommands::ViewCommands() {
   Command(1677, &Me::OnZoomOut, &Me::OnUpdateOpen);
   CommandRange(3394, 3396, &Me::OnFitMode, &Me::OnUpdateFitMode);
   CommandRange(3020, 3020, &Me::OnFitMode, &Me::OnUpdateFitMode);
-  for (const int tool : GetToolCommands()) {
-    if (view().HasTool(ViewToolForCommand(tool))) CommandRange(tool, tool, &Me::OnTool, &Me::OnUpdateTool);
-  }
   Command(4758, &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
   CommandRange(3315, 3315, &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
   CommandRange(3316, 3316, &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
@@ -108,24 +104,7 @@ void ViewCommands::OnUpdateFitMode(CCmdUI& ui) {
   ui.SetCheck(frame().IsDocumentOpen() && mode == fitModeOf(ui.m_nID));
 }
 
-// ---- Tools, switches, modes
-
-// What was being edited stays selected.
-void ViewCommands::OnTool(int id) {
-  ViewTool* before = view().GetTool(view().GetToolMode());
-  const int page = before ? before->GetKeptPage() : -1;
-  DKVisual* edited = before ? before->GetEdited() : nullptr;
-  view().SetToolMode(ViewToolForCommand(id));
-  if (edited && view().GetToolMode() == CTalvekSevoView::ObjectTool) Q_EMIT frame().SelectObject(page, edited);
-}
-
-void ViewCommands::OnUpdateTool(CCmdUI& ui) {
-  const int tool = ViewToolForCommand(ui.m_nID);
-  const ViewTool* known = view().GetTool(tool);
-  ui.Enable(frame().IsDocumentOpen() && known &&
-            frame().GetActiveDocument().CheckPermission(known->GetPermission(tool)));
-  ui.SetCheck(frame().IsDocumentOpen() && view().GetToolMode() == tool);
-}
+// ---- Switches, modes
 
 void ViewCommands::OnShowWidgets() {
   dkSettings().showFields = !dkSettings().showFields;

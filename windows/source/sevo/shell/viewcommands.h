@@ -1,4 +1,4 @@
-// Commands that change what the window shows: pages, zoom, tools, switches, bars, the work mode.
+// Commands that change what the window shows: pages, zoom, switches, bars, the work mode.
 #pragma once
 
 #include "platform/command.h"
@@ -17,8 +17,6 @@ class ViewCommands : public CCmdTarget {
   void OnZoomOut();
   void OnFitMode(int id);
   void OnUpdateFitMode(CCmdUI& ui);
-  void OnTool(int id);
-  void OnUpdateTool(CCmdUI& ui);
   void OnShowWidgets();
   void OnUpdateShowWidgets(CCmdUI& ui);
   void OnOCRCorrection(int id);

@@ -102,8 +102,6 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
 
   int GetToolMode() const { return tool_; }
   void SetToolMode(int tool);
-  /// Whether it can be used at all.
-  bool HasTool(int tool) const { return tools_.count(tool); }
   ViewTool* GetTool(int number) const;  ///< nullptr when there is none
   /// It must live as long as the view.
   void AddTool(int number, ViewTool* tool) { tools_[number] = tool; }

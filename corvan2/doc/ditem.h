@@ -1,0 +1,125 @@
+// What exports write: pages as people read them, without ties to the document.
+//
+// Readers fill this value (readcontent.h), writers see nothing else (talvek3/writers/export.h); so a writer is tested
+// with a document of five lines. Only pictures are still in the document: writers load them one by one.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "dkd/content/dkcolour.h"
+#include "dkd/form/dklink.h"
+#include "dkd/layout/dktlpara.h"
+#include "global/ichar.h"
+
+struct DItem;
+
+/// The look of letters. Equal ones stand once in VNKContent::styles.
+struct CharStyle {
+  std::string font = {};    ///< as the file names it, without the mark of a subset
+  std::string family = {};  ///< by which other programs know it, or the one that is most like it
+  double size = 0;          ///< in points
+  DKRGB colour = {};
+  bool bold = false, italic = false, underline = false, strike = false;
+  bool fixed = false, serif = false;
+  int script = 0;  ///< 1 raised, -1 lowered; the size is that of the letters around
+  bool operator==(const CharStyle&) const = default;
+};
+
+/// Letters of one look. A tab is "\t", and U+2028 stands where the author ended a line.
+struct TextRun {
+  istr text = {};
+  int style = 0;     ///< into VNKContent::styles
+  int link = -1;     ///< into VNKContent::links
+  int note = -1;     ///< into VNKContent::notes: the letters are its mark
+  int picture = -1;  ///< into VNKContent::signs: it stands in place of letters, and `text` is empty
+};
+
+/// Where the letters of a line stand, for layouts. All lengths are those on the shown page.
+struct WordPlace {
+  std::uint32_t first = 0, end = 0;  ///< letters of the paragraph, counted over all its runs
+  double left = 0, right = 0;        ///< along the line, from its start
+};
+struct LinePlace {
+  Point start;                     ///< of its baseline, on the shown page; DItem::turn tells where it goes from there
+  double width = 0;                ///< to its end
+  double ascent = 0, descent = 0;  ///< from the baseline; the descent is negative
+  std::vector<WordPlace> words = {};
+};
+
+struct ParaInfo {
+  std::vector<TextRun> runs;
+  int heading = 0;         ///< 1 to 6; 0 for other text
+  istr label;              ///< of a list item, which `props` tells; no run has it
+  bool firstItem = false;  ///< its list begins here
+  bool newPage = false;    ///< a heading that begins a page, as its like do
+  bool fromRight = false;  ///< read from the right: `props` count from there
+  DKTLParaProps props;
+  std::string entity = "Text";   ///< "Headline", "SubHead", "Byline", "Caption", or the name of a tag
+  std::vector<LinePlace> lines;  ///< only of contents that were read with VNKReadOptions::layout
+};
+
+/// An image by its place in drawing order (dkPageGetImageArray), or what is drawn in DItem::box.
+struct PictureInfo {
+  int object = -1;  ///< -1: drawn
+  std::vector<DItem> captions = {};
+};
+
+/// Its first row and column are the upper left one; the first cell of a row is that which people read first.
+struct VNKTableCell {
+  int rowSpan = 1, columnSpan = 1;
+  std::vector<DItem> items = {};
+};
+struct VNKTable {
+  bool ruled = false;           ///< it had lines between its cells
+  std::vector<double> columns;  ///< their widths in points
+  /// A cell stands in its first row only, and columns that one from above reaches into have none: as in HTML.
+  std::vector<std::vector<VNKTableCell>> rows;
+};
+
+struct DItem {
+  int page = 0;                   ///< on which it begins
+  Rect box = {};                  ///< there: of the shown page, from its lower left corner
+  double turn = 0;                ///< by which its lines are turned there, in degrees against the clock
+  int frame = -1;                 ///< items of one frame have the same number, which is its alone in the document
+  std::vector<int> targets = {};  ///< into VNKContent::targets: links and bookmarks lead to its beginning
+  std::variant<ParaInfo, PictureInfo, VNKTable> what = {};
+};
+
+/// A bookmark of the document.
+struct VNKOutline {
+  istr title;
+  int level = 0;    ///< 0 for those at the top
+  int target = -1;  ///< as DItem::targets; -1: it leads to no place that was read
+};
+
+/// A link, and where it leads when that is a place that was read.
+struct VNKContentLink {
+  DKLink link;
+  int target = -1;  ///< as DItem::targets
+};
+
+struct VNKPageLook {
+  int page = 0;
+  double width = 0, height = 0;                     ///< as it is shown
+  double left = 0, right = 0, top = 0, bottom = 0;  ///< margins
+};
+
+struct VNKContent {
+  std::vector<DItem> items;           ///< in the order in which people read them
+  std::vector<DItem> header, footer;  ///< what most pages have; U+FFFC in a text is the number of the page
+  bool firstPageBare = false;         ///< the first one has neither
+  int firstNumber = 1;                ///< that the first page has there
+  std::vector<std::vector<DItem>> notes;
+  std::vector<DItem> signs;  ///< pictures that stand among letters
+  std::vector<CharStyle> styles;
+  std::vector<VNKContentLink> links;
+  int targets = 0;  ///< so many places are led to
+  std::vector<VNKOutline> outline;
+  std::vector<VNKPageLook> pages;  ///< those that were read, in their order
+  istr title, author, subject, keywords;
+  std::string language;  ///< "en-GB"; empty when nobody says it
+  int scans = 0;         ///< pages that show something, but have no text
+};

@@ -1,0 +1,514 @@
+// What people see as a heading: a short paragraph by itself, larger or bolder than the text of the document, in letters
+// that set hardly anything else. Letters of one look have one rank, larger ones the higher one. Where a look serves
+// several ranks their numbers tell them apart: "2.1.1" stands below "2.1".
+#include "corvan2/page/headings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <unordered_map>
+
+#include "corvan2/page/labels.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dktag.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/form/dkbookmark.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+
+namespace {
+
+constexpr std::size_t kFewestLetters = 3, kMostLetters = 250, kMostWords = 30;
+constexpr std::uint32_t kMostLines = 5;
+constexpr int kSameSize = 2;             // quarters of points
+constexpr double kLarger = 1.06;         // times the size of the text
+constexpr double kMuchLarger = 1.3;      // times that size; a term may be a little larger, too
+constexpr double kSmaller = 0.85;        // times that size, for headings with a number
+constexpr double kOwnLook = 0.6;         // of its letters, that a look sets in headings
+constexpr std::size_t kTitlePage = 300;  // letters of running text; with less a page shows a title
+constexpr int kTitleDepth = -1;          // of what stands alone on a page, above its chapters
+constexpr int kFewLeaders = 2;           // lines that dots lead through; more are a table of contents
+constexpr int kLabel = 4;                // times that something comes again which is no heading: "Note", "Caution"
+constexpr double kNextLine = 1.5;        // ems within a title
+
+struct Look {
+  int size;  ///< in quarters of points
+  bool bold;
+  std::string font;  ///< as dkFontNameKey gives it
+  auto operator<=>(const Look&) const = default;
+};
+
+struct Para {
+  int page = 0;
+  std::size_t look = 0;
+  istr title{};                          ///< only of what could be a heading
+  std::vector<Point> starts{};           ///< of its lines, in page space
+  Rect box{};                            ///< in page space
+  double size = 0, first = 0, last = 0;  ///< baselines, upright
+  std::size_t letters = 0;
+  bool apart = false;  ///< white space parts it from what is above
+  bool fixed = false, cell = false;
+  enum { None, Entry, Title } contents = None;  ///< of a table of contents
+  int tag = 0;                                  ///< its rank by the author's program
+  VNKHeadingNumber number{};
+};
+
+// The lines of a paragraph on one; words that were parted are whole.
+istr titleOf(const VNKPage& page, const VNKGalley& galley, const VNKPara& para) {
+  istr text;
+  for (std::uint32_t i = para.first; i < para.end; ++i) {
+    const VNKLine& line = page.lines[galley.lines[i]];
+    const bool parted = i > para.first && page.lines[galley.lines[i - 1]].hyphen && line.lower;
+    if (parted) text.pop_back();
+    if (i > para.first && !parted) text += u' ';
+    for (const ichar c : vnkLineText(page, line)) text += vnkIsSpace(char32_t{c}) ? u' ' : c;
+  }
+  return text;
+}
+
+// How titles compare: letters and digits in lower case, without the number before them.
+istr bare(istrview title) {
+  istr text;
+  const std::size_t number = vnkGetHeadingNumber(title).end;
+  for (const ichar c : title.substr(number < title.size() ? number : 0))
+    if (vnkIsAlnum(char32_t{c})) text += vnkToLower(c);
+  return text;
+}
+
+// A line of a table of contents.
+bool leadsToNumber(const VNKPage& page, const VNKLine& line) {
+  const istrview last = vnkWordText(page, page.words[line.words.back()]);
+  return line.leader || (line.endsAtEdge && !last.empty() && vnkIsDigit(last.back()));
+}
+
+// Ranks that a tagged document gives to its texts.
+class Tags {
+ public:
+  explicit Tags(DKPage* page) : page_(page) {
+    if (!dkDictGetDict(page->doc->catalog, DKN.StructTreeRoot)) return;
+    const DKObj number = dkDictGet(page->dict, dkNameCreate("StructParents"));
+    if (number.type != DKType::Int || number.integer < 0 || number.integer > INT32_MAX) return;
+    const DKGroup* root = dkPageGetContent(page)->root;
+    std::vector<int> open;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Mark) {
+        const auto* mark = static_cast<const DKMark*>(each);
+        if (mark->type == DKMark::End && !open.empty()) open.pop_back();
+        if (mark->type != DKMark::Begin && mark->type != DKMark::BeginWithProperties) continue;
+        const DKObj id = dkDictGet(dkDocResolve(page->doc, mark->properties).asDict(), DKN.MCID);
+        const int own =
+            id.type == DKType::Int && id.integer >= 0 && id.integer < INT32_MAX
+                ? rankOf(dkDocFindTagElem(page->doc, static_cast<int>(number.integer), static_cast<int>(id.integer)))
+                : 0;
+        open.push_back(own ? own : open.empty() ? 0 : open.back());
+      } else if (each->kind == DKVisualKind::Text && !open.empty() && open.back()) {
+        ranks_[static_cast<const DKText*>(each)] = open.back();
+      }
+    }
+  }
+  int RankOf(const DKText* text) const {
+    const auto found = ranks_.find(text);
+    return found == ranks_.end() ? 0 : found->second;
+  }
+
+ private:
+  int rankOf(const DKDict* element) const {
+    static const DKName kNames[] = {dkNameCreate("H1"), dkNameCreate("H2"), dkNameCreate("H3"),
+                                    dkNameCreate("H4"), dkNameCreate("H5"), dkNameCreate("H6")};
+    for (int i = 0; element && i < 6; ++i)
+      if (dkTagFindAncestor(page_->doc, element, kNames[i])) return i + 1;
+    return 0;
+  }
+
+  DKPage* page_;
+  std::unordered_map<const DKText*, int> ranks_;
+};
+
+}  // namespace
+
+struct VNKHeadingFinder::Data {
+  std::vector<Look> looks;
+  std::map<Look, std::size_t> known;
+  std::vector<Para> paras;  ///< in reading order
+};
+
+VNKHeadingFinder::VNKHeadingFinder() : data_(std::make_unique<Data>()) {}
+VNKHeadingFinder::~VNKHeadingFinder() = default;
+
+void VNKHeadingFinder::Add(const VNKPage& page, int index) {
+  Data& data = *data_;
+  const Tags tags(page.page);
+  const auto before = static_cast<std::ptrdiff_t>(data.paras.size());
+  std::vector<std::size_t> leaders;
+  for (const VNKGalley& galley : page.galleys) {
+    if (galley.running) continue;
+    const VNKLine* above = nullptr;
+    for (const VNKPara& each : galley.paras) {
+      const VNKLine& head = page.lines[galley.lines[each.first]];
+      const Look own{static_cast<int>(std::lround(head.size * 4)), head.bold,
+                     head.font ? dkFontNameKey(head.font->wish().name) : std::string()};
+      const auto [look, fresh] = data.known.try_emplace(own, data.looks.size());
+      if (fresh) data.looks.push_back(own);
+      Para& para = data.paras.emplace_back();
+      para.page = index;
+      para.look = look->second;
+      para.title = titleOf(page, galley, each);
+      para.letters = para.title.size();
+      para.size = head.size;
+      para.first = head.base;
+      para.last = page.lines[galley.lines[each.end - 1]].base;
+      para.apart = !above || above->base - head.base > 1.3 * head.size;
+      para.fixed = head.fixed;
+      para.cell = galley.cell;
+      para.tag = tags.RankOf(page.words[head.words.front()].text);
+      above = &page.lines[galley.lines[each.end - 1]];
+      for (std::uint32_t i = each.first; i < each.end; ++i)
+        if (leadsToNumber(page, page.lines[galley.lines[i]])) {
+          leaders.push_back(data.paras.size() - 1);
+          break;
+        }
+      const auto words = static_cast<std::size_t>(std::count(para.title.begin(), para.title.end(), u' ')) + 1;
+      const bool able =
+          para.letters >= kFewestLetters && para.letters <= kMostLetters && words <= kMostWords && !head.endsAtEdge &&
+          each.end - each.first <= kMostLines && vnkGetCaptionLabel(para.title) == 0 &&
+          std::any_of(para.title.begin(), para.title.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+      if (!able) {
+        para.title.clear();
+        continue;
+      }
+      para.number = vnkGetHeadingNumber(para.title);
+      const DKMatrix& turn = page.turns[galley.turn];
+      for (std::uint32_t i = each.first; i < each.end; ++i) {
+        const VNKLine& line = page.lines[galley.lines[i]];
+        para.starts.push_back(dkPointTransform({line.left, line.base}, turn));
+        const Rect box = dkRectTransform({line.top, line.left, line.bottom, line.right}, turn);
+        para.box = i == each.first ? box : rectUnion(para.box, box);
+      }
+    }
+  }
+  if (leaders.size() <= kFewLeaders) return;
+  for (std::size_t i = leaders.front(); i <= leaders.back(); ++i) data.paras[i].contents = Para::Entry;
+  for (auto para = data.paras.begin() + before; para->contents == Para::None; ++para) para->contents = Para::Title;
+}
+
+namespace {
+
+class Ranker {
+ public:
+  Ranker(const std::vector<Look>& looks, const std::vector<Para>& paras) : looks_(looks), paras_(paras) {}
+
+  VNKHeadings Run(DKDoc* doc, const VNKHeadingSources& sources) {
+    pages_ = dkDocGetPageCount(doc);
+    const bool tagged = std::any_of(paras_.begin(), paras_.end(), [](const Para& para) { return para.tag > 0; });
+    if (sources.tags && tagged) {
+      for (std::size_t i = 0; i < paras_.size(); ++i)
+        if (paras_[i].tag && !paras_[i].title.empty()) found_.push_back({i, i + 1, paras_[i].tag});
+    } else {
+      findBody();
+      findOutline(doc, sources.outline);
+      findHeadings();
+      join();
+      dropRepeated();
+      rank();
+    }
+    return collect(sources);
+  }
+
+ private:
+  struct Found {
+    std::size_t first, end;  ///< paragraphs
+    int rank = 0;
+  };
+  const Para& last(const Found& each) const { return paras_[each.end - 1]; }  // whose look counts
+
+  // ---- What the text of the document looks like
+
+  void findBody() {
+    letters_.assign(looks_.size(), 0);
+    for (const Para& para : paras_)
+      if (para.contents == Para::None) letters_[para.look] += para.letters;
+    std::map<int, std::size_t> sizes;
+    for (std::size_t i = 0; i < looks_.size(); ++i) sizes[looks_[i].size] += letters_[i];
+    const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
+    size_ = std::max_element(sizes.begin(), sizes.end(), less)->first;
+    std::size_t most = 0;
+    for (std::size_t i = 0; i < looks_.size(); ++i)
+      if (looks_[i].size == size_ && letters_[i] > most) most = letters_[i], body_ = i;
+    for (const Para& para : paras_) {
+      allText_[para.page] += para.letters;
+      if (std::abs(looks_[para.look].size - size_) <= kSameSize) text_[para.page] += para.letters;
+    }
+    // Without running text nothing is a title page: slides.
+    begin_ = 0;
+    while (begin_ < pages_ && text_[begin_] < kTitlePage) ++begin_;
+    if (begin_ == pages_) begin_ = 0;
+  }
+
+  void findOutline(DKDoc* doc, bool wanted) {
+    if (!wanted) return;
+    std::map<int, std::vector<std::pair<istr, int>>> entries;  // by page
+    for (const DKBookmark& bookmark : dkDocGetBookmarks(doc)) {
+      const DKLink link = dkBookmarkGetLink(doc, bookmark.item);
+      if (link.kind == DKLink::Place) entries[link.dest.page].emplace_back(bare(bookmark.title), bookmark.level + 1);
+    }
+    for (std::size_t i = 0; i < paras_.size(); ++i) {
+      const auto there = entries.find(paras_[i].page);
+      if (there == entries.end() || paras_[i].title.empty() || paras_[i].contents == Para::Entry) continue;
+      const istr title = bare(paras_[i].title);
+      const auto entry = std::find_if(there->second.begin(), there->second.end(),
+                                      [&](const auto& each) { return !title.empty() && each.first == title; });
+      if (entry == there->second.end()) continue;
+      outline_[i] = entry->second;
+      there->second.erase(entry);
+    }
+  }
+
+  // ---- Which paragraphs are set apart from it
+
+  bool isSetApart(const Para& para) const {
+    if (para.title.empty() || para.contents == Para::Entry || para.look == body_) return false;
+    // An index looks like a table of contents, but comes last and counts.
+    if (para.contents == Para::Title && para.page < pages_ / 2) return false;
+    const Look &look = looks_[para.look], &body = looks_[body_];
+    const bool larger = look.size > kLarger * size_;
+    if (para.fixed && para.number.end == 0) return false;
+    const bool lower = vnkIsLower(char32_t{para.title.front()});
+    if (larger) return para.number.end > 0 || (!para.cell && (!lower || look.size > kMuchLarger * size_));
+    const bool numbered = para.number.end > 0;
+    const bool stressed = (look.bold && !body.bold) || (para.number.depth > 1 && look.font != body.font && !para.fixed);
+    return look.size > (numbered ? kSmaller * size_ : size_ - kSameSize) && stressed && para.apart && !para.cell &&
+           !lower && istrview(u".,;:").find(para.title.back()) == istrview::npos;
+  }
+
+  void findHeadings() {
+    std::vector<std::size_t> own(looks_.size());
+    for (const Para& para : paras_) own[para.look] += isSetApart(para) ? para.letters : 0;
+    for (std::size_t i = 0; i < paras_.size(); ++i) {
+      const Para& para = paras_[i];
+      const auto share = static_cast<double>(own[para.look]) / static_cast<double>(letters_[para.look] + 1);
+      const bool numbered = para.number.end > 0 && (looks_[para.look].size > kLarger * size_ || para.number.depth > 1);
+      if (outline_.contains(i) || (isSetApart(para) && (share > kOwnLook || numbered))) found_.push_back({i, i + 1});
+    }
+  }
+
+  // Titles that take several paragraphs, as they seem; what counts a chapter stands above its title.
+  void join() {
+    std::vector<Found> joined;
+    for (const Found& each : found_) {
+      if (!joined.empty() && joined.back().end == each.first && goesOn(joined.back(), paras_[each.first]))
+        joined.back().end = each.end;
+      else
+        joined.push_back(each);
+    }
+    found_ = std::move(joined);
+  }
+  bool goesOn(const Found& above, const Para& next) const {
+    const Para& para = last(above);
+    if (para.page != next.page || next.number.end > 0) return false;
+    if (para.number.chapter && para.number.end >= para.title.size()) return true;
+    const Para& head = paras_[above.first];  // "CHAPTER", "ONE", and the title below them
+    if (above.end - above.first == 2 && head.number.chapter && head.title.find(u' ') == istr::npos &&
+        para.title.find(u' ') == istr::npos)
+      return true;
+    return std::abs(looks_[para.look].size - looks_[next.look].size) <= kSameSize && para.last > next.first &&
+           para.last - next.first < kNextLine * next.size;
+  }
+
+  void dropRepeated() {
+    std::map<istr, int> times;
+    for (const Found& each : found_)
+      if (isLabel(last(each))) ++times[last(each).title];
+    std::erase_if(found_, [&](const Found& each) {
+      return !outline_.contains(each.first) && isLabel(last(each)) && times[last(each).title] >= kLabel;
+    });
+  }
+  static bool isLabel(const Para& para) {
+    return para.number.end == 0 && std::count(para.title.begin(), para.title.end(), u' ') < 2;
+  }
+
+  // The title of the document stands above all and by itself: it has no rank. Whatever else is on a title page (names,
+  // a date) has none either.
+  void dropTitle() {
+    const auto sizeOf = [this](const Found& each) { return looks_[last(each).look].size; };
+    const auto isTitlePage = [this](int page) { return text_[page] < kTitlePage && allText_[page] < 2 * kTitlePage; };
+    int before = -1;  // a title may stand on several pages
+    while (found_.size() > 1 && (before < 0 || isTitlePage(last(found_.front()).page))) {
+      const int page = last(found_.front()).page;
+      if (page == before) break;
+      before = page;
+      int largest = 0;
+      for (const Found& each : found_)
+        if (last(each).page == page) largest = std::max(largest, sizeOf(each));
+      const bool again = std::any_of(found_.begin(), found_.end(), [&](const Found& each) {
+        return last(each).page > page && sizeOf(each) >= largest - kSameSize;
+      });
+      std::erase_if(found_, [&](const Found& each) {
+        const bool title = sizeOf(each) == largest && !again && paras_[each.first].number.end == 0;
+        return last(each).page == page && !outline_.contains(each.first) && (page < begin_ || title);
+      });
+    }
+    std::map<int, int> largestOn;
+    for (const Found& each : found_) largestOn[last(each).page] = std::max(largestOn[last(each).page], sizeOf(each));
+    std::erase_if(found_, [&](const Found& each) {
+      const Para& para = last(each);
+      return isTitlePage(para.page) && sizeOf(each) < largestOn[para.page] - kSameSize && para.number.end == 0 &&
+             !outline_.contains(each.first);
+    });
+  }
+
+  // ---- Ranks
+
+  // Headings of one size. Their numbers count only where they tell more than the size: a chapter may look as its
+  // sections do, and a title page as the chapters behind it.
+  struct Class {
+    int size;
+    bool bold;
+    std::map<int, int> depths;  ///< how often numbers have them
+    int count = 0, depth = 0;   ///< that most have
+    std::map<int, int> ranks;   ///< by depth
+  };
+
+  Class& classOf(const Found& each) {
+    const Look& look = looks_[last(each).look];
+    const bool bold = look.bold || look.size > kLarger * size_;
+    for (Class& known : classes_)
+      if (std::abs(known.size - look.size) <= kSameSize && known.bold == bold) return known;
+    return classes_.emplace_back(Class{look.size, bold, {}, 0, 0, {}});
+  }
+  int depthOf(const Found& each, const Class& own) const {
+    const Para& head = paras_[each.first];
+    if (head.number.depth) return head.number.depth;
+    const auto letters = allText_.find(head.page);
+    const bool alone = letters->second < kTitlePage / 2;
+    return own.depth == 1 && alone ? kTitleDepth : own.depth;
+  }
+
+  void rank() {
+    dropTitle();
+    for (const Found& each : found_) {
+      Class& own = classOf(each);
+      ++own.count;
+      ++own.depths[paras_[each.first].number.depth];
+    }
+    for (Class& each : classes_)
+      for (const auto& [depth, times] : each.depths)
+        if (depth && 2 * times > each.count) each.depth = depth;
+    for (const Found& each : found_) {
+      Class& own = classOf(each);
+      ++own.ranks[depthOf(each, own)];
+    }
+    for (Class& each : classes_)  // the only one of its kind is the title of the document
+      if (each.ranks.contains(kTitleDepth) && each.ranks[kTitleDepth] < 2) each.ranks.erase(kTitleDepth);
+    std::sort(classes_.begin(), classes_.end(),
+              [](const Class& a, const Class& b) { return a.size != b.size ? a.size > b.size : a.bold > b.bold; });
+    std::map<int, int> rankOfDepth;
+    int rank = 0;
+    for (Class& each : classes_) {
+      const std::map<int, int> larger = rankOfDepth;
+      for (auto& [depth, own] : each.ranks) {
+        const auto known = larger.find(depth);
+        own = 0;
+        if (depth < each.depth && known != larger.end()) continue;  // counts anew, within something else
+        own = depth && known != larger.end() ? known->second : ++rank;
+        if (depth) rankOfDepth[depth] = own;
+      }
+    }
+    for (Found& each : found_) {
+      Class& own = classOf(each);
+      const auto rank = own.ranks.find(depthOf(each, own));
+      each.rank = rank != own.ranks.end() && rank->second ? rank->second : own.ranks[own.depth];
+    }
+    followOutline();
+  }
+
+  // Bookmarks say how their own headings are ranked, and what others of the same looks are.
+  void followOutline() {
+    std::map<int, std::map<int, int>> votes;  // by rank
+    for (const Found& each : found_) {
+      const auto outline = outline_.find(each.first);
+      if (outline != outline_.end()) ++votes[each.rank][outline->second];
+    }
+    if (votes.empty()) return;
+    std::map<int, int> ranks;
+    const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
+    for (const auto& [rank, counts] : votes) ranks[rank] = std::max_element(counts.begin(), counts.end(), less)->first;
+    for (Found& each : found_) {
+      const auto outline = outline_.find(each.first);
+      auto like = ranks.upper_bound(each.rank);
+      if (like != ranks.begin()) --like;
+      each.rank = outline != outline_.end() ? outline->second : std::max(like->second + each.rank - like->first, 1);
+    }
+  }
+
+  VNKHeadings collect(const VNKHeadingSources& sources) const {
+    VNKHeadings found;
+    std::set<int> ranks;
+    for (const Found& each : found_) {
+      const std::string family = dkFontFamilyKey(looks_[last(each).look].font);
+      const std::vector<std::string>& wanted = sources.families;
+      if (!wanted.empty() && std::find(wanted.begin(), wanted.end(), family) == wanted.end()) continue;
+      VNKHeading& heading = found.all.emplace_back();
+      heading.page = last(each).page;
+      heading.rank = each.rank;
+      heading.family = family;
+      for (std::size_t i = each.first; i < each.end; ++i) {
+        const Para& para = paras_[i];
+        heading.title += (i > each.first ? u" " : u"") + para.title;
+        heading.starts.insert(heading.starts.end(), para.starts.begin(), para.starts.end());
+        heading.box = i == each.first ? para.box : rectUnion(heading.box, para.box);
+      }
+      ranks.insert(each.rank);
+    }
+    for (VNKHeading& heading : found.all)
+      heading.rank = static_cast<int>(std::distance(ranks.begin(), ranks.find(heading.rank))) + 1;
+    return found;
+  }
+
+  const std::vector<Look>& looks_;
+  const std::vector<Para>& paras_;
+  std::vector<std::size_t> letters_;           ///< of each look
+  std::map<int, std::size_t> text_, allText_;  ///< letters of running text, and all others too, by page
+  int pages_ = 0, begin_ = 0;                  ///< the first page with running text
+  int size_ = 0;
+  std::size_t body_ = 0;
+  std::map<std::size_t, int> outline_;  ///< paragraphs that bookmarks lead to, with their ranks
+  std::vector<Found> found_;
+  std::vector<Class> classes_;
+};
+
+}  // namespace
+
+VNKHeadings VNKHeadingFinder::Find(DKDoc* doc, const VNKHeadingSources& sources) const {
+  return data_->paras.empty() ? VNKHeadings() : Ranker(data_->looks, data_->paras).Run(doc, sources);
+}
+
+const VNKHeading* VNKHeadings::Find(int page, Point start) const {
+  constexpr double kSamePlace = 0.5;  // points
+  const auto first = std::lower_bound(all.begin(), all.end(), page,
+                                      [](const VNKHeading& heading, int number) { return heading.page < number; });
+  for (auto each = first; each != all.end() && each->page == page; ++each)
+    for (const Point& line : each->starts)
+      if (pointsNear(line, start, kSamePlace)) return &*each;
+  return nullptr;
+}
+
+int vnkDocFindHeadings(DKDoc* doc, int first, const VNKHeadingSources& sources, VNKProgress* progress,
+                       VNKHeadings& found) {
+  VNKHeadingFinder finder;
+  const int count = dkDocGetPageCount(doc);
+  for (int i = first; i < count; ++i) {
+    if (progress) {
+      progress->Status(1, "Creating bookmarks for page %d...", i + 1);
+      if (progress->CheckCancel() || progress->Add(100.0 / (count - first))) return VNK_CANCEL;
+    }
+    finder.Add(vnkPageAnalyse(dkDocGetPage(doc, i)), i);
+    if (i > first) dkPageRelease(doc, i - 1);
+  }
+  found = finder.Find(doc, sources);
+  return 0;
+}

@@ -1,0 +1,33 @@
+// What the words of some pages tell of each other: whether a word that a line end parts has its hyphen anywhere, and in
+// which language they are. No dictionary knows the words of a subject as well as the text itself.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "global/ichar.h"
+
+struct VNKLine;
+struct VNKPage;
+
+/// The words of a page that stand within its lines.
+struct VNKPageWords {
+  std::vector<std::uint64_t> words;     ///< hashes of their small letters, ascending; "low-level" is one, and two more
+  std::vector<std::uint16_t> frequent;  ///< how many belong to the most frequent ones of each language
+  std::uint32_t count = 0;
+};
+/// `lines` from top to bottom.
+VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* const> lines);
+
+/// Those of several pages.
+using VNKVocabulary = std::vector<std::shared_ptr<const VNKPageWords>>;
+
+/// Whether the hyphen that ends a line goes when the line goes on. `before` is the text up to it, `behind` the next
+/// line.
+bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind);
+
+/// The patterns by which its words are parted, as files of them are named ("de-1996"); empty when the text doesn't
+/// tell.
+std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known);

@@ -1,0 +1,509 @@
+#include "talvek3/writers/docx.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "talvek3/writers/docxnumbering.h"
+#include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportlink.h"
+#include "talvek3/writers/exportpicture.h"
+#include "talvek3/writers/officefile.h"
+#include "talvek3/writers/xmltext.h"
+
+namespace {
+
+constexpr char kSpaces[] =
+    " xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\""
+    " xmlns:r=\"http://schemas.openxmlformats.org/officeDocument/2006/relationships\""
+    " xmlns:wp=\"http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing\""
+    " xmlns:a=\"http://schemas.openxmlformats.org/drawingml/2006/main\""
+    " xmlns:pic=\"http://schemas.openxmlformats.org/drawingml/2006/picture\">";
+constexpr char kTypes[] = "application/vnd.openxmlformats-officedocument.wordprocessingml.";
+constexpr char kDocument[] = "word/document.xml";
+constexpr ichar kPageNumber = u'\uFFFC', kLineEnd = u'\u2028';
+constexpr double kEMU = 12700;  // a point
+
+std::string number(std::int64_t value) {
+  return std::to_string(value);
+}
+
+bool isFromRight(istrview text) {
+  // Hebrew, Arabic and their kin, and the forms that old files have for them.
+  return std::ranges::any_of(text, [](ichar c) {
+    return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFDFF) || (c >= 0xFE70 && c < 0xFEFF);
+  });
+}
+
+// A part of the document whose pages are as large as each other.
+struct Section {
+  double width = 612, height = 792, left = 72, right = 72, top = 72, bottom = 72;
+};
+
+class DocxWriter {
+ public:
+  DocxWriter(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, VNKProgress& progress)
+      : doc_(doc), content_(content), settings_(settings), progress_(progress), styles_(docxFindStyles(content)) {}
+
+  int Run(const std::string& path) {
+    if (const int error = file_.Open(path)) return error;
+    file_.Relate("", "officeDocument", kDocument);
+    findSections();
+    // Pictures are parts of their own, so they are written before the text that has them.
+    if (const int error = writePictures()) return error;
+    std::string xml = std::string(kXMLStart) + "<w:document" + kSpaces + "<w:body>";
+    if (const int error = writeBody(xml)) return error;
+    add(kDocument, "document.main+xml", xml += "</w:body></w:document>");
+    writeOthers();
+    return file_.Finish(content_);
+  }
+
+ private:
+  void add(const std::string& part, const char* type, std::string_view xml) {
+    file_.Add(part, kTypes + std::string(type), xml);
+  }
+  void relate(const char* kind, const std::string& name) { file_.Relate(kDocument, kind, name); }
+
+  // ---- Pages
+
+  static double usualMargin(std::vector<double> margins, double otherwise) {
+    constexpr double kLeast = 18;
+    if (margins.empty()) return otherwise;
+    const auto quarter = margins.begin() + static_cast<std::ptrdiff_t>(margins.size() / 4);
+    std::ranges::nth_element(margins, quarter);  // few pages have less, and some end early
+    return std::max(*quarter, kLeast);
+  }
+
+  void findSections() {
+    constexpr double kSame = 2;
+    std::vector<std::vector<const VNKPageLook*>> alike;
+    for (const VNKPageLook& page : content_.pages) {
+      if (alike.empty() || std::fabs(alike.back()[0]->width - page.width) > kSame ||
+          std::fabs(alike.back()[0]->height - page.height) > kSame)
+        alike.emplace_back();
+      alike.back().push_back(&page);
+      sectionOf_[page.page] = alike.size() - 1;
+    }
+    for (const auto& pages : alike) {
+      Section section{pages[0]->width, pages[0]->height};
+      const auto usual = [&](double VNKPageLook::*side, double otherwise) {
+        std::vector<double> margins;
+        for (const VNKPageLook* page : pages)
+          if (page->left + page->right > 0) margins.push_back(page->*side);
+        return usualMargin(std::move(margins), otherwise);
+      };
+      section.left = std::min(usual(&VNKPageLook::left, section.left), section.width / 3);
+      section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
+      section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
+      section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom), section.height / 3);
+      sections_.push_back(section);
+    }
+    if (sections_.empty()) sections_.emplace_back();
+  }
+
+  std::size_t sectionOf(const DItem& item) const {
+    const auto found = sectionOf_.find(item.page);
+    return found == sectionOf_.end() ? 0 : found->second;
+  }
+
+  std::string numberFrom(const Section& section) const {
+    if (&section != &sections_[0] || content_.firstNumber == 1) return {};
+    return "<w:pgNumType w:start=\"" + number(content_.firstNumber) + "\"/>";
+  }
+
+  std::string sectionProperties(const Section& section) {
+    std::string xml = "<w:sectPr>";
+    if (!content_.header.empty()) xml += "<w:headerReference w:type=\"default\" r:id=\"" + headerName_ + "\"/>";
+    if (!content_.footer.empty()) xml += "<w:footerReference w:type=\"default\" r:id=\"" + footerName_ + "\"/>";
+    const auto twip = [](double points) { return "\"" + number(twips(points)) + "\""; };
+    xml += "<w:type w:val=\"nextPage\"/><w:pgSz w:w=" + twip(section.width) + " w:h=" + twip(section.height);
+    if (section.width > section.height) xml += " w:orient=\"landscape\"";
+    return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
+           " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
+           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) + " w:gutter=\"0\"/>" +
+           numberFrom(section) + (content_.firstPageBare && &section == &sections_[0] ? "<w:titlePg/>" : "") +
+           "</w:sectPr>";
+  }
+
+  // ---- The text
+
+  int writeBody(std::string& xml) {
+    part_ = kDocument;
+    // Memory that isn't used in the end costs nothing, while growing takes twice as much.
+    constexpr std::size_t kOfPara = 2000;
+    xml.reserve(xml.size() + content_.items.size() * kOfPara);
+    if (!content_.header.empty()) headerName_ = file_.Relate(kDocument, "header", "header1.xml");
+    if (!content_.footer.empty()) footerName_ = file_.Relate(kDocument, "footer", "footer1.xml");
+    const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
+    const std::vector<DItem>& items = content_.items;
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
+      width_ = sections_[sectionOf(items[i])].width - sections_[sectionOf(items[i])].left -
+               sections_[sectionOf(items[i])].right;
+      std::string end;
+      if (i + 1 < items.size() && sectionOf(items[i + 1]) != sectionOf(items[i]))
+        end = sectionProperties(sections_[sectionOf(items[i])]);
+      addItem(xml, items[i], docxEndsColumn(items, i), end);
+    }
+    if (items.empty()) xml += "<w:p/>";
+    xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())]);
+    return 0;
+  }
+
+  // `last`: of its column. `section` ends with it.
+  void addItem(std::string& xml, const DItem& item, bool last, const std::string& section = {}) {
+    if (const ParaInfo* para = std::get_if<ParaInfo>(&item.what)) {
+      addPara(xml, item, *para, last, section);
+      return;
+    }
+    if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
+      addTable(xml, item, *table);
+    else
+      addPicture(xml, item, std::get<PictureInfo>(item.what));
+    if (!section.empty()) xml += "<w:p><w:pPr>" + section + "</w:pPr></w:p>";
+  }
+
+  void addItems(std::string& xml, const std::vector<DItem>& items) {
+    for (std::size_t i = 0; i < items.size(); ++i) addItem(xml, items[i], i + 1 == items.size());
+  }
+
+  void addPara(std::string& xml, const DItem& item, const ParaInfo& para, bool last, const std::string& section) {
+    const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
+    const std::string properties = paraProperties(para, style, last) + section;
+    xml += "<w:p>";
+    if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
+    for (const int target : item.targets) addBookmark(xml, target);
+    if (std::exchange(beginsNote_, false))
+      xml +=
+          "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr><w:footnoteRef/></w:r><w:r><w:t "
+          "xml:space=\"preserve\"> </w:t></w:r>";
+    addRuns(xml, para, style);
+    xml += "</w:p>";
+  }
+
+  void addBookmark(std::string& xml, int target) {
+    const std::string id = number(target);
+    xml += "<w:bookmarkStart w:id=\"" + id + "\" w:name=\"_Place" + id + "\"/><w:bookmarkEnd w:id=\"" + id + "\"/>";
+  }
+
+  // What a paragraph has and its style hasn't, in the standard's order.
+  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, bool last) {
+    std::string xml;
+    const int list = para.props.list != DKTLList::None && para.heading == 0 ? numbering_.Add(para) : 0;
+    if (para.heading)
+      xml += "<w:pStyle w:val=\"Heading" + number(docxStyleOf(para)) + "\"/>";
+    else if (list)
+      xml += "<w:pStyle w:val=\"ListParagraph\"/>";
+    if (para.newPage) xml += "<w:pageBreakBefore/>";
+    if (list)
+      xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +
+             "\"/><w:numId w:val=\"" + number(list) + "\"/></w:numPr>";
+    xml += tabs(para);
+    if (para.fromRight) xml += "<w:bidi/>";
+    const DocxPara look = docxParaOf(para);
+    const int after = last ? style.para.after : look.after;
+    const int leading = look.leading ? look.leading : style.para.leading;
+    if (after != style.para.after || leading != style.para.leading) {
+      xml += "<w:spacing";
+      if (after != style.para.after) xml += " w:after=\"" + number(after) + "\"";
+      if (leading != style.para.leading) xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"atLeast\"";
+      xml += "/>";
+    }
+    xml += indents(para, list);
+    if (look.align != style.para.align) xml += "<w:jc w:val=\"" + look.align + "\"/>";
+    return xml;
+  }
+
+  std::string indents(const ParaInfo& para, int list) const {
+    constexpr int kSame = 20;
+    int start = twips(para.props.start), end = twips(para.props.end), first = twips(para.props.first) - start;
+    if (para.props.align == DKTLAlign::Centre) {  // only where its middle lies elsewhere
+      const int more = start - end;
+      start = std::max(more, 0);
+      end = std::max(-more, 0);
+      first = 0;
+    }
+    // Longer numbers may begin further left, but their texts are aligned.
+    const bool same = list ? std::abs(start - twips(numbering_.GetStart(list))) <= kSame
+                           : std::abs(start) <= kSame && std::abs(first) <= kSame;
+    std::string xml;
+    if (!same) {
+      xml += " w:left=\"" + number(start) + "\"";
+      xml += (first < 0 ? " w:hanging=\"" : " w:firstLine=\"") + number(std::abs(first)) + "\"";
+    }
+    if (end > kSame) xml += " w:right=\"" + number(end) + "\"";
+    return xml.empty() ? xml : "<w:ind" + xml + "/>";
+  }
+
+  static std::string tabs(const ParaInfo& para) {
+    if (!para.props.tabs || para.props.tabs->empty()) return {};
+    constexpr const char* kKinds[] = {"left", "right", "center", "decimal"};
+    std::string xml = "<w:tabs>";
+    for (const DKTLTab& tab : *para.props.tabs) {
+      xml += std::string("<w:tab w:val=\"") + kKinds[static_cast<int>(tab.kind)] + "\"";
+      if (tab.leader)
+        xml += std::string(" w:leader=\"") +
+               (tab.leader == U'-'   ? "hyphen"
+                : tab.leader == U'_' ? "underscore"
+                                     : "dot") +
+               "\"";
+      xml += " w:pos=\"" + number(twips(tab.at)) + "\"/>";
+    }
+    return xml + "</w:tabs>";
+  }
+
+  // ---- Letters
+
+  void addRuns(std::string& xml, const ParaInfo& para, const DocxStyle& style) {
+    int link = -1;
+    bool open = false;
+    for (const TextRun& run : para.runs) {
+      if (run.link != link) {
+        if (std::exchange(open, false)) xml += "</w:hyperlink>";
+        link = run.link;
+        open = beginLink(xml, link);
+      }
+      if (run.picture >= 0) {
+        const DItem& sign = content_.signs[static_cast<std::size_t>(run.picture)];
+        addDrawing(xml, sign, std::get<PictureInfo>(sign.what));
+        continue;
+      }
+      const CharStyle& letters = content_.styles[static_cast<std::size_t>(run.style)];
+      addText(xml, run, docxRunProperties(letters, style.letters, isFromRight(run.text)));
+    }
+    if (open) xml += "</w:hyperlink>";
+  }
+
+  bool beginLink(std::string& xml, int link) {
+    if (link < 0 || !settings_.hyperlinks) return false;
+    const VNKContentLink& to = content_.links[static_cast<std::size_t>(link)];
+    if (to.target >= 0) {
+      xml += "<w:hyperlink w:anchor=\"_Place" + number(to.target) + "\">";
+      return true;
+    }
+    const std::string address = exportGetAddress(to.link);
+    if (address.empty()) return false;
+    std::string& name = linkNames_[{part_, link}];
+    if (name.empty()) name = file_.Relate(part_, "hyperlink", address, true);
+    xml += "<w:hyperlink r:id=\"" + name + "\">";
+    return true;
+  }
+
+  void addText(std::string& xml, const TextRun& run, const std::string& properties) {
+    const std::string begin = "<w:r>" + (properties.empty() ? "" : "<w:rPr>" + properties + "</w:rPr>");
+    if (run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size()) {
+      xml += begin + "<w:footnoteReference w:id=\"" + number(run.note + 1) + "\"/></w:r>";
+      return;
+    }
+    xml += begin;
+    istrview rest = run.text;
+    while (!rest.empty()) {
+      const std::size_t end = std::min(rest.find_first_of(u"\t\u2028\uFFFC\n"), rest.size());
+      if (end > 0) {
+        xml += "<w:t xml:space=\"preserve\">";
+        xmlAppendText(xml, rest.substr(0, end));
+        xml += "</w:t>";
+      }
+      if (end == rest.size()) break;
+      if (rest[end] == u'\t') xml += "<w:tab/>";
+      if (rest[end] == kLineEnd || rest[end] == u'\n') xml += "<w:br/>";
+      if (rest[end] == kPageNumber)
+        xml += "</w:r><w:fldSimple w:instr=\" PAGE \">" + begin + "<w:t>1</w:t></w:r></w:fldSimple>" + begin;
+      rest.remove_prefix(end + 1);
+    }
+    xml += "</w:r>";
+  }
+
+  // ---- Tables
+
+  void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
+    constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
+    xml += "<w:tbl><w:tblPr><w:tblW w:w=\"0\" w:type=\"auto\"/>";
+    if (table.ruled) {
+      xml += "<w:tblBorders>";
+      for (const char* side : kSides)
+        xml += std::string("<w:") + side + " w:val=\"single\" w:sz=\"4\" w:space=\"0\" w:color=\"auto\"/>";
+      xml += "</w:tblBorders>";
+    }
+    xml +=
+        "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"60\" w:type=\"dxa\"/><w:right w:w=\"60\" "
+        "w:type=\"dxa\"/></w:tblCellMar></w:tblPr><w:tblGrid>";
+    for (const double width : table.columns) xml += "<w:gridCol w:w=\"" + number(twips(width)) + "\"/>";
+    xml += "</w:tblGrid>";
+    // Cells from above go on, which the value leaves out and Word wants to be told.
+    struct Above {
+      int rows = 0, columns = 1;
+    };
+    std::vector<Above> above(table.columns.size());
+    bool first = true;
+    for (const auto& row : table.rows) {
+      xml += "<w:tr>";
+      std::size_t column = 0, cell = 0;
+      while (column < above.size()) {
+        if (above[column].rows > 0) {
+          --above[column].rows;
+          addCell(xml, table, column, above[column].columns, "<w:vMerge/>", {});
+          column += static_cast<std::size_t>(above[column].columns);
+          continue;
+        }
+        static const VNKTableCell kEmpty;
+        const VNKTableCell& each = cell < row.size() ? row[cell++] : kEmpty;
+        int span = 1;  // as far as there is room
+        while (span < each.columnSpan && column + static_cast<std::size_t>(span) < above.size() &&
+               above[column + static_cast<std::size_t>(span)].rows == 0)
+          ++span;
+        above[column] = {each.rowSpan - 1, span};
+        addCell(xml, table, column, span, each.rowSpan > 1 ? "<w:vMerge w:val=\"restart\"/>" : "",
+                std::exchange(first, false) ? item.targets : std::vector<int>(), &each.items);
+        column += static_cast<std::size_t>(span);
+      }
+      xml += "</w:tr>";
+    }
+    xml += "</w:tbl>";
+    xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"120\" w:lineRule=\"exact\"/></w:pPr></w:p>";  // parts tables
+  }
+
+  void addCell(std::string& xml, const VNKTable& table, std::size_t column, int span, const char* merge,
+               const std::vector<int>& targets, const std::vector<DItem>* items = nullptr) {
+    double width = 0;
+    for (std::size_t i = column; i < column + static_cast<std::size_t>(span); ++i) width += table.columns[i];
+    xml += "<w:tc><w:tcPr><w:tcW w:w=\"" + number(twips(width)) + "\" w:type=\"dxa\"/>";
+    if (span > 1) xml += "<w:gridSpan w:val=\"" + number(span) + "\"/>";
+    xml += std::string(merge) + "</w:tcPr>";
+    for (const int target : targets) addBookmark(xml, target);
+    const double outer = std::exchange(width_, width);
+    if (items) addItems(xml, *items);
+    width_ = outer;
+    if (!items || items->empty() || !std::holds_alternative<ParaInfo>(items->back().what)) xml += "<w:p/>";
+    xml += "</w:tc>";
+  }
+
+  // ---- Pictures
+
+  int writePictures() {
+    const auto isPicture = [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); };
+    for (const auto* items : {&content_.items, &content_.signs, &content_.header, &content_.footer}) {
+      for (const DItem& item : *items) {
+        if (const VNKTable* table = std::get_if<VNKTable>(&item.what)) {
+          for (const auto& row : table->rows)
+            for (const VNKTableCell& cell : row)
+              for (const DItem& each : cell.items)
+                if (isPicture(each))
+                  if (const int error = writePicture(each)) return error;
+        } else if (isPicture(item)) {
+          if (const int error = writePicture(item)) return error;
+        }
+      }
+    }
+    return 0;
+  }
+
+  int writePicture(const DItem& item) {
+    if (progress_.CheckCancel()) return VNK_CANCEL;
+    ExportPicture picture;
+    if (const int error = exportLoadPicture(doc_, item, progress_, picture)) return error;
+    const std::string name =
+        "media/image" + number(static_cast<std::int64_t>(pictures_.size()) + 1) + "." + picture.suffix;
+    file_.Add("word/" + name, picture.type, picture.bytes);
+    pictures_[&item] = name;
+    return 0;
+  }
+
+  void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture) {
+    xml += "<w:p>";
+    for (const int target : item.targets) addBookmark(xml, target);
+    addDrawing(xml, item, picture);
+    xml += "</w:p>";
+    addItems(xml, picture.captions);
+  }
+
+  void addDrawing(std::string& xml, const DItem& item, const PictureInfo&) {
+    const auto found = pictures_.find(&item);
+    if (found == pictures_.end()) return;
+    const double scale = std::min(1.0, width_ / std::max(item.box.width(), 1.0));
+    const auto emu = [scale](double points) { return number(std::max(std::llround(points * scale * kEMU), 1LL)); };
+    const std::string width = emu(item.box.width()), height = emu(item.box.height()), id = number(++drawings_);
+    xml += "<w:r><w:drawing><wp:inline distT=\"0\" distB=\"0\" distL=\"0\" distR=\"0\"><wp:extent cx=\"" + width +
+           "\" cy=\"" + height + "\"/><wp:docPr id=\"" + id + "\" name=\"Picture " + id +
+           "\"/><a:graphic><a:graphicData uri=\"http://schemas.openxmlformats.org/drawingml/2006/picture\"><pic:pic>"
+           "<pic:nvPicPr><pic:cNvPr id=\"" +
+           id + "\" name=\"Picture " + id + "\"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed=\"" +
+           file_.Relate(part_, "image", found->second) +
+           "\"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext "
+           "cx=\"" +
+           width + "\" cy=\"" + height +
+           "\"/></a:xfrm><a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData>"
+           "</a:graphic></wp:inline></w:drawing></w:r>";
+  }
+
+  // ---- The other parts
+
+  void writeRunning(const char* name, const char* element, const std::vector<DItem>& items) {
+    if (items.empty()) return;
+    part_ = std::string("word/") + name + "1.xml";
+    std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
+    addItems(xml, items);
+    add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
+  }
+
+  void writeNotes() {
+    if (content_.notes.empty()) return;
+    part_ = "word/footnotes.xml";
+    std::string xml = std::string(kXMLStart) + "<w:footnotes" + kSpaces +
+                      "<w:footnote w:type=\"separator\" w:id=\"-1\"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>"
+                      "<w:footnote w:type=\"continuationSeparator\" w:id=\"0\"><w:p><w:r><w:continuationSeparator/>"
+                      "</w:r></w:p></w:footnote>";
+    for (std::size_t i = 0; i < content_.notes.size(); ++i) {
+      xml += "<w:footnote w:id=\"" + number(static_cast<std::int64_t>(i) + 1) + "\">";
+      beginsNote_ = true;
+      addItems(xml, content_.notes[i]);
+      xml += content_.notes[i].empty() ? "<w:p/></w:footnote>" : "</w:footnote>";
+    }
+    add(part_, "footnotes+xml", xml + "</w:footnotes>");
+    relate("footnotes", "footnotes.xml");
+  }
+
+  void writeOthers() {
+    writeRunning("header", "w:hdr", content_.header);
+    writeRunning("footer", "w:ftr", content_.footer);
+    writeNotes();
+    add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
+    relate("styles", "styles.xml");
+    add("word/settings.xml", "settings+xml",
+        std::string(kXMLStart) +
+            "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
+            "<w:defaultTabStop w:val=\"1440\"/><w:compat><w:compatSetting w:name=\"compatibilityMode\" "
+            "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>");
+    relate("settings", "settings.xml");
+    if (numbering_.empty()) return;
+    add("word/numbering.xml", "numbering+xml", kXMLStart + numbering_.Write());
+    relate("numbering", "numbering.xml");
+  }
+
+  DKDoc* doc_;
+  const VNKContent& content_;
+  const ExportSettings& settings_;
+  VNKProgress& progress_;
+  DocxStyles styles_;
+  OfficeFile file_;
+  DocxNumbering numbering_;
+  std::string part_;  ///< that is written
+  std::string headerName_, footerName_;
+  std::vector<Section> sections_;
+  std::map<int, std::size_t> sectionOf_;  ///< by page
+  std::map<std::pair<std::string, int>, std::string> linkNames_;
+  std::map<const DItem*, std::string> pictures_;
+  int drawings_ = 0;
+  bool beginsNote_ = false;
+  double width_ = 0;  ///< of the column that is written, in points
+};
+
+}  // namespace
+
+int exportWriteDocx(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+                    VNKProgress& progress) {
+  return DocxWriter(doc, content, settings, progress).Run(path);
+}

@@ -1,0 +1,81 @@
+#include "talvek3/writers/docxnumbering.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/layout/dklists.h"
+#include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/xmltext.h"
+
+namespace {
+
+constexpr int kLevels = 9;
+
+std::size_t levelOf(const ParaInfo& item) {
+  return static_cast<std::size_t>(std::clamp<int>(item.props.level, 1, kLevels) - 1);
+}
+
+}  // namespace
+
+DocxNumbering::Form DocxNumbering::formOf(const ParaInfo& item, istrview before) {
+  Form form;
+  form.level = static_cast<int>(levelOf(item));
+  form.start = static_cast<int>(std::lround(item.props.start));
+  form.hanging = std::max(form.start - static_cast<int>(std::lround(item.props.first)), 0);
+  const DKTLLabel label = dkTLLabelParse(item.label, before);
+  if (label.kind == DKTLLabel::None) {
+    form.kind = "bullet";
+    xmlAppendText(form.text, item.label);
+    return form;
+  }
+  const bool large = label.digits[0] < u'a';
+  form.kind = label.kind == DKTLLabel::Digits   ? "decimal"
+              : label.kind == DKTLLabel::Letter ? (large ? "upperLetter" : "lowerLetter")
+                                                : (large ? "upperRoman" : "lowerRoman");
+  form.text = istrtoUTF8(label.before) + "%" + std::to_string(form.level + 1) + istrtoUTF8(label.after);
+  return form;
+}
+
+int DocxNumbering::Add(const ParaInfo& item) {
+  const std::size_t level = levelOf(item);
+  const int known = level < open_.size() && !item.firstItem ? open_[level] : -1;
+  open_.resize(level + 1, -1);  // those below end here
+  if (known >= 0) {
+    List& list = lists_[static_cast<std::size_t>(known)];
+    const bool bullets = item.props.list == DKTLList::Bullets;
+    if (bullets ? list.label == item.label : dkTLLabelGetNext(list.label, {}) == item.label) {
+      list.label = item.label;
+      return known + 1;
+    }
+  }
+  const Form form = formOf(item, {});
+  const auto same = std::ranges::find(forms_, form);
+  const auto number = static_cast<std::size_t>(same - forms_.begin());
+  if (same == forms_.end()) forms_.push_back(form);
+  open_[level] = static_cast<int>(lists_.size());
+  lists_.push_back({number, std::max(dkTLLabelParse(item.label, {}).value, 1), item.label});
+  return static_cast<int>(lists_.size());
+}
+
+double DocxNumbering::GetStart(int list) const {
+  return forms_[lists_[static_cast<std::size_t>(list - 1)].form].start;
+}
+
+std::string DocxNumbering::Write() const {
+  std::string xml = "<w:numbering xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">";
+  for (std::size_t i = 0; i < forms_.size(); ++i) {
+    const Form& form = forms_[i];
+    xml += "<w:abstractNum w:abstractNumId=\"" + std::to_string(i) +
+           "\"><w:multiLevelType w:val=\"hybridMultilevel\"/>" + "<w:lvl w:ilvl=\"" + std::to_string(form.level) +
+           "\"><w:start w:val=\"1\"/><w:numFmt w:val=\"" + form.kind + "\"/><w:lvlText w:val=\"" + form.text +
+           "\"/><w:lvlJc w:val=\"left\"/><w:pPr><w:ind w:left=\"" + std::to_string(twips(form.start)) +
+           "\" w:hanging=\"" + std::to_string(twips(form.hanging)) + "\"/></w:pPr></w:lvl></w:abstractNum>";
+  }
+  for (std::size_t i = 0; i < lists_.size(); ++i) {
+    xml += "<w:num w:numId=\"" + std::to_string(i + 1) + "\"><w:abstractNumId w:val=\"" +
+           std::to_string(lists_[i].form) + "\"/><w:lvlOverride w:ilvl=\"" +
+           std::to_string(forms_[lists_[i].form].level) + "\"><w:startOverride w:val=\"" +
+           std::to_string(lists_[i].start) + "\"/></w:lvlOverride></w:num>";
+  }
+  return xml + "</w:numbering>";
+}

@@ -1,0 +1,36 @@
+// Lists as Word counts them: each has a number of its own, by which its items name it, and a form.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "corvan2/doc/ditem.h"
+
+class DocxNumbering {
+ public:
+  /// The list of an item, in the order of the text. It goes on with the one before when its label does.
+  int Add(const ParaInfo& item);
+  /// Where the texts of its items begin, which these needn't say.
+  double GetStart(int list) const;
+  bool empty() const { return lists_.empty(); }
+  /// word/numbering.xml
+  std::string Write() const;
+
+ private:
+  struct Form {
+    int level = 0;
+    std::string kind, text;      ///< "decimal" and "%1)"
+    int start = 0, hanging = 0;  ///< in points: where the text begins, and how far before it the label
+    bool operator==(const Form&) const = default;
+  };
+  struct List {
+    std::size_t form;
+    int start;
+    istr label;  ///< of its last item
+  };
+  static Form formOf(const ParaInfo& item, istrview before);
+
+  std::vector<Form> forms_;
+  std::vector<List> lists_;
+  std::vector<int> open_;  ///< into lists_, by level; -1 for none
+};

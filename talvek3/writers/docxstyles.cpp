@@ -1,0 +1,175 @@
+#include "talvek3/writers/docxstyles.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "talvek3/writers/xmltext.h"
+
+namespace {
+
+constexpr int kHeadings = 6, kListStyle = 7;
+constexpr double kUsualSize = 11;
+
+// Counts values by the letters that have them.
+template <class Value>
+struct Usual {
+  std::map<Value, std::size_t> counts;
+  Value Get(Value otherwise) const {
+    const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
+    return most == counts.end() ? otherwise : most->first;
+  }
+};
+
+struct Count {
+  Usual<int> letters, leading, after;
+  Usual<std::string> align;
+};
+
+void count(const std::vector<DItem>& items, std::array<Count, 8>& counts) {
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    const ParaInfo* para = std::get_if<ParaInfo>(&items[i].what);
+    if (!para) continue;
+    Count& of = counts[static_cast<std::size_t>(docxStyleOf(*para))];
+    std::size_t all = 0;
+    for (const TextRun& run : para->runs) {
+      of.letters.counts[run.style] += run.text.size();
+      all += run.text.size();
+    }
+    const DocxPara look = docxParaOf(*para);
+    if (look.leading) of.leading.counts[look.leading] += all;
+    of.align.counts[look.align] += all;
+    // Each paragraph has one, however long it is.
+    if (!docxEndsColumn(items, i)) ++of.after.counts[look.after];
+  }
+}
+
+const char* flag(bool on) {
+  return on ? "" : " w:val=\"0\"";
+}
+
+std::string hex(const DKRGB& colour) {
+  const auto byte = [](float value) { return static_cast<unsigned>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255)); };
+  char text[8];
+  std::snprintf(text, sizeof text, "%02X%02X%02X", byte(colour.r), byte(colour.g), byte(colour.b));
+  return text;
+}
+
+// White letters stood on a ground that flowing text doesn't have.
+std::string colourOf(const CharStyle& letters) {
+  constexpr float kLight = 0.85F;
+  const DKRGB& c = letters.colour;
+  const bool invisible = 0.3F * c.r + 0.59F * c.g + 0.11F * c.b > kLight;
+  return invisible || c == DKRGB{} ? "auto" : hex(c);
+}
+
+std::string paraProperties(const DocxPara& para) {
+  std::string xml = "<w:spacing w:before=\"0\" w:after=\"" + std::to_string(para.after) + "\"";
+  if (para.leading) xml += " w:line=\"" + std::to_string(para.leading) + "\" w:lineRule=\"atLeast\"";
+  return xml + "/><w:jc w:val=\"" + para.align + "\"/>";
+}
+
+}  // namespace
+
+bool docxEndsColumn(const std::vector<DItem>& items, std::size_t at) {
+  if (at + 1 >= items.size()) return true;
+  return items[at + 1].page != items[at].page || items[at + 1].box.top > items[at].box.top;
+}
+
+int docxStyleOf(const ParaInfo& para) {
+  if (para.heading > 0) return std::min(para.heading, kHeadings);
+  return para.props.list != DKTLList::None ? kListStyle : 0;
+}
+
+DocxPara docxParaOf(const ParaInfo& para) {
+  constexpr const char* kAligns[] = {"left", "center", "right", "both"};
+  constexpr double kSteps = 0.5;  // points: files are no more exact
+  const auto rounded = [](double value) { return twips(std::round(value / kSteps) * kSteps); };
+  return {kAligns[static_cast<int>(para.props.align)], rounded(para.props.leading),
+          std::max(rounded(para.props.spaceAfter), 0)};
+}
+
+DocxStyles docxFindStyles(const VNKContent& content) {
+  std::array<Count, 8> counts;
+  count(content.items, counts);
+  DocxStyles styles;
+  for (std::size_t i = 0; i < styles.size(); ++i) {
+    const int letters = counts[i].letters.Get(-1);
+    // What nobody has looks like normal text; headings are bold then, and larger by their level.
+    styles[i] = styles[0];
+    if (letters >= 0) {
+      styles[i].letters = content.styles[static_cast<std::size_t>(letters)];
+    } else if (i == 0) {
+      styles[i].letters.family = "Times New Roman";
+      styles[i].letters.size = kUsualSize;
+    } else if (i <= kHeadings) {
+      styles[i].letters.bold = true;
+      styles[i].letters.size += std::max(0.0, 7.0 - 2.0 * static_cast<double>(i));
+    }
+    styles[i].letters.script = 0;
+    styles[i].para.leading = counts[i].leading.Get(letters < 0 && i != kListStyle ? 0 : styles[i].para.leading);
+    styles[i].para.after = counts[i].after.Get(styles[i].para.after);
+    styles[i].para.align = counts[i].align.Get(styles[i].para.align);
+  }
+  return styles;
+}
+
+std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight) {
+  std::string xml;
+  if (letters.family != style.family) {
+    const std::string family = xmlText(letters.family);
+    xml += "<w:rFonts w:ascii=\"" + family + "\" w:hAnsi=\"" + family + "\" w:eastAsia=\"" + family + "\" w:cs=\"" +
+           family + "\"/>";
+  }
+  const auto add = [&xml](const char* name, const std::string& rest) {
+    xml += std::string("<w:") + name + rest + "/>";
+  };
+  if (letters.bold != style.bold) {
+    add("b", flag(letters.bold));
+    add("bCs", flag(letters.bold));
+  }
+  if (letters.italic != style.italic) {
+    add("i", flag(letters.italic));
+    add("iCs", flag(letters.italic));
+  }
+  if (letters.strike != style.strike) add("strike", flag(letters.strike));
+  if (colourOf(letters) != colourOf(style)) add("color", " w:val=\"" + colourOf(letters) + "\"");
+  const auto halves = [](const CharStyle& each) { return std::to_string(std::max(std::lround(each.size * 2), 2L)); };
+  if (halves(letters) != halves(style) && letters.size > 0) {
+    add("sz", " w:val=\"" + halves(letters) + "\"");
+    add("szCs", " w:val=\"" + halves(letters) + "\"");
+  }
+  if (letters.underline != style.underline) add("u", letters.underline ? " w:val=\"single\"" : " w:val=\"none\"");
+  if (letters.script) add("vertAlign", letters.script > 0 ? " w:val=\"superscript\"" : " w:val=\"subscript\"");
+  if (fromRight) add("rtl", "");
+  return xml;
+}
+
+std::string docxWriteStyles(const DocxStyles& styles, const std::string& language) {
+  std::string xml =
+      "<w:styles xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\"><w:docDefaults>"
+      "<w:rPrDefault><w:rPr>" +
+      docxRunProperties(styles[0].letters, {});
+  if (!language.empty()) xml += "<w:lang w:val=\"" + xmlText(language) + "\"/>";
+  xml +=
+      "</w:rPr></w:rPrDefault><w:pPrDefault/></w:docDefaults>"
+      "<w:style w:type=\"paragraph\" w:default=\"1\" w:styleId=\"Normal\"><w:name w:val=\"Normal\"/><w:qFormat/>"
+      "<w:pPr>" +
+      paraProperties(styles[0].para) + "</w:pPr></w:style>";
+  for (int level = 1; level <= kHeadings; ++level) {
+    const std::string number = std::to_string(level);
+    const DocxStyle& style = styles[static_cast<std::size_t>(level)];
+    xml += "<w:style w:type=\"paragraph\" w:styleId=\"Heading" + number + "\"><w:name w:val=\"heading " + number +
+           "\"/><w:basedOn w:val=\"Normal\"/><w:next w:val=\"Normal\"/><w:uiPriority w:val=\"9\"/><w:qFormat/>"
+           "<w:pPr><w:keepNext/>" +
+           paraProperties(style.para) + "<w:outlineLvl w:val=\"" + std::to_string(level - 1) + "\"/></w:pPr><w:rPr>" +
+           docxRunProperties(style.letters, styles[0].letters) + "</w:rPr></w:style>";
+  }
+  const DocxStyle& list = styles[kListStyle];
+  xml +=
+      "<w:style w:type=\"paragraph\" w:styleId=\"ListParagraph\"><w:name w:val=\"List Paragraph\"/>"
+      "<w:basedOn w:val=\"Normal\"/><w:uiPriority w:val=\"34\"/><w:qFormat/><w:pPr>" +
+      paraProperties(list.para) + "</w:pPr><w:rPr>" + docxRunProperties(list.letters, styles[0].letters) +
+      "</w:rPr></w:style>";
+  return xml + "</w:styles>";
+}

@@ -1,0 +1,38 @@
+// The looks that Word's styles carry: those that most letters of a kind have. What differs is said where it does.
+#pragma once
+
+#include <array>
+#include <string>
+
+#include "corvan2/doc/ditem.h"
+
+/// How a paragraph is set, in twentieths of a point.
+struct DocxPara {
+  std::string align = "left";
+  int leading = 0, after = 0;
+  bool operator==(const DocxPara&) const = default;
+};
+
+struct DocxStyle {
+  CharStyle letters;
+  DocxPara para;
+};
+
+/// By kind of paragraph: 0 for normal text, 1 to 6 for headings, 7 for items of lists.
+using DocxStyles = std::array<DocxStyle, 8>;
+
+constexpr int twips(double points) {
+  return static_cast<int>(points * 20 + (points < 0 ? -0.5 : 0.5));
+}
+
+/// Whether nothing stands below an item on its page, so that nobody knows its distance to the next.
+bool docxEndsColumn(const std::vector<DItem>& items, std::size_t at);
+
+int docxStyleOf(const ParaInfo& para);
+DocxPara docxParaOf(const ParaInfo& para);
+DocxStyles docxFindStyles(const VNKContent& content);
+
+/// What letters have that their style doesn't: properties of a run, in the standard's order.
+std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight = false);
+/// The part that names styles: word/styles.xml.
+std::string docxWriteStyles(const DocxStyles& styles, const std::string& language);

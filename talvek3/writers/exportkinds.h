@@ -1,0 +1,29 @@
+// The files that pages can be exported to, and who writes them. A new writer is a line in the table.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "corvan2/doc/readcontent.h"
+#include "talvek3/writers/export.h"
+
+struct ExportKind {
+  const char* name;    ///< as lists show it and settings keep it
+  const char* suffix;  ///< without the point
+  VNKReadOptions read;
+  ExportWriter write;
+};
+
+/// In the order of lists.
+std::span<const ExportKind> exportGetKinds();
+/// By a name or a suffix, in any case; nullptr for none.
+const ExportKind* exportFindKind(std::string_view name);
+
+struct ExportCount {
+  int pages = 0, scans = 0;  ///< scans: pages of pictures without text
+};
+
+/// Reads pages, counted from 0, and writes them into one file. Where none of them has text nothing is written, but
+/// for layouts, which show pictures too, and the error is VNK_NOT_AVAILABLE. Returns 0 or an error code.
+int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& settings,
+                     const std::string& path, VNKProgress& progress, ExportCount& count);

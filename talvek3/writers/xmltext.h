@@ -1,0 +1,16 @@
+// Texts of documents within XML.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "global/ichar.h"
+
+/// What XML files begin with.
+constexpr char kXMLStart[] = "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?>\n";
+
+/// Appends a text to UTF-8 markup, in content or within quotes. Characters that XML forbids are left out.
+void xmlAppendText(std::string& markup, istrview text);
+
+/// The same for UTF-8.
+std::string xmlText(std::string_view text);

@@ -1,0 +1,53 @@
+// What the words of a page tell of those that its line ends part.
+#include <gtest/gtest.h>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/layout/dktlplace.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+PdfBuilder pageWith(const std::vector<std::string>& lines) {
+  std::string content = "BT /F 8 Tf 10 TL 10 180 Td";
+  for (const std::string& line : lines) content += " (" + line + ") Tj T*";
+  return PdfBuilder::Page(content + " ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+}
+
+std::string firstText(const std::vector<std::string>& lines) {
+  const EditedPage edited(pageWith(lines));
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  return istrtoUTF8(dkTLGetStr(*stories.front(), 0, dkTLStoryEnd(*stories.front())));
+}
+
+std::string patternsOf(const std::vector<std::string>& lines) {
+  const EditedPage edited(pageWith(lines));
+  return std::string(vnkVocabularyGetPatterns(vnkPageAnalyse(edited.page()).vocabulary));
+}
+
+}  // namespace
+
+TEST(Hyphens, StayWithWordsThatHaveThemAnywhere) {
+  EXPECT_EQ(firstText({"these words are written in a low-", "level way, as others of the low-level kind"}),
+            "these words are written in a low-level way, as others of the low-level kind");
+  EXPECT_EQ(firstText({"what is an example of some good exam-", "ple, for it has only one line end"}),
+            "what is an example of some good example, for it has only one line end");
+  // Both parts are words; but an ending is one only by chance.
+  EXPECT_EQ(firstText({"the order of each byte is its byte-", "order, and the other one is no order"}),
+            "the order of each byte is its byte-order, and the other one is no order");
+  EXPECT_EQ(firstText({"an able man may think it is think-", "able, and the other one is not so"}),
+            "an able man may think it is thinkable, and the other one is not so");
+  EXPECT_EQ(firstText({"some texts speak of that well known non-", "English way to write in their books"}),
+            "some texts speak of that well known non-English way to write in their books");
+}
+
+TEST(Hyphens, FrequentWordsTellTheLanguage) {
+  EXPECT_EQ(patternsOf({"Der Text ist nicht in der Sprache, die man", "auf dem Bild sieht, und das mit einer Zeile",
+                        "von dem, was ein Mensch zu den Dingen sagt"}),
+            "de-1996");
+  EXPECT_EQ(patternsOf({"The text is in the language of the people who",
+                        "are to read it, and that is not for us to say", "as it is with many of the other ones"}),
+            "en-gb");
+  EXPECT_EQ(patternsOf({"hello world", "main return void"}), "") << "too little to know";
+}

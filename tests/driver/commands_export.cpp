@@ -1,0 +1,89 @@
+// Commands that tell what exports read, and write it for other programs.
+#include <cstdio>
+#include <numeric>
+#include <string>
+
+#include "corvan2/doc/readcontent.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "talvek3/writers/exportkinds.h"
+#include "tests/driver/commands.h"
+
+namespace {
+
+std::string textOf(const ParaInfo& para) {
+  istr text;
+  for (const TextRun& run : para.runs) text += run.text;
+  return oneLine(istrtoUTF8(text));
+}
+
+void print(const std::vector<DItem>& items, const std::string& before);
+
+void print(const DItem& item, const std::string& before) {
+  std::printf("%d\t%s", item.page + 1, before.c_str());
+  if (const ParaInfo* para = std::get_if<ParaInfo>(&item.what)) {
+    const char* kind = para->heading ? "heading" : para->props.list != DKTLList::None ? "item" : "text";
+    std::printf("%s\t%d\t%s\t%s\n", kind, para->heading ? para->heading : para->props.level,
+                istrtoUTF8(para->label).c_str(), textOf(*para).c_str());
+  } else if (const PictureInfo* picture = std::get_if<PictureInfo>(&item.what)) {
+    std::printf("picture\t%d\n", picture->object);
+    print(picture->captions, before + "caption ");
+  } else {
+    const VNKTable& table = std::get<VNKTable>(item.what);
+    std::printf("table\t%zu\t%zu\n", table.rows.size(), table.columns.size());
+    for (const auto& row : table.rows)
+      for (const VNKTableCell& cell : row) print(cell.items, before + "cell ");
+  }
+}
+
+void print(const std::vector<DItem>& items, const std::string& before) {
+  for (const DItem& item : items) print(item, before);
+}
+
+std::vector<int> allOf(const PageNumbers& range) {
+  std::vector<int> pages(static_cast<std::size_t>(range.last - range.first + 1));
+  std::iota(pages.begin(), pages.end(), range.first);
+  return pages;
+}
+
+int content(DKDoc* doc, const Options&, const Words& words) {
+  PageNumbers range;
+  if (const int error = findPages(doc, words, 1, range)) return error;
+  const std::vector<int> pages = allOf(range);
+  VNKProgress progress;
+  VNKContent content;
+  if (const int error = vnkDocReadContent(doc, pages, {}, progress, content)) return error;
+  print(content.header, "header ");
+  print(content.items, "");
+  print(content.footer, "footer ");
+  return 0;
+}
+
+int exportFile(DKDoc* doc, const Options&, const Words& words) {
+  std::string stem, suffix;
+  splitExtension(words[1], stem, suffix);
+  const ExportKind* kind = exportFindKind(suffix);
+  if (!kind) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Nothing writes %s", words[1].c_str());
+  PageNumbers range{0, dkDocGetPageCount(doc) - 1};
+  for (std::size_t i = 2; i < words.size(); ++i) {
+    const auto [key, value] = readKeyValue(words[i]);
+    if (key != "pages") return usage();
+    const std::size_t dash = value.find('-');
+    Words numbers{value.substr(0, dash)};
+    if (dash != std::string::npos) numbers.push_back(value.substr(dash + 1));
+    if (const int error = findPages(doc, numbers, 0, range)) return error;
+  }
+  VNKProgress progress;
+  ExportCount count;
+  if (const int error = exportWritePages(doc, allOf(range), *kind, {}, words[1], progress, count)) return error;
+  std::printf("%d pages, %d of them scans\n", count.pages, count.scans);
+  return 0;
+}
+
+const DriverCommand kExport("export IN OUT [pages=FIRST-LAST]     the ending of OUT tells the format", 2, 3,
+                            exportFile);
+const DriverCommand kContent("content FILE [FIRST [LAST]]     what exports read: kind, level, label, text", 1, 3,
+                             content);
+
+}  // namespace

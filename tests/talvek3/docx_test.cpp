@@ -1,0 +1,109 @@
+// Word files from values made by hand: what office programs refuse, and what people would miss.
+#include "talvek3/writers/docx.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdoc.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "global/vnkzip.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+DItem text(istrview words, int heading = 0) {
+  ParaInfo para;
+  para.runs = {{istr(words)}};
+  para.heading = heading;
+  return {.what = para};
+}
+
+DItem item(istrview label, istrview words, bool first = false) {
+  DItem made = text(words);
+  ParaInfo& para = std::get<ParaInfo>(made.what);
+  para.label = label;
+  para.firstItem = first;
+  para.props.list = label == u"•" ? DKTLList::Bullets : DKTLList::Numbers;
+  para.props.level = 1;
+  return made;
+}
+
+VNKContent contentOf(std::vector<DItem> items) {
+  VNKContent content;
+  content.items = std::move(items);
+  content.styles = {{.family = "Arial", .size = 10}};
+  return content;
+}
+
+int write(const VNKContent& content, const std::string& path, VNKProgress& progress) {
+  return exportWriteDocx(nullptr, content, {}, path, progress);
+}
+
+std::string partOf(const VNKContent& content, const char* name) {
+  const TempFolder folder;
+  VNKProgress progress;
+  EXPECT_EQ(write(content, folder.file("out.docx"), progress), 0);
+  std::shared_ptr<VNKSource> source;
+  VNKZipReader reader;
+  std::string part;
+  EXPECT_EQ(VNKSource::Open(folder.file("out.docx"), source), 0);
+  EXPECT_EQ(reader.Open(source), 0);
+  const VNKZipEntry* entry = reader.Find(name);
+  EXPECT_EQ(entry ? reader.Read(*entry, part) : 0, 0);
+  return part;
+}
+
+std::size_t countOf(const std::string& xml, std::string_view part) {
+  std::size_t count = 0;
+  for (std::size_t at = xml.find(part); at != std::string::npos; at = xml.find(part, at + 1)) ++count;
+  return count;
+}
+
+}  // namespace
+
+TEST(Docx, ListsCountOnAndBeginAnew) {
+  const VNKContent content = contentOf({item(u"1.", u"one", true), text(u"between"), item(u"2.", u"two"),
+                                        item(u"a)", u"other", true), item(u"1.", u"again", true), item(u"3.", u"far")});
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:numId w:val=\"1\"/>"), 2U);  // goes on behind the text
+  EXPECT_EQ(countOf(xml, "<w:numId w:val=\"2\"/>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:numId w:val=\"3\"/>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:numId w:val=\"4\"/>"), 1U);  // no item before it says "2."
+  EXPECT_EQ(xml.find(">1."), std::string::npos) << "the label is no text";
+  const std::string numbering = partOf(content, "word/numbering.xml");
+  EXPECT_EQ(countOf(numbering, "<w:lvlText w:val=\"%1)\"/>"), 1U);
+  EXPECT_EQ(countOf(numbering, "<w:startOverride w:val=\"3\"/>"), 1U);
+}
+
+TEST(Docx, NothingFromTheDocumentIsMarkup) {
+  VNKContent content = contentOf({text(u"a</w:t><w:x/>&\x01\xFFFF\xD800 b", 2)});
+  content.title = u"</dc:title><script>";
+  EXPECT_NE(partOf(content, "word/document.xml").find("a&lt;/w:t&gt;&lt;w:x/&gt;&amp; b</w:t>"), std::string::npos);
+  EXPECT_NE(partOf(content, "docProps/core.xml").find("&lt;/dc:title&gt;&lt;script&gt;"), std::string::npos);
+}
+
+TEST(Docx, CellsFromAboveGoOn) {
+  VNKTable table;
+  table.ruled = true;
+  table.columns = {50, 60, 70};
+  const auto cell = [](istrview words, int rows, int columns) { return VNKTableCell{rows, columns, {text(words)}}; };
+  table.rows.push_back({cell(u"tall", 2, 1), cell(u"wide", 1, 2)});
+  table.rows.push_back({cell(u"middle", 1, 1), {}});
+  const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:tc>"), 5U);
+  EXPECT_EQ(countOf(xml, "<w:vMerge/></w:tcPr><w:p/></w:tc>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:tcW w:w=\"2600\" w:type=\"dxa\"/><w:gridSpan w:val=\"2\"/>"), 1U);
+}
+
+TEST(Docx, ACancelLeavesTheOldFile) {
+  const TempFolder folder;
+  ASSERT_EQ(vnkWriteFile(folder.file("out.docx"), "old"), 0);
+  VNKProgress progress;
+  progress.Cancel();
+  EXPECT_EQ(write(contentOf({text(u"new")}), folder.file("out.docx"), progress), VNK_CANCEL);
+  std::string content;
+  EXPECT_EQ(vnkReadFile(folder.file("out.docx"), content), 0);
+  EXPECT_EQ(content, "old");
+  EXPECT_EQ(vnkListFiles(folder.path(), "*", false).size(), 1U);
+}

@@ -1,0 +1,6 @@
+#include "sevo/shell/wishes.h"
+
+Wishes& GetWishes() {
+  static Wishes wishes;
+  return wishes;
+}

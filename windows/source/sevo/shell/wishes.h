@@ -1,0 +1,38 @@
+// What one part of the editor wants of another, without knowing it. Whoever can do it connects; where nobody can,
+// nothing happens. What takes no more than a number is a command instead.
+#pragma once
+
+#include <QObject>
+#include <QPoint>
+#include <QRectF>
+
+struct DKDict;
+struct DKDoc;
+struct DKTLAutofitSettings;
+struct DKVisual;
+
+class Wishes : public QObject {
+  Q_OBJECT
+ Q_SIGNALS:
+  /// Opens the text at a point of the window for typing.
+  void EditTextAt(QPoint client);
+  /// Takes the object tool and selects an object with it.
+  void SelectObject(int page, DKVisual* object);
+  /// Asks what picture a part of a page becomes, given in points of the page as it is shown. An area that is marked
+  /// for that keeps the answers.
+  void ExportPicture(int page, const QRectF& part, DKDict* area);
+  /// Selects a comment or a bookmark in the pane that lists it, and shows its place.
+  void ShowComment(DKDict* annot);
+  void ShowBookmark(DKDict* item);
+  /// Takes the hyperlink tool and selects a link with it.
+  void ShowLink(int page, DKDict* annot);
+  /// Asks how text is fitted to its box. The settings are those that were last chosen then.
+  void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
+  /// Words are parted at line ends in another way, or not any more.
+  void HyphenationChanged();
+  /// Shows what a document says of itself: the shown one, or its portfolio.
+  void ShowProperties(DKDoc* doc);
+};
+
+/// Those of this program.
+Wishes& GetWishes();
