@@ -8,8 +8,8 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QTest>
 #include <QRadioButton>
+#include <QTest>
 #include <QTreeWidget>
 
 #include "dkd/document/dkautosave.h"
