@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
@@ -44,7 +44,8 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   }
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  return dkPageReplace(page, stories, pageText, replacements, what.how, vnkShowStory, count);
+  const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
+  return dkPageReplace(page, stories, pageText, replacements, what.how, change, count);
 }
 
 bool VNKFindPages::Has(int page) const {

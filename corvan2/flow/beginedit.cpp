@@ -40,17 +40,6 @@ struct Stories {
   std::map<DKRef, OfPage> pages;
 };
 
-// Analyses of pages that somebody reads one after the other, for each is asked about those beside it.
-struct AnalysedPages {
-  struct OfPage {
-    std::weak_ptr<const void> life;  ///< of the page's objects
-    std::uint32_t changeCount = 0;
-    std::shared_ptr<const VNKPage> analysis;
-  };
-  int readers = 0;  ///< nothing is kept without one
-  std::map<DKRef, OfPage> pages;
-};
-
 // A frame on its page.
 struct Part {
   std::shared_ptr<const VNKPage> page;
@@ -214,11 +203,6 @@ class StoryFinder {
  private:
   std::shared_ptr<const VNKPage> analysed(DKPage* page) {
     std::shared_ptr<const VNKPage>& result = analysed_[page];
-    AnalysedPages& all = dkDocCache<AnalysedPages>(doc_);
-    if (!result && all.readers > 0) {
-      const AnalysedPages::OfPage& known = all.pages[page->ref];
-      if (!known.life.expired() && known.changeCount == page->changeCount) result = known.analysis;
-    }
     if (!result) {
       result = vnkPageRead(page);
       if (cutTexts(*result)) result = vnkPageRead(page);
@@ -499,15 +483,12 @@ std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page) {
 }
 
 VNKPagesRead::VNKPagesRead(DKDoc* doc) : doc_(doc) {
-  ++dkDocCache<AnalysedPages>(doc).readers;
   for (const DKPageSlot& slot : doc->pages) loaded_.push_back(slot.page != nullptr);
 }
 VNKPagesRead::~VNKPagesRead() {
-  if (AnalysedPages& all = dkDocCache<AnalysedPages>(doc_); --all.readers == 0) all.pages.clear();
   for (std::size_t i = 0; i < loaded_.size(); ++i) release(static_cast<int>(i));
 }
 void VNKPagesRead::Leave(int page) const {
-  if (page > 0) dkDocCache<AnalysedPages>(doc_).pages.erase(doc_->pages[static_cast<std::size_t>(page) - 1].ref);
   release(page - kMostPages - 1);
 }
 void VNKPagesRead::release(int page) const {
@@ -540,6 +521,92 @@ VNKOtherStories::~VNKOtherStories() {
         std::any_of(each->pages.begin(), each->pages.end(), [](auto& seen) { return seen.life.expired(); });
     if (gone || !std::all_of(each->lines.begin(), each->lines.end(), isWhole)) continue;
     for (DKTLPageSeen& seen : each->pages) seen.changeCount = seen.page->changeCount;
+  }
+}
+
+namespace {
+
+// A story whose objects were moved by somebody else.
+void followObjects(DKTLStory& story, const std::unordered_map<const DKVisual*, Point>& moved) {
+  std::unordered_set<std::uint32_t> known;
+  for (DKTLLine& line : story.lines) {
+    const auto found = line.texts.empty() ? moved.end() : moved.find(line.texts.front());
+    const Point by = found == moved.end() ? Point() : found->second;
+    DKTLGalley& galley = story.galleys[line.galley];
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, galley.turn)) continue;
+    const Point from = dkPointTransform({0, 0}, upright), to = dkPointTransform(by, upright);
+    const double dx = to.x - from.x, dy = to.y - from.y;
+    if (known.insert(line.galley).second) {  // its first line
+      galley.top += dy;
+      galley.box = {galley.box.top + dy, galley.box.left + dx, galley.box.bottom + dy, galley.box.right + dx};
+      galley.foot += dy;
+      galley.lowest += dy;
+      galley.filled += dy;
+    }
+    line.x += dx;
+    line.y += dy;
+    line.shown = {line.shown.x + dx, line.shown.y + dy};
+  }
+  for (DKTLMark& mark : story.marks) {
+    const auto found = moved.find(mark.path);
+    if (found != moved.end()) mark.place = {mark.place.x + found->second.x, mark.place.y + found->second.y};
+  }
+  story.followers = nullptr;
+  story.flow = nullptr;
+}
+
+}  // namespace
+
+void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const DKVisual*, Point>& moved,
+                      const std::unordered_set<const DKVisual*>& gone) {
+  DKDoc* doc = changing.pages.front().page->doc;
+  std::set<DKTLStory*> seen;
+  std::unordered_set<const DKVisual*> stored;
+  for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages) {
+    for (const auto& story : of.stories) {
+      if (story.get() == &changing || !seen.insert(story.get()).second) continue;
+      bool any = false, lost = false;
+      for (const DKTLLine& line : story->lines) {
+        for (const DKText* text : line.texts) {
+          any |= moved.contains(text);
+          lost |= gone.contains(text);
+        }
+      }
+      if (lost)
+        for (DKTLPageSeen& page : story->pages) page.life.reset();
+      if (lost || !any) continue;
+      followObjects(*story, moved);
+      dkTLStoreLayout(*story, true);
+      for (const DKTLLine& line : story->lines) stored.insert(line.texts.begin(), line.texts.end());
+    }
+  }
+  // What other texts say of their frames.
+  struct Moved {
+    Point by;
+    std::uint32_t texts = 0;
+    bool together = true;
+  };
+  std::map<DKTextFrame*, Moved> frames;
+  for (const auto& [visual, by] : moved) {
+    const bool isText = visual->kind == DKVisualKind::Text && !stored.contains(visual);
+    const DKTextLayout* layout = isText ? static_cast<const DKText*>(visual)->layout : nullptr;
+    if (!layout) continue;
+    Moved& frame = frames[layout->frame];
+    if (frame.texts++ == 0) frame.by = by;
+    frame.together &= pointsNear(frame.by, by, 0.01);
+  }
+  for (const auto& [visual, by] : moved) {
+    const bool isText = visual->kind == DKVisualKind::Text && !stored.contains(visual);
+    auto* layout = isText ? static_cast<const DKText*>(visual)->layout : nullptr;
+    if (!layout) continue;
+    const Moved& frame = frames.at(layout->frame);
+    if (frame.together && frame.texts == layout->frame->texts)
+      layout->place = {layout->place.x + by.x, layout->place.y + by.y};
+  }
+  for (auto& [frame, each] : frames) {
+    if (!each.together || each.texts != frame->texts) continue;  // dkPageCheckFrames forgets them
+    for (Point& p : frame->quad.p) p = {p.x + each.by.x, p.y + each.by.y};
   }
 }
 

@@ -130,7 +130,7 @@ bool CTalvekSevoDoc::hasShortPassword() {
 // What somebody else has saved meanwhile isn't wiped out unasked. `path` may become another one. False: do not save.
 bool CTalvekSevoDoc::mayReplaceFile(QString& path) {
   const std::string file = path.toStdString();
-  if (path != path_ || !onDisk_ || !vnkFileExists(file) || onDisk_->Compare(file) != VNKFileState::Changed) return true;
+  if (path != path_ || !onDisk_ || onDisk_->Compare(file) != VNKFileState::Changed) return true;
   CMessageBox box(QMessageBox::Warning, translated("This file was changed by another program since you opened it."),
                   QMessageBox::Cancel, window_);
   box.setInformativeText(translated("If you save it now, those changes are lost."));
@@ -142,9 +142,11 @@ bool CTalvekSevoDoc::mayReplaceFile(QString& path) {
   return (box.clickedButton() == other && !path.isEmpty()) || box.clickedButton() == anyway;
 }
 
-// The backup would keep what the user has redacted. False: do not save.
-bool CTalvekSevoDoc::confirmBackup() {
-  if (!GetTalvekPreferences().backupOnSave || countRedactions() == 0) return true;
+// The backup would keep what the user has redacted. False: do not save. `wanted` is for this save only: afterwards the
+// file has nothing left to hide.
+bool CTalvekSevoDoc::confirmBackup(bool& wanted) {
+  wanted = GetTalvekPreferences().backupOnSave;
+  if (!wanted || countRedactions() == 0) return true;
   CMessageBox box(QMessageBox::Warning,
                   translated("Saving now will also save a backup copy of the document, which still holds what was "
                              "redacted.\n\nWhat do you want to do?"),
@@ -153,14 +155,14 @@ bool CTalvekSevoDoc::confirmBackup() {
   const QAbstractButton* without = box.addButton(translated("Save &without backups"), QMessageBox::AcceptRole);
   const QAbstractButton* with = box.addButton(translated("Save with a &backup"), QMessageBox::AcceptRole);
   box.exec();
-  if (box.clickedButton() == without) GetTalvekPreferences().backupOnSave = false;
-  return box.clickedButton() == without || box.clickedButton() == with;
+  wanted = box.clickedButton() == with;
+  return wanted || box.clickedButton() == without;
 }
 
 // Where there is an old file, it can become the backup. Returns 0 or an error code.
 int CTalvekSevoDoc::backupOnSave(VNKBackup& backup) const {
   const std::string path = path_.toStdString();
-  if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path)) return 0;
+  if (!vnkFileExists(path)) return 0;
   SetStatusText(translated("Creating Backup..."));
   return backup.Keep(path);
 }
@@ -240,8 +242,9 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   VNKBackup backup;
   QString noBackup;  // why there is none
   if (path == path_) {
-    if (!confirmBackup()) return false;
-    if (backupOnSave(backup)) noBackup = lastErrorText();
+    bool wanted = false;
+    if (!confirmBackup(wanted)) return false;
+    if (wanted && backupOnSave(backup)) noBackup = lastErrorText();
   }
   if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
@@ -270,6 +273,7 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
   onDisk_ = saved->source;
   portfolioSaved(path);
+  dkDocRemoveOldAutosaves(target);
   takeContent(portfolio_ ? doc_ : std::move(saved), path, Load::Again);
   dropHandOff();
   if (!noBackup.isEmpty())
