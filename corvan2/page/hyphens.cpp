@@ -7,6 +7,7 @@
 #include <functional>
 #include <iterator>
 
+#include "corvan2/page/stems.h"
 #include "corvan2/page/vnkpage.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
@@ -67,6 +68,17 @@ bool has(const VNKVocabulary& known, istrview word) {
   });
 }
 
+// What all forms of an English word have in common, marked as no word itself; empty for words that can't be English.
+istr stemOf(istrview word) {
+  constexpr std::size_t kLeast = 4;
+  std::string letters;
+  for (const ichar c : word) {
+    if (c < u'a' || c > u'z') return {};
+    letters += static_cast<char>(c);
+  }
+  return letters.size() < kLeast ? istr() : utf8toistr(vnkPorterStem(std::move(letters))) + u'~';
+}
+
 void countFrequent(istrview word, std::vector<std::uint16_t>& counts) {
   const istr between = u' ' + istr(word) + u' ';
   for (std::size_t i = 0; i < std::size(kLanguages); ++i)
@@ -85,6 +97,7 @@ void addWords(const istr& line, bool parted, VNKPageWords& found) {
     const bool whole = !word.empty() && !(parted && at == 0) && !(hyphen && end + 1 == line.size());
     if (whole) {
       found.words.push_back(hashOf(word));
+      if (const istr stem = stemOf(word); !stem.empty()) found.words.push_back(hashOf(stem));
       if (!before.empty()) found.words.push_back(hashOf(before + u'-' + word));
       if (!hyphen && before.empty()) countFrequent(word, found.frequent);
       ++found.count;
@@ -132,7 +145,7 @@ bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind)
   if (has(known, begin + end)) return true;
   if (has(known, begin + u'-' + end)) return false;
   const bool ending = std::find(std::begin(kEndings), std::end(kEndings), end) != std::end(kEndings);
-  return begin.size() < 2 || ending || !has(known, begin) || !has(known, end);
+  return begin.size() < 2 || ending || !has(known, begin) || !has(known, end) || has(known, stemOf(begin + end));
 }
 
 std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {
