@@ -73,7 +73,7 @@ class ContentReader {
     readFacts();
     const VNKPagesRead read(doc_);
     for (const int page : pages_) {
-      progress.Status(1, "Reading page " + std::to_string(page + 1));
+      progress.Status(1, "Reading page %d", page + 1);
       if (progress.Add(progress.total() / 2 / static_cast<double>(pages_.size())) || progress.CheckCancel())
         return VNK_CANCEL;
       if (const int error = readPage(page)) return error;
