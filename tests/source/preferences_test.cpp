@@ -22,6 +22,7 @@ const std::map<std::string, std::set<std::string>> kWaiting = {
     {"translation", {"Show Text Popups", "Trans XML Config", "Trans Text Config"}},
     {"export",
      {"Output Text",
+      "Output Images",
       "Output Format",
       "Right2Left Reading",
       "RenderPage",
