@@ -498,6 +498,9 @@ const ParaKey kParaKeys[] = {
        p.level = static_cast<std::uint8_t>(std::clamp<std::int64_t>(v.asInt(), 0, kMostLevels));
      },
      [](const DKTLParaProps& p, DKDict*) { return p.level ? DKObj(static_cast<int>(p.level)) : DKObj(); }},
+    {dkNameCreate("DropCapRatio"),
+     [](DKTLParaProps& p, const DKObj& v) { p.initial = std::max(rounded(v.asReal()), 1.0); },
+     [](const DKTLParaProps& p, DKDict*) { return p.initial > 1 ? DKObj(rounded(p.initial)) : DKObj(); }},
     {dkNameCreate("Tabs"), readTabs, writeTabs},
     {dkNameCreate("KeepLines"), [](DKTLParaProps& p, const DKObj& v) { p.keepLines = v.asBool(); },
      [](const DKTLParaProps& p, DKDict*) { return p.keepLines ? DKObj(true) : DKObj(); }},

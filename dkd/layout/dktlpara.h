@@ -38,6 +38,7 @@ struct DKTLParaProps {
   bool hyphenate = true;
   DKTLList list = DKTLList::None;
   std::uint8_t level = 0;                      ///< of a list item, from 1; else 0
+  double initial = 1;                          ///< times the size of the text; see dkinitials.h
   std::optional<std::vector<DKTLTab>> tabs{};  ///< from the left; without them there is one every 72 points
   bool operator==(const DKTLParaProps&) const = default;
 };

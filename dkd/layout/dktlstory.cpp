@@ -15,6 +15,7 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dkinitials.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
@@ -118,8 +119,13 @@ class StoryMaker {
     findLetterGaps();
     measureBlanks();
     placeEmptyLines();
-    for (DKTLLine& line : story_.lines)
+    for (std::uint32_t para = 0; para < story_.paras.size(); ++para) dkTLInitialNote(story_, para);
+    std::size_t index = 0;  // in its paragraph
+    for (DKTLLine& line : story_.lines) {
+      index = line.flags & DKTL_LINE_FIRST ? 0 : index + 1;
       line.push = dkTLGalleyGetPush(story_.galleys[line.galley], line.y, static_cast<double>(line.size));
+      line.push.left = std::max(line.push.left, dkTLInitialGetPush(story_, dkTLParaOf(story_, line.first), index));
+    }
     findKeptEnds();
     findFirstFit();
     findLeastBlank();
