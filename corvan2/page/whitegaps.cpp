@@ -37,11 +37,8 @@ struct Begin {
 
 std::vector<Row> findRows(const VNKPage& page) {
   std::vector<const VNKWord*> words;
-  for (const VNKWord& word : page.words) {
-    const bool fixed =
-        std::find(page.fixedFonts.begin(), page.fixedFonts.end(), word.text->font) != page.fixedFonts.end();
-    if (!word.blank && !fixed && word.size > 0) words.push_back(&word);
-  }
+  for (const VNKWord& word : page.words)
+    if (!word.blank && word.size > 0) words.push_back(&word);
   if (words.size() > kMost) return {};
   std::stable_sort(words.begin(), words.end(), [](const VNKWord* a, const VNKWord* b) {
     return a->turn != b->turn ? a->turn < b->turn : a->base > b->base;
@@ -57,7 +54,9 @@ std::vector<Row> findRows(const VNKPage& page) {
     std::stable_sort(row.words.begin(), row.words.end(), [](auto* a, auto* b) { return a->left < b->left; });
     std::copy_if(row.words.begin(), row.words.end(), std::back_inserter(row.read), [&](const VNKWord* word) {
       const istrview text = vnkWordText(page, *word);
-      return std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
+      const auto& fixed = page.fixedFonts;  // letters of a typewriter stand below each other anyway
+      return std::find(fixed.begin(), fixed.end(), word->text->font) == fixed.end() &&
+             std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
     });
   }
   return rows;
