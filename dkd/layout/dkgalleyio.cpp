@@ -485,6 +485,8 @@ const ParaKey kParaKeys[] = {
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.first - p.start); }},
     {dkNameCreate("EndIndent"), [](DKTLParaProps& p, const DKObj& v) { p.end = lengthOf(v); },
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.end); }},
+    {dkNameCreate("LineWidth"), [](DKTLParaProps& p, const DKObj& v) { p.width = std::max(lengthOf(v), 0.0); },
+     [](const DKTLParaProps& p, DKDict*) { return p.width > 0 ? lengthToObj(p.width) : DKObj(); }},
     {dkNameCreate("SpaceAfter"), [](DKTLParaProps& p, const DKObj& v) { p.spaceAfter = lengthOf(v); },
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.spaceAfter); }},
     {dkNameCreate("NoHyphenate"), [](DKTLParaProps& p, const DKObj& v) { p.hyphenate = v.asInt() == 0; },

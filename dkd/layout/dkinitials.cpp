@@ -1,7 +1,9 @@
 #include "dkd/layout/dkinitials.h"
 
+#include <algorithm>
 #include <cmath>
 
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstyle.h"
 
@@ -49,6 +51,15 @@ double dkTLInitialGetPush(const DKTLStory& story, std::uint32_t para, std::size_
   for (std::uint32_t i = dkTLParaStart(story, para); i < initial.end; ++i)
     width += dkTLCharWidth(story, story.chars[i]);
   return width;
+}
+
+DKTLPush dkTLLineFindPush(const DKTLStory& story, const DKTLLine& line, std::size_t number) {
+  const std::uint32_t para = dkTLParaOf(story, line.first);
+  DKTLPush push;
+  if (story.paras[para].props.width == 0)
+    push = dkTLGalleyGetPush(story.galleys[line.galley], line.y, static_cast<double>(line.size));
+  push.left = std::max(push.left, dkTLInitialGetPush(story, para, number));
+  return push;
 }
 
 void dkTLInitialNote(DKTLStory& story, std::uint32_t para) {

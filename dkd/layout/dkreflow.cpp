@@ -170,7 +170,8 @@ class Reflow {
     const std::size_t like = std::min(first + index, end - 1);
     const DKTLLine& line = lines()[like];
     Room room = roomWithoutPictures(para, index, first, end);
-    if (!story_.galleys[room.galley].around.empty() && !std::isnan(line.y))
+    const bool fixed = story_.paras[para].props.width > 0;
+    if (!story_.galleys[room.galley].around.empty() && !std::isnan(line.y) && !fixed)
       room.push = pushOf(line, line.y - leading * static_cast<double>(first + index - like));
     room.push.left = std::max(room.push.left, dkTLInitialGetPush(story_, static_cast<std::uint32_t>(para), index));
     room.x += room.push.left;
@@ -191,7 +192,7 @@ class Reflow {
     const DKTLGalley& galley = story_.galleys[number];
     const bool isFirst = index == 0;
     double x = galley.box.left + (isFirst ? props.first : props.start);
-    const double right = galley.box.right - props.end;
+    const double right = dkTLParaGetRight(galley, props);
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right)
       return {galley.box.left + props.start, right - galley.box.left - props.start, number};
     if (props.lastLine == DKTLLastLine::Right) return {x, right - x, number};
@@ -568,9 +569,7 @@ class Reflow {
       index = line.flags & DKTL_LINE_FIRST ? 0 : index + 1;
       if (line.galley != galley) continue;
       const std::uint32_t para = dkTLParaOf(story_, line.first);
-      DKTLPush push = pushOf(line, line.y);
-      push.left = std::max(push.left, dkTLInitialGetPush(story_, para, index));
-      if (isSamePush(line.push, push)) continue;
+      if (isSamePush(line.push, dkTLLineFindPush(story_, line, index))) continue;
       dkTLParaTouch(story_, para);  // it may come back
       narrowed_.insert(para);
     }
