@@ -58,9 +58,6 @@ bool vnkIsPunct(char32_t c) {
 bool vnkIsRtl(char32_t c) {
   return isIn(kRtl, c);
 }
-bool vnkIsMirrored(char32_t c) {
-  return u_charMirror(codePoint(c)) != codePoint(c);
-}
 bool vnkIsUnspaced(char32_t c) {
   switch (u_getIntPropertyValue(codePoint(c), UCHAR_LINE_BREAK)) {
     case U_LB_IDEOGRAPHIC:

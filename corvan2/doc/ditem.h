@@ -111,6 +111,7 @@ struct VNKContent {
   std::vector<DItem> items;           ///< in the order in which people read them
   std::vector<DItem> header, footer;  ///< what most pages have; U+FFFC in a text is the number of the page
   bool firstPageBare = false;         ///< the first one has neither
+  int firstNumber = 1;                ///< that the first page has there
   std::vector<std::vector<DItem>> notes;
   std::vector<DItem> signs;  ///< pictures that stand among letters
   std::vector<CharStyle> styles;

@@ -86,15 +86,17 @@ std::string vnkFontGetFamily(const DKFont* font) {
   return wish.serif || dkFontNameLooksSerif(wish.name) ? "Times New Roman" : "Arial";
 }
 
-CharStyle vnkFormatGetCharStyle(const DKTLFormat& format) {
+CharStyle VNKDocFonts::GetStyle(const DKTLFormat& format) {
   constexpr double kSizes = 0.1;  // points: smaller steps come from scaling, and nobody wants them
-  CharStyle style;
-  if (const DKFont* font = format.font.value_or(nullptr)) {
-    style.font = font->wish().name;
-    style.family = vnkFontGetFamily(font);
-    style.fixed = font->wish().fixed || style.family == "Courier New";
-    style.serif = font->wish().serif || dkFontNameLooksSerif(font->wish().name);
+  const DKFont* font = format.font.value_or(nullptr);
+  const auto [known, fresh] = fonts_.try_emplace(font);
+  if (fresh && font) {
+    known->second.font = font->wish().name;
+    known->second.family = vnkFontGetFamily(font);
+    known->second.fixed = font->wish().fixed || known->second.family == "Courier New";
+    known->second.serif = font->wish().serif || dkFontNameLooksSerif(font->wish().name);
   }
+  CharStyle style = known->second;
   style.size = rounded(format.size.value_or(0), kSizes);
   style.bold = format.bold.value_or(false);
   style.italic = format.italic.value_or(false);

@@ -1,6 +1,8 @@
 // What letters look like, told so that other programs understand it.
 #pragma once
 
+#include <unordered_map>
+
 #include "corvan2/doc/ditem.h"
 
 class DKFont;
@@ -10,8 +12,14 @@ struct DKTLFormat;
 /// that of the best stand-in.
 std::string vnkFontGetFamily(const DKFont* font);
 
-/// The look of letters that have one in common.
-CharStyle vnkFormatGetCharStyle(const DKTLFormat& format);
+/// The looks of a document's letters, each font looked up once.
+class VNKDocFonts {
+ public:
+  CharStyle GetStyle(const DKTLFormat& format);
+
+ private:
+  std::unordered_map<const DKFont*, CharStyle> fonts_;
+};
 
 /// The number of a look in a content, which gets it when it has none like it.
 int vnkContentAddStyle(VNKContent& content, const CharStyle& style);

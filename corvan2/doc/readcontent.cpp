@@ -9,11 +9,16 @@
 #include <memory>
 #include <unordered_map>
 
+#include "corvan2/doc/contentlists.h"
+#include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/docfonts.h"
+#include "corvan2/doc/readfields.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/headings.h"
+#include "corvan2/page/vnkblock.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagelabels.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkbookmark.h"
@@ -68,14 +73,25 @@ class ContentReader {
     readFacts();
     const VNKPagesRead read(doc_);
     for (const int page : pages_) {
-      progress.Status(1, "Reading page " + std::to_string(page + 1));
+      progress.Status(1, "Analysing page...%d", page + 1);
       if (progress.Add(progress.total() / 2 / static_cast<double>(pages_.size())) || progress.CheckCancel())
         return VNK_CANCEL;
       if (const int error = readPage(page)) return error;
       read.Leave(page);
     }
     markHeadings();
+    if (!options_.layout) {
+      vnkContentFindLists(content_);
+      vnkContentFindNotes(content_);
+    }
+    for (const int page : pages_) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     placeTargets();
+    const int offset = findNumberOffset();
+    content_.firstNumber = std::max(pages_.front() + 1 + offset, 0);
+    for (DItem& item : running_) markPageNumber(item, offset);
+    content_.firstPageBare = !running_.empty() && running_.front().page != pages_.front();
+    findRunning(true, content_.header);
+    findRunning(false, content_.footer);
     return 0;
   }
 
@@ -111,8 +127,16 @@ class ContentReader {
     index_ = index;
     matrix_ = dkPageGetMatrix(page);
     text_ = {};
+    wraps_ = false;
     frames_.clear();
-    if (!options_.layout) headings_.Add(vnkPageAnalyse(page), index);
+    columns_.clear();
+    if (!options_.layout) {
+      const std::shared_ptr<const VNKPage> found = vnkPageGetAnalysis(page);
+      const VNKPage& analysed = *found;
+      headings_.Add(analysed, index);
+      for (const VNKColumn& column : analysed.columns)
+        columns_.push_back(dkRectTransform(column.box, dkMatrixConcat(analysed.turns[analysed.mainTurn], matrix_)));
+    }
     bool any = false;
     std::unordered_map<const DKTLStory*, Known> known;
     for (DKTLStory* story : stories) {
@@ -133,6 +157,7 @@ class ContentReader {
       look.right = std::max(look.width - text_.right, 0.0);
       look.top = std::max(look.height - text_.top, 0.0);
       look.bottom = std::max(text_.bottom, 0.0);
+      if (!wraps_) look.right = std::min(look.left, look.right);  // short lines end where they like
     }
     content_.pages.push_back(look);
   }
@@ -221,18 +246,21 @@ class ContentReader {
     item.page = index_;
     item.frame = frames_.try_emplace({&story, lines.front()->galley}, frameCount_).first->second;
     frameCount_ = std::max(frameCount_, item.frame + 1);
-    item.turn = radToDeg(pointAngle({}, {turn.a, turn.b}));
+    const double along = dkTLGalleyIsFromRight(galley) ? -1 : 1;  // its space mirrors the page
+    item.turn = radToDeg(std::atan2(along * turn.b, along * turn.a));
     for (const DKTLLine* line : lines)
       if (story.galleys[line->galley].page == page_) item.box = rectAddRect(item.box, boxOf(story, *line));
     info.props = story.paras[para].props;
     info.props.leading = dkTLParaGetLeading(story, para, info.props);
     info.fromRight = dkTLGalleyIsFromRight(galley);
+    if (item.turn == 0 && !info.fromRight) countFromColumn(dkRectTransform(galley.box, turn), info.props);
     if (info.props.list != DKTLList::None && lines.front()->first == dkTLParaStart(story, para)) {
       info.label = dkTLLabelGetStr(story, para);
       info.firstItem = dkTLItemBefore(story, para) < 0;
     } else {
       info.props.list = DKTLList::None;  // its label stands on a page before
     }
+    wraps_ = wraps_ || (lines.size() > 2 && !info.props.keepLines);
     letters_ = 0;
     for (const DKTLLine* line : lines) {
       const std::uint32_t letters = letters_;
@@ -246,6 +274,9 @@ class ContentReader {
       running_.push_back(std::move(item));
       return;
     }
+    const double base = item.box.top - static_cast<double>(lines.front()->ascent);
+    if (!options_.layout) keepDistance(item, base);
+    lastBase_ = item.box.bottom - static_cast<double>(lines.back()->descent);
     content_.items.push_back(std::move(item));
     starts_.push_back(dkPointTransform({lines.front()->x, lines.front()->y}, galley.turn));
   }
@@ -257,6 +288,34 @@ class ContentReader {
   }
 
   // ---- Letters
+
+  // Indents count from the edges of the column, which frames of notes, program text and addresses don't fill.
+  void countFromColumn(const Rect& frame, DKTLParaProps& props) const {
+    constexpr double kSame = 1;
+    const double middle = (frame.left + frame.right) / 2;
+    const auto around = [&](const Rect& column) { return column.left < middle && middle < column.right; };
+    const auto column = std::ranges::find_if(columns_, around);
+    if (column == columns_.end()) return;
+    const double left = frame.left - column->left, right = column->right - frame.right;
+    if (left > kSame) {
+      props.start += left;
+      props.first += left;
+      for (std::size_t i = 0; props.tabs && i < props.tabs->size(); ++i) (*props.tabs)[i].at += left;
+    }
+    const bool centred = props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right;
+    if (centred && right > kSame) props.end += right;
+  }
+
+  // Frames below each other stand as far apart as their paragraphs do. Where much more white is between, something was
+  // drawn there.
+  void keepDistance(const DItem& item, double base) {
+    constexpr double kMost = 36;  // points
+    DItem* above = content_.items.empty() ? nullptr : &content_.items.back();
+    if (!above || above->page != item.page || above->frame == item.frame || above->turn != 0 || item.turn != 0) return;
+    const double distance = lastBase_ - base - std::get<ParaInfo>(item.what).props.leading;
+    if (rectOverlapX(above->box, item.box) && item.box.top < above->box.top)
+      std::get<ParaInfo>(above->what).props.spaceAfter = std::clamp(distance, 0.0, kMost);
+  }
 
   // `letters`: how many the paragraph had before this line.
   LinePlace placeOf(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn, std::uint32_t letters) const {
@@ -323,7 +382,7 @@ class ContentReader {
     std::vector<int>& styles = known_[&story].styles;
     if (number < styles.size() && styles[number] >= 0) return styles[number];
     const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
-    const int style = vnkContentAddStyle(content_, vnkFormatGetCharStyle(format));
+    const int style = vnkContentAddStyle(content_, fonts_.GetStyle(format));
     if (number < styles.size() && format.rise.value_or(0) == 0) styles[number] = style;
     return style;
   }
@@ -433,6 +492,105 @@ class ContentReader {
     }
   }
 
+  // ---- Headers and footers
+
+  static bool isDigit(ichar c) { return c >= u'0' && c <= u'9'; }
+
+  // What most numbers there are beyond the place of their page in the file.
+  int findNumberOffset() const {
+    constexpr std::size_t kMostDigits = 6;
+    std::map<int, int> counts;
+    for (const DItem& item : running_) {
+      const istr text = textOf(item);
+      for (std::size_t at = 0; at < text.size();) {
+        std::size_t end = at;
+        int value = 0;
+        for (; end < text.size() && isDigit(text[end]) && end - at < kMostDigits; ++end)
+          value = 10 * value + text[end] - u'0';
+        if (end > at) ++counts[value - item.page - 1];
+        at = std::max(end, at + 1);
+      }
+    }
+    const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
+    return most == counts.end() || most->second < 2 ? 0 : most->first;
+  }
+
+  // Where a text has the number of its page, alone or behind words, the number counts on.
+  void markPageNumber(DItem& item, int offset) const {
+    const istr number = utf8toistr(std::to_string(item.page + 1 + offset)), label = dkDocGetPageLabel(doc_, item.page);
+    for (TextRun& run : std::get<ParaInfo>(item.what).runs) {
+      for (const istr& each : {number, label}) {
+        const std::size_t at = each.empty() ? istr::npos : run.text.rfind(each);
+        if (at == istr::npos) continue;
+        const std::size_t end = at + each.size();
+        if ((at > 0 && isWordSign(run.text[at - 1])) || (end < run.text.size() && isWordSign(run.text[end]))) continue;
+        run.text.replace(at, each.size(), 1, u'\uFFFC');
+        return;
+      }
+    }
+  }
+  static bool isWordSign(ichar c) { return isDigit(c) || (c | 0x20) >= u'a'; }
+
+  static istr textOf(const DItem& item) {
+    istr text;
+    for (const TextRun& run : std::get<ParaInfo>(item.what).runs) text += run.text;
+    return text;
+  }
+
+  // What stands on one line becomes one, with tabs between.
+  static void joinLine(std::vector<DItem>& line, double width, std::vector<DItem>& to) {
+    std::ranges::stable_sort(line, {}, [](const DItem& item) { return item.box.left; });
+    DItem joined = std::move(line.front());
+    ParaInfo& para = std::get<ParaInfo>(joined.what);
+    if (line.size() > 1) {
+      para.props.align = DKTLAlign::Left;
+      para.props.tabs.emplace();
+    }
+    for (std::size_t i = 1; i < line.size(); ++i) {
+      const bool last = i + 1 == line.size();
+      para.props.tabs->push_back({last ? width : width / 2, last ? DKTLTabKind::End : DKTLTabKind::Centre});
+      ParaInfo& next = std::get<ParaInfo>(line[i].what);
+      if (!para.runs.empty()) para.runs.back().text += u'\t';
+      para.runs.insert(para.runs.end(), next.runs.begin(), next.runs.end());
+    }
+    to.push_back(std::move(joined));
+  }
+
+  // The page that has most of what many pages have stands for all.
+  void findRunning(bool head, std::vector<DItem>& found) {
+    constexpr double kSameLine = 2;
+    std::map<int, std::vector<DItem*>> pages;
+    std::map<istr, std::size_t> counts;
+    std::map<int, const VNKPageLook*> looks;
+    for (const VNKPageLook& look : content_.pages) looks[look.page] = &look;
+    for (DItem& item : running_) {
+      if ((rectCentre(item.box).y > looks[item.page]->height / 2) != head) continue;
+      pages[item.page].push_back(&item);
+      ++counts[textOf(item)];
+    }
+    const std::vector<DItem*>* best = nullptr;
+    std::size_t most = 0;
+    for (const auto& [page, items] : pages) {
+      std::size_t sum = 0;
+      for (const DItem* item : items) sum += counts[textOf(*item)];
+      if (sum > most) best = &items, most = sum;
+    }
+    if (!best) return;
+    const VNKPageLook& look = *looks[best->front()->page];
+    std::vector<DItem*> items = *best;
+    std::ranges::stable_sort(items, std::greater(), [](const DItem* item) { return item->box.bottom; });
+    std::vector<DItem> line;
+    for (DItem* item : items) {
+      if (counts[textOf(*item)] * 2 < pages.size()) continue;  // of one chapter only
+      if (!line.empty() && std::fabs(line.back().box.bottom - item->box.bottom) > kSameLine) {
+        joinLine(line, look.width - look.left - look.right, found);
+        line.clear();
+      }
+      line.push_back(*item);
+    }
+    if (!line.empty()) joinLine(line, look.width - look.left - look.right, found);
+  }
+
   DKDoc* doc_;
   const std::vector<int>& pages_;
   const VNKReadOptions& options_;
@@ -443,7 +601,9 @@ class ContentReader {
   std::vector<DItem> running_;  ///< headers and footers of all pages
   std::vector<Point> starts_;   ///< of each item's first line, in page space
   VNKHeadingFinder headings_;
+  VNKDocFonts fonts_;
   int frameCount_ = 0;
+  double lastBase_ = 0;        ///< of the last item's last line, on the shown page
   std::uint32_t letters_ = 0;  ///< of the paragraph that is read
 
   // The page that is read.
@@ -451,6 +611,8 @@ class ContentReader {
   int index_ = 0;
   DKMatrix matrix_;  ///< to the page as it is shown
   Rect text_;
+  bool wraps_ = false;  ///< it has paragraphs of several lines
+  std::vector<Rect> columns_;
   std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;
 };
 

@@ -1,27 +1,32 @@
 #include "corvan2/doc/textfields.h"
 
+#include <utility>
+#include <vector>
+
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/edit/dkreplace.h"
 
 static int replaceInStory(DKTLStory& story, const DKPage* page, const VNKFieldText& textOf, int& count) {
-  const int before = count;
+  std::vector<std::pair<DKTLSelection, istr>> texts;
   const std::vector<DKTLFieldRun> runs = dkTLFindFields(story);
   for (auto run = runs.rbegin(); run != runs.rend(); ++run) {  // those before it keep their places
     const DKDict* field = dkDocFindField(page->doc, run->id);
     if (!field || story.galleys[story.lines[dkTLLineOf(story, {run->first})].galley].page != page) continue;
     const std::optional<istr> text = textOf(field, page);
     if (!text || dkTLGetStr(story, run->first, run->end) == *text) continue;
-    DKTLSelection letters{&story, run->first, run->end};
-    if (const int error = dkTLReplaceSelection(letters, *text, {})) {
-      ++story.pages.front().changeCount;  // it isn't what its page shows, and is made anew
-      return error;
-    }
-    ++count;
+    texts.push_back({{&story, run->first, run->end}, *text});
   }
-  return count > before ? vnkShowStory(story) : 0;
+  if (texts.empty()) return 0;
+  return vnkChangeStory(story, [&](DKTLStory&) {
+    for (auto& [letters, text] : texts) {
+      if (const int error = dkTLReplaceSelection(letters, text, {})) return error;
+      ++count;
+    }
+    return 0;
+  });
 }
 
 int vnkPageReplaceFields(DKPage* page, const VNKFieldText& textOf, int& count) {

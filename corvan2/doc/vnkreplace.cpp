@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
@@ -50,7 +50,8 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
     return static_cast<int>(found);
   };
   const int before = countOverset();
-  const int error = dkPageReplace(page, stories, pageText, replacements, what.how, vnkShowStory, count);
+  const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
+  const int error = dkPageReplace(page, stories, pageText, replacements, what.how, change, count);
   count.overset += std::max(countOverset() - before, 0);
   return error;
 }

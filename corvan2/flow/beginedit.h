@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "dkd/edit/dksel.h"
@@ -28,6 +30,15 @@ class VNKOtherStories {
  private:
   std::vector<std::shared_ptr<DKTLStory>> others_;
 };
+
+/// Objects of the pages were moved by so much while a story changed, or have gone to other pages. All other stories
+/// that are known go with theirs, but those that have lost some are made anew for whoever asks next.
+void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const DKVisual*, Point>& moved,
+                      const std::unordered_set<const DKVisual*>& gone);
+
+struct VNKPage;
+/// What stands on a page, as its stories are made from it: each line has texts of its own.
+std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page);
 
 /// For those who go through a document page by page: pages that weren't in memory leave it again when no story of the
 /// pages behind reaches back to them, and the last ones with this object.

@@ -19,7 +19,8 @@ bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box) {
   const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
   const bool paints = path ? path->fill || path->stroke : visual->kind == DKVisualKind::Image;
   Rect seen;
-  if (!paints || dkVisIsHidden(page, visual) || !dkVisGetVisibleRect(page, visual, seen)) return false;
+  if (!paints || dkVisIsExcluded(visual) || dkVisIsHidden(page, visual) || !dkVisGetVisibleRect(page, visual, seen))
+    return false;
   // The box of a path has room for the corners of thick lines.
   const Rect own = path ? dkPathGetBounds(path->path) : visual->bbox;
   box = {std::min(own.top, seen.top), std::max(own.left, seen.left), std::max(own.bottom, seen.bottom),

@@ -33,6 +33,11 @@ class TextWriter {
     return std::move(text_);
   }
 
+  DKPageText Take(const VNKLine& line) {
+    add(line);
+    return std::exchange(text_, {});
+  }
+
  private:
   struct Cell {
     Rect box;
@@ -115,6 +120,13 @@ static DKPageText textOf(DKPage* page) {
     if (!drawn) append(text, clip);
   }
   return text;
+}
+
+std::vector<DKPageText> vnkPageGetLineTexts(const VNKPage& page) {
+  TextWriter writer(page);
+  std::vector<DKPageText> texts;
+  for (const VNKLine& line : page.lines) texts.push_back(writer.Take(line));
+  return texts;
 }
 
 DKPageText vnkPageGetText(DKPage* page) {

@@ -4,6 +4,10 @@
 
 #include "dkd/visual/dkpagetext.h"
 
+struct VNKPage;
+
 DKPageText vnkPageGetText(DKPage* page);
 /// With what nobody sees, but other programs read: texts on layers that are off, hidden ones, and those without a size.
 DKPageText vnkPageGetAllText(DKPage* page);
+/// The same for each line of a page by itself, by its number.
+std::vector<DKPageText> vnkPageGetLineTexts(const VNKPage& page);

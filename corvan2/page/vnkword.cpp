@@ -168,7 +168,7 @@ std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code) {
 static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder) {
   const bool all = dkSettings().includeCroppedText;
   for (DKVisual* each = group->first; each; each = each->next) {
-    if (dkVisIsHidden(page.page, each)) continue;
+    if (each->excluded || dkVisIsHidden(page.page, each)) continue;
     if (each->kind == DKVisualKind::Group) findIn(page, static_cast<const DKGroup*>(each), finder);
     if (each->kind != DKVisualKind::Text) continue;
     if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;

@@ -144,9 +144,3 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
     options.form = DKSaveOptions::Form::Stream;
   return dkDocSave(made.get(), path, progress, options);
 }
-
-int dkDocExtractPages(DKDoc* doc, const std::string& path, int first, int last, VNKProgress* progress) {
-  std::vector<DKPage*> pages;
-  if (const int error = pageRange(doc, first, last, pages)) return error;
-  return dkPagesWriteFile(pages, path, progress);
-}

@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "dkd/edit/dktledit.h"
-#include "dkd/layout/dktlshow.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -73,8 +72,8 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
 }
 
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info,
-                  const std::function<int(DKTLStory&)>& show, DKReplaceCount& count) {
+                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info, const DKTLChange& change,
+                  DKReplaceCount& count) {
   // All are found before the first one changes. From the last one of a story on, those before it keep their places; the
   // frames of a story can be linked in another order than the page is read in.
   std::vector<DKTLSelection> selections;
@@ -83,28 +82,28 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   std::iota(order.begin(), order.end(), std::size_t{0});
   std::stable_sort(order.begin(), order.end(),
                    [&](std::size_t a, std::size_t b) { return selections[a].begin() > selections[b].begin(); });
-  std::vector<DKTLStory*> changed;
-  // After an error the pages don't show what has become of the stories: these are made anew.
-  const auto fail = [&changed](int error) {
-    for (DKTLStory* story : changed) ++story->pages.front().changeCount;
-    return error;
-  };
-  std::vector<bool> collides(replacements.size());
+  std::vector<DKTLStory*> changing;
   for (const std::size_t i : order) {
-    DKTLStory*& story = selections[i].story;
-    if (!story) continue;
-    const auto isFree = [&](const Quad& place) { return isFreeOfOthers(text, replacements[i].range, place); };
-    collides[i] = info.keepClear && !dkTLReplacementFits(selections[i], replacements[i].text, info, isFree);
-    if (collides[i]) continue;
-    if (std::find(changed.begin(), changed.end(), story) == changed.end()) changed.push_back(story);
-    const int error = dkTLReplaceSelection(selections[i], replacements[i].text, info);
-    if (error && error != VNK_NOT_IN_SCOPE) return fail(error);
-    if (error) story = nullptr;
+    DKTLStory* story = selections[i].story;
+    if (story && std::find(changing.begin(), changing.end(), story) == changing.end()) changing.push_back(story);
   }
-  for (DKTLStory* story : changed) {
-    int error = info.fit ? fit(*story, *info.fit) : 0;
-    if (!error) error = show(*story);
-    if (error) return fail(error);
+  std::vector<bool> collides(replacements.size());
+  for (DKTLStory* story : changing) {
+    const int error = change(*story, [&](DKTLStory&) {
+      bool any = false;
+      for (const std::size_t i : order) {
+        if (selections[i].story != story) continue;
+        const auto isFree = [&](const Quad& place) { return isFreeOfOthers(text, replacements[i].range, place); };
+        collides[i] = info.keepClear && !dkTLReplacementFits(selections[i], replacements[i].text, info, isFree);
+        if (collides[i]) continue;
+        const int refused = dkTLReplaceSelection(selections[i], replacements[i].text, info);
+        if (refused && refused != VNK_NOT_IN_SCOPE) return refused;
+        if (refused) selections[i].story = nullptr;
+        any = true;
+      }
+      return !any ? VNK_NOT_IN_SCOPE : info.fit ? fit(*story, *info.fit) : 0;
+    });
+    if (error && error != VNK_NOT_IN_SCOPE) return error;
   }
   for (std::size_t i = replacements.size(); i-- > 0;) {
     if (collides[i]) {

@@ -3,6 +3,7 @@
 // Where text flows, its paragraph is set anew. Other text, such as that which runs down, is changed line by line.
 #pragma once
 
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -23,9 +24,11 @@ struct DKReplaceCount {
   int overset = 0;             ///< frames whose text had room before
 };
 
+/// Edits a story and brings it to its pages, as vnkChangeStory does.
+using DKTLChange = std::function<int(DKTLStory& story, const std::function<int(DKTLStory&)>& edit)>;
+
 /// Replaces ranges, which stand in their order, and counts them. `stories` are those of vnkPageBeginEdit, `text` is the
-/// page's as it was then. `show` brings a changed story to its pages: dkTLShow, or vnkShowStory, which makes room for
-/// it. Returns 0 or an error code; then some may have been replaced.
+/// page's as it was then. Returns 0 or an error code; then some may have been replaced.
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info,
-                  const std::function<int(DKTLStory&)>& show, DKReplaceCount& count);
+                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info, const DKTLChange& change,
+                  DKReplaceCount& count);

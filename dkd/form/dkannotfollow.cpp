@@ -351,6 +351,10 @@ void dkTLFindFollowers(DKTLStory& story) {
   story.followers->Note(story);
 }
 
+void dkTLNoteFollowers(DKTLStory& story) {
+  if (story.followers) story.followers->Note(story);
+}
+
 // ---- Edits
 
 void dkTLFollowInsert(DKTLStory& story, std::uint32_t at, std::uint32_t count) {

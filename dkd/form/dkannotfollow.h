@@ -13,6 +13,9 @@
 /// Binds them, unless they are where they were left the last time. Changes nothing on the page.
 void dkTLFindFollowers(DKTLStory& story);
 
+/// Annotations that aren't the story's have been moved on its pages: its own are still where they were left.
+void dkTLNoteFollowers(DKTLStory& story);
+
 /// Tell of characters that were inserted, and of those that are about to be removed.
 void dkTLFollowInsert(DKTLStory& story, std::uint32_t at, std::uint32_t count);
 void dkTLFollowRemove(DKTLStory& story, std::uint32_t first, std::uint32_t end);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <optional>
 
+#include "dkd/content/dkformcreate.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
@@ -372,14 +373,8 @@ DKRef storeForm(DKDoc* doc, const DKLookContent& look, Point size, int turn) {
   }
   DKDict* resources = dkDictCreate(doc, doc->pool);
   if (!look.fonts.empty()) dkDictPut(resources, DKN.Font, DKObj(fonts));
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {size.y, 0, 0, size.x})));
-  dkDictPut(dict, DKN.Resources, DKObj(resources));
-  if (turn) dkDictPutMatrix(dict, DKN.Matrix, dkBoxTurn(size, turn));
-  DKStream* stream = dkStreamCreate(doc, doc->pool, dict, look.content, look.content.size() > kWorthPacking);
-  return dkDocAddObj(doc, DKObj(stream));
+  return dkDocAddObj(doc, DKObj(dkFormCreate(doc, {size.y, 0, 0, size.x}, turn ? dkBoxTurn(size, turn) : DKMatrix(),
+                                             DKObj(resources), look.content, look.content.size() > kWorthPacking)));
 }
 
 }  // namespace

@@ -76,6 +76,7 @@ struct Candidate {
   DKTLList kind = DKTLList::None;
   istr label;
   std::uint32_t first = 0, end = 0;  ///< the white space behind it
+  double start = 0;                  ///< where the paragraph begins, and
   double text = 0, labelEnd = 0;     ///< where the text behind it begins, and where the label ends
   double size = 0;
   bool hangs = false;  ///< the other lines stand below the text
@@ -89,26 +90,29 @@ double sizeOf(const DKTLStory& story, const DKTLChar& c) {
 }
 
 Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
-  Candidate found;
   const std::uint32_t start = dkTLParaStart(story, para), end = story.paras[para].end;
   const std::size_t number = dkTLLineOf(story, {start, false});
   const DKTLLine& line = story.lines[number];
+  Candidate found;
+  found.start = line.x - story.galleys[line.galley].box.left;
+  const Candidate none = found;
   std::uint32_t at = start;
   double x = line.x;
   for (; at < end && !(story.chars[at].flags & (kWhite | kEnd)); ++at) {
-    if (at - start >= kLongest) return {};
+    if (at - start >= kLongest) return none;
     found.label += dkTLCharGetStr(story, at);
     x += dkTLCharWidth(story, story.chars[at]);
   }
   found.first = at;
   const double behind = x;
   for (; at < end && story.chars[at].flags & kWhite; ++at) x += dkTLCharWidth(story, story.chars[at]);
-  if (at == found.first || at >= line.end || story.chars[at].flags & kEnd || story.styles.empty()) return {};
+  if (at == found.first || at >= line.end || story.chars[at].flags & kEnd || story.styles.empty()) return none;
   found.end = at;
   found.text = x - story.galleys[line.galley].box.left;
   found.labelEnd = behind - story.galleys[line.galley].box.left;
   found.size = sizeOf(story, story.chars[at]);
-  if (x - behind < kWidest * found.size) found.kind = dkTLLabelGetKind(found.label);
+  const bool dash = found.label.size() == 1 && vnkIsHyphen(char32_t{found.label[0]});
+  if (x - behind < kWidest * found.size) found.kind = dash ? DKTLList::Bullets : dkTLLabelGetKind(found.label);
   found.tight = x - behind < kWideGap * found.size;
   if (number + 1 < story.lines.size() && story.lines[number + 1].first < end) {
     const DKTLLine& next = story.lines[number + 1];
@@ -125,12 +129,24 @@ bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
 }
 
+// A dash to the right of an item's text begins a list within that item.
+bool isWithinItem(const std::vector<Candidate>& candidates, std::size_t at) {
+  const Candidate& item = candidates[at];
+  const double start = item.start + kAligned * item.size;
+  for (std::size_t i = at; i-- > at - std::min(at, kFarthest);) {
+    if (candidates[i].item && candidates[i].text < start) return true;
+    if (!candidates[i].item && candidates[i].start < start) return false;
+  }
+  return false;
+}
+
 // To be asked of one after the other.
 bool isItem(const std::vector<Candidate>& candidates, std::size_t at) {
   const Candidate& item = candidates[at];
   if (item.kind == DKTLList::None) return false;
   const bool year = parse(item.label, false).digits.size() >= kYear;  // only lists that have come so far have these
   if (!year && (item.hangs || (item.kind == DKTLList::Bullets && !vnkIsHyphen(char32_t{item.label[0]})))) return true;
+  if (item.kind == DKTLList::Bullets && isWithinItem(candidates, at)) return true;
   // Text without a label, and lists within the item, may stand between it and the next.
   const std::size_t first = at - std::min(at, kFarthest), end = std::min(at + kFarthest, candidates.size());
   std::size_t before = at, behind = at + 1;

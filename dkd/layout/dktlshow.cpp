@@ -189,12 +189,13 @@ static void findMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;  // points beyond the letters
   const DKGroup* root = dkPageGetContent(page)->root;
   const std::vector<DKVisual*> redacted = dkPageGetRedactBoxes(page);
+  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
   const DKVisual* shape = nullptr;  // a label stands behind its box, and goes where that goes
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const bool label = each->kind == DKVisualKind::Text && shape &&
                        std::find(redacted.begin(), redacted.end(), each) != redacted.end();
     if (!label) shape = each;
-    const bool sign = !label && isUnreadSign(each);
+    const bool sign = !label && isUnreadSign(each) && !own.contains(static_cast<const DKText*>(each));
     if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
         dkTLIsRule(story, each))
       continue;

@@ -185,6 +185,8 @@ struct DKTLHeldLine {
 
 /// Annotations that go where their words go, see dkannotfollow.h.
 struct DKTLFollowers;
+/// Where what stands around it on its pages was at first, see corvan2/flow/columnflow.h.
+struct VNKColumnFlow;
 
 /// An area that has to be drawn anew, in page space.
 struct DKTLDamage {
@@ -210,6 +212,9 @@ struct DKTLStory {
   std::shared_ptr<DKTLShown> shown;
   std::shared_ptr<DKTLBefore> before;
   std::optional<DKTLHeldLine> held;
+  std::shared_ptr<VNKColumnFlow> flow;
+  /// Its frames grow as far down as their text goes, and hand on none: somebody else finds room for their lines.
+  bool freeFoot = false;
   DKTLHabits habits;
   std::string_view patterns;  ///< by which its language parts words, as their files are named; empty: unknown
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next

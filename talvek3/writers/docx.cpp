@@ -9,6 +9,7 @@
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxnumbering.h"
 #include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/officefile.h"
 #include "talvek3/writers/xmltext.h"
@@ -53,7 +54,7 @@ class DocxWriter {
     findSections();
     // Pictures are parts of their own, so they are written before the text that has them.
     if (const int error = writePictures()) return error;
-    std::string xml = std::string("<w:document") + kSpaces + "<w:body>";
+    std::string xml = std::string(kXMLStart) + "<w:document" + kSpaces + "<w:body>";
     if (const int error = writeBody(xml)) return error;
     add(kDocument, "document.main+xml", xml += "</w:body></w:document>");
     writeOthers();
@@ -62,7 +63,7 @@ class DocxWriter {
 
  private:
   void add(const std::string& part, const char* type, std::string_view xml) {
-    file_.Add(part, kTypes + std::string(type), kXMLStart + std::string(xml));
+    file_.Add(part, kTypes + std::string(type), xml);
   }
   void relate(const char* kind, const std::string& name) { file_.Relate(kDocument, kind, name); }
 
@@ -108,6 +109,11 @@ class DocxWriter {
     return found == sectionOf_.end() ? 0 : found->second;
   }
 
+  std::string numberFrom(const Section& section) const {
+    if (&section != &sections_[0] || content_.firstNumber == 1) return {};
+    return "<w:pgNumType w:start=\"" + number(content_.firstNumber) + "\"/>";
+  }
+
   std::string sectionProperties(const Section& section) {
     std::string xml = "<w:sectPr>";
     if (!content_.header.empty()) xml += "<w:headerReference w:type=\"default\" r:id=\"" + headerName_ + "\"/>";
@@ -117,14 +123,18 @@ class DocxWriter {
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
-           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) +
-           " w:gutter=\"0\"/></w:sectPr>";
+           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) + " w:gutter=\"0\"/>" +
+           numberFrom(section) + (content_.firstPageBare && &section == &sections_[0] ? "<w:titlePg/>" : "") +
+           "</w:sectPr>";
   }
 
   // ---- The text
 
   int writeBody(std::string& xml) {
     part_ = kDocument;
+    // Memory that isn't used in the end costs nothing, while growing takes twice as much.
+    constexpr std::size_t kOfPara = 2000;
+    xml.reserve(xml.size() + content_.items.size() * kOfPara);
     if (!content_.header.empty()) headerName_ = file_.Relate(kDocument, "header", "header1.xml");
     if (!content_.footer.empty()) footerName_ = file_.Relate(kDocument, "footer", "footer1.xml");
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
@@ -136,15 +146,14 @@ class DocxWriter {
       std::string end;
       if (i + 1 < items.size() && sectionOf(items[i + 1]) != sectionOf(items[i]))
         end = sectionProperties(sections_[sectionOf(items[i])]);
-      const bool last = i + 1 == items.size() || items[i + 1].frame != items[i].frame;
-      addItem(xml, items[i], last, end);
+      addItem(xml, items[i], docxEndsColumn(items, i), end);
     }
     if (items.empty()) xml += "<w:p/>";
     xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())]);
     return 0;
   }
 
-  // `last`: of its frame. `section` ends with it.
+  // `last`: of its column. `section` ends with it.
   void addItem(std::string& xml, const DItem& item, bool last, const std::string& section = {}) {
     if (const ParaInfo* para = std::get_if<ParaInfo>(&item.what)) {
       addPara(xml, item, *para, last, section);
@@ -167,6 +176,10 @@ class DocxWriter {
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
+    if (std::exchange(beginsNote_, false))
+      xml +=
+          "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr><w:footnoteRef/></w:r><w:r><w:t "
+          "xml:space=\"preserve\"> </w:t></w:r>";
     addRuns(xml, para, style);
     xml += "</w:p>";
   }
@@ -206,14 +219,16 @@ class DocxWriter {
 
   std::string indents(const ParaInfo& para, int list) const {
     constexpr int kSame = 20;
-    static const DKTLParaProps kNone;
-    const DKTLParaProps& usual = list ? numbering_.GetIndents(list) : kNone;
-    const bool centred = para.props.align == DKTLAlign::Centre;
-    const int start = twips(centred ? 0 : para.props.start),
-              first = twips(centred ? 0 : para.props.first - para.props.start);
-    const int end = twips(centred ? 0 : para.props.end);
-    const bool same =
-        std::abs(start - twips(usual.start)) <= kSame && std::abs(first - twips(usual.first - usual.start)) <= kSame;
+    int start = twips(para.props.start), end = twips(para.props.end), first = twips(para.props.first) - start;
+    if (para.props.align == DKTLAlign::Centre) {  // only where its middle lies elsewhere
+      const int more = start - end;
+      start = std::max(more, 0);
+      end = std::max(-more, 0);
+      first = 0;
+    }
+    // Longer numbers may begin further left, but their texts are aligned.
+    const bool same = list ? std::abs(start - twips(numbering_.GetStart(list))) <= kSame
+                           : std::abs(start) <= kSame && std::abs(first) <= kSame;
     std::string xml;
     if (!same) {
       xml += " w:left=\"" + number(start) + "\"";
@@ -269,27 +284,12 @@ class DocxWriter {
       xml += "<w:hyperlink w:anchor=\"_Place" + number(to.target) + "\">";
       return true;
     }
-    if (to.link.kind != DKLink::URI && to.link.kind != DKLink::File) return false;
+    const std::string address = exportGetAddress(to.link);
+    if (address.empty()) return false;
     std::string& name = linkNames_[{part_, link}];
-    if (name.empty()) name = file_.Relate(part_, "hyperlink", addressOf(to.link), true);
+    if (name.empty()) name = file_.Relate(part_, "hyperlink", address, true);
     xml += "<w:hyperlink r:id=\"" + name + "\">";
     return true;
-  }
-
-  // Blanks and their like may not stand in an address.
-  static std::string addressOf(const DKLink& link) {
-    std::string address = link.kind == DKLink::File && link.target.starts_with("/") ? "file://" : "";
-    for (const char c : link.target) {
-      constexpr std::string_view kEscaped = " \"<>\\^`{|}";
-      if (static_cast<unsigned char>(c) > 0x20 && kEscaped.find(c) == std::string_view::npos) {
-        address += c;
-        continue;
-      }
-      char code[4];
-      std::snprintf(code, sizeof code, "%%%02X", static_cast<unsigned char>(c));
-      address += code;
-    }
-    return address;
   }
 
   void addText(std::string& xml, const TextRun& run, const std::string& properties) {
@@ -444,7 +444,7 @@ class DocxWriter {
   void writeRunning(const char* name, const char* element, const std::vector<DItem>& items) {
     if (items.empty()) return;
     part_ = std::string("word/") + name + "1.xml";
-    std::string xml = std::string("<") + element + kSpaces;
+    std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
     addItems(xml, items);
     add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
   }
@@ -452,12 +452,13 @@ class DocxWriter {
   void writeNotes() {
     if (content_.notes.empty()) return;
     part_ = "word/footnotes.xml";
-    std::string xml = std::string("<w:footnotes") + kSpaces +
+    std::string xml = std::string(kXMLStart) + "<w:footnotes" + kSpaces +
                       "<w:footnote w:type=\"separator\" w:id=\"-1\"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>"
                       "<w:footnote w:type=\"continuationSeparator\" w:id=\"0\"><w:p><w:r><w:continuationSeparator/>"
                       "</w:r></w:p></w:footnote>";
     for (std::size_t i = 0; i < content_.notes.size(); ++i) {
       xml += "<w:footnote w:id=\"" + number(static_cast<std::int64_t>(i) + 1) + "\">";
+      beginsNote_ = true;
       addItems(xml, content_.notes[i]);
       xml += content_.notes[i].empty() ? "<w:p/></w:footnote>" : "</w:footnote>";
     }
@@ -469,15 +470,16 @@ class DocxWriter {
     writeRunning("header", "w:hdr", content_.header);
     writeRunning("footer", "w:ftr", content_.footer);
     writeNotes();
-    add("word/styles.xml", "styles+xml", docxWriteStyles(styles_, content_.language));
+    add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
     relate("styles", "styles.xml");
     add("word/settings.xml", "settings+xml",
-        "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
-        "<w:defaultTabStop w:val=\"1440\"/><w:compat><w:compatSetting w:name=\"compatibilityMode\" "
-        "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>");
+        std::string(kXMLStart) +
+            "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
+            "<w:defaultTabStop w:val=\"1440\"/><w:compat><w:compatSetting w:name=\"compatibilityMode\" "
+            "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>");
     relate("settings", "settings.xml");
     if (numbering_.empty()) return;
-    add("word/numbering.xml", "numbering+xml", numbering_.Write());
+    add("word/numbering.xml", "numbering+xml", kXMLStart + numbering_.Write());
     relate("numbering", "numbering.xml");
   }
 
@@ -495,6 +497,7 @@ class DocxWriter {
   std::map<std::pair<std::string, int>, std::string> linkNames_;
   std::map<const DItem*, std::string> pictures_;
   int drawings_ = 0;
+  bool beginsNote_ = false;
   double width_ = 0;  ///< of the column that is written, in points
 };
 

@@ -17,16 +17,11 @@ std::size_t levelOf(const ParaInfo& item) {
 
 }  // namespace
 
-bool DocxNumbering::Form::operator==(const Form& other) const {
-  return level == other.level && kind == other.kind && text == other.text &&
-         twips(indents.start) == twips(other.indents.start) && twips(indents.first) == twips(other.indents.first);
-}
-
 DocxNumbering::Form DocxNumbering::formOf(const ParaInfo& item, istrview before) {
   Form form;
   form.level = static_cast<int>(levelOf(item));
-  form.indents.start = std::round(item.props.start);
-  form.indents.first = std::round(item.props.first);
+  form.start = static_cast<int>(std::lround(item.props.start));
+  form.hanging = std::max(form.start - static_cast<int>(std::lround(item.props.first)), 0);
   const DKTLLabel label = dkTLLabelParse(item.label, before);
   if (label.kind == DKTLLabel::None) {
     form.kind = "bullet";
@@ -62,21 +57,19 @@ int DocxNumbering::Add(const ParaInfo& item) {
   return static_cast<int>(lists_.size());
 }
 
-const DKTLParaProps& DocxNumbering::GetIndents(int list) const {
-  return forms_[lists_[static_cast<std::size_t>(list - 1)].form].indents;
+double DocxNumbering::GetStart(int list) const {
+  return forms_[lists_[static_cast<std::size_t>(list - 1)].form].start;
 }
 
 std::string DocxNumbering::Write() const {
   std::string xml = "<w:numbering xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">";
   for (std::size_t i = 0; i < forms_.size(); ++i) {
     const Form& form = forms_[i];
-    const int hanging = twips(form.indents.start - form.indents.first);
     xml += "<w:abstractNum w:abstractNumId=\"" + std::to_string(i) +
            "\"><w:multiLevelType w:val=\"hybridMultilevel\"/>" + "<w:lvl w:ilvl=\"" + std::to_string(form.level) +
            "\"><w:start w:val=\"1\"/><w:numFmt w:val=\"" + form.kind + "\"/><w:lvlText w:val=\"" + form.text +
-           "\"/><w:lvlJc w:val=\"left\"/><w:pPr><w:ind w:left=\"" + std::to_string(twips(form.indents.start)) +
-           (hanging < 0 ? "\" w:firstLine=\"" : "\" w:hanging=\"") + std::to_string(std::abs(hanging)) +
-           "\"/></w:pPr></w:lvl></w:abstractNum>";
+           "\"/><w:lvlJc w:val=\"left\"/><w:pPr><w:ind w:left=\"" + std::to_string(twips(form.start)) +
+           "\" w:hanging=\"" + std::to_string(twips(form.hanging)) + "\"/></w:pPr></w:lvl></w:abstractNum>";
   }
   for (std::size_t i = 0; i < lists_.size(); ++i) {
     xml += "<w:num w:numId=\"" + std::to_string(i + 1) + "\"><w:abstractNumId w:val=\"" +

@@ -10,8 +10,8 @@ class DocxNumbering {
  public:
   /// The list of an item, in the order of the text. It goes on with the one before when its label does.
   int Add(const ParaInfo& item);
-  /// What the lists say of the indents of their items, so that these needn't.
-  const DKTLParaProps& GetIndents(int list) const;
+  /// Where the texts of its items begin, which these needn't say.
+  double GetStart(int list) const;
   bool empty() const { return lists_.empty(); }
   /// word/numbering.xml
   std::string Write() const;
@@ -19,9 +19,9 @@ class DocxNumbering {
  private:
   struct Form {
     int level = 0;
-    std::string kind, text;  ///< "decimal" and "%1)"
-    DKTLParaProps indents;
-    bool operator==(const Form& other) const;
+    std::string kind, text;      ///< "decimal" and "%1)"
+    int start = 0, hanging = 0;  ///< in points: where the text begins, and how far before it the label
+    bool operator==(const Form&) const = default;
   };
   struct List {
     std::size_t form;

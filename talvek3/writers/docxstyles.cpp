@@ -39,8 +39,8 @@ void count(const std::vector<DItem>& items, std::array<Count, 8>& counts) {
     const DocxPara look = docxParaOf(*para);
     if (look.leading) of.leading.counts[look.leading] += all;
     of.align.counts[look.align] += all;
-    // Behind the last one of a frame nobody sees the distance. Each paragraph has one, however long it is.
-    if (i + 1 < items.size() && items[i + 1].frame == items[i].frame) ++of.after.counts[look.after];
+    // Each paragraph has one, however long it is.
+    if (!docxEndsColumn(items, i)) ++of.after.counts[look.after];
   }
 }
 
@@ -70,6 +70,11 @@ std::string paraProperties(const DocxPara& para) {
 }
 
 }  // namespace
+
+bool docxEndsColumn(const std::vector<DItem>& items, std::size_t at) {
+  if (at + 1 >= items.size()) return true;
+  return items[at + 1].page != items[at].page || items[at + 1].box.top > items[at].box.top;
+}
 
 int docxStyleOf(const ParaInfo& para) {
   if (para.heading > 0) return std::min(para.heading, kHeadings);

@@ -25,6 +25,9 @@ constexpr int twips(double points) {
   return static_cast<int>(points * 20 + (points < 0 ? -0.5 : 0.5));
 }
 
+/// Whether nothing stands below an item on its page, so that nobody knows its distance to the next.
+bool docxEndsColumn(const std::vector<DItem>& items, std::size_t at);
+
 int docxStyleOf(const ParaInfo& para);
 DocxPara docxParaOf(const ParaInfo& para);
 DocxStyles docxFindStyles(const VNKContent& content);

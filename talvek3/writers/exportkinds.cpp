@@ -5,10 +5,14 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
+#include "talvek3/writers/pptx.h"
 
 namespace {
 
-constexpr ExportKind kKinds[] = {{"Microsoft Word (.docx)", "docx", {}, exportWriteDocx}};
+constexpr ExportKind kKinds[] = {
+    {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
+    {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
+};
 
 }  // namespace
 
@@ -27,7 +31,7 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
   VNKContent content;
   if (const int error = vnkDocReadContent(doc, pages, kind.read, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
-  if (content.items.empty() && count.scans > 0)
+  if (content.items.empty() && count.scans > 0 && !kind.read.layout)
     return vnkErrorSet(VNK_NOT_AVAILABLE, "The pages are pictures without text");
   return kind.write(doc, content, settings, path, progress);
 }

@@ -23,7 +23,7 @@ struct ExportCount {
   int pages = 0, scans = 0;  ///< scans: pages of pictures without text
 };
 
-/// Reads pages, counted from 0, and writes them into one file. Where none of them has text nothing is written, and the
-/// error is VNK_NOT_AVAILABLE. Returns 0 or an error code.
+/// Reads pages, counted from 0, and writes them into one file. Where none of them has text nothing is written, but
+/// for layouts, which show pictures too, and the error is VNK_NOT_AVAILABLE. Returns 0 or an error code.
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& settings,
                      const std::string& path, VNKProgress& progress, ExportCount& count);

@@ -3,9 +3,31 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/form/dkannotlist.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "rip/ripfile.h"
+
+namespace {
+
+int draw(const RipParams& params, double dotsPerInch, bool photo, ExportPicture& picture) {
+  RipImageFile file;
+  file.dotsPerInch = dotsPerInch;
+  if (photo) {
+    file.format = VNKImageFormat::JPEG;
+    picture.type = "image/jpeg";
+    picture.suffix = "jpg";
+  }
+  if (const int error = vnkTmpName(file.path, picture.suffix)) return error;
+  int error = ripRenderImage(params, file);
+  if (!error) error = vnkReadFile(file.path, picture.bytes);
+  vnkUnlink(file.path);
+  return error;
+}
+
+}  // namespace
 
 int exportLoadPicture(DKDoc* doc, const DItem& item, VNKProgress& progress, ExportPicture& picture) {
   constexpr double kDotsPerInch = 200, kScale = kDotsPerInch / 72;
@@ -19,11 +41,22 @@ int exportLoadPicture(DKDoc* doc, const DItem& item, VNKProgress& progress, Expo
   params.area.right = static_cast<int>(std::ceil(item.box.right * kScale));
   params.area.top = static_cast<int>(std::floor((height - item.box.top) * kScale));
   params.area.bottom = static_cast<int>(std::ceil((height - item.box.bottom) * kScale));
-  RipImageFile file;
-  file.dotsPerInch = kDotsPerInch;
-  if (const int error = vnkTmpName(file.path, "png")) return error;
-  int error = ripRenderImage(params, file);
-  if (!error) error = vnkReadFile(file.path, picture.bytes);
-  vnkUnlink(file.path);
-  return error;
+  return draw(params, kDotsPerInch, false, picture);
+}
+
+int exportDrawGround(DKDoc* doc, int page, VNKProgress& progress, ExportPicture& picture) {
+  constexpr double kDotsPerInch = 150;
+  RipParams params;
+  params.page = dkDocGetPage(doc, page);
+  if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
+  params.scaleX = params.scaleY = kDotsPerInch / 72;
+  params.texts = false;
+  params.progress = &progress;
+  bool any = dkPageGetAnnotCount(params.page) > 0, photo = false;
+  const DKGroup* root = dkPageGetContent(params.page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    photo = photo || each->kind == DKVisualKind::Image;
+    any = any || (each->kind != DKVisualKind::Text && each->kind != DKVisualKind::Group);
+  }
+  return any ? draw(params, kDotsPerInch, photo, picture) : 0;
 }

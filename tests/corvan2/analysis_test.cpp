@@ -4,6 +4,7 @@
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkparaformat.h"
@@ -12,6 +13,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "global/vnkerror.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -188,6 +190,23 @@ TEST(Analysis, TextFlowsOnBeforeAHeadingButNotIntoTheNextChapter) {
     ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
     EXPECT_EQ(stories.at(0)->galleys.size(), size == "10" ? 1u : 2u);
   }
+}
+
+TEST(Analysis, AShortPageDoesNotTellWhereTextEnds) {
+  // A letter, and a sheet with one word behind it.
+  PdfBuilder pdf = pageWith("6 TL 10 90 Td (This letter was written in a word processor, and is) Tj T* (short.) Tj");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 5 Tf 10 90 Td (Enclosure) Tj ET");
+  const EditedPage edited(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 5, 5};
+  const auto type = [&](DKTLStory&) {
+    return dkTLInsertText(at, u"and here is more than a line of it and one more line that is as long as this one ");
+  };
+  ASSERT_EQ(vnkChangeStory(*stories[0], type), 0);
+  EXPECT_EQ(linesOf(edited.page()).find('!'), std::string::npos) << linesOf(edited.page());
 }
 
 TEST(Analysis, APageReadsTheSameWhicheverWasOpenedFirst) {
@@ -485,6 +504,20 @@ TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
     EXPECT_EQ(linesOf(edited.page()), before) << drawn;
     EXPECT_NEAR(stories[0]->galleys[0].box.bottom, foot, 0.001) << "its outline goes back with it";
   }
+}
+
+TEST(MakeRoom, AnEditThatFailsLeavesPageAndStoryAsTheyWere) {
+  const EditedPage edited(pageWith("10 90 Td (Some words that are to stay) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const auto failing = [](DKTLStory& story) -> int {
+    DKTLSelection at{&story, 4, 4};
+    return dkTLInsertText(at, u" more") ? 0 : VNK_PERMISSION;
+  };
+  std::vector<DKTLDamage> damage;
+  EXPECT_EQ(vnkChangeStory(*stories[0], failing, &damage), VNK_PERMISSION);
+  EXPECT_TRUE(damage.empty());
+  EXPECT_EQ(read(edited.page()), "Some words that are to stay#");
 }
 
 TEST(MakeRoom, AllRowsOfATableMakeWay) {

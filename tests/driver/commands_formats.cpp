@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontlookup.h"
-#include "dkd/layout/dktlshow.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkvispaint.h"
 #include "global/vnkerror.h"
@@ -151,8 +151,8 @@ int format(DKDoc* doc, const Options&, const Words& words) {
     if (!readKey(page, key, value, letters)) return usage();
     if (letters.font && !*letters.font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", value.c_str());
     istr missing;
-    if (const int error = dkTLSelectSetFormat(range, letters, &missing)) return error;
-    if (const int error = dkTLShow(*range.story)) return error;
+    const auto set = [&](DKTLStory&) { return dkTLSelectSetFormat(range, letters, &missing); };
+    if (const int error = vnkChangeStory(*range.story, set)) return error;
   }
   return dkDocSave(doc, words[1]);
 }

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannotfollow.h"
@@ -62,8 +62,8 @@ int textBox(DKDoc* doc, const Options&, const Words& words) {
   std::from_chars(words[5].data(), words[5].data() + words[5].size(), size);
   DKTLSelection at;
   if (const int error = vnkPageNewTextBox(page, box, font, size, letters.substr(0, first), at)) return error;
-  if (const int error = dkTLInsertText(at, istrview(letters).substr(first))) return error;
-  if (const int error = vnkShowStory(*at.story)) return error;
+  const auto type = [&](DKTLStory&) { return dkTLInsertText(at, istrview(letters).substr(first)); };
+  if (const int error = vnkChangeStory(*at.story, type)) return error;
   return dkDocSave(doc, words[1]);
 }
 

@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dklists.h"
-#include "dkd/layout/dktlshow.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
@@ -112,8 +112,8 @@ int paraFormat(DKDoc* doc, const Options&, const Words& words) {
     if (!readParaFormat(words[i], format)) return usage();
   DKTLSelection range;
   if (const int error = selectWords(doc, words, range)) return error;
-  if (const int error = dkTLSelectSetParaFormat(range, format)) return error;
-  if (const int error = dkTLShow(*range.story)) return error;
+  const auto set = [&](DKTLStory&) { return dkTLSelectSetParaFormat(range, format); };
+  if (const int error = vnkChangeStory(*range.story, set)) return error;
   return dkDocSave(doc, words[1]);
 }
 

@@ -10,7 +10,7 @@
 
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dksettings.h"
@@ -20,7 +20,6 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
-#include "dkd/layout/dktlshow.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagequery.h"
@@ -209,8 +208,9 @@ DKTLSelection findPlace(const std::vector<DKTLStory*>& stories, istrview word) {
 }
 
 int typeKey(DKTLSelection& caret, ichar key) {
-  const int error = key == u'\b' ? dkTLDeleteChar(caret, true) : dkTLInsertText(caret, istrview(&key, 1));
-  return error ? error : vnkShowStory(*caret.story);
+  return vnkChangeStory(*caret.story, [&](DKTLStory&) {
+    return key == u'\b' ? dkTLDeleteChar(caret, true) : dkTLInsertText(caret, istrview(&key, 1));
+  });
 }
 
 int type(DKDoc* doc, const Options& options, const Words& words) {

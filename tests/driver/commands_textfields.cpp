@@ -7,7 +7,7 @@
 
 #include "corvan2/doc/textfields.h"
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
@@ -50,9 +50,9 @@ int textField(DKDoc* doc, const Options&, const Words& words) {
     const bool isNumber = std::from_chars(value.data(), value.data() + value.size(), number).ec == std::errc();
     dkDictPut(field, dkNameCreate(key), isNumber ? DKObj(number) : DKObj(dkNameCreate(value)));
   }
-  if (const int error = dkTLSelectSetField(range, static_cast<std::uint32_t>(dkDictGetInt(field, DKN.ID))))
-    return error;
-  if (const int error = vnkShowStory(*range.story)) return error;
+  const auto id = static_cast<std::uint32_t>(dkDictGetInt(field, DKN.ID));
+  const auto set = [&](DKTLStory&) { return dkTLSelectSetField(range, id); };
+  if (const int error = vnkChangeStory(*range.story, set)) return error;
   return dkDocSave(doc, words[1]);
 }
 

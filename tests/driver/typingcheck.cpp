@@ -30,7 +30,7 @@
 #include <string>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -89,6 +89,13 @@ int differences(RipSurface* a, RipSurface* b, const RipBox& without) {
   return count;
 }
 
+RipBox pixelsOf(const Rect& area, const DKPage* page) {
+  const Rect shown = dkRectTransform(area, dkPageGetMatrix(page));
+  const double height = dkPageGetShownHeight(page);
+  return {static_cast<int>(std::floor(shown.left)), static_cast<int>(std::floor(height - shown.top)),
+          static_cast<int>(std::ceil(shown.right)), static_cast<int>(std::ceil(height - shown.bottom))};
+}
+
 // The pixels of a story's frames and letters.
 RipBox boxOf(const DKTLStory& story, DKPage* page) {
   Rect all;
@@ -110,10 +117,7 @@ RipBox boxOf(const DKTLStory& story, DKPage* page) {
     if (dkTextGetInk(text, ink)) all = rectUnion(all, ink);
   }
   rectGrow(all, kNearFrame, kNearFrame);
-  const Rect shown = dkRectTransform(all, dkPageGetMatrix(page));
-  const double height = dkPageGetShownHeight(page);
-  return {static_cast<int>(std::floor(shown.left)), static_cast<int>(std::floor(height - shown.top)),
-          static_cast<int>(std::ceil(shown.right)), static_cast<int>(std::ceil(height - shown.bottom))};
+  return pixelsOf(all, page);
 }
 
 RipBox unite(const RipBox& a, const RipBox& b) {
@@ -224,27 +228,34 @@ class Checker {
 
   // An edit in each paragraph, and its opposite. Each gets a place in the middle of the paragraph.
   using Change = std::function<int(DKTLSelection&)>;
+  static int change(DKTLSelection& caret, const Change& edit, std::vector<DKTLDamage>* damage = nullptr) {
+    return vnkChangeStory(
+        *caret.story, [&](DKTLStory&) { return edit(caret); }, damage);
+  }
   void eachPara(DKPage* page, const char* done, const Change& edit, const char* undone, const Change& opposite) {
     std::vector<DKTLStory*> stories;
     if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) return vnkErrorClear();
     const std::unique_ptr<RipSurface> before = draw(page);
     for (std::size_t i = 0; i < stories.size(); ++i) {
-      for (std::size_t para = 0; para < stories[i]->paras.size(); ++para) {
-        DKTLStory& story = *stories[i];
+      for (std::size_t para = 0; i < storiesOf(page).size() && para < storiesOf(page)[i]->paras.size(); ++para) {
+        DKTLStory& story = *storiesOf(page)[i];
         const std::uint32_t at = middleOf(story, para);
         DKTLSelection caret{&story, at, at, false};
-        const RipBox frame = boxOf(story, page);
-        if (edit(caret) || dkTLShow(story)) {
+        RipBox frame = boxOf(story, page);
+        std::vector<DKTLDamage> damage;
+        if (change(caret, edit, &damage)) {
           tell(vnkErrorMessage().c_str(), &story, para, 0);
           vnkErrorClear();
           ++refused;
           continue;
         }
         const std::unique_ptr<RipSurface> edited = draw(page);
+        for (const DKTLDamage& each : damage)  // what stands below may have made room
+          if (each.page == page) frame = unite(frame, pixelsOf(each.area, page));
         const int outside = differences(before.get(), edited.get(), unite(frame, boxOf(story, page)));
         counts[done].Add(outside == 0);
         if (outside) tell(done, &story, para, outside);
-        const bool failed = opposite(caret) || dkTLShow(story);
+        const bool failed = change(caret, opposite);
         const int left = differences(before.get(), draw(page).get(), {});
         counts[undone].Add(!failed && left == 0);
         if (failed || left) tell(undone, &story, para, left);
@@ -288,22 +299,25 @@ class Checker {
     dkPageGetProgram(page, program);
     DKDocStates states(doc.get());
     if (states.Add(doc.get())) return vnkErrorClear(), false;
-    std::vector<DKTLStory*> stories;
-    if (!dkPageIsEditable(page) || vnkPageBeginEdit(page, stories)) return vnkErrorClear(), true;
-    for (DKTLStory* story : stories) {
+    if (!dkPageIsEditable(page)) return true;
+    for (std::size_t i = 0; i < storiesOf(page).size(); ++i) {
+      DKTLStory* story = storiesOf(page)[i];  // those whose lines went on are made anew
       std::size_t longest = 0;
-      const auto length = [&](std::size_t i) { return story->paras[i].end - (i ? story->paras[i - 1].end : 0); };
-      for (std::size_t i = 1; i < story->paras.size(); ++i) longest = length(i) > length(longest) ? i : longest;
+      const auto length = [&](std::size_t para) {
+        return story->paras[para].end - (para ? story->paras[para - 1].end : 0);
+      };
+      for (std::size_t para = 1; para < story->paras.size(); ++para)
+        longest = length(para) > length(longest) ? para : longest;
       const std::uint32_t at = dkTLWordLeft(*story, middleOf(*story, longest));
       DKTLSelection caret{story, at, at, false};
       const std::vector<std::string> under = underOf(*story);
-      if (dkTLInsertText(caret, kTyped) || dkTLShow(*story)) vnkErrorClear();
+      if (change(caret, [](DKTLSelection& at) { return dkTLInsertText(at, kTyped); })) vnkErrorClear();
       // What has no room is hidden with its words.
       const bool hasRoom = std::none_of(story->galleys.begin(), story->galleys.end(),
                                         [](const DKTLGalley& galley) { return galley.overset; });
       if (!under.empty() && hasRoom) follow(under, underOf(*story));
     }
-    reread(doc.get(), "reread", describe(page, stories));
+    reread(doc.get(), "reread", describe(page, storiesOf(page)));
     doc = states.Take();
     if (!doc) return vnkErrorClear(), false;
     dkPageGetProgram(dkDocGetPage(doc.get(), page_), now);
@@ -348,7 +362,7 @@ class Checker {
     DKTLSelection caret{&story, at, at, false};
     istr words;
     for (std::uint32_t i = 0; i < kTimes; ++i) words += kTyped;
-    if (dkTLInsertText(caret, words) || vnkShowStory(story)) return vnkErrorClear();
+    if (change(caret, [&](DKTLSelection& at) { return dkTLInsertText(at, words); })) return vnkErrorClear();
     const std::vector<DKTLStory*> all = storiesOf(page);
     for (const DKTLStory* each : all) hidden += countLines(*each, [](auto& line) { return isHidden(line); });
     if (before > 0) {
@@ -361,7 +375,7 @@ class Checker {
     }
     reread(doc, "full", describe(page, {&story}));
     caret.first = at;
-    const bool failed = dkTLSelectionDelete(caret) || vnkShowStory(story);
+    const bool failed = change(caret, dkTLSelectionDelete);
     const int left = differences(looked.get(), draw(page).get(), {});
     counts["emptied"].Add(!failed && left == 0);
     if (failed || left) tell("emptied", &story, 0, left);

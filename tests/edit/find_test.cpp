@@ -6,6 +6,7 @@
 
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
@@ -24,7 +25,8 @@ TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
     std::vector<DKReplacement> replacements;
     for (const DKTextRange& range : dkPageTextFind(text, {istr(wanted)})) replacements.push_back({range, istr(by)});
     DKReplaceCount count;
-    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, dkTLShow, count), 0);
+    const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
+    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, change, count), 0);
     EXPECT_EQ(count.left, 0);
     return count.replaced;
   };

@@ -231,6 +231,31 @@ TEST(Painting, ViewsOfOnePage) {
   EXPECT_GT(green(100), 20) << "the line along the clip";
 }
 
+// A picture behind text that is written apart still has the text boxes that people put on the page.
+TEST(Painting, CommentsKeepTheirWordsWhereThePageHasNone) {
+  const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>";
+  const std::string text = "BT /F 90 Tf 10 20 Td (H) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(text);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + font +
+                     "/Annots[<</Subtype/FreeText/F 4/Rect[100 0 200 100]/AP<</N 5 0 R>>>>]>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 100]" + font, text);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  RipParams params;
+  params.page = dkDocGetPage(doc.get(), 0);
+  params.texts = false;
+  std::unique_ptr<RipSurface> surface;
+  ASSERT_EQ(ripRender(params, surface), 0);
+  const auto isBlank = [&surface](int left, int right) {
+    for (int x = left; x < right; ++x) {
+      if (surface->at(x, 50)[0] < 128) return false;
+    }
+    return true;
+  };
+  EXPECT_TRUE(isBlank(0, 100));
+  EXPECT_FALSE(isBlank(100, 200));
+}
+
 // Patterns are made once; objects elsewhere must find them whole.
 TEST(Painting, PatternsServeSeveralObjects) {
   PdfBuilder pdf = PdfBuilder::Page(

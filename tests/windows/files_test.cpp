@@ -3,19 +3,24 @@
 #include <sys/resource.h>
 
 #include <QComboBox>
+#include <QDesktopServices>
 #include <QDir>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QTextBrowser>
 #include <QTreeWidget>
+#include <QUrl>
+#include <random>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/pages/joinfilesdlg.h"
 #include "global/vnkfile.h"
@@ -406,8 +411,58 @@ TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   };
   answering({without}, [&] { EXPECT_TRUE(document().DoSave()); });
   EXPECT_FALSE(vnkFileExists(backup));
-  EXPECT_FALSE(GetTalvekPreferences().backupOnSave);
-  GetTalvekPreferences().backupOnSave = true;
+  const std::string saved = readWholeFile(path);
+  dkDocSetModified(document().GetDKDoc());
+  EXPECT_TRUE(document().DoSave());
+  EXPECT_EQ(readWholeFile(backup), saved) << "the answer was for that save only";
+}
+
+TEST_F(Files, ARedactedWordStaysInNoOldCopy) {
+  const std::string path = pagesFile("redacted.pdf", 1), copy = dkDocAutosavePath(path);
+  ASSERT_EQ(vnkWriteFile(copy, readWholeFile(path)), 0);
+  std::filesystem::last_write_time(copy, std::filesystem::file_time_type::clock::now() + std::chrono::minutes(1));
+  answering({press(QMessageBox::No)}, [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+  EXPECT_TRUE(vnkFileExists(copy)) << "it may still be wanted";
+  dkDocSetModified(document().GetDKDoc());
+  EXPECT_TRUE(document().DoSave());
+  EXPECT_FALSE(vnkFileExists(copy));
+}
+
+// Programs that synchronise folders touch files. What was typed could not be saved any more.
+TEST_F(Files, ALargeDocumentIsSavedWhateverHappensToItsFile) {
+  PdfBuilder pdf = PdfBuilder::Page("/I Do", "/XObject<</I 5 0 R>>");
+  std::string noise(20 << 20, '\0');
+  std::mt19937 random;  // nothing that would be smaller in the saved file
+  for (char& each : noise) each = static_cast<char>(random());
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1", noise);
+  const std::string path = folder().write("large.pdf", pdf.File());
+  const auto edit = [&] {
+    EXPECT_TRUE(document().Edit("Edit", DK_PERM_MODIFY, {DocChange::Look, 0, 0}, [&] {
+      dkDocSetModified(document().GetDKDoc());
+      return 0;
+    }));
+  };
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  edit();
+  std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+  EXPECT_TRUE(document().DoSave());
+  edit();
+  document().GetDKDoc()->source->KeepContent().wait();
+  folder().write("large.pdf", "somebody else's");
+  EXPECT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("saved.pdf"))));
+  EXPECT_TRUE(qpdfAccepts(folder().file("saved.pdf")));
+}
+
+TEST_F(Files, LinksNameNoFilesToBeSentAndStartNoPrograms) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("links.pdf", 1))));
+  QTextBrowser mail;
+  QDesktopServices::setUrlHandler("mailto", &mail, "setSource");
+  Q_EMIT view().LinkActivated("mailto:boss@example.org?subject=Hi%26attach=x&attach=/etc/passwd&%61ttach=y&CC=a@b",
+                              false);
+  QDesktopServices::unsetUrlHandler("mailto");
+  EXPECT_EQ(mail.source().toString(QUrl::FullyEncoded), "mailto:boss@example.org?subject=Hi%26attach%3Dx&CC=a@b");
+  folder().write("game.Desktop", "[Desktop Entry]\nExec=true");
+  EXPECT_TRUE(messageOf([&] { Q_EMIT view().LinkActivated("game.Desktop", true); }).contains("Unable to open link"));
 }
 
 TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {

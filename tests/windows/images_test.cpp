@@ -18,6 +18,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
 #include "global/vnkprogress.h"
+#include "platform/profile.h"
 #include "rip/rip.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -92,9 +93,9 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("report.pdf", pdf.File()))));
-  const auto pick = [](int format) {
+  const auto pick = [](const char* format) {
     return [=](QDialog& dialog) {
-      dialog.findChild<QComboBox*>("format")->setCurrentIndex(format);
+      dialog.findChild<QComboBox*>("format")->setCurrentText(format);
       dialog.findChild<QComboBox*>("depth")->setCurrentIndex(3);
       dialog.findChild<QComboBox*>("resolution")->setCurrentIndex(0);
       dialog.accept();
@@ -103,21 +104,31 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
   const auto choose = [&](const char* name) { return chooseFile(QString::fromStdString(folder().file(name))); };
   const std::string pictures = folder().file("pictures");
   QDir().mkpath(QString::fromStdString(pictures));
-  answering({pick(5), choose("pictures")}, [&] { EXPECT_TRUE(run(4469)); });
+  answering({pick("PNG"), choose("pictures")}, [&] { EXPECT_TRUE(run(4469)); });
   const QImage first(QString::fromStdString(pictures + "/report-001.png"));
   ASSERT_EQ(first.size(), QSize(200, 100));
   EXPECT_TRUE(isNear(first.pixelColor(100, 90), Qt::red));
   EXPECT_TRUE(vnkFileExists(pictures + "/report-002.png"));
 
-  answering({pick(4), choose("both.tif")}, [&] { EXPECT_TRUE(run(4469)); });
+  answering({pick("TIFF (multipage)"), choose("both.tif")}, [&] { EXPECT_TRUE(run(4469)); });
   VNKImage image;
   ASSERT_EQ(vnkImageRead(folder().file("both.tif"), image), 0);
   EXPECT_EQ(image.width, 200);
 
-  answering({pick(0), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
+  answering({pick("Plain Text"), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
   EXPECT_EQ(readWholeFile(folder().file("words.txt")),
             "--------------------------------------\nWords\nPAGE END\n"
             "--------------------------------------\n\nPAGE END\n");
+}
+
+TEST_F(Images, ADocumentBecomesAWordFileByTwoKeys) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (Words) Tj ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("report.pdf", pdf.File()))));
+  profile().remove("Export/Format");  // nobody has chosen anything yet
+  const auto pressReturn = [](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Return); };
+  answering({pressReturn, pressReturn}, [&] { EXPECT_TRUE(run(4469)); });
+  EXPECT_TRUE(vnkFileExists(folder().file("report.docx")));
 }
 
 TEST_F(Images, SelectedImagesAreExtractedAndNamed) {

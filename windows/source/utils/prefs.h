@@ -6,7 +6,7 @@
 #include <string>
 
 #include "global/prefs.h"
-#include "talvek3/writers/export.h"
+#include "talvek3/writers/exportsettings.h"
 
 /// A colour in which edited text can be shown.
 struct ChangeColour {

@@ -17,6 +17,7 @@
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/pagerect.h"
+#include "utils/prefs.h"
 #include "utils/progress.h"
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
@@ -35,6 +36,7 @@ void ExportCommands::OnUpdateExtract(CCmdUI& ui) {
 void ExportCommands::OnExportAs() {
   ExportDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
+  if (const ExportKind* kind = dialog.GetKind()) return exportDocument(dialog.pages, *kind);
   const PageFileSettings settings = dialog.GetSettings();
   const bool several = !settings.OneFile() && dialog.pages.size() > 1;
   const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
@@ -60,6 +62,36 @@ void ExportCommands::OnExportAs() {
     SetStatusText((dialog.pages.size() == 1 ? translated("Exported 1 page to %2")
                                             : translated("Exported %1 pages to %2").arg(dialog.pages.size()))
                       .arg(QFileInfo(target).fileName()));
+}
+
+// The file is proposed beside the document, under its name.
+void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportKind& kind) {
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const QString& own = document.GetPathName();
+  const QString folder = own.isEmpty() ? GetDialogStartFolder() : QFileInfo(own).absolutePath();
+  const QString filter = translated(kind.name).replace("(.", "(*.");
+  const QString target =
+      askSaveFile(&frame_, translated("Choose a filename for the output"),
+                  folder + u'/' + QFileInfo(document.GetTitle()).completeBaseName(), filter, kind.suffix);
+  if (target.isEmpty()) return;
+  ExportCount count;
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Exporting Document"), &frame_);
+    error = exportWritePages(GetActiveDKDoc(), pages, kind, GetTalvekPreferences(), target.toStdString(),
+                             progress.progress(), count);
+  }
+  if (error == VNK_NOT_AVAILABLE && count.scans > 0) {
+    vnkErrorClear();
+    showMessage(translated("These pages are pictures without text, so there is nothing to export."));
+    return;
+  }
+  if (error) return showErrorMessage(translated("The pages could not be exported."));
+  QString text =
+      (count.pages == 1 ? translated("Exported 1 page to %2") : translated("Exported %1 pages to %2").arg(count.pages))
+          .arg(QFileInfo(target).fileName());
+  if (count.scans > 0) text += translated("; pages without text: %1").arg(count.scans);
+  SetStatusText(text);
 }
 
 void ExportCommands::takeSnapshot(int page, const QRectF& area, DKDict* marked) {

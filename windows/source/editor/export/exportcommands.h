@@ -1,11 +1,14 @@
 // The commands that take pages, or a part of one, out of the document for other programs.
 #pragma once
 
+#include <vector>
+
 #include "platform/command.h"
 
 class CMainFrame;
 class QRectF;
 struct DKDict;
+struct ExportKind;
 
 class ExportCommands : public CCmdTarget {
  public:
@@ -13,6 +16,7 @@ class ExportCommands : public CCmdTarget {
 
  private:
   void OnExportAs();
+  void exportDocument(const std::vector<int>& pages, const ExportKind& kind);
   void OnUpdateExtract(CCmdUI& ui);
   /// `marked` is an image box that keeps the settings, or nullptr.
   void takeSnapshot(int page, const QRectF& area, DKDict* marked = nullptr);

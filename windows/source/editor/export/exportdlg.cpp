@@ -1,57 +1,84 @@
 #include "editor/export/exportdlg.h"
 
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QPushButton>
 #include <algorithm>
 #include <iterator>
 
+#include "platform/profile.h"
+#include "platform/resource.h"
 #include "utils/prefs.h"
 
 namespace {
 
 constexpr int kImageFormats[] = {0, 1, 2, 3, 5};  // values of the preference, in the order of the list behind the text
-constexpr int kFirstDepth = 1;                    // what the preference calls the first entry of the list
+constexpr const char* kPageFormats[] = {"Plain Text", "JPEG", "JPEG (progressive)", "TIFF", "TIFF (multipage)", "PNG"};
+constexpr char kLastFormat[] = "Export/Format";  // by its name, for lists grow
+constexpr int kFirstDepth = 1;                   // what the preference calls the first entry of the list
+
+// The last choice, else Word.
+int lastFormat() {
+  const std::string last = profile().value(kLastFormat).toString().toStdString();
+  const auto kinds = exportGetKinds();
+  for (std::size_t i = 0; i < kinds.size(); ++i)
+    if (last == kinds[i].name) return static_cast<int>(i);
+  const auto page = std::ranges::find(kPageFormats, std::string_view(last));
+  return page == std::end(kPageFormats) ? 0 : static_cast<int>(kinds.size() + (page - std::begin(kPageFormats)));
+}
 
 }  // namespace
 
 ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidget* parent)
     : PageRangeDialog("ExportPages", pageCount, selection, parent) {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  const int* image = std::find(std::begin(kImageFormats), std::end(kImageFormats), preferences.imageFormat);
-  format_ = !preferences.outputImages          ? 0
-            : image == std::end(kImageFormats) ? 1
-                                               : 1 + static_cast<int>(image - kImageFormats);
+  auto* formats = Item<QComboBox>("format");
+  int place = 0;
+  for (const ExportKind& kind : exportGetKinds()) formats->insertItem(place++, translated(kind.name));
+  format_ = lastFormat();
   resolution_ = std::clamp(preferences.renderResolution, 0, static_cast<int>(std::size(kResolutions)) - 1);
   depth_ = std::clamp(preferences.renderDepth - kFirstDepth, 0, 4);
   Bind("format", format_);
   Bind("resolution", resolution_);
   Bind("depth", depth_);
   for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
-  range_.ChooseAll();
+  if (selection.pages.size() < 2) range_.ChooseAll();  // who marked some wants those
+  buttons()->button(QDialogButtonBox::Ok)->setText(translated("E&xport"));
 }
 
 // JPEG files hold no bitmaps, and only TIFF files hold inks.
 void ExportDialog::allowWhatFits() {
   Read();
-  const auto format = static_cast<ExportFormat>(format_);
+  const ExportFormat format = pageFormat();
   enum { Grey = 2, RGB = 3, CMYK = 4 };
   if (format == ExportFormat::JPEG || format == ExportFormat::ProgressiveJPEG)
     depth_ = std::clamp<int>(depth_, Grey, RGB);
   if (format == ExportFormat::PNG) depth_ = std::min<int>(depth_, RGB);
-  Enable({"resolution", "resolutionLabel", "depth", "depthLabel", "dpi"}, format != ExportFormat::Text);
+  Enable({"resolution", "resolutionLabel", "depth", "depthLabel", "dpi"}, !GetKind() && format != ExportFormat::Text);
   Show();
+}
+
+const ExportKind* ExportDialog::GetKind() const {
+  const auto kinds = exportGetKinds();
+  return static_cast<std::size_t>(format_) < kinds.size() ? &kinds[static_cast<std::size_t>(format_)] : nullptr;
+}
+
+ExportFormat ExportDialog::pageFormat() const {
+  return static_cast<ExportFormat>(std::max(format_ - static_cast<int>(exportGetKinds().size()), 0));
 }
 
 PageFileSettings ExportDialog::GetSettings() const {
   constexpr RipDevice kDevices[] = {RipDevice::Bitmap, RipDevice::Dithered, RipDevice::Grey, RipDevice::RGB,
                                     RipDevice::CMYK};
-  return {static_cast<ExportFormat>(format_), kDevices[depth_], kResolutions[resolution_],
-          GetTalvekPreferences().jpegQuality};
+  return {pageFormat(), kDevices[depth_], kResolutions[resolution_], GetTalvekPreferences().jpegQuality};
 }
 
 void ExportDialog::OnOK() {
   allowWhatFits();
   TalvekPreferences& preferences = GetTalvekPreferences();
-  preferences.outputImages = format_ > 0;
-  if (format_ > 0) preferences.imageFormat = kImageFormats[format_ - 1];
+  const auto page = static_cast<std::size_t>(pageFormat());
+  if (!GetKind() && page > 0) preferences.imageFormat = kImageFormats[page - 1];
+  profile().setValue(kLastFormat, GetKind() ? GetKind()->name : kPageFormats[page]);
   preferences.renderResolution = resolution_;
   preferences.renderDepth = depth_ + kFirstDepth;
   PageRangeDialog::OnOK();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "editor/export/pageexport.h"
+#include "talvek3/writers/exportkinds.h"
 #include "utils/pagecontrols.h"
 
 /// The resolutions that the forms for pictures of pages offer, in their order.
@@ -10,7 +11,9 @@ constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 class ExportDialog : public PageRangeDialog {
  public:
   ExportDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  PageFileSettings GetSettings() const;
+  /// The document that pages become; nullptr for pictures of them, or their plain text.
+  const ExportKind* GetKind() const;
+  PageFileSettings GetSettings() const;  ///< of those
 
  protected:
   void OnInitDialog() override { allowWhatFits(); }
@@ -18,6 +21,8 @@ class ExportDialog : public PageRangeDialog {
 
  private:
   void allowWhatFits();
+
+  ExportFormat pageFormat() const;
 
   int format_, resolution_, depth_;
 };

@@ -6,10 +6,10 @@
 #include <algorithm>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleylinks.h"
-#include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/textchange.h"
 #include "global/vnkerror.h"
@@ -219,9 +219,9 @@ bool LinkTextTool::edit(const char* name, const std::function<int(DKTLStory& sto
   return frame_.GetActiveDocument().Edit(
       name, DK_PERM_MODIFY, what,
       [&] {
-        if (const int error = change(*selected.story)) return error;
-        if (const int error = dkTLShow(*selected.story)) return error;
-        TakeDamage(*selected.story, what);
+        std::vector<DKTLDamage> damage;
+        if (const int error = vnkChangeStory(*selected.story, change, &damage)) return error;
+        NoteDamage(damage, what);
         return 0;
       },
       "These text boxes can't be linked.");

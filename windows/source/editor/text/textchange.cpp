@@ -6,13 +6,11 @@
 #include "dkd/layout/dkreflow.h"
 #include "sevo/document/docedit.h"
 
-std::vector<DKTLDamage> TakeDamage(DKTLStory& story, DocChange& what) {
-  std::vector<DKTLDamage> damages = dkTLTakeDamage(story);
+void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what) {
   for (const DKTLDamage& damage : damages) {
     const int page = dkDocFindPage(damage.page->doc, damage.page->ref);
     what.first = std::min(what.first, page);
     what.last = std::max(what.last, page);
     if (damage.annots) what.what |= DocChange::Annots;
   }
-  return damages;
 }

@@ -7,5 +7,5 @@
 
 struct DocChange;
 
-/// Widens a change to all pages that show the story otherwise now. Gives the areas that have to be drawn anew.
-std::vector<DKTLDamage> TakeDamage(DKTLStory& story, DocChange& what);
+/// Widens a change to all pages that have to be drawn anew.
+void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what);

@@ -12,7 +12,7 @@
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkcopybytes.h"
@@ -26,7 +26,6 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
-#include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/richtext.h"
 #include "editor/text/textchange.h"
@@ -782,10 +781,12 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   const bool hadRoom = !hasNoRoom(story);
   changing_ = true;
   const bool allowed = document.Edit(joins ? nullptr : name, permission_, what, [&] {
-    error = edit(after);
-    if (!error) error = vnkShowStory(story);
+    std::vector<DKTLDamage> damages;
+    error = vnkChangeStory(
+        story, [&](DKTLStory&) { return edit(after); }, &damages);
+    NoteDamage(damages, what);
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
-    for (const DKTLDamage& damage : TakeDamage(story, what)) {
+    for (const DKTLDamage& damage : damages) {
       const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
       if (damage.page == page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
     }
@@ -794,12 +795,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   });
   changing_ = false;
   if (!allowed) return refused_ = true, false;
-  if (error) {
-    // The page is as it was; the story may not be, and is made anew.
-    ++story.pages.front().changeCount;
-    tellWhyNot();
-    return false;
-  }
+  if (error) return tellWhyNot(), false;
   if (!joins && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story)) {

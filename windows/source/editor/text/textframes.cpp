@@ -130,7 +130,6 @@ void TextFrames::OnUpdate(CCmdUI& ui) {
 void TextFrames::OnSplit(int id) {
   const auto number = static_cast<std::uint32_t>(editor_.GetFrame());
   editor_.Change(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLSelection& range) {
-    const VNKOtherStories others(range.story->pages.front().page->doc, range.story);
     return id == kSplit ? dkTLGalleySplitParas(*range.story, number) : dkTLChainJoinGalleys(*range.story);
   });
 }

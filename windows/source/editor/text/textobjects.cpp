@@ -4,9 +4,9 @@
 #include <set>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
-#include "dkd/layout/dktlshow.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkvisplaces.h"
 #include "editor/text/textchange.h"
@@ -93,14 +93,18 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
   DocChange what{DocChange::Look | DocChange::Text, index, index};
   int error = 0;
   document.Edit(name, DK_PERM_MODIFY, what, [&] {
-    for (DKTLSelection& range : ranges) {
-      if (const int failed = change(range)) error = failed;
-    }
-    std::set<const DKTLStory*> shown;
-    for (const DKTLSelection& range : ranges) {
-      if (!shown.insert(range.story).second) continue;
-      if (const int failed = dkTLShow(*range.story)) return failed;
-      TakeDamage(*range.story, what);
+    std::set<const DKTLStory*> changed;
+    for (const DKTLSelection& first : ranges) {
+      if (!changed.insert(first.story).second) continue;
+      std::vector<DKTLDamage> damage;
+      const auto changeAll = [&](DKTLStory& story) {
+        for (DKTLSelection& range : ranges) {
+          if (const int failed = range.story == &story ? change(range) : 0) error = failed;
+        }
+        return 0;
+      };
+      if (const int failed = vnkChangeStory(*first.story, changeAll, &damage)) return failed;
+      NoteDamage(damage, what);
     }
     return 0;
   });

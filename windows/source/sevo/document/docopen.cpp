@@ -220,6 +220,7 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
     prepared_.reset();
     redo_.clear();
     handOff_.clear();
+    agreed.clear();
     history_ = {};
     remembered_ = {};
     lastAutoSave_.restart();

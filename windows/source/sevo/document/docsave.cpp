@@ -122,9 +122,11 @@ bool CTalvekSevoDoc::hasShortPassword() {
   return false;
 }
 
-// The backup would keep what the user has redacted. False: do not save.
-bool CTalvekSevoDoc::confirmBackup() {
-  if (!GetTalvekPreferences().backupOnSave || countRedactions() == 0) return true;
+// The backup would keep what the user has redacted. False: do not save. `wanted` is for this save only: afterwards the
+// file has nothing left to hide.
+bool CTalvekSevoDoc::confirmBackup(bool& wanted) {
+  wanted = GetTalvekPreferences().backupOnSave;
+  if (!wanted || countRedactions() == 0) return true;
   QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
                   translated("Saving now will also save a backup copy of the document, which still holds what was "
                              "redacted.\n\nWhat do you want to do?"),
@@ -133,14 +135,14 @@ bool CTalvekSevoDoc::confirmBackup() {
   const QAbstractButton* without = box.addButton(translated("Save &without backups"), QMessageBox::AcceptRole);
   const QAbstractButton* with = box.addButton(translated("Save with a &backup"), QMessageBox::AcceptRole);
   box.exec();
-  if (box.clickedButton() == without) GetTalvekPreferences().backupOnSave = false;
-  return box.clickedButton() == without || box.clickedButton() == with;
+  wanted = box.clickedButton() == with;
+  return wanted || box.clickedButton() == without;
 }
 
 // Where there is an old file, it can become the backup. Returns 0 or an error code.
 int CTalvekSevoDoc::backupOnSave(VNKBackup& backup) const {
   const std::string path = path_.toStdString();
-  if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path)) return 0;
+  if (!vnkFileExists(path)) return 0;
   SetStatusText(translated("Creating Backup..."));
   return backup.Keep(path);
 }
@@ -217,8 +219,9 @@ bool CTalvekSevoDoc::saveBy(const QString& path, const Writer& write) {
   VNKBackup backup;
   QString noBackup;  // why there is none
   if (path == path_) {
-    if (!confirmBackup()) return false;
-    if (backupOnSave(backup)) noBackup = lastErrorText();
+    bool wanted = false;
+    if (!confirmBackup(wanted)) return false;
+    if (wanted && backupOnSave(backup)) noBackup = lastErrorText();
   }
   if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
@@ -246,6 +249,7 @@ bool CTalvekSevoDoc::saveBy(const QString& path, const Writer& write) {
   }
   dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
   portfolioSaved(path);
+  dkDocRemoveOldAutosaves(target);
   takeContent(portfolio_ ? doc_ : std::move(saved), path, Load::Again);
   dropHandOff();
   if (!noBackup.isEmpty())

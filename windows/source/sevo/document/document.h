@@ -10,6 +10,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "dkd/save/dksave.h"
@@ -120,6 +121,9 @@ class CTalvekSevoDoc : public QObject {
   std::function<DocSelection()> getSelection;
   std::function<void(const DocSelection&)> setSelection;
 
+  /// What the user has agreed to once for this document and need not be asked again, such as a host that gets its form.
+  std::set<QString> agreed;
+
   // ---- Portfolios: one of their files is shown, the others wait with their changes and their Undo
 
   /// The open portfolio; nullptr for any other document.
@@ -165,7 +169,7 @@ class CTalvekSevoDoc : public QObject {
   void takeContent(std::shared_ptr<DKDoc> doc, const QString& path, Load how);
   bool hasShortPassword();
   QString askSaveName();
-  bool confirmBackup();
+  bool confirmBackup(bool& wanted);
   int backupOnSave(VNKBackup& backup) const;
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;

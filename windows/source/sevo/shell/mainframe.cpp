@@ -14,6 +14,7 @@
 #include <QTimer>
 #include <QToolBar>
 #include <QUrl>
+#include <QUrlQuery>
 #include <algorithm>
 
 #include "dkd/document/dkdocoptions.h"
@@ -484,10 +485,22 @@ void CMainFrame::GoToPage(int page) {
   view_->JumpToPage(page);
 }
 
+// Such an address can also name files to be attached, and some mail programs do that without a word.
+static QUrl plainMail(QUrl address) {
+  static const QStringList kKept{"to", "cc", "subject", "body"};
+  QUrlQuery kept;
+  for (const auto& [key, value] : QUrlQuery(address).queryItems(QUrl::FullyEncoded)) {
+    if (kKept.contains(key, Qt::CaseInsensitive)) kept.addQueryItem(key, value);
+  }
+  address.setQuery(kept);
+  return address;
+}
+
 // PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
 void CMainFrame::followLink(const QString& target, bool file) {
   // Many documents leave the "http://" out.
-  const QUrl address(!file && vnkIsWebAddress(target.toStdString()) ? QStringLiteral("http://") + target : target);
+  QUrl address(!file && vnkIsWebAddress(target.toStdString()) ? QStringLiteral("http://") + target : target);
+  if (address.scheme() == u"mailto") address = plainMail(address);
   const bool local = file || address.isLocalFile() || address.isRelative();
   const QFileInfo info(QFileInfo(document_.GetPathName()).dir(),
                        address.isLocalFile() ? address.toLocalFile() : target);
@@ -497,8 +510,9 @@ void CMainFrame::followLink(const QString& target, bool file) {
   }
   SetStatusText(translated("Opening Link...") + ' ' + target);
   static const QStringList kSchemes{"http", "https", "ftp", "mailto"};
-  const bool harmless = local ? info.isFile() && !info.isExecutable() && info.suffix() != u"desktop"
-                              : kSchemes.contains(address.scheme().toLower());
+  const bool harmless =
+      local ? info.isFile() && !info.isExecutable() && info.suffix().compare("desktop", Qt::CaseInsensitive) != 0
+            : kSchemes.contains(address.scheme().toLower());
   if (!harmless || !QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address))
     showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
                            "chain-link tool.")

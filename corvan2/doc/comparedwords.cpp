@@ -1,0 +1,165 @@
+#include "corvan2/doc/comparedwords.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/vnkpagetext.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/visual/dkgstate.h"
+#include "global/icharexpand.h"
+#include "global/ichartype.h"
+
+namespace {
+
+bool isSameColour(const DKRGB& a, const DKRGB& b) {
+  constexpr float kSeen = 1.5f / 255;
+  return std::fabs(a.r - b.r) < kSeen && std::fabs(a.g - b.g) < kSeen && std::fabs(a.b - b.b) < kSeen;
+}
+
+bool isHyphen(ichar c) {
+  return c == u'-' || c == 0x00AD || c == 0x2010 || c == 0x2011;
+}
+
+class Reader {
+ public:
+  explicit Reader(const VNKPage& page) : page_(page), texts_(vnkPageGetLineTexts(page)) {}
+
+  VNKComparedPage Run() {
+    std::uint32_t para = 0;
+    for (const VNKGalley& galley : page_.galleys) {
+      auto end = galley.paras.begin();
+      for (std::uint32_t i = 0; i < galley.lines.size(); ++i) {
+        const VNKLine& line = page_.lines[galley.lines[i]];
+        if (galley.running || line.running)
+          addRunning(line, galley.lines[i], para);
+        else
+          add(line, galley.lines[i], para);
+        for (; end != galley.paras.end() && end->end <= i + 1; ++end) ++para;
+      }
+      ++para;
+      parted_ = false;
+    }
+    return std::move(out_);
+  }
+
+ private:
+  void addRunning(const VNKLine& line, std::uint32_t number, std::uint32_t para) {
+    const DKPageText& text = texts_[number];
+    if (text.text.empty()) return;
+    const std::size_t before = out_.words.size();
+    parted_ = false;
+    add(line, number, para);
+    parted_ = false;
+    const auto first = out_.words.begin() + static_cast<std::ptrdiff_t>(before);
+    out_.running.push_back(
+        {text.text, boxOf(text, 0, text.text.size()), static_cast<std::uint32_t>(before), {first, out_.words.end()}});
+    out_.words.erase(first, out_.words.end());
+  }
+
+  void add(const VNKLine& line, std::uint32_t number, std::uint32_t para) {
+    const DKPageText& text = texts_[number];
+    for (std::size_t first = 0; first < text.text.size();) {
+      const std::size_t end = std::min(text.text.find(u' ', first), text.text.size());
+      if (end > first && !isLeader(text.text, first, end)) addWord(text, first, end, line, number, para);
+      first = end + 1;
+    }
+    parted_ = line.hyphen && !out_.words.empty() && out_.words.back().line == number;
+  }
+
+  static bool isLeader(istrview text, std::size_t first, std::size_t end) {
+    return std::all_of(text.begin() + static_cast<std::ptrdiff_t>(first),
+                       text.begin() + static_cast<std::ptrdiff_t>(end),
+                       [](ichar c) { return c == u'.' || c == u'…' || c == u'·'; });
+  }
+
+  // What a line end has parted is one word again.
+  void addWord(const DKPageText& text, std::size_t first, std::size_t end, const VNKLine& line, std::uint32_t number,
+               std::uint32_t para) {
+    const istrview letters = istrview(text.text).substr(first, end - first);
+    const Rect place = boxOf(text, first, end);
+    if (parted_) {
+      parted_ = false;
+      VNKComparedWord& word = out_.words.back();
+      out_.letters.pop_back();  // the hyphen
+      out_.letters += letters;
+      word.length = static_cast<std::uint32_t>(out_.letters.size()) - word.first;
+      word.key = vnkComparedKey(istrview(out_.letters).substr(word.first));
+      word.rest = place;
+      return;
+    }
+    VNKComparedWord word;
+    word.first = static_cast<std::uint32_t>(out_.letters.size());
+    word.length = static_cast<std::uint32_t>(letters.size());
+    word.key = vnkComparedKey(letters);
+    word.line = number;
+    word.para = para;
+    word.leader = line.leader;
+    word.place = place;
+    word.look = lookOf(text.owners[first]);
+    out_.letters += letters;
+    out_.words.push_back(word);
+  }
+
+  static Rect boxOf(const DKPageText& text, std::size_t first, std::size_t end) {
+    Rect box;
+    for (; first < end; ++first) {
+      if (!rectIsEmpty(text.boxes[first]))
+        box = rectIsEmpty(box) ? text.boxes[first] : rectUnion(box, text.boxes[first]);
+    }
+    return box;
+  }
+
+  std::uint16_t lookOf(const DKText* text) {
+    const auto [known, fresh] = looks_.try_emplace(text, std::uint16_t{0});
+    if (!fresh) return known->second;
+    VNKComparedLook look;
+    if (text) {
+      look.family = dkFontFamilyKey(dkFontGetName(text->font));
+      look.style = static_cast<int>(dkFontGetStyleCode(text->font));
+      look.size = dkTextGetSize(text);
+      look.filled = text->mode == 0 || text->mode == 2;
+      look.stroked = text->mode == 1 || text->mode == 2;
+      look.fill = text->gstate->fill.rgb();
+      look.stroke = text->gstate->stroke.rgb();
+    }
+    const auto same = std::find_if(out_.looks.begin(), out_.looks.end(),
+                                   [&](const VNKComparedLook& each) { return vnkIsSameLook(each, look); });
+    const auto place = static_cast<std::size_t>(same - out_.looks.begin());
+    if (same == out_.looks.end()) out_.looks.push_back(std::move(look));
+    return known->second = static_cast<std::uint16_t>(std::min<std::size_t>(place, UINT16_MAX));
+  }
+
+  const VNKPage& page_;
+  std::vector<DKPageText> texts_;
+  std::unordered_map<const DKText*, std::uint16_t> looks_;
+  VNKComparedPage out_;
+  bool parted_ = false;
+};
+
+}  // namespace
+
+bool vnkIsSameLook(const VNKComparedLook& a, const VNKComparedLook& b) {
+  return a.filled == b.filled && a.stroked == b.stroked && a.style == b.style && std::fabs(a.size - b.size) <= 0.1 &&
+         a.family == b.family && (!a.filled || isSameColour(a.fill, b.fill)) &&
+         (!a.stroked || isSameColour(a.stroke, b.stroke));
+}
+
+std::uint64_t vnkComparedKey(istrview letters) {
+  std::uint64_t key = 0xCBF29CE484222325;
+  const auto add = [&key](ichar c) { key = (key ^ c) * 0x100000001B3; };
+  for (const ichar c : letters) {
+    if (isHyphen(c) || vnkIsSpace(char32_t{c})) continue;
+    const istrview parts = c >= 0xFB00 && c < 0xFB07 ? ligatureText(char32_t{c}) : istrview();
+    for (const ichar each : parts) add(each);
+    if (parts.empty()) add(c);
+  }
+  return key;
+}
+
+VNKComparedPage vnkPageReadCompared(DKPage* page) {
+  return Reader(vnkPageAnalyse(page)).Run();
+}

@@ -1,0 +1,71 @@
+#include "corvan2/doc/contentnotes.h"
+
+#include <algorithm>
+
+#include "corvan2/doc/ditem.h"
+
+namespace {
+
+constexpr std::size_t kLongest = 3;  // letters of a mark
+
+// What a raised run marks with: a number, a star or their like.
+istr markOf(const VNKContent& content, const TextRun& run) {
+  constexpr istrview kSigns = u"*†‡§¶∗";
+  if (run.note >= 0 || content.styles[static_cast<std::size_t>(run.style)].script <= 0) return {};
+  const std::size_t first = run.text.find_first_not_of(u' '), last = run.text.find_last_not_of(u' ');
+  if (first == istr::npos || last - first >= kLongest) return {};
+  const istr mark = run.text.substr(first, last + 1 - first);
+  const bool digits = mark.find_first_not_of(u"0123456789") == istr::npos;
+  return digits || mark.find_first_not_of(kSigns) == istr::npos ? mark : istr();
+}
+
+bool beginsWithMark(const VNKContent& content, const ParaInfo& para) {
+  return para.heading == 0 && para.runs.size() > 1 && !markOf(content, para.runs[0]).empty();
+}
+
+// The run that marks a place in the text, on the note's page or in a paragraph that comes to it from the one before.
+TextRun* findMark(VNKContent& content, std::size_t note, const istr& mark) {
+  const int page = content.items[note].page;
+  const auto findIn = [&](DItem& item) -> TextRun* {
+    ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+    for (std::size_t i = 1; para && i < para->runs.size(); ++i)
+      if (markOf(content, para->runs[i]) == mark) return &para->runs[i];
+    return nullptr;
+  };
+  for (std::size_t i = note; i-- > 0 && content.items[i].page >= page - 1;)
+    if (TextRun* run = findIn(content.items[i])) return run;
+  for (std::size_t i = note + 1; i < content.items.size() && content.items[i].page == page; ++i)
+    if (TextRun* run = findIn(content.items[i])) return run;
+  return nullptr;
+}
+
+}  // namespace
+
+void vnkContentFindNotes(VNKContent& content) {
+  std::vector<DItem>& items = content.items;
+  std::vector<bool> gone(items.size());
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    ParaInfo* para = std::get_if<ParaInfo>(&items[i].what);
+    if (!para || !beginsWithMark(content, *para)) continue;
+    TextRun* run = findMark(content, i, markOf(content, para->runs[0]));
+    if (!run) continue;
+    run->note = static_cast<int>(content.notes.size());
+    para->runs.erase(para->runs.begin());
+    std::vector<DItem>& note = content.notes.emplace_back();
+    const int frame = items[i].frame;
+    // It goes on up to the next one below it.
+    do {
+      note.push_back(std::move(items[i]));
+      gone[i] = true;
+      para = ++i < items.size() ? std::get_if<ParaInfo>(&items[i].what) : nullptr;
+    } while (para && items[i].frame == frame && !beginsWithMark(content, *para));
+    --i;
+  }
+  std::size_t to = 0;
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    if (gone[i]) continue;
+    if (to != i) items[to] = std::move(items[i]);
+    ++to;
+  }
+  items.resize(to);
+}

@@ -1,0 +1,140 @@
+#include "corvan2/doc/readfields.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/doc/docfonts.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkboxtext.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+constexpr double kFarthest = 200;   // points from a field to the words that say what it is
+constexpr double kNear = 30;        // from a box to its words
+constexpr double kMostHeight = 20;  // of a line beside a field; what is higher is a paragraph that it stands next to
+
+constexpr const ichar* kOn = u"\u2612";
+constexpr const ichar* kOff = u"\u2610";
+
+struct Field {
+  istr text;
+  Rect box = {};  ///< of the shown page
+  bool isBox = false;
+  bool alone = false;  ///< it says something by itself
+  double size = 0;     ///< of its letters
+  DKTLAlign align = DKTLAlign::Left;
+};
+
+bool isShown(const DKDict* widget) {
+  return !(dkDictGetInt(widget, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW));
+}
+
+istr shownText(DKDoc* doc, const DKDict* widget) {
+  switch (dkAcroFormGetKind(widget)) {
+    case DKFieldKind::CheckBox:
+    case DKFieldKind::Radio:
+      return dkAcroFormIsOn(doc, widget) ? kOn : kOff;
+    case DKFieldKind::Text:
+      return dkFieldGetFlags(widget) & DK_FIELD_PASSWORD ? istr() : dkAcroFormGetValue(widget);
+    case DKFieldKind::Combo:
+    case DKFieldKind::List:
+      return dkAcroFormGetValue(widget);
+    default:
+      return {};
+  }
+}
+
+// The words beside a field on its line; nullptr when there are none.
+ParaInfo* findBeside(const Field& field, std::vector<DItem>::iterator first, std::vector<DItem>::iterator end) {
+  ParaInfo* found = nullptr;
+  double least = field.isBox ? kNear : kFarthest;
+  const double middle = (field.box.top + field.box.bottom) / 2;
+  for (auto item = first; item != end; ++item) {
+    ParaInfo* para = std::get_if<ParaInfo>(&item->what);
+    if (!para || para->runs.empty() || item->turn != 0 || item->box.height() > kMostHeight) continue;
+    if (middle < item->box.bottom || middle > item->box.top) continue;
+    const double distance = field.isBox ? item->box.left - field.box.right : field.box.left - item->box.right;
+    if (distance < -kNear / 10 || distance > least) continue;
+    least = distance;
+    found = para;
+  }
+  return found;
+}
+
+// A frame that is as large as the field.
+void placeField(const Field& field, int page, VNKContent& content) {
+  if (field.text == kOff) return;               // the picture of the page has the box
+  constexpr double kMargin = 2, kBelow = 0.35;  // points; ems from the middle of a line to its baseline
+  DItem item;
+  item.page = page;
+  item.box = field.box;
+  rectGrow(item.box, -kMargin, 0);
+  for (const DItem& each : content.items) item.frame = std::max(item.frame, each.frame + 1);
+  const int style = vnkContentAddStyle(content, {.family = "Arial", .size = field.size});
+  ParaInfo para;
+  para.runs = {{field.text == kOn ? u"\u2713" : field.text, style}};
+  para.props.align = field.align;
+  const bool low = field.box.height() < 2 * field.size;
+  const double base = low ? rectCentre(field.box).y - kBelow * field.size : field.box.top - kMargin - field.size;
+  para.lines = {{{item.box.left, base}, item.box.width(), field.size, 0, {}}};
+  item.what = std::move(para);
+  const auto behind = std::ranges::upper_bound(content.items, page, {}, [](const DItem& each) { return each.page; });
+  content.items.insert(behind, std::move(item));
+}
+
+void addField(const Field& field, int page, std::vector<DItem>& items) {
+  const auto pageOf = [](const DItem& item) { return item.page; };
+  const auto first = std::ranges::lower_bound(items, page, {}, pageOf);
+  const auto end = std::ranges::upper_bound(items, page, {}, pageOf);
+  if (ParaInfo* para = field.alone ? nullptr : findBeside(field, first, end)) {
+    if (field.isBox)
+      para->runs.insert(para->runs.begin(), {field.text + u' ', para->runs.front().style});
+    else
+      para->runs.push_back({u' ' + field.text, para->runs.back().style});
+    return;
+  }
+  if (field.isBox) return;  // nothing says what it means
+  DItem item;
+  item.page = page;
+  item.box = field.box;
+  ParaInfo para;
+  para.runs = {{field.text}};
+  item.what = std::move(para);
+  const auto isBelow = [&](const DItem& each) { return each.box.top < field.box.top; };
+  items.insert(std::find_if(first, end, isBelow), std::move(item));
+}
+
+}  // namespace
+
+void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, VNKContent& content) {
+  constexpr double kLargest = 12, kOfHeight = 0.7;  // of letters that are as large as their field allows
+  const DKMatrix matrix = dkPageGetMatrix(page);
+  std::vector<Field> fields;
+  const auto add = [&](const DKDict* annot, Field field) {
+    if (field.text.empty() || !isShown(annot) || !dkAnnotGetRect(annot, field.box)) return;
+    std::ranges::replace(field.text, u'\n', u'\u2028');
+    std::ranges::replace(field.text, u'\r', u'\u2028');
+    field.box = dkRectTransform(field.box, matrix);
+    field.size = dkTextStyleRead(dkFieldGetInherited(annot, DKN.DA).asString()).size;
+    if (field.size <= 0) field.size = std::min(kLargest, field.box.height() * kOfHeight);
+    const std::int64_t quadding = dkFieldGetInherited(annot, DKN.Q).asInt();
+    if (quadding == 1 || quadding == 2) field.align = quadding == 1 ? DKTLAlign::Centre : DKTLAlign::Right;
+    fields.push_back(std::move(field));
+  };
+  for (const DKDict* widget : dkPageGetWidgets(page))
+    add(widget, {.text = shownText(page->doc, widget), .isBox = dkFieldIsBox(dkAcroFormGetKind(widget))});
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    if (annot && dkDictGetName(annot, DKN.Subtype) == DKN.FreeText)
+      add(annot, {.text = dkAnnotGetContents(annot), .alone = true});
+  }
+  if (fields.empty()) return;
+  if (content.styles.empty()) content.styles.push_back({.family = "Arial", .size = 10});
+  // From left to right, so that several behind the same words keep their order.
+  std::ranges::stable_sort(fields, {}, [](const Field& field) { return field.box.left; });
+  for (const Field& field : fields)
+    options.layout ? placeField(field, index, content) : addField(field, index, content.items);
+}

@@ -1,0 +1,946 @@
+// The story's lines have two places: where their paragraphs leave them, in frames without an end, and where they are
+// seen. Edits know only the first. What stands around them has its place on the page, how far the text above has pushed
+// it, and where it is seen.
+#include "corvan2/flow/columnflow.h"
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <map>
+#include <memory>
+#include <set>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/labels.h"
+#include "corvan2/page/rules.h"
+#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/layout/dkautofit.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dkrunaround.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvismove.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kSame = 0.01, kSpare = 1.5;  // points
+constexpr double kUp = 0.7, kDown = 0.2;      // of the size, that letters take from their baseline
+constexpr double kGives = 0.3;                // of the white that is more than between lines
+constexpr double kMoreWhite = 1.5;            // points beyond the gap between lines, that part blocks
+constexpr double kThin = 3.5;                 // points; lines are no higher
+constexpr double kSameColumn = 0.12;          // of their width
+constexpr int kMostColumns = 120;
+constexpr int kMostPages = 3;  // without running text, that text passes
+
+// What moves as one, and is none of the story's lines.
+struct Item {
+  std::vector<DKVisual*> objects;
+  std::vector<DKDict*> annots;
+  Rect box;  ///< on its page at first
+  double base = 0, size = 0;
+  bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
+  double down = 0;                   ///< how far the text above has pushed it
+
+  DKPage *home = nullptr, *page = nullptr;  ///< the second: where it is seen
+  Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
+  std::vector<DKVisual*> copies;                                     ///< on another page than its own
+  std::vector<std::pair<const DKTextPiece*, std::uint32_t>> pieces;  ///< of the objects that these stand for
+};
+
+struct Column {
+  Rect box;
+  double bottom = 0;  ///< down to there it has room
+  double left = 0;    ///< where most of its lines begin
+  std::deque<Item> items;
+  std::vector<std::uint32_t> galleys;  ///< of the story
+  bool running = false;                ///< it has running text
+  std::vector<std::size_t> below;      ///< columns under one that stands across them
+};
+
+struct Sheet {
+  DKPage* page = nullptr;
+  std::uint32_t changeCount = 0;
+  std::weak_ptr<const void> life;
+  std::vector<Column> columns;  ///< in reading order
+  VNKSurroundings around;
+  double top = 0;
+};
+
+struct Place {
+  std::uint32_t galley = 0;
+  double x = 0, y = 0;
+};
+struct Mark {
+  std::uint32_t galley, length;
+  double y;
+};
+
+// On its way through the columns: an item, or a line of the story.
+struct Row {
+  Rect box;
+  double base = 0, size = 0;
+  bool text = false, plain = false;
+  Item* item = nullptr;
+  std::uint32_t line = 0;
+  Point by;
+  void Move(double x, double y) {
+    box = {box.top + y, box.left + x, box.bottom + y, box.right + x};
+    base += y;
+    by = {by.x + x, by.y + y};
+  }
+};
+
+// What overlaps in height; a line of text, or more.
+struct Band {
+  Rect box;
+  double base = 0, size = 0;
+  bool plain = true;   ///< one line of readable text
+  bool drawn = false;  ///< a picture or table
+  std::vector<std::size_t> rows;
+};
+
+struct Spot {
+  std::size_t sheet, column;
+  auto operator<=>(const Spot&) const = default;
+};
+
+bool isUpright(const DKMatrix& turn) {
+  const auto same = [](double a, double b) { return std::fabs(a - b) < 1e-3; };
+  return same(turn.a, 1) && same(turn.b, 0) && same(turn.c, 0) && same(turn.d, 1) && same(turn.e, 0) && same(turn.f, 0);
+}
+
+bool hasFields(const DKPage* page) {
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i)
+    if (dkDictGetName(dkPageGetAnnot(page, i), DKN.Subtype) == DKN.Widget) return true;
+  return false;
+}
+
+}  // namespace
+
+struct VNKColumnFlow {
+  bool runs = false;                                       ///< this text goes through columns
+  bool full = false;                                       ///< it did, until there was no room any more
+  double size = 0, leading = 0;                            ///< of most of it
+  std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects at first, with their frames
+  std::deque<Sheet> sheets;                                ///< that were needed so far
+  std::vector<Place> places;                               ///< of the story's lines, where these are seen elsewhere
+  std::vector<Mark> before;                                ///< the last edit
+  std::vector<Mark> first;                                 ///< its lines then
+  std::size_t galleys = 0;  ///< of the story itself; the others are on pages that its lines have come to
+};
+
+namespace {
+
+// ---- What is on a page
+
+class SheetReader {
+ public:
+  SheetReader(const DKTLStory& story, const VNKColumnFlow& state, DKPage* page)
+      : story_(story), reading_(*vnkPageRead(page)), own_(state.own) {
+    sheet_.page = page;
+    sheet_.changeCount = page->changeCount;
+    sheet_.life = dkPageGetContent(page)->life;
+  }
+
+  Sheet Run() {
+    sheet_.around = vnkPageLookAround(reading_, kPagesAround);
+    vnkPageFindBlocks(reading_, sheet_.around);
+    for (const DKTLLine& line : story_.lines)
+      for (const DKText* text : line.texts) own_.emplace(text, line.galley);
+    for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
+    for (const VNKColumn& column : reading_.columns) addColumn(column);
+    findBelow();
+    bindAnnots();
+    for (const VNKLine& line : reading_.lines)
+      if (!line.running) sheet_.top = std::max(sheet_.top, line.top);
+    return std::move(sheet_);
+  }
+
+ private:
+  void addColumn(const VNKColumn& from) {
+    Column& column = sheet_.columns.emplace_back();
+    column.box = from.box;
+    column.bottom = from.box.bottom;
+    double lowest = 1e9;
+    bool foot = false;  // something is placed there
+    begins_.clear();
+    for (const std::uint32_t i : from.blocks) {
+      const VNKBlock& block = reading_.blocks[i];
+      if (block.placed) {
+        foot |= lowest < 1e8 && block.box.top < lowest;
+        continue;
+      }
+      lowest = std::min(lowest, block.box.bottom);
+      addBlock(column, block);
+    }
+    const auto fewer = [](const auto& a, const auto& b) { return a.second < b.second; };
+    const auto most = std::max_element(begins_.begin(), begins_.end(), fewer);
+    column.left = most == begins_.end() ? from.box.left : most->first / 4.0;
+    if (foot) column.bottom = std::max(column.bottom, lowest);  // what is placed at its foot stays
+  }
+
+  void addBlock(Column& column, const VNKBlock& block) {
+    const bool whole = block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Table ||
+                       block.kind == VNKBlockKind::Formula || block.kind == VNKBlockKind::Box;
+    const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
+    for (const std::uint32_t i : block.lines) {
+      const VNKLine& line = reading_.lines[i];
+      ++begins_[static_cast<int>(std::lround(line.left * 4))];
+      Item item;
+      for (const std::uint32_t word : line.words) {
+        DKText* text = reading_.words[word].text;
+        const auto own = own_.find(text);
+        if (own != own_.end()) {
+          if (std::find(column.galleys.begin(), column.galleys.end(), own->second) == column.galleys.end())
+            column.galleys.push_back(own->second);
+          column.running = true;
+          item.objects.clear();
+          break;
+        }
+        bool inForm = false;
+        for (const DKGroup* group = text->parent; group; group = group->parent) inForm |= drawn.contains(group);
+        if (!inForm && std::find(item.objects.begin(), item.objects.end(), text) == item.objects.end())
+          item.objects.push_back(text);
+      }
+      if (item.objects.empty()) continue;
+      item.text = line.turn == reading_.mainTurn;
+      item.base = line.base;
+      item.size = line.size;
+      item.box = {line.base + kUp * line.size, line.left, line.base - kDown * line.size, line.right};
+      item.whole = whole;
+      if (!item.text) {
+        item.box = item.objects.front()->bbox;
+        item.size = 0;
+      }
+      column.running |= item.text && line.right - line.left > 0.5 * column.box.width();
+      add(column, std::move(item));
+    }
+    for (DKVisual* visual : block.drawn) {
+      Item item;
+      if (marks_.contains(visual) || !findBox(visual, item.box)) continue;
+      item.objects = {visual};
+      item.whole = whole;
+      add(column, std::move(item));
+    }
+  }
+  bool findBox(const DKVisual* visual, Rect& box) const {
+    if (visual->kind == DKVisualKind::Text) return dkTextGetInk(static_cast<const DKText*>(visual), box);
+    return vnkGetDrawnBox(sheet_.page, visual, box) || dkVisGetVisibleRect(sheet_.page, visual, box);
+  }
+  void add(Column& column, Item item) {
+    item.home = item.page = sheet_.page;
+    column.items.push_back(std::move(item));
+  }
+
+  // A title stands across the columns of its page.
+  void findBelow() {
+    std::vector<Column>& columns = sheet_.columns;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      for (std::size_t j = i + 1; j < columns.size(); ++j) {
+        const bool under = columns[j].box.top < columns[i].box.bottom + kSpare &&
+                           columns[j].box.left < columns[i].box.right && columns[j].box.right > columns[i].box.left;
+        if (under && columns[j].box.width() < 0.7 * columns[i].box.width()) columns[i].below.push_back(j);
+      }
+    }
+  }
+
+  // Links, notes and highlights lie on what their middle lies on.
+  void bindAnnots() {
+    for (int i = 0; i < dkPageGetAnnotCount(sheet_.page); ++i) {
+      DKDict* annot = dkPageGetAnnot(sheet_.page, i);
+      Rect rect;
+      if (!annot || !dkAnnotGetRect(annot, rect)) continue;
+      Item* nearest = nullptr;
+      for (Column& column : sheet_.columns) {
+        for (Item& item : column.items)
+          if (rectHasPoint(item.box, rectCentre(rect)) && (!nearest || rectArea(item.box) < rectArea(nearest->box)))
+            nearest = &item;
+      }
+      if (nearest) nearest->annots.push_back(annot);
+    }
+  }
+
+  const DKTLStory& story_;
+  VNKPage reading_;
+  Sheet sheet_;
+  std::unordered_map<const DKVisual*, std::uint32_t> own_;
+  std::unordered_set<const DKVisual*> marks_;
+  std::map<int, int> begins_;  ///< how many lines of a column begin at a place, in quarters of points
+};
+
+// ---- Finding room
+
+class Flow {
+ public:
+  Flow(DKTLStory& story, VNKColumnFlow& state)
+      : story_(story), state_(state), size_(state.size), leading_(state.leading) {}
+
+  /// Notes how far the last edit has pushed what is below it. False when the story is no text of columns.
+  bool Push() {
+    for (std::uint32_t i = 0; i < state_.galleys; ++i)
+      if (!push(i)) return false;
+    return true;
+  }
+
+  bool Run() {
+    for (std::size_t s = 0; s < state_.sheets.size(); ++s)
+      for (std::size_t c = 0; c < state_.sheets[s].columns.size(); ++c) open_.insert({s, c});
+    for (int count = 0; !open_.empty(); ++count) {
+      const Spot spot = *open_.begin();
+      open_.erase(open_.begin());
+      if (count > kMostColumns || !settle(spot)) return false;
+    }
+    return true;
+  }
+
+  /// Brings all to the pages. Returns 0 or an error code.
+  int Show();
+  /// What stands around the story goes back to where it was at first.
+  void GiveUp();
+
+ private:
+  Sheet& sheetOf(DKPage* page) {
+    for (Sheet& sheet : state_.sheets)
+      if (sheet.page == page) return sheet;
+    return state_.sheets.emplace_back(SheetReader(story_, state_, page).Run());
+  }
+  Column* columnOf(std::uint32_t galley) {
+    for (Column& column : sheetOf(story_.galleys[galley].page).columns)
+      if (std::find(column.galleys.begin(), column.galleys.end(), galley) != column.galleys.end()) return &column;
+    return nullptr;
+  }
+
+  bool push(std::uint32_t number);
+  bool settle(const Spot& spot);
+  bool goesOn(const std::vector<Row>& rows, const Band& band) const;
+  bool leaveApart(std::vector<Row>& rows, const std::vector<Band>& bands) const;
+  bool findNext(const Spot& spot, Spot& next);
+
+  std::vector<Row>& rowsOf(const Spot& spot);
+  void addOwn(const Spot& spot, std::vector<Row>& rows);
+
+  void damage(DKPage* page, const DKVisual* visual);
+  void transform(DKPage* page, DKVisual* visual, Point by);
+  void leave(Item& item);
+  void comeBack(Item& item);
+  void put(Item& item, DKPage* page, Point by);
+  bool copyTo(Item& item, DKPage* page);
+  static void moveToPage(DKDict* annot, DKPage* from, DKPage* to);
+  std::uint32_t galleyOn(const Spot& spot, std::uint32_t from, double dx);
+  void addHome(DKPage* page);
+  void placeLine(const Spot& spot, const Row& row);
+  void fitGalleys();
+  void tellOthers();
+
+  // ---- Bands and blocks
+
+  std::vector<Band> bandsOf(const std::vector<Row>& rows) const;
+  double whiteBetweenLines() const { return leading_ - (kUp + kDown) * size_; }
+  static double whiteOf(const Band& above, const Band& below) { return above.box.bottom - below.box.top; }
+  std::vector<std::size_t> blocksOf(const std::vector<Band>& bands) const;
+  istr textOf(const std::vector<Row>& rows, const Band& band) const;
+  bool isHeading(const std::vector<Row>& rows, const std::vector<Band>& bands, std::size_t first, std::size_t end,
+                 double width) const;
+  bool isCaption(const std::vector<Row>& rows, const Band& band) const {
+    return vnkGetCaptionLabel(textOf(rows, band)) > 0;
+  }
+
+  DKTLStory& story_;
+  VNKColumnFlow& state_;
+  std::map<Spot, std::vector<Row>> rows_;
+  std::set<Spot> open_;
+  const double size_, leading_;
+  std::unordered_map<const DKVisual*, Point> moved_;  ///< now, on their pages
+  std::unordered_set<const DKVisual*> gone_;          ///< from their pages, or back
+};
+
+// What stands below the edited place in the same column goes as far as the text there.
+bool Flow::push(std::uint32_t number) {
+  std::vector<Mark> before, now;
+  for (const Mark& mark : state_.before)
+    if (mark.galley == number) before.push_back(mark);
+  for (const DKTLLine& line : story_.lines)
+    if (line.galley == number) now.push_back({number, line.end - line.first, line.y});
+  if (before.empty()) return now.empty();
+  const DKTLGalley& galley = story_.galleys[number];
+  const double leading = now.empty() ? 0 : leading_;
+  const double growth = now.empty() ? before.back().y - before.front().y - leading : before.back().y - now.back().y;
+  if (std::fabs(growth) < kSame) return true;
+  double edited = before.front().y;  // the last line that isn't only moved
+  for (std::size_t k = 0; k < before.size(); ++k) {
+    const Mark& was = before[before.size() - 1 - k];
+    const Mark* is = k < now.size() ? &now[now.size() - 1 - k] : nullptr;
+    if (is && is->length == was.length && std::fabs(was.y - is->y - growth) < kSame) continue;
+    edited = was.y;
+    break;
+  }
+  Column* column = columnOf(number);
+  if (!column) return false;
+  for (Item& item : column->items) {
+    const double middle = (item.box.top + item.box.bottom) / 2 - item.down;
+    if (middle > edited) continue;
+    // Text beside it that stays where it is: these are no blocks below each other.
+    const bool beside = item.text && (item.box.right < galley.box.left - 3 || item.box.left > galley.box.right + 3) &&
+                        item.box.top - item.down > edited - std::fabs(growth);
+    if (beside) return false;
+    item.down += growth;
+    if (std::fabs(item.down) < kSame) item.down = 0;
+  }
+  return true;
+}
+
+void Flow::addOwn(const Spot& spot, std::vector<Row>& rows) {
+  const std::vector<std::uint32_t>& galleys = state_.sheets[spot.sheet].columns[spot.column].galleys;
+  for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
+    const DKTLLine& line = story_.lines[i];
+    if (std::find(galleys.begin(), galleys.end(), line.galley) == galleys.end()) continue;
+    const double size = static_cast<double>(line.size);
+    Row row;
+    row.box = {line.y + kUp * size, line.x, line.y - kDown * size, line.x + line.width};
+    row.base = line.y;
+    row.size = size;
+    row.text = row.plain = true;
+    row.line = i;
+    rows.push_back(row);
+  }
+}
+
+std::vector<Row>& Flow::rowsOf(const Spot& spot) {
+  const auto [place, fresh] = rows_.try_emplace(spot);
+  if (!fresh) return place->second;
+  for (Item& item : state_.sheets[spot.sheet].columns[spot.column].items) {
+    Row row;
+    row.box = item.box;
+    row.base = item.base;
+    row.size = item.size;
+    row.text = item.text;
+    row.plain = item.text && !item.whole;
+    row.item = &item;
+    row.Move(0, -item.down);
+    place->second.push_back(row);
+  }
+  addOwn(spot, place->second);
+  return place->second;
+}
+
+std::vector<Band> Flow::bandsOf(const std::vector<Row>& rows) const {
+  std::vector<std::size_t> order(rows.size());
+  for (std::size_t i = 0; i < rows.size(); ++i) order[i] = i;
+  std::stable_sort(order.begin(), order.end(),
+                   [&](std::size_t a, std::size_t b) { return rows[a].box.top > rows[b].box.top; });
+  std::vector<Band> bands;
+  for (const std::size_t i : order) {
+    const Row& row = rows[i];
+    if (bands.empty() || row.box.top < bands.back().box.bottom + 0.05) bands.emplace_back().box = row.box;
+    Band& band = bands.back();
+    band.box = rectUnion(band.box, row.box);
+    const double height = row.box.height();
+    if (row.text && row.size > band.size) band.base = row.base, band.size = row.size;
+    band.plain &= row.text ? row.plain : height < kThin && !row.item->whole;
+    band.drawn |= !row.text && height > 12;
+    band.rows.push_back(i);
+  }
+  for (Band& band : bands) band.plain &= band.size > 0 && band.box.height() < 1.6 * band.size;
+  return bands;
+}
+
+// Behind each block.
+std::vector<std::size_t> Flow::blocksOf(const std::vector<Band>& bands) const {
+  std::vector<std::size_t> ends;
+  for (std::size_t i = 1; i < bands.size(); ++i)
+    if (whiteOf(bands[i - 1], bands[i]) > whiteBetweenLines() + kMoreWhite) ends.push_back(i);
+  if (!bands.empty()) ends.push_back(bands.size());
+  return ends;
+}
+
+istr Flow::textOf(const std::vector<Row>& rows, const Band& band) const {
+  std::vector<std::size_t> order = band.rows;
+  std::sort(order.begin(), order.end(),
+            [&](std::size_t a, std::size_t b) { return rows[a].box.left < rows[b].box.left; });
+  istr text;
+  for (const std::size_t i : order) {
+    const Row& row = rows[i];
+    if (!row.text) continue;
+    if (!text.empty() && text.back() != u' ') text += u' ';
+    if (!row.item) {
+      text += dkTLGetStr(story_, story_.lines[row.line].first, story_.lines[row.line].end);
+      continue;
+    }
+    for (const DKVisual* each : row.item->objects)
+      if (each->kind == DKVisualKind::Text) text += dkTextGetString(static_cast<const DKText*>(each));
+  }
+  while (!text.empty() && (text.back() == u' ' || text.back() == u'\n')) text.pop_back();
+  return text;
+}
+
+// A short line or two by themselves that end no sentence.
+bool Flow::isHeading(const std::vector<Row>& rows, const std::vector<Band>& bands, std::size_t first, std::size_t end,
+                     double width) const {
+  if (end - first > 2 || first == end) return false;
+  for (std::size_t i = first; i < end; ++i)
+    if (!bands[i].plain || bands[i].size < 0.95 * size_) return false;
+  const istr text = textOf(rows, bands[end - 1]);
+  return bands[end - 1].box.width() < 0.9 * width && !text.empty() &&
+         istrview(u".:;,)").find(text.back()) == istrview::npos;
+}
+
+// What stands far below the text, such as a box or the line of a footer, stays until the text comes near.
+bool Flow::leaveApart(std::vector<Row>& rows, const std::vector<Band>& bands) const {
+  constexpr double kFar = 4, kNear = 3;  // lines
+  bool any = false;
+  for (std::size_t i = bands.size(); i-- > 1;) {
+    const double white = whiteOf(bands[i - 1], bands[i]) - whiteBetweenLines();
+    if (white < kFar * leading_) continue;
+    double pushed = 1e9;
+    for (std::size_t j = i; j < bands.size(); ++j)
+      for (const std::size_t row : bands[j].rows) pushed = std::min(pushed, rows[row].item ? -rows[row].by.y : 0);
+    const double up = pushed > 0 ? std::min(pushed, white - kNear * leading_) : pushed;
+    if (std::fabs(up) < kSame) continue;
+    for (std::size_t j = i; j < bands.size(); ++j)
+      for (const std::size_t row : bands[j].rows) rows[row].Move(0, up);
+    any = true;
+  }
+  return any;
+}
+
+// Lines of a paragraph stand apart as its leading says.
+bool Flow::goesOn(const std::vector<Row>& rows, const Band& band) const {
+  return std::any_of(band.rows.begin(), band.rows.end(), [&](std::size_t row) {
+    return !rows[row].item && !(story_.lines[rows[row].line].flags & DKTL_LINE_FIRST);
+  });
+}
+
+bool Flow::settle(const Spot& spot) {
+  Sheet& sheet = state_.sheets[spot.sheet];
+  Column& column = sheet.columns[spot.column];
+  std::vector<Row>& rows = rowsOf(spot);
+  std::vector<Band> bands = bandsOf(rows);
+  if (bands.empty()) return true;
+  if (leaveApart(rows, bands)) bands = bandsOf(rows);
+  const double excess = column.bottom - bands.back().box.bottom;
+  if (excess < kSpare) return true;
+
+  std::vector<double> gives(bands.size());  // above each band
+  double all = 0;
+  const std::vector<std::size_t> ends = blocksOf(bands);
+  std::vector<bool> nearCaption(bands.size() + 1);
+  for (std::size_t block = 0; block < ends.size(); ++block) {
+    const std::size_t first = block ? ends[block - 1] : 0;
+    if (isCaption(rows, bands[first])) nearCaption[first] = nearCaption[ends[block]] = true;
+  }
+  for (std::size_t i = 1; i < bands.size(); ++i) {
+    const double beyond = whiteOf(bands[i - 1], bands[i]) - whiteBetweenLines();
+    if (goesOn(rows, bands[i])) continue;
+    if (beyond > 0.1 * leading_ && beyond < 6 * leading_) gives[i] = kGives * beyond;
+    if (nearCaption[i]) gives[i] = std::min(gives[i], 1.5);
+    all += gives[i];
+  }
+  const auto shrink = [&](double by, std::size_t end, double most) {
+    double up = 0;
+    for (std::size_t i = 1; i < end; ++i) {
+      up += most > 0 ? gives[i] * std::min(by, most) / most : 0;
+      for (const std::size_t row : bands[i].rows) rows[row].Move(0, up);
+    }
+  };
+  if (excess - kSpare < all) {
+    shrink(excess, bands.size(), all);
+    return true;
+  }
+
+  if (!column.below.empty()) {
+    for (const std::size_t under : column.below) {
+      for (Row& row : rowsOf({spot.sheet, under})) row.Move(0, -excess);
+      open_.insert({spot.sheet, under});
+    }
+    return true;
+  }
+
+  // The last lines go on.
+  const double width = column.box.width();
+  std::size_t cut = bands.size();
+  double rest = all;
+  for (std::size_t block = ends.size(); block-- > 0;) {
+    const std::size_t first = block ? ends[block - 1] : 0;
+    for (std::size_t i = ends[block]; i-- > first && i > 0;) {
+      rest -= gives[i];
+      const Band &above = bands[i - 1], &below = bands[i];
+      const bool parts = above.plain && below.plain && above.base - below.base > 0.9 * leading_;
+      if (i > first && !parts) continue;
+      if (column.bottom - above.box.bottom - kSpare > rest) continue;
+      if (i == first && block > 0 && isHeading(rows, bands, block > 1 ? ends[block - 2] : 0, first, width)) continue;
+      cut = i;
+      break;
+    }
+    if (cut < bands.size()) break;
+  }
+  if (cut == bands.size()) return false;
+  const double left = column.bottom - bands[cut - 1].box.bottom;
+  if (left > kSpare) shrink(left, cut, rest);
+  std::vector<Row> going, staying;
+  std::vector<bool> gone(rows.size());
+  for (std::size_t i = cut; i < bands.size(); ++i)
+    for (const std::size_t row : bands[i].rows) gone[row] = true;
+  for (std::size_t i = 0; i < rows.size(); ++i) (gone[i] ? going : staying).push_back(rows[i]);
+  rows = std::move(staying);
+
+  Spot next{};
+  if (!findNext(spot, next)) return false;
+  const Column& to = state_.sheets[next.sheet].columns[next.column];
+  std::vector<Row>& there = rowsOf(next);
+  const std::vector<Band> known = bandsOf(there), arriving = bandsOf(going);
+  const Band &first = arriving.front(), &last = arriving.back();
+  const bool lines = first.plain && known.front().plain;
+  const double dx = to.left - column.left;
+  const double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
+  const std::vector<std::size_t> theirs = blocksOf(known);
+  double push = first.box.top - last.box.bottom + whiteBetweenLines();
+  if (lines && last.plain) push = first.base - last.base + leading_;
+  if (theirs.size() > 1 && isHeading(there, known, 0, theirs[0], to.box.width())) push += 0.8 * leading_;
+  for (Row& row : there) row.Move(0, -push);
+  for (Row& row : going) {
+    row.Move(dx, dy);
+    there.push_back(row);
+  }
+  open_.insert(next);
+  return true;
+}
+
+// The next column of the page or of one behind it where text goes on, but not in another chapter.
+bool Flow::findNext(const Spot& spot, Spot& next) {
+  constexpr double kTitle = 1.4, kWhiteHead = 5;  // times the size of the text; lines
+  const double width = state_.sheets[spot.sheet].columns[spot.column].box.width();
+  DKPage* page = state_.sheets[spot.sheet].page;
+  std::size_t from = spot.column + 1;
+  for (int pages = 0; pages <= kMostPages; ++pages, from = 0) {
+    if (pages > 0) {
+      page = dkDocGetPage(page->doc, dkDocFindPage(page->doc, page->ref) + 1);
+      if (!page || hasFields(page) || !dkPageIsEditable(page)) return vnkErrorClear(), false;
+    }
+    const Sheet& sheet = sheetOf(page);
+    const auto number = static_cast<std::size_t>(std::find_if(state_.sheets.begin(), state_.sheets.end(),
+                                                              [page](const Sheet& each) { return each.page == page; }) -
+                                                 state_.sheets.begin());
+    for (std::size_t i = from; i < sheet.columns.size(); ++i) {
+      const Column& column = sheet.columns[i];
+      const std::vector<Row>& rows = rowsOf({number, i});
+      if (!column.running || rows.empty() || std::fabs(column.box.width() - width) > kSameColumn * width) continue;
+      const Band first = bandsOf(rows).front();
+      const double white = state_.sheets[spot.sheet].top - sheet.top;
+      if (pages > 0 && (first.size > kTitle * size_ || white > kWhiteHead * leading_)) return false;
+      next = {number, i};
+      return true;
+    }
+  }
+  return false;
+}
+
+// ---- To the pages
+
+DKVisual* rootOf(DKVisual* visual) {
+  while (visual->parent) visual = visual->parent;
+  return visual;
+}
+
+void Flow::damage(DKPage* page, const DKVisual* visual) {
+  Rect area = visual->bbox;
+  rectGrow(area, 2, 2);
+  dkTLAddDamage(story_, page, area);
+}
+
+// What leaves a clip that it had with others is seen as a whole.
+void Flow::transform(DKPage* page, DKVisual* visual, Point by) {
+  damage(page, visual);
+  if (dkVisualTransform(page, visual, dkMatrixTranslation(by.x, by.y))) return vnkErrorClear();
+  for (DKGroup* clip = visual->parent; clip && clip->type == DKGroup::Type::Clip; clip = visual->parent) {
+    if (dkVisIsFormBox(clip) || rectInsideTol(visual->bbox, clip->bbox, 1)) break;
+    if (!dkVisRemoveFromClip(page, visual)) continue;
+    vnkErrorClear();
+    break;
+  }
+  damage(page, visual);
+}
+
+// Texts stay where they were, without letters, and other objects without being seen.
+void Flow::leave(Item& item) {
+  for (DKVisual* each : item.objects) {
+    damage(item.home, each);
+    each->excluded = true;
+    if (each->kind == DKVisualKind::Text) {
+      auto* text = static_cast<DKText*>(each);
+      item.pieces.emplace_back(std::exchange(text->pieces, nullptr), std::exchange(text->pieceCount, 0));
+    }
+    dkVisSetChanged(item.home, each);
+    gone_.insert(each);
+  }
+}
+void Flow::comeBack(Item& item) {
+  for (DKVisual* copy : std::exchange(item.copies, {})) {
+    damage(item.page, copy);
+    if (dkPageRemoveVisObject(item.page, copy)) vnkErrorClear();
+    gone_.insert(copy);
+  }
+  auto pieces = item.pieces.begin();
+  for (DKVisual* each : item.objects) {
+    each->excluded = false;
+    if (each->kind == DKVisualKind::Text) {
+      auto* text = static_cast<DKText*>(each);
+      std::tie(text->pieces, text->pieceCount) = *pieces++;
+    }
+    dkVisSetChanged(item.home, each);
+    damage(item.home, each);
+  }
+  item.pieces.clear();
+}
+
+void Flow::put(Item& item, DKPage* page, Point by) {
+  const Point step{by.x - item.moved.x, by.y - item.moved.y};
+  const bool stays = item.page == page;
+  if (stays && std::hypot(step.x, step.y) < kSame) return;
+  if (!stays) {
+    if (item.page != item.home) comeBack(item);
+    if (page != item.home && !copyTo(item, page)) return;
+    if (page != item.home) leave(item);
+  }
+  const bool own = page == item.home;
+  for (DKVisual* each : own ? item.objects : item.copies) {
+    transform(page, each, stays ? step : Point{by.x - item.own.x, by.y - item.own.y});
+    moved_[each] = step;
+  }
+  for (DKDict* annot : item.annots) {
+    dkAnnotMove(annot, dkMatrixTranslation(step.x, step.y));
+    if (!stays) moveToPage(annot, item.page, page);
+    Rect rect;
+    if (dkAnnotGetRect(annot, rect)) dkTLAddDamage(story_, page, rect, true);
+  }
+  if (own) item.own = by;
+  item.page = page;
+  item.moved = by;
+}
+
+bool Flow::copyTo(Item& item, DKPage* page) {
+  DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each : item.objects) {
+    DKVisual* copy = dkVisCopyToPage(page, each);
+    if (dkVisInsertAfter(page, root, root->last, copy)) return vnkErrorClear(), false;
+    item.copies.push_back(copy);
+  }
+  return true;
+}
+
+void Flow::moveToPage(DKDict* annot, DKPage* from, DKPage* to) {
+  const int index = dkPageFindAnnot(from, annot);
+  if (index >= 0) dkPageDeleteAnnot(from, index, true);
+  if (!annot->ref) dkDocAddObj(to->doc, DKObj(annot));
+  dkPageAddAnnot(to, annot);
+  if (dkDictFind(annot, DKN.P)) dkDictPut(annot, DKN.P, DKObj::Ref(to->ref));
+}
+
+// The frame of the story that a line comes to. Those of other pages are made when lines need them.
+std::uint32_t Flow::galleyOn(const Spot& spot, std::uint32_t from, double dx) {
+  const Sheet& sheet = state_.sheets[spot.sheet];
+  const Column& column = sheet.columns[spot.column];
+  if (std::find(column.galleys.begin(), column.galleys.end(), from) != column.galleys.end()) return from;
+  if (!column.galleys.empty()) return *std::min_element(column.galleys.begin(), column.galleys.end());
+  const DKTLGalley& own = story_.galleys[from];
+  for (std::size_t i = state_.galleys; i < story_.galleys.size(); ++i) {
+    const DKTLGalley& each = story_.galleys[i];
+    if (each.page == sheet.page && std::fabs(each.box.left - own.box.left - dx) < 1)
+      return static_cast<std::uint32_t>(i);
+  }
+  DKTLGalley galley = own;
+  galley.id = galley.previous = galley.next = 0;
+  galley.page = sheet.page;
+  galley.stored = nullptr;
+  galley.box.left += dx;
+  galley.box.right += dx;
+  story_.galleys.push_back(std::move(galley));
+  dkTLNotePage(story_, sheet.page);
+  addHome(sheet.page);
+  return static_cast<std::uint32_t>(story_.galleys.size() - 1);
+}
+
+// New lines need an object of their page to stand behind.
+void Flow::addHome(DKPage* page) {
+  if (std::find(story_.homePages.begin(), story_.homePages.end(), page) != story_.homePages.end()) return;
+  auto* home = static_cast<DKText*>(dkVisCopyToPage(page, story_.homes.front()));
+  home->pieces = nullptr;
+  home->pieceCount = 0;
+  home->excluded = true;
+  DKGroup* root = dkPageGetContent(page)->root;
+  dkVisLinkAfter(root, root->last, home);
+  story_.homes.push_back(home);
+  story_.homePages.push_back(page);
+}
+
+void Flow::placeLine(const Spot& spot, const Row& row) {
+  DKTLLine& line = story_.lines[row.line];
+  const std::uint32_t galley = galleyOn(spot, line.galley, row.by.x);
+  DKPage* page = story_.galleys[galley].page;
+  if (!line.texts.empty() && rootOf(line.texts.front()) != dkPageGetContent(page)->root) dkTLLineTouch(story_, line);
+  line.galley = galley;
+  line.x += row.by.x;
+  line.y += row.by.y;
+  line.flags |= DKTL_LINE_MOVED;
+}
+
+// Frames are as high as the lines that they have got.
+void Flow::fitGalleys() {
+  std::vector<bool> used(story_.galleys.size());
+  for (const DKTLLine& line : story_.lines) {
+    DKTLGalley& galley = story_.galleys[line.galley];
+    const double top = line.y + static_cast<double>(line.ascent), bottom = line.y + static_cast<double>(line.descent);
+    const bool first = !used[line.galley];
+    used[line.galley] = true;
+    if (line.galley >= state_.galleys && first) galley.box.top = top;
+    galley.box.bottom = first ? bottom : std::min(galley.box.bottom, bottom);
+  }
+  while (story_.galleys.size() > state_.galleys && !used[story_.galleys.size() - 1]) story_.galleys.pop_back();
+}
+
+int Flow::Show() {
+  state_.places.clear();
+  for (const DKTLLine& line : story_.lines) state_.places.push_back({line.galley, line.x, line.y});
+  for (auto& [spot, rows] : rows_) {
+    for (Row& row : rows) {
+      if (row.item)
+        put(*row.item, state_.sheets[spot.sheet].page, row.by);
+      else
+        placeLine(spot, row);
+    }
+  }
+  fitGalleys();
+  if (const int error = dkTLShow(story_)) return error;
+  tellOthers();
+  return 0;
+}
+
+void Flow::GiveUp() {
+  for (Sheet& sheet : state_.sheets)
+    for (Column& column : sheet.columns)
+      for (Item& item : column.items) put(item, item.home, {});
+  tellOthers();
+}
+
+void Flow::tellOthers() {
+  if (!moved_.empty() || !gone_.empty()) vnkStoriesFollow(story_, moved_, gone_);
+  dkTLNoteFollowers(story_);
+  for (Sheet& sheet : state_.sheets) sheet.changeCount = sheet.page->changeCount;
+  for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
+}
+
+bool isCurrent(const VNKColumnFlow& flow) {
+  return std::all_of(flow.sheets.begin(), flow.sheets.end(), [](const Sheet& sheet) {
+    return !sheet.life.expired() && sheet.page->changeCount == sheet.changeCount;
+  });
+}
+
+// Text in columns, upright, of which nothing is known that would keep it where it is.
+bool canFlow(const DKTLStory& story) {
+  if (dkTLStoryIsFitted(story)) return false;
+  for (const DKTLGalley& galley : story.galleys) {
+    if (!isUpright(galley.turn) || galley.overset || !dkTLGalleyCanGrow(galley) || !galley.around.empty() ||
+        dkTLGalleyIsTextPlus(galley) || dkTLFrameIsPutOver(galley.dict) ||
+        dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top || hasFields(galley.page))
+      return false;
+  }
+  // Cells and running heads have their own places.
+  std::unordered_set<const DKText*> own;
+  for (const DKTLLine& line : story.lines) own.insert(line.texts.begin(), line.texts.end());
+  std::set<const DKPage*> seen;
+  for (const DKTLGalley& galley : story.galleys) {
+    if (!seen.insert(galley.page).second) continue;
+    const std::shared_ptr<const VNKPage> page = vnkPageRead(galley.page);
+    for (const VNKGalley& each : page->galleys) {
+      const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
+      if ((each.cell || each.running) && own.contains(word.text)) return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+static std::vector<Mark> marksOf(const DKTLStory& story) {
+  std::vector<Mark> marks;
+  for (const DKTLLine& line : story.lines) marks.push_back({line.galley, line.end - line.first, line.y});
+  return marks;
+}
+
+// Whether the text is as short again as it was before it found no room.
+static bool isShortAgain(const DKTLStory& story) {
+  const std::vector<Mark>& first = story.flow->first;
+  const DKTLGalley& last = story.galleys.back();
+  return !last.overset && last.pushed == 0 && story.lines.size() <= first.size() &&
+         story.lines.back().galley == first.back().galley && story.lines.back().y > first.back().y - kSame;
+}
+
+static void begin(DKTLStory& story) {
+  story.flow = std::make_shared<VNKColumnFlow>();
+  VNKColumnFlow& flow = *story.flow;
+  flow.runs = canFlow(story);
+  flow.galleys = story.galleys.size();
+  flow.first = marksOf(story);
+  std::map<int, double> widths;  // by size in quarters of points
+  for (const DKTLLine& line : story.lines) {
+    for (const DKText* text : line.texts) flow.own.emplace(text, line.galley);
+    widths[static_cast<int>(std::lround(line.size * 4))] += line.width;
+  }
+  const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
+  flow.size = std::max_element(widths.begin(), widths.end(), less)->first / 4.0;
+  if (flow.runs)
+    flow.leading = vnkPageLookAround(*vnkPageRead(story.galleys.front().page), kPagesAround).Leading(flow.size);
+}
+
+void vnkFlowTakeBack(DKTLStory& story) {
+  if (dkTLCheckEditable(story)) return vnkErrorClear();  // the edit tells why
+  if (!story.flow || (story.flow->full ? isShortAgain(story) : !isCurrent(*story.flow))) begin(story);
+  VNKColumnFlow& flow = *story.flow;
+  story.freeFoot = flow.runs;
+  if (!flow.runs) return;
+  if (flow.places.size() == story.lines.size()) {
+    for (std::size_t i = 0; i < flow.places.size(); ++i) {
+      DKTLLine& line = story.lines[i];
+      line.galley = flow.places[i].galley;
+      line.x = flow.places[i].x;
+      line.y = flow.places[i].y;
+      line.flags |= DKTL_LINE_MOVED;
+    }
+  }
+  flow.places.clear();
+  flow.before = marksOf(story);
+}
+
+bool vnkFlowOn(DKTLStory& story, int& error) {
+  if (!story.flow || !story.flow->runs) return false;
+  VNKColumnFlow& state = *story.flow;
+  Flow flow(story, state);
+  const VNKErrorGuard guard;
+  if (flow.Push() && flow.Run()) {
+    error = flow.Show();
+    return true;
+  }
+  Flow(story, state).GiveUp();
+  state.runs = story.freeFoot = false;
+  state.full = true;
+  dkTLReflowFrames(story);
+  return false;
+}

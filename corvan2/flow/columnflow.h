@@ -1,0 +1,16 @@
+// A page is columns, a column is what stands in it from top to bottom.
+//
+// Text that grows moves what is below it as it stands, whatever that is. When its column is full, white between blocks
+// gives a little; then whole lines go on to the next column or page. What was typed last decides alone: each time all
+// is worked out from where things stood at first, so what is deleted again leaves nothing behind.
+#pragma once
+
+struct DKTLStory;
+
+/// Before an edit: the story's lines go back to where they would stand if each column had room for all of them.
+void vnkFlowTakeBack(DKTLStory& story);
+
+/// Behind it: finds places for them and for what stands around them, and brings all to the pages. False when there is
+/// no room, or when this is no text that runs through columns: then nothing has moved, and frames make room as
+/// vnkShowStory does it.
+bool vnkFlowOn(DKTLStory& story, int& error);

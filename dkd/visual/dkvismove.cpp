@@ -1,0 +1,231 @@
+// What an object consists of lies in the memory of its page's content, which goes when that page does. So a copy for
+// another page takes everything along that isn't the document's own.
+#include "dkd/visual/dkvismove.h"
+
+#include <algorithm>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/layout/dklinesio.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvislayers.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvistransform.h"
+
+namespace {
+
+class Copier {
+ public:
+  explicit Copier(DKPage* page) : page_(page), doc_(page->doc), pool_(dkPageGetContent(page)->pool) {}
+
+  DKVisual* Copy(const DKVisual* visual) { return settle(copyRecord(visual), visual); }
+
+  /// With what it clips by, and nothing in it.
+  DKGroup* CopyEmpty(const DKGroup* group) {
+    DKGroup* copy = copyEmptyGroup(group);
+    settle(copy, group);
+    return copy;
+  }
+
+ private:
+  DKVisual* settle(DKVisual* copy, const DKVisual* visual) {
+    copy->parent = nullptr;
+    copy->prev = copy->next = nullptr;
+    copy->layer = nullptr;
+    copy->gstate = stateOf(visual->gstate);
+    if (visual->axes) copy->axes = pool_.New<DKMatrix>(*visual->axes);
+    return copy;
+  }
+
+  DKVisual* copyRecord(const DKVisual* visual) {
+    switch (visual->kind) {
+      case DKVisualKind::Text:
+        return copyText(static_cast<const DKText*>(visual));
+      case DKVisualKind::Path: {
+        auto* path = pool_.New<DKPathObject>(*static_cast<const DKPathObject*>(visual));
+        path->path = copyPath(path->path);
+        if (path->lineUid) path->lineUid = pool_.Strdup(path->lineUid);
+        return path;
+      }
+      case DKVisualKind::Image: {
+        auto* image = pool_.New<DKImage>(*static_cast<const DKImage*>(visual));
+        image->stream = keep(DKObj(image->stream)).asStream();
+        return image;
+      }
+      case DKVisualKind::Shading: {
+        auto* shading = pool_.New<DKShadingObject>(*static_cast<const DKShadingObject*>(visual));
+        shading->shading = keep(shading->shading);
+        return shading;
+      }
+      case DKVisualKind::Mark: {
+        auto* mark = pool_.New<DKMark>(*static_cast<const DKMark*>(visual));
+        mark->properties = keep(mark->properties);
+        return mark;
+      }
+      case DKVisualKind::Group:
+        break;
+    }
+    return copyGroup(static_cast<const DKGroup*>(visual));
+  }
+
+  DKText* copyText(const DKText* source) {
+    auto* text = pool_.New<DKText>(*source);
+    text->layout = nullptr;
+    text->fontObject = keep(text->fontObject);
+    if (text->lines) text->lines = pool_.New<DKTextLines>(*text->lines);
+    auto* pieces = pool_.NewArray<DKTextPiece>(text->pieceCount);
+    for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+      pieces[i] = source->pieces[i];
+      pieces[i].bytes = pool_.Strdup({pieces[i].bytes, pieces[i].length});
+    }
+    text->pieces = pieces;
+    return text;
+  }
+
+  DKGroup* copyGroup(const DKGroup* source) {
+    DKGroup* group = copyEmptyGroup(source);
+    for (const DKVisual* each = source->first; each; each = each->next) dkGroupAppend(group, Copy(each));
+    return group;
+  }
+  DKGroup* copyEmptyGroup(const DKGroup* source) {
+    auto* group = pool_.New<DKGroup>(*source);
+    group->first = group->last = nullptr;
+    group->path = copyPath(source->path);
+    group->properties = keep(source->properties);
+    if (source->turned) group->turned = pool_.New<DKMatrix>(*source->turned);
+    if (source->text) {
+      auto* text = pool_.New<DKTextState>(*source->text);
+      text->fontObject = keep(text->fontObject);
+      group->text = text;
+    }
+    DKVisual** end = &group->clipTexts;
+    for (const DKVisual* each = source->clipTexts; each; each = each->next) {
+      *end = Copy(each);
+      end = &(*end)->next;
+    }
+    return group;
+  }
+
+  DKPath copyPath(const DKPath& source) {
+    DKPath path = source;
+    auto* ops = pool_.NewArray<std::uint8_t>(path.opCount);
+    auto* points = pool_.NewArray<Point>(path.pointCount);
+    std::copy_n(source.ops, path.opCount, ops);
+    std::copy_n(source.points, path.pointCount, points);
+    path.ops = ops;
+    path.points = points;
+    return path;
+  }
+
+  // Objects that shared a state go on to share one.
+  const DKGState* stateOf(const DKGState* source) {
+    if (!source) return nullptr;
+    const auto [place, fresh] = states_.try_emplace(source);
+    if (fresh) {
+      auto* state = pool_.New<DKGState>(*source);
+      for (DKColour* colour : {&state->fill, &state->stroke}) {
+        if (colour->values && colour->space && !colour->isPattern()) {
+          colour->values = dkPageCopyColour(page_, *colour).values;
+        } else if (colour->isPattern()) {
+          const DKColourSpace* base = colour->space->base();
+          const std::size_t count = colour->values && base ? base->components : 0;
+          auto* values = pool_.NewArray<double>(std::max<std::size_t>(count, 4));
+          std::copy_n(colour->values, count, values);
+          colour->values = values;
+          colour->pattern = keep(colour->pattern);
+        }
+      }
+      auto* dash = pool_.NewArray<double>(state->dash.count);
+      std::copy_n(source->dash.lengths, state->dash.count, dash);
+      state->dash.lengths = dash;
+      if (state->ext) state->ext = extOf(state->ext);
+      if (state->softMask) state->softMask = keep(DKObj(const_cast<DKDict*>(state->softMask))).asDict();
+      place->second = state;
+    }
+    return place->second;
+  }
+  const DKDict* extOf(const DKDict* source) {
+    const DKDict*& copy = exts_[source];
+    if (!copy) copy = keep(DKObj(const_cast<DKDict*>(source))).asDict();
+    return copy;
+  }
+
+  // Values that lie in the memory of the page's content, such as the dictionaries of inline images.
+  DKObj keep(const DKObj& value) {
+    if (value.type == DKType::String) return DKObj(dkStringCreate(pool_, value.asString(), value.string->hex));
+    if (DKArray* source = value.asArray(); source && !source->ref && source->pool != &doc_->pool) {
+      DKArray* array = dkArrayCreate(doc_, pool_, source->count);
+      for (const DKObj& each : *source) dkArrayAppend(array, keep(each));
+      return DKObj(array);
+    }
+    DKDict* source = value.asDict();
+    if (!source || source->ref || source->pool == &doc_->pool) return value;
+    DKDict* dict = dkDictCreate(doc_, pool_);
+    for (const DKDictEntry& each : *source) dkDictPut(dict, each.key, keep(each.value));
+    if (!value.asStream()) return DKObj(dict);
+    auto* stream = pool_.New<DKStream>(*value.asStream());
+    stream->dict = dict;
+    if (stream->bytes) stream->bytes = pool_.Strdup({stream->bytes, static_cast<std::size_t>(stream->length)});
+    return DKObj(stream);
+  }
+
+  DKPage* page_;
+  DKDoc* doc_;
+  VNKChain& pool_;
+  std::unordered_map<const DKGState*, const DKGState*> states_;
+  std::unordered_map<const DKDict*, const DKDict*> exts_;
+};
+
+// A clip takes something away from an object that reaches out of it, or that it isn't a rectangle around.
+bool cuts(const DKGroup* clip, const DKVisual* visual) {
+  constexpr double kSpare = 1;  // points
+  constexpr std::uint32_t kRectangle = 5;
+  return clip->clipTexts || clip->path.opCount > kRectangle || !rectInsideTol(visual->bbox, clip->bbox, kSpare);
+}
+
+}  // namespace
+
+DKVisual* dkVisCopyToPage(DKPage* page, const DKVisual* visual) {
+  return Copier(page).Copy(visual);
+}
+
+static int putOnTop(DKPage* page, Copier& copier, const DKVisual* source, const DKMatrix& matrix, DKVisual*& copy,
+                    DKVisual*& outermost) {
+  outermost = copy = copier.Copy(source);
+  for (const DKGroup* clip = source->parent; clip && clip->type == DKGroup::Type::Clip; clip = clip->parent) {
+    if (!cuts(clip, source)) continue;
+    DKGroup* own = copier.CopyEmpty(clip);
+    dkGroupAppend(own, outermost);
+    dkVisUpdateBounds(own);
+    outermost = own;
+  }
+  DKGroup* const root = dkPageGetContent(page)->root;
+  if (const int error = dkVisInsertAfter(page, root, root->last, outermost)) return outermost = nullptr, error;
+  if (source->layer) dkVisListSetLayer(page, {outermost}, source->layer->layer.asDict());
+  return dkVisualTransform(page, outermost, matrix);
+}
+
+int dkVisMoveToPage(DKPage* from, DKPage* to, std::vector<DKVisual*>& objects, const DKMatrix& matrix) {
+  if (const int error = dkPageCheckEditable(to)) return error;
+  for (const DKVisual* each : objects)
+    if (const int error = dkPageCheckEditable(from, each->parent)) return error;
+  Copier copier(to);
+  std::vector<DKVisual*> copies, added;
+  for (const DKVisual* each : objects) {
+    DKVisual *copy = nullptr, *outermost = nullptr;
+    const int error = putOnTop(to, copier, each, matrix, copy, outermost);
+    copies.push_back(copy);
+    if (outermost) added.push_back(outermost);
+    if (!error) continue;
+    for (DKVisual* gone : added) dkPageRemoveVisObject(to, gone);
+    return error;
+  }
+  for (DKVisual* each : objects)
+    if (const int error = dkPageRemoveVisObject(from, each)) return error;
+  objects = std::move(copies);
+  return 0;
+}

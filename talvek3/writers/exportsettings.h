@@ -1,0 +1,28 @@
+// What people choose for exports. The preferences keep it.
+#pragma once
+
+#include <string>
+
+#include "global/ichar.h"
+
+/// The settings of exports, as people chose them. Which of them count for a format is the business of those who ask.
+struct ExportSettings {
+  // Text
+  int outputText = 1, outputFormat = 2, outputImages = 1, imageFormat = 0;
+  bool rightToLeft = false, renderPage = false, imageSubfolder = false, subfolder = false;
+  int includeCaptions = 0, retainLayout = 0, ignoreText = 1, interpretAsBook = 0, preserveLineBreaks = 0;
+  int dehyphenation = 1, filePerPage = 1, hyperlinks = 1, bookmarks = 1, pageBreaks = 0;
+  istr pageBreakText;
+  int characterEncoding = -1, complexLayout = 0, fontSizeLimit = 40, useThreads = 0;
+  // Images
+  int illustrations = 0, renderResolution = 1, scaleMode = 0, scaleX = 0, scaleY = 0, renderDepth = 4;
+  int jpegQuality = 85;
+  bool opiNames = false;
+  // HTML
+  bool html4Tables = false;
+  int pageHeader = 0, pageFooter = 0, pageLinks = 1, imageBorders = 0, useFrames = 0;
+  std::string pageHeaderFile, pageFooterFile, backgroundColour = "white", backgroundImage;
+  istr linkPrevious = u"<- Previous", linkFirst = u"First", linkNext = u"Next ->";
+
+  bool operator==(const ExportSettings&) const = default;
+};

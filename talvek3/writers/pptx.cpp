@@ -1,0 +1,335 @@
+#include "talvek3/writers/pptx.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <span>
+#include <utility>
+
+#include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dklists.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "talvek3/writers/exportlink.h"
+#include "talvek3/writers/exportpicture.h"
+#include "talvek3/writers/officefile.h"
+#include "talvek3/writers/pptxmaster.h"
+#include "talvek3/writers/xmltext.h"
+
+namespace {
+
+constexpr double kEMU = 12700;                             // a point
+constexpr double kSmallest = 914400, kLargest = 51206400;  // EMU, of a slide
+constexpr double kWider = 1.03;                            // so that lines hold in a font that is a little wider
+constexpr double kDescent = 0.21;                          // ems from the baseline to the foot of a line
+
+std::string number(double value) {
+  return std::to_string(std::llround(value));
+}
+
+// The items of one frame.
+using Frame = std::span<const DItem>;
+
+class PptxWriter {
+ public:
+  PptxWriter(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, VNKProgress& progress)
+      : doc_(doc), content_(content), settings_(settings), progress_(progress) {}
+
+  int Run(const std::string& path) {
+    if (const int error = file_.Open(path)) return error;
+    file_.Relate("", "officeDocument", "ppt/presentation.xml");
+    findSize();
+    for (std::size_t i = 0; i < content_.pages.size(); ++i) slideOf_[content_.pages[i].page] = i + 1;
+    for (const DItem& item : content_.items)
+      for (const int target : item.targets) targetPages_[target] = item.page;
+    pptxAddMaster(file_);
+    const std::string master = file_.Relate(kPresentation, "slideMaster", "slideMasters/slideMaster1.xml");
+    std::string slides;
+    std::size_t first = 0;
+    for (std::size_t i = 0; i < content_.pages.size(); ++i) {
+      if (progress_.Add(progress_.total() / 2 / static_cast<double>(content_.pages.size())) || progress_.CheckCancel())
+        return VNK_CANCEL;
+      std::size_t end = first;
+      while (end < content_.items.size() && content_.items[end].page == content_.pages[i].page) ++end;
+      if (const int error = addSlide(i + 1, content_.pages[i], std::span(content_.items).subspan(first, end - first)))
+        return error;
+      first = end;
+      const std::string name = "slides/slide" + std::to_string(i + 1) + ".xml";
+      slides += "<p:sldId id=\"" + std::to_string(256 + i) + "\" r:id=\"" + file_.Relate(kPresentation, "slide", name) +
+                "\"/>";
+    }
+    std::string xml = std::string("<p:presentation") + kPptxSpaces +
+                      "<p:sldMasterIdLst><p:sldMasterId id=\"2147483648\" r:id=\"" + master + "\"/></p:sldMasterIdLst>";
+    if (notes_)
+      xml += "<p:notesMasterIdLst><p:notesMasterId r:id=\"" +
+             file_.Relate(kPresentation, "notesMaster", "notesMasters/notesMaster1.xml") + "\"/></p:notesMasterIdLst>";
+    xml += "<p:sldIdLst>" + slides + "</p:sldIdLst><p:sldSz cx=\"" + number(width_) + "\" cy=\"" + number(height_) +
+           "\"/><p:notesSz cx=\"6858000\" cy=\"9144000\"/></p:presentation>";
+    file_.Add(kPresentation, std::string(kPptxTypes) + "presentation.main+xml", kXMLStart + xml);
+    return file_.Finish(content_);
+  }
+
+ private:
+  static constexpr char kPresentation[] = "ppt/presentation.xml";
+
+  // All slides have one size: that of most pages.
+  void findSize() {
+    std::map<std::pair<long, long>, int> sizes;
+    for (const VNKPageLook& page : content_.pages) ++sizes[{std::lround(page.width), std::lround(page.height)}];
+    const auto most = std::ranges::max_element(sizes, {}, [](const auto& each) { return each.second; });
+    const auto [width, height] = most == sizes.end() ? std::pair(720L, 540L) : most->first;
+    width_ = std::clamp(static_cast<double>(width) * kEMU, kSmallest, kLargest);
+    height_ = std::clamp(static_cast<double>(height) * kEMU, kSmallest, kLargest);
+  }
+
+  int addSlide(std::size_t index, const VNKPageLook& page, std::span<const DItem> items) {
+    part_ = "ppt/slides/slide" + std::to_string(index) + ".xml";
+    file_.Relate(part_, "slideLayout", "../slideLayouts/slideLayout1.xml");
+    page_ = &page;
+    // Pages of another size are made to fit.
+    scale_ = std::min(width_ / std::max(page.width, 1.0), height_ / std::max(page.height, 1.0));
+    left_ = (width_ - page.width * scale_) / 2;
+    top_ = (height_ - page.height * scale_) / 2;
+    shapes_ = 1;
+    std::string xml = std::string("<p:sld") + kPptxSpaces + kPptxTree;
+    if (const int error = addGround(xml, index)) return error;
+    for (std::size_t first = 0; first < items.size();) {
+      std::size_t end = first + 1;
+      while (end < items.size() && items[end].frame == items[first].frame) ++end;
+      addFrame(xml, items.subspan(first, end - first));
+      first = end;
+    }
+    file_.Add(part_, std::string(kPptxTypes) + "slide+xml", kXMLStart + xml + "</p:spTree></p:cSld></p:sld>");
+    addNotes(index, page.page);
+    return 0;
+  }
+
+  std::string place(const Rect& box, double turn = 0) const {
+    std::string xml = turn == 0 ? "<a:xfrm>" : "<a:xfrm rot=\"" + number(std::fmod(360 - turn, 360) * 60000) + "\">";
+    return xml + "<a:off x=\"" + number(left_ + box.left * scale_) + "\" y=\"" +
+           number(top_ + (page_->height - box.top) * scale_) + "\"/><a:ext cx=\"" +
+           number(std::max(box.width(), 1.0) * scale_) + "\" cy=\"" + number(std::max(box.height(), 1.0) * scale_) +
+           "\"/></a:xfrm>";
+  }
+
+  // ---- What is no text
+
+  int addGround(std::string& xml, std::size_t index) {
+    if (!doc_) return 0;
+    ExportPicture picture;
+    if (const int error = exportDrawGround(doc_, page_->page, progress_, picture)) return error;
+    if (picture.bytes.empty()) return 0;
+    const std::string name = "ground" + std::to_string(index) + "." + picture.suffix;
+    file_.Add("ppt/media/" + name, picture.type, picture.bytes);
+    xml +=
+        "<p:pic><p:nvPicPr><p:cNvPr id=\"" + std::to_string(++shapes_) +
+        "\" name=\"Page\"/><p:cNvPicPr><a:picLocks noChangeAspect=\"1\"/></p:cNvPicPr><p:nvPr/></p:nvPicPr><p:blipFill>"
+        "<a:blip r:embed=\"" +
+        file_.Relate(part_, "image", "../media/" + name) +
+        "\"/><a:stretch><a:fillRect/></a:stretch></p:blipFill><p:spPr>" + place({page_->height, 0, 0, page_->width}) +
+        "<a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom></p:spPr></p:pic>";
+    return 0;
+  }
+
+  // ---- Text
+
+  static double sizeOf(const ParaInfo& para, const VNKContent& content) {
+    double size = 0;
+    for (const TextRun& run : para.runs)
+      size = std::max(size, content.styles[static_cast<std::size_t>(run.style)].size);
+    return size > 0 ? size : 10;
+  }
+
+  void addFrame(std::string& xml, const Frame& frame) {
+    std::string text;
+    Rect box;
+    double start = HUGE_VAL;
+    std::size_t lines = 0;
+    bool fromLeft = true;
+    for (const DItem& item : frame) {
+      const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+      if (!para) continue;
+      box = rectAddRect(box, item.box);
+      start = std::min({start, para->props.start, para->props.first});
+      lines += std::max<std::size_t>(para->lines.size(), 1);
+      fromLeft = fromLeft && para->props.align != DKTLAlign::Centre && para->props.align != DKTLAlign::Right;
+    }
+    if (lines == 0) return;
+    const auto& first = std::get<ParaInfo>(frame.front().what);
+    const double leading = leadingOf(first);
+    const double base = first.lines.empty() ? box.top - sizeOf(first, content_) : first.lines[0].start.y;
+    const double turn = std::round(frame.front().turn * 10) / 10;
+    const bool upright = turn == 0;
+    if (upright) box.top = base + leading - kDescent * sizeOf(first, content_);
+    const double more = box.width() * (kWider - 1) + 1;
+    if (upright && !fromLeft) box.left -= more / 2;
+    if (upright) box.right += fromLeft ? more : more / 2;
+    if (!upright) box = turnedBox(box, turn);
+    const ParaInfo* before = nullptr;
+    int begin = 1;
+    for (const DItem& item : frame) {
+      const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+      if (para) addPara(text, *para, start, before, begin);
+      before = para;
+    }
+    const std::string id = std::to_string(++shapes_);
+    xml += "<p:sp><p:nvSpPr><p:cNvPr id=\"" + id + "\" name=\"Text " + id +
+           "\"/><p:cNvSpPr txBox=\"1\"/><p:nvPr/></p:nvSpPr><p:spPr>" + place(box, turn) +
+           "<a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></p:spPr><p:txBody><a:bodyPr wrap=\"" +
+           (lines > 1 ? "square" : "none") +
+           "\" lIns=\"0\" tIns=\"0\" rIns=\"0\" bIns=\"0\"><a:noAutofit/></a:bodyPr><a:lstStyle/>" + text +
+           "</p:txBody></p:sp>";
+  }
+
+  // The box of turned text lies before it is turned about its middle.
+  static Rect turnedBox(const Rect& box, double turn) {
+    const Point middle = rectCentre(box);
+    const bool upended = std::fabs(std::sin(degToRad(turn))) > 0.7;
+    const double width = upended ? box.height() : box.width(), height = upended ? box.width() : box.height();
+    return {middle.y + height / 2, middle.x - width / 2, middle.y - height / 2, middle.x + width / 2};
+  }
+
+  double leadingOf(const ParaInfo& para) const {
+    return para.props.leading > 0 ? para.props.leading : 1.2 * sizeOf(para, content_);
+  }
+
+  void addPara(std::string& xml, const ParaInfo& para, double start, const ParaInfo* before, int& begin) {
+    constexpr const char *kAligns[] = {"l", "ctr", "r", "just"}, *kFromRight[] = {"r", "ctr", "l", "just"};
+    const bool centred = para.props.align == DKTLAlign::Centre || para.props.align == DKTLAlign::Right;
+    const double left = centred ? 0 : std::max(para.props.start - start, 0.0);
+    const double indent = centred ? 0 : para.props.first - para.props.start;
+    xml += "<a:p><a:pPr marL=\"" + number(left * scale_) + "\" indent=\"" + number(indent * scale_) + "\" algn=\"" +
+           (para.fromRight ? kFromRight : kAligns)[static_cast<int>(para.props.align)] +
+           (para.fromRight ? "\" rtl=\"1\">" : "\">");
+    const auto points = [this](double value) { return number(value * 100 * scale_ / kEMU); };
+    xml += "<a:lnSpc><a:spcPts val=\"" + points(leadingOf(para)) +
+           "\"/></a:lnSpc><a:spcBef><a:spcPts val=\"0\"/></a:spcBef>"
+           "<a:spcAft><a:spcPts val=\"" +
+           points(std::max(para.props.spaceAfter, 0.0)) + "\"/></a:spcAft>";
+    xml += bullet(para, before, begin) + "</a:pPr>";
+    for (const TextRun& run : para.runs) addRun(xml, run);
+    xml += "</a:p>";
+  }
+
+  static std::string bullet(const ParaInfo& para, const ParaInfo* before, int& begin) {
+    if (para.props.list == DKTLList::None) return "<a:buNone/>";
+    const DKTLLabel label = dkTLLabelParse(para.label, {});
+    const bool bracket = label.after == u")", both = !label.before.empty();
+    if (label.kind == DKTLLabel::None) {
+      std::string xml = "<a:buChar char=\"";
+      xmlAppendText(xml, para.label);
+      return xml + "\"/>";
+    }
+    const bool goesOn =
+        before && before->props.list == DKTLList::Numbers && dkTLLabelGetNext(before->label, {}) == para.label;
+    if (!goesOn) begin = std::max(label.value, 1);
+    const bool large = label.digits[0] < u'a';
+    const std::string kind = label.kind == DKTLLabel::Digits   ? "arabic"
+                             : label.kind == DKTLLabel::Letter ? (large ? "alphaUc" : "alphaLc")
+                                                               : (large ? "romanUc" : "romanLc");
+    return "<a:buAutoNum type=\"" + kind +
+           (both      ? "ParenBoth"
+            : bracket ? "ParenR"
+                      : "Period") +
+           "\" startAt=\"" + std::to_string(begin) + "\"/>";
+  }
+
+  void addRun(std::string& xml, const TextRun& run) {
+    const CharStyle& style = content_.styles[static_cast<std::size_t>(run.style)];
+    std::string look = " sz=\"" + number(std::clamp(style.size * scale_ / kEMU, 1.0, 4000.0) * 100) + "\"";
+    look += style.bold ? " b=\"1\"" : " b=\"0\"";
+    if (style.italic) look += " i=\"1\"";
+    if (style.underline) look += " u=\"sng\"";
+    if (style.strike) look += " strike=\"sngStrike\"";
+    if (style.script) look += style.script > 0 ? " baseline=\"30000\"" : " baseline=\"-25000\"";
+    const auto byte = [](float value) {
+      return static_cast<unsigned>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255));
+    };
+    char colour[8];
+    std::snprintf(colour, sizeof colour, "%02X%02X%02X", byte(style.colour.r), byte(style.colour.g),
+                  byte(style.colour.b));
+    const std::string family = xmlText(style.family);
+    const std::string properties = look + "><a:solidFill><a:srgbClr val=\"" + colour +
+                                   "\"/></a:solidFill><a:latin typeface=\"" + family + "\"/><a:ea typeface=\"" +
+                                   family + "\"/><a:cs typeface=\"" + family + "\"/>" + linkTo(run.link);
+    istrview rest = run.text;
+    while (!rest.empty()) {
+      const std::size_t end = std::min(rest.find(u'\u2028'), rest.size());
+      if (end > 0) {
+        xml += "<a:r><a:rPr" + properties + "</a:rPr><a:t>";
+        xmlAppendText(xml, rest.substr(0, end));
+        xml += "</a:t></a:r>";
+      }
+      if (end == rest.size()) break;
+      xml += "<a:br/>";
+      rest.remove_prefix(end + 1);
+    }
+  }
+
+  std::string linkTo(int link) {
+    if (link < 0 || !settings_.hyperlinks) return {};
+    const VNKContentLink& to = content_.links[static_cast<std::size_t>(link)];
+    if (to.target >= 0) {
+      const auto page = targetPages_.find(to.target);
+      const auto slide = page == targetPages_.end() ? slideOf_.end() : slideOf_.find(page->second);
+      if (slide == slideOf_.end()) return {};
+      const std::string name = "slide" + std::to_string(slide->second) + ".xml";
+      return "<a:hlinkClick r:id=\"" + file_.Relate(part_, "slide", name) + "\" action=\"ppaction://hlinksldjump\"/>";
+    }
+    const std::string address = exportGetAddress(to.link);
+    if (address.empty()) return {};
+    return "<a:hlinkClick r:id=\"" + file_.Relate(part_, "hyperlink", address, true) + "\"/>";
+  }
+
+  // ---- Comments
+
+  void addNotes(std::size_t index, int page) {
+    DKPage* from = doc_ ? dkDocGetPage(doc_, page) : nullptr;
+    std::string text;
+    for (int i = 0; from && i < dkPageGetAnnotCount(from); ++i) {
+      const DKDict* annot = dkPageGetAnnot(from, i);
+      const DKName kind = annot ? dkDictGetName(annot, DKN.Subtype) : nullptr;
+      if (!kind || kind == DKN.Link || kind == DKN.Widget || kind == DKN.Popup || kind == DKN.FreeText) continue;
+      const istr words = dkAnnotGetContents(annot);
+      if (words.empty()) continue;
+      text += "<a:p><a:r><a:rPr/><a:t>";
+      xmlAppendText(text, words);
+      text += "</a:t></a:r></a:p>";
+    }
+    if (text.empty()) return;
+    if (!std::exchange(notes_, true)) pptxAddNotesMaster(file_);
+    const std::string name = "notesSlide" + std::to_string(index) + ".xml", part = "ppt/notesSlides/" + name;
+    file_.Relate(part_, "notesSlide", "../notesSlides/" + name);
+    file_.Relate(part, "notesMaster", "../notesMasters/notesMaster1.xml");
+    file_.Relate(part, "slide", "../slides/slide" + std::to_string(index) + ".xml");
+    file_.Add(part, std::string(kPptxTypes) + "notesSlide+xml",
+              std::string(kXMLStart) + "<p:notes" + kPptxSpaces + kPptxTree +
+                  "<p:sp><p:nvSpPr><p:cNvPr id=\"2\" name=\"Notes\"/><p:cNvSpPr/><p:nvPr><p:ph type=\"body\" "
+                  "idx=\"1\"/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/>" +
+                  text + "</p:txBody></p:sp></p:spTree></p:cSld></p:notes>");
+  }
+
+  DKDoc* doc_;
+  const VNKContent& content_;
+  const ExportSettings& settings_;
+  VNKProgress& progress_;
+  OfficeFile file_;
+  std::map<int, std::size_t> slideOf_;  ///< by page
+  std::map<int, int> targetPages_;
+  double width_ = 0, height_ = 0;  ///< of a slide, in EMU
+  bool notes_ = false;
+
+  // The slide that is written.
+  std::string part_;
+  const VNKPageLook* page_ = nullptr;
+  double scale_ = kEMU, left_ = 0, top_ = 0;
+  int shapes_ = 0;
+};
+
+}  // namespace
+
+int exportWritePptx(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+                    VNKProgress& progress) {
+  return PptxWriter(doc, content, settings, progress).Run(path);
+}

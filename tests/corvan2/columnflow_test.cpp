@@ -1,0 +1,118 @@
+// What is typed finds room as whoever made the page would have given it.
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/page/vnkpagetext.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dktlplace.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+// Paragraphs of three lines, with a number in each line, from the upper left corner on.
+std::string column(int left, int top, int first, int count) {
+  std::string content = "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) + " Tm 6 TL ";
+  for (int i = first; i < first + count; ++i)
+    content +=
+        "(" + std::to_string(100 + i) + (i % 3 == 2 ? " ends it.) Tj T* " : " goes on with words to its end) Tj T* ");
+  return content;
+}
+
+// Pages of two full columns.
+PdfBuilder pages(const std::string& first, const std::string& second) {
+  PdfBuilder pdf = PdfBuilder::Page(first, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", second);
+  return pdf;
+}
+
+class Typed {
+ public:
+  Typed(const EditedPage& edited, istrview behind) : edited_(edited) {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    for (DKTLStory* story : stories) {
+      const std::size_t found = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(behind);
+      if (found == istr::npos) continue;
+      const auto at = static_cast<std::uint32_t>(found + behind.size());
+      at_ = {story, at, at};
+    }
+    EXPECT_NE(at_.story, nullptr);
+  }
+
+  // Each key by itself.
+  void Type(istrview text) {
+    for (const ichar key : text)
+      ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLInsertText(at_, istrview(&key, 1)); }), 0);
+  }
+  void Delete(std::size_t count) {
+    for (; count > 0; --count)
+      ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLDeleteChar(at_, true); }), 0);
+  }
+  bool HasRoom() const {
+    return std::none_of(at_.story->lines.begin(), at_.story->lines.end(),
+                        [](const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; });
+  }
+
+ private:
+  const EditedPage& edited_;
+  DKTLSelection at_;
+};
+
+// Where a word stands on a page; nothing when it isn't there.
+std::string placeOf(DKPage* page, istrview word) {
+  const DKPageText text = vnkPageGetText(page);
+  const std::size_t at = text.text.find(word);
+  if (at == istr::npos) return {};
+  return std::to_string(std::lround(text.boxes[at].left)) + " " + std::to_string(std::lround(text.boxes[at].bottom));
+}
+
+constexpr istrview kSentence = u" One more sentence was typed here by hand.";
+
+}  // namespace
+
+TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+  const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"112").substr(0, 4), "105 ") << placeOf(edited.page(), u"112");
+  EXPECT_EQ(placeOf(edited.page(), u"125"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"125").substr(0, 3), "10 ") << placeOf(edited.page(1), u"125");
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
+
+TEST(ColumnFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 4) +
+                                        "ET 1 0 0 rg 20 50 30 10 re f 0 g BT /F 5 Tf " + column(10, 40, 4, 3) + "ET",
+                                    kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Link/Rect[25 52 40 58]/Border[0 0 0]>>]>>");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(edited.Colour(30, 51), "FF0000");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_NE(edited.Colour(30, 58), "FF0000");
+  EXPECT_EQ(edited.Colour(30, 45), "FF0000");
+  Rect link;
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 0), link));
+  EXPECT_NEAR(link.top, 52, 0.1);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(edited.Colour(30, 58), "FF0000");
+}
+
+TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
+  const std::string full = "BT /F 5 Tf " + column(10, 90, 0, 14) + "ET";
+  const EditedPage edited(pages(full, "BT /F 12 Tf 10 80 Td (Chapter) Tj /F 5 Tf " + column(10, 60, 14, 6) + "ET"));
+  const DrawnPage second(edited.doc(), 2, 1);
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}

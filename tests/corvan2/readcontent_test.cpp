@@ -1,0 +1,117 @@
+// What exports read of pages.
+#include "corvan2/doc/readcontent.h"
+
+#include <gtest/gtest.h>
+
+#include "corvan2/doc/contentlists.h"
+#include "corvan2/doc/contentnotes.h"
+#include "global/vnkprogress.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+const std::string kFonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+istr textOf(const DItem& item) {
+  istr text;
+  for (const TextRun& run : std::get<ParaInfo>(item.what).runs) text += run.text;
+  return text;
+}
+
+VNKContent read(const PdfBuilder& pdf, bool layout = false) {
+  const EditedPage edited(pdf);
+  VNKProgress progress;
+  VNKContent content;
+  EXPECT_EQ(vnkDocReadContent(edited.doc(), {0}, {.layout = layout}, progress, content), 0);
+  return content;
+}
+
+PdfBuilder withLinks(const std::string& content, const std::string& uris) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts + ">>/MediaBox[0 0 200 100]/Annots[" +
+                     uris + "]>>");
+  return pdf;
+}
+
+std::string linkTo(const std::string& rect, const std::string& uri) {
+  return "<</Type/Annot/Subtype/Link/Rect[" + rect + "]/A<</S/URI/URI(" + uri + ")>>>>";
+}
+
+}  // namespace
+
+TEST(ReadContent, LinesAreOneParagraphAndLinksLieOnTheirWords) {
+  const VNKContent content = read(withLinks(
+      "BT /F 10 Tf 12 TL 10 80 Td (Words that go on in the next li-) Tj T* (ne, and visit www.example.org) Tj ET",
+      linkTo("64 65 180 77", "www.example.org") + linkTo("10 65 30 77", "file://x://y") +
+          linkTo("10 78 40 90", "javascript://a")));
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(textOf(content.items[0]), u"Words that go on in the next line, and visit www.example.org");
+  const ParaInfo& para = std::get<ParaInfo>(content.items[0].what);
+  ASSERT_EQ(content.links.size(), 1U) << "what isn't of the web leads nowhere";
+  EXPECT_EQ(content.links[0].link.target, "http://www.example.org");
+  EXPECT_EQ(para.runs.back().link, 0);
+  EXPECT_EQ(para.runs.back().text, u"www.example.org");
+  EXPECT_EQ(content.styles[0].family, "Arial");
+}
+
+TEST(ReadContent, LayoutsTellWhereWordsStand) {
+  const VNKContent content = read(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (One two) Tj ET", kFonts), true);
+  ASSERT_EQ(content.items.size(), 1U);
+  const ParaInfo& para = std::get<ParaInfo>(content.items[0].what);
+  ASSERT_EQ(para.lines.size(), 1U);
+  ASSERT_EQ(para.lines[0].words.size(), 2U);
+  EXPECT_NEAR(para.lines[0].start.x, 10, 0.01);
+  EXPECT_NEAR(para.lines[0].start.y, 80, 0.01);
+  EXPECT_EQ(para.lines[0].words[1].first, 4U);
+  EXPECT_EQ(para.lines[0].words[1].end, 7U);
+  EXPECT_NEAR(para.lines[0].words[1].left, 21.68, 0.05);  // by the widths of Helvetica
+}
+
+TEST(ReadContent, ProgramTextDoesNotEndAList) {
+  VNKContent content;
+  for (const char16_t* text : {u"1. Make it", u"make all", u"2. Try it", u"1999 was good", u"3. Ship it"}) {
+    ParaInfo para;
+    para.runs = {{text}};
+    content.items.push_back({.what = para});
+  }
+  vnkContentFindLists(content);
+  std::string labels;
+  for (const DItem& item : content.items) labels += istrtoUTF8(std::get<ParaInfo>(item.what).label) + "|";
+  EXPECT_EQ(labels, "1.||2.||3.|");
+  EXPECT_EQ(textOf(content.items[2]), u"Try it");
+  EXPECT_TRUE(std::get<ParaInfo>(content.items[0].what).firstItem);
+  EXPECT_FALSE(std::get<ParaInfo>(content.items[4].what).firstItem);
+}
+
+TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Name) Tj 20 -30 Td (I agree) Tj ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
+                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(Ada)/Rect[60 78 190 92]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/V/Yes/AS/Yes/Rect[14 48 24 58]/AP<</N<</Yes 4 0 R>>>>>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(c)/F 2/V(hidden)/Rect[60 48 190 62]>>");
+  const VNKContent content = read(pdf);
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[0]), u"Name Ada");
+  EXPECT_EQ(textOf(content.items[1]), u"\u2612 I agree");
+}
+
+TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
+  VNKContent content;
+  content.styles.resize(2);
+  content.styles[1].script = 1;
+  const auto add = [&](std::vector<TextRun> runs) {
+    ParaInfo para;
+    para.runs = std::move(runs);
+    content.items.push_back({.what = para});
+  };
+  add({{u"As he said"}, {u"1", 1}, {u", 10"}, {u"2", 1}});
+  add({{u"1", 1}, {u"In a letter"}});
+  add({{u"3", 1}, {u"He of the isotope"}});  // nothing marks it
+  vnkContentFindNotes(content);
+  ASSERT_EQ(content.items.size(), 2U);
+  ASSERT_EQ(content.notes.size(), 1U);
+  EXPECT_EQ(textOf(content.notes[0][0]), u"In a letter");
+  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[1].note, 0);
+  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[3].note, -1);
+}

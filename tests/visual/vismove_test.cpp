@@ -1,0 +1,40 @@
+// Objects go to another page as they are, and need nothing of the one that they came from.
+#include "dkd/visual/dkvismove.h"
+
+#include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvistransform.h"
+#include "tests/visual/editedpage.h"
+
+TEST(MoveToPage, ObjectsBringAllThatTheyAreMadeOf) {
+  // A clipped square, a picture within the content, letters, and a form.
+  PdfBuilder pdf = PdfBuilder::Page(
+      "q 0 0 20 100 re W n 1 0 0 rg 0 0 40 40 re f Q "
+      "q 20 0 0 20 60 0 cm BI /W 1 /H 1 /BPC 8 /CS /RGB /F /AHx ID 0000FF> EI Q "
+      "BT 0 1 0 rg /F 40 Tf 100 0 Td (\\225) Tj ET q 1 0 0 1 140 0 cm /X Do Q",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>/XObject<</X 7 0 R>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R>>");
+  pdf.AddStream("", "0.5 g 0 90 200 10 re f");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 20 20]", "1 0 1 rg 0 0 20 20 re f");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  DKPage *first = dkDocGetPage(doc.get(), 0), *second = dkDocGetPage(doc.get(), 1);
+  std::vector<DKVisual*> objects = dkPageGetPickable(first);
+  ASSERT_EQ(objects.size(), 4u);
+  ASSERT_EQ(dkVisualTransform(first, objects[1], dkMatrixTranslation(0, 10)), 0);  // no file has this yet
+  ASSERT_EQ(dkVisMoveToPage(first, second, objects, dkMatrixTranslation(5, 30)), 0);
+  dkPageRelease(doc.get(), 0);
+  const TempFolder folder;
+  for (int pass = 0; pass < 2; ++pass) {
+    const DrawnPage page(doc.get(), 2, 1), left(doc.get(), 2, 0);
+    EXPECT_EQ(page.At(15, 50), "FF0000");
+    EXPECT_EQ(page.At(35, 50), "FFFFFF") << "the clip came along";
+    EXPECT_EQ(page.At(75, 45), "0000FF");
+    EXPECT_EQ(page.At(75, 35), "FFFFFF") << "it had been moved before";
+    EXPECT_EQ(page.At(155, 40), "FF00FF");
+    EXPECT_EQ(left.At(10, 10), "FFFFFF");
+    EXPECT_EQ(left.At(150, 10), "FFFFFF");
+    ASSERT_EQ(dkDocSave(doc.get(), folder.file("moved.pdf")), 0);
+    ASSERT_EQ(dkDocOpen(folder.file("moved.pdf"), {}, doc), 0);
+  }
+}
