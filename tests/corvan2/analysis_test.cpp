@@ -562,9 +562,9 @@ TEST(MakeRoom, ReplacingTellsHowManyTextsHaveLostTheirRoom) {
   DKReplaceCount count;
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"head"}, u"top"}, count), 0);
   EXPECT_EQ(count.overset, 0);
-  ASSERT_EQ(
-      vnkPageReplaceText(edited.page(), {{u"second"}, u"second one, which has many more words now than it had"}, count),
-      0);
+  istr more = u"second one";
+  for (int i = 0; i < 100; ++i) more += u" and the next";
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"second"}, more}, count), 0);
   EXPECT_EQ(count.overset, 1);
 }
 
