@@ -76,8 +76,9 @@ bool vnkIsUnspaced(char32_t c) {
 bool vnkIsHyphen(char32_t c) {
   return c == 0x2D || c == 0xAD || (c >= 0x2010 && c <= 0x2015);
 }
+// Word processors take bullets from fonts with symbols, whose codes have no meaning for others.
 bool vnkIsBullet(char32_t c) {
-  return isIn(kBullets, c);
+  return isIn(kBullets, c) || (c >= 0xE000 && c <= 0xF8FF);
 }
 
 std::string vnkCharName(char32_t c) {

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <unordered_map>
+#include <utility>
 
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/contentnotes.h"
@@ -78,6 +79,10 @@ class ContentReader {
         return VNK_CANCEL;
       if (const int error = readPage(page)) return error;
       read.Leave(page);
+    }
+    if (content_.items.empty()) {  // what stands alone on its page is its text
+      content_.items = std::exchange(running_, {});
+      starts_.resize(content_.items.size());
     }
     markHeadings();
     if (!options_.layout) {

@@ -194,6 +194,7 @@ bool drawBorder(const DKDict* annot, Drawing& drawing, Rect& place) {
 }  // namespace
 
 const DKNoteIcon& dkNoteIconFind(std::string_view name) {
+  if (name.starts_with("SB") || name.starts_with("SH")) name.remove_prefix(2);  // as stamps have it
   const auto* found = std::ranges::find(kNoteIcons, name, &DKNoteIcon::name);
   return found == std::end(kNoteIcons) ? kNoteIcons[0] : *found;
 }
@@ -204,10 +205,11 @@ Point dkStampGetSize(DKDoc* doc, std::string_view name) {
 }
 
 DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed, const Point* scroll) {
+  static const DKName kFillOpacity = dkNameCreate("FillOpacity");
   DKAnnotLook look;
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) return look;
   Drawing drawing;
-  drawing.opacity = std::clamp(dkDictGetReal(annot, DKN.CA, 1), 0.0, 1.0);
+  drawing.opacity = std::clamp(dkDictGetReal(annot, kFillOpacity, dkDictGetReal(annot, DKN.CA, 1)), 0.0, 1.0);
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   const bool drawn = subtype == DKN.Text     ? drawNote(annot, pressed, drawing, look.place)
                      : subtype == DKN.Stamp  ? drawStamp(page, annot, drawing, look.place)

@@ -154,7 +154,7 @@ void dkDocSetChangesAllowed(DKDoc* doc, DKChangesAllowed changes) {
                                    DK_PERM_ASSEMBLE,
                                    DK_PERM_FILL_FORMS,
                                    DK_PERM_ANNOTATE,
-                                   DK_PERM_MODIFY | DK_PERM_ANNOTATE | DK_PERM_FILL_FORMS};
+                                   DK_PERM_MODIFY | DK_PERM_ANNOTATE | DK_PERM_FILL_FORMS | DK_PERM_ASSEMBLE};
   const bool known =
       revisionOf(doc) > 2 || (changes != DKChangesAllowed::Assembly && changes != DKChangesAllowed::Forms);
   setPermissions(doc, kChangeBits, known ? bits[static_cast<int>(changes)] : 0);

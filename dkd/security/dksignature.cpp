@@ -485,7 +485,8 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     }
     judge(rules, since->second, found, each);
     each.result.closed = rules.level == 1;
-    each.result.mayFill = rules.level >= 2 && rules.locked.empty();
+    each.result.mayFill = rules.level != 1 && rules.locked.empty();
+    each.result.mayComment = rules.level == 0 || rules.level == 3;
   }
   for (Signature& each : found) {
     if (each.timestamp) continue;

@@ -231,6 +231,28 @@ TEST(Painting, ViewsOfOnePage) {
   EXPECT_GT(green(100), 20) << "the line along the clip";
 }
 
+// People look there for what lies under other things, and for what nobody sees.
+TEST(Painting, OutlinesShowAllTextInBlack) {
+  const char* fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
+  const auto darkest = [&](std::string_view text) {
+    std::unique_ptr<DKDoc> doc;
+    const PdfBuilder pdf = PdfBuilder::Page("0 0 0.3 rg 0 0 200 100 re f " + std::string(text), fonts);
+    EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    RipParams params;
+    params.page = dkDocGetPage(doc.get(), 0);
+    params.outlines = true;
+    std::unique_ptr<RipSurface> surface;
+    EXPECT_EQ(ripRender(params, surface), 0);
+    int least = 255;
+    for (int y = 10; y < 90; ++y)
+      for (int x = 10; x < 190; ++x) least = std::min<int>(least, surface->at(x, y)[0]);
+    return least;
+  };
+  EXPECT_GT(darkest(""), 100);
+  EXPECT_EQ(darkest("1 g BT /F 40 Tf 20 40 Td (White) Tj ET"), 0);
+  EXPECT_EQ(darkest("BT 3 Tr /F 40 Tf 20 40 Td (Hidden) Tj ET"), 0);
+}
+
 // A picture behind text that is written apart still has the text boxes that people put on the page.
 TEST(Painting, CommentsKeepTheirWordsWhereThePageHasNone) {
   const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>";

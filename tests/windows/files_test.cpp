@@ -10,6 +10,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QTest>
 #include <QTextBrowser>
 #include <QTreeWidget>
 #include <QUrl>
@@ -484,4 +485,75 @@ TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {
   EXPECT_NEAR(cover->bbox.bottom, 50, 0.01);
   EXPECT_NEAR(cover->bbox.right, 100, 0.01);
   EXPECT_TRUE(document().IsModified());
+}
+
+namespace {
+
+// Presses the button of a message that has this text.
+std::function<void(QDialog&)> pressNamed(const char* text) {
+  return [=](QDialog& dialog) {
+    for (QPushButton* button : dialog.findChildren<QPushButton*>()) {
+      if (button->text().remove(u'&') == QLatin1String(text)) return button->click();
+    }
+    ADD_FAILURE() << "no button " << text;
+    dialog.reject();
+  };
+}
+
+}  // namespace
+
+TEST_F(Files, WhatAnotherProgramSavedMeanwhileIsNotWipedOutUnasked) {
+  const std::string path = pagesFile("shared.pdf", 3), theirs = readWholeFile(pagesFile("theirs.pdf", 2));
+  const QString name = QString::fromStdString(path);
+  const auto edit = [&] {
+    const auto change = [&] { return dkDocSetInfo(document().GetDKDoc(), "Title", u"Ours"), 0; };
+    ASSERT_TRUE(document().Edit("Properties", 0, {DocChange::Facts}, change));
+  };
+  ASSERT_TRUE(frame().OpenFile(name));
+  edit();
+  ASSERT_EQ(vnkWriteFile(path, readWholeFile(path)), 0);
+  answering({}, [&] {
+    EXPECT_TRUE(document().DoSave()) << "the same bytes are nobody's work";
+    document().Undo();
+    edit();
+    EXPECT_TRUE(document().DoSave()) << "its own saves are no changes from outside";
+  });
+
+  ASSERT_EQ(vnkWriteFile(path, theirs), 0);
+  edit();
+  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
+  EXPECT_EQ(readWholeFile(path), theirs);
+  const std::string other = folder().file("mine.pdf");
+  answering({pressNamed("Save As..."), choose(other)}, [&] { EXPECT_TRUE(document().DoSave()); });
+  EXPECT_EQ(readWholeFile(path), theirs);
+  EXPECT_EQ(document().GetPathName().toStdString(), other);
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
+
+  ASSERT_EQ(vnkWriteFile(other, theirs), 0);
+  edit();
+  answering({pressNamed("Save Anyway")}, [&] { EXPECT_TRUE(document().DoSave()); });
+  EXPECT_NE(readWholeFile(other), theirs);
+}
+
+TEST_F(Files, ABoxForAPasswordTakesThePasswordNext) {
+  const std::string path = pagesFile("protected.pdf", 1);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  const auto set = [](QDialog& dialog) {
+    auto* ok = dialog.findChild<QPushButton*>("ok");
+    auto* level = dialog.findChild<QComboBox*>("level");
+    level->setFocus();
+    QTest::keyClick(level, Qt::Key_End);
+    EXPECT_TRUE(ok->isEnabled());
+    dialog.findChild<QAbstractButton*>("open")->click();
+    EXPECT_FALSE(ok->isEnabled()) << "a promise without a password";
+    ASSERT_TRUE(dialog.focusWidget());
+    EXPECT_EQ(dialog.focusWidget()->objectName(), "user");
+    QTest::keyClicks(dialog.focusWidget(), "secret");
+    EXPECT_TRUE(ok->isEnabled());
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
+  };
+  answering({set, typePassword("secret")}, [&] { EXPECT_TRUE(run(3150)); });
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_NE(vnkRunCommand({"qpdf", "--check", path}, 20), 0);
+  EXPECT_EQ(vnkRunCommand({"qpdf", "--check", "--password=secret", path}, 20), 0);
 }

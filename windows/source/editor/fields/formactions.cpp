@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkformaction.h"
 #include "dkd/form/dklink.h"
 #include "dkd/security/dksecurity.h"
@@ -139,6 +140,13 @@ void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
   DKDoc* doc = GetActiveDKDoc();
   if (const DKLink link = dkDictReadLink(doc, widget); link.kind != DKLink::None)
     return frame.GetSevoView().FollowLink(link);
+  if (const std::string address = dkFieldGetWebAddress(widget);
+      !address.empty() && dkAcroFormGetActionKind(widget) == DKFormAction::None) {
+    DKLink link;
+    link.kind = DKLink::URI;
+    link.target = address.starts_with("http") ? address : "http://" + address;
+    return frame.GetSevoView().FollowLink(link);
+  }
   const auto has = [widget](DKFormAction kind) { return dkAcroFormHasAction(widget, kind); };
   const bool sendsFirst = dkAcroFormGetActionKind(widget) == DKFormAction::Submit;
   const bool changes = has(DKFormAction::Import) || has(DKFormAction::Reset) || has(DKFormAction::Hide);

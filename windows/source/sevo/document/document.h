@@ -22,6 +22,7 @@
 class DKDocStates;
 class DKIdentity;
 class DocSignatures;
+class VNKSource;
 struct DKDoc;
 struct DKPage;
 struct DKSignLook;
@@ -169,11 +170,12 @@ class CTalvekSevoDoc : public QObject {
   void takeContent(std::shared_ptr<DKDoc> doc, const QString& path, Load how);
   bool hasShortPassword();
   QString askSaveName();
+  bool mayReplaceFile(QString& path);
   bool confirmBackup(bool& wanted);
   int backupOnSave(VNKBackup& backup) const;
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
-  bool saveBy(const QString& path, const Writer& write);
+  bool saveBy(const QString& wanted, const Writer& write);
   int runWriter(const std::string& target, const Writer& write);
   int write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const;
   int markForApproval() const;
@@ -212,6 +214,8 @@ class CTalvekSevoDoc : public QObject {
   std::shared_ptr<Portfolio> portfolio_;  ///< whose file is shown
   std::unique_ptr<DocSignatures> signatures_;
   QString path_;
+  std::shared_ptr<VNKSource> onDisk_;  ///< what the file held when it was opened or saved here last
+  std::shared_ptr<void> mark_;         ///< tells other windows that the file is open
   std::deque<UndoStep> undo_, redo_;
   std::shared_ptr<DKDocStates> prepared_;  ///< for the first step
   VNKHistory history_;
