@@ -63,9 +63,7 @@ std::uint64_t hashOf(istrview word) {
 }
 
 bool has(const VNKVocabulary& known, istrview word) {
-  return std::any_of(known.begin(), known.end(), [hash = hashOf(word)](const auto& page) {
-    return std::binary_search(page->words.begin(), page->words.end(), hash);
-  });
+  return known.words && known.words->contains(hashOf(word));
 }
 
 // What all forms of an English word have in common, marked as no word itself; empty for words that can't be English.
@@ -131,8 +129,6 @@ VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* cons
     });
     addWords(istrLower(vnkLineText(page, line)), above != lines.rend() && (*above)->hyphen, found);
   }
-  std::sort(found.words.begin(), found.words.end());
-  found.words.erase(std::unique(found.words.begin(), found.words.end()), found.words.end());
   return found;
 }
 
@@ -140,10 +136,10 @@ bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind)
   if (!before.empty() && vnkIsHyphen(char32_t{before.back()})) before.remove_suffix(1);
   const istr first(lastWord(before)), second(firstWord(behind));
   if (first.empty() || second.empty()) return false;
-  if (vnkIsLower(char32_t{first.back()}) != vnkIsLower(char32_t{second.front()})) return false;
   const istr begin = istrLower(first), end = istrLower(second);
   if (has(known, begin + end)) return true;
   if (has(known, begin + u'-' + end)) return false;
+  if (vnkIsLower(char32_t{first.back()}) != vnkIsLower(char32_t{second.front()})) return false;
   const bool ending = std::find(std::begin(kEndings), std::end(kEndings), end) != std::end(kEndings);
   return begin.size() < 2 || ending || !has(known, begin) || !has(known, end) || has(known, stemOf(begin + end));
 }
@@ -154,7 +150,7 @@ std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {
   constexpr double kClear = 1.15;       // times as many as of any other language
   std::vector<std::uint32_t> counts(std::size(kLanguages));
   std::uint32_t all = 0;
-  for (const auto& page : known) {
+  for (const auto& page : known.pages) {
     all += page->count;
     for (std::size_t i = 0; i < counts.size(); ++i) counts[i] += page->frequent[i];
   }
