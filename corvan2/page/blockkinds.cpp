@@ -8,7 +8,6 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
-#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
 
@@ -172,7 +171,7 @@ class KindFinder {
 
   // Signs, letters of other fonts and numbers, set apart: hardly a word among them.
   bool isFormula(const VNKBlock& block, const VNKColumn& column, const Drawn& drawn) const {
-    std::size_t words = 0, long_ = 0, letters = 0, signs = 0;
+    std::size_t words = 0, inWords = 0, letters = 0, signs = 0;
     bool over = drawn.bar || drawn.unread;
     for (std::size_t at = 0; at < block.lines.size(); ++at) {
       const VNKLine& each = line(block.lines[at]);
@@ -188,12 +187,12 @@ class KindFinder {
         const bool word = begin.size() == 4 &&
                           std::all_of(begin.begin(), begin.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
         const DKFont* font = page_.words[i].text->font;
-        long_ += word && !isOfSigns(font);
+        inWords += word && !isOfSigns(font);
       }
     }
     const bool apart = block.box.left > column.box.left + size_;
     return apart && letters < kMostLetters && (signs > 0 || over) &&
-           static_cast<double>(long_) < kShare * static_cast<double>(words);
+           static_cast<double>(inWords) < kShare * static_cast<double>(words);
   }
   static bool isOfSigns(const DKFont* font) {
     const std::string name = dkFontNameKey(font->wish().name);

@@ -507,17 +507,3 @@ void vnkPageFindBlocks(VNKPage& page, const VNKSurroundings& around) {
   vnkPageFindKinds(page, size);
   vnkPageFindCaptions(page, size);
 }
-
-std::vector<DKVisual*> vnkBlockGetObjects(const VNKPage& page, const VNKBlock& block) {
-  std::vector<DKVisual*> objects = block.drawn;
-  std::unordered_set<const DKVisual*> known(objects.begin(), objects.end());
-  for (const std::uint32_t i : block.lines) {
-    for (const std::uint32_t word : page.lines[i].words) {
-      DKText* text = page.words[word].text;
-      bool inForm = false;
-      for (const DKGroup* group = text->parent; group; group = group->parent) inForm |= known.contains(group);
-      if (!inForm && known.insert(text).second) objects.push_back(text);
-    }
-  }
-  return objects;
-}
