@@ -39,7 +39,7 @@ constexpr double kNextLine = 1.5;        // ems within a title
 struct Look {
   int size;  ///< in quarters of points
   bool bold;
-  std::string font;  ///< as dkFontNameKey gives it
+  std::string font, family;  ///< as dkFontNameKey and dkFontFamilyKey give them
   auto operator<=>(const Look&) const = default;
 };
 
@@ -150,8 +150,9 @@ void VNKHeadingFinder::Add(const VNKPage& page, int index) {
     const VNKLine* above = nullptr;
     for (const VNKPara& each : galley.paras) {
       const VNKLine& head = page.lines[galley.lines[each.first]];
-      const Look own{static_cast<int>(std::lround(head.size * 4)), head.bold,
-                     head.font ? dkFontNameKey(head.font->wish().name) : std::string()};
+      const std::string font = head.font ? head.font->wish().name : std::string();
+      const Look own{static_cast<int>(std::lround(head.size * 4)), head.bold, dkFontNameKey(font),
+                     dkFontFamilyKey(font)};
       const auto [look, fresh] = data.known.try_emplace(own, data.looks.size());
       if (fresh) data.looks.push_back(own);
       Para& para = data.paras.emplace_back();
@@ -449,7 +450,7 @@ class Ranker {
     VNKHeadings found;
     std::set<int> ranks;
     for (const Found& each : found_) {
-      const std::string family = dkFontFamilyKey(looks_[last(each).look].font);
+      const std::string& family = looks_[last(each).look].family;
       const std::vector<std::string>& wanted = sources.families;
       if (!wanted.empty() && std::find(wanted.begin(), wanted.end(), family) == wanted.end()) continue;
       VNKHeading& heading = found.all.emplace_back();
@@ -506,8 +507,9 @@ int vnkDocFindHeadings(DKDoc* doc, int first, const VNKHeadingSources& sources, 
       progress->Status(1, "Creating bookmarks for page %d...", i + 1);
       if (progress->CheckCancel() || progress->Add(100.0 / (count - first))) return VNK_CANCEL;
     }
+    const bool inUse = doc->pages[static_cast<std::size_t>(i)].page != nullptr;
     finder.Add(vnkPageAnalyse(dkDocGetPage(doc, i)), i);
-    if (i > first) dkPageRelease(doc, i - 1);
+    if (!inUse) dkPageRelease(doc, i);
   }
   found = finder.Find(doc, sources);
   return 0;

@@ -54,6 +54,6 @@ class VNKHeadingFinder {
   std::unique_ptr<Data> data_;
 };
 
-/// Reads all pages from `first` on, and lets those go that nobody needs. Returns 0 or an error code.
+/// Reads all pages from `first` on, and lets those go that were not read before. Returns 0 or an error code.
 int vnkDocFindHeadings(DKDoc* doc, int first, const VNKHeadingSources& sources, VNKProgress* progress,
                        VNKHeadings& found);

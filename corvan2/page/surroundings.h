@@ -24,6 +24,7 @@ struct VNKSurroundings {
   VNKLeadings leadings;
   VNKVocabulary vocabulary;
   double lowest = 1e9;  ///< where text ends at the foot of a page
+  double size = 0;      ///< of most text; 0 without any
 
   /// From one baseline to the next within a paragraph, for text of a size.
   double Leading(double size) const;

@@ -6,6 +6,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "corvan2/page/blockkinds.h"
+#include "corvan2/page/captions.h"
+#include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -22,8 +25,10 @@ constexpr double kMoreWhite = 1.5;        // points beyond the gap between lines
 constexpr double kBackground = 0.6;       // of the page; what is larger lies behind the text
 constexpr double kThin = 3.5;             // points; lines are no higher
 constexpr double kCrosses = 3;            // points that something reaches into a column which it isn't of
+constexpr double kNearRule = 1.5;         // ems between a line and what it belongs to
 constexpr double kNarrowest = 8;          // ems of a column
 constexpr std::size_t kFewLines = 3;      // less beside each other are no columns
+constexpr std::size_t kManyLines = 8;     // that no cell has
 constexpr std::size_t kMost = 6000;       // a map has more, and no blocks
 
 // A line of text, or something that isn't read.
@@ -32,8 +37,7 @@ struct Item {
   double size = 0;
   std::int64_t line = -1;
   DKVisual* visual = nullptr;
-  bool wide = false;  ///< stands across columns
-  std::size_t range = 0;
+  std::size_t first = 0, last = 0;  ///< ranges that it stands in
 };
 struct Range {
   double left, right;
@@ -44,7 +48,8 @@ class BlockFinder {
  public:
   BlockFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
 
-  void Run() {
+  /// Returns the size of the text.
+  double Run() {
     page_.blocks.clear();
     page_.columns.clear();
     findMainTurn();
@@ -52,6 +57,7 @@ class BlockFinder {
     findRanges();
     findColumns();
     for (VNKBlock& block : page_.blocks) finish(block);
+    return size_;
   }
 
  private:
@@ -73,6 +79,8 @@ class BlockFinder {
     std::unordered_set<const DKVisual*> read;
     for (std::uint32_t number = 0; number < page_.galleys.size(); ++number) {
       const VNKGalley& galley = page_.galleys[number];
+      for (const VNKPara& para : galley.paras)
+        for (std::uint32_t i = para.first; i < para.end; ++i) paraOf_[galley.lines[i]] = galley.lines[para.first];
       for (const std::uint32_t i : galley.lines) {
         const VNKLine& each = page_.lines[i];
         for (const std::uint32_t word : each.words) read.insert(page_.words[word].text);
@@ -89,6 +97,7 @@ class BlockFinder {
     }
     for (const auto& [size, width] : widths)
       if (size_ == 0 || width > widths[static_cast<int>(std::lround(size_ * 4))]) size_ = size / 4.0;
+    if (around_.size > 0) size_ = around_.size;
     findDrawn(read);
   }
 
@@ -148,7 +157,7 @@ class BlockFinder {
     };
     std::vector<Body> bodies;
     for (const VNKGalley& galley : page_.galleys) {
-      if (galley.running || galley.cell || galley.turn != page_.mainTurn) continue;
+      if (galley.running || galley.turn != page_.mainTurn) continue;
       Body body{{1e9, -1e9}, galley.box.top, galley.box.bottom, 0};
       std::size_t count = 0;
       for (const std::uint32_t i : galley.lines) {
@@ -158,7 +167,8 @@ class BlockFinder {
         body.weight += each.right - each.left;
         ++count;
       }
-      if (count >= kFewLines) bodies.push_back(body);
+      // Short paragraphs beside each other look like cells.
+      if (count >= (galley.cell ? kManyLines : kFewLines)) bodies.push_back(body);
     }
     std::vector<Body> beside;
     for (const Body& body : bodies) {
@@ -183,10 +193,64 @@ class BlockFinder {
       if (free) *same = both;
     }
     std::sort(ranges_.begin(), ranges_.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
+    if (ranges_.size() < 2) takeRangesAround();
     if (ranges_.size() < 2) ranges_.assign(1, {-1e9, 1e9});
   }
 
+  // A page may have nothing but pictures in one of its columns: then those around tell it.
+  void takeRangesAround() {
+    struct Lines {
+      Range range;
+      int count;
+    };
+    constexpr double kSame = 1.5;  // points
+    constexpr int kEnough = 12;
+    std::vector<Lines> known;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      const Range range{static_cast<double>(extent.left), static_cast<double>(extent.right)};
+      if (range.right - range.left < kNarrowest * size_) continue;
+      const auto same = std::find_if(known.begin(), known.end(), [&](const Lines& each) {
+        return std::abs(each.range.left - range.left) < kSame && std::abs(each.range.right - range.right) < kSame;
+      });
+      if (same == known.end())
+        known.push_back({range, 1});
+      else
+        ++same->count;
+    }
+    std::stable_sort(known.begin(), known.end(), [](const Lines& a, const Lines& b) { return a.count > b.count; });
+    std::vector<Range> ranges;
+    for (const Lines& each : known) {
+      const bool free = std::none_of(ranges.begin(), ranges.end(), [&](const Range& other) {
+        return other.Overlaps(each.range.left, each.range.right, 0);
+      });
+      if (free && each.count >= kEnough) ranges.push_back(each.range);
+    }
+    if (ranges.size() < 2) return;
+    std::size_t within = 0, across = 0;  // lines of this page
+    for (const Item& item : items_) {
+      if (item.line < 0 || std::abs(item.size - size_) > 0.1 * size_ || item.box.width() < kNarrowest * size_) continue;
+      const auto count = std::count_if(ranges.begin(), ranges.end(), [&](const Range& range) {
+        return range.Overlaps(item.box.left, item.box.right, kCrosses);
+      });
+      ++(count > 1 ? across : within);
+    }
+    if (within < 2 * kFewLines || 2 * across > within) return;
+    std::sort(ranges.begin(), ranges.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
+    ranges_ = std::move(ranges);
+  }
+
   void findColumns() {
+    // Lines that go with running heads stand beyond all else.
+    double top = -1e9, bottom = 1e9;
+    bool running = false;
+    for (const Item& item : items_) {
+      running |= item.line >= 0 && line(item).running;
+      if ((item.line >= 0 && line(item).running) || item.line == -2 || (item.line < 0 && item.box.height() < kThin))
+        continue;
+      top = std::max(top, item.box.top);
+      bottom = std::min(bottom, item.box.bottom);
+    }
+    if (!running) top = 1e9, bottom = -1e9;
     std::vector<std::size_t> order;
     for (std::size_t i = 0; i < items_.size(); ++i) {
       Item& item = items_[i];
@@ -195,52 +259,31 @@ class BlockFinder {
         addBlock({i}, -1).kind = VNKBlockKind::Running;
         continue;
       }
+      if (item.line < 0 && item.box.height() < kThin && (item.box.bottom > top || item.box.top < bottom)) {
+        addBlock({i}, -1).kind = VNKBlockKind::Running;
+        continue;
+      }
+      if (item.line < 0 && isBesideRunning(item)) {
+        addBlock({i}, -1).kind = VNKBlockKind::Running;
+        continue;
+      }
       order.push_back(i);
-      std::size_t count = 0;
       double nearest = 1e9;
       for (std::size_t r = 0; r < ranges_.size(); ++r) {
-        count += ranges_[r].Overlaps(item.box.left, item.box.right, kCrosses);
         const double middle = (item.box.left + item.box.right) / 2;
         const double off = std::max({ranges_[r].left - middle, middle - ranges_[r].right, 0.0});
-        if (off < nearest) nearest = off, item.range = r;
+        if (off < nearest) nearest = off, item.first = item.last = r;
       }
-      item.wide = count > 1;
+      for (std::size_t r = 0; r < ranges_.size(); ++r) {
+        if (!ranges_[r].Overlaps(item.box.left, item.box.right, kCrosses)) continue;
+        item.first = std::min(item.first, r);
+        item.last = std::max(item.last, r);
+      }
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
-
-    // What stands across columns takes what is beside it; the rest lies between such things.
-    std::vector<std::pair<double, double>> across;  // top, bottom
-    for (const std::size_t i : order) {
-      const Rect& box = items_[i].box;
-      if (!items_[i].wide) continue;
-      if (!across.empty() && box.top > across.back().second)
-        across.back().second = std::min(across.back().second, box.bottom);
-      else
-        across.emplace_back(box.top, box.bottom);
-    }
-    std::vector<std::vector<std::size_t>> regions(2 * across.size() + 1);  // odd ones stand across
-    for (const std::size_t i : order) {
-      const Rect& box = items_[i].box;
-      const double middle = (box.top + box.bottom) / 2;
-      std::size_t region = 0;
-      while (region < across.size() && middle < across[region].second) ++region;
-      const bool inside = items_[i].wide || (region < across.size() && middle <= across[region].first);
-      regions[2 * region + inside].push_back(i);
-    }
-    std::vector<std::size_t> whole;  // that is in no columns, for now
-    for (std::size_t region = 0; region < regions.size(); ++region) {
-      if (region % 2 || !hasColumns(regions[region])) {
-        whole.insert(whole.end(), regions[region].begin(), regions[region].end());
-        continue;
-      }
-      addColumns({std::move(whole)});
-      whole.clear();
-      std::vector<std::vector<std::size_t>> columns(ranges_.size());
-      for (const std::size_t i : regions[region]) columns[items_[i].range].push_back(i);
-      addColumns(columns);
-    }
-    addColumns({std::move(whole)});
+    cut(std::move(order), 0, ranges_.size() - 1, 0);
+    addWhole();
     if (!page_.columns.empty()) {
       // Text may go on down to where it ends on other pages.
       for (VNKColumn& column : page_.columns)
@@ -249,14 +292,91 @@ class BlockFinder {
     }
   }
 
+  // A ground of a running head, or something as high beside it.
+  bool isBesideRunning(const Item& item) const {
+    return std::any_of(items_.begin(), items_.end(), [&](const Item& other) {
+      return other.line >= 0 && line(other).running && rectOverlapY(other.box, item.box) &&
+             item.box.height() < 3 * line(other).size;
+    });
+  }
+
+  using Numbers = std::vector<std::size_t>;  // of items, from top to bottom
+
+  // Where nothing stands across the white space between two columns, they are read one after the other. Else the page
+  // is cut above what crosses it farthest down, so that as much as can be stays together: a title over two columns does
+  // not part the third one beside it.
+  void cut(Numbers items, std::size_t first, std::size_t last, int depth) {
+    constexpr int kDeepest = 60;
+    while (!items.empty()) {
+      if (first == last || depth > kDeepest || !hasColumns(items)) {
+        whole_.insert(whole_.end(), items.begin(), items.end());
+        return;
+      }
+      std::vector<double> crossed(last - first, -1e9);  // how high up, for each white space
+      for (const std::size_t i : items)
+        for (std::size_t r = std::max(items_[i].first, first); r < std::min(items_[i].last, last); ++r)
+          crossed[r - first] = std::max(crossed[r - first], items_[i].box.top);
+      const double lowest = *std::min_element(crossed.begin(), crossed.end());
+      if (lowest < -1e8) return cutUpright(items, first, last, crossed, depth);
+      Numbers above = takeAbove(items, lowest);
+      if (above.empty()) {
+        // What stands across takes what is beside it.
+        double bottom = lowest;
+        for (const std::size_t i : items) {
+          if (items_[i].box.top < bottom) break;
+          if (items_[i].first < items_[i].last) bottom = std::min(bottom, items_[i].box.bottom);
+        }
+        above = takeAbove(items, bottom - 0.01);
+        if (above.empty()) above.swap(items);
+        whole_.insert(whole_.end(), above.begin(), above.end());
+      } else {
+        cut(std::move(above), first, last, depth + 1);
+      }
+    }
+  }
+  Numbers takeAbove(Numbers& items, double y) const {
+    Numbers above, below;
+    for (const std::size_t i : items) ((items_[i].box.top + items_[i].box.bottom) / 2 > y ? above : below).push_back(i);
+    items = std::move(below);
+    return above;
+  }
+  void cutUpright(const Numbers& items, std::size_t first, std::size_t last, const std::vector<double>& crossed,
+                  int depth) {
+    addWhole();
+    std::vector<Numbers> columns;
+    const auto addColumnsSoFar = [&] {
+      addColumns(columns);
+      columns.clear();
+    };
+    for (std::size_t from = first, to; from <= last; from = to + 1) {
+      to = from;
+      while (to < last && crossed[to - first] > -1e8) ++to;
+      Numbers part;
+      for (const std::size_t i : items)
+        if (items_[i].first >= from && items_[i].first <= to) part.push_back(i);
+      if (from == to) {
+        columns.push_back(std::move(part));
+        continue;
+      }
+      addColumnsSoFar();
+      cut(std::move(part), from, to, depth + 1);
+      addWhole();
+    }
+    addColumnsSoFar();
+  }
+  void addWhole() {
+    addColumns({whole_});
+    whole_.clear();
+  }
+
   // A heading above wide text is none, nor is what stands alone.
-  bool hasColumns(const std::vector<std::size_t>& region) const {
-    if (ranges_.size() < 2) return false;
+  bool hasColumns(const Numbers& region) const {
     std::vector<std::size_t> lines(ranges_.size());
     for (const std::size_t i : region) {
       const Item& item = items_[i];
-      const Range& range = ranges_[item.range];
-      lines[item.range] += item.line >= 0 && item.box.width() > 0.8 * (range.right - range.left);
+      const Range& range = ranges_[item.first];
+      lines[item.first] +=
+          item.line >= 0 && item.first == item.last && item.box.width() > 0.8 * (range.right - range.left);
     }
     return *std::max_element(lines.begin(), lines.end()) >= kFewLines;
   }
@@ -282,22 +402,56 @@ class BlockFinder {
 
   double whiteBetweenLines(double size) const { return around_.Leading(size) - (kUp + kDown) * size; }
 
+  struct Group {
+    std::vector<std::size_t> items;
+    double top, bottom;
+    bool rules = true;  ///< nothing else
+  };
+
   // `column` is in order from top to bottom.
   void addBlocks(const std::vector<std::size_t>& column) {
-    const auto number = static_cast<std::int32_t>(page_.columns.size() - 1);
-    std::vector<std::size_t> block;
-    double bottom = 0, size = 0;  // of what is above
+    std::vector<Group> groups;
+    const Item* lowest = nullptr;
     for (const std::size_t i : column) {
       const Item& item = items_[i];
-      const double usual = whiteBetweenLines(std::max({size, item.size, size > 0 || item.size > 0 ? 0 : size_}));
-      if (!block.empty() && bottom - item.box.top > usual + kMoreWhite) {
-        addBlock(block, number);
-        block.clear();
-      }
-      if (block.empty() || item.box.bottom < bottom) bottom = item.box.bottom, size = item.size;
-      block.push_back(i);
+      const double size = std::max(lowest ? lowest->size : 0, item.size);
+      const double usual = whiteBetweenLines(size > 0 ? size : size_);
+      const double white = lowest ? lowest->box.bottom - item.box.top : 0;
+      if (!lowest || (white > usual + kMoreWhite && !isSamePara(*lowest, item)) || beginsAnother(*lowest, item))
+        groups.push_back({{}, item.box.top, item.box.bottom}), lowest = &item;
+      if (item.box.bottom < lowest->box.bottom) lowest = &item;
+      groups.back().items.push_back(i);
+      groups.back().bottom = lowest->box.bottom;
+      groups.back().rules &= item.line < 0 && item.box.height() < kThin;
     }
-    if (!block.empty()) addBlock(block, number);
+    // A line by itself goes with what it is nearer to.
+    for (std::size_t i = 0; i < groups.size(); ++i) {
+      if (!groups[i].rules || groups.size() == 1) continue;
+      const double above = i > 0 ? groups[i - 1].bottom - groups[i].top : 1e9;
+      const double below = i + 1 < groups.size() ? groups[i].bottom - groups[i + 1].top : 1e9;
+      if (std::min(above, below) > kNearRule * size_) continue;
+      Group& other = groups[below <= above ? i + 1 : i - 1];
+      other.items.insert(below <= above ? other.items.begin() : other.items.end(), groups[i].items.begin(),
+                         groups[i].items.end());
+      other.top = std::max(other.top, groups[i].top);
+      other.bottom = std::min(other.bottom, groups[i].bottom);
+      groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(i--));
+    }
+    for (const Group& group : groups) addBlock(group.items, static_cast<std::int32_t>(page_.columns.size() - 1));
+  }
+
+  bool isSamePara(const Item& above, const Item& item) const {
+    if (above.line < 0 || item.line < 0) return false;
+    return paraOf_.at(static_cast<std::uint32_t>(above.line)) == paraOf_.at(static_cast<std::uint32_t>(item.line));
+  }
+  // Headings and captions are blocks, even where no white space parts them from the text.
+  bool beginsAnother(const Item& above, const Item& item) const {
+    if (item.line < 0 || paraOf_.at(static_cast<std::uint32_t>(item.line)) != item.line ||
+        above.box.bottom < item.box.top - kUp * item.size / 2 || !rectOverlapX(above.box, item.box))
+      return false;
+    if (vnkGetCaptionLabel(vnkLineText(page_, line(item))) > 0) return true;
+    return above.line >= 0 && above.size > 0 && item.size > 0 &&
+           (std::abs(above.size - item.size) > 0.08 * item.size || line(above).bold != line(item).bold);
   }
 
   VNKBlock& addBlock(const std::vector<std::size_t>& items, std::int32_t column) {
@@ -327,16 +481,11 @@ class BlockFinder {
         block.galleys.push_back(galley);
     }
     if (block.kind == VNKBlockKind::Running) return;
-    if (cells > 1 && 2 * cells > block.lines.size()) {
-      block.kind = VNKBlockKind::Table;
-      return;
-    }
-    const bool picture = std::any_of(block.drawn.begin(), block.drawn.end(), [&](const DKVisual* visual) {
-      Rect box;
-      return visual->kind != DKVisualKind::Text && (dkVisIsForm(visual) || visual->kind == DKVisualKind::Image) &&
-             dkVisGetVisibleRect(page_.page, visual, box) && box.height() > 2 * size_;
-    });
-    if (picture || block.lines.empty()) block.kind = VNKBlockKind::Picture;
+    // A column of short paragraphs is none.
+    std::size_t beside = 0;
+    for (std::size_t i = 1; i < block.lines.size(); ++i)
+      beside += std::abs(page_.lines[block.lines[i]].base - page_.lines[block.lines[i - 1]].base) < 0.3 * size_;
+    if (cells > 1 && 2 * cells > block.lines.size() && beside > 0) block.kind = VNKBlockKind::Table;
   }
 
   VNKPage& page_;
@@ -346,13 +495,17 @@ class BlockFinder {
   std::vector<Item> items_;
   std::unordered_map<std::size_t, std::vector<std::uint32_t>> within_;  ///< lines in forms, by item
   std::unordered_map<std::uint32_t, std::uint32_t> galleyOf_;           ///< by line
+  std::unordered_map<std::uint32_t, std::uint32_t> paraOf_;             ///< first line of its paragraph, by line
   std::vector<Range> ranges_;                                           ///< of columns, from left to right
+  Numbers whole_;                                                       ///< that is in none of them, for now
 };
 
 }  // namespace
 
 void vnkPageFindBlocks(VNKPage& page, const VNKSurroundings& around) {
-  BlockFinder(page, around).Run();
+  const double size = BlockFinder(page, around).Run();
+  vnkPageFindKinds(page, size);
+  vnkPageFindCaptions(page, size);
 }
 
 std::vector<DKVisual*> vnkBlockGetObjects(const VNKPage& page, const VNKBlock& block) {

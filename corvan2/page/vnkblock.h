@@ -21,17 +21,20 @@ enum class VNKBlockKind : std::uint8_t { Text, Heading, Listing, Formula, Table,
 
 struct VNKBlock {
   VNKBlockKind kind = VNKBlockKind::Text;
-  std::vector<std::uint32_t> lines;    ///< from top to bottom, into VNKPage::lines; each line is in one block only
+  std::vector<std::uint32_t> lines;    ///< from top to bottom, into VNKPage::lines
   std::vector<std::uint32_t> galleys;  ///< that these belong to, into VNKPage::galleys; they may have other lines too
   /// Lines, grounds and pictures that go with them, and letters that nobody can read. A form stands for all that is in
   /// it, texts included.
   std::vector<DKVisual*> drawn;
   std::vector<std::uint32_t> captions;  ///< of a picture or table: blocks of their own
-  Rect box;                             ///< lines reach from 0.7 of their size above the baseline to 0.2 below it
-  std::int32_t column = -1;             ///< into VNKPage::columns; -1 beside them all, as running heads are
-  bool placed = false;                  ///< text passes it
-  int heading = 0;                      ///< rank, 1 is the largest
-  std::string_view entity = "Text";     ///< "Headline", "Byline" ...
+  /// Pictures side by side, and the captions below them, move as one but are several: blocks that no column lists, with
+  /// lines and objects that this one has too.
+  std::vector<std::uint32_t> parts;
+  Rect box;                          ///< lines reach from 0.7 of their size above the baseline to 0.2 below it
+  std::int32_t column = -1;          ///< into VNKPage::columns; -1 beside them all, as running heads are
+  bool placed = false;               ///< text passes it
+  int heading = 0;                   ///< rank, 1 is the largest
+  std::string_view entity = "Text";  ///< "Headline", "Byline" ...
 };
 
 /// In reading order. What stands across all columns of a page is in one of its own, above or below them.

@@ -9,6 +9,7 @@
 #include <map>
 #include <numeric>
 
+#include "corvan2/page/labels.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
@@ -22,6 +23,7 @@ namespace {
 
 // In ems.
 constexpr double kSameBase = 0.1;
+constexpr double kOtherSize = 0.8;                 // ems between texts of other sizes that are no line
 constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
 constexpr double kLabelOff = 0.3;                  // up or down
 constexpr double kNarrowest = 0.8;                 // white space that parts columns
@@ -163,6 +165,8 @@ class LineFinder {
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
         if (script.right < line.left - kNoteGap * line.size || script.left > line.right + near) return;
         if (script.right - script.left > 3 * line.size) return;
+        // The number of a note stands before it; a word there ends the line of another column.
+        if (script.right < line.left && isWord(script)) return;
         if (!best || std::abs(up) < std::abs(script.base - best->base)) best = &line;
       };
       constexpr double kFar = 2;  // times its size
@@ -178,6 +182,11 @@ class LineFinder {
       }
       if (best) merge(*best, script);
     }
+  }
+
+  bool isWord(const VNKLine& line) const {
+    const istr text = vnkLineText(page_, line);
+    return std::count_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); }) > 1;
   }
 
   // Bullets are often of another font, and stand a little higher or lower.
@@ -245,6 +254,10 @@ class LineFinder {
         line = &next;
         continue;
       }
+      if (areApart(*line, next)) {
+        line = &next;
+        continue;
+      }
       const bool atEdge = end - first == 2 && isSetAgainstEdge(*line, next, first, end);
       if (atEdge || belongTogether(*line, next, first, end)) {
         merge(*line, next);
@@ -253,12 +266,20 @@ class LineFinder {
         line = &next;
     }
   }
+  // Captions of two pictures, or a headline beside the text of another article.
+  bool areApart(const VNKLine& left, const VNKLine& right) const {
+    const double gap = right.left - left.right, small = std::min(left.size, right.size);
+    return (gap > kOtherSize * small && std::max(left.size, right.size) > 1.5 * small) ||
+           (gap > right.size && vnkGetCaptionLabel(vnkLineText(page_, right)) > 0);
+  }
   bool belongTogether(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
     const double size = std::min(left.size, right.size), gap = gapBetween(left.turn, left.base, left.right, right.left);
     if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
     if (gap < -kOverlap * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
     if (gap < kTouching * size || areInTypedTable(left, right)) return true;
+    if (gap > kOtherSize * size && std::max(left.size, right.size) > 1.5 * size)
+      return false;  // a headline beside text
     if (gap < kWidestGap * size && (isLabel(left) || endsWithDots(left))) return true;
     if (gap > kWidestGap * size) return false;
     const int columns = columnsAround(left, right, first, end);

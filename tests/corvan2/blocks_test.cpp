@@ -31,6 +31,25 @@ std::string blocksOf(std::string_view content) {
   return text;
 }
 
+// Each block by the first letter of its kind, its first word, and the captions that it names.
+std::string kindsOf(std::string_view content) {
+  const EditedPage edited(PdfBuilder::Page(std::string(content), kFonts));
+  VNKPage page = vnkPageAnalyse(edited.page());
+  vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
+  const auto firstWord = [&](const VNKBlock& block) {
+    if (block.lines.empty()) return std::string("[]");
+    const istr first = vnkLineText(page, page.lines[block.lines.front()]);
+    return istrtoUTF8(first.substr(0, first.find(u' ')));
+  };
+  std::string text;
+  for (const VNKBlock& block : page.blocks) {
+    text += "THLFTPBNR"[static_cast<int>(block.kind)] + firstWord(block) + (block.placed ? "!" : "");
+    for (const std::uint32_t caption : block.captions) text += ">" + firstWord(page.blocks[caption]);
+    text += ' ';
+  }
+  return text;
+}
+
 std::string linesAt(int x, int y, std::string_view first, std::string_view last) {
   return "BT /F 5 Tf 6 TL 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + std::string(first) +
          " is what it says here) Tj T* (and so it goes on and on) Tj T* (and on until its very) Tj T* (end comes "
@@ -50,6 +69,32 @@ TEST(Blocks, StandInColumnsBelowWhatGoesAcross) {
 TEST(Blocks, KeepTogetherWhatIsDrawnWithText) {
   EXPECT_EQ(blocksOf("0.9 g 8 44 90 34 re f 0 g " + linesAt(10, 70, "One", "two") + linesAt(10, 36, "Three", "four")),
             "One-two Three-four#");
+}
+
+TEST(Blocks, KnowWhatTheyAre) {
+  const std::string text = linesAt(10, 50, "One", "two");
+  EXPECT_EQ(kindsOf("BT /F 9 Tf 10 80 Td (A heading) Tj ET " + text), "HA TOne ");
+  EXPECT_EQ(kindsOf(text + "BT /F 5 Tf 40 20 Td (a = b + c) Tj ET"), "TOne Fa ");
+  EXPECT_EQ(kindsOf(text + "10 20 30 0.3 re f BT /F 4 Tf 10 14 Td (A note at the foot of it) Tj ET"), "TOne NA! ");
+  EXPECT_EQ(kindsOf("0.9 g 8 30 90 28 re f 0 g " + text), "BOne ");
+}
+
+TEST(Blocks, PicturesNameTheirCaptions) {
+  const std::string text = linesAt(10, 40, "One", "two");
+  const auto caption = [](int x, int y, std::string_view words) {
+    return "BT /F 4 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + std::string(words) + ") Tj ET ";
+  };
+  const auto longer = [](int x, std::string_view words) {
+    return "BT /F 4 Tf 5 TL " + std::to_string(x) + " 58 Td (" + std::string(words) +
+           " is what can be seen) Tj T* (in this picture here) Tj ET ";
+  };
+  const std::string picture = "10 65 60 30 re f ";
+  EXPECT_EQ(kindsOf(picture + caption(10, 57, "Figure 2: A box") + text), "P[]!>Figure TFigure! TOne ");
+  EXPECT_EQ(kindsOf(picture + caption(10, 57, "Just a box") + text), "P[]!>Just TJust! TOne ");
+  EXPECT_EQ(kindsOf(picture + linesAt(10, 56, "One", "two")), "P[] TOne ");
+  EXPECT_EQ(kindsOf("10 65 60 30 re f 90 65 60 30 re f " + longer(10, "Left") + longer(90, "Other") + text),
+            "P[]!>Left TLeft! TOne TLeft P[]>Left TOther P[]>Other ")
+      << "what is side by side moves as one, and is two";
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // What belongs together on pages: columns, blocks and their kinds.
 #include <cstdio>
 
+#include "corvan2/page/pagestories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "tests/driver/commands.h"
@@ -36,6 +37,25 @@ int blocks(DKDoc* doc, const Options&, const Words& words) {
   });
 }
 
+// Articles, each with its blocks in one line.
+int stories(DKDoc* doc, const Options&, const Words& words) {
+  return forEachPage(doc, words, 1, [](DKPage* dkPage, int i) {
+    VNKPage page = vnkPageAnalyse(dkPage);
+    const VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
+    vnkPageFindBlocks(page, around);
+    if (const int error = vnkPageFindStories(page, around.size)) return error;
+    for (const VNKStory& story : page.stories) {
+      std::string text;
+      for (const auto* list : {&story.headlines, &story.bylines, &story.breakOuts, &story.body, &story.pictures})
+        for (const std::uint32_t block : *list)
+          text += "[" + std::string(page.blocks[block].entity) + "] " + textOf(page, page.blocks[block]) + " ";
+      std::printf("%d\t%s\n", i + 1, text.c_str());
+    }
+    return 0;
+  });
+}
+
+const DriverCommand kStories("stories FILE [FIRST [LAST]]", 1, 3, stories);
 const DriverCommand kBlocks(
     "blocks FILE [FIRST [LAST]]\n"
     "         page, number, column, kind, entity, box and text of what belongs together",

@@ -8,8 +8,11 @@
 #include <QTextDocument>
 #include <QTreeWidget>
 
+#include "corvan2/doc/autobookmarks.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/pages/bookmarkfonts.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -18,6 +21,7 @@
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
+#include "utils/progress.h"
 
 namespace {
 
@@ -103,7 +107,9 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     : CDockablePane("Bookmarks", translated("Bookmarks"), &frame), frame_(frame), tree_(new Tree(*this)) {
   Command(3424, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
   Command(3425, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
-  SetContent({3424, 3425, 40008}, tree_);
+  Command(4650, &BookmarksPane::OnFontFilters, &BookmarksPane::OnUpdateEdit);
+  Command(3064, &BookmarksPane::OnAutoBookmarks, &BookmarksPane::OnUpdateEdit);
+  SetContent({3424, 3425, 4650, 3064, 40008}, tree_);
   tree_->setMinimumWidth(200);
   SayWhenEmpty(translated("No bookmarks in this document."));
   tree_->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -114,6 +120,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     if (how == CTalvekSevoDoc::Load::Again && keepRows()) return;
     if (how != CTalvekSevoDoc::Load::Again) {
       opened_.clear();
+      fonts_.clear();
       current_ = 0;
     }
     refresh();
@@ -260,4 +267,35 @@ void BookmarksPane::OnDeleteBookmarks() {
     for (DKDict* item : selected()) dkBookmarkDelete(GetActiveDKDoc(), item);
     return 0;
   });
+}
+
+void BookmarksPane::OnAutoBookmarks() {
+  DKDoc* doc = GetActiveDKDoc();
+  if (!showMessage(dkDocGetBookmarks(doc).empty()
+                       ? translated("Automatically create bookmarks for the document \nfrom this page onwards?")
+                       : translated("Existing bookmarks will be replaced during this operation.\nAre you sure you want "
+                                    "to insert automatic bookmarks?"),
+                   true))
+    return;
+  std::vector<std::string> families;
+  for (const QString& font : fonts_) families.push_back(dkFontFamilyKey(font.toStdString()));
+  int count = 0;
+  bool stopped = false;
+  const auto create = [&] {
+    CProgressDialog dialog(translated("Creating Bookmarks"), &frame_);
+    const int error = vnkDocCreateBookmarks(GetActiveDKDoc(), frame_.GetSevoView().GetCurrentPage(), families,
+                                            &dialog.progress(), count);
+    stopped = dialog.progress().cancelled();
+    return error;
+  };
+  if (!edit("Automatic Bookmarks", create, "Unable to insert automatic bookmarks") || stopped) return;
+  show();
+  if (count == 0) showMessage(translated("No headings were found from this page on."));
+}
+
+void BookmarksPane::OnFontFilters() {
+  QString current;
+  Q_EMIT GetWishes().AskTextFont(current);
+  BookmarkFontsDialog dialog(fonts_, current, &frame_);
+  if (dialog.DoModal() == QDialog::Accepted) fonts_ = dialog.fonts;
 }

@@ -29,10 +29,13 @@ class BookmarksPane : public CDockablePane {
   std::vector<DKDict*> selected() const;
   void OnNewBookmark();
   void OnDeleteBookmarks();
+  void OnAutoBookmarks();
+  void OnFontFilters();
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdateDelete(CCmdUI& ui);
 
   CMainFrame& frame_;
+  QStringList fonts_;  ///< that automatic bookmarks of this document keep to
   QTreeWidget* tree_;
   bool filling_ = false;
   DKRef current_ = 0;             ///< the object of the bookmark that is selected when the tree is filled anew

@@ -23,6 +23,7 @@
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/barfield.h"
@@ -105,6 +106,10 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
   editor.chooseColour = [this] { OnColour(); };
   makeBoxes();
   connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
+  connect(&GetWishes(), &Wishes::AskTextFont, this, [this](QString& name) {
+    const DKTLFormat& format = now();
+    if (hasText_ && format.font && *format.font) name = QString::fromStdString((*format.font)->wish().name);
+  });
 }
 
 // ---- What a command acts on

@@ -28,6 +28,8 @@ class Wishes : public QObject {
   void ShowLink(int page, DKDict* annot);
   /// Asks how text is fitted to its box. The settings are those that were last chosen then.
   void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
+  /// The font of the letters that are selected or under the caret, as files name it; it stays empty for several.
+  void AskTextFont(QString& name);
   /// Words are parted at line ends in another way, or not any more.
   void HyphenationChanged();
   /// Shows what a document says of itself: the shown one, or its portfolio.

@@ -1,0 +1,213 @@
+#include "corvan2/page/blockkinds.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/labels.h"
+#include "corvan2/page/rules.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kSmall = 0.93, kLarge = 1.06;  // times the size of the text
+constexpr double kThin = 3.5;                   // points; lines are no higher
+constexpr double kFull = 0.25;                  // of its height, that a ground has text on it
+constexpr std::size_t kMostWords = 30;          // of a heading
+constexpr std::size_t kMostLetters = 300;       // of a formula
+constexpr double kShare = 0.4;                  // of a formula's words may be words
+constexpr istrview kSigns = u"=<>≤≥≈≠≡∼∝∑∏∫√±×÷∞∈∉⊂⊆∪∩→⇒⇔∀∃∂∇·⋅∧∨¬+−|";
+
+class KindFinder {
+ public:
+  KindFinder(VNKPage& page, double size) : page_(page), size_(size) {}
+
+  void Run() {
+    findText();
+    for (const VNKColumn& column : page_.columns) {
+      bool notes = false;
+      for (std::size_t at = 0; at < column.blocks.size(); ++at) {
+        VNKBlock& block = page_.blocks[column.blocks[at]];
+        const VNKBlock* below = at + 1 < column.blocks.size() ? &page_.blocks[column.blocks[at + 1]] : nullptr;
+        notes = isNote(block, column, notes);
+        block.kind = kindOf(block, column, below, notes);
+      }
+    }
+  }
+
+ private:
+  const VNKLine& line(std::uint32_t i) const { return page_.lines[i]; }
+
+  void findText() {
+    double bold = 0, all = 0;
+    for (const VNKBlock& block : page_.blocks) {
+      for (const std::uint32_t i : block.lines) {
+        all += line(i).right - line(i).left;
+        bold += line(i).bold ? line(i).right - line(i).left : 0;
+      }
+    }
+    bold_ = bold > all / 2;
+  }
+
+  VNKBlockKind kindOf(const VNKBlock& block, const VNKColumn& column, const VNKBlock* below, bool note) const {
+    if (block.kind == VNKBlockKind::Running) return block.kind;
+    const bool fixed = !block.lines.empty() && std::all_of(block.lines.begin(), block.lines.end(),
+                                                           [this](std::uint32_t i) { return line(i).fixed; });
+    const Drawn drawn = look(block);
+    if (block.kind == VNKBlockKind::Table || drawn.rows)
+      return drawn.whole ? VNKBlockKind::Picture : VNKBlockKind::Table;
+    if (note) return VNKBlockKind::Note;
+    if (block.lines.empty() || drawn.picture) return VNKBlockKind::Picture;
+    if (fixed && (block.lines.size() > 1 || drawn.ground)) return VNKBlockKind::Listing;
+    if (drawn.ground) return VNKBlockKind::Box;
+    if (isHeading(block, column, below)) return VNKBlockKind::Heading;
+    return isFormula(block, column, drawn) ? VNKBlockKind::Formula : VNKBlockKind::Text;
+  }
+
+  struct Drawn {
+    bool picture = false, ground = false, unread = false, bar = false;
+    bool whole = false;  ///< an image or a drawing is most of it
+    bool rows = false;   ///< lines as wide as all of it part its text
+  };
+  Drawn look(const VNKBlock& block) const {
+    Drawn drawn;
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page_.turns[page_.mainTurn])) return drawn;
+    double shapes = 0;
+    int rules = 0;
+    double images = 0;
+    std::vector<char> held(block.lines.size());
+    for (const DKVisual* visual : block.drawn) {
+      if (visual->kind == DKVisualKind::Text) {
+        drawn.unread = true;
+        continue;
+      }
+      Rect box;
+      if (!dkVisGetVisibleRect(page_.page, visual, box)) continue;
+      if (visual->kind == DKVisualKind::Path) vnkGetDrawnBox(page_.page, visual, box);
+      box = dkRectTransform(box, upright);
+      if (box.height() < kThin) {
+        drawn.bar |= box.width() > size_ / 2;
+        rules += box.width() > 0.95 * block.box.width();
+        continue;
+      }
+      const bool whole = visual->kind != DKVisualKind::Path;
+      if (whole) images += rectArea(box);
+      drawn.picture |= whole && box.height() > 2 * size_ && box.width() > 2 * size_;
+      if (whole || box.width() < kThin) continue;
+      // A ground is as wide as its text, though each line may have a piece of its own; a picture is drawn beside it.
+      bool holds = false;
+      double text = 0;
+      for (std::size_t at = 0; at < block.lines.size() && box.width() > 0.8 * block.box.width(); ++at) {
+        const VNKLine& each = line(block.lines[at]);
+        if (each.turn != page_.mainTurn || each.left < box.left - 1 || each.right > box.right + 1 ||
+            each.base < box.bottom || each.base > box.top)
+          continue;
+        held[at] = holds = true;
+        text += std::min(each.size, 1.5 * size_);  // one large letter is no text
+      }
+      if (holds && text < kFull * box.height()) {  // a picture with a label or two
+        drawn.picture = drawn.whole = true;
+        return drawn;
+      }
+      if (!holds && box.width() < 0.8 * block.box.width()) shapes += rectArea(box);
+    }
+    drawn.ground = 2 * static_cast<std::size_t>(std::count(held.begin(), held.end(), true)) > block.lines.size();
+    drawn.whole = images > 0.3 * rectArea(block.box);
+    drawn.rows = rules > 1 && block.lines.size() > 2;
+    drawn.picture |= shapes > 0.2 * rectArea(block.box) && shapes > 16 * size_ * size_;
+    return drawn;
+  }
+
+  // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.
+  bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
+    if (block.lines.empty() || block.kind == VNKBlockKind::Table) return false;
+    const bool small = std::all_of(block.lines.begin(), block.lines.end(),
+                                   [this](std::uint32_t i) { return line(i).size < kSmall * size_; });
+    if (!small) return false;
+    if (behindNote) return true;
+    if (block.box.top > (column.box.top + column.box.bottom) / 2) return false;
+    const VNKLine& first = line(block.lines.front());
+    for (const DKVisual* visual : block.drawn) {
+      Rect box;
+      if (!vnkGetDrawnBox(page_.page, visual, box)) continue;
+      DKMatrix upright;
+      if (calcInverseMatrix(upright, page_.turns[page_.mainTurn])) box = dkRectTransform(box, upright);
+      if (box.height() < kThin && box.bottom > first.base && box.width() < 0.7 * column.box.width() &&
+          std::abs(box.left - column.box.left) < 2 * size_)
+        return true;
+    }
+    // A number or a sign that is raised.
+    const VNKWord& mark = page_.words[first.words.front()];
+    return mark.length < 4 && mark.size < 0.85 * first.size && mark.base > first.base + 0.1 * first.size;
+  }
+
+  bool isHeading(const VNKBlock& block, const VNKColumn& column, const VNKBlock* below) const {
+    if (block.lines.empty() || block.lines.size() > 4 || !below) return false;
+    std::size_t words = 0, letters = 0;
+    bool bold = true, large = true;
+    for (const std::uint32_t i : block.lines) {
+      bold &= line(i).bold;
+      large &= line(i).size > kLarge * size_;
+      for (const std::uint32_t word : line(i).words) {
+        words += !page_.words[word].blank;
+        for (const ichar c : vnkWordText(page_, page_.words[word])) letters += vnkIsAlpha(char32_t{c});
+      }
+    }
+    const VNKLine& last = line(block.lines.back());
+    const VNKLine& first = line(block.lines.front());
+    const istr text = vnkLineText(page_, first);
+    if (first.fixed || first.endsAtEdge || (first.lower && first.size < 1.3 * size_)) return false;
+    if (words > kMostWords || letters < 3 || last.right - last.left > 0.95 * column.box.width() ||
+        vnkGetCaptionLabel(text) > 0)
+      return false;
+    if (large) return true;
+    const bool sized = line(block.lines.front()).size > kSmall * size_;
+    return sized && !last.sentenceEnd && ((bold && !bold_) || vnkGetHeadingNumber(text).depth > 1);
+  }
+
+  // Signs, letters of other fonts and numbers, set apart: hardly a word among them.
+  bool isFormula(const VNKBlock& block, const VNKColumn& column, const Drawn& drawn) const {
+    std::size_t words = 0, long_ = 0, letters = 0, signs = 0;
+    bool over = drawn.bar || drawn.unread;
+    for (std::size_t at = 0; at < block.lines.size(); ++at) {
+      const VNKLine& each = line(block.lines[at]);
+      if (each.fixed || each.right - each.left > 0.95 * column.box.width()) return false;
+      if (at > 0) over |= line(block.lines[at - 1]).base - each.base < 0.6 * each.size;
+      for (const std::uint32_t i : each.words) {
+        const istrview text = vnkWordText(page_, page_.words[i]);
+        if (text.empty()) continue;
+        ++words;
+        letters += text.size();
+        signs += text.find_first_of(kSigns) != istrview::npos;
+        const istrview begin = text.substr(0, 4);
+        const bool word = begin.size() == 4 &&
+                          std::all_of(begin.begin(), begin.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+        const DKFont* font = page_.words[i].text->font;
+        long_ += word && !isOfSigns(font);
+      }
+    }
+    const bool apart = block.box.left > column.box.left + size_;
+    return apart && letters < kMostLetters && (signs > 0 || over) &&
+           static_cast<double>(long_) < kShare * static_cast<double>(words);
+  }
+  static bool isOfSigns(const DKFont* font) {
+    const std::string name = dkFontNameKey(font->wish().name);
+    return name.starts_with("cmsy") || name.starts_with("cmex") || name.starts_with("cmmi") ||
+           name.find("math") != std::string::npos || name.starts_with("symbol");
+  }
+
+  VNKPage& page_;
+  double size_;
+  bool bold_ = false;  ///< most of the text is
+};
+
+}  // namespace
+
+void vnkPageFindKinds(VNKPage& page, double size) {
+  if (page.mainTurn < page.turns.size()) KindFinder(page, size).Run();
+}

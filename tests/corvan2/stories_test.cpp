@@ -1,0 +1,88 @@
+// Articles of a newspaper page, and the stems of words.
+#include <gtest/gtest.h>
+
+#include "corvan2/page/pagestories.h"
+#include "corvan2/page/stems.h"
+#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
+#include "global/vnkerror.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+std::string textAt(int size, int x, int y, std::string_view text, int lines = 1) {
+  std::string content = "BT /F " + std::to_string(size) + " Tf " + std::to_string(size + 1) + " TL 1 0 0 1 " +
+                        std::to_string(x) + " " + std::to_string(y) + " Tm ";
+  for (int i = 0; i < lines; ++i) content += "(" + std::string(text) + ") Tj T* ";
+  return content + "ET ";
+}
+
+struct Page {
+  explicit Page(const std::string& content) : edited(PdfBuilder::Page(content, kFonts)) {
+    page = vnkPageAnalyse(edited.page());
+    vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
+  }
+  // The first words of an article's blocks, each behind what it is.
+  std::string Stories() const {
+    std::string text;
+    for (const VNKStory& story : page.stories) {
+      for (const auto* list : {&story.headlines, &story.bylines, &story.breakOuts, &story.body, &story.pictures})
+        for (const std::uint32_t i : *list) {
+          const VNKBlock& block = page.blocks[i];
+          const istr line = block.lines.empty() ? istr() : vnkLineText(page, page.lines[block.lines.front()]);
+          text += std::string(block.entity.substr(0, 2)) + ":" + istrtoUTF8(line.substr(0, line.find(u' '))) + " ";
+        }
+      text += "# ";
+    }
+    return text;
+  }
+  EditedPage edited;
+  VNKPage page;
+};
+
+TEST(Stories, RunThroughTheColumnsBelowTheirHeadline) {
+  Page page(textAt(10, 10, 86, "Headline over two") + textAt(4, 10, 78, "by Jane Doe") +
+            textAt(4, 10, 68, "One goes on and on and on", 8) + textAt(4, 74, 76, "Two goes on and on and on", 11) +
+            textAt(8, 138, 86, "Another") + textAt(4, 138, 74, "Three goes on and on", 11));
+  ASSERT_EQ(vnkPageFindStories(page.page, 4), 0);
+  EXPECT_EQ(page.Stories(), "He:Headline By:by Te:One Te:Two # He:Another Te:Three # ");
+}
+
+TEST(Stories, SayWhenTooMuchBelongsToNone) {
+  Page page(textAt(4, 10, 78, "Text without a headline", 10));
+  EXPECT_EQ(vnkPageFindStories(page.page, 4), 0);
+  EXPECT_TRUE(page.page.stories.empty());
+  Page half(textAt(4, 10, 90, "Text before the headline", 8) + textAt(10, 10, 40, "Headline") +
+            textAt(4, 10, 30, "Text of the article", 6));
+  EXPECT_EQ(vnkPageFindStories(half.page, 4, 90), VNK_LOW_CONFIDENCE);
+}
+
+TEST(Stems, AreThoseOfPorter) {
+  const struct {
+    const char *word, *stem;
+  } cases[] = {{"caresses", "caress"},
+               {"ponies", "poni"},
+               {"cats", "cat"},
+               {"feed", "feed"},
+               {"agreed", "agre"},
+               {"plastered", "plaster"},
+               {"hopping", "hop"},
+               {"falling", "fall"},
+               {"filing", "file"},
+               {"happy", "happi"},
+               {"sky", "sky"},
+               {"relational", "relat"},
+               {"possibly", "possibl"},
+               {"archaeology", "archaeolog"},
+               {"triplicate", "triplic"},
+               {"adoption", "adopt"},
+               {"generalization", "gener"},
+               {"controll", "control"},
+               {"rate", "rate"},
+               {"is", "is"}};
+  for (const auto& each : cases) EXPECT_EQ(vnkPorterStem(each.word), each.stem) << each.word;
+}
+
+}  // namespace

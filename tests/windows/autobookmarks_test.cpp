@@ -1,0 +1,62 @@
+// Bookmarks made of headings, as the Bookmarks pane makes them.
+#include <QLabel>
+#include <QListWidget>
+#include <QPushButton>
+
+#include "dkd/form/dkbookmark.h"
+#include "platform/dialog.h"
+#include "sevo/shell/wishes.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+class AutoBookmarks : public EditorWindow {
+ protected:
+  void SetUp() override {
+    EditorWindow::SetUp();
+    std::string text = "BT /B 18 Tf 40 360 Td (A chapter of it) Tj /F 10 Tf 12 TL 0 -30 Td ";
+    for (int i = 0; i < 12; ++i) text += "(A line of the text that goes on and on until it ends) Tj T* ";
+    const PdfBuilder pdf =
+        PdfBuilder::Page(text + "ET",
+                         "/MediaBox[0 0 400 400]/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"
+                         "/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>");
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("chapter.pdf", pdf.File()))));
+  }
+  std::size_t count() { return dkDocGetBookmarks(document().GetDKDoc()).size(); }
+};
+
+TEST_F(AutoBookmarks, AreMadeAfterAQuestionAndUndone) {
+  answering({press(QMessageBox::No)}, [&] { run(3064); });
+  EXPECT_EQ(count(), 0u);
+  answering({press(QMessageBox::Yes)}, [&] { run(3064); });
+  ASSERT_EQ(count(), 1u);
+  EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc())[0].title, u"A chapter of it");
+  EXPECT_TRUE(messageOf([&] { run(3064); }).contains("Existing bookmarks will be replaced"));
+  document().Undo();  // that message was answered, too
+  document().Undo();
+  EXPECT_EQ(count(), 0u);
+}
+
+TEST_F(AutoBookmarks, KeepToTheFontsThatWereChosen) {
+  const auto add = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.findChild<QLabel*>("current")->text(), "Helvetica Bold");
+    auto* list = dialog.findChild<QListWidget*>("fonts");
+    EXPECT_EQ(list->item(0)->text(), "All fonts");
+    EXPECT_FALSE(dialog.findChild<QPushButton*>("delete")->isEnabled());
+    auto* add = dialog.findChild<QPushButton*>("add");
+    add->click();
+    EXPECT_EQ(list->item(0)->text(), "Helvetica Bold");
+    EXPECT_FALSE(add->isEnabled()) << "a font is listed once";
+    dialog.findChild<QPushButton*>("delete")->click();
+    EXPECT_EQ(list->item(0)->text(), "All fonts");
+    add->click();
+    dialog.accept();
+  };
+  Q_EMIT GetWishes().EditTextAt(view().DocToClient(view().column().FromPage(0, {60, 364}).toPoint()));
+  answering({add}, [&] { run(4650); });
+  answering({press(QMessageBox::Yes)}, [&] { run(3064); });
+  EXPECT_EQ(count(), 1u);
+}
+
+}  // namespace
