@@ -103,16 +103,6 @@ istrview ligatureText(char32_t c) {
   return found ? found->text : istrview();
 }
 
-istr expandLigatures(istrview text) {
-  istr out;
-  out.reserve(text.size());
-  for (const ichar c : text) {
-    const istrview expansion = ligatureText(c);
-    expansion.empty() ? out += c : out += expansion;
-  }
-  return out;
-}
-
 char32_t htmlEntityCode(std::string_view name) {
   const Entity* found = lookUp(kEntities, name, &Entity::name);
   return found ? found->character : 0;
@@ -139,27 +129,6 @@ void htmlDecodeEntities(std::string& utf8) {
     start = next;
   }
   utf8 = std::move(out);
-}
-
-bool getXMLKeyVal(istrview text, istrview key, istr& value) {
-  const std::size_t found = text.find(key);
-  if (found == istrview::npos) return false;
-  const std::size_t start = found + key.size() + 1, end = text.find(u'<', start);
-  if (end == istrview::npos) return false;
-  value = text.substr(start, end - start);
-  constexpr istrview ampersand = u"&amp;";
-  for (std::size_t at = 0; (at = value.find(ampersand, at)) != istr::npos; ++at)
-    value.replace(at, ampersand.size(), 1, u'&');
-  return true;
-}
-
-void istrCollapseSpaces(istr& text) {
-  std::size_t kept = 0;
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    const bool more = at > 0 && at + 1 < text.size() && vnkIsSpace(text[at]) && vnkIsSpace(text[at + 1]);
-    if (!more) text[kept++] = text[at];
-  }
-  text.resize(kept);
 }
 
 void istrNormaliseNewlines(istr& text) {

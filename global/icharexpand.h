@@ -5,7 +5,6 @@
 
 /// What a ligature, fraction, raised digit or numeral stands for ("ffi", "3/4", "VIII"); empty for other characters.
 istrview ligatureText(char32_t c);
-istr expandLigatures(istrview text);
 
 /// The character of an HTML name ("eacute"), 0 for an unknown one. The four that markup itself needs are not known.
 char32_t htmlEntityCode(std::string_view name);
@@ -13,11 +12,6 @@ char32_t htmlEntityCode(std::string_view name);
 /// Replaces the references to those names in UTF-8 text; "&amp;", "&#233;" and unknown names stay.
 void htmlDecodeEntities(std::string& utf8);
 
-/// The text between an element's start tag and the next "<", with "&amp;" resolved; `key` is the tag without its ">",
-/// like "<Title". False when there is none.
-bool getXMLKeyVal(istrview text, istrview key, istr& value);
-
-void istrCollapseSpaces(istr& text);     ///< keeps the last of each run, and what comes first in the text
 void istrNormaliseNewlines(istr& text);  ///< each line ends with one CR
 
 bool vnkUTF8Valid(std::string_view text);

@@ -56,10 +56,16 @@ IstrMatch findAny(istrview text, istrview part, const IstrFindOptions& options, 
 bool isWord(istrview text, const IstrMatch& match) {
   const auto separates = [](ichar c) { return c == u' ' || vnkIsPunct(c); };
   const std::size_t end = match.at + match.length;
-  return (match.at == 0 || separates(text[match.at - 1])) && (end >= text.size() || separates(text[end]));
+  return (match.at == 0 || separates(text[match.at - 1])) && (end >= text.size() || separates(text[end])) &&
+         !istrIsContracted(text, end);
 }
 
 }  // namespace
+
+bool istrIsContracted(istrview text, std::size_t end) {
+  return end > 0 && end + 1 < text.size() && vnkIsAlnum(char32_t{text[end - 1]}) &&
+         (text[end] == u'\'' || text[end] == u'\u2019') && (text[end + 1] == u't' || text[end + 1] == u'T');
+}
 
 IstrMatch istrFind(istrview text, istrview part, const IstrFindOptions& options, std::size_t from) {
   if (part.empty()) return {};

@@ -36,6 +36,9 @@ UChar32 codePoint(char32_t c) {
 
 }  // namespace
 
+bool vnkIsMark(char32_t c) {
+  return (U_GET_GC_MASK(codePoint(c)) & U_GC_M_MASK) != 0;
+}
 bool vnkIsAlpha(char32_t c) {
   return u_isUAlphabetic(codePoint(c));
 }
@@ -58,9 +61,6 @@ bool vnkIsPunct(char32_t c) {
 bool vnkIsRtl(char32_t c) {
   return isIn(kRtl, c);
 }
-bool vnkIsMirrored(char32_t c) {
-  return u_charMirror(codePoint(c)) != codePoint(c);
-}
 bool vnkIsUnspaced(char32_t c) {
   switch (u_getIntPropertyValue(codePoint(c), UCHAR_LINE_BREAK)) {
     case U_LB_IDEOGRAPHIC:
@@ -79,8 +79,9 @@ bool vnkIsUnspaced(char32_t c) {
 bool vnkIsHyphen(char32_t c) {
   return c == 0x2D || c == 0xAD || (c >= 0x2010 && c <= 0x2015);
 }
+// Word processors take bullets from fonts with symbols, whose codes have no meaning for others.
 bool vnkIsBullet(char32_t c) {
-  return isIn(kBullets, c);
+  return isIn(kBullets, c) || (c >= 0xE000 && c <= 0xF8FF);
 }
 
 std::string vnkCharName(char32_t c) {

@@ -7,13 +7,13 @@
 #include "global/ichar.h"
 
 bool vnkIsAlpha(char32_t c);
+bool vnkIsMark(char32_t c);  ///< an accent or vowel sign that belongs to the letter before it
 bool vnkIsDigit(char32_t c);  ///< decimal digits of every script; vnkutils.h has the one for the bytes of a file
 bool vnkIsAlnum(char32_t c);
 bool vnkIsLower(char32_t c);
-bool vnkIsSpace(char32_t c);  ///< white space, controls and spaces of no width, and U+E001
-bool vnkIsPunct(char32_t c);  ///< neither space nor letter nor digit
-bool vnkIsRtl(char32_t c);    ///< scripts that run from right to left
-bool vnkIsMirrored(char32_t c);
+bool vnkIsSpace(char32_t c);     ///< white space, controls and spaces of no width, and U+E001
+bool vnkIsPunct(char32_t c);     ///< neither space nor letter nor digit
+bool vnkIsRtl(char32_t c);       ///< scripts that run from right to left
 bool vnkIsUnspaced(char32_t c);  ///< of scripts that part words by no blanks, or join others to names
 bool vnkIsHyphen(char32_t c);
 bool vnkIsBullet(char32_t c);  ///< what lists are marked with, the hyphens among them

@@ -117,12 +117,6 @@ VNKThreeChannels vnkRGBToLabf(const VNKThreeChannels& rgb) {
   return single<3>(rgb, convertRGBtoLab);
 }
 
-float vnkColourGrey(const float* c, std::size_t count) {
-  if (count != 3 && count != 4) return c[0];
-  const float sum = 0.3F * c[0] + 0.59F * c[1] + 0.11F * c[2];
-  return count == 3 ? std::min(1.0F, sum) : 1 - std::min(1.0F, sum + c[3]);
-}
-
 std::uint32_t vnkParseHexColour(std::string_view text) {
   const auto wanted = [](char c) { return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); };
   while (!text.empty() && !wanted(text.front())) text.remove_prefix(1);

@@ -29,9 +29,6 @@ VNKFourChannels vnkRGBToCMYKf(const VNKThreeChannels& rgb);
 VNKThreeChannels vnkLabToRGBf(const VNKThreeChannels& lab);
 VNKThreeChannels vnkRGBToLabf(const VNKThreeChannels& rgb);
 
-/// How bright a colour of one, three or four channels (grey, RGB, CMYK) looks, from 0 to 1.
-float vnkColourGrey(const float* channels, std::size_t count);
-
 /// The colour that a style text names: "#ff8000", "FF8000;" or "black", as 0xRRGGBB. Reads up to six digits.
 std::uint32_t vnkParseHexColour(std::string_view text);
 

@@ -52,6 +52,8 @@ bool readFully(int descriptor, unsigned char* to, std::uint64_t offset, std::uin
 
 }  // namespace
 
+static bool copyRange(int from, int to, std::uint64_t start, std::uint64_t end);
+
 // ---- VNKSource
 
 int VNKSource::Open(const std::string& path, std::shared_ptr<VNKSource>& source) {
@@ -64,6 +66,8 @@ int VNKSource::Open(const std::string& path, std::shared_ptr<VNKSource>& source)
     return vnkErrorSet(VNK_OPEN_FAILED, "'%s' is not a file", path.c_str());
   made->size_ = static_cast<std::uint64_t>(status.st_size);
   made->changed_ = timeOfChange(status);
+  made->device_ = status.st_dev;
+  made->node_ = status.st_ino;
   if (made->size_ == 0) {
     made->base_ = reinterpret_cast<const unsigned char*>("");
     source = std::move(made);
@@ -95,6 +99,8 @@ std::shared_ptr<VNKSource> VNKSource::FromMemory(std::string bytes) {
 }
 
 VNKSource::~VNKSource() {
+  closing_ = true;
+  if (keeping_.valid()) keeping_.wait();
   if (!loaded_.empty()) {
     const std::lock_guard lock(readingLock);
     readers.erase(this);
@@ -131,11 +137,84 @@ bool VNKSource::load(std::uint64_t offset, std::uint64_t length) {
 // Another program can write into the file while it is open. What it had before is gone then, and what is read now does
 // not fit to the rest.
 bool VNKSource::read(unsigned char* to, std::uint64_t offset, std::uint64_t length) {
-  struct stat status;
-  const bool done = readFully(descriptor_, to, offset, length) && fstat(descriptor_, &status) == 0 &&
-                    static_cast<std::uint64_t>(status.st_size) == size_ && timeOfChange(status) == changed_;
+  const bool done = readFully(descriptor_, to, offset, length) && isUnchanged();
   failed_ |= !done;
   return done;
+}
+
+// Programs that synchronise folders or note things about a file give it another time and leave its bytes alone.
+bool VNKSource::isUnchanged() {
+  struct stat before, after;
+  if (fstat(descriptor_, &before) != 0 || static_cast<std::uint64_t>(before.st_size) != size_) return false;
+  if (timeOfChange(before) == changed_) return true;
+  if (!holds(descriptor_, true) || fstat(descriptor_, &after) != 0 || timeOfChange(after) != timeOfChange(before))
+    return false;
+  changed_ = timeOfChange(after);
+  return true;
+}
+
+// Whether a file of the same size has the same bytes. In the file itself only what was read before can be compared. New
+// versions of a document differ at the end at the latest, so that comes first.
+bool VNKSource::holds(int file, bool sameFile) {
+  std::vector<unsigned char> theirs(kPiece), own(kPiece);
+  for (std::uint64_t piece = (size_ + kPiece - 1) / kPiece; piece-- > 0;) {
+    const std::uint64_t offset = piece * kPiece, length = std::min(kPiece, size_ - offset);
+    const bool here = loaded_.empty() || loaded_[piece];
+    if (!here && sameFile) continue;
+    if (!here && !readFully(descriptor_, own.data(), offset, length)) return false;
+    if (!readFully(file, theirs.data(), offset, length) ||
+        std::memcmp(here ? base_ + offset : own.data(), theirs.data(), length) != 0)
+      return false;
+  }
+  return true;
+}
+
+VNKFileState VNKSource::Compare(const std::string& path) {
+  if (whole_) return whole_->Compare(path);
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (file < 0) return errno == ENOENT ? VNKFileState::Gone : VNKFileState::Changed;
+  const std::lock_guard lock(readingLock);
+  struct stat status, own;
+  VNKFileState state = VNKFileState::Changed;
+  if (fstat(file, &status) == 0 && static_cast<std::uint64_t>(status.st_size) == size_) {
+    const bool sameFile = status.st_dev == device_ && status.st_ino == node_;
+    // Once its content was copied aside, that has what could not be compared in the file itself.
+    const bool copied = fstat(descriptor_, &own) == 0 && (own.st_dev != device_ || own.st_ino != node_);
+    if (sameFile && timeOfChange(status) == changed_)
+      state = VNKFileState::Same;
+    else if (holds(file, sameFile && !copied))
+      state = VNKFileState::Touched;
+  }
+  close(file);
+  return state;
+}
+
+const std::future<void>& VNKSource::KeepContent() {
+  if (whole_) return whole_->KeepContent();
+  if (loaded_.empty() || keeping_.valid()) return keeping_;
+  keeping_ = std::async(std::launch::async, [this] {
+    std::string name = vnkPathJoin(vnkStateFolder("kept"), "XXXXXX");
+    const int copy = name.starts_with('/') ? mkostemp(name.data(), O_CLOEXEC) : -1;
+    if (copy < 0) return;
+    unlink(name.c_str());  // it goes with this process
+    copyAside(copy);
+    close(copy);
+  });
+  return keeping_;
+}
+
+// Where the disk can do it, both files share their room.
+bool VNKSource::copyAside(int copy) {
+  for (std::uint64_t at = 0; at < size_;) {
+    off_t from = static_cast<off_t>(at), to = from;
+    const std::uint64_t size = std::min(kCopied, size_ - at);
+    const ssize_t copied = copy_file_range(descriptor_, &from, copy, &to, size, 0);
+    if (closing_ || copied == 0 || (copied < 0 && !copyRange(descriptor_, copy, at, at + size))) return false;
+    at += copied < 0 ? size : static_cast<std::uint64_t>(copied);
+  }
+  const std::lock_guard lock(readingLock);
+  const timespec times[] = {{0, UTIME_OMIT}, {changed_ / 1'000'000'000, changed_ % 1'000'000'000}};
+  return isUnchanged() && futimens(copy, times) == 0 && dup3(copy, descriptor_, O_CLOEXEC) >= 0;
 }
 
 bool VNKSource::CopyTo(VNKOutput& out, std::uint64_t offset, std::uint64_t length) {

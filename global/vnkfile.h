@@ -6,7 +6,9 @@
 // private folder.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <future>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -16,6 +18,10 @@ class VNKOutput;
 class VNKProgress;
 
 // ---- Reading
+
+/// What has become of a file since it was opened. `Touched`: it has another time or was put there anew, with the same
+/// bytes.
+enum class VNKFileState { Same, Touched, Changed, Gone };
 
 /// A file opened for reading by position. Its bytes appear at one place in memory that never moves; they are read when
 /// they are first asked for, so a large file costs only what is used of it.
@@ -36,6 +42,14 @@ class VNKSource {
   /// changed: what was made of the rest is incomplete.
   bool failed() const { return failed_; }
 
+  /// Whether `path`, which this was opened from, still holds the same. Bytes are read only when its time tells of a
+  /// change. Ask before a file is replaced: somebody else may have saved another version.
+  VNKFileState Compare(const std::string& path);
+  /// From now on no change of the file does any harm: what was not read yet is copied aside, while the program goes on.
+  /// Files up to 16 MB are in memory anyhow. The result tells when it is done, and is not valid where
+  /// nothing had to be copied. Nobody needs to wait for it.
+  const std::future<void>& KeepContent();
+
   /// `length` bytes at `offset`, or nullptr when the file does not have them or cannot be read.
   const unsigned char* Data(std::uint64_t offset, std::uint64_t length) {
     if (offset > size_ || length > size_ - offset) return nullptr;
@@ -51,18 +65,24 @@ class VNKSource {
   VNKSource() = default;
   bool load(std::uint64_t offset, std::uint64_t length);
   bool read(unsigned char* to, std::uint64_t offset, std::uint64_t length);
+  bool isUnchanged();
+  bool holds(int file, bool sameFile);
+  bool copyAside(int copy);
   /// Lets all sources on the file `from` go on with a copy of it.
   static void moveReaders(int from, int copy);
 
   const unsigned char* base_ = nullptr;
   std::uint64_t size_ = 0;
-  std::int64_t changed_ = 0;  ///< when the file's content was changed last, in nanoseconds
+  std::int64_t changed_ = 0;             ///< when the file's content was changed last, in nanoseconds
+  std::uint64_t device_ = 0, node_ = 0;  ///< which file it was
   int descriptor_ = -1;
   std::uint64_t mapped_ = 0;
   bool failed_ = false;
   std::vector<bool> loaded_;  ///< by pieces; empty when all is there
   std::string memory_;
   std::shared_ptr<VNKSource> whole_;  ///< of which this is the beginning
+  std::atomic<bool> closing_ = false;
+  std::future<void> keeping_;  ///< last, so that its end is waited for first
 };
 
 /// The whole file. Returns 0 or an error code.

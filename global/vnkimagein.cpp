@@ -54,7 +54,7 @@ struct JPEGHeader {
   }
 };
 
-int readJPEG(std::string_view file, VNKImage& image) {
+int readJPEG(std::string_view file, VNKPackedImage& image) {
   JPEGHeader header;
   if (!header.Read(file)) return vnkErrorSet(VNK_SYSTEM, "JPEG Compression Engine : %s", header.errors.message);
   const jpeg_decompress_struct& info = header.info;
@@ -181,7 +181,7 @@ class TIFFReader {
     return pages;
   }
 
-  int Read(VNKImage& image, int page, bool packed) {
+  int Read(VNKPackedImage& image, int page, bool packed) {
     std::uint32_t width = 0, height = 0;
     const std::vector<tdir_t> pages = GetPages();
     const auto place = static_cast<std::size_t>(page);
@@ -281,7 +281,7 @@ class TIFFReader {
   }
 
   // Takes the data as they are, where they are one stream or can be joined to one.
-  bool takePacked(VNKImage& image) const {
+  bool takePacked(VNKPackedImage& image) const {
     const int compression = field(TIFFTAG_COMPRESSION);
     const std::uint32_t strips = TIFFNumberOfStrips(tiff_);
     if (TIFFIsTiled(tiff_) || strips == 0 || strips > height_) return false;
@@ -491,7 +491,7 @@ int isTIFF(const std::string& path, bool& is) {
 
 }  // namespace
 
-int vnkImageRead(const std::string& path, VNKImage& image, int page, bool packed) {
+static int readImage(const std::string& path, VNKPackedImage& image, int page, bool packed) {
   image = {};
   bool tiff = false;
   if (const int error = isTIFF(path, tiff)) return error;
@@ -520,6 +520,17 @@ int vnkImageRead(const std::string& path, VNKImage& image, int page, bool packed
     return readBMP(file, image);
   }
   return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "This is not an image file");
+}
+
+int vnkImageRead(const std::string& path, VNKImage& image, int page) {
+  VNKPackedImage read;
+  const int error = readImage(path, read, page, false);
+  image = std::move(read);
+  return error;
+}
+
+int vnkImageReadPacked(const std::string& path, VNKPackedImage& image, int page) {
+  return readImage(path, image, page, true);
 }
 
 int vnkImageGetPageCount(const std::string& path) {

@@ -13,7 +13,6 @@ enum class VNKImagePacking : std::uint8_t { None, JPEG, Group4 };
 
 struct VNKImage {
   VNKImageFormat format = VNKImageFormat::PNG;
-  VNKImagePacking packing = VNKImagePacking::None;  ///< of `rows`, only where that was asked for
   int width = 0, height = 0;
   int channels = 0;                           ///< 1 grey, 3 RGB, 4 CMYK; opacity stands apart
   int bits = 8;                               ///< of a sample: 1, 2, 4 or 8
@@ -21,18 +20,24 @@ struct VNKImage {
   std::string rows;  ///< from the top down, each filled to whole bytes, larger values lighter (more ink for CMYK)
   std::vector<std::uint8_t> alpha;  ///< a byte for each pixel, or empty
   std::string profile;              ///< the ICC profile of a TIFF file
-  bool blackIsOne = false;          ///< Group 4: a set bit is black
-  bool fax = false;                 ///< the file had it as a fax, in a form that documents can't take as it is
-  bool differences = false;         ///< behind the first pixel of a row, samples are differences to the one before
-  bool plainColours = false;        ///< JPEG: the samples are colours themselves, not brightness and two differences
-  bool lightInks = false;           ///< JPEG: larger values are less ink, as the Adobe marker says
 };
 
-/// Returns 0 or an error code: `VNK_UNSUPPORTED_IMAGE` for an image of a kind that cannot be read,
-/// `VNK_UNEXPECTED_FORMAT` for other files, `VNK_INVALID_IMAGE` for damaged and truncated ones.
-/// TIFF files may have several pages. With `packed` the data stay compressed where a document can take them so, and
-/// what is to be compressed again keeps the form that made it small.
-int vnkImageRead(const std::string& path, VNKImage& image, int page = 0, bool packed = false);
+/// An image as documents take it: where they know how it is packed, `rows` has the file's own data.
+struct VNKPackedImage : VNKImage {
+  VNKImagePacking packing = VNKImagePacking::None;
+  bool blackIsOne = false;    ///< Group 4: a set bit is black
+  bool fax = false;           ///< the file had it as a fax, in a form that documents can't take as it is
+  bool differences = false;   ///< behind the first pixel of a row, samples are differences to the one before
+  bool plainColours = false;  ///< JPEG: the samples are colours themselves, not brightness and two differences
+  bool lightInks = false;     ///< JPEG: larger values are less ink, as the Adobe marker says
+};
+
+/// Reads an image file; of a TIFF file one of its pages. Of JPEG files only the size and the colours. Returns 0 or an
+/// error code: `VNK_UNSUPPORTED_IMAGE` for an image of a kind that cannot be read, `VNK_UNEXPECTED_FORMAT` for other
+/// files, `VNK_INVALID_IMAGE` for damaged and truncated ones.
+int vnkImageRead(const std::string& path, VNKImage& image, int page = 0);
+/// The same; what is to be compressed again keeps the form that made it small.
+int vnkImageReadPacked(const std::string& path, VNKPackedImage& image, int page = 0);
 
 /// The pages of a TIFF file, without small versions of them; 1 for other files.
 int vnkImageGetPageCount(const std::string& path);

@@ -15,21 +15,9 @@ void vnkScrambleBytes(std::string& bytes) {
   }
 }
 
-std::string vnkScrambleText(std::string text) {
-  vnkScrambleBytes(text);
-  return std::string(kMark) + text;
-}
-
 bool vnkUnscrambleText(std::string& text) {
   if (!text.starts_with(kMark)) return false;
   text.erase(0, kMark.size());
   vnkScrambleBytes(text);
   return true;
-}
-
-int vnkUnscrambleFile(const std::string& source, const std::string& destination) {
-  std::string text;
-  if (const int error = vnkReadFile(source, text)) return error;
-  if (!vnkUnscrambleText(text)) return vnkErrorSet(VNK_WRITE_FAILED, "Cannot decrypt file");
-  return vnkWriteFile(destination, text);
 }

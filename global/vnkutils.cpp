@@ -44,12 +44,6 @@ bool vnkIsWebAddress(std::string_view text) {
          std::count(lower.begin(), lower.end(), '.') >= 2;
 }
 
-std::string vnkThousands(std::uint64_t number) {
-  std::string text = std::to_string(number);
-  for (std::size_t at = text.size(); at > 3;) text.insert(at -= 3, 1, ',');
-  return text;
-}
-
 std::string vnkFtoa(double value, int decimals) {
   std::string text;
   vnkAppendFixed(text, value, decimals);

@@ -25,7 +25,6 @@ bool strStartsNoCase(std::string_view text, std::string_view start);
 std::size_t stristr(std::string_view text, std::string_view part, std::size_t from = 0);  ///< npos when absent
 /// Whether a text is an address that was written without its "http://": "www.example.org/x".
 bool vnkIsWebAddress(std::string_view text);
-std::string vnkThousands(std::uint64_t number);
 std::string vnkFtoa(double value, int decimals = 3);  ///< without trailing zeros
 
 /// The value of a hexadecimal digit, -1 for any other character.

@@ -5,6 +5,7 @@
 #include <QScopedValueRollback>
 #include <QSet>
 
+#include "platform/accesskeys.h"
 #include "platform/busy.h"
 #include "platform/icons.h"
 #include "platform/profile.h"
@@ -145,7 +146,9 @@ void CommandRouter::update(QAction& action, const Route& route) {
   markCaption(action, id, gate == CommandGate::Greyed);
   CCmdUI ui(id, action);
   ui.Enable(binding && gate == CommandGate::Open);
+  const QString caption = action.text();
   if (ui.enabled() && binding->update) binding->update(ui);
+  if (action.text() != caption) action.setText(KeepAccessKey(caption, action.text()));
   action.setEnabled(ui.enabled());
   action.setVisible(ui.visible() && gate != CommandGate::Hidden && (binding || IsBuilt(id)));
 }

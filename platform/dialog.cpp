@@ -13,6 +13,7 @@
 #include <QStackedWidget>
 #include <QVBoxLayout>
 
+#include "platform/accesskeys.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -71,6 +72,7 @@ void CDialog::begin() {
   Load();
   Show();
   OnInitDialog();
+  SeparateAccessKeys(*this);
 }
 
 // Ready to type: the first field is marked whole, with the value that it shows now.
@@ -85,6 +87,14 @@ void CDialog::showEvent(QShowEvent* event) {
   }
   if (auto* number = qobject_cast<QAbstractSpinBox*>(focusWidget())) number->selectAll();
   if (auto* field = qobject_cast<QLineEdit*>(focusWidget())) field->selectAll();
+}
+
+// A text that needs more lines than the one before it makes the window higher.
+bool CDialog::event(QEvent* event) {
+  const bool taken = QDialog::event(event);
+  if (event->type() == QEvent::LayoutRequest && isVisible() && layout()->hasHeightForWidth())
+    resize(width(), std::max(height(), layout()->totalMinimumHeightForWidth(width())));
+  return taken;
 }
 
 int CDialog::DoModal() {
@@ -149,6 +159,7 @@ void CPropertySheet::showPage(int index) {
     page(index)->Load();
     page(index)->Show();
     page(index)->OnInitDialog();
+    SeparateAccessKeys(*page(index));
   }
   pages_->setCurrentIndex(index);
 }

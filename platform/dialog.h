@@ -26,6 +26,7 @@ class CDialog : public QDialog, public Form {
   void reject() final { OnCancel(); }
 
  protected:
+  bool event(QEvent* event) override;
   void showEvent(QShowEvent* event) override;
   /// The members are shown, the window is not yet.
   virtual void OnInitDialog() {}

@@ -12,6 +12,7 @@
 #include <QVBoxLayout>
 #include <QWidgetAction>
 
+#include "platform/accesskeys.h"
 #include "platform/busy.h"
 #include "platform/icons.h"
 #include "platform/profile.h"
@@ -375,6 +376,9 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
               [](auto* a, auto* b) { return a->windowTitle().localeAwareCompare(b->windowTitle()) < 0; });
     for (const QToolBar* bar : bars) barMenu_->addAction(bar->toggleViewAction());
   }
+  QList<QWidget*> menus{menuBar()};  // first of all: its entries keep their keys
+  for (QMenu* menu : findChildren<QMenu*>(Qt::FindDirectChildrenOnly)) menus << menu;
+  SeparateAccessKeys(menus);
   for (QToolBar* bar : std::as_const(bars_)) {
     const QString key = kButtons + bar->objectName();
     if (profile().contains(key)) fillBar(*bar, profile().value(key).toString().split(u' ', Qt::SkipEmptyParts));

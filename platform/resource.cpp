@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFile>
 #include <QSet>
+#include <algorithm>
 
 namespace {
 
@@ -102,6 +103,24 @@ void setResourceLanguage(const QString& folder) {
   languageTable() = table;
 }
 
+static std::function<void(const QString&)>& missingTexts() {
+  static std::function<void(const QString&)> tell;
+  return tell;
+}
+
+void watchMissingTexts(std::function<void(const QString& english)> tell) {
+  missingTexts() = std::move(tell);
+}
+
 QString translated(const QString& english) {
-  return languageTable().value(english, english);
+  const QHash<QString, QString>& table = languageTable();
+  const auto found = table.constFind(english);
+  if (found != table.cend()) return *found;
+  if (!missingTexts() || table.isEmpty()) return english;
+  // What was translated before is none; the filters of file dialogs have a pattern behind it.
+  const bool known = std::any_of(table.cbegin(), table.cend(), [&](const QString& text) {
+    return english == text || english.startsWith(text + QStringLiteral(" (*."));
+  });
+  if (!known) missingTexts()(english);
+  return english;
 }

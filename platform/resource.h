@@ -8,6 +8,7 @@
 #include <QHash>
 #include <QString>
 #include <QVector>
+#include <functional>
 
 struct ResToken {
   QString text;
@@ -31,3 +32,5 @@ void setResourceLanguage(const QString& folder);
 
 /// The text in the interface language.
 QString translated(const QString& english);
+/// Calls `tell` for each text that the tables lack, unless the language is English. For tests.
+void watchMissingTexts(std::function<void(const QString& english)> tell);

@@ -36,16 +36,12 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   RipShared shared;
   shared.doc = page->doc;
   shared.progress = params.progress;
-  shared.outlines = params.outlines;
-  shared.texts = params.texts;
-  shared.fadeLocked = params.fadeLocked;
-  shared.showClips = params.showClips;
-  shared.changes = params.changes;
+  shared.look = params;
   shared.blackAndWhite = params.device == RipDevice::Bitmap;
   shared.updates = &updates;
   if (dkDocGetOCRCorrectionMode(page->doc)) {
-    shared.hiddenText = true;
-    shared.strength = kPale;
+    shared.look.hiddenText = true;
+    shared.look.strength = kPale;
   }
   // Where objects blend, the page is composed by itself and only then laid on the paper, with which nothing blends.
   const bool paper = params.device != RipDevice::RGBA;
@@ -62,9 +58,7 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
   RipSteps steps(params.progress, params.progressSpan, objects);
   painter.Draw(content->root, toDevice, page->resources, &steps);
   if (group) surface->LayOnWhite();
-  shared.outlines = shared.fadeLocked = shared.showClips = shared.hiddenText = false;
-  shared.strength = 1;
-  shared.changes.reset();
+  shared.look = {};
   if (params.annotations && !params.content) {
     for (const auto& appearance : dkPageGetAppearances(page, params.annotView)) {
       RipPainter over(shared, *surface, {area, {}});

@@ -15,18 +15,24 @@ struct DKPageContent;
 /// What a picture is made of. In black and white alone a bitmap shows what is nearer, a dithered one mixes both.
 enum class RipDevice : std::uint8_t { Bitmap = 1, Dithered, Grey, RGB, CMYK, RGBA };
 
-struct RipParams {
+/// How the objects of a page show. Annotations always show as they are.
+struct RipLook {
+  bool outlines = false;             ///< paths and images as thin lines, for finding what lies under others
+  bool texts = true;                 ///< false: for pictures whose text is written apart
+  std::optional<RipColour> changes;  ///< that shows which texts were edited
+  bool showClips = false;            ///< the paths that clip others as thin lines over them
+  bool fadeLocked = false;           ///< locked objects nearly vanish, and other text is dark grey
+  bool hiddenText = false;           ///< invisible text shows, as recognised text does while it is corrected
+  double strength = 1;               ///< of the opacity of paths and images; they are pale behind such text
+};
+
+struct RipParams : RipLook {
   DKPage* page = nullptr;
   RipDevice device = RipDevice::RGB;  ///< the surface has RGB pixels for all but CMYK
   double scaleX = 1, scaleY = 1;      ///< pixels a point
   RipBox area;                        ///< of the shown page in pixels, from its upper left corner; empty: all of it
   bool annotations = true;
   DKAnnotView annotView;
-  bool outlines = false;                   ///< paths and images as thin lines, for finding what lies under others
-  bool texts = true;                       ///< false: for pictures whose text is written apart
-  std::optional<RipColour> changes;        ///< that shows which texts were edited
-  bool showClips = false;                  ///< the paths that clip others as thin lines over them
-  bool fadeLocked = false;                 ///< locked objects nearly vanish, and other text is dark grey
   const DKPageContent* content = nullptr;  ///< drawn in the place of the page's own, without annotations
   bool* flawed = nullptr;                  ///< becomes true when something of the page could not be read or shown
   VNKProgress* progress = nullptr;

@@ -8,6 +8,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "rip/rip.h"
 #include "rip/ripcolour.h"
 #include "rip/ripglyphs.h"
 #include "rip/rippath.h"
@@ -42,13 +43,10 @@ struct RipShared {
   VNKProgress* progress = nullptr;
   int depth = 0;  ///< of patterns, glyphs and masks that are being drawn inside each other
   bool stopped = false;
-  bool flawed = false;                                                         ///< something could not be shown
-  bool outlines = false, texts = true, fadeLocked = false, showClips = false;  ///< see RipParams
-  std::optional<RipColour> changes;                                            ///< see RipParams
-  bool blackAndWhite = false;                                                  ///< there are no greys
+  bool flawed = false;  ///< something could not be shown
+  RipLook look;
+  bool blackAndWhite = false;  ///< there are no greys
   RipUpdates* updates = nullptr;
-  bool hiddenText = false;  ///< invisible text shows, as recognised text does while it is corrected
-  double strength = 1;      ///< of the opacity of paths and images; they are pale behind such text
   struct MaskKey {
     const DKDict* mask;
     double matrix[6];
@@ -165,7 +163,7 @@ class RipPainter {
     bool nothing = false;
   };
   /// What glyphs, patterns and masks are made of keeps its own.
-  double strength() const { return shared_.depth == 0 ? shared_.strength : 1; }
+  double strength() const { return shared_.depth == 0 ? shared_.look.strength : 1; }
   Paint paintOf(const DKVisual* object, bool stroke, const RipBox& area, double strength = 1);
   RipColour colourOf(const DKColour& colour, double alpha) const {
     return ripPrepareColour(surface_.pixel(), colour, alpha);

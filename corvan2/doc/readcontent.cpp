@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <unordered_map>
+#include <utility>
 
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/contentnotes.h"
@@ -73,11 +74,15 @@ class ContentReader {
     readFacts();
     const VNKPagesRead read(doc_);
     for (const int page : pages_) {
-      progress.Status(1, "Reading page " + std::to_string(page + 1));
+      progress.Status(1, "Analysing page...%d", page + 1);
       if (progress.Add(progress.total() / 2 / static_cast<double>(pages_.size())) || progress.CheckCancel())
         return VNK_CANCEL;
       if (const int error = readPage(page)) return error;
       read.Leave(page);
+    }
+    if (content_.items.empty()) {  // what stands alone on its page is its text
+      content_.items = std::exchange(running_, {});
+      starts_.resize(content_.items.size());
     }
     markHeadings();
     if (!options_.layout) {
@@ -306,13 +311,15 @@ class ContentReader {
     if (centred && right > kSame) props.end += right;
   }
 
-  // Frames below each other stand as far apart as their paragraphs do.
+  // Frames below each other stand as far apart as their paragraphs do. Where much more white is between, something was
+  // drawn there.
   void keepDistance(const DItem& item, double base) {
+    constexpr double kMost = 36;  // points
     DItem* above = content_.items.empty() ? nullptr : &content_.items.back();
     if (!above || above->page != item.page || above->frame == item.frame || above->turn != 0 || item.turn != 0) return;
     const double distance = lastBase_ - base - std::get<ParaInfo>(item.what).props.leading;
     if (rectOverlapX(above->box, item.box) && item.box.top < above->box.top)
-      std::get<ParaInfo>(above->what).props.spaceAfter = std::max(distance, 0.0);
+      std::get<ParaInfo>(above->what).props.spaceAfter = std::clamp(distance, 0.0, kMost);
   }
 
   // `letters`: how many the paragraph had before this line.

@@ -44,8 +44,16 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   }
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  const auto countOverset = [&stories] {
+    std::ptrdiff_t found = 0;
+    for (const DKTLStory* story : stories) found += std::ranges::count_if(story->galleys, &DKTLGalley::overset);
+    return static_cast<int>(found);
+  };
+  const int before = countOverset();
   const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
-  return dkPageReplace(page, stories, pageText, replacements, what.how, change, count);
+  const int error = dkPageReplace(page, stories, pageText, replacements, what.how, change, count);
+  count.overset += std::max(countOverset() - before, 0);
+  return error;
 }
 
 bool VNKFindPages::Has(int page) const {

@@ -77,7 +77,7 @@ VNKAnnotSetup vnkAnnotGetSetup(const DKDict* annot) {
   setup.link = dkDictReadLink(annot->doc, annot);
   setup.newWindow = dkAnnotGetNewWindow(action);
   setup.pages = static_cast<int>(
-      std::clamp<std::int64_t>(dkDictGetInt(action, dkNameCreate("End"), 1), 1, dkDocGetPageCount(annot->doc)));
+      std::clamp<std::int64_t>(dkDictGetInt(action, dkNameCreate("End"), 1), 1, VNKAnnotSetup::kToEnd));
   setup.label = dkAnnotGetIID(annot);
   setup.ignoresBorders = dkDictGetInt(action, DKN.Flags) & kIgnoreBorders;
   return setup;
@@ -127,7 +127,7 @@ std::vector<VNKAnnot> vnkDocReadAnnots(DKDoc* doc) {
       Rect rect;
       const std::optional<VNKAnnotKind> kind = vnkAnnotGetKind(annot);
       if (kind.value_or(VNKAnnotKind::Link) == VNKAnnotKind::Link || !dkAnnotGetRect(annot, rect)) continue;
-      areas.push_back({annot, i, std::min(i + vnkAnnotGetSetup(annot).pages, count) - 1, rect});
+      areas.push_back({annot, i, std::min(vnkAnnotGetSetup(annot).pages, count - i) + i - 1, rect});
     }
   }
   return areas;

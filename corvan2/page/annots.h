@@ -31,7 +31,8 @@ struct VNKAnnotSetup {
   DKLink link;                    ///< what it leads to; the box doesn't count
   std::optional<bool> newWindow;  ///< for a file; nothing when that is left to the reader
   // An area:
-  int pages = 1;  ///< that it holds for, its own and those behind it
+  static constexpr int kToEnd = 2147483647;  ///< pages that are added later count, too
+  int pages = 1;                             ///< that it holds for, its own and those behind it
   std::string label;
   bool ignoresBorders = false;  ///< when a table is worked out
 };

@@ -8,7 +8,6 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
-#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
 
@@ -17,6 +16,7 @@ namespace {
 constexpr double kSmall = 0.93, kLarge = 1.06;  // times the size of the text
 constexpr double kThin = 3.5;                   // points; lines are no higher
 constexpr double kFull = 0.25;                  // of its height, that a ground has text on it
+constexpr double kCell = 5;                     // ems; what is drawn larger is no cell's ground
 constexpr std::size_t kMostWords = 30;          // of a heading
 constexpr std::size_t kMostLetters = 300;       // of a formula
 constexpr double kShare = 0.4;                  // of a formula's words may be words
@@ -114,7 +114,9 @@ class KindFinder {
         drawn.picture = drawn.whole = true;
         return drawn;
       }
-      if (!holds && box.width() < 0.8 * block.box.width()) shapes += rectArea(box);
+      if (holds || box.width() >= 0.8 * block.box.width()) continue;
+      shapes += rectArea(box);
+      if (std::min(box.width(), box.height()) > kCell * size_) images += rectArea(box);
     }
     drawn.ground = 2 * static_cast<std::size_t>(std::count(held.begin(), held.end(), true)) > block.lines.size();
     drawn.whole = images > 0.3 * rectArea(block.box);
@@ -172,7 +174,7 @@ class KindFinder {
 
   // Signs, letters of other fonts and numbers, set apart: hardly a word among them.
   bool isFormula(const VNKBlock& block, const VNKColumn& column, const Drawn& drawn) const {
-    std::size_t words = 0, long_ = 0, letters = 0, signs = 0;
+    std::size_t words = 0, inWords = 0, letters = 0, signs = 0;
     bool over = drawn.bar || drawn.unread;
     for (std::size_t at = 0; at < block.lines.size(); ++at) {
       const VNKLine& each = line(block.lines[at]);
@@ -188,12 +190,12 @@ class KindFinder {
         const bool word = begin.size() == 4 &&
                           std::all_of(begin.begin(), begin.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
         const DKFont* font = page_.words[i].text->font;
-        long_ += word && !isOfSigns(font);
+        inWords += word && !isOfSigns(font);
       }
     }
     const bool apart = block.box.left > column.box.left + size_;
     return apart && letters < kMostLetters && (signs > 0 || over) &&
-           static_cast<double>(long_) < kShare * static_cast<double>(words);
+           static_cast<double>(inWords) < kShare * static_cast<double>(words);
   }
   static bool isOfSigns(const DKFont* font) {
     const std::string name = dkFontNameKey(font->wish().name);

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <optional>
+#include <set>
+#include <tuple>
 
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -32,17 +35,13 @@ class CopyFinder {
   explicit CopyFinder(VNKPage& page) : page_(page), root_(dkPageGetContent(page.page)->root) {}
 
   void Run() {
-    // Words that may lie on each other, by what they read.
-    std::map<istrview, std::vector<std::uint32_t>> known;
     std::vector<bool> isCopy(page_.words.size());
     for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];
-      if (word.blank || word.length == 0) continue;
-      std::vector<std::uint32_t>& alike = known[vnkWordText(page_, word)];
-      const auto below =
-          std::find_if(alike.begin(), alike.end(), [&](std::uint32_t k) { return liesOn(word, page_.words[k]); });
-      if (below == alike.end()) {
-        alike.push_back(i);
+      if (word.blank || word.length == 0 || !std::isfinite(word.left + word.right + word.base + word.size)) continue;
+      const std::optional<std::uint32_t> below = findBelow(word);
+      if (!below) {
+        known_[placeOf(word, word.size, 0, 0)].push_back(i);
         continue;
       }
       const VNKWord& first = page_.words[*below];
@@ -57,6 +56,37 @@ class CopyFinder {
   }
 
  private:
+  // Words that may lie on each other read the same and stand in the same square or beside its edge. Squares grow with
+  // the size of the letters, by powers of two.
+  using Place = std::tuple<istrview, int, double, double>;
+  Place placeOf(const VNKWord& word, double size, double right, double up) const {
+    const int scale = std::ilogb(std::max(size, kSameSize));
+    return {vnkWordText(page_, word), scale, std::floor(std::ldexp(word.left + right, -scale)),
+            std::floor(std::ldexp(word.base + up, -scale))};
+  }
+
+  // The first one; each of several copies counts as one of that.
+  std::optional<std::uint32_t> findBelow(const VNKWord& word) const {
+    const double reach = kBeside * word.size;
+    std::set<Place> places;
+    for (const double size : {word.size - kSameSize, word.size + kSameSize}) {
+      for (const double right : {-reach, reach}) {
+        for (const double up : {-reach, reach}) places.insert(placeOf(word, size, right, up));
+      }
+    }
+    std::optional<std::uint32_t> below;
+    for (const Place& place : places) {
+      const auto found = known_.find(place);
+      if (found == known_.end()) continue;
+      // Of those that were parted from it one by one, the last ones tell enough.
+      const std::vector<std::uint32_t>& alike = found->second;
+      const auto first = alike.end() - std::min<std::ptrdiff_t>(kMostBetween, std::ssize(alike));
+      const auto lies = std::find_if(first, alike.end(), [&](std::uint32_t k) { return liesOn(word, page_.words[k]); });
+      if (lies != alike.end()) below = std::min(below.value_or(*lies), *lies);
+    }
+    return below;
+  }
+
   // Two texts may have become alike by what was typed into them.
   static bool areTwoTexts(const DKText* a, const DKText* b) {
     return a->layout && b->layout && a->layout->frame != b->layout->frame;
@@ -82,6 +112,7 @@ class CopyFinder {
 
   VNKPage& page_;
   const DKGroup* root_;
+  std::map<Place, std::vector<std::uint32_t>> known_;
 };
 
 }  // namespace

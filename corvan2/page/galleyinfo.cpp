@@ -18,6 +18,8 @@ constexpr double kFarthest = 4.5;               // ems to the next baseline; bey
 constexpr double kNextLine = 1.7, kIndent = 3;  // ems
 constexpr double kUnderline = 0.35;             // ems below its baseline
 constexpr double kLong = 20;                    // ems of a line of running text
+constexpr double kSameEdge = 0.5;               // points
+constexpr double kMostly = 0.62;                // of a line that lies in its own column
 constexpr double kSeen = 0.2;                   // ems that must be in sight
 constexpr double kOffRules = 0.2;               // ems that text which comes down to a rule stays above it
 
@@ -45,7 +47,8 @@ class GalleyFinder {
     for (std::size_t at = 0; at < order_.size(); ++at) {
       if (at == 0 || line(at - 1).turn != line(at).turn) {
         frames_.clear();
-        page_.obstacles[line(at).turn] = vnkPageFindObstacles(page_, line(at).turn);
+        const auto [known, fresh] = page_.obstacles.try_emplace(line(at).turn);
+        if (fresh) known->second = vnkPageFindObstacles(page_, line(at).turn);
       }
       place(at);
     }
@@ -73,6 +76,8 @@ class GalleyFinder {
       return;
     }
     Frame* above = findAbove(next);
+    Frame* column = above ? nullptr : findColumn(next);
+    if (column) above = column;
     const bool apart =
         above && (page_.galleys[above->galley].frame || above->base - next.base > kFarthest * next.size ||
                   hasNeighbour(at, *above) || isRuledOff(*above, next) || isPartedByText(*above, next));
@@ -83,7 +88,7 @@ class GalleyFinder {
       above = &frames_.back();
     }
     above->left = std::min(above->left, next.left);
-    above->right = std::max(above->right, next.right);
+    if (!column) above->right = std::max(above->right, next.right);
     above->base = next.base;
     page_.galleys[above->galley].lines.push_back(order_[at]);
   }
@@ -134,6 +139,25 @@ class GalleyFinder {
       found = frame;
     }
     return found;
+  }
+
+  // The one that a line belongs to which runs over into the next column, because nothing in it could be parted.
+  Frame* findColumn(const VNKLine& next) {
+    const auto isAbove = [&](const Frame& frame) {
+      const double below = frame.base - next.base;
+      return below > 0.4 * next.size && below < kNextLine * next.size;
+    };
+    for (Frame& frame : frames_) {
+      if (std::abs(frame.left - next.left) > kSameEdge || !isAbove(frame) || next.right < frame.right ||
+          overlap(next.left, next.right, frame) < kMostly * (next.right - next.left))
+        continue;
+      const bool reaches = std::any_of(frames_.begin(), frames_.end(), [&](const Frame& other) {
+        return other.left > frame.right && other.left < next.right &&
+               std::abs(other.base - next.base) < kNextLine * next.size;
+      });
+      if (reaches) return &frame;
+    }
+    return nullptr;
   }
 
   // Whether another line beside this one lies below the same frame.

@@ -7,6 +7,7 @@
 #include <functional>
 #include <iterator>
 
+#include "corvan2/page/stems.h"
 #include "corvan2/page/vnkpage.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
@@ -62,9 +63,18 @@ std::uint64_t hashOf(istrview word) {
 }
 
 bool has(const VNKVocabulary& known, istrview word) {
-  return std::any_of(known.begin(), known.end(), [hash = hashOf(word)](const auto& page) {
-    return std::binary_search(page->words.begin(), page->words.end(), hash);
-  });
+  return known.words && known.words->contains(hashOf(word));
+}
+
+// What all forms of an English word have in common, marked as no word itself; empty for words that can't be English.
+istr stemOf(istrview word) {
+  constexpr std::size_t kLeast = 4;
+  std::string letters;
+  for (const ichar c : word) {
+    if (c < u'a' || c > u'z') return {};
+    letters += static_cast<char>(c);
+  }
+  return letters.size() < kLeast ? istr() : utf8toistr(vnkPorterStem(std::move(letters))) + u'~';
 }
 
 void countFrequent(istrview word, std::vector<std::uint16_t>& counts) {
@@ -85,6 +95,7 @@ void addWords(const istr& line, bool parted, VNKPageWords& found) {
     const bool whole = !word.empty() && !(parted && at == 0) && !(hyphen && end + 1 == line.size());
     if (whole) {
       found.words.push_back(hashOf(word));
+      if (const istr stem = stemOf(word); !stem.empty()) found.words.push_back(hashOf(stem));
       if (!before.empty()) found.words.push_back(hashOf(before + u'-' + word));
       if (!hyphen && before.empty()) countFrequent(word, found.frequent);
       ++found.count;
@@ -118,8 +129,6 @@ VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* cons
     });
     addWords(istrLower(vnkLineText(page, line)), above != lines.rend() && (*above)->hyphen, found);
   }
-  std::sort(found.words.begin(), found.words.end());
-  found.words.erase(std::unique(found.words.begin(), found.words.end()), found.words.end());
   return found;
 }
 
@@ -127,12 +136,12 @@ bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind)
   if (!before.empty() && vnkIsHyphen(char32_t{before.back()})) before.remove_suffix(1);
   const istr first(lastWord(before)), second(firstWord(behind));
   if (first.empty() || second.empty()) return false;
-  if (vnkIsLower(char32_t{first.back()}) != vnkIsLower(char32_t{second.front()})) return false;
   const istr begin = istrLower(first), end = istrLower(second);
   if (has(known, begin + end)) return true;
   if (has(known, begin + u'-' + end)) return false;
+  if (vnkIsLower(char32_t{first.back()}) != vnkIsLower(char32_t{second.front()})) return false;
   const bool ending = std::find(std::begin(kEndings), std::end(kEndings), end) != std::end(kEndings);
-  return begin.size() < 2 || ending || !has(known, begin) || !has(known, end);
+  return begin.size() < 2 || ending || !has(known, begin) || !has(known, end) || has(known, stemOf(begin + end));
 }
 
 std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {
@@ -141,7 +150,7 @@ std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {
   constexpr double kClear = 1.15;       // times as many as of any other language
   std::vector<std::uint32_t> counts(std::size(kLanguages));
   std::uint32_t all = 0;
-  for (const auto& page : known) {
+  for (const auto& page : known.pages) {
     all += page->count;
     for (std::size_t i = 0; i < counts.size(); ++i) counts[i] += page->frequent[i];
   }

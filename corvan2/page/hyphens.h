@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <unordered_set>
 #include <vector>
 
 #include "global/ichar.h"
@@ -14,15 +15,19 @@ struct VNKPage;
 
 /// The words of a page that stand within its lines.
 struct VNKPageWords {
-  std::vector<std::uint64_t> words;     ///< hashes of their small letters, ascending; "low-level" is one, and two more
+  std::vector<std::uint64_t> words;     ///< hashes of their small letters; "low-level" is one, and two more
   std::vector<std::uint16_t> frequent;  ///< how many belong to the most frequent ones of each language
   std::uint32_t count = 0;
 };
 /// `lines` from top to bottom.
 VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* const> lines);
 
-/// Those of several pages.
-using VNKVocabulary = std::vector<std::shared_ptr<const VNKPageWords>>;
+using VNKWordSet = std::unordered_set<std::uint64_t>;
+
+struct VNKVocabulary {
+  std::vector<std::shared_ptr<const VNKPageWords>> pages;  ///< around the one that is read: they tell its language
+  std::shared_ptr<const VNKWordSet> words;                 ///< of all pages of the document that anybody has read
+};
 
 /// Whether the hyphen that ends a line goes when the line goes on. `before` is the text up to it, `behind` the next
 /// line.

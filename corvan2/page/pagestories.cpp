@@ -234,8 +234,8 @@ class StoryFinder {
     for (std::size_t at = 0; at < story.body.size(); ++at) {
       VNKBlock& each = block(story.body[at]);
       const bool begins = at < 2 && story.bylines.empty();
-      const bool short_ = each.lines.size() <= 4 && wordsOf(each) > 1 && wordsOf(each) <= kMostWords;
-      if (begins && short_ && at + 1 < story.body.size() && saysFromWhom(each)) {
+      const bool isBrief = each.lines.size() <= 4 && wordsOf(each) > 1 && wordsOf(each) <= kMostWords;
+      if (begins && isBrief && at + 1 < story.body.size() && saysFromWhom(each)) {
         each.entity = "Byline";
         story.bylines.push_back(story.body[at]);
       } else if (isBreakOut(each)) {

@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr double kThin = 3.5, kShortestRule = 40;  // points
-constexpr double kBackground = 0.6;                // of the page; more lies behind the text
-constexpr std::size_t kMost = 4000;                // a map has more, and no columns
+constexpr double kThin = 3.5, kShortestRule = 40, kLowestWall = 25;  // points
+constexpr double kBackground = 0.6;                                  // of the page; more lies behind the text
+constexpr std::size_t kMost = 4000;                                  // a map has more, and no columns
 
 }  // namespace
 
@@ -44,6 +44,8 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
     const Rect box = dkRectTransform(seen, upright);
     if (box.height() < kThin && box.width() > kShortestRule)
       found.rules.push_back(box);
+    else if (box.width() < kThin && box.height() > kLowestWall)
+      found.walls.push_back(box);
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
       found.pictures.push_back(box);
   }

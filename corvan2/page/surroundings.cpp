@@ -30,13 +30,14 @@ struct Row {
 };
 struct Facts {
   std::uint32_t changeCount = 0;
+  std::map<int, double> widths;  ///< of all lines, by size in quarters
   std::vector<Row> margins;
   std::vector<VNKSurroundings::Extent> extents;
   VNKLeadings leadings;
-  std::map<int, double> widths;  ///< of all lines, by size in quarters
-  std::shared_ptr<const VNKPageWords> words;
+  std::shared_ptr<VNKPageWords> words;
 };
 struct VNKDoc {
+  std::shared_ptr<VNKWordSet> words = std::make_shared<VNKWordSet>();
   std::unordered_map<DKRef, Facts> pages;
 };
 
@@ -86,7 +87,7 @@ Facts factsOf(const VNKPage& page) {
     }
     above = line;
   }
-  facts.words = std::make_shared<const VNKPageWords>(vnkPageReadWords(page, lines));
+  facts.words = std::make_shared<VNKPageWords>(vnkPageReadWords(page, lines));
   for (Row& row : rows) row.goesOn &= row.width > widest / 2;
   for (std::size_t i = 0; i < rows.size(); ++i) {
     const bool head = i < kMarginRows;
@@ -111,6 +112,12 @@ double footOf(const VNKPage& page, const Facts& facts) {
   return edge.bottom + std::max(margin, kLeast);
 }
 
+// Words are looked up for the whole document.
+void keepWords(VNKDoc& known, const Facts& facts) {
+  known.words->insert(facts.words->words.begin(), facts.words->words.end());
+  facts.words->words = {};
+}
+
 // The lines of another page, which may be in use or not.
 const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
@@ -124,6 +131,7 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   vnkPageFindLines(page);
   Facts facts = factsOf(page);
   facts.changeCount = dkPageSlotGetChangeCount(slot);
+  keepWords(known, facts);
   return known.pages[slot.ref] = std::move(facts);
 }
 
@@ -200,6 +208,7 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
   const Facts own = factsOf(page);
+  keepWords(known, own);
   const int index = dkDocFindPage(doc, page.page->ref);
   std::vector<const Facts*> facts;
   if (index < 0 || page.fromRight) {
@@ -210,11 +219,12 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
       facts.push_back(&factsOf(known, doc, i));
   }
   VNKSurroundings around;
+  around.vocabulary.words = known.words;
   // "Version 2" and "Version 3" at the head of their pages, but not what stands there each time.
   const double usual = around.size = usualSize(facts);
   const auto isTitle = [usual](const Row& row) { return row.size > kLargest * usual; };
   for (std::size_t i = 0; i < facts.size(); ++i) {
-    around.vocabulary.push_back(facts[i]->words);
+    around.vocabulary.pages.push_back(facts[i]->words);
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
     for (const auto& [size, distances] : facts[i]->leadings)
       for (const auto& [distance, times] : distances) around.leadings[size][distance] += times;

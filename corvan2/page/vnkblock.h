@@ -50,6 +50,3 @@ struct VNKStory {
 
 /// Fills the page's blocks and columns. Its frames are found and sorted already.
 void vnkPageFindBlocks(VNKPage& page, const VNKSurroundings& around);
-
-/// What has to move when a block does, each object once: `drawn`, and the texts of its lines that are in none of it.
-std::vector<DKVisual*> vnkBlockGetObjects(const VNKPage& page, const VNKBlock& block);

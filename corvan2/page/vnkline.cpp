@@ -10,7 +10,9 @@
 #include <numeric>
 
 #include "corvan2/page/labels.h"
+#include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
+#include "corvan2/page/whitegaps.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -62,7 +64,7 @@ bool isItemLabel(istrview text) {
 
 class LineFinder {
  public:
-  explicit LineFinder(VNKPage& page) : page_(page), redacted_(page.turns.size()) {
+  explicit LineFinder(VNKPage& page) : page_(page), columns_(page), redacted_(page.turns.size()) {
     for (std::size_t turn = 0; turn < redacted_.size() && !page.redacted.empty(); ++turn) {
       DKMatrix upright;
       if (!calcInverseMatrix(upright, page.turns[turn])) continue;
@@ -74,6 +76,7 @@ class LineFinder {
     page_.lines.clear();
     takeStored();
     inDrawingOrder();
+    attachInitials();
     attachScripts();
     joinRows();
     for (VNKLine& line : page_.lines) finish(line);
@@ -108,10 +111,26 @@ class LineFinder {
     }
     return gap;
   }
+  // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
+  template <typename Next>
+  bool arePartedBefore(const VNKLine& line, const Next& next) const {
+    constexpr double kTouches = 0.5;  // points
+    if (next.left < line.right + kTouches) return columns_.Part(next.turn, next.base, next.size, line.left, next.left);
+    const auto [known, fresh] = page_.obstacles.try_emplace(next.turn);
+    if (fresh) known->second = vnkPageFindObstacles(page_, next.turn);
+    const std::vector<Rect>& walls = known->second.walls;
+    const auto isBetween = [&](const Rect& wall) {
+      return wall.top > next.base && wall.bottom < next.base && wall.right > line.right - kTouches &&
+             wall.left < next.left + kTouches;
+    };
+    return std::any_of(walls.begin(), walls.end(), isBetween) ||
+           columns_.Part(next.turn, next.base, next.size, line.left, next.left);
+  }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
-    if (line.turn != next.turn) return false;
+    if (line.turn != next.turn || arePartedBefore(line, next)) return false;
     const double size = std::max(line.size, next.size), gap = gapBetween(line.turn, line.base, line.right, next.left);
     if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
+    if (isInitialOf(line, {next.left, next.base, next.size})) return true;
     const double up = next.base - line.base;
     const VNKWord& last = word(line.words.back());  // lines of scanned pages can lean a little
     if (std::abs(up) <= kSameBase * size || std::abs(next.base - last.base) <= kSameBase / 2 * size) return true;
@@ -121,7 +140,8 @@ class LineFinder {
   // The largest letters tell where the line stands.
   void add(VNKLine& line, std::uint32_t i) {
     const VNKWord& next = word(i);
-    if (line.words.empty() || (next.size > line.size * 1.05 && !next.blank)) {
+    if (line.words.empty() || (next.size > line.size * 1.05 && !next.blank) ||
+        isInitialOf(line, {next.left, next.base, next.size})) {
       line.base = next.base;
       line.size = next.size;
     }
@@ -131,6 +151,39 @@ class LineFinder {
   }
 
   // ---- By place
+
+  struct Start {
+    double left, base, size;
+  };
+  // Whether a letter that stands by itself is the initial of text that begins there: as high, and reaching down beside
+  // the next line.
+  bool isInitialOf(const VNKLine& letter, const Start& text) const {
+    constexpr double kLarger = 1.5, kCapital = 0.7, kSmall = 0.47;  // of their size
+    constexpr double kLower = 0.8, kSameTop = 0.6, kFar = 1.2;      // ems of the text
+    if (letter.size < kLarger * text.size || text.base - letter.base < kLower * text.size) return false;
+    if (letter.words.size() > 1 || !vnkIsAlpha(char32_t{vnkWordText(page_, word(letter.words[0]))[0]}) ||
+        word(letter.words[0]).length > 1)
+      return false;
+    const bool small = vnkIsLower(char32_t{vnkWordText(page_, word(letter.words[0]))[0]});
+    const double top = letter.base + (small ? kSmall : kCapital) * letter.size, gap = text.left - letter.right;
+    return std::abs(top - text.base - kCapital * text.size) < kSameTop * text.size && gap > -text.size &&
+           gap < kFar * text.size;
+  }
+  // Those that were drawn by themselves.
+  void attachInitials() {
+    for (VNKLine& letter : page_.lines) {
+      if (letter.stored || letter.words.size() != 1 || word(letter.words[0]).length != 1) continue;
+      for (VNKLine& line : page_.lines) {
+        if (line.words.empty() || line.stored || line.turn != letter.turn ||
+            !isInitialOf(letter, {line.left, line.base, line.size}))
+          continue;
+        line.words.insert(line.words.begin(), letter.words[0]);
+        line.left = std::min(line.left, letter.left);
+        letter.words.clear();
+        break;
+      }
+    }
+  }
 
   void merge(VNKLine& into, VNKLine& from) {
     for (const std::uint32_t i : from.words) add(into, i);
@@ -248,23 +301,59 @@ class LineFinder {
     std::stable_sort(row.begin(), row.end(),
                      [&](std::uint32_t i, std::uint32_t j) { return page_.lines[i].left < page_.lines[j].left; });
     VNKLine* line = &page_.lines[row[0]];
+    std::size_t stretched = stretchedUpTo(row, 0);  // so many of them are such a line
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
-      if (line->stored || next.stored) {
+      if (line->stored || next.stored || arePartedBefore(*line, next)) {
+        line = &next;
+        stretched = stretchedUpTo(row, i);
+        continue;
+      }
+      if (i >= stretched && areApart(*line, next)) {
         line = &next;
         continue;
       }
-      if (areApart(*line, next)) {
-        line = &next;
-        continue;
-      }
-      const bool atEdge = end - first == 2 && isSetAgainstEdge(*line, next, first, end);
-      if (atEdge || belongTogether(*line, next, first, end)) {
+      const bool atEdge = i >= stretched && end - first == 2 && isSetAgainstEdge(*line, next, first, end);
+      if (i < stretched || atEdge || belongTogether(*line, next, first, end)) {
         merge(*line, next);
         line->endsAtEdge = atEdge;
       } else
         line = &next;
     }
+  }
+  // A line of few words that was justified hard: it fills its column as other lines do, and nothing begins or ends
+  // where its words do, as in a table.
+  std::size_t stretchedUpTo(const std::vector<std::uint32_t>& row, std::size_t first) const {
+    constexpr double kWidest = 8, kNear = 30, kNearTable = 3;  // ems
+    constexpr double kSamePlace = 0.1;                         // points
+    constexpr double kLeastText = 6, kIndent = 3;
+    const VNKLine& head = page_.lines[row[first]];
+    std::size_t end = first + 1;
+    for (; end < row.size(); ++end) {
+      const VNKLine &next = page_.lines[row[end]], &before = page_.lines[row[end - 1]];
+      if (next.stored || arePartedBefore(before, next) || next.left - before.right > kWidest * head.size ||
+          std::abs(next.size - head.size) > 0.05 * head.size)
+        break;
+    }
+    if (end < first + 2 || head.stored || isFixed(head)) return first;
+    const VNKLine& tail = page_.lines[row[end - 1]];
+    const auto same = [](double a, double b) { return std::abs(a - b) < kSamePlace; };
+    int lines = 0;
+    for (const std::uint32_t i : order_) {
+      const VNKLine& other = page_.lines[i];
+      const double far = std::abs(other.base - head.base);
+      if (other.words.empty() || other.turn != head.turn || far > kNear * head.size || far < kSameBase * head.size)
+        continue;
+      const double indent = head.left - other.left;
+      lines += indent > -kSameEdge && indent < kIndent * head.size && std::abs(other.right - tail.right) < kSameEdge &&
+               other.right - other.left > kLeastText * head.size;
+      for (std::size_t j = first; j < end && far < kNearTable * head.size; ++j) {
+        const VNKLine& piece = page_.lines[row[j]];
+        if ((j > first && same(other.left, piece.left)) || (j + 1 < end && same(other.right, piece.right)))
+          return first;
+      }
+    }
+    return lines >= kEnoughLines ? end : first;
   }
   // Captions of two pictures, or a headline beside the text of another article.
   bool areApart(const VNKLine& left, const VNKLine& right) const {
@@ -380,6 +469,10 @@ class LineFinder {
     std::map<const DKTextFrame*, std::map<double, std::size_t>> lines;  // by height
     std::vector<std::uint32_t> others;
     const DKText* begun = nullptr;
+    const auto baseOf = [](const VNKWord& each) {
+      const DKTextReading* reading = each.text->layout->reading;
+      return each.base - (reading ? reading->rise : 0);
+    };
     for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& next = word(i);
       if (!next.text->layout) continue;
@@ -392,7 +485,7 @@ class LineFinder {
         line.stored = begun->layout;
         line.size = 0;
         add(line, i);
-        lines[begun->layout->frame].emplace(next.base, page_.lines.size() - 1);
+        lines[begun->layout->frame].emplace(baseOf(next), page_.lines.size() - 1);
       } else {
         others.push_back(i);
       }
@@ -400,8 +493,7 @@ class LineFinder {
     for (const std::uint32_t i : others) {
       const std::map<double, std::size_t>& known = lines[word(i).text->layout->frame];
       if (known.empty()) continue;  // nobody sees what isn't in a line: see vnkPageDropTornFrames
-      const DKTextReading* reading = word(i).text->layout->reading;
-      const double base = word(i).base - (reading ? reading->rise : 0);
+      const double base = baseOf(word(i));
       auto line = known.lower_bound(base);
       if (line == known.end() || (line != known.begin() && line->first - base > base - std::prev(line)->first)) --line;
       add(page_.lines[line->second], i);
@@ -470,16 +562,18 @@ class LineFinder {
   void readGaps(VNKLine& line) const {
     std::vector<double> gaps;
     bool white = false;
-    double end = line.left;
+    double end = line.left, before = 0;  // the right edge and the size of a word; initials stand farther off
     line.firstWord = 0;
     for (const std::uint32_t i : line.words) {
       VNKWord& each = page_.words[i];
-      const bool apart = vnkHasGapBefore(each.text, each.first).value_or(each.left - end > kGapBefore * line.size);
+      const bool apart =
+          vnkHasGapBefore(each.text, each.first).value_or(each.left - end > kGapBefore * std::max(line.size, before));
       each.gap = !white && !each.blank && apart;
       if (white || each.gap) gaps.push_back(each.left - end);
       if (gaps.empty()) line.firstWord = each.right - line.left;
       white = each.blankBehind;
       if (!each.blank) end = std::max(end, each.right);
+      before = each.size;
     }
     std::erase_if(gaps, [](double gap) { return !(gap > 0); });
     std::nth_element(gaps.begin(), gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2), gaps.end());
@@ -523,6 +617,7 @@ class LineFinder {
   }
 
   VNKPage& page_;
+  const VNKWhiteGaps columns_;
   std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
   std::vector<std::uint32_t> order_;
   std::vector<TypedTable> typedTables_;
@@ -530,6 +625,12 @@ class LineFinder {
 };
 
 }  // namespace
+
+const VNKWord* vnkLineGetInitial(const VNKPage& page, const VNKLine& line) {
+  constexpr double kLarger = 1.5, kLower = 0.8;  // times the size of the line
+  const VNKWord& first = page.words[line.words.front()];
+  return first.size > kLarger * line.size && first.base < line.base - kLower * line.size ? &first : nullptr;
+}
 
 void vnkPageFindLines(VNKPage& page) {
   LineFinder(page).Run();

@@ -33,6 +33,11 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone) {
 }
 
 VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
+  if (dkPageGetContent(page)->cut) {  // nobody would wait for its end
+    VNKPage nothing;
+    nothing.page = page;
+    return nothing;
+  }
   dkPageCheckFrames(page);
   VNKPage result = readFrom(page, false, alone);
   if (!alone && vnkPageHasFromRight(result)) {

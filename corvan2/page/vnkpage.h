@@ -103,6 +103,7 @@ struct VNKGalley {
 /// What text doesn't flow through.
 struct VNKObstacles {
   std::vector<Rect> rules;     ///< thin lines that run as the text does
+  std::vector<Rect> walls;     ///< thin lines that stand upright between words
   std::vector<Rect> pictures;  ///< images and drawings
 };
 
@@ -144,6 +145,8 @@ inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
 }
 /// Whether white space before a code is read as a blank, where the file says it.
 std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code);
+/// The large letter that begins a line and reaches down beside the next ones; nullptr without one.
+const VNKWord* vnkLineGetInitial(const VNKPage& page, const VNKLine& line);
 /// Whether text runs alike in an upright space of one page and in one of another.
 bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other, std::uint16_t otherTurn);
 /// Takes over what was found on another reading of the same page: what names something by its number counts on.

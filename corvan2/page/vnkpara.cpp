@@ -21,10 +21,11 @@ constexpr double kSameWord = 0.1;    // points
 constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
 constexpr double kMoreSpace = 1.18;  // times the usual leading
 
-// For as long as it lives, lines that are pushed by pictures reach as far as others do.
+// For as long as it lives, lines that are pushed by pictures and initials reach as far as others do.
 class Unpushed {
  public:
   Unpushed(VNKPage& page, const VNKGalley& galley) : page_(page) {
+    unpushFromInitials(galley);
     if (galley.around.empty()) return;
     DKTLGalley frame;
     frame.box = galley.box;
@@ -39,7 +40,8 @@ class Unpushed {
     }
   }
   ~Unpushed() {
-    for (const Before& each : before_) {
+    for (auto at = before_.rbegin(); at != before_.rend(); ++at) {
+      const Before& each = *at;
       VNKLine& line = page_.lines[each.line];
       line.left = each.left;
       line.right = each.right;
@@ -54,6 +56,22 @@ class Unpushed {
     std::uint32_t line;
     double left, right, textLeft;
   };
+  void unpushFromInitials(const VNKGalley& galley) {
+    const VNKWord* initial = nullptr;
+    double left = 0;
+    for (const std::uint32_t i : galley.lines) {
+      VNKLine& line = page_.lines[i];
+      if (const VNKWord* own = vnkLineGetInitial(page_, line)) {
+        initial = own;
+        left = line.left;
+      } else if (initial && line.base > initial->base - kAligned * line.size && line.left > left) {
+        before_.push_back({i, line.left, line.right, line.textLeft});
+        line.textLeft -= line.left - left;
+        line.left = left;
+      }
+    }
+  }
+
   VNKPage& page_;
   std::vector<Before> before_;
 };

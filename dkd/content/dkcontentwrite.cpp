@@ -466,11 +466,11 @@ void DKContentWriter::write(const DKMark* object) {
   word(kOperators[object->type]);
 }
 
-// Layers have to stand in the resources; other properties may stand here.
+// Layers have to stand in the resources; other properties may stand here. What is no dictionary tells nobody anything.
 void DKContentWriter::markProperties(DKName tag, const DKObj& properties) {
   const DKDict* direct = properties.type == DKType::Dict ? properties.dict : nullptr;
-  if (properties.isNull())
-    out_ += "<<>> ";
+  if (!direct && properties.type != DKType::Ref)
+    out_ += "<<>>";
   else if (direct && !direct->ref && tag != DKN.OC)
     DKValueWriter().AppendDict(out_, direct);
   else

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -9,6 +10,7 @@
 #include <future>
 #include <list>
 #include <map>
+#include <new>
 
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/document/dkdoc.h"
@@ -21,20 +23,26 @@
 namespace {
 
 constexpr std::size_t kBudget = std::size_t{192} << 20;  // bytes of decoded images that a document keeps
-constexpr int kLongestSide = 1 << 24;
-constexpr std::size_t kMostPixels = std::size_t{1} << 29;
-constexpr double kMostKept = 1 << 27;  // pixels of a decoded image; a larger one comes made smaller
+constexpr double kMostKept = 1 << 27;                    // pixels of a decoded image; a larger one comes made smaller
 constexpr std::size_t kMostDecodings = 4;
 
 // Codecs that cannot be interrupted work beside the drawing. When that is stopped meanwhile, the next one finds what
 // they have done.
 struct Decodings {
   struct Entry {
+    ~Entry() { leaving = true; }  // a document that is closed waits for no picture
     DKSamples samples;
+    std::atomic<bool> leaving = false;
     std::future<int> error;  // last, so that its end is waited for first
   };
   std::map<std::pair<const DKStream*, int>, Entry> entries;
 };
+
+// By how much an image comes smaller: as it is wanted, and so that it can be kept.
+int chooseFactor(double wanted, int columns, int rows) {
+  const double needed = std::ceil(std::sqrt(static_cast<double>(columns) * rows / kMostKept));
+  return static_cast<int>(std::clamp(std::max(wanted, needed), 1.0, 4096.0));
+}
 
 // Reads the samples of a stream and turns them into pixels, row by row, averaging `factor` by `factor` of them.
 class ImageReader {
@@ -102,9 +110,9 @@ class ImageReader {
   bool Stopped() { return progress_ && progress_->PollStep(); }
 
   /// Fills the samples with what `decode` makes, which owns all that it uses.
-  bool DecodeAside(std::function<int(DKSamples&)> decode) {
+  bool DecodeAside(std::function<int(DKSamples&, VNKProgress*)> decode) {
     // The stream of an inline image goes with its content, before the codec may have ended.
-    if (!progress_ || !stream_->dict->ref) return decode(samples_) == 0;
+    if (!progress_ || !stream_->dict->ref) return decode(samples_, progress_) == 0;
     auto& entries = dkDocCache<Decodings>(doc_).entries;
     // Pages that somebody only scrolled past leave theirs behind.
     if (entries.size() >= kMostDecodings) {
@@ -115,8 +123,11 @@ class ImageReader {
     const auto place = entries.try_emplace({stream_, factor_}).first;
     Decodings::Entry& entry = place->second;
     if (!entry.error.valid())
-      entry.error =
-          std::async(std::launch::async, [decode = std::move(decode), &entry] { return decode(entry.samples); });
+      entry.error = std::async(std::launch::async, [decode = std::move(decode), &entry] {
+        VNKProgress progress;
+        progress.SetCallbacks({{}, {}, [&entry] { return entry.leaving.load(); }});
+        return decode(entry.samples, &progress);
+      });
     while (entry.error.wait_for(std::chrono::milliseconds(4)) != std::future_status::ready) {
       if (Stopped()) return false;
     }
@@ -293,12 +304,26 @@ class ImageReader {
     return array && i < array->count ? dkArrayGet(array, i).asReal() : i & 1;
   }
 
+  // The data may have another size than the dictionary tells: then that counts, and `factor_` is reckoned from it.
+  bool TakeSize(const DKSamples& samples, int& width, int& height) {
+    if (!dkImageCheckSize(samples.width, samples.height)) return false;
+    const double times =
+        std::min(static_cast<double>(samples.width) / width, static_cast<double>(samples.height) / height);
+    if (samples.width != width || samples.height != height)
+      factor_ = chooseFactor(factor_ * times, samples.width, samples.height);
+    width = samples.width;
+    height = samples.height;
+    return true;
+  }
+
   bool ReadSamples() {
     DKStreamData data;
     int width, height;
     if (!dkImageGetSize(stream_, width, height) || dkStreamDecode(stream_, data, progress_) != 0) return false;
     const bool mask = dkDictGet(dict_, DKN.ImageMask).asBool();
+    DKSamples own;
     if (data.imageFilter == DKN.DCTDecode) {
+      if (dkJPEGReadSize(data.bytes, own) && !TakeSize(own, width, height)) return false;
       int scale = 1;
       while (scale < 8 && scale * 2 <= factor_) scale *= 2;
       factor_ = std::max(1, factor_ / scale);
@@ -306,11 +331,12 @@ class ImageReader {
       return dkJPEGDecode(data.bytes, scale, transform, samples_, progress_) == 0;
     }
     if (data.imageFilter == DKN.JPXDecode) {
+      if (dkJPXReadSize(data.bytes, own) && !TakeSize(own, width, height)) return false;
       if (!space_) space_ = dkColourLoadSpace(doc_, dkDictGet(dict_, DKN.ColorSpace), nullptr);
       const bool indexes = space_ && space_->family == DKColourSpace::Family::Indexed;
       int reduce = 0;  // what lies between two indexes is another colour altogether
       while (!indexes && reduce < 5 && 2 << reduce <= factor_) ++reduce;
-      if (!DecodeAside([bytes = std::move(data.bytes), reduce, indexes](DKSamples& samples) {
+      if (!DecodeAside([bytes = std::move(data.bytes), reduce, indexes](DKSamples& samples, VNKProgress*) {
             return dkJPXDecode(bytes, reduce, indexes, samples);
           }))
         return false;
@@ -322,18 +348,21 @@ class ImageReader {
     samples_.bits = mask ? 1 : static_cast<int>(dkDictGetInt(dict_, DKN.BitsPerComponent, data.imageFilter ? 1 : 8));
     if (data.imageFilter == DKN.CCITTFaxDecode) {
       const DKFaxParameters fax = dkFaxParameters(data.imageParameters, height);
-      dkFaxDecode(data.bytes, samples_.data, kMostPixels, fax, progress_);
+      if (!dkImageCheckSize(fax.columns, height)) return false;
+      rowBytes_ = (static_cast<std::size_t>(fax.columns) + 7) / 8;
+      dkFaxDecode(data.bytes, samples_.data, rowBytes_ * static_cast<std::size_t>(height), fax, progress_);
       samples_.bits = samples_.components = 1;
       samples_.width = std::min(width, fax.columns);
-      rowBytes_ = (static_cast<std::size_t>(fax.columns) + 7) / 8;
     } else if (data.imageFilter == DKN.JBIG2Decode) {
       DKStreamData globals;
       if (const DKStream* shared = dkDictGet(data.imageParameters, DKN.JBIG2Globals).asStream())
         dkStreamDecode(shared, globals);
-      if (!DecodeAside([bytes = std::move(data.bytes), shared = std::move(globals.bytes)](DKSamples& samples) {
-            return dkJBIG2Decode(bytes, shared, samples.data, samples.width, samples.height);
+      if (!DecodeAside([bytes = std::move(data.bytes), shared = std::move(globals.bytes)](DKSamples& samples,
+                                                                                          VNKProgress* progress) {
+            return dkJBIG2Decode(bytes, shared, samples.data, samples.width, samples.height, nullptr, progress);
           }))
         return false;
+      if (!TakeSize(samples_, width, height)) return false;
       samples_.bits = samples_.components = 1;
     } else {
       if (data.bytes.empty()) return false;
@@ -476,9 +505,7 @@ void resize(std::vector<std::uint8_t>& data, int channels, int width, int height
 int reduction(const DKStream* stream, double width, double height) {
   int columns, rows;
   if (!dkImageGetSize(stream, columns, rows)) return 1;
-  const double wanted = std::min(columns / std::max(width, 1.0), rows / std::max(height, 1.0)),
-               needed = std::ceil(std::sqrt(static_cast<double>(columns) * rows / kMostKept));
-  return static_cast<int>(std::clamp(std::max(wanted, needed), 1.0, 4096.0));
+  return chooseFactor(std::min(columns / std::max(width, 1.0), rows / std::max(height, 1.0)), columns, rows);
 }
 
 // Colours that were mixed with a matte by their mask are made what they were.
@@ -574,8 +601,8 @@ bool dkImageGetSize(const DKStream* stream, int& width, int& height) {
     return static_cast<std::int64_t>(std::ceil(std::clamp(dkDictGetReal(stream->dict, key), -1.0, 1e9)));
   };
   const std::int64_t w = size(DKN.Width), h = size(DKN.Height);
-  if (w <= 0 || h <= 0 || w > kLongestSide || h > kLongestSide || static_cast<std::size_t>(w * h) > kMostPixels)
-    return false;
+  const VNKErrorGuard guard;
+  if (!dkImageCheckSize(w, h)) return false;
   width = static_cast<int>(w);
   height = static_cast<int>(h);
   return true;
@@ -594,10 +621,15 @@ std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, do
   auto pixels = std::make_shared<DKPixels>();
   pixels->channels = press ? 4 : 3;
   const VNKErrorGuard guard;
-  ImageReader reader(doc, image->stream, image->space, factor, progress);
-  const bool stencil = dkDictGet(image->stream->dict, DKN.ImageMask).asBool();
-  bool read = stencil ? reader.ReadStencil(pixels->alpha, pixels->width, pixels->height) : reader.ReadColours(*pixels);
-  if (read && !stencil) addMask(doc, image->stream->dict, width, height, reader.space(), progress, *pixels);
+  bool read = false;
+  try {
+    ImageReader reader(doc, image->stream, image->space, factor, progress);
+    const bool stencil = dkDictGet(image->stream->dict, DKN.ImageMask).asBool();
+    read = stencil ? reader.ReadStencil(pixels->alpha, pixels->width, pixels->height) : reader.ReadColours(*pixels);
+    if (read && !stencil) addMask(doc, image->stream->dict, width, height, reader.space(), progress, *pixels);
+  } catch (const std::bad_alloc&) {
+    read = false;  // what finds no memory can't be drawn; all the rest can
+  }
   if (progress && progress->cancelled()) return nullptr;
   read &= pixels->width > 0 && pixels->height > 0;
   std::shared_ptr<const DKPixels> result = read ? std::move(pixels) : nullptr;

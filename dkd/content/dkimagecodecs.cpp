@@ -3,6 +3,7 @@
 #include <openjpeg.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <memory>
 
@@ -13,7 +14,10 @@
 
 namespace {
 
-constexpr std::size_t kMostSamples = std::size_t{1} << 30;
+constexpr std::int64_t kLongestSide = 1 << 24, kMostPixels = std::int64_t{1} << 29;
+constexpr std::size_t kMostSamples = std::size_t{1} << 29;   // that are decoded, each a byte
+constexpr std::size_t kMostIntegers = std::size_t{1} << 27;  // the same of JPEG 2000, where each takes four
+constexpr int kMostReductions = 5;
 
 // The library calls this between its steps, also while it reads the scans of a progressive picture.
 struct JpegMonitor {
@@ -30,9 +34,11 @@ bool decodeRows(jpeg_decompress_struct& info, VNKJPEGErrors& errors, std::string
                 int colourTransform, JpegMonitor& monitor, DKSamples& out) {
   if (setjmp(errors.escape)) return !out.data.empty();  // what was decoded before the damage is kept
   jpeg_create_decompress(&info);
+  info.mem->max_memory_to_use = kDKMostJPEGMemory;
   if (monitor.progress) info.progress = &monitor.manager;
   jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(in.data()), in.size());
-  if (jpeg_read_header(&info, TRUE) != JPEG_HEADER_OK) return false;
+  if (jpeg_read_header(&info, TRUE) != JPEG_HEADER_OK || !dkImageCheckSize(info.image_width, info.image_height))
+    return false;
   info.scale_num = 1;
   info.scale_denom = static_cast<unsigned>(factor);
   info.dct_method = JDCT_ISLOW;
@@ -98,6 +104,13 @@ void convertYCC(DKSamples& samples) {
   }
 }
 
+// The reduced picture counts, since no more than that is ever made.
+bool fitsReduced(const opj_image_t& image, int reduce) {
+  const std::int64_t width = std::int64_t{image.x1} - image.x0, height = std::int64_t{image.y1} - image.y0;
+  return dkImageCheckSize(width, height) &&
+         static_cast<std::size_t>(width * height) * image.numcomps >> 2 * reduce <= kMostIntegers;
+}
+
 int fillSamples(const opj_image_t& image, DKSamples& out) {
   if (image.numcomps == 0 || image.numcomps > 16 || !image.comps[0].data)
     return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 data are damaged");
@@ -137,18 +150,68 @@ int fillSamples(const opj_image_t& image, DKSamples& out) {
   return 0;
 }
 
+// Some files have bytes before the picture.
+std::string_view pictureOf(std::string_view in) {
+  return in.substr(std::min(in.find("\xFF\xD8"), in.size()));
+}
+
+std::int64_t bigEndian(std::string_view in, std::size_t at, std::size_t size) {
+  std::int64_t value = 0;
+  for (const char c : in.substr(std::min(at, in.size()), size)) value = value << 8 | static_cast<unsigned char>(c);
+  return value;
+}
+
+bool setSize(std::int64_t width, std::int64_t height, std::int64_t components, DKSamples& out) {
+  out.width = static_cast<int>(std::min<std::int64_t>(width, INT_MAX));
+  out.height = static_cast<int>(std::min<std::int64_t>(height, INT_MAX));
+  out.components = static_cast<int>(components);
+  return width > 0 && height > 0 && components > 0;
+}
+
 }  // namespace
 
+bool dkImageCheckSize(std::int64_t width, std::int64_t height) {
+  if (width > 0 && height > 0 && width <= kLongestSide && height <= kLongestSide && width * height <= kMostPixels)
+    return true;
+  vnkErrorSet(VNK_INVALID_IMAGE, "A picture of %lld by %lld pixels can't be drawn", static_cast<long long>(width),
+              static_cast<long long>(height));
+  return false;
+}
+
+// The first frame header: a marker from C0 to CF that is no table.
+bool dkJPEGReadSize(std::string_view in, DKSamples& out) {
+  in = pictureOf(in);
+  for (std::size_t at = 2; at + 10 <= in.size();) {
+    const auto marker = static_cast<unsigned char>(in[at + 1]);
+    if (in[at] != '\xFF' || marker == 0xFF || marker == 0) {  // filling
+      ++at;
+    } else if (marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC) {
+      return setSize(bigEndian(in, at + 7, 2), bigEndian(in, at + 5, 2), bigEndian(in, at + 9, 1), out);
+    } else {
+      at += 2 + static_cast<std::size_t>(bigEndian(in, at + 2, 2));
+    }
+  }
+  return false;
+}
+
+// The codestream begins with its size, wherever it begins. What lies before it is short.
+bool dkJPXReadSize(std::string_view in, DKSamples& out) {
+  const std::size_t at = in.find("\xFF\x4F\xFF\x51");
+  if (at == std::string_view::npos || in.size() - at < 42) return false;
+  const auto number = [&](std::size_t offset) { return bigEndian(in, at + offset, 4); };
+  return setSize(number(8) - number(16), number(12) - number(20), bigEndian(in, at + 40, 2), out);
+}
+
 int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out, VNKProgress* progress) {
-  // Some files have bytes before the picture.
-  if (const std::size_t start = in.find("\xFF\xD8"); start != std::string_view::npos) in.remove_prefix(start);
+  in = pictureOf(in);
   jpeg_decompress_struct info{};
   VNKJPEGErrors errors;
   info.err = &errors.manager;
   JpegMonitor monitor{{}, progress};
   monitor.manager.progress_monitor = askWhetherToStop;
+  const std::unique_ptr<jpeg_decompress_struct, decltype(&jpeg_destroy_decompress)> owner(&info,
+                                                                                          jpeg_destroy_decompress);
   const bool decoded = decodeRows(info, errors, in, factor, colourTransform, monitor, out);
-  jpeg_destroy_decompress(&info);
   return decoded ? 0 : vnkErrorSet(VNK_INVALID_IMAGE, "JPEG data are damaged");
 }
 
@@ -171,13 +234,17 @@ int dkJPXDecode(std::string_view in, int reduce, bool indexes, DKSamples& out) {
   opj_image_t* made = nullptr;
   bool read = opj_setup_decoder(codec.get(), &parameters) && opj_read_header(stream.get(), codec.get(), &made);
   const std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)> image(made, opj_image_destroy);
-  if (read && made && static_cast<std::uint64_t>(made->x1 - made->x0) * (made->y1 - made->y0) > kMostSamples)
-    read = false;
+  const bool fits = read && made && fitsReduced(*made, 0);
+  if (read && made) {
+    while (!indexes && reduce < kMostReductions && !fitsReduced(*made, reduce)) ++reduce;
+    read =
+        fitsReduced(*made, reduce) && opj_set_decoded_resolution_factor(codec.get(), static_cast<OPJ_UINT32>(reduce));
+  }
   // Of data that end too early, what there is can be shown.
   opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
   if (read) read = opj_decode(codec.get(), stream.get(), made);
   if (!read || !made) {
-    if (reduce > 0) return dkJPXDecode(in, 0, indexes, out);  // fewer resolutions than asked for
+    if (reduce > 0 && fits) return dkJPXDecode(in, 0, indexes, out);  // fewer resolutions than asked for
     return vnkErrorSet(VNK_INVALID_IMAGE, "JPEG 2000 data are damaged");
   }
   return fillSamples(*made, out);

@@ -15,6 +15,15 @@ struct DKSamples {
   bool hasAlpha = false;  ///< the last component is opacity
 };
 
+/// Whether a picture of this size can be drawn; sets an error when it is too large. Who decodes pictures asks before he
+/// begins, with the size that the data have: what a dictionary says about them can be something else.
+bool dkImageCheckSize(std::int64_t width, std::int64_t height);
+/// What JPEG data may take while all their scans are gathered, in bytes; the library refuses more.
+constexpr long kDKMostJPEGMemory = 1L << 29;
+/// Size and components that JPEG or JPEG 2000 data have, read from their beginning. False for what is damaged there.
+bool dkJPEGReadSize(std::string_view in, DKSamples& out);
+bool dkJPXReadSize(std::string_view in, DKSamples& out);
+
 /// `factor` 1, 2, 4 or 8 makes the picture smaller while it is decoded, which is much faster. Returns 0 or an error;
 /// stopped by the progress object, it may have filled a part.
 int dkJPEGDecode(std::string_view in, int factor, int colourTransform, DKSamples& out, VNKProgress* progress = nullptr);

@@ -172,6 +172,7 @@ class JpegRedactor {
   bool Run(std::string_view data) {
     if (setjmp(errors_.escape)) return false;
     jpeg_create_decompress(&in_);
+    in_.mem->max_memory_to_use = kDKMostJPEGMemory;
     jpeg_create_compress(&out_);
     jpeg_mem_src(&in_, reinterpret_cast<const unsigned char*>(data.data()), data.size());
     if (jpeg_read_header(&in_, TRUE) != JPEG_HEADER_OK) return false;

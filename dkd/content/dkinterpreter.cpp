@@ -141,7 +141,10 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
     operands_.push_back(value);
   }
   operands_.clear();
-  if (budget_ == 0) content_.complete = false;
+  if (budget_ == 0) {
+    content_.complete = false;
+    content_.cut = true;
+  }
   scanner_ = outer;
   own_ = outerOwn;
   if (resources) resources_.pop_back();

@@ -12,6 +12,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "dkd/content/dkformcreate.h"
 #include "dkd/content/dkpagestream.h"
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkcopy.h"
@@ -204,13 +205,8 @@ DKStream* makeTransparent(DKDoc* doc, DKStream* form, DKRef ref, double opacity)
 
   Rect box;
   dkArrayToRect(dkDictGetArray(form->dict, DKN.BBox), box);
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
   const Rect shown = dkRectTransform(box, dkDictGetMatrix(form->dict, DKN.Matrix));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, shown)));
-  dkDictPut(dict, DKN.Resources, DKObj(resources));
-  return dkStreamCreate(doc, doc->pool, dict, "/GS gs /Fm Do");
+  return dkFormCreate(doc, shown, {}, DKObj(resources), "/GS gs /Fm Do");
 }
 
 }  // namespace
@@ -230,13 +226,7 @@ DKMatrix dkPlaceFitMatrix(const Rect& source, const Rect& target, DKPlaceFit fit
 DKStream* dkPageMakeForm(DKPage* page, const Rect& box, const DKMatrix& matrix) {
   std::string program;
   dkPageGetProgram(page, program);
-  DKDict* dict = dkDictCreate(page->doc, page->doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(page->doc, box)));
-  dkDictPutMatrix(dict, DKN.Matrix, matrix);
-  dkDictPut(dict, DKN.Resources, DKObj(dkPageGetWholeResources(page)));
-  DKStream* form = dkStreamCreate(page->doc, page->doc->pool, dict, program);
+  DKStream* form = dkFormCreate(page->doc, box, matrix, DKObj(dkPageGetWholeResources(page)), program);
   dkDocAddObj(page->doc, DKObj(form));
   return form;
 }

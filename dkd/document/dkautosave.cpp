@@ -71,6 +71,14 @@ void dkDocPassAutosave(DKDoc* from, DKDoc* to) {
   std::swap(one.hold, other.hold);
 }
 
+void dkDocRemoveOldAutosaves(const std::string& path) {
+  const VNKErrorGuard guard;
+  for (int window = 1; window <= kWindows; ++window) {
+    const std::string copy = dkDocAutosavePath(path, window);
+    if (vnkHoldFile(copy)) vnkUnlink(copy);  // those of open windows are held
+  }
+}
+
 bool dkDocHasNewerAutosave(const std::string& path, std::string& copy) {
   const VNKErrorGuard guard;
   std::int64_t ofDocument = 0, ofCopy = 0;

@@ -15,6 +15,10 @@ int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress = n
 /// Another state of the same document takes the place of this one: the copy stays, and goes with the other.
 void dkDocPassAutosave(DKDoc* from, DKDoc* to);
 
+/// Removes the copies that broken-off sessions have left of a document. Once it is saved they are older and would never
+/// be offered again, but they still hold what was redacted since.
+void dkDocRemoveOldAutosaves(const std::string& path);
+
 /// Where the copy of a document lies; empty when no folder can be had. Further windows on the same file have copies of
 /// their own, with higher numbers.
 std::string dkDocAutosavePath(const std::string& path, int window = 1);

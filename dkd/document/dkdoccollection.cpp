@@ -53,10 +53,11 @@ std::string nameOf(std::string_view key) {
   const std::string text = istrtoUTF8(dkString2ichar(key));
   const std::size_t end = text.find('>');
   std::string name = end != text.npos && text.size() - end - 1 > 4 ? text.substr(end + 1) : text;
-  // It may come to be the name of a file.
+  // It may come to be the name of a file; a hidden one could be run at the next login.
   for (char& c : name) {
     if (c == '/' || c == '\\' || static_cast<unsigned char>(c) < 32) c = '_';
   }
+  if (name.starts_with('.')) name[0] = '_';
   return name;
 }
 

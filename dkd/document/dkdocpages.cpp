@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/document/dkpagelabels.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/form/dkthread.h"
@@ -29,6 +30,7 @@ void insertPages(DKDoc* doc, int index, const std::vector<DKRef>& refs) {
   for (std::size_t i = 0; i < refs.size(); ++i) slots[i].ref = refs[i];
   doc->pages.insert(doc->pages.begin() + index, std::make_move_iterator(slots.begin()),
                     std::make_move_iterator(slots.end()));
+  dkDocLabelsInserted(doc, index, static_cast<int>(refs.size()));
 }
 
 void removeFieldsOfPages(DKDoc* doc, int first, int last) {
@@ -74,6 +76,7 @@ int dkDocDeletePages(DKDoc* doc, int first, int last) {
   // A save knows a page without a place in the tree by its type, and leaves it out.
   for (int i = first; i <= last; ++i) dkDictPut(dkDocGetPage(doc, i)->dict, DKN.Type, DKObj(DKN.Page));
   doc->pages.erase(doc->pages.begin() + first, doc->pages.begin() + last + 1);
+  dkDocLabelsDeleted(doc, first, last);
   pagesMoved(doc);
   return 0;
 }
@@ -87,6 +90,7 @@ int dkDocMovePages(DKDoc* doc, int first, int last, int target) {
     std::rotate(begin + target, begin + first, begin + last + 1);
   else
     std::rotate(begin + first, begin + last + 1, begin + target);
+  dkDocLabelsMoved(doc, first, last, target);
   pagesMoved(doc);
   return 0;
 }
@@ -127,6 +131,7 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
   if (const int error = dkDocImportPages(made.get(), pages, copies, progress)) return error;
   made->pages.clear();
   insertPages(made.get(), 0, copies);
+  dkDocCopyPageLabels(made.get(), 0, pages);
   made->version = source->version;
   if (source->security) {
     // The key depends on the file's ID.
@@ -143,10 +148,4 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
   if (std::any_of(source->xref.entries.begin(), source->xref.entries.end(), isPacked))
     options.form = DKSaveOptions::Form::Stream;
   return dkDocSave(made.get(), path, progress, options);
-}
-
-int dkDocExtractPages(DKDoc* doc, const std::string& path, int first, int last, VNKProgress* progress) {
-  std::vector<DKPage*> pages;
-  if (const int error = pageRange(doc, first, last, pages)) return error;
-  return dkPagesWriteFile(pages, path, progress);
 }

@@ -25,7 +25,6 @@ int dkDocInsertPages(DKDoc* doc, int index, DKDoc* source, int first, int last, 
 /// The same for any pages of one document; links between them stay.
 int dkDocInsertPages(DKDoc* doc, int index, const std::vector<DKPage*>& pages, VNKProgress* progress = nullptr);
 
-/// Writes pages into a new file, which is protected like the document's own.
-int dkDocExtractPages(DKDoc* doc, const std::string& path, int first, int last, VNKProgress* progress = nullptr);
-/// The same for any pages of one document, also such that its page tree does not have.
+/// Writes pages of one document into a new file, which is protected like that; also such that its page tree does not
+/// have.
 int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path, VNKProgress* progress = nullptr);

@@ -88,6 +88,29 @@ void dkPageRemoveGuide(DKPage* page, double place, bool x) {
   dkDocSetModified(page->doc);
 }
 
+void dkPageCopyGuides(DKPage* page, const DKPage* from) {
+  double margins[4];
+  if (dkArrayGetReals(dkDictGetArray(from->dict, kMargins), margins, 4) == 4) {
+    DKArray* same = dkArrayCreate(page->doc, page->doc->pool, 4);
+    for (const double margin : margins) dkArrayAppend(same, DKObj(margin));
+    dkDictPut(page->dict, kMargins, DKObj(same));
+  }
+  const DKDict* known = dkDictGetDict(from->resources, kGuideResources);
+  if (!known) return;
+  DKDict* guides = ownGuides(page);
+  const auto copy = [&](DKName key, DKName layerKey, double low, double high) {
+    const DKArray *places = dkDictGetArray(known, key), *layers = dkDictGetArray(known, layerKey);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(places); ++i) {
+      const double place = dkArrayGet(places, i).asReal(0);
+      if (place < low || place > high) continue;
+      dkArrayAppend(dkDictGetArray(guides, key), DKObj(place));
+      dkArrayAppend(dkDictGetArray(guides, layerKey), i < dkArrayGetCount(layers) ? layers->items[i] : DKObj());
+    }
+  };
+  copy(kX, kXLayers, page->cropBox.left, page->cropBox.right);
+  copy(kY, kYLayers, page->cropBox.bottom, page->cropBox.top);
+}
+
 void dkPageMoveGuides(DKPage* page, const DKMatrix& matrix) {
   if (dkDictGetDict(page->resources, kGuideResources)) {
     const DKDict* guides = ownGuides(page);

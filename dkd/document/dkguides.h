@@ -20,6 +20,8 @@ DKGuides dkPageGetGuides(const DKPage* page);
 void dkPageAddGuide(DKPage* page, Point shown, bool vertical);
 /// Removes the guides that stand at a place, given in page space.
 void dkPageRemoveGuide(DKPage* page, double place, bool x);
+/// Gives a new page the guides of another one, as far as they lie on it, and its margins.
+void dkPageCopyGuides(DKPage* page, const DKPage* from);
 /// Moves guides and margins with what lies on the page.
 void dkPageMoveGuides(DKPage* page, const DKMatrix& matrix);
 

@@ -38,7 +38,7 @@ void invertInks(DKDoc* doc, DKDict* dict) {
   dkDictPut(dict, DKN.Decode, DKObj(decode));
 }
 
-DKPackedData dataOf(VNKImage& image) {
+DKPackedData dataOf(VNKPackedImage& image) {
   if (image.fax) {
     if (DKPackedData fax = dkFaxPack(image.rows, image.width, image.height); !fax.bytes.empty()) return fax;
   }
@@ -79,8 +79,8 @@ std::string placeImage(const DKImageXObject& image) {
 }  // namespace
 
 int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& object, int page) {
-  VNKImage image;
-  if (const int error = vnkImageRead(path, image, page, true)) return error;
+  VNKPackedImage image;
+  if (const int error = vnkImageReadPacked(path, image, page)) return error;
   object.stream = dkImageCreate(
       doc, {image.width, image.height, image.bits, coloursOf(doc, image), dataOf(image), std::move(image.alpha)});
   if (image.lightInks) invertInks(doc, object.stream->dict);

@@ -12,14 +12,9 @@
 
 namespace {
 
-const DKName kMaxGID = dkNameCreate("MaxGID"), kGIDArray = dkNameCreate("GIDArray"), kOID = dkNameCreate("VKOID"),
+const DKName kMaxGID = dkNameCreate("MaxGID"), kGIDArray = dkNameCreate("GIDArray"),
              kValidStructure = dkNameCreate("VNKValidStructure");
-constexpr std::size_t kOIDLength = 19;
 constexpr std::int64_t kMostGIDs = 2'000'000'000;
-
-struct LaidOut {
-  std::uint32_t generation, changeCount;
-};
 
 struct WaitingFit {
   const void* galley;
@@ -28,8 +23,6 @@ struct WaitingFit {
 
 struct LayoutState {
   bool ocrCorrection = false, hyphenation = true;
-  std::uint32_t generation = 0;  // grows when all pages have to be laid out again
-  std::unordered_map<DKRef, LaidOut> laidOut;
   bool queuesFits = false;
   std::vector<WaitingFit> fits;
   std::int64_t greatestGID = -1;  // -1 until it is asked for
@@ -63,28 +56,14 @@ bool dkDocGetOCRCorrectionMode(DKDoc* doc) {
 }
 
 void dkDocSetHyphenation(DKDoc* doc, bool on) {
-  LayoutState& state = stateOf(doc);
-  if (state.hyphenation != on) ++state.generation;
-  state.hyphenation = on;
+  stateOf(doc).hyphenation = on;
 }
 
 bool dkDocGetHyphenation(DKDoc* doc) {
   return stateOf(doc).hyphenation;
 }
 
-// ---- Pages that were laid out
-
-void dkPageMarkLaidOut(const DKPage* page) {
-  LayoutState& state = stateOf(page->doc);
-  state.laidOut[page->ref] = {state.generation, page->changeCount};
-}
-
-bool dkPageLayoutStale(const DKPage* page) {
-  const LayoutState& state = stateOf(page->doc);
-  const auto found = state.laidOut.find(page->ref);
-  return found == state.laidOut.end() || found->second.generation != state.generation ||
-         found->second.changeCount != page->changeCount;
-}
+// ---- Fitting text
 
 bool dkDocQueueAutoFit(DKDoc* doc, const void* galley, std::function<void()> fit) {
   LayoutState& state = stateOf(doc);
@@ -181,12 +160,4 @@ int dkDocFindPageByGID(DKDoc* doc, std::int64_t gid) {
   const auto found = std::ranges::find_if(
       doc->pages, [&](const DKPageSlot& slot) { return hasGID(dkDocGetObj(doc, slot.ref).asDict(), gid); });
   return found == doc->pages.end() ? -1 : static_cast<int>(found - doc->pages.begin());
-}
-
-std::string dkPageGetOID(DKPage* page) {
-  const std::string_view known = dkDictGet(page->dict, kOID).asString();
-  if (!known.empty()) return std::string(known.substr(0, kOIDLength));
-  const std::string made = vnkRandomString(kOIDLength);
-  dkDictPut(page->dict, kOID, DKObj(dkStringCreate(page->doc->pool, made)));
-  return made;
 }

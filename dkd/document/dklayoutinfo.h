@@ -1,5 +1,5 @@
-// What the text layout keeps in a document: how text is shown and edited there, whether the layout that a file brought
-// along still holds, and which pages have to be laid out again.
+// What the text layout keeps in a document: how text is shown and edited there, and whether the layout that a file
+// brought along still holds.
 //
 // A file says that its layout was stored by carrying the date of that save twice. A program that changed it later
 // changed one of them only, and then nothing of the stored layout is trusted.
@@ -20,16 +20,11 @@ struct DKPage;
 void dkDocSetOCRCorrectionMode(DKDoc* doc, bool on);
 bool dkDocGetOCRCorrectionMode(DKDoc* doc);
 
-/// Lines are broken within words; on at first. All pages have to be laid out again when it changes.
+/// Lines are broken within words; on at first.
 void dkDocSetHyphenation(DKDoc* doc, bool on);
 bool dkDocGetHyphenation(DKDoc* doc);
 
-// ---- Pages that were laid out
-
-/// The page was laid out as it is now.
-void dkPageMarkLaidOut(const DKPage* page);
-/// It was changed since, or the document breaks its lines in another way, or it never was.
-bool dkPageLayoutStale(const DKPage* page);
+// ---- Fitting text
 
 /// Frames whose text has to be fitted once editing ends, each one once. False while it does not wait but is fitted at
 /// once.
@@ -63,6 +58,3 @@ bool dkPageHasFrames(const DKDict* page);
 void dkDocNoteGID(DKDoc* doc, DKRef page, std::int64_t gid);
 /// The first page with the frame of this number, -1 when there is none.
 int dkDocFindPageByGID(DKDoc* doc, std::int64_t gid);
-
-/// A text that stays with the page, wherever it is moved to; made when it is first asked for.
-std::string dkPageGetOID(DKPage* page);

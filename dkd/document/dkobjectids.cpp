@@ -94,12 +94,6 @@ std::string dkDictGetVKUID(const DKDict* dict) {
   return uid.type == DKType::Int ? std::to_string(uid.integer) : std::string(uid.asString());
 }
 
-void dkDictSetVKUID(DKDict* dict, std::string_view uid) {
-  if (dkDictGetVKUID(dict) == uid) return;
-  dkDictPut(dict, kVKUID, DKObj(dkStringCreate(*dict->pool, uid)));
-  if (ObjIndex* index = findIndex(dict->doc)) index->byUid.emplace(uid, dict->ref);
-}
-
 void dkDictProtectUid(DKDict* dict) {
   DKObj mark(kVKUIDProtect);
   mark.type = DKType::Word;  // which no file has as a value

@@ -17,7 +17,6 @@ class VNKProgress;
 
 /// The identity of an indirect dictionary; empty when it has none.
 std::string dkDictGetVKUID(const DKDict* dict);
-void dkDictSetVKUID(DKDict* dict, std::string_view uid);
 /// From now on the dictionary keeps its identity when it is changed. That is not noted in files.
 void dkDictProtectUid(DKDict* dict);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "global/roman.h"
@@ -40,6 +41,43 @@ istr upperCase(istr text) {
 istr lowerCase(istr text) {
   for (ichar& c : text) c = c < 128 ? static_cast<ichar>(vnkToLower(static_cast<char>(c))) : c;
   return text;
+}
+
+std::vector<DKNumTreeEntry> rangesOf(DKDoc* doc) {
+  std::vector<DKNumTreeEntry> ranges = dkNumTreeRead(dkDictGetDict(doc->catalog, DKN.PageLabels));
+  for (DKNumTreeEntry& each : ranges) each.value = dkDocResolve(doc, each.value);
+  return ranges;
+}
+
+// The first one has to begin with the first page.
+void storeRanges(DKDoc* doc, std::vector<DKNumTreeEntry>& ranges) {
+  dkDocSetModified(doc);
+  if (ranges.empty()) return dkDictRemove(doc->catalog, DKN.PageLabels), void();
+  ranges.front().key = 0;
+  DKDict* tree = dkDictCreate(doc, doc->pool);
+  for (const DKNumTreeEntry& each : ranges) dkNumTreePut(tree, each.key, each.value);
+  dkDictPut(doc->catalog, DKN.PageLabels, DKObj(tree));
+}
+
+// A range without pages goes; `left` pages remain.
+void deletePages(std::vector<DKNumTreeEntry>& ranges, int first, int last, int left) {
+  for (DKNumTreeEntry& each : ranges) {
+    if (each.key > first) each.key = std::max<std::int64_t>(first, each.key - (last - first + 1));
+  }
+  for (std::size_t i = 0; i < ranges.size();) {
+    const std::int64_t end = i + 1 < ranges.size() ? ranges[i + 1].key : left;
+    if (ranges[i].key >= end && ranges.size() > 1)
+      ranges.erase(ranges.begin() + static_cast<std::ptrdiff_t>(i));
+    else
+      ++i;
+  }
+}
+
+// Where one range ends and the next one begins, pages belong to the first of them, or to `own` if that is one of them.
+void insertPages(std::vector<DKNumTreeEntry>& ranges, int index, int count, const DKDict* own) {
+  for (DKNumTreeEntry& each : ranges) {
+    if (each.key > index || (each.key == index && index > 0 && !(own && each.value.asDict() == own))) each.key += count;
+  }
 }
 
 }  // namespace
@@ -105,8 +143,56 @@ void dkDocSetPageLabel(DKDoc* doc, const DKPageLabel& label) {
 }
 
 void dkDocRemovePageLabel(DKDoc* doc, int start) {
-  DKDict* tree = dkDictGetDict(doc->catalog, DKN.PageLabels);
-  if (!tree || !dkNumTreeRemove(tree, start)) return;
-  if (dkNumTreeRead(tree).empty()) dkDictRemove(doc->catalog, DKN.PageLabels);
-  dkDocSetModified(doc);
+  std::vector<DKNumTreeEntry> ranges = rangesOf(doc);
+  if (std::erase_if(ranges, [start](const DKNumTreeEntry& each) { return each.key == start; }))
+    storeRanges(doc, ranges);
+}
+
+void dkDocLabelsInserted(DKDoc* doc, int index, int count) {
+  std::vector<DKNumTreeEntry> ranges = rangesOf(doc);
+  if (ranges.empty()) return;
+  insertPages(ranges, index, count, nullptr);
+  storeRanges(doc, ranges);
+}
+
+void dkDocLabelsDeleted(DKDoc* doc, int first, int last) {
+  std::vector<DKNumTreeEntry> ranges = rangesOf(doc);
+  if (ranges.empty()) return;
+  deletePages(ranges, first, last, dkDocGetPageCount(doc));
+  storeRanges(doc, ranges);
+}
+
+void dkDocLabelsMoved(DKDoc* doc, int first, int last, int target) {
+  std::vector<DKNumTreeEntry> ranges = rangesOf(doc);
+  if (ranges.empty()) return;
+  const int count = last - first + 1;
+  const auto own = std::find_if(ranges.rbegin(), ranges.rend(), [=](const auto& each) { return each.key <= first; });
+  const DKDict* range = own == ranges.rend() ? nullptr : own->value.asDict();
+  deletePages(ranges, first, last, dkDocGetPageCount(doc) - count);
+  insertPages(ranges, target > last ? target - count : target, count, range);
+  storeRanges(doc, ranges);
+}
+
+void dkDocCopyPageLabels(DKDoc* doc, int index, const std::vector<DKPage*>& pages) {
+  if (pages.empty()) return;
+  DKDoc* source = pages[0]->doc;
+  const std::vector<DKPageLabel> labels = dkDocGetPageLabels(source);
+  if (labels.empty() && rangesOf(doc).empty()) return;
+  const DKPageLabel plain{0, 'D', 1, {}};
+  const DKPageLabel* last = nullptr;
+  int before = -1;
+  for (DKPage* page : pages) {
+    const int number = dkDocFindPage(source, page->ref);
+    const DKPageLabel* label = &plain;
+    for (const DKPageLabel& each : labels)
+      if (each.start <= number) label = &each;
+    if (label != last || number != before + 1) {
+      const int first =
+          static_cast<int>(std::min<std::int64_t>(std::int64_t{label->first} + number - label->start, kLargestNumber));
+      dkDocSetPageLabel(doc, {index, label->style, first, label->prefix});
+    }
+    last = label;
+    before = number;
+    ++index;
+  }
 }

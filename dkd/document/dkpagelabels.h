@@ -8,6 +8,7 @@
 #include "global/ichar.h"
 
 struct DKDoc;
+struct DKPage;
 
 struct DKPageLabel {
   int start = 0;   ///< the first page of the range, from 0
@@ -27,4 +28,16 @@ istr dkPageLabelAddPageNumber(istrview label, int pageNumber);
 std::vector<DKPageLabel> dkDocGetPageLabels(DKDoc* doc);
 /// Adds a range, or changes the one that starts at the same page.
 void dkDocSetPageLabel(DKDoc* doc, const DKPageLabel& label);
+/// Its pages belong to the range before it then, or to the next one when it was the first.
 void dkDocRemovePageLabel(DKDoc* doc, int start);
+
+// ---- Pages come and go, and each range numbers those that it has left on without a gap. To be told when the pages
+// have changed already.
+
+/// New pages belong to the range before them, and to the first one when there is none before.
+void dkDocLabelsInserted(DKDoc* doc, int index, int count);
+void dkDocLabelsDeleted(DKDoc* doc, int first, int last);
+/// As dkDocMovePages has it. Pages that only change places within their range stay in it.
+void dkDocLabelsMoved(DKDoc* doc, int first, int last, int target);
+/// The last pages, from `index` on, were copied from these, whose labels they keep.
+void dkDocCopyPageLabels(DKDoc* doc, int index, const std::vector<DKPage*>& pages);

@@ -170,10 +170,6 @@ class Resizer {
 
 }  // namespace
 
-int dkPageResize(DKPage* page, double x, double y, DKResize kind) {
-  return Resizer(page->doc).Page(page, x, y, kind);
-}
-
 int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, double height, DKResize kind,
                      VNKProgress* progress) {
   Resizer resizer(doc);
@@ -190,14 +186,4 @@ int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, do
     if (const int error = resizer.Page(page, x, y, kind)) return error;
   }
   return 0;
-}
-
-std::vector<int> dkPageRangeGetRotationAngles(DKDoc* doc, const std::vector<int>& pages, int quadrants) {
-  std::vector<int> angles;
-  for (const int index : pages) {
-    const DKPage* page = dkDocGetPage(doc, index);
-    if (!page) return {};
-    angles.push_back(((page->rotation + quadrants) & 3) * 90);
-  }
-  return angles;
 }

@@ -16,6 +16,7 @@ struct DKRevisionChanges {
   bool other = false;          ///< anything that signing, filling in and commenting don't do
   std::string where;           ///< the first such place: "Root/Pages/0/Contents"
   std::set<istr> fields;       ///< whole names of those that were filled in
+  int signedOver = -1;         ///< a page where the look of a later signature hides letters or pictures
   std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed
 };
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <unordered_set>
 
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotitem.h"
@@ -221,13 +222,13 @@ static void takeOutDrawn(DKPage* page, std::unordered_set<const DKStream*>& form
 int dkDocEmptyUndrawnForms(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
   if (!dkDocHasRedactedWords(doc)) return 0;
   std::unordered_set<const DKStream*> forms;
-  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
-    DKStream* stream = dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)).asStream();
-    if (!stream || (dkDictGetName(stream->dict, DKN.Subtype) != DKN.Form && !dkDictFind(stream->dict, DKN.PatternType)))
-      continue;
-    if (progress && progress->Poll()) return VNK_CANCEL;
-    if (showsRedacted(doc, stream)) forms.insert(stream);
-  }
+  const auto note = [&](const DKObj& container) {
+    DKStream* stream = container.asStream();
+    if (stream && (dkDictGetName(stream->dict, DKN.Subtype) == DKN.Form || dkDictFind(stream->dict, DKN.PatternType)) &&
+        showsRedacted(doc, stream))
+      forms.insert(stream);
+  };
+  if (const int error = dkDocForEachContainer(doc, note, progress)) return error;
   const auto takeOut = [&](DKPage* page, int) {
     if (!forms.empty()) takeOutDrawn(page, forms);
     return 0;

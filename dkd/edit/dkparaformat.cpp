@@ -82,7 +82,7 @@ void changeLevel(const DKTLStory& story, int by, DKTLParaProps& props) {
 
 // ---- Changing
 
-using Change = std::function<void(DKTLParaProps&)>;
+using Change = std::function<void(DKTLParaProps&, std::uint32_t para)>;
 
 int change(DKTLSelection& range, const Change& edit) {
   DKTLStory& story = *range.story;
@@ -92,7 +92,7 @@ int change(DKTLSelection& range, const Change& edit) {
   for (std::uint32_t i = paras.first; i < paras.end; ++i) {
     const DKTLParaProps before = story.paras[i].props;
     DKTLParaProps props = before;
-    edit(props);
+    edit(props, i);
     props.first = std::max(props.first, 0.0);
     if (props == before) continue;
     dkTLParaSetProps(story, i, props);
@@ -163,6 +163,7 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
   format.spaceAfter = common([](const DKTLParaProps& props) { return props.spaceAfter; });
   format.list = common([](const DKTLParaProps& props) { return props.list; });
   format.hyphenate = common([](const DKTLParaProps& props) { return props.hyphenate; });
+  format.fixedWidth = common([](const DKTLParaProps& props) { return props.width > 0; });
   format.level = common([](const DKTLParaProps& props) { return int{props.level}; });
   format.tabs = paras[touched.first].props.tabs.value_or(std::vector<DKTLTab>());
   for (std::uint32_t i = touched.first + 1; i < touched.end; ++i) {
@@ -177,7 +178,7 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
 int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) {
   if (!isSound(format)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A paragraph can't have such a format");
   const std::optional<DKTLAlign> align = mirrored(*range.story, format.align);
-  return change(range, [&](DKTLParaProps& props) {
+  return change(range, [&](DKTLParaProps& props, std::uint32_t) {
     const DKTLList list = format.list.value_or(props.list);
     if (list != props.list || (format.level && *format.level != props.level))
       takeLevel(*range.story, list, format.level.value_or(std::max<int>(props.level, 1)), props);
@@ -195,8 +196,22 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
   });
 }
 
+int dkTLSelectSetLinesFixed(DKTLSelection& range, bool on) {
+  return change(range, [&](DKTLParaProps& props, std::uint32_t para) {
+    if (on == (props.width > 0)) return;
+    double width = on ? kMost : 0;
+    const std::uint32_t start = dkTLParaStart(*range.story, para), end = range.story->paras[para].end;
+    for (const DKTLLine& line : range.story->lines) {
+      if (!on || line.first < start || line.first >= end) continue;
+      const DKTLGalley& galley = range.story->galleys[line.galley];
+      width = std::min(width, dkTLParaGetRight(galley, props) - line.push.right - galley.box.left);
+    }
+    props.width = width;
+  });
+}
+
 int dkTLSelectIndent(DKTLSelection& range, double by) {
-  return change(range, [&](DKTLParaProps& props) {
+  return change(range, [&](DKTLParaProps& props, std::uint32_t) {
     if (props.list != DKTLList::None) return changeLevel(*range.story, by > 0 ? 1 : -1, props);
     const double step = std::max(by, -std::min(props.start, props.first));
     props.start += step;
@@ -206,7 +221,7 @@ int dkTLSelectIndent(DKTLSelection& range, double by) {
 }
 
 int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab* now) {
-  return change(range, [&](DKTLParaProps& props) {
+  return change(range, [&](DKTLParaProps& props, std::uint32_t) {
     std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
     std::erase_if(tabs, [&](const DKTLTab& tab) { return (old && isAt(tab, old->at)) || (now && isAt(tab, now->at)); });
     if (now) tabs.push_back(*now);

@@ -15,6 +15,7 @@ struct DKTLParaFormat {
   std::optional<DKTLList> list{};
   std::optional<int> level{};  ///< of list items, from 1
   std::optional<bool> hyphenate{};
+  std::optional<bool> fixedWidth{};  ///< lines are as wide as they are, whatever becomes of their frame; see below
 };
 
 /// Of the paragraphs that a selection touches, or that holds the caret.
@@ -22,6 +23,9 @@ DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range);
 
 /// Sets them anew; dkTLShow brings them to the page. The selection keeps its characters. Returns 0 or an error code.
 int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format);
+
+/// Fixes the width of their lines as it is, beside pictures that of the narrowest one, or frees them again.
+int dkTLSelectSetLinesFixed(DKTLSelection& range, bool on);
 
 /// Moves the paragraphs by an indent, each from where it stands, but not out of the frame; list items change their
 /// level.

@@ -39,4 +39,4 @@ std::string dkFaxEncode(std::string_view rows, int columns, int k);
 /// JBIG2: 1 bit a pixel, 1 for white. Returns 0 or an error code. Of damaged data there is what could be read, and
 /// `whole` becomes false.
 int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height,
-                  bool* whole = nullptr);
+                  bool* whole = nullptr, VNKProgress* progress = nullptr);

@@ -429,6 +429,7 @@ class Decoder {
       if (found != results_.end() && found->second.patterns) patterns = &found->second.symbols;
     }
     if (reader.failed || !patterns || patterns->empty() || !budget_.Take(columns, rows)) return false;
+    if (std::int64_t{columns} * rows > kLargestPage / 4) return false;  // each takes as much as four pixels
     const int width = patterns->front()->width, height = patterns->front()->height;
     const auto placeOf = [&](std::int64_t column, std::int64_t row) {
       return std::pair((left + row * stepY + column * stepX) >> 8, (top + row * stepX - column * stepY) >> 8);
@@ -498,11 +499,13 @@ char packEight(const std::uint8_t* pixels) {
 
 }  // namespace
 
-int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height,
-                  bool* whole) {
+int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height, bool* whole,
+                  VNKProgress* progress) {
+  const JBStopScope scope(progress);
   Decoder decoder;
   const bool sound = decoder.Read(globals) && decoder.Read(in);
   if (whole) *whole = sound;
+  if (progress && progress->cancelled()) return VNK_CANCEL;
   const JBBitmap& page = decoder.page();
   if (page.width == 0 || page.height == 0) return vnkErrorSet(VNK_INVALID_IMAGE, "JBIG2 data are damaged");
   width = page.width;

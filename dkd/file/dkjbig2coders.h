@@ -8,10 +8,27 @@
 #include <cstdint>
 #include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
+
+#include "global/vnkprogress.h"
 
 /// What the coder has learnt, a byte for each context.
 using JBContexts = std::vector<std::uint8_t>;
+
+/// While it lives, the progress object can end all decoding on this thread.
+class JBStopScope {
+ public:
+  explicit JBStopScope(VNKProgress* progress) : before_(std::exchange(current_, progress)) {}
+  ~JBStopScope() { current_ = before_; }
+  JBStopScope(const JBStopScope&) = delete;
+  JBStopScope& operator=(const JBStopScope&) = delete;
+  static bool IsStopped() { return current_ && current_->PollStep(); }
+
+ private:
+  static thread_local inline VNKProgress* current_ = nullptr;
+  VNKProgress* before_;
+};
 
 class JBArithmetic {
  public:
@@ -21,8 +38,8 @@ class JBArithmetic {
   std::optional<int> Number(JBContexts& contexts);
   /// One of 2^length numbers; it has as many contexts.
   std::uint32_t Identifier(JBContexts& contexts, int length);
-  /// The data ended long ago.
-  bool exhausted() const { return missing_ > kMostMissing; }
+  /// The data ended long ago, or nobody waits for what they hold.
+  bool exhausted() const { return missing_ > kMostMissing || JBStopScope::IsStopped(); }
 
  private:
   static constexpr int kMostMissing = 1 << 18;  // bytes read behind the end; sound data can leave out many
@@ -42,7 +59,7 @@ class JBBits {
   /// The bytes from here on; the place is a whole byte then.
   std::string_view Rest();
   void SkipBytes(std::size_t count) { at_ += count * 8; }
-  bool exhausted() const { return at_ > bytes_.size() * 8 + 64; }
+  bool exhausted() const { return at_ > bytes_.size() * 8 + 64 || JBStopScope::IsStopped(); }
 
  private:
   std::string_view bytes_;

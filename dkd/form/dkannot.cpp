@@ -65,7 +65,8 @@ static bool isLeftToReader(const DKPage* page, const DKDict* annot) {
 static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, const DKAnnotView& view) {
   const bool pressed = annot == view.pressed;
   if (annot == view.scrolled) return dkAnnotBuildLook(page, annot, pressed, &view.scroll);
-  if (!dkDictGetDict(annot, DKN.AP) || isLeftToReader(page, annot)) return dkAnnotBuildLook(page, annot, pressed);
+  if (!dkDictGetDict(annot, DKN.AP) || isLeftToReader(page, annot) || dkFieldIsBoxWithoutLooks(annot))
+    return dkAnnotBuildLook(page, annot, pressed);
   DKAnnotLook look{dkAnnotGetAppearance(annot, pressed), {}};
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) look.form = nullptr;
   return look;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "dkd/content/dkformcreate.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
@@ -108,10 +109,6 @@ int dkPageDeleteAnnot(DKPage* page, int index, bool keepObject) {
   return 0;
 }
 
-void dkPageDeleteAllAnnots(DKPage* page) {
-  for (int i = dkPageGetAnnotCount(page); i-- > 0;) dkPageDeleteAnnot(page, i);
-}
-
 int dkAnnotItemDeletePopup(DKPage* page, DKDict* annot) {
   const DKDict* popup = dkDictGetDict(annot, DKN.Popup);
   if (!popup) return 0;
@@ -167,18 +164,13 @@ DKDict* dkDocCreateLinkAnnot(DKDoc* doc, const Rect& rect) {
 }
 
 DKStream* dkFormInitAppearanceDict(DKDoc* doc, int width, int height) {
-  DKDict* dict = dkDictCreate(doc, doc->pool);
   DKDict* resources = dkDictCreate(doc, doc->pool);
-  dkDictPut(resources, DKN.ProcSet, DKObj(numbers(dict, {DKObj(dkNameCreate("PDF"))})));
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.FormType, DKObj(1));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {double(height), 0, 0, double(width)})));
-  dkDictPut(dict, DKN.Matrix, DKObj(numbers(dict, {DKObj(1), DKObj(0), DKObj(0), DKObj(1), DKObj(0), DKObj(0)})));
-  dkDictPut(dict, DKN.Resources, DKObj::Ref(dkDocAddObj(doc, DKObj(resources))));
-  DKStream* stream = dkStreamCreate(doc, doc->pool, dict, "");
-  dkDocAddObj(doc, DKObj(stream));
-  return stream;
+  dkDictPut(resources, DKN.ProcSet, DKObj(numbers(resources, {DKObj(dkNameCreate("PDF"))})));
+  const DKObj shared = DKObj::Ref(dkDocAddObj(doc, DKObj(resources)));
+  DKStream* form = dkFormCreate(doc, {double(height), 0, 0, double(width)}, {}, shared, {});
+  dkDictPut(form->dict, DKN.FormType, DKObj(1));
+  dkDocAddObj(doc, DKObj(form));
+  return form;
 }
 
 // ---- What annotations have

@@ -21,7 +21,6 @@ int dkPageFindAnnot(const DKPage* page, const DKDict* annot);
 int dkPageAddAnnot(DKPage* page, DKDict* annot);
 /// Takes an annotation off the page, and out of the document unless `keepObject`. Returns 0 or an error code.
 int dkPageDeleteAnnot(DKPage* page, int index, bool keepObject = false);
-void dkPageDeleteAllAnnots(DKPage* page);
 /// Removes the window that belongs to a note. Returns 0, also when it has none, or an error code.
 int dkAnnotItemDeletePopup(DKPage* page, DKDict* annot);
 

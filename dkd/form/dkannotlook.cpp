@@ -7,6 +7,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "dkd/content/dkformcreate.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkannot.h"
@@ -63,12 +64,6 @@ struct Drawing : DKLookContent {
 
 // ---- Forms
 
-DKArray* numbers(DKDoc* doc, std::initializer_list<double> values) {
-  DKArray* array = dkArrayCreate(doc, doc->pool, static_cast<std::uint32_t>(values.size()));
-  for (const double value : values) dkArrayAppend(array, DKObj(value));
-  return array;
-}
-
 struct KnownForms {
   std::unordered_map<std::string, DKStream*> forms;
 };
@@ -90,15 +85,10 @@ DKDict* makeResources(DKDoc* doc, const Drawing& drawing) {
 }
 
 DKStream* makeForm(DKDoc* doc, const Drawing& drawing) {
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, drawing.box)));
   constexpr int kCos[] = {1, 0, -1, 0}, kSin[] = {0, 1, 0, -1};
   const double cos = kCos[drawing.turned], sin = kSin[drawing.turned];
-  dkDictPut(dict, DKN.Matrix, DKObj(numbers(doc, {cos, sin, -sin, cos, 0, 0})));
-  dkDictPut(dict, DKN.Resources, DKObj(makeResources(doc, drawing)));
-  return dkStreamCreate(doc, doc->pool, dict, "/G gs\n" + drawing.content, false);
+  return dkFormCreate(doc, drawing.box, {cos, sin, -sin, cos, 0, 0}, DKObj(makeResources(doc, drawing)),
+                      "/G gs\n" + drawing.content, false);
 }
 
 DKStream* formOf(DKDoc* doc, const Drawing& drawing) {
@@ -204,6 +194,7 @@ bool drawBorder(const DKDict* annot, Drawing& drawing, Rect& place) {
 }  // namespace
 
 const DKNoteIcon& dkNoteIconFind(std::string_view name) {
+  if (name.starts_with("SB") || name.starts_with("SH")) name.remove_prefix(2);  // as stamps have it
   const auto* found = std::ranges::find(kNoteIcons, name, &DKNoteIcon::name);
   return found == std::end(kNoteIcons) ? kNoteIcons[0] : *found;
 }
@@ -214,10 +205,11 @@ Point dkStampGetSize(DKDoc* doc, std::string_view name) {
 }
 
 DKAnnotLook dkAnnotBuildLook(const DKPage* page, const DKDict* annot, bool pressed, const Point* scroll) {
+  static const DKName kFillOpacity = dkNameCreate("FillOpacity");
   DKAnnotLook look;
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) return look;
   Drawing drawing;
-  drawing.opacity = std::clamp(dkDictGetReal(annot, DKN.CA, 1), 0.0, 1.0);
+  drawing.opacity = std::clamp(dkDictGetReal(annot, kFillOpacity, dkDictGetReal(annot, DKN.CA, 1)), 0.0, 1.0);
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   const bool drawn = subtype == DKN.Text     ? drawNote(annot, pressed, drawing, look.place)
                      : subtype == DKN.Stamp  ? drawStamp(page, annot, drawing, look.place)

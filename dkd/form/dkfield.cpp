@@ -123,6 +123,14 @@ DKName firstOn(const DKDict* states) {
 
 // ---- What a field is
 
+bool dkFieldIsBoxWithoutLooks(const DKDict* widget) {
+  const DKDict* states = statesOf(widget);
+  return states && dkFieldIsBox(dkAcroFormGetKind(widget)) &&
+         std::none_of(states->begin(), states->end(), [widget](const DKDictEntry& each) {
+           return dkDocResolve(widget->doc, each.value).asStream() != nullptr;
+         });
+}
+
 DKObj dkFieldGetInherited(const DKDict* widget, DKName key) {
   for (int depth = 0; widget && depth < kDeepest; ++depth, widget = dkDictGetDict(widget, DKN.Parent)) {
     const DKObj value = dkDictGet(widget, key);
@@ -348,7 +356,7 @@ int dkAcroFormSetState(DKDoc* doc, DKDict* widget, DKName state) {
   const ValueEdit edit(doc);
   for (DKDict* each : widgets) {
     // Marks and frames that others have drawn stay.
-    if (firstOn(statesOf(each))) continue;
+    if (firstOn(statesOf(each)) && !dkFieldIsBoxWithoutLooks(each)) continue;
     if (const int error = dkAcroFormUpdateAppearanceStream(doc, each)) return error;
   }
   putInField(widgets, DKN.V, DKObj(state));

@@ -36,6 +36,8 @@ DKFieldKind dkAcroFormGetKind(const DKDict* widget);
 constexpr bool dkFieldIsBox(DKFieldKind kind) {
   return kind == DKFieldKind::CheckBox || kind == DKFieldKind::Radio;
 }
+/// Whether it names its states and has a look for none of them, as some writers leave it.
+bool dkFieldIsBoxWithoutLooks(const DKDict* widget);
 std::int64_t dkFieldGetFlags(const DKDict* widget);
 /// The whole name: "person.town".
 istr dkFieldGetName(const DKDict* widget);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <optional>
 
+#include "dkd/content/dkformcreate.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
@@ -16,6 +17,7 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -336,6 +338,31 @@ void addButtonFrame(const DKDict* widget, bool round, bool pressed, Point size, 
   }
 }
 
+// A state of a check box or radio button. Where the field says how it looks, other programs draw it so, too.
+void addState(DKDoc* doc, const DKDict* widget, bool on, Point size, DKLookContent& look) {
+  const bool radio = dkAcroFormGetKind(widget) == DKFieldKind::Radio;
+  const DKDict* own = dkDictGetDict(widget, DKN.MK);
+  if (!dkDictFind(own, DKN.BG) && !dkDictFind(own, DKN.BC) && !dkDictFind(own, DKN.CA))
+    return addBox(on, radio, size, look);
+  const char usual = radio ? 'l' : '4';
+  const std::string_view caption = dkDictGet(own, DKN.CA).asString();
+  const char mark = caption.empty() ? usual : caption[0];
+  addButtonFrame(widget, radio && mark == 'l', false, size, look);
+  if (on && !addMark(doc, mark, size, look)) addMark(doc, usual, size, look);
+}
+
+// What a push button says that has no look: nothing else than the field names, for many lie over something drawn.
+void addButton(DKDoc* doc, const DKDict* widget, Point size, DKLookContent& look) {
+  const DKDict* own = dkDictGetDict(widget, DKN.MK);
+  if (dkDictFind(own, DKN.BG) || dkDictFind(own, DKN.BC)) addFrame(widget, size, look);
+  istr caption = dkString2ichar(dkDictGet(own, DKN.CA).asString());
+  if (caption.empty()) caption = utf8toistr(dkFieldGetWebAddress(widget));
+  if (caption.empty()) return;
+  DKBoxText style = styleOf(doc, widget, dkAnnotGetBorderStyleWidth(widget));
+  style.align = 1;
+  dkBoxTextAdd(doc, caption, style, {size.y, 0, 0, size.x}, look);
+}
+
 // ---- Storing
 
 Point sizeOf(const Rect& place, int turn) {
@@ -372,17 +399,17 @@ DKRef storeForm(DKDoc* doc, const DKLookContent& look, Point size, int turn) {
   }
   DKDict* resources = dkDictCreate(doc, doc->pool);
   if (!look.fonts.empty()) dkDictPut(resources, DKN.Font, DKObj(fonts));
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, {size.y, 0, 0, size.x})));
-  dkDictPut(dict, DKN.Resources, DKObj(resources));
-  if (turn) dkDictPutMatrix(dict, DKN.Matrix, dkBoxTurn(size, turn));
-  DKStream* stream = dkStreamCreate(doc, doc->pool, dict, look.content, look.content.size() > kWorthPacking);
-  return dkDocAddObj(doc, DKObj(stream));
+  return dkDocAddObj(doc, DKObj(dkFormCreate(doc, {size.y, 0, 0, size.x}, turn ? dkBoxTurn(size, turn) : DKMatrix(),
+                                             DKObj(resources), look.content, look.content.size() > kWorthPacking)));
 }
 
 }  // namespace
+
+std::string dkFieldGetWebAddress(const DKDict* widget) {
+  const std::string tip = istrtoUTF8(dkString2ichar(dkDictGet(widget, dkNameCreate("TU")).asString()));
+  const bool whole = tip.starts_with("http://") || tip.starts_with("https://");
+  return dkAcroFormGetKind(widget) == DKFieldKind::Button && (whole || vnkIsWebAddress(tip)) ? tip : std::string();
+}
 
 int dkFieldGetTurn(const DKDict* widget) {
   const std::int64_t degrees = dkDictGetInt(dkDictGetDict(widget, DKN.MK), DKN.R);
@@ -393,7 +420,8 @@ DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, d
   DKLookContent look;
   const Point size{width, height};
   const DKFieldKind kind = dkAcroFormGetKind(widget);
-  if (dkFieldIsBox(kind)) addBox(dkAcroFormIsOn(doc, widget), kind == DKFieldKind::Radio, size, look);
+  if (dkFieldIsBox(kind)) addState(doc, widget, dkAcroFormIsOn(doc, widget), size, look);
+  if (kind == DKFieldKind::Button) addButton(doc, widget, size, look);
   if (kind != DKFieldKind::Text && kind != DKFieldKind::Combo && kind != DKFieldKind::List) return look;
   const double border = addFrame(widget, size, look);
   look.content += "/Tx BMC\n";  // what programs replace that fill in the form
@@ -467,7 +495,7 @@ int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget) {
     DKDict* states = dkDictCreate(doc, doc->pool);
     for (const bool on : {false, true}) {
       DKLookContent look;
-      addBox(on, kind == DKFieldKind::Radio, size, look);
+      addState(doc, widget, on, size, look);
       dkDictPut(states, on ? name : kOff, DKObj::Ref(storeForm(doc, look, size, turn)));
     }
     dkDictPut(appearances, DKN.N, DKObj(states));

@@ -7,6 +7,9 @@
 /// How a field is turned on its page, in quadrants counterclockwise.
 int dkFieldGetTurn(const DKDict* widget);
 
+/// The address that a push button leads to by its tip; empty when it is none.
+std::string dkFieldGetWebAddress(const DKDict* widget);
+
 /// Content for a form of the field's size as one reads it, with its lower left corner at the origin; empty for what
 /// shows nothing. Of a check box or radio button it is the state that it is in. With `scroll` texts and lists show what
 /// lies as far to the right and below their beginning.

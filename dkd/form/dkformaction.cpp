@@ -178,13 +178,20 @@ int dkAcroFormExecuteHideAction(DKDoc* doc, const DKDict* widget) {
   return 0;
 }
 
-int dkAcroFormExecuteImportAction(DKDoc* doc, const DKDict* widget) {
+std::vector<std::string> dkAcroFormGetImportPaths(DKDoc* doc, const DKDict* widget) {
+  std::vector<std::string> paths;
+  std::string own, folder, file;
+  splitPath(vnkAbsolutePath(doc->path), own, file);
   for (const DKDict* action : actionsOf(widget, DKFormAction::Import)) {
-    const std::string name = fileOf(action);
-    if (name.empty()) return vnkErrorSet(VNK_DOES_NOT_EXIST, "File Spec missing for Import Action");
-    std::string folder, file;
-    splitPath(doc->path, folder, file);
-    const std::string path = vnkFileExists(name) ? name : vnkPathJoin(folder, name);
+    splitPath(fileOf(action), folder, file);
+    const bool beside = !file.empty() && (folder.empty() || vnkAbsolutePath(folder) == own);
+    paths.push_back(beside ? vnkPathJoin(own, file) : "");
+  }
+  return paths;
+}
+
+int dkAcroFormExecuteImportAction(DKDoc* doc, const std::vector<std::string>& paths) {
+  for (const std::string& path : paths) {
     if (!vnkFileExists(path)) return vnkErrorSet(VNK_DOES_NOT_EXIST, "Cannot open file for Import Action");
     bool changed = false;
     if (const int error = dkDocImportForm(doc, path, changed)) return error;
@@ -192,8 +199,8 @@ int dkAcroFormExecuteImportAction(DKDoc* doc, const DKDict* widget) {
   return 0;
 }
 
-int dkAcroFormExecuteActions(DKDoc* doc, const DKDict* widget) {
-  if (const int error = dkAcroFormExecuteImportAction(doc, widget)) return error;
+int dkAcroFormExecuteActions(DKDoc* doc, const DKDict* widget, const std::vector<std::string>& paths) {
+  if (const int error = dkAcroFormExecuteImportAction(doc, paths)) return error;
   if (const int error = dkAcroFormExecuteResetAction(doc, widget)) return error;
   return dkAcroFormExecuteHideAction(doc, widget);
 }

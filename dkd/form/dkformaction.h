@@ -34,7 +34,9 @@ void dkAcroFormRemoveAction(DKDoc* doc, DKDict* widget);
 
 int dkAcroFormExecuteResetAction(DKDoc* doc, const DKDict* widget);
 int dkAcroFormExecuteHideAction(DKDoc* doc, const DKDict* widget);
-/// The file is looked for as it is written, then beside the document.
-int dkAcroFormExecuteImportAction(DKDoc* doc, const DKDict* widget);
+/// A file for each of its actions that take in data. A button may name files in the document's own folder only; ""
+/// stands for any other, which the user has to choose himself.
+std::vector<std::string> dkAcroFormGetImportPaths(DKDoc* doc, const DKDict* widget);
+int dkAcroFormExecuteImportAction(DKDoc* doc, const std::vector<std::string>& paths);
 /// All three, as a click on the button does them.
-int dkAcroFormExecuteActions(DKDoc* doc, const DKDict* widget);
+int dkAcroFormExecuteActions(DKDoc* doc, const DKDict* widget, const std::vector<std::string>& paths);

@@ -7,6 +7,7 @@
 #include <map>
 #include <tuple>
 
+#include "dkd/content/dkformcreate.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/content/dkpagestream.h"
 #include "dkd/file/dkstream.h"
@@ -142,13 +143,9 @@ class FormMaker {
   }
 
   DKRef Store(const DKLookContent& look, Point size, DKRef fields, const istr& bates) {
-    DKDict* dict = dkDictCreate(doc_, doc_->pool);
-    dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-    dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc_, {size.y, 0, 0, size.x})));
-    dkDictPut(dict, DKN.Resources, DKObj::Ref(ResourcesFor(look.fonts)));
-    if (fields) dkDictPut(dict, kFields, DKObj::Ref(fields));
-    if (!bates.empty()) dkDictPut(dict, kBates, DKObj(dkStringCreateText(doc_->pool, bates)));
-    DKStream* form = dkStreamCreate(doc_, doc_->pool, dict, look.content);
+    DKStream* form = dkFormCreate(doc_, {size.y, 0, 0, size.x}, {}, DKObj::Ref(ResourcesFor(look.fonts)), look.content);
+    if (fields) dkDictPut(form->dict, kFields, DKObj::Ref(fields));
+    if (!bates.empty()) dkDictPut(form->dict, kBates, DKObj(dkStringCreateText(doc_->pool, bates)));
     dkFormSetPlaced(form, DKPlaced::Header);
     return dkDocAddObj(doc_, DKObj(form));
   }

@@ -17,8 +17,9 @@ bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest) {
   const DKName name = dkArrayGet(array, 1).asName();
   const std::string_view fit = name ? name->view() : "";
   const auto position = [&](std::size_t index, bool& has, double& number) {
+    constexpr double kUnchanged = -32768;  // some writers say so what others leave out
     const DKObj given = dkArrayGet(array, index);
-    has = given.isNumber();
+    has = given.isNumber() && given.asReal() != kUnchanged;
     number = given.asReal();
   };
   if (fit == "XYZ") {

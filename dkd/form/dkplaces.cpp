@@ -5,6 +5,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "global/vnknumbers.h"
@@ -86,18 +87,11 @@ class DestMover {
  public:
   explicit DestMover(const std::unordered_map<std::uint32_t, DKMatrix>& pages) : pages_(pages) {}
 
-  void Visit(const DKObj& value, int depth = 0) {
-    if (depth > kDeepest) return;
-    if (value.type == DKType::Dict) {
-      for (const DKDictEntry& entry : *value.dict) Visit(entry.value, depth + 1);
-    } else if (value.type == DKType::Array) {
-      const DKArray* array = value.array;
-      const auto page = array->count > 2 && array->items[0].type == DKType::Ref && array->items[1].type == DKType::Name
-                            ? pages_.find(dkRefNumber(array->items[0].ref))
-                            : pages_.end();
-      if (page != pages_.end()) return Move(value.array, page->second);
-      for (const DKObj& item : *array) Visit(item, depth + 1);
-    }
+  void Visit(DKArray* array) const {
+    if (!array || array->count < 3 || array->items[0].type != DKType::Ref || array->items[1].type != DKType::Name)
+      return;
+    const auto page = pages_.find(dkRefNumber(array->items[0].ref));
+    if (page != pages_.end()) Move(array, page->second);
   }
 
  private:
@@ -165,9 +159,6 @@ void dkPageMoveAnnots(DKPage* page, const DKMatrix& matrix) {
 
 void dkDocMoveDests(DKDoc* doc, const std::unordered_map<std::uint32_t, DKMatrix>& pages) {
   if (pages.empty()) return;
-  DestMover mover(pages);
-  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
-    const DKXRefEntry& entry = doc->xref.entries[number];
-    if (entry.kind != DKXRefEntry::Free) mover.Visit(dkDocGetObj(doc, dkRefMake(number, entry.generation)));
-  }
+  const DestMover mover(pages);
+  dkDocForEachContainer(doc, [&mover](const DKObj& container) { mover.Visit(container.asArray()); });
 }

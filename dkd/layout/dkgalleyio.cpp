@@ -485,6 +485,8 @@ const ParaKey kParaKeys[] = {
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.first - p.start); }},
     {dkNameCreate("EndIndent"), [](DKTLParaProps& p, const DKObj& v) { p.end = lengthOf(v); },
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.end); }},
+    {dkNameCreate("LineWidth"), [](DKTLParaProps& p, const DKObj& v) { p.width = std::max(lengthOf(v), 0.0); },
+     [](const DKTLParaProps& p, DKDict*) { return p.width > 0 ? lengthToObj(p.width) : DKObj(); }},
     {dkNameCreate("SpaceAfter"), [](DKTLParaProps& p, const DKObj& v) { p.spaceAfter = lengthOf(v); },
      [](const DKTLParaProps& p, DKDict*) { return lengthToObj(p.spaceAfter); }},
     {dkNameCreate("NoHyphenate"), [](DKTLParaProps& p, const DKObj& v) { p.hyphenate = v.asInt() == 0; },
@@ -498,6 +500,9 @@ const ParaKey kParaKeys[] = {
        p.level = static_cast<std::uint8_t>(std::clamp<std::int64_t>(v.asInt(), 0, kMostLevels));
      },
      [](const DKTLParaProps& p, DKDict*) { return p.level ? DKObj(static_cast<int>(p.level)) : DKObj(); }},
+    {dkNameCreate("DropCapRatio"),
+     [](DKTLParaProps& p, const DKObj& v) { p.initial = std::max(rounded(v.asReal()), 1.0); },
+     [](const DKTLParaProps& p, DKDict*) { return p.initial > 1 ? DKObj(rounded(p.initial)) : DKObj(); }},
     {dkNameCreate("Tabs"), readTabs, writeTabs},
     {dkNameCreate("KeepLines"), [](DKTLParaProps& p, const DKObj& v) { p.keepLines = v.asBool(); },
      [](const DKTLParaProps& p, DKDict*) { return p.keepLines ? DKObj(true) : DKObj(); }},

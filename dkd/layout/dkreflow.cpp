@@ -17,6 +17,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkinitials.h"
 #include "dkd/layout/dkjustify.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
@@ -169,8 +170,10 @@ class Reflow {
     const std::size_t like = std::min(first + index, end - 1);
     const DKTLLine& line = lines()[like];
     Room room = roomWithoutPictures(para, index, first, end);
-    if (story_.galleys[room.galley].around.empty() || std::isnan(line.y)) return room;
-    room.push = pushOf(line, line.y - leading * static_cast<double>(first + index - like));
+    const bool fixed = story_.paras[para].props.width > 0;
+    if (!story_.galleys[room.galley].around.empty() && !std::isnan(line.y) && !fixed)
+      room.push = pushOf(line, line.y - leading * static_cast<double>(first + index - like));
+    room.push.left = std::max(room.push.left, dkTLInitialGetPush(story_, static_cast<std::uint32_t>(para), index));
     room.x += room.push.left;
     room.width -= room.push.left + room.push.right;
     return room;
@@ -189,7 +192,7 @@ class Reflow {
     const DKTLGalley& galley = story_.galleys[number];
     const bool isFirst = index == 0;
     double x = galley.box.left + (isFirst ? props.first : props.start);
-    const double right = galley.box.right - props.end;
+    const double right = dkTLParaGetRight(galley, props);
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right)
       return {galley.box.left + props.start, right - galley.box.left - props.start, number};
     if (props.lastLine == DKTLLastLine::Right) return {x, right - x, number};
@@ -231,6 +234,7 @@ class Reflow {
     const double leading = leadingOf(para);
     if (story_.held && story_.held->para == para) return setHeldLines(first, behind, leading);
 
+    dkTLInitialNote(story_, static_cast<std::uint32_t>(para));
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.habits.firstFit;
     const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
     anew |= std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
@@ -560,9 +564,12 @@ class Reflow {
   // Lines that have come beside a picture, or down from it, have other room now.
   void noteMovedBesidePictures(std::uint32_t galley) {
     if (story_.galleys[galley].around.empty()) return;
+    std::size_t index = 0;  // in its paragraph
     for (const DKTLLine& line : lines()) {
-      if (line.galley != galley || isSamePush(line.push, pushOf(line, line.y))) continue;
+      index = line.flags & DKTL_LINE_FIRST ? 0 : index + 1;
+      if (line.galley != galley) continue;
       const std::uint32_t para = dkTLParaOf(story_, line.first);
+      if (isSamePush(line.push, dkTLLineFindPush(story_, line, index))) continue;
       dkTLParaTouch(story_, para);  // it may come back
       narrowed_.insert(para);
     }

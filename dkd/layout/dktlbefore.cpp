@@ -53,7 +53,7 @@ bool dkTLHaveSameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
                       });
   };
   return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
-         same(a.end, b.end) && sameTabs();
+         same(a.end, b.end) && same(a.width, b.width) && sameTabs();
 }
 
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {

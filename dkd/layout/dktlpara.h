@@ -32,12 +32,14 @@ struct DKTLParaProps {
   double start = 0;        ///< indent of all lines but the first
   double first = 0;        ///< indent of the first line, from the frame's edge too
   double end = 0;
+  double width = 0;  ///< from the frame's left edge to where lines break, whatever becomes of the frame; 0: up to `end`
   double leading = 0;  ///< from baseline to baseline; see dkTLParaGetLeading
   DKTLLeading leadingMode = DKTLLeading::Multiple;
   double spaceAfter = 0;  ///< beyond the leading, to the next paragraph
   bool hyphenate = true;
   DKTLList list = DKTLList::None;
   std::uint8_t level = 0;                      ///< of a list item, from 1; else 0
+  double initial = 1;                          ///< times the size of the text; see dkinitials.h
   std::optional<std::vector<DKTLTab>> tabs{};  ///< from the left; without them there is one every 72 points
   bool operator==(const DKTLParaProps&) const = default;
 };

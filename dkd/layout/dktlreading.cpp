@@ -155,11 +155,12 @@ class Reading {
     for (const DKText* text : line_.texts)
       places.push_back(dkPointTransform(dkPointTransform({0, text->rise}, text->matrix), upright));
     const double far = kFar * static_cast<double>(line_.size), near = kNear * static_cast<double>(line_.size);
+    const double base = std::fabs(places[0].y - line_.y) > far ? line_.y : places[0].y;  // an initial hangs from it
     bool inOrder = true;
-    for (std::size_t i = 1; i < found_.size(); ++i) {
-      const double rise = places[i].y - places[0].y;
+    for (std::size_t i = 0; i < found_.size(); ++i) {
+      const double rise = places[i].y - base;
       if (std::fabs(rise) > far) found_[i].rise = rise;
-      inOrder &= places[i].x > places[i - 1].x + near;
+      inOrder &= i == 0 || places[i].x > places[i - 1].x + near;
     }
     for (std::size_t i = 0; i < found_.size() && !inOrder && isPlain(); ++i) found_[i].number = static_cast<int>(i) + 1;
   }

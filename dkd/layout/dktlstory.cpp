@@ -15,6 +15,7 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dkinitials.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktabs.h"
@@ -118,8 +119,12 @@ class StoryMaker {
     findLetterGaps();
     measureBlanks();
     placeEmptyLines();
-    for (DKTLLine& line : story_.lines)
-      line.push = dkTLGalleyGetPush(story_.galleys[line.galley], line.y, static_cast<double>(line.size));
+    for (std::uint32_t para = 0; para < story_.paras.size(); ++para) dkTLInitialNote(story_, para);
+    std::size_t index = 0;  // in its paragraph
+    for (DKTLLine& line : story_.lines) {
+      index = line.flags & DKTL_LINE_FIRST ? 0 : index + 1;
+      line.push = dkTLLineFindPush(story_, line, index);
+    }
     findKeptEnds();
     findFirstFit();
     findLeastBlank();
@@ -815,7 +820,7 @@ class StoryMaker {
       DKTLChar& last = story_.chars[line.end - 1];
       last.flags |= DKTL_ENDED_LINE;
       if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
-      const double room = story_.galleys[line.galley].box.right - line.push.right - para.props.end - line.x;
+      const double room = dkTLParaGetRight(story_.galleys[line.galley], para.props) - line.push.right - line.x;
       const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);
       const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;
       if (para.props.keepLines || hasRoom) last.flags |= DKTL_KEPT_END;
@@ -869,11 +874,16 @@ bool dkTLStoryIsCurrent(const DKTLStory& story) {
 
 double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para) {
   const DKTLPara& own = story.paras[para];
+  if (own.props.width > 0) return own.props.width - own.props.start;
   const std::uint32_t first = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para), false})].galley,
                       last = std::max(first, story.lines[dkTLLineOf(story, {own.end - 1, false})].galley);
   double width = 0;
   for (std::uint32_t i = first; i <= last; ++i) width += story.galleys[i].box.width();
   return width / (last - first + 1) - own.props.start - own.props.end;
+}
+
+double dkTLParaGetRight(const DKTLGalley& galley, const DKTLParaProps& props) {
+  return props.width > 0 ? galley.box.left + props.width : galley.box.right - props.end;
 }
 
 double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para) {

@@ -268,6 +268,9 @@ bool dkTLMayEndBehind(char32_t character);
 /// The room between the indents of a paragraph, on average of the frames that it lies in.
 double dkTLParaGetWidth(const DKTLStory& story, std::uint32_t para);
 
+/// Where its lines break in a frame, when no picture pushes them.
+double dkTLParaGetRight(const DKTLGalley& galley, const DKTLParaProps& props);
+
 /// The size that most letters of a paragraph have; its leading belongs to them.
 double dkTLParaGetSize(const DKTLStory& story, std::uint32_t para);
 

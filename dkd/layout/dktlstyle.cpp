@@ -59,8 +59,19 @@ double dkTLStyleGetSize(const DKTLStyle& style) {
   return std::fabs(style.size) * style.font->em() * std::hypot(style.shape.c, style.shape.d);
 }
 
+bool dkTLStyleHangs(const DKTLStyle& style) {
+  constexpr double kLeast = 0.4;  // of their size; lowered signs stand higher
+  return style.shape.f < -kLeast * dkTLStyleGetSize(style);
+}
+
 void dkTLLineHeighten(DKTLLine& line, const DKTLStyle& style) {
   const DKTLReach reach = dkTLStyleReach(style);
+  if (dkTLStyleHangs(style)) {  // an initial reaches no higher than the line
+    const auto top = static_cast<float>(reach.ascent + style.shape.f);
+    line.ascent = std::max(line.ascent, top);
+    line.size = std::max(line.size, top);
+    return;
+  }
   line.ascent = std::max(line.ascent, static_cast<float>(reach.ascent));
   line.descent = std::min(line.descent, static_cast<float>(reach.descent));
   line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(style)));

@@ -21,6 +21,9 @@ double dkTLStyleGetSize(const DKTLStyle& style);
 /// Makes a line as high as letters that stand in it.
 void dkTLLineHeighten(DKTLLine& line, const DKTLStyle& style);
 
+/// Whether its letters reach as far down from their line as initials do.
+bool dkTLStyleHangs(const DKTLStyle& style);
+
 /// Letters are made bold by an outline in their own colour, where their font has no bold ones.
 bool dkTLStyleIsOutlined(const DKTLStyle& style);
 /// The state has to be a new one.

@@ -35,11 +35,9 @@ bool isBorder(istrview text, std::size_t at) {
   return vnkIsDigit(before) != vnkIsDigit(behind) || (vnkIsLower(before) && !vnkIsLower(behind));
 }
 
-// Calls `each` with the places of the redacted words in a text. They never overlap, and have no order.
+// Calls `each` with the places of these words in a text.
 template <class Each>
-bool forEachRedacted(DKDoc* doc, istrview text, const Each& each) {
-  const std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
-  if (entries.empty() || text.empty()) return false;
+void forEachWord(const std::vector<Redactions::Entry>& entries, istrview text, const Each& each) {
   const IstrFolded folded(text);
   std::vector<bool> taken;
   for (const Redactions::Entry& entry : entries) {
@@ -58,7 +56,78 @@ bool forEachRedacted(DKDoc* doc, istrview text, const Each& each) {
       each(original);
     }
   }
-  return !taken.empty();
+}
+
+// A text with the letters that web addresses write as "%20" or "+", and where each of them begins.
+struct Unescaped {
+  explicit Unescaped(istrview from) {
+    for (std::size_t at = 0; at < from.size();) {
+      std::string bytes;
+      std::size_t end = at;
+      for (int byte; (byte = byteAt(from, end)) >= 0; end += 3) bytes += static_cast<char>(byte);
+      if (end == at) {
+        add(from[at] == u'+' ? u' ' : from[at], at);
+        ++at;
+        continue;
+      }
+      const bool utf8 = vnkUTF8Valid(bytes);
+      for (std::size_t i = 0, next; i < bytes.size(); i = next) {
+        for (next = i + 1; utf8 && next < bytes.size() && (bytes[next] & 0xC0) == 0x80;) ++next;
+        const istr letter = utf8 ? utf8toistr(std::string_view(bytes).substr(i, next - i))
+                                 : istr(1, static_cast<std::uint8_t>(bytes[i]));
+        for (const ichar unit : letter) add(unit, at + 3 * i);
+      }
+      at = end;
+    }
+    places.push_back(from.size());
+  }
+  IstrMatch GetOriginal(const IstrMatch& match) const {
+    return {places[match.at], places[match.at + match.length] - places[match.at]};
+  }
+  istr text;
+  std::vector<std::size_t> places;
+
+ private:
+  void add(ichar unit, std::size_t place) {
+    text += unit;
+    places.push_back(place);
+  }
+  static int byteAt(istrview text, std::size_t at) {
+    if (at + 3 > text.size() || text[at] != u'%') return -1;
+    int value = 0;
+    for (const ichar digit : text.substr(at + 1, 2)) {
+      const ichar lower = digit | 32;
+      const int number = digit >= u'0' && digit <= u'9'   ? digit - u'0'
+                         : lower >= u'a' && lower <= u'f' ? lower - 87
+                                                          : -1;
+      if (number < 0) return -1;
+      value = value << 4 | number;
+    }
+    return value;
+  }
+};
+
+// Calls `each` with the places of the redacted words in a text. They never overlap, and have no order.
+template <class Each>
+bool forEachRedacted(DKDoc* doc, istrview text, const Each& each) {
+  const std::vector<Redactions::Entry>& entries = dkDocCache<Redactions>(doc).entries;
+  if (entries.empty() || text.empty()) return false;
+  std::vector<bool> gone(text.size());
+  bool any = false;
+  const auto take = [&](const IstrMatch& match) {
+    const auto from = gone.begin() + static_cast<std::ptrdiff_t>(match.at),
+               to = from + static_cast<std::ptrdiff_t>(match.length);
+    if (std::find(from, to, true) != to) return;
+    std::fill(from, to, true);
+    any = true;
+    each(match);
+  };
+  forEachWord(entries, text, take);
+  if (text.find_first_of(u"%+") != istrview::npos) {
+    const Unescaped plain(text);
+    forEachWord(entries, plain.text, [&](const IstrMatch& match) { take(plain.GetOriginal(match)); });
+  }
+  return any;
 }
 
 // Strings that are no texts for people, by their keys.
@@ -437,7 +506,7 @@ std::map<std::string, std::string> dkDocRenameRedacted(DKDoc* doc) {
 }
 
 void DKRedactedTexts::ChangeString(DKName key, std::string& bytes) const {
-  static const DKName kNaming[] = {DKN.Names, DKN.Limits, DKN.D, DKN.Dest};
+  static const DKName kNaming[] = {DKN.Names, DKN.Limits, DKN.D, DKN.Dest, DKN.ID, dkNameCreate("Headers")};
   const bool isName = std::find(std::begin(kNaming), std::end(kNaming), key) != std::end(kNaming);
   const auto renamed = isName ? names_.find(bytes) : names_.end();
   if (renamed != names_.end())
@@ -448,6 +517,14 @@ void DKRedactedTexts::ChangeString(DKName key, std::string& bytes) const {
 
 bool DKRedactedTexts::ChangeStream(const DKStream* stream, std::string& bytes) const {
   return dkTextStreamRedact(doc_, streams_.at(stream), bytes);
+}
+
+// Elements of the structure can be named after what they hold. Cells of tables name others so.
+void DKRedactedTexts::renameElement(const DKDict* element) {
+  const DKObj id = dkDictGet(element, DKN.ID);
+  if (id.type != DKType::String || !dkDictGetName(element, DKN.S) || !dkDictFind(element, DKN.P)) return;
+  std::string name(id.asString());
+  if (dkStringRedact(doc_, DKN.Names, name)) names_.emplace(id.asString(), name);
 }
 
 void DKRedactedTexts::findStreams(const DKObj& value, DKName key, int depth) {

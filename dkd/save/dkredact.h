@@ -57,8 +57,11 @@ class DKRedactedTexts {
  public:
   explicit DKRedactedTexts(DKDoc* doc) : doc_(doc), names_(dkDocRenameRedacted(doc)) {}
 
-  /// Looks below an object for streams that hold such texts.
-  void FindStreams(const DKObj& object) { findStreams(object, nullptr, 0); }
+  /// Looks below an object for streams that hold such texts, and notes what is named after redacted words.
+  void FindStreams(const DKObj& object) {
+    renameElement(object.asDict());
+    findStreams(object, nullptr, 0);
+  }
 
   void ChangeString(DKName key, std::string& bytes) const;
   bool HasStream(const DKStream* stream) const { return streams_.contains(stream); }
@@ -66,6 +69,7 @@ class DKRedactedTexts {
   bool ChangeStream(const DKStream* stream, std::string& bytes) const;
 
  private:
+  void renameElement(const DKDict* element);
   void findStreams(const DKObj& value, DKName key, int depth);
 
   DKDoc* doc_;

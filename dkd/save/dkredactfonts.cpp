@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/file/dkstream.h"
@@ -117,24 +118,15 @@ class Search {
 // ---- Fonts that have parts in common
 
 // All fonts, also those that stand within the resources of something.
-void findFonts(const DKObj& value, std::vector<DKDict*>& fonts, int depth = 0) {
-  constexpr int kDeepest = 100;
-  if (depth > kDeepest) return;
-  if (value.type == DKType::Array) {
-    for (const DKObj& item : *value.array) findFonts(item, fonts, depth + 1);
-  } else if (DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
+std::vector<DKDict*> findFonts(DKDoc* doc) {
+  std::vector<DKDict*> fonts;
+  dkDocForEachContainer(doc, [&fonts](const DKObj& container) {
+    DKDict* dict = container.asDict();
     const DKName subtype = dkDictGetName(dict, DKN.Subtype);
     const bool font = dkDictGet(dict, DKN.Type).isName(DKN.Font) || dkDictFind(dict, DKN.FontDescriptor) ||
                       dkDictFind(dict, DKN.DescendantFonts) || dkDictFind(dict, DKN.ToUnicode);
     if (font && subtype != DKN.CIDFontType0 && subtype != DKN.CIDFontType2) fonts.push_back(dict);
-    for (const DKDictEntry& entry : *dict) findFonts(entry.value, fonts, depth + 1);
-  }
-}
-
-std::vector<DKDict*> findFonts(DKDoc* doc) {
-  std::vector<DKDict*> fonts;
-  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number)
-    findFonts(dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)), fonts);
+  });
   return fonts;
 }
 
@@ -227,8 +219,9 @@ class Cleaner {
 
   /// Programs that make subsets take the tags of their names from the letters that they have.
   void RenameSubsets() {
-    for (std::uint32_t number = 1; number < doc_->xref.entries.size() && !tags_.empty(); ++number) {
-      DKDict* dict = dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation)).asDict();
+    if (tags_.empty()) return;
+    dkDocForEachContainer(doc_, [this](const DKObj& container) {
+      DKDict* dict = container.asDict();
       for (const DKName key : {DKN.BaseFont, DKN.FontName}) {
         const DKName name = dkDictGetName(dict, key);
         const auto found = name ? tags_.find(tagOf(name)) : tags_.end();
@@ -236,7 +229,7 @@ class Cleaner {
         kept_.Keep(dict);
         dkDictPut(dict, key, DKObj(dkNameCreate(found->second + std::string(stripSubsetTag(name->view())))));
       }
-    }
+    });
   }
 
   /// Several fonts can share a program: a glyph goes when none of them needs it.

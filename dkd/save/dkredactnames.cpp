@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
@@ -42,25 +43,14 @@ class Cleaner {
     renameFields(dkDictGetArray(dkDictGetDict(doc_->catalog, DKN.AcroForm), DKN.Fields), {}, {}, 0);
     renameKeys(dkDocGetInfoDict(doc_, false));
     renamePlaces(dkDictGetDict(doc_->catalog, DKN.Dests));
-    for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number) {
-      if (progress && progress->Poll()) return VNK_CANCEL;
-      clean(dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation)), 0);
-    }
-    return 0;
+    const auto clean = [this](const DKObj& container) {
+      if (DKDict* dict = container.asDict()) cleanDict(dict);
+      if (DKStream* stream = container.asStream(); stream && hasWords_) cleanStream(stream);
+    };
+    return dkDocForEachContainer(doc_, clean, progress);
   }
 
  private:
-  void clean(const DKObj& value, int depth) {
-    if (depth > kDeepest) return;
-    if (value.type == DKType::Array) {
-      for (const DKObj& item : *value.array) clean(item, depth + 1);
-    } else if (DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
-      cleanDict(dict);
-      if (value.type == DKType::Stream && hasWords_) cleanStream(value.stream);
-      for (std::uint32_t i = 0; i < dict->count; ++i) clean(dict->entries[i].value, depth + 1);
-    }
-  }
-
   void cleanDict(DKDict* dict) {
     static const DKName kPrivate[] = {DKN.PieceInfo, dkNameCreate("Thumb"),
                                       dkNameCreate("DSS")};  // which proves signatures of the old bytes
@@ -89,10 +79,7 @@ class Cleaner {
     const auto [place, fresh] = renamed_.try_emplace(name, name);
     istr text = utf8toistr(name->view());
     if (!fresh || isKnown(name) || !dkTextRedact(doc_, text)) return place->second;
-    if (taken_.empty()) {
-      for (std::uint32_t number = 1; number < doc_->xref.entries.size(); ++number)
-        noteNames(dkDocGetObj(doc_, dkRefMake(number, doc_->xref.entries[number].generation)), 0);
-    }
+    if (taken_.empty()) dkDocForEachContainer(doc_, [this](const DKObj& container) { noteNames(container); });
     const std::string plain = istrtoUTF8(text);
     DKName result = dkNameCreate(plain);
     for (int number = 2; !taken_.insert(result).second; ++number) result = dkNameCreate(plain + std::to_string(number));
@@ -100,16 +87,15 @@ class Cleaner {
     return renamed_[name] = result;
   }
 
-  void noteNames(const DKObj& value, int depth) {
-    if (value.type == DKType::Name) taken_.insert(value.name);
-    if (depth > kDeepest) return;
-    if (value.type == DKType::Array) {
-      for (const DKObj& item : *value.array) noteNames(item, depth + 1);
-    } else if (const DKDict* dict = value.asDict(); dict && (depth == 0 || !dict->ref)) {
-      for (const DKDictEntry& entry : *dict) {
-        taken_.insert(entry.key);
-        noteNames(entry.value, depth + 1);
-      }
+  void noteNames(const DKObj& container) {
+    const auto note = [this](const DKObj& value) {
+      if (value.type == DKType::Name) taken_.insert(value.name);
+    };
+    for (std::uint32_t i = 0; i < dkArrayGetCount(container.asArray()); ++i) note(container.array->items[i]);
+    const DKDict* dict = container.asDict();
+    for (std::uint32_t i = 0; dict && i < dict->count; ++i) {
+      taken_.insert(dict->entries[i].key);
+      note(dict->entries[i].value);
     }
   }
 

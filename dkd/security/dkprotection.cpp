@@ -154,26 +154,8 @@ void dkDocSetChangesAllowed(DKDoc* doc, DKChangesAllowed changes) {
                                    DK_PERM_ASSEMBLE,
                                    DK_PERM_FILL_FORMS,
                                    DK_PERM_ANNOTATE,
-                                   DK_PERM_MODIFY | DK_PERM_ANNOTATE | DK_PERM_FILL_FORMS};
+                                   DK_PERM_MODIFY | DK_PERM_ANNOTATE | DK_PERM_FILL_FORMS | DK_PERM_ASSEMBLE};
   const bool known =
       revisionOf(doc) > 2 || (changes != DKChangesAllowed::Assembly && changes != DKChangesAllowed::Forms);
   setPermissions(doc, kChangeBits, known ? bits[static_cast<int>(changes)] : 0);
-}
-
-bool dkDocCanModifyContent(const DKDoc* doc) {
-  const DKChangesAllowed changes = dkDocGetChangesAllowed(doc);
-  return changes == DKChangesAllowed::Contents || changes == DKChangesAllowed::Any;
-}
-
-// With version 2, changing the contents does not include pages and comments.
-bool dkDocCanAssemblePages(const DKDoc* doc) {
-  const DKChangesAllowed changes = dkDocGetChangesAllowed(doc);
-  return changes == DKChangesAllowed::Assembly || changes == DKChangesAllowed::Any ||
-         changes == (dkDocGetEncryptionVersion(doc) == 2 ? DKChangesAllowed::Forms : DKChangesAllowed::Contents);
-}
-
-bool dkDocCanComment(const DKDoc* doc) {
-  const DKChangesAllowed changes = dkDocGetChangesAllowed(doc);
-  return changes == DKChangesAllowed::Comments || changes == DKChangesAllowed::Any ||
-         (changes == DKChangesAllowed::Contents && dkDocGetEncryptionVersion(doc) != 2);
 }

@@ -50,7 +50,3 @@ bool dkDocGetAccessibilityPermission(const DKDoc* doc);  ///< that of copying be
 void dkDocSetAccessibilityPermission(DKDoc* doc, bool allow);
 DKChangesAllowed dkDocGetChangesAllowed(const DKDoc* doc);
 void dkDocSetChangesAllowed(DKDoc* doc, DKChangesAllowed changes);
-
-bool dkDocCanModifyContent(const DKDoc* doc);
-bool dkDocCanAssemblePages(const DKDoc* doc);
-bool dkDocCanComment(const DKDoc* doc);

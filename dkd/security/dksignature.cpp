@@ -365,6 +365,8 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   std::string reason;
   if (changes.other)
     reason = "changed later: " + changes.where;
+  else if (changes.signedOver >= 0)
+    reason = "changed later: a signature covers part of page " + std::to_string(changes.signedOver + 1);
   else if (!std::ranges::all_of(changes.signatures, sound))
     reason = "a later signature is not sound";
   else if (rules.level == 1 && (changes.comments || !changes.fields.empty() || !changes.signatures.empty()))
@@ -483,7 +485,8 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     }
     judge(rules, since->second, found, each);
     each.result.closed = rules.level == 1;
-    each.result.mayFill = rules.level >= 2 && rules.locked.empty();
+    each.result.mayFill = rules.level != 1 && rules.locked.empty();
+    each.result.mayComment = rules.level == 0 || rules.level == 3;
   }
   for (Signature& each : found) {
     if (each.timestamp) continue;

@@ -26,7 +26,8 @@ struct DKSignature {
   istr fieldName;
   DKSigned content = DKSigned::Unchecked;
   bool formFilled = false;  ///< only fields were filled in, as the certification of the document allows
-  bool mayFill = false;     ///< the certification lets fields be filled in, and nothing locks them
+  bool mayFill = false;  ///< it stays valid when fields are filled in: nobody has forbidden it, and nothing is locked
+  bool mayComment = false;  ///< it stays valid when comments are added
   bool closed = false;      ///< the document was certified against any change, a further signature too
   bool trusted = false;
   std::string reason;                ///< why it is not trusted, was changed or could not be checked

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/content/dkformcreate.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/content/dkpagestream.h"
 #include "dkd/document/dkcopy.h"
@@ -141,15 +142,10 @@ int dkSignMakeLook(DKPage* page, const Rect& rect, const istr& name, const DKSig
   for (const auto& [font, value] : content.look.fonts)
     dkDictPut(dkDictMakeDict(resources, DKN.Font), dkNameCreate(font), DKObj(value->dict()));
   dkDictPut(resources, DKN.XObject, DKObj(content.forms));
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, shown)));
   static constexpr DKMatrix kTurns[] = {{}, {0, 1, -1, 0, 0, 0}, {-1, 0, 0, -1, 0, 0}, {0, -1, 1, 0, 0, 0}};
-  dkDictPutMatrix(dict, DKN.Matrix, kTurns[page->rotation]);
-  dkDictPut(dict, DKN.Resources, DKObj(resources));
   DKLookContent scaled;
   scaled.Add({place.a, place.b, place.c, place.d, place.e, place.f}, "cm");
-  look = {dkStreamCreate(doc, doc->pool, dict, scaled.content + content.look.content), rect};
+  scaled.content += content.look.content;
+  look = {dkFormCreate(doc, shown, kTurns[page->rotation], DKObj(resources), scaled.content), rect};
   return 0;
 }

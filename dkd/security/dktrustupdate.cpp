@@ -1,6 +1,8 @@
 #include "dkd/security/dktrustupdate.h"
 
+#include <algorithm>
 #include <ctime>
+#include <sstream>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
@@ -40,6 +42,29 @@ int readAttachment(DKDoc* doc, std::string& text) {
   return 0;
 }
 
+// Capital letters or small ones, with or without colons.
+std::string plainFingerprint(std::string_view text) {
+  std::string plain = vnkStrLower(text);
+  std::erase(plain, ':');
+  return plain;
+}
+
+bool isPublisher(const std::string& der, const std::string& publishers) {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned length = 0;
+  if (EVP_Digest(der.data(), der.size(), digest, &length, EVP_sha256(), nullptr) != 1) return false;
+  std::string hex;
+  for (unsigned i = 0; i < length; ++i) {
+    hex += "0123456789abcdef"[digest[i] >> 4];
+    hex += "0123456789abcdef"[digest[i] & 15];
+  }
+  std::istringstream known(publishers);
+  for (std::string each; known >> each;) {
+    if (plainFingerprint(each) == hex) return true;
+  }
+  return false;
+}
+
 int readList(const std::string& text, DKTrustGroup group, SignatureTrust& list) {
   const std::unique_ptr<ezxml_root> file = ezxml_parse_str(text);
   if (!file || !file->error.empty()) return vnkErrorSet(VNK_PARSING, "Could not parse security.xml.");
@@ -55,15 +80,18 @@ int readList(const std::string& text, DKTrustGroup group, SignatureTrust& list) 
   return list.Get().entries.empty() ? vnkErrorSet(VNK_PARSING, "Could not get a certificate from XML.") : 0;
 }
 
-int fetchList(const std::string& address, const SignatureTrust& vouching, DKTrustGroup group, VNKProgress* progress,
-              SignatureTrust& list) {
+int fetchList(const std::string& address, const std::string& publishers, const SignatureTrust& vouching,
+              DKTrustGroup group, VNKProgress* progress, SignatureTrust& list) {
   std::string bytes, text;
   if (const int error = vnkHttpGet(address, bytes, progress)) return error;
   std::unique_ptr<DKDoc> doc;
   if (const int error = dkDocOpenSource(VNKSource::FromMemory(std::move(bytes)), {}, doc)) return error;
   std::vector<DKSignature> signatures;
   if (const int error = dkDocValidateSignatures(doc.get(), vouching, progress, signatures)) return error;
-  if (signatures.empty() || dkSignaturesGetState(signatures) != DKSignedState::Certified)
+  const auto published = [&](const DKSignature& each) {
+    return !each.certificates.empty() && isPublisher(each.certificates.front(), publishers);
+  };
+  if (dkSignaturesGetState(signatures) != DKSignedState::Certified || std::ranges::none_of(signatures, published))
     return vnkErrorSet(VNK_SYSTEM, "Signature problem with %s!", address.c_str());
   if (const int error = readAttachment(doc.get(), text)) return error;
   return readList(text, group, list);
@@ -91,7 +119,8 @@ int dkTrustUpdate(SignatureTrust& trust, const DKTrustAddresses& addresses, VNKP
   const std::string* from[] = {&addresses.trustList, &addresses.europeanList};
   for (int i = 0; i < 2; ++i) {
     if (from[i]->empty()) continue;
-    if (const int error = fetchList(*from[i], vouching, kPublic[i], progress, lists[i])) return error;
+    if (const int error = fetchList(*from[i], addresses.publishers, vouching, kPublic[i], progress, lists[i]))
+      return error;
   }
   std::string revoked;
   if (!addresses.revoked.empty()) {

@@ -9,9 +9,11 @@ class VNKProgress;
 
 struct DKTrustAddresses {
   std::string trustList, europeanList;
-  std::string revoked;  ///< of a list of certificates that were taken back
+  std::string revoked;     ///< of a list of certificates that were taken back
+  std::string publishers;  ///< SHA-256 fingerprints of the certificates that sign the lists, with blanks between them
 };
 
-/// Brings all up to date that has an address. A list counts only when those on the lists before vouch for its signer;
-/// certificates that the user trusts don't. After an error the lists are what they were. Returns 0 or an error code.
+/// Brings all up to date that has an address. A list counts only when it is signed with the certificate of a
+/// publisher, for whom those on the lists before vouch: they vouch for many other people too. After an error the lists
+/// are what they were. Returns 0 or an error code.
 int dkTrustUpdate(SignatureTrust& trust, const DKTrustAddresses& addresses, VNKProgress* progress = nullptr);

@@ -27,6 +27,7 @@ struct DKPageContent {
   /// Categories and names that the content asks for and its own resources lack. Those around it may have them.
   std::set<std::pair<DKName, DKName>> borrowed;
   bool complete = false;  ///< everything was read; else the content may be drawn but never written anew
+  bool cut = false;       ///< it has more objects than anybody can work with; the rest was left out
   bool kept = false;      ///< it has hidden objects, which nothing else remembers
   bool locks = false;     ///< it may have locked objects
   DKLeftOpen open;

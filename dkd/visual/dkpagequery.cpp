@@ -144,34 +144,8 @@ bool dkPageContentBounds(DKPage* page, Rect& rect) {
   return bounds.any;
 }
 
-DKImage* dkPageImageAt(DKPage* page, Point point, double zoom) {
-  return smallestAt<DKImage>(page, point, zoom, DKVisualKind::Image);
-}
 DKText* dkPageTextAt(DKPage* page, Point point, double zoom) {
   return smallestAt<DKText>(page, point, zoom, DKVisualKind::Text);
-}
-
-DKVisual* dkPageLockedObjectAt(DKPage* page, Point point, double zoom) {
-  DKVisual* top = nullptr;
-  forEachHit(page, point, zoom, [&](DKVisual* each) {
-    if (!dkVisIsHidden(page, each) && !dkVisIsExcluded(each)) top = each;
-  });
-  return top && dkVisIsLocked(top) ? top : nullptr;
-}
-
-DKColourSpace::Family dkPageGetMainColourSpace(DKPage* page) {
-  std::array<int, static_cast<std::size_t>(DKColourSpace::Family::Pattern) + 1> counts{};
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    const bool text = each->kind == DKVisualKind::Text;
-    if (!text && each->kind != DKVisualKind::Path) continue;
-    const bool stroked = dkVisIsStroked(each);
-    if (!stroked && !dkVisIsFilled(each)) continue;
-    const DKColour& colour = stroked ? each->gstate->stroke : each->gstate->fill;
-    if (colour.space) counts[static_cast<std::size_t>(colour.space->family)] += text && !stroked ? 2 : 1;
-  }
-  const auto most = std::max_element(counts.begin(), counts.end());
-  return *most ? static_cast<DKColourSpace::Family>(most - counts.begin()) : DKColourSpace::Family::Pattern;
 }
 
 // The page is written as if it was changed; then its own content comes back.

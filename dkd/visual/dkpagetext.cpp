@@ -7,6 +7,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextline.h"
 #include "dkd/visual/dktextreplace.h"
+#include "global/icharfind.h"
 #include "global/icharfold.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
@@ -40,6 +41,7 @@ istr lettersOf(istrview text) {
 }
 
 bool isWordEnd(istrview text, std::size_t at) {
+  if (istrIsContracted(text, at)) return false;
   const auto belongs = [&](std::size_t i) {
     const char32_t c = text[i];
     return vnkIsAlnum(c) && !vnkIsUnspaced(c);

@@ -229,49 +229,7 @@ DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index) {
   return rest;
 }
 
-void dkTextSplitAtSpaces(DKPage* page, DKText* text) {
-  const std::vector<Char> chars = charsOf(text);
-  std::size_t begin = 0;
-  for (std::size_t i = 1; i + 1 < chars.size(); ++i) {
-    if (!isBlank(text, chars[i])) continue;
-    text = dkTextSplitAt(page, text, i - begin);
-    begin = i;
-  }
-}
-
-DKText* dkTextSplitLeadingSpace(DKPage* page, DKText* text) {
-  const std::vector<Char> chars = charsOf(text);
-  const auto first = std::find_if(chars.begin(), chars.end(), [&](const Char& c) { return !isBlank(text, c); });
-  return dkTextSplitAt(page, text, static_cast<std::size_t>(first - chars.begin()));
-}
-
-void dkTextDeleteChar(DKPage* page, DKText* text, std::size_t index) {
-  const std::size_t count = dkTextGetCodeCount(text);
-  if (index >= count) return;
-  DKText* gone = index > 0 ? dkTextSplitAt(page, text, index) : text;
-  if (index + 1 < count) dkTextSplitAt(page, gone, 1);
-  dkPageRemoveVisObject(page, gone);
-}
-
 // ---- Whole pages. The walk comes to the new texts by itself.
-
-void dkPageSplitTextAtGaps(DKPage* page) {
-  DKPageContent* content = dkPageGetContent(page);
-  forEachText(*content, [&](DKText* text) {
-    if (cutAtGaps(content->pool, text)) dkVisSetChanged(page, text);
-  });
-}
-
-void dkPageSplitTextsAtSpaces(DKPage* page) {
-  forEachText(*dkPageGetContent(page), [page](DKText* text) { dkTextSplitAtSpaces(page, text); });
-}
-
-void dkPageMergeText(DKPage* page) {
-  DKPageContent* content = dkPageGetContent(page);
-  forEachText(*content, [&](DKText* text) {
-    if (joinNext(content->pool, text)) dkVisSetChanged(page, text);
-  });
-}
 
 void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index) {
   DKText* rest = cut(content.pool, text, index);

@@ -13,21 +13,6 @@ std::size_t dkTextGetCodeCount(const DKText* text);
 /// Cuts before a character. Gives the new text with what stood behind the cut; nullptr where one of them would be
 /// empty.
 DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index);
-/// Makes each word a text of its own, with the blank before it.
-void dkTextSplitAtSpaces(DKPage* page, DKText* text);
-/// Cuts the blanks off at the start; nullptr when there are none, or nothing else.
-DKText* dkTextSplitLeadingSpace(DKPage* page, DKText* text);
-
-/// The same for every text of a page.
-void dkPageSplitTextAtGaps(DKPage* page);
-void dkPageSplitTextsAtSpaces(DKPage* page);
-
-/// Takes out one character; what stands behind it stays in its place. The last one goes with its text.
-void dkTextDeleteChar(DKPage* page, DKText* text, std::size_t index);
-
-/// Joins texts that follow each other on one line without a gap and look alike. Words that were shown in pieces become
-/// whole by it.
-void dkPageMergeText(DKPage* page);
 
 // ---- Preparing content, which does not count as a change
 

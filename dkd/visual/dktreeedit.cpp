@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "dkd/content/dkformcreate.h"
 #include "dkd/content/dkmarks.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -599,13 +600,8 @@ int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGrou
   double spare = 1;
   for (const DKVisual* each = first; each != last->next; each = each->next) spare = std::max(spare, inkReach(each));
   rectGrow(box, spare, spare);
-  DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.Type, DKObj(DKN.XObject));
-  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
-  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, box)));
-  dkDictPut(dict, DKN.Resources, DKObj(dkDictCreate(doc, doc->pool)));
   group = newGroup(page, GroupType::Form, first);
-  group->form = dkStreamCreate(doc, doc->pool, dict, {});
+  group->form = dkFormCreate(doc, box, {}, DKObj(dkDictCreate(doc, doc->pool)), {});
   DKGroup* clip = newRectClip(page, first, box);
   dkGroupAppend(group, clip);
   return wrap(page, first, last, group, clip);

@@ -145,10 +145,6 @@ bool dkVisIsExcluded(const DKVisual* visual) {
   return has(visual, &DKVisual::excluded);
 }
 
-void dkVisSetExcluded(DKVisual* visual, bool excluded) {
-  change(visual, &DKVisual::excluded, excluded);
-}
-
 bool dkPageObjectIsPickable(const DKPage* page, const DKVisual* visual) {
   return dkVisIsSelectable(visual) && !dkVisIsHidden(page, visual) && !dkVisIsLocked(visual) &&
          !dkVisIsExcluded(visual) && page->content && page->content->complete;

@@ -40,7 +40,6 @@ std::vector<DKVisual*> dkPageUnlockAll(DKPage* page);
 // ---- Excluded: neither drawn nor written, for as long as one operation wants only some of the objects
 
 bool dkVisIsExcluded(const DKVisual* visual);
-void dkVisSetExcluded(DKVisual* visual, bool excluded);
 
 /// Something that the user can select: seen, not locked, and not a mere clip or mark.
 bool dkPageObjectIsPickable(const DKPage* page, const DKVisual* visual);

@@ -79,7 +79,7 @@ bool slantedQuad(const DKPath& path, double degrees, double reach, Quad& quad) {
   if (!pointsEqual(way(0, 1), way(3, 2))) return false;
   const double area = way(0, 1).x * way(1, 2).y - way(0, 1).y * way(1, 2).x;
   const double long1 = std::hypot(way(0, 1).x, way(0, 1).y), long2 = std::hypot(way(1, 2).x, way(1, 2).y);
-  if (std::abs(area) < kLeastSlant * long1 * long2) return false;
+  if (std::abs(area) <= kLeastSlant * long1 * long2) return false;  // a rule can have no height at all
   const Point along{std::cos(degToRad(degrees)), std::sin(degToRad(degrees))};
   const int step = area > 0 ? 1 : 3;  // counterclockwise
   int first = 0;

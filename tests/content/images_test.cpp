@@ -1,6 +1,11 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdio>
+#include <ctime>
+#include <fstream>
 
 #include <jpeglib.h>
 #include <openjpeg.h>
@@ -83,6 +88,13 @@ std::string makeJPEG(const std::array<JSAMPLE, 4>& ink, J_COLOR_SPACE stored, bo
   return data;
 }
 
+// A white page of equal sides, without anything on it.
+std::string emptyJBIG2(std::uint32_t side) {
+  std::string data("\0\0\0\0\x30\0\x01\0\0\0\x13", 11);
+  for (int i = 0; i < 8; ++i) data += static_cast<char>(side >> (24 - i % 4 * 8));
+  return data + std::string(11, '\0');
+}
+
 std::string colourOfImage(const std::string& keys, const std::string& data) {
   PdfBuilder pdf = PdfBuilder::Page("200 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
   pdf.AddStream("/Type/XObject/Subtype/Image/Width 16/Height 16" + keys, data);
@@ -117,6 +129,86 @@ TEST(Images, JPEGInksComeBackAsTheyWere) {
     for (std::size_t c = 0; c < 4; ++c)
       EXPECT_NEAR(static_cast<unsigned char>(samples.data[c]), ink[c], 2) << each.stored << each.marker;
   }
+}
+
+// What the dictionary says about a picture is small; what its data ask for would take gigabytes.
+TEST(Images, DataLargerThanTheDictionarySaysTakeNoMoreMemory) {
+  const std::array<JSAMPLE, 4> ink = {200, 30, 90, 60};
+  std::string jpeg = makeJPEG(ink, JCS_CMYK, true), jpx = makeJPX({255, 0, 0}, OPJ_CLRSPC_SRGB);
+  const std::size_t frame = jpeg.find("\xFF\xC0");
+  jpx.erase(0, jpx.find("\xFF\x4F\xFF\x51"));
+  jpeg.replace(frame + 5, 4, "\x3E\x80\x3E\x80", 4);
+  for (const std::size_t at : {8, 12, 24, 28}) jpx.replace(at, 4, std::string("\x00\x00\x2E\xE0", 4));
+  const std::string jbig2(
+      "\0\0\0\0\x30\0\x01\0\0\0\x13\0\x01\x5F\x90\0\x01\x5F\x90\0\0\0\0\0\0\0\0\0\0\0"
+      "\0\0\0\x01\x31\0\x01\0\0\0\0",
+      41);
+  std::string scans = jpeg;
+  scans[frame + 1] = '\xC2';
+  const struct {
+    const char* filter;
+    const std::string& data;
+  } cases[] = {{"DCTDecode", jpeg}, {"DCTDecode", scans}, {"JPXDecode", jpx}, {"JBIG2Decode", jbig2}};
+  for (const auto& each : cases) {
+    const pid_t child = fork();
+    if (child == 0) {
+      PdfBuilder pdf = PdfBuilder::Page("0 1 0 rg 0 0 200 100 re f 200 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
+      pdf.AddStream(std::string("/Type/XObject/Subtype/Image/Width 100/Height 100/ColorSpace/DeviceGray"
+                                "/BitsPerComponent 1/Filter/") +
+                        each.filter,
+                    each.data);
+      rusage before, after;
+      getrusage(RUSAGE_SELF, &before);
+      const DrawnPage page(pdf);
+      getrusage(RUSAGE_SELF, &after);
+      constexpr long kMost = 100'000;  // kilobytes
+      _exit(!page.ok() || after.ru_maxrss - before.ru_maxrss > kMost);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0) << each.filter;
+  }
+}
+
+TEST(Images, APictureWithoutMemoryIsLeftOut) {
+  const pid_t child = fork();
+  if (child == 0) {
+    PdfBuilder pdf = PdfBuilder::Page("0 1 0 rg 0 0 200 100 re f 200 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
+    pdf.AddStream("/Type/XObject/Subtype/Image/Width 16000/Height 16000/ColorSpace/DeviceGray/Filter/JBIG2Decode",
+                  emptyJBIG2(16000));
+    std::ifstream statm("/proc/self/statm");
+    rlim_t pages = 0;
+    statm >> pages;
+    const rlim_t most = pages * static_cast<rlim_t>(getpagesize()) + (100 << 20);
+    const rlimit limit{most, most};
+    setrlimit(RLIMIT_AS, &limit);
+    _exit(DrawnPage(pdf).At(100, 50) != "00FF00");
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
+TEST(Images, WhoClosesADocumentWaitsForNoPicture) {
+  // A region as large as the page, whose pixels take seconds.
+  const std::string side("\0\0\x3E\x80", 4), pixels(1 << 20, '\x2A');
+  const std::string region = side + side + std::string(10, '\0') + "\3\xFF\xFD\xFF\2\xFE\xFE\xFE" + pixels;
+  std::string head("\0\0\0\1\x26\0\1", 7);
+  for (int shift = 24; shift >= 0; shift -= 8) head += static_cast<char>(region.size() >> shift);
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 16000/Height 16000/ColorSpace/DeviceGray/Filter/JBIG2Decode",
+                emptyJBIG2(16000).substr(0, 30) + head + region);
+  const std::clock_t start = std::clock();
+  {
+    const std::unique_ptr<DKDoc> doc = opened(pdf);
+    const DKImage image = dkImageOfStream(dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream());
+    VNKProgress progress;
+    int asked = 0;
+    progress.SetCallbacks({{}, {}, [&] { return ++asked > 3; }});
+    EXPECT_EQ(dkImageLoad(doc.get(), &image, 100, 100, false, &progress), nullptr);
+    EXPECT_TRUE(progress.cancelled());
+  }
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
 }
 
 TEST(Images, FiltersAfterAnImageFilterAreRefused) {

@@ -78,6 +78,8 @@ constexpr Case kCases[] = {
     {"shadings", "q 0.5 0 0 0.5 20 20 cm /Sh sh Q",
      "/Shading<</Sh<</ShadingType 3/ColorSpace/DeviceGray/Coords[80 80 0 80 "
      "80 60]/Function<</FunctionType 2/Domain[0 1]/C0[0]/C1[0.8]/N 1>>>>>>"},
+    {"marks with properties of a wrong kind",
+     "/Span <4141414141414141414141414141414141414141> BDC 5 5 50 50 re f EMC /P [(BBBBBBBBBBBBBBBBBBBBBBBB)] BDC EMC"},
     {"marks that are not closed", "/P <</MCID 0>> BDC 1 0 0 rg 5 5 50 50 re f EMC EMC /Span BMC 70 5 50 50 re f"},
 };
 
@@ -93,6 +95,14 @@ TEST(Rewrite, LooksAsBefore) {
     const std::string once = contentOf(again.get());
     EXPECT_EQ(contentOf(rewritten(again.get()).get()), once);
   }
+}
+
+// They lie in the page's own memory, which is gone when the document is saved.
+TEST(Rewrite, NoResourceHoldsPropertiesOfAWrongKind) {
+  const std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page("/Span <4141414141414141> BDC 5 5 50 50 re f EMC"));
+  const std::unique_ptr<DKDoc> again = rewritten(doc.get());
+  EXPECT_NE(contentOf(again.get()).find("/Span <<>>"), std::string::npos) << contentOf(again.get());
+  EXPECT_EQ(dkDictGetDict(dkDocGetPage(again.get(), 0)->resources, DKN.Properties), nullptr);
 }
 
 // The form's lines take their width from the page's state, and its matrix moves a soft mask that was set before.
@@ -220,7 +230,8 @@ TEST(Rewrite, FindsWhatStandsAboveThePage) {
   // A page that goes elsewhere takes along what it needs.
   const TempFolder folder;
   std::unique_ptr<DKDoc> other;
-  ASSERT_EQ(dkDocExtractPages(opened(pdf).get(), folder.file("one.pdf"), 0, 0), 0);
+  const std::unique_ptr<DKDoc> from = opened(pdf);
+  ASSERT_EQ(dkPagesWriteFile({dkDocGetPage(from.get(), 0)}, folder.file("one.pdf")), 0);
   ASSERT_EQ(dkDocOpen(folder.file("one.pdf"), {}, other), 0);
   check(other.get());
   EXPECT_EQ(dkDictGetDict(dkDocGetPage(other.get(), 0)->resources, DKN.XObject)->count, 1U);

@@ -555,6 +555,19 @@ TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
   EXPECT_EQ(linesOf(edited.page()), "90 84 78! # ");
 }
 
+TEST(MakeRoom, ReplacingTellsHowManyTextsHaveLostTheirRoom) {
+  const EditedPage edited(
+      pageWith("6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
+               "line it goes on here.) Tj ET 0 70 200 10 re f BT"));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"head"}, u"top"}, count), 0);
+  EXPECT_EQ(count.overset, 0);
+  istr more = u"second one";
+  for (int i = 0; i < 100; ++i) more += u" and the next";
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"second"}, more}, count), 0);
+  EXPECT_EQ(count.overset, 1);
+}
+
 TEST(MakeRoom, WhatThePageHasNoRoomForIsHidden) {
   const EditedPage edited(
       pageWith("6 TL 10 90 Td (The first of two texts) Tj 0 -30 Td (and the other one, which) Tj "

@@ -1,5 +1,8 @@
 // Text that is printed over itself to be bold.
+#include <ctime>
+
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -57,4 +60,34 @@ TEST(BoldCopies, StayApartForThoseWhoWantThemSo) {
 TEST(BoldCopies, ShadowsAreTextsOfTheirOwn) {
   EditedPage page(PdfBuilder::Page(print("0.8", 20.3, "Shadow") + print("0", 20, "Shadow"), kFonts));
   EXPECT_EQ(storiesOf(page).size(), 2U);
+}
+
+TEST(BoldCopies, AreFoundQuicklyAmongManyLetters) {
+  std::string letters = "BT /F 1 Tf 0.02 0 Td (x) Tj ";
+  for (int i = 0; i < 60'000; ++i)
+    letters += "1 0 0 1 " + std::to_string(i % 300 * 4) + ' ' + std::to_string(i / 300 * 4) + " Tm (x) Tj ";
+  EditedPage page(PdfBuilder::Page(letters + "ET", kFonts));
+  VNKPage analysed;
+  analysed.page = page.page();
+  vnkPageFindWords(analysed);
+  const std::clock_t start = std::clock();
+  vnkPageDropCopies(analysed);
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
+  EXPECT_EQ(analysed.copies.size(), 1U);
+}
+
+// Twelve forms that each draw the next one ten times.
+TEST(Analysis, APageWithoutEndIsNotRead) {
+  std::string ten, resources = "/XObject<</X 5 0 R>>";
+  for (int i = 0; i < 10; ++i) ten += "/X Do ";
+  PdfBuilder pdf = PdfBuilder::Page(ten, resources);
+  for (int i = 6; i < 17; ++i)
+    pdf.AddStream(
+        "/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</X " + std::to_string(i) + " 0 R>>>>", ten);
+  pdf.AddStream(std::string("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<") + kFonts + ">>",
+                "BT /F 10 Tf (word) Tj ET");
+  EditedPage page(pdf);
+  const std::clock_t start = std::clock();
+  EXPECT_TRUE(vnkPageAnalyse(page.page()).words.empty());
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
 }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/contentlists.h"
+#include "corvan2/doc/contentnotes.h"
 #include "global/vnkprogress.h"
 #include "tests/visual/editedpage.h"
 
@@ -93,4 +94,24 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   ASSERT_EQ(content.items.size(), 2U);
   EXPECT_EQ(textOf(content.items[0]), u"Name Ada");
   EXPECT_EQ(textOf(content.items[1]), u"\u2612 I agree");
+}
+
+TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
+  VNKContent content;
+  content.styles.resize(2);
+  content.styles[1].script = 1;
+  const auto add = [&](std::vector<TextRun> runs) {
+    ParaInfo para;
+    para.runs = std::move(runs);
+    content.items.push_back({.what = para});
+  };
+  add({{u"As he said"}, {u"1", 1}, {u", 10"}, {u"2", 1}});
+  add({{u"1", 1}, {u"In a letter"}});
+  add({{u"3", 1}, {u"He of the isotope"}});  // nothing marks it
+  vnkContentFindNotes(content);
+  ASSERT_EQ(content.items.size(), 2U);
+  ASSERT_EQ(content.notes.size(), 1U);
+  EXPECT_EQ(textOf(content.notes[0][0]), u"In a letter");
+  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[1].note, 0);
+  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[3].note, -1);
 }

@@ -1,6 +1,7 @@
 // Articles of a newspaper page, and the stems of words.
 #include <gtest/gtest.h>
 
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/pagestories.h"
 #include "corvan2/page/stems.h"
 #include "corvan2/page/surroundings.h"
@@ -83,6 +84,13 @@ TEST(Stems, AreThoseOfPorter) {
                {"rate", "rate"},
                {"is", "is"}};
   for (const auto& each : cases) EXPECT_EQ(vnkPorterStem(each.word), each.stem) << each.word;
+}
+
+TEST(Stems, TellWhatALineEndHasParted) {
+  const Page page(textAt(4, 10, 90, "Over there an overhead of heads and of bytes has an order of its own"));
+  const VNKVocabulary known = vnkPageLookAround(page.page, 0).vocabulary;
+  EXPECT_TRUE(vnkHyphenJoin(known, u"many over-", u"heads are")) << "another form of a word of the text";
+  EXPECT_FALSE(vnkHyphenJoin(known, u"their order-", u"bytes are")) << "two words of it";
 }
 
 }  // namespace

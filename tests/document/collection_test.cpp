@@ -65,6 +65,14 @@ TEST(Portfolio, ListsItsFilesInTheirOrder) {
   EXPECT_NE(dkDocOpenCollectionFile(doc.get(), 0, {}, sound), 0);
 }
 
+// Exported among fifty others, such a file could run at the next login.
+TEST(Portfolio, NoFileOfItIsHidden) {
+  std::string bytes = portfolio("/D(.bashrc1)");
+  for (std::size_t at = 0; (at = bytes.find("(small.pdf)", at)) != bytes.npos; ++at)
+    bytes.replace(at, 11, "(.bashrc1 )");
+  EXPECT_EQ(names(open(bytes).get()), "_bashrc1  a song.mp3 Big.pdf ");
+}
+
 TEST(Portfolio, ChangesOfAMemberAreSavedInThePortfolio) {
   const TempFolder folder;
   const std::string path = folder.write("all.pdf", portfolio("/D(Big.pdf)"));

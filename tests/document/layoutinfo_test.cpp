@@ -60,29 +60,12 @@ TEST(LayoutInfo, NumbersAndNamesStayWithTheDocument) {
   EXPECT_EQ(dkDocNextGID(doc.get()), 2);
   DKPage* page = dkDocInsertBlankPage(doc.get(), 1, 100, 100);
   dkArrayAppend(dkDictMakeArray(page->dict, dkNameCreate("GIDArray")), DKObj(2));
-  const std::string name = dkPageGetOID(page);
-  EXPECT_EQ(name.size(), 19u);
   dkDocKeepGIDs(doc.get());
   ASSERT_EQ(dkDocMovePages(doc.get(), 1, 1, 0), 0);
   doc = saveAndOpen(doc.get(), folder.file("a.pdf"));
   EXPECT_EQ(dkDocNextGID(doc.get()), 3);
   EXPECT_EQ(dkDocFindPageByGID(doc.get(), 2), 0);
   EXPECT_EQ(dkDocFindPageByGID(doc.get(), 1), -1);
-  EXPECT_EQ(dkPageGetOID(dkDocGetPage(doc.get(), 0)), name);
-}
-
-TEST(LayoutInfo, PagesAreLaidOutAgainWhenTheyOrTheirRulesChange) {
-  const std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
-  DKPage* page = dkDocGetPage(doc.get(), 0);
-  EXPECT_TRUE(dkPageLayoutStale(page));
-  dkPageMarkLaidOut(page);
-  dkDocSetHyphenation(doc.get(), true);
-  EXPECT_FALSE(dkPageLayoutStale(page)) << "it was on before";
-  dkDocSetHyphenation(doc.get(), false);
-  EXPECT_TRUE(dkPageLayoutStale(page));
-  dkPageMarkLaidOut(page);
-  dkPageSetChanged(page);
-  EXPECT_TRUE(dkPageLayoutStale(page));
 }
 
 TEST(LayoutInfo, FramesAreFittedOnceWhenEditingEnds) {

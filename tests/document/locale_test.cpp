@@ -37,7 +37,7 @@ std::string writeNumbers() {
 
   Prefs prefs("TEST", 1);
   EXPECT_EQ(prefsSetUTF8(prefs, "S", "k", vnkFtoa(1234.5)), 0);
-  return bytes + prefsToText(prefs) + vnkThousands(1234567);
+  return bytes + prefsToText(prefs);
 }
 
 }  // namespace

@@ -83,7 +83,6 @@ TEST(ObjectIds, AChangedObjectLosesItsOwn) {
               put(font);
             }),
             "known");
-  EXPECT_EQ(after([&](DKDict* font) { put(font), dkDictSetVKUID(font, "given"); }), "given");
 }
 
 TEST(ObjectIds, GoThroughASaveThatChangedNothing) {
@@ -107,7 +106,7 @@ TEST(ObjectIds, FitAfterUndo) {
   ASSERT_TRUE(dkDocFindObjectByUid(doc.get(), "known"));
   dkDictPut(fontOf(doc, 0), DKN.Name, DKObj(DKN.B));
   ASSERT_EQ(states.Add(doc.get()), 0);
-  dkDictSetVKUID(fontOf(doc, 0), "other");
+  dkDictPut(fontOf(doc, 0), dkNameCreate("VKUID"), DKObj(dkStringCreate(doc->pool, "other")));
 
   doc = states.Take();
   EXPECT_EQ(dkDictGetName(fontOf(doc, 0), DKN.Name), DKN.B);

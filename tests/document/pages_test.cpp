@@ -25,6 +25,12 @@ namespace {
 
 using Doc = std::unique_ptr<DKDoc>;
 
+int extract(DKDoc* doc, const std::string& path, int first, int last) {
+  std::vector<DKPage*> pages;
+  for (int page = first; page <= last; ++page) pages.push_back(dkDocGetPage(doc, page));
+  return dkPagesWriteFile(pages, path);
+}
+
 // Three pages that inherit their size and share a font; the first links to the second by name and to the third
 // directly. The second has a field, the third a hidden layer. Bookmarks lead to the first and the third.
 std::string source() {
@@ -140,18 +146,15 @@ TEST(Pages, ThatWereNotTakenAreNotDraggedAlong) {
   DKDocOptions options;
   options.showGrid = true;
   dkDocWriteOptions(from.get(), options);
-  ASSERT_EQ(dkDocExtractPages(from.get(), out, 2, 2), 0) << vnkErrorMessage();
+  ASSERT_EQ(extract(from.get(), out, 2, 2), 0) << vnkErrorMessage();
   const Doc doc = open(out);
   EXPECT_EQ(dkDocGetPageCount(doc.get()), 1);
   EXPECT_TRUE(dkDocReadOptions(doc.get()).showGrid);
   const std::string saved = readWholeFile(out);
   EXPECT_EQ(saved.find("first"), std::string::npos);
   EXPECT_EQ(saved.find("(One)"), std::string::npos);
-  ASSERT_EQ(dkDocExtractPages(from.get(), out, 1, 1), 0) << vnkErrorMessage();
+  ASSERT_EQ(extract(from.get(), out, 1, 1), 0) << vnkErrorMessage();
   EXPECT_EQ(readWholeFile(out).find("of the third page"), std::string::npos) << "they share a field";
-  ASSERT_EQ(dkDocExtractPages(from.get(), out, 2, 2), 0);
-  EXPECT_NE(dkDocExtractPages(from.get(), out, 1, 3), 0) << "there is no fourth page";
-  EXPECT_EQ(readWholeFile(out).size(), saved.size());
 }
 
 TEST(Pages, ACancelledImportLeavesNothingHalfDone) {
@@ -218,14 +221,15 @@ TEST(Pages, AreResizedFromTheirCornerCentreOrShownTop) {
     dkPageSetMediaBox(page, {800, 10, 0, 610});
     dkPageSetCropBox(page, {790, 20, 10, 600});
     dkPageSetRotation(page, c.rotation);
-    ASSERT_EQ(dkPageResize(page, 2, 2, c.kind), 0);
+    const double width = 2 * dkPageGetShownWidth(page), height = 2 * dkPageGetShownHeight(page);
+    ASSERT_EQ(dkDocResizePages(page->doc, {0}, width, height, c.kind), 0);
     for (const auto& [got, wanted] : {std::pair{page->mediaBox, c.media}, {page->cropBox, c.crop}}) {
       EXPECT_NEAR(got.top, wanted.top, 0.01);
       EXPECT_NEAR(got.left, wanted.left, 0.01);
       EXPECT_NEAR(got.bottom, wanted.bottom, 0.01);
       EXPECT_NEAR(got.right, wanted.right, 0.01);
     }
-    EXPECT_NE(dkPageResize(page, 0, 0, c.kind), 0);
+    EXPECT_NE(dkDocResizePages(page->doc, {0}, 0, 0, c.kind), 0);
   }
 }
 
@@ -270,14 +274,6 @@ TEST(Pages, GrowWithAllThatLiesOnThem) {
   EXPECT_EQ(dkPageGetGuides(page).x, Numbers{100});
 }
 
-TEST(Pages, TheirAnglesAfterATurnAreKnownBefore) {
-  const Doc doc = dkDocCreate(10, 10);
-  dkPageSetRotation(dkDocInsertBlankPage(doc.get(), 1, 10, 10), 3);
-  EXPECT_EQ(dkPageRangeGetRotationAngles(doc.get(), {0, 1}, 1), (std::vector<int>{90, 0}));
-  EXPECT_EQ(dkPageRangeGetRotationAngles(doc.get(), {0, 1}, -1), (std::vector<int>{270, 180}));
-  EXPECT_TRUE(dkPageRangeGetRotationAngles(doc.get(), {0, 2}, 1).empty());
-}
-
 TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {
   const TempFolder folder;
   const std::string plain = folder.write("plain.pdf", source()), path = folder.file("encrypted.pdf"),
@@ -287,7 +283,7 @@ TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {
                                 "' '" + path + "' 2>/dev/null";
     ASSERT_EQ(std::system(command.c_str()), 0) << kind;
     const Doc from = open(path, u"user");
-    ASSERT_EQ(dkDocExtractPages(from.get(), out, 0, 0), 0) << kind << vnkErrorMessage();
+    ASSERT_EQ(extract(from.get(), out, 0, 0), 0) << kind << vnkErrorMessage();
     Doc locked;
     EXPECT_EQ(dkDocOpen(out, {}, locked), VNK_MISMATCH) << kind;
     const Doc doc = open(out, u"owner");

@@ -3,6 +3,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <functional>
+#include <random>
+
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdocoptions.h"
@@ -42,6 +45,55 @@ TEST(PageLabels, NumberEachRangeInItsStyle) {
   EXPECT_EQ(dkPageLabelAddPageNumber(u"4", 4), u"4");
   EXPECT_EQ(dkPageLabelAddPageNumber(u"44", 4), u"44 (4)");
   EXPECT_EQ(dkPageLabelAddPageNumber(u"A-7", 7), u"A-7 (7)");
+}
+
+// i, ii, iii, 1, 2, 3, and what becomes of it.
+TEST(PageLabels, RangesKeepTheirPages) {
+  const std::pair<std::function<void(DKDoc*)>, std::string> cases[] = {
+      {[](DKDoc* doc) { dkDocDeletePages(doc, 0, 0); }, "i ii 1 2 3 "},
+      {[](DKDoc* doc) { dkDocDeletePages(doc, 0, 2); }, "1 2 3 "},
+      {[](DKDoc* doc) { dkDocDeletePages(doc, 2, 3); }, "i ii 1 2 "},
+      {[](DKDoc* doc) { dkDocInsertBlankPage(doc, 0, 9, 9); }, "i ii iii iv 1 2 3 "},
+      {[](DKDoc* doc) { dkDocInsertBlankPage(doc, 3, 9, 9); }, "i ii iii iv 1 2 3 "},
+      {[](DKDoc* doc) { dkDocInsertBlankPage(doc, 4, 9, 9); }, "i ii iii 1 2 3 4 "},
+      {[](DKDoc* doc) { dkDocMovePages(doc, 3, 5, 0); }, "i ii iii iv v vi "},
+      {[](DKDoc* doc) { dkDocMovePages(doc, 5, 5, 3); }, "i ii iii 1 2 3 "},
+      {[](DKDoc* doc) { dkDocMovePages(doc, 0, 0, 6); }, "i ii 1 2 3 4 "},
+      {[](DKDoc* doc) { dkDocRemovePageLabel(doc, 0); }, "1 2 3 4 5 6 "},
+  };
+  const auto make = [] {
+    auto doc = openWith("");
+    while (dkDocGetPageCount(doc.get()) < 6) dkDocInsertBlankPage(doc.get(), dkDocGetPageCount(doc.get()), 9, 9);
+    dkDocSetPageLabel(doc.get(), {0, 'r', 1, {}});
+    dkDocSetPageLabel(doc.get(), {3, 'D', 1, {}});
+    return doc;
+  };
+  const auto labelsOf = [](DKDoc* doc) {
+    std::string labels;
+    for (int i = 0; i < dkDocGetPageCount(doc); ++i) labels += istrtoUTF8(dkDocGetPageLabel(doc, i)) + ' ';
+    return labels;
+  };
+  for (const auto& [edit, labels] : cases) {
+    const auto doc = make();
+    ASSERT_EQ(labelsOf(doc.get()), "i ii iii 1 2 3 ");
+    edit(doc.get());
+    EXPECT_EQ(labelsOf(doc.get()), labels);
+  }
+  // Whatever happens within the body, its pages never get roman numbers.
+  const auto doc = make();
+  std::mt19937 random(7);
+  for (int i = 0; i < 1000; ++i) {
+    const int first = 3 + static_cast<int>(random() % 3), target = 3 + static_cast<int>(random() % 4);
+    dkDocMovePages(doc.get(), first, first, target);
+    ASSERT_EQ(labelsOf(doc.get()), "i ii iii 1 2 3 ") << first << " to " << target;
+  }
+  const TempFolder folder;
+  std::vector<DKPage*> pages;
+  for (int i = 1; i < 5; ++i) pages.push_back(dkDocGetPage(doc.get(), i));
+  ASSERT_EQ(dkPagesWriteFile(pages, folder.file("part.pdf")), 0);
+  std::unique_ptr<DKDoc> part;
+  ASSERT_EQ(dkDocOpen(folder.file("part.pdf"), {}, part), 0);
+  EXPECT_EQ(labelsOf(part.get()), "ii iii 1 2 ");
 }
 
 TEST(PageLabels, AreAddedChangedAndRemoved) {

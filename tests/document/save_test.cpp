@@ -241,6 +241,23 @@ TEST(Save, NamesWithRedactedWordsStillFindEachOther) {
   EXPECT_EQ(dkDictGet(button, DKN.T).asString(), "Rome") << "the document keeps it for Undo";
 }
 
+TEST(Save, ElementsNamedAfterRedactedWordsStillFindEachOther) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>");
+  pdf.Add("<</Type/StructTreeRoot/K[6 0 R 7 0 R]/IDTree<</Names[(cell Smith)6 0 R]>>>>");
+  pdf.Add("<</S/TH/P 5 0 R/ID(cell Smith)>>");
+  pdf.Add("<</S/TD/P 5 0 R/A<</O/Table/Headers[(cell Smith)]>>>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  dkDocAddRedaction(doc.get(), u"Smith", {.wholeWords = true});
+  const std::string path = folder.file("out.pdf");
+  ASSERT_EQ(saveReadable(doc.get(), path), 0);
+  const std::string saved = readWholeFile(path);
+  for (const char* text : {"/ID(cell XXXX)", "/Names[(cell XXXX)", "/Headers[(cell XXXX)]"})
+    EXPECT_NE(saved.find(text), std::string::npos) << text;
+}
+
 TEST(Save, ARedactedWordThatStandsInItsOwnPlaceEndsTheSave) {
   const TempFolder folder;
   PdfBuilder pdf = PdfBuilder::Page("");
@@ -269,6 +286,8 @@ TEST(Save, RedactedWordsGoInEveryFormOfTheirLetters) {
       {u"a\rSmith\tb", u"a\rXXXX\tb"},
       {u"SmithAddress, smith2026, mySmith", u"XXXXAddress, XXXX2026, myXXXX"},
       {u"\u5f20\u4f1f\u7684\u5408\u540c", u"XXXX\u7684\u5408\u540c"},
+      {u"https://a.example/?name=Ren%C3%A9%20Fife&x=1", u"https://a.example/?name=XXXX&x=1"},
+      {u"?Smit%68&ren%e9+fife=100%", u"?XXXX&XXXX=100%"},
       {u"caf\u00e9, cafe\u0301, Smithers", nullptr},
   };
   for (const auto& [text, redacted] : cases) {

@@ -111,7 +111,9 @@ int lost(DKDoc* doc, const Options& options, const Words& words) {
 int extract(DKDoc* doc, const Options&, const Words& words) {
   PageNumbers pages;
   if (const int error = findPages(doc, words, 2, pages)) return error;
-  return dkDocExtractPages(doc, words[1], pages.first, pages.last);
+  std::vector<DKPage*> records;
+  for (int page = pages.first; page <= pages.last; ++page) records.push_back(dkDocGetPage(doc, page));
+  return dkPagesWriteFile(records, words[1]);
 }
 
 int join(DKDoc* doc, const Options& options, const Words& words) {

@@ -121,7 +121,7 @@ int formDataIn(DKDoc* doc, const Options&, const Words& words) {
 int press(DKDoc* doc, const Options&, const Words& words) {
   const DKDict* widget = findField(doc, words[2]);
   if (!widget) return VNK_NO_SUCH_OBJECT;
-  if (const int error = dkAcroFormExecuteActions(doc, widget)) return error;
+  if (const int error = dkAcroFormExecuteActions(doc, widget, dkAcroFormGetImportPaths(doc, widget))) return error;
   return dkDocSave(doc, words[1]);
 }
 

@@ -1,4 +1,5 @@
 // Lists: found, made, counted and ended.
+#include "corvan2/flow/beginedit.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dklists.h"
 #include "tests/layout/flowingpage.h"
@@ -110,6 +111,23 @@ TEST(Lists, AreFoundByHangingLinesOrNeighbours) {
   EXPECT_EQ(list.story.paras[2].props.list, DKTLList::None);
   const FlowingPage talk({"- Hello.\n", "- Good morning.\n", "1999. A year.\n"});
   for (const DKTLPara& para : talk.story.paras) EXPECT_EQ(para.props.list, DKTLList::None);
+}
+
+// Word processors write them so: a code without a meaning, from a font with symbols.
+TEST(Lists, SignsOfOtherFontsAreBullets) {
+  std::string content;
+  for (int y = 80; y > 20; y -= 15)
+    content += "BT /S 10 Tf 20 " + std::to_string(y) + " Td (\\267) Tj /F 10 Tf 18 0 Td (Bread and butter) Tj ET ";
+  PdfBuilder pdf = PdfBuilder::Page(content,
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                                    "/S<</Type/Font/Subtype/Type1/BaseFont/Symbol/ToUnicode 5 0 R>>>>");
+  pdf.AddStream("", "1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <B7> <F0B7> endbfchar");
+  const EditedPage edited(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 4u);
+  for (const DKTLPara& para : stories[0]->paras) EXPECT_EQ(para.props.list, DKTLList::Bullets);
 }
 
 TEST(Lists, LongNumbersMoveOutOfTheirText) {

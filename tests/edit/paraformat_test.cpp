@@ -2,6 +2,7 @@
 #include "dkd/edit/dkparaformat.h"
 
 #include "dkd/edit/dkselformat.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "tests/layout/flowingpage.h"
 
@@ -128,4 +129,21 @@ TEST(ParaFormat, IndentsStayWithinTheFrame) {
   EXPECT_EQ(page.story.paras[1].props.start, 0);
   EXPECT_NE(dkTLSelectSetParaFormat(all, {.start = std::nan("")}), 0);
   EXPECT_NE(dkTLSelectSetParaFormat(all, {.leading = -3}), 0);
+}
+
+TEST(ParaFormat, LinesKeepAFixedWidthWhateverTheirFrameDoes) {
+  FlowingPage page(kText);
+  DKTLSelection first = page.Behind(u"quick");
+  ASSERT_EQ(dkTLSelectSetLinesFixed(first, true), 0);
+  EXPECT_EQ(dkTLSelectGetParaFormat(first).fixedWidth, true);
+  const Rect box = page.story.galleys[0].box;
+  ASSERT_EQ(dkTLGalleyResize(page.story, 0, {box.top, box.left, box.bottom, box.right - 50}), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  constexpr char kFixed[] =
+      "88 The quick brown fox jumps over the|76 lazy dog and sleeps.|64 Another paragraph|52 stands here.|";
+  EXPECT_EQ(page.Lines(), kFixed);
+  EXPECT_GT(dkParaPropsRead(page.story.lines[0].texts.at(0)->layout->para).width, 150) << "the file says so";
+  ASSERT_EQ(dkTLSelectSetLinesFixed(first, false), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_NE(page.Lines(), kFixed);
 }

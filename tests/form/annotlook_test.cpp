@@ -22,7 +22,7 @@ DrawnPage draw(const std::string& annots, const std::string& pageKeys = "") {
 
 TEST(AnnotLooks, NotesShowTheirIconInTheirColour) {
   const DrawnPage page = draw(
-      "<</Subtype/Text/Name/Paragraph/C[0 1 0]/Rect[10 34 10 34]>>"
+      "<</Subtype/Text/Name/SHParagraph/C[0 1 0]/Rect[10 34 10 34]>>"
       "<</Subtype/Text/Name/NewParagraph/Rect[50 14 70 34]>>"
       "<</Subtype/Text/Name/Paragraph/F 2/Rect[90 10 110 30]>>"
       "<</Subtype/Text/Name/Paragraph/AP<<>>/Rect[130 10 150 30]>>");

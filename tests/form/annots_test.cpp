@@ -116,8 +116,6 @@ TEST(Annots, TheLinkUnderARectangleCoversMostOfIt) {
   addLink(page, {10, 20, 0, 100}, "GoTo");
   addLink(page, asked, "Named");
   EXPECT_EQ(dkPageFindLinkAt(page, asked), best);
-  dkPageDeleteAllAnnots(page);
-  EXPECT_EQ(dkPageGetAnnotCount(page), 0);
 }
 
 TEST(Annots, MarkedAreasKeepTheirSettings) {

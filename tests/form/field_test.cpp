@@ -105,6 +105,25 @@ TEST(Fields, BoxesWithoutLooksGetThemWithTheirFirstMark) {
   EXPECT_LE(DrawnPage(form.doc(), 1).Difference(before), 2);
 }
 
+// Some writers name the states of a box and draw none of them; most say how it is to look.
+TEST(Fields, BoxesAndButtonsWithoutLooksShowWhatTheyAreMeantToShow) {
+  const std::string own = "/MK<</BG[1 1 0]/BC[1 0 0]/CA(u)>>/BS<</W 10>>";
+  Form form({"<<" + kLeft + "/FT/Btn/T(a)" + own + "/AP<</N<</Yes<<>>/Off<<>>>>>>>>",
+             "<<" + kRight + "/FT/Btn/Ff 65536/T(b)" + own + ">>"});
+  const DrawnPage before(form.doc(), 1);
+  EXPECT_EQ(before.At(50, 50), "FFFF00");
+  EXPECT_EQ(before.At(150, 94), "FF0000") << "the frame of the push button";
+  ASSERT_EQ(dkAcroFormSetOn(form.doc(), form.field(5), true), 0);
+  EXPECT_EQ(DrawnPage(form.doc(), 1).At(50, 50), "000000") << "a diamond";
+  EXPECT_EQ(dkAcroFormGetOnState(form.doc(), form.field(5))->view(), "Yes");
+  // Clear buttons lie over things that are drawn already.
+  Form clear({"<<" + kLeft + "/FT/Btn/Ff 65536/T(a)>>", "<<" + kRight + "/FT/Btn/Ff 65536/T(b)/TU(www.example.org)>>"});
+  const DrawnPage drawn(clear.doc(), 1);
+  EXPECT_EQ(drawn.At(3, 50), "FFFFFF");
+  EXPECT_EQ(dkFieldGetWebAddress(clear.field(6)), "www.example.org");
+  EXPECT_EQ(dkFieldGetWebAddress(clear.field(5)), "");
+}
+
 TEST(Fields, ItemsAreChosenByTheirPlaces) {
   const std::string items = "/Opt[[(1)(same)][(2)(same)](three)]";
   Form form({"<<" + kLeft + "/FT/Ch/Ff 2097152/T(list)" + items + ">>",

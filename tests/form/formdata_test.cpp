@@ -101,6 +101,30 @@ TEST(FormData, DataOfOtherProgramsAreRead) {
   EXPECT_FALSE(changed);
 }
 
+static int press(DKDoc* doc, const DKDict* button) {
+  return dkAcroFormExecuteActions(doc, button, dkAcroFormGetImportPaths(doc, button));
+}
+
+// A button could read any file of the user and send it in the same click.
+TEST(FormActions, ImportTakesFilesBesideTheDocumentOnly) {
+  const TempFolder folder, other;
+  const auto doc = open(folder);
+  DKDict* button = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[3];
+  for (const TempFolder* each : {&folder, &other})
+    each->write("data.fdf", "%FDF-1.2\n1 0 obj<</FDF<</Fields[]>>>>endobj");
+  const struct {
+    std::string file;
+    bool taken;
+  } cases[] = {{"data.fdf", true},
+               {folder.file("data.fdf"), true},
+               {other.file("data.fdf"), false},
+               {"../" + other.path().filename().string() + "/data.fdf", false}};
+  for (const auto& each : cases) {
+    ASSERT_EQ(dkAcroFormAddImportAction(doc.get(), button, each.file), 0);
+    EXPECT_EQ(press(doc.get(), button) == 0, each.taken) << each.file;
+  }
+}
+
 TEST(FormActions, ResetTakesTheFieldsThatItNames) {
   const TempFolder folder;
   const auto doc = open(folder);
@@ -109,13 +133,13 @@ TEST(FormActions, ResetTakesTheFieldsThatItNames) {
   ASSERT_EQ(dkAcroFormSetOn(doc.get(), widgets[3], true), 0);
   ASSERT_EQ(dkAcroFormAddResetAction(doc.get(), widgets[3], {u"b", u"list"}), 0);
   EXPECT_EQ(dkAcroFormGetActionKind(widgets[3]), DKFormAction::Reset);
-  ASSERT_EQ(dkAcroFormExecuteActions(doc.get(), widgets[3]), 0);
+  ASSERT_EQ(press(doc.get(), widgets[3]), 0);
   EXPECT_EQ(dkAcroFormGetValue(widgets[0]), u"one");
   EXPECT_EQ(dkAcroFormGetValue(widgets[1]), u"default") << "a name stands for the fields below it";
   EXPECT_TRUE(dkAcroFormGetSelectedIndexes(widgets[2]).empty());
   EXPECT_TRUE(dkAcroFormIsOn(doc.get(), widgets[3]));
   ASSERT_EQ(dkAcroFormAddResetAction(doc.get(), widgets[3]), 0);
-  ASSERT_EQ(dkAcroFormExecuteActions(doc.get(), widgets[3]), 0);
+  ASSERT_EQ(press(doc.get(), widgets[3]), 0);
   EXPECT_EQ(dkAcroFormGetValue(widgets[0]), u"");
   EXPECT_FALSE(dkAcroFormIsOn(doc.get(), widgets[3]));
 }
@@ -127,7 +151,7 @@ TEST(FormActions, HideChangesOneBitAndFollowsTheChain) {
   dkDictPut(widgets[0], DKN.F, DKObj(0x204));
   dkDictPut(widgets[1], DKN.F, DKObj(DK_ANNOT_HIDDEN));
   ASSERT_EQ(dkAcroFormAddImportAction(doc.get(), widgets[3], "missing.fdf"), 0);
-  EXPECT_NE(dkAcroFormExecuteActions(doc.get(), widgets[3]), 0);
+  EXPECT_NE(press(doc.get(), widgets[3]), 0);
   DKDict* hide = dkDictGetDict(widgets[3], DKN.A);
   DKDict* show = dkDictCreate(doc.get(), doc->pool);
   for (DKDict* action : {hide, show}) dkDictPut(action, DKN.S, DKObj(dkNameCreate("Hide")));
@@ -136,7 +160,7 @@ TEST(FormActions, HideChangesOneBitAndFollowsTheChain) {
   dkDictPut(show, dkNameCreate("Next"), DKObj::Ref(hide->ref));
   dkDictPut(show, DKN.H, DKObj(false));
   dkDictPut(show, DKN.T, DKObj(widgets[1]));
-  ASSERT_EQ(dkAcroFormExecuteActions(doc.get(), widgets[3]), 0);
+  ASSERT_EQ(press(doc.get(), widgets[3]), 0);
   EXPECT_EQ(dkDictGetInt(widgets[0], DKN.F), 0x204 | DK_ANNOT_NO_VIEW);
   EXPECT_EQ(dkDictGetInt(widgets[1], DKN.F), 0);
 }

@@ -13,9 +13,6 @@ TEST(Colour, ComesBackFromOtherModels) {
   }
   const VNKThreeChannels grey = vnkLabToRGBf({0.5F, 128 / 255.0F, 128 / 255.0F});
   EXPECT_NEAR(grey[0], 0.466, 0.01) << "half the lightness is darker than half the level";
-  const float red[] = {1, 0, 0}, ink[] = {0, 0, 0, 0.75F};
-  EXPECT_FLOAT_EQ(vnkColourGrey(red, 3), 0.3F);
-  EXPECT_FLOAT_EQ(vnkColourGrey(ink, 4), 0.25F);
 }
 
 TEST(Colour, TextsOfStylesAreRead) {

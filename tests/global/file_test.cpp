@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstring>
 #include <functional>
 
 #include "global/vnkerror.h"
@@ -99,6 +100,49 @@ TEST(Files, LargeFilesAreReadPieceByPieceUntilSomebodyChangesThem) {
   EXPECT_EQ(text(10 << 20), "none");
   EXPECT_TRUE(source->failed());
   EXPECT_EQ(text(35 << 20), "here") << "what was read stays";
+}
+
+// Programs that synchronise folders do so; what was typed could not be saved any more.
+TEST(Files, WhoOnlyTouchesAFileHasNotChangedIt) {
+  const TempFolder folder;
+  std::string content(40 << 20, '.');
+  for (std::size_t i = 0; i < content.size(); i += 4096) content[i] = static_cast<char>(i >> 12);
+  for (const std::size_t size : {content.size(), std::size_t{1} << 20}) {
+    const std::string bytes = content.substr(0, size), path = folder.write("a", bytes), copy = folder.write("b", bytes);
+    std::shared_ptr<VNKSource> source;
+    ASSERT_EQ(VNKSource::Open(path, source), 0);
+    ASSERT_NE(source->Data(size - 4, 4), nullptr);
+    EXPECT_EQ(source->Compare(path), VNKFileState::Same);
+    fs::last_write_time(path, fs::file_time_type::clock::now() + std::chrono::hours(1));
+    EXPECT_EQ(source->Compare(path), VNKFileState::Touched);
+    EXPECT_NE(source->Data(0, size), nullptr);
+    EXPECT_FALSE(source->failed());
+    fs::rename(copy, path);
+    EXPECT_EQ(source->Compare(path), VNKFileState::Touched) << "the same, put there anew";
+    std::string other = bytes;
+    other[size / 2] = '!';
+    folder.write("b", other);
+    fs::rename(copy, path);
+    EXPECT_EQ(source->Compare(path), VNKFileState::Changed);
+    fs::remove(path);
+    EXPECT_EQ(source->Compare(path), VNKFileState::Gone);
+  }
+}
+
+TEST(Files, WhatWasKeptStaysWhateverHappensToTheFile) {
+  const TempFolder folder;
+  setenv("XDG_STATE_HOME", folder.file("state").c_str(), 1);
+  const std::string content(40 << 20, '.'), path = folder.write("a", content);
+  std::shared_ptr<VNKSource> source;
+  ASSERT_EQ(VNKSource::Open(path, source), 0);
+  source->KeepContent().wait();
+  folder.write("a", std::string(40 << 20, '!'));
+  EXPECT_EQ(source->Compare(path), VNKFileState::Changed);
+  const unsigned char* data = source->Data(0, content.size());
+  ASSERT_NE(data, nullptr);
+  EXPECT_EQ(std::memcmp(data, content.data(), content.size()), 0);
+  EXPECT_TRUE(fs::is_empty(folder.file("state/dovra/kept")));
+  unsetenv("XDG_STATE_HOME");
 }
 
 // Does something as a user for whom a folder takes no new files, in a process of its own.

@@ -113,13 +113,13 @@ TEST(Prefs, ScrambledFilesAreRead) {
       0x7B, 0x85, 0x95, 0x5C, 0xA8, 0x3B, 0x94, 0x40, 0x21, 0x8A, 0x0D, 0xA8, 0xC1, 0x03, 0xEC, 0x72, 0xA0, 0x96};
   const std::string plain = std::string(kHead) + "[S]\na=\u00e9;\n[-- END --]\n",
                     scrambled = "<:VELNO ENCRYPTED:>" + std::string(std::begin(kBytes), std::end(kBytes));
-  EXPECT_EQ(vnkScrambleText(plain), scrambled);
   const TempFolder folder;
-  const std::string path = folder.write("a.cfg", scrambled), copy = folder.file("b.cfg");
+  const std::string path = folder.write("a.cfg", scrambled);
   Prefs prefs;
   ASSERT_EQ(prefsReadFile(prefs, path), 0) << vnkErrorMessage();
   EXPECT_EQ(prefsGetStr(prefs, "S", "a"), "\u00e9");
-  ASSERT_EQ(vnkUnscrambleFile(path, copy), 0);
-  EXPECT_EQ(readWholeFile(copy), plain);
-  EXPECT_EQ(vnkUnscrambleFile(copy, path), VNK_WRITE_FAILED) << "it is plain already";
+  std::string text = scrambled;
+  EXPECT_TRUE(vnkUnscrambleText(text));
+  EXPECT_EQ(text, plain);
+  EXPECT_FALSE(vnkUnscrambleText(text)) << "it is plain already";
 }

@@ -17,7 +17,6 @@ TEST(Words, Classes) {
   EXPECT_TRUE(vnkIsPunct(u'\u2013') && !vnkIsPunct(u'1'));
   EXPECT_TRUE(vnkIsRtl(u'\u05d0') && vnkIsRtl(u'\ufefc') && !vnkIsRtl(u'a'));
   EXPECT_TRUE(vnkIsBullet(u'\u2022') && vnkIsBullet(u'\uff0d') && !vnkIsBullet(u'*') && !vnkIsBullet(u'\uffff'));
-  EXPECT_TRUE(vnkIsMirrored(u'(') && !vnkIsMirrored(u'a'));
   EXPECT_EQ(vnkCharName(U'\U0001F600'), "GRINNING FACE");
   EXPECT_TRUE(vnkIsWebAddress("WWW.example.org/a_b") && !vnkIsWebAddress("www.example") &&
               !vnkIsWebAddress("www.a.b c.d"));
@@ -40,10 +39,10 @@ TEST(Words, TitleCase) {
 }
 
 TEST(Words, ReplacementsTakeTheCapitalsOfWhatWasThere) {
-  const char16_t* const cases[][3] = {
-      {u"Thistle", u"nettle", u"thistle"}, {u"thistle", u"Nettle", u"Thistle"}, {u"thistle", u"NETTLE", u"THISTLE"},
-      {u"PDF", u"file", u"PDF"},           {u"a PDF", u"File", u"a PDF"},       {u"thistle", u"12", u"thistle"},
-      {u"„thistle“", u"Nettle", u"„Thistle“"}};
+  const char16_t* const cases[][3] = {{u"Thistle", u"nettle", u"thistle"},    {u"thistle", u"Nettle", u"Thistle"},
+                                      {u"thistle", u"NETTLE", u"THISTLE"},    {u"PDF", u"file", u"PDF"},
+                                      {u"a PDF", u"File", u"a PDF"},          {u"thistle", u"12", u"thistle"},
+                                      {u"„thistle“", u"Nettle", u"„Thistle“"}};
   for (const auto& [replacement, replaced, expected] : cases)
     EXPECT_EQ(istrTakeCapitals(replacement, replaced), expected) << istrtoUTF8(expected);
 }
@@ -92,17 +91,9 @@ TEST(Words, FindAndReplace) {
 }
 
 TEST(Words, SpelledOutAndTidied) {
-  EXPECT_EQ(expandLigatures(u"\uFB03\u2167x\u2103"), u"ffiVIIIx\u00b0C");
   std::string html = "&eacute;&amp;&#233;&clubs;&AElig;&x &zwnj;&";
   htmlDecodeEntities(html);
   EXPECT_EQ(html, "\u00e9&amp;&#233;\u2663\u00c6&x \u200c&");
-  istr value;
-  ASSERT_TRUE(getXMLKeyVal(u"x<Title>A &amp; B</Title>", u"<Title", value));
-  EXPECT_EQ(value, u"A & B");
-  EXPECT_FALSE(getXMLKeyVal(u"x<Title", u"<Title", value));
-  istr spaces = u" \n a \t\n b ";
-  istrCollapseSpaces(spaces);
-  EXPECT_EQ(spaces, u"  a b ");
   istr lines = u"a\r\nb\nc\r\r\n";
   istrNormaliseNewlines(lines);
   EXPECT_EQ(lines, u"a\rb\rc\r\r");

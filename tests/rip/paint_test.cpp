@@ -231,6 +231,53 @@ TEST(Painting, ViewsOfOnePage) {
   EXPECT_GT(green(100), 20) << "the line along the clip";
 }
 
+// People look there for what lies under other things, and for what nobody sees.
+TEST(Painting, OutlinesShowAllTextInBlack) {
+  const char* fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
+  const auto darkest = [&](std::string_view text) {
+    std::unique_ptr<DKDoc> doc;
+    const PdfBuilder pdf = PdfBuilder::Page("0 0 0.3 rg 0 0 200 100 re f " + std::string(text), fonts);
+    EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    RipParams params;
+    params.page = dkDocGetPage(doc.get(), 0);
+    params.outlines = true;
+    std::unique_ptr<RipSurface> surface;
+    EXPECT_EQ(ripRender(params, surface), 0);
+    int least = 255;
+    for (int y = 10; y < 90; ++y)
+      for (int x = 10; x < 190; ++x) least = std::min<int>(least, surface->at(x, y)[0]);
+    return least;
+  };
+  EXPECT_GT(darkest(""), 100);
+  EXPECT_EQ(darkest("1 g BT /F 40 Tf 20 40 Td (White) Tj ET"), 0);
+  EXPECT_EQ(darkest("BT 3 Tr /F 40 Tf 20 40 Td (Hidden) Tj ET"), 0);
+}
+
+// A picture behind text that is written apart still has the text boxes that people put on the page.
+TEST(Painting, CommentsKeepTheirWordsWhereThePageHasNone) {
+  const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>";
+  const std::string text = "BT /F 90 Tf 10 20 Td (H) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(text);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + font +
+                     "/Annots[<</Subtype/FreeText/F 4/Rect[100 0 200 100]/AP<</N 5 0 R>>>>]>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 100]" + font, text);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  RipParams params;
+  params.page = dkDocGetPage(doc.get(), 0);
+  params.texts = false;
+  std::unique_ptr<RipSurface> surface;
+  ASSERT_EQ(ripRender(params, surface), 0);
+  const auto isBlank = [&surface](int left, int right) {
+    for (int x = left; x < right; ++x) {
+      if (surface->at(x, 50)[0] < 128) return false;
+    }
+    return true;
+  };
+  EXPECT_TRUE(isBlank(0, 100));
+  EXPECT_FALSE(isBlank(100, 200));
+}
+
 // Patterns are made once; objects elsewhere must find them whole.
 TEST(Painting, PatternsServeSeveralObjects) {
   PdfBuilder pdf = PdfBuilder::Page(

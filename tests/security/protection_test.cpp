@@ -192,8 +192,7 @@ TEST_F(Protection, PermissionsFollowTheRevision) {
   dkDocSetEncryptionVersion(doc.get(), 4);
   EXPECT_TRUE(dkDocGetAccessibilityPermission(doc.get()));
   dkDocSetChangesAllowed(doc.get(), DKChangesAllowed::Assembly);
-  EXPECT_TRUE(dkDocCanAssemblePages(doc.get()));
-  EXPECT_FALSE(dkDocCanModifyContent(doc.get()) || dkDocCanComment(doc.get()));
+  EXPECT_EQ(dkDocGetChangesAllowed(doc.get()), DKChangesAllowed::Assembly);
 }
 
 TEST_F(Protection, PasswordsOfEveryScriptCount) {

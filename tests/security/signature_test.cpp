@@ -43,12 +43,11 @@ class Signatures : public testing::Test {
     return identity;
   }
 
-  std::string sign(const std::string& file, const Person& person) {
+  std::string sign(const std::string& file, const Person& person, const Rect& place = {60, 10, 20, 110}) {
     std::unique_ptr<DKDoc> doc;
     EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
     const std::string path = folder_.file("signed.pdf");
-    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), {60, 10, 20, 110}, *identityOf(person), path), 0)
-        << vnkErrorMessage();
+    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), place, *identityOf(person), path), 0) << vnkErrorMessage();
     return readWholeFile(path);
   }
 
@@ -100,6 +99,50 @@ TEST_F(Signatures, NoForgeryPassesAndNoHarmlessAdditionIsBlamed) {
     if (dkDocOpenSource(VNKSource::FromMemory(flipped), {}, doc)) continue;
     const std::vector<DKSignature> found = check(flipped);
     EXPECT_TRUE(found.empty() || dkSignaturesGetState(found) == DKSignedState::Invalid) << at;
+  }
+}
+
+// People sign on lines and in boxes, in files and on scans. A look that lies over what is said can say something else.
+TEST_F(Signatures, ALaterOneThatCoversWhatWasSignedIsAForgery) {
+  PdfBuilder text = PdfBuilder::Page(
+      "BT /F 12 Tf 10 80 Td (A price of 1,000 Euro.) Tj 0 -50 Td (______________) Tj ET 10 60 90 1 re f 10 5 90 20 re "
+      "S",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  std::string grey(200 * 100, '\xFF');  // the same as a scan
+  const auto ink = [&](std::size_t left, std::size_t top, std::size_t width, std::size_t height) {
+    for (std::size_t y = top; y < top + height; ++y) std::fill_n(&grey[y * 200 + left], width, '\0');
+  };
+  for (std::size_t x = 10; x < 130; x += 6) ink(x, 12, 2, 8);
+  ink(10, 70, 90, 1);
+  PdfBuilder scan = PdfBuilder::Page("200 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
+  scan.AddStream("/Type/XObject/Subtype/Image/Width 200/Height 100/ColorSpace/DeviceGray/BitsPerComponent 8", grey);
+  const Person bo = makePerson("Bo", true, root_);
+  for (const PdfBuilder& page : {text, scan}) {
+    const std::string first = sign(page.File(), *anna_, {100, 150, 90, 190});
+    const std::vector<DKSignature> below = check(sign(first, bo, {45, 8, 20, 104}));
+    ASSERT_EQ(below.size(), 2u);
+    EXPECT_EQ(below[0].content, DKSigned::Whole) << below[0].reason;
+    const std::vector<DKSignature> over = check(sign(first, bo, {92, 70, 78, 130}));
+    EXPECT_EQ(over[0].content, DKSigned::Changed);
+    EXPECT_EQ(over[0].reason, "changed later: a signature covers part of page 1");
+    EXPECT_EQ(over[1].content, DKSigned::Whole) << over[1].reason;
+  }
+}
+
+TEST_F(Signatures, AReadOnlyFieldIsFilledInByTheFormAlone) {
+  for (const bool calculated : {false, true}) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+    DKDict* field = dkPageAddWidget(dkDocGetPage(doc.get(), 0), {}, DKFieldKind::Text, {90, 10, 70, 110});
+    dkDictPut(field, DKN.Ff, DKObj(1));
+    if (calculated)
+      dkArrayAppend(dkDictMakeArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.CO), DKObj::Ref(field->ref));
+    const std::string form = folder_.file("form.pdf");
+    ASSERT_EQ(dkDocSave(doc.get(), form), 0);
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(sign(readWholeFile(form), *anna_)), {}, doc), 0);
+    ASSERT_EQ(dkAcroFormSetValue(doc.get(), dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0], u"9,000"), 0);
+    ASSERT_EQ(dkDocSaveAddition(doc.get(), form), 0);
+    EXPECT_EQ(check(readWholeFile(form))[0].content, calculated ? DKSigned::Filled : DKSigned::Changed);
   }
 }
 

@@ -106,6 +106,19 @@ TEST(Trust, ListsAreKeptInTheirFile) {
   EXPECT_EQ(namesOf(other, DKTrustGroup::UserAnchor), std::vector<istr>{u"Anna"});
 }
 
+static std::string fingerprintOf(const Person& person) {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned length = 0;
+  X509_digest(person.certificate.get(), EVP_sha256(), digest, &length);
+  std::string text;
+  char hex[4];
+  for (unsigned i = 0; i < length; ++i) {
+    std::snprintf(hex, sizeof hex, "%02X:", digest[i]);
+    text += hex;
+  }
+  return text;
+}
+
 TEST(Trust, OnlyThoseOnTheListsVouchForNewOnes) {
   const Person publisher = makePerson("Publisher", true, nullptr, "CA"), user = makePerson("User", true, nullptr, "CA"),
                fresh = makePerson("Fresh", true, nullptr, "CA");
@@ -114,6 +127,8 @@ TEST(Trust, OnlyThoseOnTheListsVouchForNewOnes) {
   trust.Add(publisher.GetDer(), DKTrustGroup::TrustList);
   trust.Add(user.GetDer(), DKTrustGroup::UserAnchor);
 
+  const Person customer = makePerson("Customer", true, &publisher);
+  const std::string publishers = fingerprintOf(false_) + ' ' + fingerprintOf(signer);
   const std::string good = listWith(fresh, signer);
   std::string changed = good;
   changed[changed.find("SecuritySettings")] = 'X';
@@ -122,17 +137,18 @@ TEST(Trust, OnlyThoseOnTheListsVouchForNewOnes) {
     std::string bytes;
     std::size_t length;
   } refused[] = {{"signed by somebody whom only the user trusts", listWith(fresh, false_), 0},
+                 {"signed by another customer of the publisher", listWith(fresh, customer), 0},
                  {"the connection breaks off", good, good.size() + 1},
                  {"changed on the way", changed, 0},
                  {"no document", "<html>", 0}};
   for (const auto& each : refused) {
     const Server server(each.bytes, each.length);
-    EXPECT_NE(dkTrustUpdate(trust, {server.address, "", ""}), 0) << each.what;
+    EXPECT_NE(dkTrustUpdate(trust, {server.address, "", "", publishers}), 0) << each.what;
     EXPECT_EQ(namesOf(trust, DKTrustGroup::TrustList), std::vector<istr>{u"Publisher"}) << each.what;
   }
   EXPECT_EQ(trust.updated, 0);
   const Server server(good);
-  EXPECT_EQ(dkTrustUpdate(trust, {server.address, "", ""}), 0) << vnkErrorMessage();
+  EXPECT_EQ(dkTrustUpdate(trust, {server.address, "", "", publishers}), 0) << vnkErrorMessage();
   EXPECT_EQ(namesOf(trust, DKTrustGroup::TrustList), std::vector<istr>{u"Fresh"});
   EXPECT_EQ(namesOf(trust, DKTrustGroup::UserAnchor), std::vector<istr>{u"User"});
 }

@@ -1,12 +1,17 @@
 #include "tests/support/forgeries.h"
 
+#include <algorithm>
 #include <functional>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkappend.h"
+#include "dkd/security/dksign.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkfile.h"
+#include "tests/support/signer.h"
+#include "tests/support/tempfolder.h"
 
 namespace {
 
@@ -30,6 +35,7 @@ Place placeOf(const std::string& file) {
   std::unique_ptr<DKDoc> doc;
   if (dkDocOpenSource(VNKSource::FromMemory(file), {}, doc)) return {};
   const DKArray* range = dkDictGetArray(dkDictGetDict(fieldOf(doc.get()), DKN.V), DKN.ByteRange);
+  if (dkArrayGetCount(range) != 4) return {};
   Place place;
   place.contents = static_cast<std::size_t>(dkArrayGet(range, 1).asInt());
   place.contentsEnd = static_cast<std::size_t>(dkArrayGet(range, 2).asInt()) - 1;
@@ -94,6 +100,28 @@ std::vector<DKRef> borrowedSignature(DKDoc* doc) {
   return {doc->catalog->ref, form->ref, page->ref};
 }
 
+// A sound signature of somebody else, whose look lies over a text of the first page.
+std::string repainted(const std::string& file) {
+  std::unique_ptr<DKDoc> doc;
+  if (dkDocOpenSource(VNKSource::FromMemory(file), {}, doc)) return {};
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const DKGroup* root = dkPageGetContent(page)->root;
+  const DKVisual* text = root;
+  const auto isSeen = [](const DKVisual* each) {
+    return each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->mode < 3 && rectArea(each->bbox) > 100;
+  };
+  while (text && !isSeen(text)) text = dkVisGetNextInTree(text, root);
+  if (!text) return {};
+  const TempFolder folder;
+  const std::string key = folder.file("key.p12"), path = folder.file("signed.pdf");
+  makePerson("Forger", true).Write(key, "pw");
+  std::unique_ptr<DKIdentity> identity;
+  if (DKIdentity::Load(key, "pw", identity) ||
+      dkDocSign(page, text->bbox, *identity, path, {}, nullptr, DKSignRoad::Append))
+    return {};
+  return readWholeFile(path);
+}
+
 // A table that leads to an older object within the signed bytes.
 std::string redirected(const std::string& file) {
   std::unique_ptr<DKDoc> doc;
@@ -126,13 +154,18 @@ std::string wrapped(const std::string& file, const Place& place) {
 
 std::vector<Forgery> forgeriesOf(const std::string& file) {
   const Place place = placeOf(file);
-  if (!place.ranges) return {};
+  if (!place.ranges || std::max(place.rangesEnd, place.contentsEnd) > file.size() ||
+      place.contentsEnd < place.contents + 3)
+    return {};
   const std::size_t room = place.contentsEnd - place.contents - 1;
   std::string zeros = file, shortest = file, three = file, negative = file;
   zeros.replace(place.contents + 1, room, room, '0');
   shortest.replace(place.contents + 1, room + 1, "00>" + std::string(room - 2, ' '));
   const std::size_t last = file.find_last_of(' ', file.find_last_not_of(' ', place.rangesEnd - 1));
-  three.replace(last, place.rangesEnd - last, place.rangesEnd - last, ' ');
+  if (last > place.ranges && last < place.rangesEnd)
+    three.replace(last, place.rangesEnd - last, place.rangesEnd - last, ' ');
+  else
+    three.clear();  // its numbers stand otherwise
   negative[negative.find('0', place.ranges)] = '-';
   const std::string page = added(file, newContent);
   const auto signature = [&](const char* old, const char* text) {
@@ -156,6 +189,7 @@ std::vector<Forgery> forgeriesOf(const std::string& file) {
       {"table-redirected", redirected(file)},
       {"reason-rewritten", added(file, newReason)},
       {"signature-borrowed", added(file, borrowedSignature)},
+      {"repainted", repainted(file)},
   };
   std::erase_if(all, [](const Forgery& each) { return each.file.empty(); });
   return all;

@@ -41,28 +41,14 @@ TEST(PageQuery, BoundsHoldWhatIsSeen) {
   }
 }
 
-TEST(PageQuery, SmallObjectsLieOnLargeOnes) {
+TEST(PageQuery, TextsAreFoundWhereTheyAre) {
   const EditedPage edited(PdfBuilder::Page(
       "q 20 0 0 20 10 10 cm BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID 00>EI Q "
       "q 100 0 0 90 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID 80>EI Q BT /F 10 Tf 120 50 Td (Text) Tj ET",
       kFont));
   DKPage* page = edited.page();
-  EXPECT_EQ(dkPageImageAt(page, {20, 20}, 1), edited.At(0));
-  EXPECT_EQ(dkPageImageAt(page, {60, 20}, 1), edited.At(1));
   EXPECT_EQ(dkPageTextAt(page, {125, 53}, 1), edited.At(2));
   EXPECT_FALSE(dkPageTextAt(page, {60, 20}, 1));
-  EXPECT_FALSE(dkPageLockedObjectAt(page, {20, 20}, 1));
-  dkVisSetLocked(page, edited.At(1), true);
-  EXPECT_EQ(dkPageLockedObjectAt(page, {20, 20}, 1), edited.At(1));
-  EXPECT_EQ(dkPageImageAt(page, {20, 20}, 1), edited.At(0));
-}
-
-TEST(PageQuery, TheMainColourSpaceIsThatOfTheTexts) {
-  const EditedPage edited(
-      PdfBuilder::Page("1 0 0 rg 0 0 9 9 re f 9 0 9 9 re f 0 g BT /F 10 Tf 120 50 Td (Text) Tj ET", kFont));
-  EXPECT_EQ(dkPageGetMainColourSpace(edited.page()), DKColourSpace::Family::Gray);
-  const EditedPage empty(PdfBuilder::Page(""));
-  EXPECT_EQ(dkPageGetMainColourSpace(empty.page()), DKColourSpace::Family::Pattern);
 }
 
 TEST(PageQuery, SomeObjectsBecomeAFileAndThePageStays) {

@@ -20,7 +20,6 @@ TEST(PageRelease, EditsOutliveTheObjects) {
   DKDocStates states(edited.doc());
   ASSERT_EQ(states.Add(edited.doc()), 0);
   ASSERT_EQ(dkVisualTransform(edited.page(), edited.At(0), dkMatrixTranslation(50, 0)), 0);
-  dkPageMarkLaidOut(edited.page());
   dkPageRelease(edited.doc(), 0);
   ASSERT_FALSE(isHeld(edited));
   ASSERT_EQ(states.Add(edited.doc()), 0);
@@ -29,7 +28,6 @@ TEST(PageRelease, EditsOutliveTheObjects) {
   EXPECT_EQ(edited.Colour(20, 20), kWhite);
   EXPECT_EQ(edited.Colour(70, 20), kRed);
   EXPECT_TRUE(dkPageIsChanged(edited.page()));
-  EXPECT_FALSE(dkPageLayoutStale(edited.page())) << "nothing has happened since";
 
   const std::unique_ptr<DKDoc> edit = states.Take(), before = states.Take();
   ASSERT_TRUE(edit && before);

@@ -68,22 +68,16 @@ TEST(TextSplit, CutAndJoinedAgainNothingHasMoved) {
   EXPECT_FALSE(dkTextSplitAt(edited.page(), textAt(edited, 0), dkTextGetCodeCount(textAt(edited, 0))));
 }
 
-TEST(TextSplit, GapsAndBlanks) {
+TEST(TextSplit, WideGapsPartTexts) {
   EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 5 50 Td [(Name) -3000 (Price each) -2500 (12)] TJ 0 -20 Td (  two blanks ) "
                        "Tj ET",
                        kFont));
   const std::vector<Shown> before = charsOf(edited);
-  dkPageSplitTextAtGaps(edited.page());
   EXPECT_EQ(textsOf(edited), "[Name][Price each][12][  two blanks ]");
-  ASSERT_TRUE(dkTextSplitLeadingSpace(edited.page(), textAt(edited, 3)));
-  dkPageSplitTextsAtSpaces(edited.page());
-  EXPECT_EQ(textsOf(edited), "[Name][Price][ each][12][  ][two][ blanks ]");
-  expectSame(before, charsOf(edited));
-  dkTextDeleteChar(edited.page(), textAt(edited, 1), 2);
-  EXPECT_EQ(textsOf(edited), "[Name][Pr][ce][ each][12][  ][two][ blanks ]");
   edited.SaveAndReopen();
-  EXPECT_TRUE(pointsNear(charsOf(edited)[6].place, before[7].place, 0.001));
+  EXPECT_EQ(textsOf(edited), "[Name][Price each][12][  two blanks ]");
+  expectSame(before, charsOf(edited));
 }
 
 TEST(TextSplit, ATableInOneTextOpensAtOnce) {
@@ -113,7 +107,6 @@ TEST(TextSplit, OnlyWhatBelongsTogetherIsJoined) {
   for (const auto& each : cases) {
     const EditedPage edited(
         PdfBuilder::Page("BT /F 10 Tf 5 50 Td (who) Tj " + std::string(each.between) + " (le) Tj ET", kFont));
-    dkPageMergeText(edited.page());
     EXPECT_EQ(textsOf(edited), each.texts) << each.between;
   }
 }

@@ -85,7 +85,7 @@ TEST(VisFlags, LockedObjectsStayLockedInTheFile) {
 
 TEST(VisFlags, ExcludedObjectsAreNotWritten) {
   const EditedPage edited(PdfBuilder::Page(kSquares));
-  dkVisSetExcluded(edited.At(2), true);
+  edited.At(2)->excluded = true;
   EXPECT_EQ(edited.Colour(50, 50), kGreen);
   dkPageSetChanged(edited.page());
   EXPECT_EQ(DrawnPage(saved(edited.doc()).get(), 2).At(50, 50), kGreen);

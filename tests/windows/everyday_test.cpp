@@ -5,6 +5,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QElapsedTimer>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
@@ -31,6 +32,7 @@
 
 namespace {
 
+constexpr QSize kWindow(1180, 860);
 constexpr int kPages = 69, kRoman = 6;  // the pages 1 to 6 are numbered in Roman figures
 
 // A book: each page has a heading, a paragraph and a blue square.
@@ -57,8 +59,9 @@ class Everyday : public EditorWindow {
   void SetUp() override {
     start({});
     if (qgetenv("DOVRA_LOOKS") == "dark") applyLooks(Looks::Dark);
-    const QRect second = QApplication::screens().last()->availableGeometry();
-    frame().setGeometry(QRect(second.topLeft() + QPoint(150, 100), QSize(1180, 860)));
+    const QRect screen = QApplication::screens().last()->availableGeometry();
+    const QPoint place(std::min(150, (screen.width() - 1000) / 2), 40);
+    frame().setGeometry(QRect(screen.topLeft() + place, kWindow.boundedTo(screen.size() - QSize(20, 60))));
     file_ = QString::fromStdString(folder().write("book.pdf", book()));
     ASSERT_TRUE(frame().OpenFile(file_));
     settle();
@@ -509,13 +512,22 @@ TEST_F(Everyday, EveryControlHasANameOfItsOwn) {
 // Whatever opens one: with something selected, which it must not cover when there is room beside it.
 TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
   const QSet<int> others{3120, 3129, 3199, 3276, 3310, 4682, 4716};  // start other programs
-  frame().resize(1180, 860);
+  frame().resize(kWindow.boundedTo(frame().screen()->availableSize() - QSize(20, 60)));
+  // A window manager puts its frame around a window first.
+  const int settled = qEnvironmentVariableIsSet("DOVRA_SCREEN") ? 60 : 0;
   QMap<QString, int> seen;
+  QMap<QString, QPoint> stood;
+  QElapsedTimer opened;
+  opened.invalidate();
   int id = 0;
   QTimer looks;
   QObject::connect(&looks, &QTimer::timeout, [&] {
     auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-    if (!dialog || !dialog->isVisible()) return;
+    if (!dialog || !dialog->isVisible()) return opened.invalidate();
+    if (!opened.isValid()) opened.start();
+    const bool framed = !settled || dialog->frameGeometry() != dialog->geometry();
+    if (opened.elapsed() < settled || (!framed && opened.elapsed() < 3000)) return;
+    opened.invalidate();
     const QString title = dialog->windowTitle();
     const bool own = dynamic_cast<CDialog*>(dialog) || dynamic_cast<CPropertySheet*>(dialog);
     if (own && !seen.contains(title)) {
@@ -527,11 +539,17 @@ TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
       EXPECT_EQ(findNameless(*dialog), "");
       keep(*dialog, QStringLiteral("dialog-%1").arg(id));
     }
+    const QString form = dialog->objectName() + title;
+    if (own && view().GetSubject().isEmpty()) {
+      const QPoint place = dialog->geometry().topLeft();
+      EXPECT_EQ(stood.value(form, place), place) << title.toStdString() << " stands elsewhere than before";
+      stood.insert(form, place);
+    }
     seen.insert(title, id);
     dialog->reject();
   });
   looks.start(2);
-  for (const int tool : {3166, 3163}) {
+  for (const int tool : {3166, 3163, 3166}) {  // in between they give way to what is selected
     for (const int each : CommandRouter::get().Ids()) {
       if (others.contains(each) || !CommandRouter::get().Action(each)->text().contains("...")) continue;
       id = each;

@@ -309,6 +309,22 @@ TEST_F(Fields, FormsAreSentAndSaySoOnlyWhenTheyWere) {
     }
   });
   EXPECT_EQ(submit(DKFormFormat::Query), VNK_CANCEL);
+  // A click sends nothing before the user knows what goes where, and asks once for each document and host.
+  server.answer = WebServer::Takes;
+  server.got.clear();
+  ASSERT_EQ(dkAcroFormAddSubmitAction(doc, button, DKFormFormat::FDF, server.address()), 0);
+  answering({press(QMessageBox::Cancel)}, [&] { click(Reset); });
+  EXPECT_TRUE(server.got.isEmpty());
+  const auto send = [](QDialog& dialog) {
+    const auto* box = qobject_cast<QMessageBox*>(&dialog);
+    ASSERT_TRUE(box);
+    EXPECT_EQ(box->text(), "Send the values of this form to 127.0.0.1?");
+    for (QAbstractButton* each : box->buttons()) {
+      if (each->text() == "&Send") return each->click();
+    }
+  };
+  answering({send}, [&] { click(Reset); });
+  EXPECT_TRUE(server.got.contains("%FDF-1.2"));
   server.close();
   EXPECT_TRUE(messageOf([&] { click(Reset); }).contains("Unable to Submit Form"));
   ASSERT_EQ(dkAcroFormAddSubmitAction(doc, button, DKFormFormat::FDF, "file:///etc/passwd"), 0);

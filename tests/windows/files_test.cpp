@@ -3,19 +3,25 @@
 #include <sys/resource.h>
 
 #include <QComboBox>
+#include <QDesktopServices>
 #include <QDir>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QTest>
+#include <QTextBrowser>
 #include <QTreeWidget>
+#include <QUrl>
+#include <random>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/pages/joinfilesdlg.h"
 #include "global/vnkfile.h"
@@ -406,8 +412,58 @@ TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   };
   answering({without}, [&] { EXPECT_TRUE(document().DoSave()); });
   EXPECT_FALSE(vnkFileExists(backup));
-  EXPECT_FALSE(GetTalvekPreferences().backupOnSave);
-  GetTalvekPreferences().backupOnSave = true;
+  const std::string saved = readWholeFile(path);
+  dkDocSetModified(document().GetDKDoc());
+  EXPECT_TRUE(document().DoSave());
+  EXPECT_EQ(readWholeFile(backup), saved) << "the answer was for that save only";
+}
+
+TEST_F(Files, ARedactedWordStaysInNoOldCopy) {
+  const std::string path = pagesFile("redacted.pdf", 1), copy = dkDocAutosavePath(path);
+  ASSERT_EQ(vnkWriteFile(copy, readWholeFile(path)), 0);
+  std::filesystem::last_write_time(copy, std::filesystem::file_time_type::clock::now() + std::chrono::minutes(1));
+  answering({press(QMessageBox::No)}, [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+  EXPECT_TRUE(vnkFileExists(copy)) << "it may still be wanted";
+  dkDocSetModified(document().GetDKDoc());
+  EXPECT_TRUE(document().DoSave());
+  EXPECT_FALSE(vnkFileExists(copy));
+}
+
+// Programs that synchronise folders touch files. What was typed could not be saved any more.
+TEST_F(Files, ALargeDocumentIsSavedWhateverHappensToItsFile) {
+  PdfBuilder pdf = PdfBuilder::Page("/I Do", "/XObject<</I 5 0 R>>");
+  std::string noise(20 << 20, '\0');
+  std::mt19937 random;  // nothing that would be smaller in the saved file
+  for (char& each : noise) each = static_cast<char>(random());
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1", noise);
+  const std::string path = folder().write("large.pdf", pdf.File());
+  const auto edit = [&] {
+    EXPECT_TRUE(document().Edit("Edit", DK_PERM_MODIFY, {DocChange::Look, 0, 0}, [&] {
+      dkDocSetModified(document().GetDKDoc());
+      return 0;
+    }));
+  };
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  edit();
+  std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+  EXPECT_TRUE(document().DoSave());
+  edit();
+  document().GetDKDoc()->source->KeepContent().wait();
+  folder().write("large.pdf", "somebody else's");
+  EXPECT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("saved.pdf"))));
+  EXPECT_TRUE(qpdfAccepts(folder().file("saved.pdf")));
+}
+
+TEST_F(Files, LinksNameNoFilesToBeSentAndStartNoPrograms) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("links.pdf", 1))));
+  QTextBrowser mail;
+  QDesktopServices::setUrlHandler("mailto", &mail, "setSource");
+  Q_EMIT view().LinkActivated("mailto:boss@example.org?subject=Hi%26attach=x&attach=/etc/passwd&%61ttach=y&CC=a@b",
+                              false);
+  QDesktopServices::unsetUrlHandler("mailto");
+  EXPECT_EQ(mail.source().toString(QUrl::FullyEncoded), "mailto:boss@example.org?subject=Hi%26attach%3Dx&CC=a@b");
+  folder().write("game.Desktop", "[Desktop Entry]\nExec=true");
+  EXPECT_TRUE(messageOf([&] { Q_EMIT view().LinkActivated("game.Desktop", true); }).contains("Unable to open link"));
 }
 
 TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {
@@ -429,4 +485,75 @@ TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {
   EXPECT_NEAR(cover->bbox.bottom, 50, 0.01);
   EXPECT_NEAR(cover->bbox.right, 100, 0.01);
   EXPECT_TRUE(document().IsModified());
+}
+
+namespace {
+
+// Presses the button of a message that has this text.
+std::function<void(QDialog&)> pressNamed(const char* text) {
+  return [=](QDialog& dialog) {
+    for (QPushButton* button : dialog.findChildren<QPushButton*>()) {
+      if (button->text().remove(u'&') == QLatin1String(text)) return button->click();
+    }
+    ADD_FAILURE() << "no button " << text;
+    dialog.reject();
+  };
+}
+
+}  // namespace
+
+TEST_F(Files, WhatAnotherProgramSavedMeanwhileIsNotWipedOutUnasked) {
+  const std::string path = pagesFile("shared.pdf", 3), theirs = readWholeFile(pagesFile("theirs.pdf", 2));
+  const QString name = QString::fromStdString(path);
+  const auto edit = [&] {
+    const auto change = [&] { return dkDocSetInfo(document().GetDKDoc(), "Title", u"Ours"), 0; };
+    ASSERT_TRUE(document().Edit("Properties", 0, {DocChange::Facts}, change));
+  };
+  ASSERT_TRUE(frame().OpenFile(name));
+  edit();
+  ASSERT_EQ(vnkWriteFile(path, readWholeFile(path)), 0);
+  answering({}, [&] {
+    EXPECT_TRUE(document().DoSave()) << "the same bytes are nobody's work";
+    document().Undo();
+    edit();
+    EXPECT_TRUE(document().DoSave()) << "its own saves are no changes from outside";
+  });
+
+  ASSERT_EQ(vnkWriteFile(path, theirs), 0);
+  edit();
+  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
+  EXPECT_EQ(readWholeFile(path), theirs);
+  const std::string other = folder().file("mine.pdf");
+  answering({pressNamed("Save As..."), choose(other)}, [&] { EXPECT_TRUE(document().DoSave()); });
+  EXPECT_EQ(readWholeFile(path), theirs);
+  EXPECT_EQ(document().GetPathName().toStdString(), other);
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
+
+  ASSERT_EQ(vnkWriteFile(other, theirs), 0);
+  edit();
+  answering({pressNamed("Save Anyway")}, [&] { EXPECT_TRUE(document().DoSave()); });
+  EXPECT_NE(readWholeFile(other), theirs);
+}
+
+TEST_F(Files, ABoxForAPasswordTakesThePasswordNext) {
+  const std::string path = pagesFile("protected.pdf", 1);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  const auto set = [](QDialog& dialog) {
+    auto* ok = dialog.findChild<QPushButton*>("ok");
+    auto* level = dialog.findChild<QComboBox*>("level");
+    level->setFocus();
+    QTest::keyClick(level, Qt::Key_End);
+    EXPECT_TRUE(ok->isEnabled());
+    dialog.findChild<QAbstractButton*>("open")->click();
+    EXPECT_FALSE(ok->isEnabled()) << "a promise without a password";
+    ASSERT_TRUE(dialog.focusWidget());
+    EXPECT_EQ(dialog.focusWidget()->objectName(), "user");
+    QTest::keyClicks(dialog.focusWidget(), "secret");
+    EXPECT_TRUE(ok->isEnabled());
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
+  };
+  answering({set, typePassword("secret")}, [&] { EXPECT_TRUE(run(3150)); });
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_NE(vnkRunCommand({"qpdf", "--check", path}, 20), 0);
+  EXPECT_EQ(vnkRunCommand({"qpdf", "--check", "--password=secret", path}, 20), 0);
 }

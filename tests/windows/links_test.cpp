@@ -161,7 +161,7 @@ TEST_F(Links, MarkedAreasHoldForTheirPages) {
   answering({toTheEnd}, [&] { drag(at(20, 150, 2), at(120, 270, 2)); });
   ASSERT_EQ(count(2), 1);
   const DKDict* action = dkDictGetDict(dkPageGetAnnot(view().GetDKPage(2), 0), DKN.A);
-  EXPECT_EQ(dkDictGetInt(action, dkNameCreate("End")), 8);
+  EXPECT_EQ(dkDictGetInt(action, dkNameCreate("End")), VNKAnnotSetup::kToEnd) << "pages that come later count, too";
   EXPECT_EQ(dkDictGetInt(action, DKN.Flags), 1);
 
   // It is taken hold of on any of them.

@@ -10,7 +10,9 @@
 #include <csignal>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/security/dksign.h"
 #include "dkd/visual/dksigngroup.h"
@@ -74,6 +76,14 @@ class Signing : public EditorWindow {
 };
 Person* Signing::anna_;
 
+std::function<void(QDialog&)> answer(const char* caption) {
+  return [=](QDialog& dialog) {
+    for (QPushButton* button : dialog.findChildren<QPushButton*>())
+      if (button->text().remove(u'&') == QLatin1String(caption)) return button->click();
+    ADD_FAILURE() << "no button " << caption;
+  };
+}
+
 std::function<void(QDialog&)> name(const char* text) {
   return [=](QDialog& dialog) {
     dialog.findChild<QLineEdit*>("name")->setText(text);
@@ -111,9 +121,9 @@ TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
   frame().GetPane(kPane)->hide();
 
   EXPECT_EQ(document().GetUndoName(), "Digital Signature");
-  answering({press(QMessageBox::Yes)}, [&] { run(kUndo); });
+  answering({answer("Keep the Signature")}, [&] { run(kUndo); });
   EXPECT_EQ(signatures().size(), 1u) << "the user wants to keep it";
-  answering({press(QMessageBox::No)}, [&] { run(kUndo); });
+  answering({answer("Edit Anyway")}, [&] { run(kUndo); });
   EXPECT_TRUE(signatures().empty());
 }
 
@@ -140,20 +150,71 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   };
   const auto rotation = [&] { return dkDocGetPage(document().GetDKDoc(), 0)->rotation; };
   answering({[](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Escape); }}, turn);
-  answering({press(QMessageBox::Yes)}, turn);
+  answering({answer("Keep the Signature")}, turn);
   view().SetToolMode(CTalvekSevoView::TextTool);
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
                     view().DocToClient(view().column().FromPage(0, {30, 50}).toPoint()));
-  answering({press(QMessageBox::Yes)}, [&] { QTest::keyClicks(&view(), "a"); });
+  answering({answer("Keep the Signature")}, [&] { QTest::keyClicks(&view(), "a"); });
   EXPECT_EQ(rotation(), 0);
   EXPECT_FALSE(document().IsModified());
-  answering({press(QMessageBox::No)}, turn);
+  answering({answer("Edit Anyway")}, turn);
   answering({}, turn);
   EXPECT_EQ(rotation(), 2) << "asked once for all edits";
   ASSERT_TRUE(document().DoSave());
   ASSERT_EQ(signatures().size(), 2u);
   EXPECT_EQ(signatures()[0].content, DKSigned::Changed);
   answering({}, turn);
+}
+
+TEST_F(Signing, OthersFillInAndCommentWithoutHarmToTheSignature) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf 0 g)/Fields[5 0 R]>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/F 4/Rect[10 75 110 95]/FT/Tx/T(date)>>");
+  const std::string path = folder().write("agreement.pdf", pdf.File());
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  sign();
+  const std::string once = readWholeFile(path);
+  view().SetToolMode(CTalvekSevoView::HandTool);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, view().PageRectToClient(0, QRectF(10, 5, 100, 20)).center());
+  answering({}, [&] { QTest::keyClicks(frame().focusWidget(), "2 May"); });
+  answering({}, [&] {
+    const auto add = [&] {
+      DKNewComment note;
+      note.subtype = DKN.Text;
+      note.rect = {60, 100, 40, 120};
+      return dkAnnotItemNew(dkDocGetPage(document().GetDKDoc(), 0), note) ? 0 : 1;
+    };
+    EXPECT_TRUE(document().Edit("Note", DK_PERM_ANNOTATE, {DocChange::Annots, 0, 0}, add));
+  });
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_TRUE(readWholeFile(path).starts_with(once));
+  ASSERT_EQ(signatures().size(), 1u);
+  EXPECT_EQ(signatures()[0].content, DKSigned::Filled) << signatures()[0].reason;
+}
+
+// Whoever types on doesn't see the question at once.
+TEST_F(Signing, LettersThatWereTypedForTheTextAnswerNoQuestion) {
+  open("typed.pdf");
+  sign();
+  const auto typeOn = [&](QDialog& dialog) {
+    for (const char letter : {'n', 'd', ' ', 'e', 'k', ' ', '\r'}) {
+      QTest::keyClick(dialog.focusWidget(), letter);
+      QTest::qWait(130);
+    }
+    EXPECT_TRUE(dialog.isVisible());
+    QTest::qWait(600);
+    QTest::keyClick(dialog.focusWidget(), 'e');
+    EXPECT_TRUE(dialog.isVisible()) << "letters alone press no button";
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Space);
+    EXPECT_FALSE(dialog.isVisible());
+  };
+  view().SetToolMode(CTalvekSevoView::TextTool);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {30, 50}).toPoint()));
+  answering({typeOn}, [&] { QTest::keyClicks(&view(), "a"); });
+  EXPECT_FALSE(document().IsModified());
+  EXPECT_TRUE(document().GetSignatures().AreKept());
 }
 
 TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {

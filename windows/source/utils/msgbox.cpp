@@ -1,8 +1,10 @@
 #include "utils/msgbox.h"
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QMainWindow>
 #include <QRegularExpression>
+#include <QTimer>
 
 #include "global/vnkerror.h"
 #include "platform/resource.h"
@@ -19,6 +21,28 @@ QWidget* owner() {
   }
   return nullptr;
 }
+
+// Knows whether a key is being dealt with.
+class KeyWatch : public QObject {
+ public:
+  using QObject::QObject;
+  bool atWork = false;
+
+ protected:
+  bool eventFilter(QObject*, QEvent* event) override {
+    if ((event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) || atWork) return false;
+    atWork = true;
+    QTimer::singleShot(0, this, [this] { atWork = false; });
+    return false;
+  }
+};
+KeyWatch* keyWatch = nullptr;
+
+void watchKeys() {
+  keyWatch = new KeyWatch(qApp);
+  qApp->installEventFilter(keyWatch);
+}
+Q_COREAPP_STARTUP_FUNCTION(watchKeys)
 
 // What people can do something with. The engine's own words follow in brackets.
 const char* explanation(int code) {
@@ -39,14 +63,47 @@ const char* explanation(int code) {
 // Names and addresses out of documents are no markup.
 int show(QMessageBox::Icon icon, const QString& text, QMessageBox::StandardButtons buttons,
          QMessageBox::StandardButton standard = QMessageBox::NoButton) {
-  QMessageBox box(icon, GetApplicationTitle(), text, buttons, owner());
-  box.setTextFormat(Qt::PlainText);
+  CMessageBox box(icon, text, buttons);
   box.setDefaultButton(standard);
   if (standard && !(buttons & QMessageBox::Cancel)) box.setEscapeButton(standard);
   return box.exec();
 }
 
 }  // namespace
+
+CMessageBox::CMessageBox(Icon icon, const QString& text, StandardButtons buttons, QWidget* parent)
+    : QMessageBox(icon, GetApplicationTitle(), text, buttons, parent ? parent : owner()) {
+  setTextFormat(Qt::PlainText);
+}
+
+int CMessageBox::exec() {
+  if (keyWatch && keyWatch->atWork) {
+    rest_.start();
+    qApp->installEventFilter(this);
+  }
+  return QMessageBox::exec();
+}
+
+bool CMessageBox::eventFilter(QObject* watched, QEvent* event) {
+  constexpr int kRest = 500;  // milliseconds
+  switch (event->type()) {
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease:
+    case QEvent::ShortcutOverride:
+    case QEvent::Shortcut:
+      if (!rest_.isValid()) return false;
+      if (rest_.elapsed() >= kRest) return rest_.invalidate(), false;
+      if (event->type() == QEvent::KeyPress) rest_.restart();
+      return true;
+    default:
+      return QMessageBox::eventFilter(watched, event);
+  }
+}
+
+void CMessageBox::keyPressEvent(QKeyEvent* event) {
+  const bool held = event->modifiers() & (Qt::AltModifier | Qt::ControlModifier | Qt::MetaModifier);
+  if (held || event->text().isEmpty() || !event->text()[0].isLetterOrNumber()) QMessageBox::keyPressEvent(event);
+}
 
 bool showMessage(const QString& text, bool ask) {
   const int answer = ask ? show(QMessageBox::Question, text, QMessageBox::Yes | QMessageBox::No)

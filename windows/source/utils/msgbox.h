@@ -1,7 +1,23 @@
 // Messages and simple questions to the user.
 #pragma once
 
+#include <QElapsedTimer>
 #include <QMessageBox>
+
+/// A message that nobody answers by what he was typing: letters press its buttons only together with Alt, and when a
+/// key has opened it, it takes none before the keyboard has rested.
+class CMessageBox : public QMessageBox {
+ public:
+  CMessageBox(Icon icon, const QString& text, StandardButtons buttons, QWidget* parent = nullptr);
+  int exec() override;
+
+ protected:
+  void keyPressEvent(QKeyEvent* event) override;
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+  QElapsedTimer rest_;  ///< since the last key; not valid once they count
+};
 
 /// Shows a text and waits. With `ask` it has the buttons Yes and No. True for OK and Yes.
 bool showMessage(const QString& text, bool ask = false);

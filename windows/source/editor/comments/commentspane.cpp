@@ -17,6 +17,7 @@
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/pagenumber.h"
+#include "utils/qttext.h"
 
 namespace {
 
@@ -34,10 +35,6 @@ QIcon colourIcon(const DKDict* annot) {
   picture.fill(Qt::transparent);
   if (const auto colour = dkAnnotGetColour(annot)) picture.fill(QColor::fromRgbF(colour->r, colour->g, colour->b));
   return picture;
-}
-
-QString toQt(const istr& text) {
-  return QString::fromStdU16String(text);
 }
 
 // Stamps are told by their names, and below their authors all comments by their kinds.

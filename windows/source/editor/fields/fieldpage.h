@@ -4,6 +4,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/form/dkfieldedit.h"
 #include "platform/dialog.h"
+#include "utils/qttext.h"
 
 class FieldPage : public CPropertyPage {
  public:
@@ -24,7 +25,6 @@ class FieldPage : public CPropertyPage {
     const std::int64_t flags = dkFieldGetFlags(widget_);
     return dkAcroFormSetFieldFlags(doc(), widget_, on ? flags | bits : flags & ~bits);
   }
-  static QString toQt(const istr& text) { return QString::fromStdU16String(text); }
   static istr toIstr(const QString& text) { return text.toStdU16String(); }
 
  private:

@@ -2,12 +2,15 @@
 
 #include <QDeadlineTimer>
 #include <QFileInfo>
+#include <QMessageBox>
 #include <QProcess>
+#include <QPushButton>
 #include <QTemporaryDir>
 #include <QUrl>
 #include <memory>
 
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkformaction.h"
 #include "dkd/form/dklink.h"
 #include "dkd/security/dksecurity.h"
@@ -99,12 +102,32 @@ int submitForm(CMainFrame& frame, const DKDict* widget) {
 
 // ---- Buttons
 
+// A document can come from anybody, and its buttons need not say what they do. Mail shows itself before it goes.
+static bool mayBeSent(CMainFrame& frame, const DKDict* widget) {
+  const QUrl address(QString::fromStdString(dkAcroFormGetSubmitURL(widget)));
+  const QString host = address.host();
+  if (host.isEmpty()) return true;
+  const bool whole = dkAcroFormGetSubmitFormat(widget) == DKFormFormat::PDF;
+  const QString question =
+      (whole ? translated("Send this document to %1?") : translated("Send the values of this form to %1?")).arg(host);
+  std::set<QString>& agreed = frame.GetActiveDocument().agreed;
+  if (agreed.contains(question)) return true;
+  QMessageBox box(QMessageBox::Question, GetApplicationTitle(), question, QMessageBox::Cancel, &frame);
+  const QAbstractButton* send = box.addButton(translated("&Send"), QMessageBox::AcceptRole);
+  box.exec();
+  if (box.clickedButton() != send) return false;
+  agreed.insert(question);
+  return true;
+}
+
 static void runSubmitAction(CMainFrame& frame, const DKDict* widget) {
   const CTalvekSevoDoc& document = frame.GetActiveDocument();
   if (dkAcroFormGetSubmitFormat(widget) == DKFormFormat::PDF &&
       (document.IsModified() || document.GetPathName().isEmpty())) {
     showMessage(
         translated("The Document has been modified.\nYou must save the document before you can submit the form."));
+  } else if (!mayBeSent(frame, widget)) {
+    return;
   } else if (submitForm(frame, widget)) {
     showErrorMessage(translated("Unable to Submit Form"));
   } else {
@@ -117,14 +140,27 @@ void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
   DKDoc* doc = GetActiveDKDoc();
   if (const DKLink link = dkDictReadLink(doc, widget); link.kind != DKLink::None)
     return frame.GetSevoView().FollowLink(link);
+  if (const std::string address = dkFieldGetWebAddress(widget);
+      !address.empty() && dkAcroFormGetActionKind(widget) == DKFormAction::None) {
+    DKLink link;
+    link.kind = DKLink::URI;
+    link.target = address.starts_with("http") ? address : "http://" + address;
+    return frame.GetSevoView().FollowLink(link);
+  }
   const auto has = [widget](DKFormAction kind) { return dkAcroFormHasAction(widget, kind); };
   const bool sendsFirst = dkAcroFormGetActionKind(widget) == DKFormAction::Submit;
   const bool changes = has(DKFormAction::Import) || has(DKFormAction::Reset) || has(DKFormAction::Hide);
   if (sendsFirst) runSubmitAction(frame, widget);
+  std::vector<std::string> files = dkAcroFormGetImportPaths(doc, widget);
+  for (std::string& file : files) {
+    if (!file.empty()) continue;
+    file = askOpenFile(&frame, translated("Import form"), translated("Form data (*.fdf)")).toStdString();
+    if (file.empty()) return;
+  }
   const bool done =
       !changes || frame.GetActiveDocument().Edit(
                       "Form Action", DK_PERM_FILL_FORMS, wholeForm(),
-                      [&] { return dkAcroFormExecuteActions(doc, widget); }, "Unable to perform Form's Action.");
+                      [&] { return dkAcroFormExecuteActions(doc, widget, files); }, "Unable to perform Form's Action.");
   if (!sendsFirst && done && has(DKFormAction::Submit)) runSubmitAction(frame, widget);
   if (has(DKFormAction::JavaScript)) SetStatusText(translated("This button has a script. Scripts are not run here."));
 }

@@ -22,8 +22,8 @@
 namespace {
 
 constexpr char kFailed[] = "The text could not be changed.";
-constexpr int kTypingPause = 200;  // milliseconds
-constexpr int kReplace = 3071;     // the command
+constexpr int kTypingPause = 200;                      // milliseconds
+constexpr int kReplace = 3071, kProblemReport = 3032;  // commands
 
 }  // namespace
 
@@ -43,6 +43,7 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   onClick("findAll", [this] { findAll(); });
   onClick("replace", [this] { replace(); });
   onClick("replaceAll", [this] { replaceAll(); });
+  onClick("problems", [] { CommandRouter::get().Run(kProblemReport); });
   results.AddButton(*this);
   Item<QCheckBox>("zoom")->setChecked(profile().value(TextFinder::kZoomKey, true).toBool());
   OnUser("zoom", [this] { profile().setValue(TextFinder::kZoomKey, Item<QCheckBox>("zoom")->isChecked()); });
@@ -109,6 +110,7 @@ void CFindDialog::Open(bool replace) {
   showReplacing(replace);
   if (!isVisible()) {
     Item<QLabel>("status")->clear();
+    item("problems")->hide();
     begun_ = std::max(frame_.GetSevoView().GetCurrentPage(), 0);
   }
   enableButtons();
@@ -205,6 +207,7 @@ void CFindDialog::say(const QString& text, const QStringList& unread) {
                            ? QString()
                            : u'\n' + translated("(could not be opened: %1)").arg(unread.join(QStringLiteral(", ")));
   Item<QLabel>("status")->setText(text + more);
+  item("problems")->hide();
   if (!isVisible()) SetStatusText((text + more).simplified());
 }
 
@@ -259,7 +262,9 @@ void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& un
   QString text = translated("%1 changes").arg(count.replaced);
   if (count.left) text += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
   if (count.collided) text += u'\n' + translated("Left unchanged, for there is no room: %1").arg(count.collided);
+  if (count.overset) text += u'\n' + translated("%1 texts have no room any more.").arg(count.overset);
   say(text, unread);
+  item("problems")->setVisible(count.overset > 0);
 }
 
 void CFindDialog::replaceAll() {

@@ -257,6 +257,8 @@ static QString commentOf(const VNKFileMatches& matches) {
   QString text = QString::number(matches.count.replaced);
   if (const int left = matches.count.left + matches.count.collided)
     text += u' ' + translated("(left unchanged: %1)").arg(left);
+  if (matches.count.overset)
+    text += u' ' + translated("Some text has flowed off the bottom of a text box and has become invisible (overset).");
   if (!matches.unread.empty())
     text += u' ' + translated("(could not be opened: %1)").arg(QString::fromStdString(matches.unread));
   return text;

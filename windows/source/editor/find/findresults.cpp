@@ -2,10 +2,7 @@
 
 #include <QFileInfo>
 #include <QHeaderView>
-#include <QPainter>
 #include <QPushButton>
-#include <QStyledItemDelegate>
-#include <QTextLayout>
 #include <QTreeWidget>
 #include <algorithm>
 
@@ -18,47 +15,14 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/matchdelegate.h"
 #include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
 
 enum Column { kText, kPage, kMember, kFile };
-constexpr int kFirst = Qt::UserRole, kLength = Qt::UserRole + 1;  // of the match in the row's text
-
-// The match stands out from the words around it.
-class MatchDelegate : public QStyledItemDelegate {
- public:
-  using QStyledItemDelegate::QStyledItemDelegate;
-
-  void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
-    QStyleOptionViewItem row = option;
-    initStyleOption(&row, index);
-    const QString text = std::exchange(row.text, QString());
-    const QWidget* widget = option.widget;
-    widget->style()->drawControl(QStyle::CE_ItemViewItem, &row, painter, widget);
-    const QRect place =
-        widget->style()->subElementRect(QStyle::SE_ItemViewItemText, &row, widget).adjusted(2, 0, -2, 0);
-
-    QTextLayout layout(text, option.font);
-    QTextLayout::FormatRange match{index.data(kFirst).toInt(), index.data(kLength).toInt(), {}};
-    match.format.setFontWeight(QFont::Bold);
-    layout.setFormats({match});
-    layout.beginLayout();
-    QTextLine line = layout.createLine();
-    line.setNumColumns(static_cast<int>(text.size()));
-    layout.endLayout();
-    // The match itself is always seen, with some of the words before it.
-    const double begin = line.cursorToX(match.start), end = line.cursorToX(match.start + match.length);
-    const double off = end > place.width() * 0.75 ? std::max(0.0, begin - place.width() * 0.25) : 0;
-    painter->save();
-    painter->setClipRect(place);
-    const bool selected = option.state & QStyle::State_Selected;
-    painter->setPen(option.palette.color(selected ? QPalette::HighlightedText : QPalette::Text));
-    layout.draw(painter, QPointF(place.left() - off, place.top() + (place.height() - line.height()) / 2));
-    painter->restore();
-  }
-};
+constexpr int kFirst = MatchDelegate::First, kLength = MatchDelegate::Length;
 
 }  // namespace
 

@@ -21,15 +21,15 @@ AreaPagesControls::AreaPagesControls(CDialog& dialog) : dialog_(dialog) {
 void AreaPagesControls::SetUp(int page, int pageCount, int pages) {
   page_ = page;
   pageCount_ = pageCount;
-  choice_ = pages <= 1 ? Current : page + pages < pageCount ? ToPage : ToEnd;
-  lastPage_ = pages <= 1 ? pageCount : std::min(page + pages, pageCount);
+  choice_ = pages <= 1 ? Current : pages < pageCount - page ? ToPage : ToEnd;
+  lastPage_ = pages <= 1 ? pageCount : page + std::min(pages, pageCount - page);
   limitPageNumber(dialog_, "lastPage", "count", pageCount);
   dialog_.Item<QDoubleSpinBox>("lastPage")->setMinimum(page + 1);
   dialog_.Enable({"pages.end", "pages.to", "lastPage"}, page + 1 < pageCount);
 }
 
 int AreaPagesControls::GetPages() const {
-  return choice_ == Current ? 1 : choice_ == ToEnd ? pageCount_ - page_ : std::max(lastPage_ - page_, 1);
+  return choice_ == Current ? 1 : choice_ == ToEnd ? VNKAnnotSetup::kToEnd : std::max(lastPage_ - page_, 1);
 }
 
 CLinkPageRangeDialog::CLinkPageRangeDialog(VNKAnnotSetup& setup, int page, int pageCount, QWidget* parent)

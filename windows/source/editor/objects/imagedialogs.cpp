@@ -105,6 +105,7 @@ DownsampleImgDlg::DownsampleImgDlg(int pageCount, const PageSelection& selection
     OnUser(control, [this] { enableWhatCounts(); });
   if (!selected) return;
   item("from")->parentWidget()->hide();
+  setObjectName("ResampleSelected");  // it is smaller, and has a place of its own
   setWindowTitle(translated("Resample Selected Images"));
 }
 

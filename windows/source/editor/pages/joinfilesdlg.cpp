@@ -5,6 +5,7 @@
 
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpagelabels.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkprogress.h"
 #include "platform/resource.h"
@@ -24,8 +25,12 @@ int joinFiles(const QStringList& files, const QString& target, VNKProgress& prog
     if (!joined) {
       joined = std::move(source);
     } else {
-      const int end = dkDocGetPageCount(joined.get()), last = dkDocGetPageCount(source.get()) - 1;
-      if (const int error = dkDocInsertPages(joined.get(), end, source.get(), 0, last, &progress)) return error;
+      const int end = dkDocGetPageCount(joined.get());
+      std::vector<DKPage*> pages;
+      for (int page = 0; page < dkDocGetPageCount(source.get()); ++page)
+        pages.push_back(dkDocGetPage(source.get(), page));
+      if (const int error = dkDocInsertPages(joined.get(), end, pages, &progress)) return error;
+      dkDocCopyPageLabels(joined.get(), end, pages);
     }
     if (progress.Add(progress.total() / static_cast<double>(files.size()))) return VNK_CANCEL;
   }

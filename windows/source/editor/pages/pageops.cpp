@@ -37,8 +37,10 @@ int InsertNewPages(DKDoc* doc, int index, int count, QSizeF size, int model) {
   for (int i = 0; i < count; ++i) {
     // The pages before the model's place move it.
     const DKPage* like = size.isEmpty() ? dkDocGetPage(doc, model < index ? model : model + i) : nullptr;
-    if (!(like ? dkDocInsertPageLike(doc, index, like) : dkDocInsertBlankPage(doc, index, size.width(), size.height())))
-      return vnkErrorOr(VNK_NO_SUCH_OBJECT);
+    DKPage* page =
+        like ? dkDocInsertPageLike(doc, index, like) : dkDocInsertBlankPage(doc, index, size.width(), size.height());
+    if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
+    if (const DKPage* neighbour = dkDocGetPage(doc, index > 0 ? index - 1 : i + 1)) dkPageCopyGuides(page, neighbour);
   }
   return 0;
 }

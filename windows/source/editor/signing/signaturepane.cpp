@@ -21,6 +21,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/qttext.h"
 
 namespace {
 
@@ -58,10 +59,6 @@ const char* nameOf(DKTrustGroup group) {
       break;
   }
   return "";
-}
-
-QString toQt(const istr& text) {
-  return QString::fromStdU16String(text);
 }
 
 // Of a field, or the first of several; nullptr for one that can't be seen.

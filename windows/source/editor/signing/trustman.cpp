@@ -20,7 +20,7 @@ static constexpr int kDer = Qt::UserRole;
 
 static DKTrustAddresses addresses() {
   const auto text = [](const char* element) { return GetRestrictions().GetText(element).toStdString(); };
-  return {text("TrustListURL"), text("EuropeanTrustListURL"), text("RevocationListURL")};
+  return {text("TrustListURL"), text("EuropeanTrustListURL"), text("RevocationListURL"), text("TrustListPublishers")};
 }
 
 CDigitalSigTrustMan::CDigitalSigTrustMan(DocSignatures& signatures, QWidget* parent)

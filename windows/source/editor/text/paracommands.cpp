@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sevo/shell/help.h"
 #include "sevo/shell/mainframe.h"
 
 namespace {
@@ -16,6 +17,7 @@ constexpr struct {
                {1725, DKTLAlign::Justify, DKTLLastLine::Fill}, {1726, DKTLAlign::Justify, DKTLLastLine::Right}};
 constexpr int kBullets = 40041, kNumbers = 40042;
 constexpr int kIndent = 40044, kOutdent = 40045;
+constexpr int kFixedWidth = 3118, kFreeWidth = 3119, kWidthHelp = 40127;
 constexpr int kMoreLeading = 3274, kLessLeading = 3275;
 constexpr double kIndentStep = 18, kLeadingStep = 1;  // points
 constexpr double kLeastLeading = 1;
@@ -39,6 +41,8 @@ ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
   CommandRange(kBullets, kNumbers, &Me::OnList, &Me::OnUpdateList);
   CommandRange(kIndent, kOutdent, &Me::OnIndent, &Me::OnUpdate);
   Command(4792, &Me::OnHyphenate, &Me::OnUpdateHyphenate);
+  CommandRange(kFixedWidth, kFreeWidth, &Me::OnLineWidth, &Me::OnUpdateLineWidth);
+  Command(kWidthHelp, &Me::OnLineWidthHelp);
   CommandRange(kMoreLeading, kLessLeading, &Me::OnLeading, &Me::OnUpdate);
 }
 
@@ -91,6 +95,20 @@ void ParaCommands::OnHyphenate() {
   const bool on = target_.GetFormat().hyphenate == false;
   target_.Change("Hyphenation",
                  [on](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.hyphenate = on}); });
+}
+
+void ParaCommands::OnUpdateLineWidth(CCmdUI& ui) {
+  ui.SetCheck(target_.GetFormat().fixedWidth == (ui.m_nID == kFixedWidth));
+  OnUpdate(ui);
+}
+
+void ParaCommands::OnLineWidth(int id) {
+  target_.Change("Width of Lines",
+                 [id](DKTLSelection& range) { return dkTLSelectSetLinesFixed(range, id == kFixedWidth); });
+}
+
+void ParaCommands::OnLineWidthHelp() {
+  ShowHelpTopic(QStringLiteral("Flowingtextaroundshapes"));
 }
 
 void ParaCommands::OnSpacing() {

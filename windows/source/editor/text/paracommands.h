@@ -20,6 +20,9 @@ class ParaCommands : public CCmdTarget {
   void OnLeading(int id);
   void OnHyphenate();
   void OnUpdateHyphenate(CCmdUI& ui);
+  void OnLineWidth(int id);
+  void OnUpdateLineWidth(CCmdUI& ui);
+  void OnLineWidthHelp();
   void OnSpacing();
   void OnUpdate(CCmdUI& ui);
   void OnUpdateAlign(CCmdUI& ui);

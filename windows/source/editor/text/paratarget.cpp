@@ -30,6 +30,7 @@ void keepCommon(DKTLParaFormat& format, const DKTLParaFormat& other) {
   keep(format.spaceAfter, other.spaceAfter);
   keep(format.list, other.list);
   keep(format.hyphenate, other.hyphenate);
+  keep(format.fixedWidth, other.fixedWidth);
 }
 
 double lineHeightOf(const DKTLSelection& range) {

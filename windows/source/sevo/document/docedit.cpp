@@ -15,6 +15,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "platform/resource.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
@@ -58,7 +59,7 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   const bool objects = onPage && permission && what.Has(DocChange::Look | DocChange::Text);
   if (!doc_ || (objects ? !MayEditPage(what.first) : permission && !MayEdit(permission))) return false;
   if (!what.typed && leaveEditingState && !leaveEditingState()) return false;
-  if (!signatures_->AllowEdit(permission)) return false;
+  if (!signatures_->AllowEdit(permission, what.what)) return false;
   if (what.Has(DocChange::PageList)) Q_EMIT PagesGoing();
 
   const std::uint64_t before = doc_->changes;
@@ -71,6 +72,7 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   const bool changed = doc_->changes != before || (noted && dkDocGetHiddenObjects(doc_.get()) != undo_.back().hidden);
   if (changed) {
     const VNKErrorGuard guard;
+    wholeDoc()->source->KeepContent();  // nothing that happens to the file may cost this work
     redo_.clear();
     joinable = true;
     if (!undo_.empty()) noted ? void(undo_.back().what = what) : undo_.back().what.Join(what);

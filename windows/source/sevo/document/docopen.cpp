@@ -211,7 +211,9 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
   SetHyphenationDictionary(doc.get());
   if (doc_ && how == Load::Again) dkDocSetOCRCorrectionMode(doc.get(), dkDocGetOCRCorrectionMode(doc_.get()));
   doc_ = std::move(doc);
+  if (how == Load::Opened || how == Load::Created) onDisk_ = wholeDoc()->source;
   path_ = path;
+  mark_ = vnkMarkOpen(path_.toStdString());
   signatures_->SetDocument(doc_.get());
   autoSavedChanges_ = -1;
   dkSettings().noSystemFonts = dkDocGetUserRestriction(doc_.get(), "NoSystemFonts");
@@ -220,6 +222,7 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
     prepared_.reset();
     redo_.clear();
     handOff_.clear();
+    agreed.clear();
     history_ = {};
     remembered_ = {};
     lastAutoSave_.restart();
@@ -248,6 +251,8 @@ void CTalvekSevoDoc::OnCloseDocument() {
   Q_EMIT ContentGoing();
   signatures_->SetDocument(nullptr);
   doc_.reset();
+  onDisk_.reset();
+  mark_.reset();
   portfolio_.reset();
   path_.clear();
   undo_.clear();
@@ -268,6 +273,7 @@ bool CTalvekSevoDoc::Revert() {
   prepared_.reset();
   redo_.clear();
   const int shown = GetPortfolioItem();
+  onDisk_ = doc->source;
   takeContent(std::move(doc), path_, portfolio_ ? Load::Opened : Load::Again);
   if (shown >= 0) showNearestMember(shown);
   return true;

@@ -1,6 +1,7 @@
 // Saving: the questions before it, the backup, the new file, and its reading back.
 #include <QFileInfo>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QScopedValueRollback>
 #include <algorithm>
 
@@ -109,9 +110,13 @@ QString CTalvekSevoDoc::askSaveName() {
 
 // Such a password would lock its owner out of some readers. True when the user gave up the save.
 bool CTalvekSevoDoc::hasShortPassword() {
-  while (dkDocGetEncryptionVersion(doc_.get()) > 1 && dkDocGetSaveUserPassword(doc_.get()).size() == 3) {
-    QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
-                    translated("Cannot save a document encrypted with a 3-letter, 128-bit password."),
+  const auto isShort = [this] {
+    const std::size_t length = dkDocGetSaveUserPassword(doc_.get()).size();
+    return dkDocGetEncryptionVersion(doc_.get()) > 1 && length > 0 && length < 4;
+  };
+  while (isShort()) {
+    CMessageBox box(QMessageBox::Warning,
+                    translated("Cannot save a document encrypted with a 128-bit password of less than 4 letters."),
                     QMessageBox::Ok | QMessageBox::Cancel, window_);
     box.setInformativeText(
         translated("Please choose a User Password longer than 3 characters\n"
@@ -122,10 +127,27 @@ bool CTalvekSevoDoc::hasShortPassword() {
   return false;
 }
 
-// The backup would keep what the user has redacted. False: do not save.
-bool CTalvekSevoDoc::confirmBackup() {
-  if (!GetTalvekPreferences().backupOnSave || countRedactions() == 0) return true;
-  QMessageBox box(QMessageBox::Warning, GetApplicationTitle(),
+// What somebody else has saved meanwhile isn't wiped out unasked. `path` may become another one. False: do not save.
+bool CTalvekSevoDoc::mayReplaceFile(QString& path) {
+  const std::string file = path.toStdString();
+  if (path != path_ || !onDisk_ || onDisk_->Compare(file) != VNKFileState::Changed) return true;
+  CMessageBox box(QMessageBox::Warning, translated("This file was changed by another program since you opened it."),
+                  QMessageBox::Cancel, window_);
+  box.setInformativeText(translated("If you save it now, those changes are lost."));
+  QPushButton* other = box.addButton(translated("Save &As..."), QMessageBox::AcceptRole);
+  const QAbstractButton* anyway = box.addButton(translated("Save An&yway"), QMessageBox::DestructiveRole);
+  box.setDefaultButton(other);
+  box.exec();
+  if (box.clickedButton() == other) path = askSaveName();
+  return (box.clickedButton() == other && !path.isEmpty()) || box.clickedButton() == anyway;
+}
+
+// The backup would keep what the user has redacted. False: do not save. `wanted` is for this save only: afterwards the
+// file has nothing left to hide.
+bool CTalvekSevoDoc::confirmBackup(bool& wanted) {
+  wanted = GetTalvekPreferences().backupOnSave;
+  if (!wanted || countRedactions() == 0) return true;
+  CMessageBox box(QMessageBox::Warning,
                   translated("Saving now will also save a backup copy of the document, which still holds what was "
                              "redacted.\n\nWhat do you want to do?"),
                   QMessageBox::Cancel, window_);
@@ -133,14 +155,14 @@ bool CTalvekSevoDoc::confirmBackup() {
   const QAbstractButton* without = box.addButton(translated("Save &without backups"), QMessageBox::AcceptRole);
   const QAbstractButton* with = box.addButton(translated("Save with a &backup"), QMessageBox::AcceptRole);
   box.exec();
-  if (box.clickedButton() == without) GetTalvekPreferences().backupOnSave = false;
-  return box.clickedButton() == without || box.clickedButton() == with;
+  wanted = box.clickedButton() == with;
+  return wanted || box.clickedButton() == without;
 }
 
 // Where there is an old file, it can become the backup. Returns 0 or an error code.
 int CTalvekSevoDoc::backupOnSave(VNKBackup& backup) const {
   const std::string path = path_.toStdString();
-  if (!GetTalvekPreferences().backupOnSave || !vnkFileExists(path)) return 0;
+  if (!vnkFileExists(path)) return 0;
   SetStatusText(translated("Creating Backup..."));
   return backup.Keep(path);
 }
@@ -207,8 +229,11 @@ bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity
   return done;
 }
 
-bool CTalvekSevoDoc::saveBy(const QString& path, const Writer& write) {
-  if (!doc_ || (leaveEditingState && !leaveEditingState()) || hasShortPassword() || !chooseMembers()) return false;
+bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
+  QString path = wanted;
+  if (!doc_ || (leaveEditingState && !leaveEditingState()) || !mayReplaceFile(path) || hasShortPassword() ||
+      !chooseMembers())
+    return false;
   const auto later = qScopeGuard([this] { selectAllMembers(); });  // copies for recovery have everything
   if (!checkBeforeSave(doc_.get(), window_)) return false;
   const std::string target = path.toStdString();
@@ -217,8 +242,9 @@ bool CTalvekSevoDoc::saveBy(const QString& path, const Writer& write) {
   VNKBackup backup;
   QString noBackup;  // why there is none
   if (path == path_) {
-    if (!confirmBackup()) return false;
-    if (backupOnSave(backup)) noBackup = lastErrorText();
+    bool wanted = false;
+    if (!confirmBackup(wanted)) return false;
+    if (wanted && backupOnSave(backup)) noBackup = lastErrorText();
   }
   if (!savesTemplate_) dkDocClearTemplate(doc_.get());
 
@@ -245,7 +271,9 @@ bool CTalvekSevoDoc::saveBy(const QString& path, const Writer& write) {
     for (UndoStep& step : *steps) step.modified = true;
   }
   dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
+  onDisk_ = saved->source;
   portfolioSaved(path);
+  dkDocRemoveOldAutosaves(target);
   takeContent(portfolio_ ? doc_ : std::move(saved), path, Load::Again);
   dropHandOff();
   if (!noBackup.isEmpty())

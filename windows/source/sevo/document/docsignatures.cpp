@@ -1,6 +1,6 @@
 #include "sevo/document/docsignatures.h"
 
-#include <QMessageBox>
+#include <QPushButton>
 #include <QThread>
 #include <algorithm>
 
@@ -8,10 +8,12 @@
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/security/dkidentity.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/security/dksign.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "platform/resource.h"
+#include "sevo/document/docedit.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 
@@ -40,6 +42,7 @@ DocSignatures::~DocSignatures() {
 }
 
 void DocSignatures::SetDocument(DKDoc* doc) {
+  doc_ = doc;
   std::shared_ptr<VNKSource> source = doc && dkDocIsSigned(doc) ? doc->source : nullptr;
   if (source == source_) return;
   stop();
@@ -88,14 +91,27 @@ bool DocSignatures::AreIntact() {
   return std::ranges::any_of(signatures_, &DKSignature::IsIntact);
 }
 
-bool DocSignatures::AllowEdit(int permission) {
-  if (!permission || !AreKept()) return true;
-  const auto fillable = [](const DKSignature& each) { return !each.IsIntact() || each.mayFill; };
-  if (permission == DK_PERM_FILL_FORMS && std::ranges::all_of(signatures_, fillable)) return true;
-  const QString question = translated(
-      "Editing this document will invalidate it's signature.\nDo you wish to revert to the original unedited "
-      "version of this document?");
-  givenUp_ = askMessage(question, QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes) == QMessageBox::No;
+// Values and comments can be put behind the signed bytes, if the file takes an addition.
+bool DocSignatures::allow(int permission, int what) const {
+  const bool fills = permission == DK_PERM_FILL_FORMS && what == DocChange::Values;
+  const bool comments = permission == DK_PERM_ANNOTATE && what == DocChange::Annots;
+  const auto allows = [&](const DKSignature& each) {
+    return !each.IsIntact() || (fills && each.mayFill) || (comments && each.mayComment);
+  };
+  return (fills || comments) && std::ranges::all_of(signatures_, allows) &&
+         dkDocGetSignRoad(doc_, signatures_) == DKSignRoad::Append;
+}
+
+bool DocSignatures::AllowEdit(int permission, int what) {
+  if (!permission || !AreKept() || allow(permission, what)) return true;
+  CMessageBox box(QMessageBox::Warning, translated("Editing this document will invalidate its signature."),
+                  QMessageBox::NoButton);
+  QPushButton* keep = box.addButton(translated("&Keep the Signature"), QMessageBox::RejectRole);
+  const QAbstractButton* edit = box.addButton(translated("&Edit Anyway"), QMessageBox::DestructiveRole);
+  box.setDefaultButton(keep);
+  box.setEscapeButton(keep);
+  box.exec();
+  givenUp_ = box.clickedButton() == edit;
   return givenUp_;
 }
 

@@ -34,8 +34,9 @@ class DocSignatures : public QObject {
   /// Whether signatures are there that an edit would break. Waits for the check.
   bool AreIntact();
 
-  /// Before an edit that needs this permission: asks whether signatures may lose their value, once for each opening.
-  bool AllowEdit(int permission);
+  /// Before an edit that needs this permission and changes this (DocChange::What): asks whether signatures may lose
+  /// their value, once for each opening. What they allow needs no question.
+  bool AllowEdit(int permission, int what = 0);
   /// Whether all edits were such as the signatures allow, so that a save may keep them.
   bool AreKept() { return !givenUp_ && AreIntact(); }
 
@@ -49,9 +50,11 @@ class DocSignatures : public QObject {
   void Checked();
 
  private:
+  bool allow(int permission, int what) const;
   void stop();
   void wait();
 
+  DKDoc* doc_ = nullptr;
   std::shared_ptr<VNKSource> source_;  ///< where they are; nullptr when the document has none
   istr password_;
   std::vector<DKSignature> signatures_, found_;

@@ -10,6 +10,7 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "dkd/save/dksave.h"
@@ -21,6 +22,7 @@
 class DKDocStates;
 class DKIdentity;
 class DocSignatures;
+class VNKSource;
 struct DKDoc;
 struct DKPage;
 struct DKSignLook;
@@ -120,6 +122,9 @@ class CTalvekSevoDoc : public QObject {
   std::function<DocSelection()> getSelection;
   std::function<void(const DocSelection&)> setSelection;
 
+  /// What the user has agreed to once for this document and need not be asked again, such as a host that gets its form.
+  std::set<QString> agreed;
+
   // ---- Portfolios: one of their files is shown, the others wait with their changes and their Undo
 
   /// The open portfolio; nullptr for any other document.
@@ -165,11 +170,12 @@ class CTalvekSevoDoc : public QObject {
   void takeContent(std::shared_ptr<DKDoc> doc, const QString& path, Load how);
   bool hasShortPassword();
   QString askSaveName();
-  bool confirmBackup();
+  bool mayReplaceFile(QString& path);
+  bool confirmBackup(bool& wanted);
   int backupOnSave(VNKBackup& backup) const;
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
-  bool saveBy(const QString& path, const Writer& write);
+  bool saveBy(const QString& wanted, const Writer& write);
   int runWriter(const std::string& target, const Writer& write);
   int write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const;
   int markForApproval() const;
@@ -208,6 +214,8 @@ class CTalvekSevoDoc : public QObject {
   std::shared_ptr<Portfolio> portfolio_;  ///< whose file is shown
   std::unique_ptr<DocSignatures> signatures_;
   QString path_;
+  std::shared_ptr<VNKSource> onDisk_;  ///< what the file held when it was opened or saved here last
+  std::shared_ptr<void> mark_;         ///< tells other windows that the file is open
   std::deque<UndoStep> undo_, redo_;
   std::shared_ptr<DKDocStates> prepared_;  ///< for the first step
   VNKHistory history_;

@@ -1,6 +1,8 @@
 #include "sevo/document/securitydlg.h"
 
 #include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <algorithm>
 #include <iterator>
@@ -50,6 +52,9 @@ SecurityDlg::SecurityDlg(CTalvekSevoDoc& document, QWidget* parent)
   Bind("master", master_);
   for (const char* control : {"level", "open", "change", "editing", "printing"})
     OnUser(control, [this] { enableControls(); });
+  OnUser("open", [this] { choosePassword("user", open_); });
+  OnUser("change", [this] { choosePassword("master", change_); });
+  for (const char* field : {"user", "master"}) OnUser(field, [this] { checkPasswords(); });
   connect(Item<QPushButton>("unlock"), &QPushButton::clicked, this, [this] { unlock(); });
 }
 
@@ -120,6 +125,31 @@ void SecurityDlg::enableControls() {
   Enable({"quality"}, on && printing_ && level_ != RC4Short);
   Enable({"accessibility"}, on && level_ != RC4Short);
   Enable({"metadata"}, on && level_ >= RC4Filter);
+  checkPasswords();
+}
+
+// Who ticks the box types the password next.
+void SecurityDlg::choosePassword(const char* field, bool needed) {
+  if (!needed) return;
+  Item<QLineEdit>(field)->selectAll();
+  Item<QLineEdit>(field)->setFocus();
+}
+
+// A box that is ticked promises a password. One that the document has and nobody here knows can stay as it is.
+void SecurityDlg::checkPasswords() {
+  Read();
+  const bool on = level_ != None && dkDocHasOwnerAccess(doc_);
+  const auto lacks = [&](const char* field, bool needed, const QString& password, bool unknown) {
+    Item<QLineEdit>(field)->setPlaceholderText(unknown ? translated("(unchanged)") : QString());
+    return on && needed && password.isEmpty() && !unknown;
+  };
+  const bool user = lacks("user", open_, user_, oldUser_.isEmpty() && !dkDocHasEmptyUserPassword(doc_));
+  const bool master = lacks("master", change_, master_, oldMaster_.isEmpty() && !dkDocHasOwnerAccess(doc_));
+  const char* problem = user     ? "Type the password that opens the document."
+                        : master ? "Type the password that is needed to change the security."
+                                 : nullptr;
+  Item<QLabel>("problem")->setText(problem ? translated(problem) : QString());
+  Enable({"ok"}, !problem);
 }
 
 void SecurityDlg::unlock() {
@@ -154,7 +184,7 @@ void SecurityDlg::OnOK() {
     showMessage(translated("Please ensure the two passwords are different to each other."));
     return;
   }
-  if (level_ >= RC4Long && user.size() == 3) {
+  if (level_ >= RC4Long && !user.isEmpty() && user.size() < 4) {
     showMessage(
         translated("Please choose a User Password longer than 3 characters\n"
                    "or choose a different Security Level."));

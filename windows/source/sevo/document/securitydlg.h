@@ -21,6 +21,8 @@ class SecurityDlg : public CDialog {
  private:
   void showPermissions();
   void enableControls();
+  void checkPasswords();
+  void choosePassword(const char* field, bool needed);
   void fillChanges(bool fourChoices);
   void unlock();
   bool verify(const QString& password, const QString& before, const QString& prompt);

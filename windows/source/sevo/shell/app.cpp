@@ -145,7 +145,7 @@ QString welcomeDocument() {
 
 void showBookmark(CMainFrame& frame, const QString& title) {
   for (const DKBookmark& bookmark : dkDocGetBookmarks(GetActiveDKDoc())) {
-    if (title == QString::fromStdU16String(bookmark.title))
+    if (title.compare(QString::fromStdU16String(bookmark.title), Qt::CaseInsensitive) == 0)
       return frame.GetSevoView().FollowLink(dkBookmarkGetLink(GetActiveDKDoc(), bookmark.item));
   }
   showMessage(translated("Help topic '%1' not found").arg(title));

@@ -14,6 +14,7 @@
 #include <QTimer>
 #include <QToolBar>
 #include <QUrl>
+#include <QUrlQuery>
 #include <algorithm>
 
 #include "dkd/document/dkdocoptions.h"
@@ -32,6 +33,7 @@
 #include "sevo/shell/languages.h"
 #include "sevo/shell/noticebar.h"
 #include "sevo/shell/oemdll.h"
+#include "sevo/shell/oemframe.h"
 #include "sevo/shell/startpage.h"
 #include "sevo/shell/statusbar.h"
 #include "sevo/shell/viewcommands.h"
@@ -122,6 +124,8 @@ CMainFrame::CMainFrame()
   middle->setFocusProxy(view_);
   switches_ = std::make_unique<ViewSwitches>(*view_, document_);
   AddCommandTarget(switches_.get());
+  edition_ = std::make_unique<OEMFrame>(*this);
+  AddCommandTarget(edition_.get());
   document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
   // Before the panes hear of a document: some are there for certain ones only.
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::ShowBarsForDocument);
@@ -294,11 +298,7 @@ void CMainFrame::customise() {
   GetOEMDLL().AdjustToolbarDocks(bars);
   if (GetRestrictions().IsDisabled("TranslateMenu")) showLocalTranslation();
   if (bars.top != standard.top || bars.bottom != standard.bottom || bars.hidden != standard.hidden) DockBars(bars);
-
-  CommandRange(OEM_FIRST_COMMAND, OEM_LAST_COMMAND, &CMainFrame::OnOEMCommand);
-  CommandRange(OEM_FIRST_HOOK, OEM_LAST_HOOK, &CMainFrame::OnOEMHook, &CMainFrame::OnUpdateOEMHook);
-  GetOEMDLL().InsertMenu(*menuBar());
-  connectOEMActions(*menuBar());
+  edition_->AddMenus();
 }
 
 // Without the online service the Translate menu offers the local commands themselves.
@@ -313,33 +313,6 @@ void CMainFrame::showLocalTranslation() {
   }
 }
 
-// Actions of the library run through the router, as all others do.
-void CMainFrame::connectOEMActions(const QWidget& menu) {
-  for (QAction* action : menu.actions()) {
-    if (action->menu()) connectOEMActions(*action->menu());
-    const int id = action->data().toInt();
-    if (id >= OEM_FIRST_COMMAND && !CommandRouter::get().Action(id))
-      connect(action, &QAction::triggered, this, &CMainFrame::runOEMAction, Qt::UniqueConnection);
-  }
-}
-
-void CMainFrame::runOEMAction() {
-  const int id = qobject_cast<QAction*>(sender())->data().toInt();
-  CInputWatch::RunBetween([id] { CommandRouter::get().Run(id); });
-}
-
-void CMainFrame::OnOEMCommand(int id) {
-  GetOEMDLL().ProcessMenuItem(*this, id, GetUILanguage().shortCode);
-}
-
-void CMainFrame::OnOEMHook(int id) {
-  GetOEMDLL().GetMainFrameOD().OnCommand(*this, id);
-}
-
-void CMainFrame::OnUpdateOEMHook(CCmdUI& ui) {
-  ui.Enable(GetOEMDLL().GetMainFrameOD().IsCommandEnabled(ui.m_nID));
-}
-
 // Of the bars and panes, for a click with the right button on any of them.
 QMenu* CMainFrame::createPopupMenu() {
   QMenu* menu = CFrameWndEx::createPopupMenu();
@@ -349,21 +322,8 @@ QMenu* CMainFrame::createPopupMenu() {
   return menu;
 }
 
-// Tells the library what has changed since the last time.
-void CMainFrame::reportState() {
-  if (!GetOEMDLL().IsLoaded()) return;
-  OEMMainFrameOD& hooks = GetOEMDLL().GetMainFrameOD();
-  const double zoom = IsDocumentOpen() ? view_->GetZoomScale() : 0;
-  if (std::exchange(reportedZoom_, zoom) != zoom && zoom > 0) hooks.OnZoomChanged(*this, zoom);
-  OEMSelection selection = OEM_NO_SELECTION;
-  if (document_.CheckPermission(DK_PERM_MODIFY)) Q_EMIT AskSelection(selection);
-  if (std::exchange(reportedSelection_, selection) != selection) hooks.OnSelectionChanged(*this, selection);
-}
-
 void CMainFrame::OnShowPopupMenu(QMenu& menu) {
-  if (!GetOEMDLL().IsLoaded()) return;
-  GetOEMDLL().GetMainFrameOD().OnShowPopupMenu(menu);
-  connectOEMActions(menu);
+  edition_->ChangeMenu(menu);
 }
 
 CMainFrame::~CMainFrame() {
@@ -484,10 +444,22 @@ void CMainFrame::GoToPage(int page) {
   view_->JumpToPage(page);
 }
 
+// Such an address can also name files to be attached, and some mail programs do that without a word.
+static QUrl plainMail(QUrl address) {
+  static const QStringList kKept{"to", "cc", "subject", "body"};
+  QUrlQuery kept;
+  for (const auto& [key, value] : QUrlQuery(address).queryItems(QUrl::FullyEncoded)) {
+    if (kKept.contains(key, Qt::CaseInsensitive)) kept.addQueryItem(key, value);
+  }
+  address.setQuery(kept);
+  return address;
+}
+
 // PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
 void CMainFrame::followLink(const QString& target, bool file) {
   // Many documents leave the "http://" out.
-  const QUrl address(!file && vnkIsWebAddress(target.toStdString()) ? QStringLiteral("http://") + target : target);
+  QUrl address(!file && vnkIsWebAddress(target.toStdString()) ? QStringLiteral("http://") + target : target);
+  if (address.scheme() == u"mailto") address = plainMail(address);
   const bool local = file || address.isLocalFile() || address.isRelative();
   const QFileInfo info(QFileInfo(document_.GetPathName()).dir(),
                        address.isLocalFile() ? address.toLocalFile() : target);
@@ -497,8 +469,9 @@ void CMainFrame::followLink(const QString& target, bool file) {
   }
   SetStatusText(translated("Opening Link...") + ' ' + target);
   static const QStringList kSchemes{"http", "https", "ftp", "mailto"};
-  const bool harmless = local ? info.isFile() && !info.isExecutable() && info.suffix() != u"desktop"
-                              : kSchemes.contains(address.scheme().toLower());
+  const bool harmless =
+      local ? info.isFile() && !info.isExecutable() && info.suffix().compare("desktop", Qt::CaseInsensitive) != 0
+            : kSchemes.contains(address.scheme().toLower());
   if (!harmless || !QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address))
     showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
                            "chain-link tool.")
@@ -686,5 +659,5 @@ void CMainFrame::OnIdle() {
   status_->ShowPageNumber(!IsStatusBesideBars());  // it stands on the bar
   if (IsDocumentOpen()) SaveBarState(kLayout);     // further windows begin with the same bars
   Q_EMIT Idle();
-  reportState();
+  edition_->Report();
 }

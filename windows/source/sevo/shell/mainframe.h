@@ -14,6 +14,7 @@
 class CTalvekSevoView;
 class MainStatusBar;
 class NoticeBar;
+class OEMFrame;
 class QComboBox;
 class QLabel;
 class QLineEdit;
@@ -134,12 +135,6 @@ class CMainFrame : public CFrameWndEx {
   void makeBars();
   void customise();
   void showLocalTranslation();
-  void reportState();
-  void connectOEMActions(const QWidget& menu);
-  void runOEMAction();
-  void OnOEMCommand(int id);
-  void OnOEMHook(int id);
-  void OnUpdateOEMHook(CCmdUI& ui);
 
   QWidget* createPageBox();
   QWidget* createZoomBox();
@@ -165,13 +160,12 @@ class CMainFrame : public CFrameWndEx {
   std::vector<std::unique_ptr<CCmdTarget>> commands_;
   QHash<QString, QWidget*> barControls_;
   std::unique_ptr<ViewSwitches> switches_;
+  std::unique_ptr<OEMFrame> edition_;
   FieldCommands field_;
   std::vector<CCmdTarget*> targets_;
   std::vector<DropChoice> dropChoices_;
   std::vector<MakePreferencesPage> preferencePages_;
   Place place_;  ///< where the view stood before a save
-  double reportedZoom_ = 0;
-  OEMSelection reportedSelection_ = OEM_NO_SELECTION;
 
   QLineEdit* pageBox_ = nullptr;
   QLabel* pageCount_ = nullptr;

@@ -1,6 +1,7 @@
 #include "sevo/shell/printing.h"
 
 #include <QCheckBox>
+#include <QFileInfo>
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
@@ -9,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
+#include "global/vnkhold.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "rip/rip.h"
@@ -101,6 +103,10 @@ int printPages(const CTalvekSevoDoc& document, int currentPage, QPrinter& printe
 void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* parent) {
   QPrinter printer(QPrinter::HighResolution);
   printer.setDocName(document.GetTitle());
+  const QFileInfo file(document.GetPathName());
+  const QString folder = file.filePath().isEmpty() ? GetDialogStartFolder() : file.absolutePath();
+  const QString name = file.filePath().isEmpty() ? document.GetTitle() : file.completeBaseName();
+  printer.setOutputFileName(folder + u'/' + translated("%1 (printed)").arg(name) + QStringLiteral(".pdf"));
   QPrintDialog dialog(&printer, parent);
   dialog.setOption(QAbstractPrintDialog::PrintCurrentPage);
   dialog.setMinMax(1, dkDocGetPageCount(document.GetDKDoc()));
@@ -118,7 +124,14 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
   auto* annotations = check("&Print annotations", "printannots", true);
   column->addStretch();
   dialog.setOptionTabs({choices});
-  if (dialog.exec() != QDialog::Accepted) return;
+  // A print into a file must not take the place of a document that people work on.
+  for (;;) {
+    if (dialog.exec() != QDialog::Accepted) return;
+    if (printer.outputFormat() != QPrinter::PdfFormat || !vnkIsMarkedOpen(printer.outputFileName().toStdString()))
+      break;
+    showMessage(translated("This file is open. Choose another name for the print:\n%1").arg(printer.outputFileName()));
+  }
+  if (printer.outputFormat() != QPrinter::PdfFormat) printer.setOutputFileName({});
   profile().setValue("CDovraPrintDialog/fitToPage", fit->isChecked());
   profile().setValue("CDovraPrintDialog/greyscale", grey->isChecked());
   profile().setValue("CDovraPrintDialog/printannots", annotations->isChecked());

@@ -1,0 +1,15 @@
+// Access keys, the underlined letters of captions. One that stands twice only jumps between its controls, so whoever
+// comes second gets another letter of his caption: forms and menus are written in several languages, and by many.
+#pragma once
+
+#include <QList>
+
+class QString;
+class QWidget;
+
+/// Of the controls of a window or page, as far as they can be seen together.
+void SeparateAccessKeys(QWidget& form);
+/// Of the entries of menus and menu bars, many of which stand in several.
+void SeparateAccessKeys(const QList<QWidget*>& menus);
+/// A caption that takes the place of another one, with the letter that this has, if there is such a letter in it.
+QString KeepAccessKey(const QString& before, QString caption);

@@ -1,0 +1,84 @@
+// Columns that hardly any white parts, and initials that reach down beside the lines of their paragraph.
+#include <gtest/gtest.h>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/makeroom.h"
+#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/vnkpagetext.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/save/dksave.h"
+#include "tests/driver/findwords.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+std::string lineAt(double x, double y, std::string_view text, int size = 8) {
+  return "BT /F " + std::to_string(size) + " Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" +
+         std::string(text) + ") Tj ET ";
+}
+
+std::string textOf(const EditedPage& page) {
+  return istrtoUTF8(vnkPageGetText(page.page()).text);
+}
+
+// Helvetica's W is 0.944 ems wide.
+PdfBuilder withInitial() {
+  std::string content =
+      lineAt(10, 76, "W", 34) + lineAt(44, 92, "hen the first letter is as high") +
+      lineAt(44, 84, "as three of the lines beside it,") + lineAt(44, 76, "these stand farther right, and") +
+      lineAt(10, 68, "those below it begin where it does itself,") + lineAt(10, 60, "as if there were no such letter.");
+  return PdfBuilder::Page(content, kFonts);
+}
+
+}  // namespace
+
+TEST(Columns, StayApartHoweverNearTheyAre) {
+  constexpr std::string_view kLeft[] = {"Here is the one column as it",   "begins, and it goes on for some",
+                                        "lines more than it needs,",      "for who would know it by less",
+                                        "than six or seven of them?",     "Whoever reads it goes down",
+                                        "where it ends, and begins with", "the other one at its top."};
+  constexpr std::string_view kRight[] = {"There is the other one, and it",  "stands as near to the first as",
+                                         "hardly any column does. No line", "of it is a part of one that is",
+                                         "beside it, whoever reads them",   "and however he does that, from",
+                                         "the top to the end of them, and", "from there to the next page."};
+  std::string content;
+  for (int i = 0; i < 8; ++i) {
+    content += lineAt(10, 90 - 10 * i, kLeft[i], 7) + lineAt(112, 90 - 10 * i, kRight[i], 7);
+  }
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  const VNKPage read = vnkPageAnalyse(page.page());
+  EXPECT_EQ(read.lines.size(), 16U);
+  for (const VNKLine& line : read.lines) EXPECT_LT(line.right - line.left, 102) << istrtoUTF8(vnkLineText(read, line));
+}
+
+TEST(Columns, ArePartedByAnUprightLine) {
+  const std::string cells = lineAt(10, 80, "one cell") + lineAt(42, 80, "and the next");
+  for (const bool parted : {false, true}) {
+    const EditedPage page(PdfBuilder::Page(cells + (parted ? "40 60 m 40 95 l S " : ""), kFonts));
+    EXPECT_EQ(vnkPageAnalyse(page.page()).lines.size(), parted ? 2U : 1U);
+  }
+}
+
+TEST(Initials, BelongToTheFirstWord) {
+  EditedPage page(withInitial());
+  constexpr std::string_view kText =
+      "When the first letter is as high as three of the lines beside it, these stand farther right, and those below it "
+      "begin where it does itself, as if there were no such letter.";
+  EXPECT_EQ(textOf(page), kText);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  DKTLStory& story = *stories[0];
+  EXPECT_EQ(istrtoUTF8(dkTLGetStr(story, 0, dkTLStoryEnd(story))), kText);
+  // What is typed pushes words past the letter, where they have more room.
+  DKTLSelection at = findWords(stories, u"letter");
+  at.first = at.last;
+  ASSERT_EQ(dkTLInsertText(at, u" of a text"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  for (std::size_t i = 0; i < story.lines.size(); ++i)
+    EXPECT_NEAR(story.lines[i].x, i == 1 || i == 2 ? 44 : 10, 0.2) << i;
+  EXPECT_NEAR(story.lines[0].y - story.lines[1].y, 8, 0.01);
+}

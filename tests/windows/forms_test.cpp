@@ -1,0 +1,204 @@
+// What holds for every form and menu, in each language. Who adds one need not think of it.
+#include <QAbstractButton>
+#include <QDialogButtonBox>
+#include <QDir>
+#include <QGroupBox>
+#include <QKeySequence>
+#include <QLabel>
+#include <QMenu>
+#include <QMenuBar>
+#include <QRegularExpression>
+#include <QSet>
+#include <QTabWidget>
+#include <QTimer>
+#include <algorithm>
+#include <map>
+
+#include "dkd/document/dkdoc.h"
+#include "platform/dialog.h"
+#include "platform/resource.h"
+#include "sevo/shell/languages.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+constexpr QSize kLeastScreen(1024, 768);
+constexpr int kFrame = 40;  // pixels for the title bar and a panel of the desktop
+
+// The letters that are underlined now, each with its caption.
+void noteKey(const QString& caption, QMap<QString, QString>& keys, QStringList& twice) {
+  const QString key = QKeySequence::mnemonic(caption).toString();
+  if (key.isEmpty()) return;
+  if (keys.contains(key)) twice << keys[key] + " / " + caption;
+  keys[key] = caption;
+}
+
+QString findDoubledKeys(const QWidget& form) {
+  QMap<QString, QString> keys;
+  QStringList twice;
+  for (const QWidget* each : form.findChildren<QWidget*>()) {
+    if (!each->isVisible()) continue;
+    if (const auto* button = qobject_cast<const QAbstractButton*>(each)) noteKey(button->text(), keys, twice);
+    if (const auto* group = qobject_cast<const QGroupBox*>(each)) noteKey(group->title(), keys, twice);
+    if (const auto* label = qobject_cast<const QLabel*>(each); label && label->buddy())
+      noteKey(label->text(), keys, twice);
+    const auto* tabs = qobject_cast<const QTabWidget*>(each);
+    for (int i = 0; tabs && i < tabs->count(); ++i) noteKey(tabs->tabText(i), keys, twice);
+  }
+  return twice.join('\n');
+}
+
+QString findCutTexts(const QWidget& form) {
+  QStringList cut;
+  for (const QWidget* each : form.findChildren<QWidget*>()) {
+    const auto* label = qobject_cast<const QLabel*>(each);
+    const auto* button = qobject_cast<const QAbstractButton*>(each);
+    if (!each->isVisible() || (!label && !button)) continue;
+    const QString text = label ? label->text() : button->text();
+    const int high = label && label->wordWrap() ? label->heightForWidth(label->width()) : each->sizeHint().height();
+    const bool narrow = !(label && label->wordWrap()) && each->width() < each->sizeHint().width();
+    if (!text.isEmpty() && (narrow || each->height() < high)) cut << text;
+  }
+  return cut.join('\n');
+}
+
+// Where Tab goes up again, though nothing but what was passed stands there.
+QString findStepsBack(const QWidget& form) {
+  QStringList back;
+  const QWidget* before = nullptr;
+  QRect place;
+  for (const QWidget* each = form.nextInFocusChain(); each && each != &form; each = each->nextInFocusChain()) {
+    if (!each->isVisible() || !(each->focusPolicy() & Qt::TabFocus) || !form.isAncestorOf(each)) continue;
+    const QRect next(each->mapTo(&form, QPoint()), each->size());
+    const bool sameColumn = next.left() < place.right() && place.left() < next.right();
+    if (before && sameColumn && next.bottom() <= place.top()) back << before->objectName() + " > " + each->objectName();
+    before = each;
+    place = next;
+  }
+  return back.join('\n');
+}
+
+// Captions without a handler, by the issue that builds them, and commands that have no place yet.
+const std::map<const char*, QSet<int>> kUnbuilt = {
+    {"archive", {40417, 40437}},
+    {"books", {4470}},
+    {"compare", {4807, 4808, 40419, 40421, 40425, 40426}},
+    {"export", {40432}},
+    {"fonts", {3050, 3073, 3127, 3244, 3250, 4708, 40147}},
+    {"reading", {3064, 3118, 3119, 3383, 3504, 40127}},
+    {"scans", {4697, 4726, 4728, 40435}},
+    {"shell", {1669, 1670, 1671, 3080}},
+    {"shell: to be taken out", {877, 3162, 3198, 3233, 3273, 4509, 4510, 4710, 4713, 10000}},
+    {"translation", {3245, 3249, 3305, 3423, 4154, 4735, 4739, 4803, 4804, 4805, 4806, 40358}}};
+const QSet<int> kWithoutPlace = {3112, 3219, 3161, 3297,         // "shell": the object's menu, the edit bar
+                                 3270, 3271, 3272, 4700, 4766};  // second numbers of others
+
+class Commands : public EditorWindow {};
+
+class EachLanguage : public EditorWindow, public testing::WithParamInterface<const char*> {
+ protected:
+  void SetUp() override {
+    SetLanguageCode(GetParam());
+    start({});
+  }
+  void TearDown() override {
+    stop();
+    SetLanguageCode("en");
+    LoadGUILanguage();
+  }
+};
+
+}  // namespace
+
+TEST_P(EachLanguage, FormsHaveOneUseForEachKeyAndRoomForTheirTexts) {
+  for (const QString& file : QDir(":/forms").entryList({"*.txt"})) {
+    SCOPED_TRACE(file.toStdString());
+    CDialog form(file.section('.', 0, 0));
+    form.setAttribute(Qt::WA_DontShowOnScreen);
+    form.show();
+    auto* tabs = form.findChild<QTabWidget*>();
+    for (int page = 0; page < (tabs ? tabs->count() : 1); ++page) {
+      if (tabs) tabs->setCurrentIndex(page);
+      form.layout()->activate();
+      EXPECT_EQ(findDoubledKeys(form).toStdString(), "");
+      EXPECT_EQ(findCutTexts(form).toStdString(), "");
+      EXPECT_EQ(findStepsBack(form).toStdString(), "");
+    }
+    EXPECT_LE(form.height(), kLeastScreen.height() - kFrame);
+    EXPECT_LE(form.width(), kLeastScreen.width());
+  }
+}
+
+TEST_P(EachLanguage, MenusHaveOneEntryForEachKey) {
+  QList<QWidget*> menus{frame().menuBar()};
+  for (QMenu* menu : frame().findChildren<QMenu*>()) menus << menu;
+  EXPECT_GT(menus.size(), 30);
+  for (const QWidget* menu : menus) {
+    QMap<QString, QString> keys;
+    QStringList twice;
+    for (const QAction* action : menu->actions()) noteKey(action->text(), keys, twice);
+    EXPECT_EQ(twice.join('\n').toStdString(), "") << menu->windowTitle().toStdString();
+  }
+}
+
+// Whatever people come across when they call each command, with everything selected that there is.
+TEST_P(EachLanguage, EveryTextIsTranslatedAndEveryHelpPageIsThere) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 20 20 40 40 re f BT /F 10 Tf 10 70 Td (Above) Tj ET", fonts);
+  const QString path = QString::fromStdString(folder().write("all.pdf", pdf.File()));
+  QSet<QString> missing;
+  const QRegularExpression word("\\pL\\pL");
+  watchMissingTexts([&](const QString& text) {
+    if (text.contains(word) && !QFile::exists(":/icons/" + text + ".svg")) missing << text;
+  });
+  const QByteArray programs = qgetenv("PATH");
+  qputenv("PATH", "");  // none is started
+  QTimer closer;
+  QObject::connect(&closer, &QTimer::timeout, [] {
+    auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    const auto* form = dynamic_cast<const CDialog*>(dialog);
+    if (form && !form->helpTopic().isEmpty()) {
+      const std::string page = GetProgramFolder() + "/help/en/" + form->helpTopic().toStdString() + ".html";
+      EXPECT_TRUE(QFile::exists(QString::fromStdString(page))) << page;
+    }
+    if (dialog) dialog->reject();
+  });
+  closer.start(2);
+  constexpr int kSelectAll = 3203, kEditMode = 4747, kExit = 57665;
+  for (const int id : CommandRouter::get().Ids()) {
+    if (id == kExit) continue;
+    if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
+    ASSERT_TRUE(frame().OpenFile(path));
+    view().SetToolMode(CTalvekSevoView::ObjectTool);
+    run(kSelectAll);
+    run(id);
+    run(kEditMode);
+  }
+  CommandRouter::get().ResetKeys();
+  watchMissingTexts({});
+  qputenv("PATH", programs);
+  EXPECT_EQ(QStringList(missing.begin(), missing.end()).join('\n').toStdString(), "");
+}
+
+// A command that is built can be found somewhere, and one that isn't belongs to somebody.
+TEST_F(Commands, CanBeReached) {
+  QStringList hidden, unknown;
+  for (const int id : CommandRouter::get().Ids()) {
+    const QAction* action = CommandRouter::get().Action(id);
+    const QString name = QString::number(id) + ' ' + action->text();
+    if (!CommandRouter::IsBuilt(id)) {
+      if (std::ranges::none_of(kUnbuilt, [id](const auto& issue) { return issue.second.contains(id); }))
+        unknown << name;
+      continue;
+    }
+    const QObjectList places = action->associatedObjects();
+    const bool seen = std::ranges::any_of(places, [&](const QObject* each) { return each != &frame(); });
+    if (!seen && action->shortcuts().isEmpty() && !kWithoutPlace.contains(id)) hidden << name;
+  }
+  EXPECT_EQ(hidden.join('\n').toStdString(), "");
+  EXPECT_EQ(unknown.join('\n').toStdString(), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(Interface, EachLanguage, testing::Values("en", "deu", "FRA"),
+                         [](const auto& test) { return std::string(test.param); });
