@@ -194,7 +194,33 @@ class BlockFinder {
     }
     std::sort(ranges_.begin(), ranges_.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
     if (ranges_.size() < 2) takeRangesAround();
+    if (ranges_.size() < 2) findPictureBeside();
     if (ranges_.size() < 2) ranges_.assign(1, {-1e9, 1e9});
+  }
+
+  // Text that leaves room for a picture at its side is a column beside it.
+  void findPictureBeside() {
+    constexpr double kLeast = 4;  // ems
+    for (const Item& picture : items_) {
+      const Rect& box = picture.box;
+      if (picture.line >= 0 || box.height() < kLeast * size_ || box.width() < kLeast * size_) continue;
+      Range text{1e9, -1e9};
+      std::size_t lines = 0;
+      bool free = true;
+      for (const Item& item : items_) {
+        const double middle = (item.box.top + item.box.bottom) / 2;
+        if (item.line < 0 || line(item).running || item.box.width() < kNarrowest * size_ || middle > box.top ||
+            middle < box.bottom || page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].cell)
+          continue;
+        free &= item.box.right < box.left || item.box.left > box.right;
+        text = {std::min(text.left, item.box.left), std::max(text.right, item.box.right)};
+        ++lines;
+      }
+      if (!free || lines < 2 * kFewLines || text.Overlaps(box.left, box.right, 0)) continue;
+      ranges_ = {text, {box.left, box.right}};
+      if (text.left > box.left) std::swap(ranges_[0], ranges_[1]);
+      return;
+    }
   }
 
   // A page may have nothing but pictures in one of its columns: then those around tell it.

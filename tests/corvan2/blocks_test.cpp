@@ -66,6 +66,11 @@ TEST(Blocks, StandInColumnsBelowWhatGoesAcross) {
   EXPECT_EQ(blocksOf("110 20 70 20 re f " + left + right), "One-two#Five-six []#");
 }
 
+TEST(Blocks, TextBesideAPictureIsAColumn) {
+  const std::string text = linesAt(10, 80, "One", "two") + linesAt(10, 46, "Three", "four");
+  EXPECT_EQ(blocksOf(text + "100 20 60 66 re f"), "One-two Three-four#[]#");
+}
+
 TEST(Blocks, KeepTogetherWhatIsDrawnWithText) {
   EXPECT_EQ(blocksOf("0.9 g 8 44 90 34 re f 0 g " + linesAt(10, 70, "One", "two") + linesAt(10, 36, "Three", "four")),
             "One-two Three-four#");
