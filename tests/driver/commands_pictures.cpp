@@ -42,7 +42,8 @@ int boxes(DKDoc* doc, const Options&, const Words& words) {
 int render(DKDoc* doc, const Options&, const Words& words) {
   constexpr std::pair<std::string_view, RipDevice> kDevices[] = {
       {"bitmap", RipDevice::Bitmap}, {"dithered", RipDevice::Dithered}, {"grey", RipDevice::Grey},
-      {"rgb", RipDevice::RGB},       {"cmyk", RipDevice::CMYK},         {"rgba", RipDevice::RGBA}, {"paper", RipDevice::RGB}};
+      {"rgb", RipDevice::RGB},       {"cmyk", RipDevice::CMYK},         {"rgba", RipDevice::RGBA},
+      {"paper", RipDevice::RGB}};
   const double dpi = std::atof(words[2].c_str());
   RipParams params;
   params.page = findPage(doc, words[1]);

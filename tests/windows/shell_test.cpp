@@ -132,7 +132,7 @@ TEST_F(Shell, PagesArePrintedAsTheyAreChosen) {
   ASSERT_TRUE(document().OnOpenDocument(printer.outputFileName()));
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 2);
 
-  printer.setOutputFileName(QString::fromStdString(folder().file("missing/printed.pdf")));
+  printer.setOutputFileName(QString::fromStdString(folder().file("print.pdf/in a file.pdf")));
   for (const bool grey : {false, true}) EXPECT_NE(printPages(document(), 0, printer, {false, grey, true}, &frame()), 0);
 }
 

@@ -31,20 +31,20 @@ QByteArray sidesOf(const QPrinter& printer) {
 
 }  // namespace
 
-QList<QPair<QByteArray, QByteArray>> GetJobOptions(const QPrinter& printer, bool fit, bool greyscale) {
-  QList<QPair<QByteArray, QByteArray>> options = {
+QMap<QByteArray, QByteArray> GetJobOptions(const QPrinter& printer, bool fit, bool greyscale) {
+  QMap<QByteArray, QByteArray> options = {
       {"media", printer.pageLayout().pageSize().key().toUtf8()},
       {"sides", sidesOf(printer)},
       {"copies", QByteArray::number(printer.copyCount())},
       {"print-scaling", fit ? "fit" : "auto-fit"},
   };
-  if (printer.copyCount() > 1) options.append({"collate", printer.collateCopies() ? "true" : "false"});
-  if (greyscale || printer.colorMode() == QPrinter::GrayScale) options.append({"print-color-mode", "monochrome"});
-  if (printer.pageOrder() == QPrinter::LastPageFirst) options.append({"outputorder", "reverse"});
+  if (printer.copyCount() > 1) options["collate"] = printer.collateCopies() ? "true" : "false";
+  if (greyscale || printer.colorMode() == QPrinter::GrayScale) options["print-color-mode"] = "monochrome";
+  if (printer.pageOrder() == QPrinter::LastPageFirst) options["outputorder"] = "reverse";
   const QStringList more = printer.printEngine()->property(kServiceOptions).toStringList();
   for (qsizetype i = 0; i + 1 < more.size(); i += 2) {
     // The file has the chosen pages only.
-    if (more[i] != QLatin1String("page-ranges")) options.append({more[i].toUtf8(), more[i + 1].toUtf8()});
+    if (more[i] != QLatin1String("page-ranges")) options[more[i].toUtf8()] = more[i + 1].toUtf8();
   }
   return options;
 }
@@ -65,8 +65,9 @@ int SendToPrinter(const QByteArray& file, const QByteArray& title, const QPrinte
     const cups_option_t& each = printerItself->options[i];
     options.count = cupsAddOption(each.name, each.value, options.count, &options.list);
   }
-  for (const auto& [key, value] : GetJobOptions(printer, fit, greyscale))
-    options.count = cupsAddOption(key.constData(), value.constData(), options.count, &options.list);
+  const QMap<QByteArray, QByteArray> chosen = GetJobOptions(printer, fit, greyscale);
+  for (auto each = chosen.begin(); each != chosen.end(); ++each)
+    options.count = cupsAddOption(each.key().constData(), each.value().constData(), options.count, &options.list);
   if (cupsPrintFile(name.constData(), file.constData(), title.constData(), options.count, options.list)) return 0;
   return vnkErrorSet(VNK_SYSTEM, "%s", cupsLastErrorString());
 }
