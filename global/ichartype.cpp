@@ -36,6 +36,9 @@ UChar32 codePoint(char32_t c) {
 
 }  // namespace
 
+bool vnkIsMark(char32_t c) {
+  return (U_GET_GC_MASK(codePoint(c)) & U_GC_M_MASK) != 0;
+}
 bool vnkIsAlpha(char32_t c) {
   return u_isUAlphabetic(codePoint(c));
 }

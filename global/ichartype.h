@@ -7,6 +7,7 @@
 #include "global/ichar.h"
 
 bool vnkIsAlpha(char32_t c);
+bool vnkIsMark(char32_t c);  ///< an accent or vowel sign that belongs to the letter before it
 bool vnkIsDigit(char32_t c);  ///< decimal digits of every script; vnkutils.h has the one for the bytes of a file
 bool vnkIsAlnum(char32_t c);
 bool vnkIsLower(char32_t c);

@@ -8,6 +8,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
@@ -58,6 +59,7 @@ struct Item {
   Rect box;  ///< on its page at first
   double base = 0, size = 0;
   bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
+  bool placed = false;               ///< text passes it
   double down = 0;                   ///< how far the text above has pushed it
 
   DKPage *home = nullptr, *page = nullptr;  ///< the second: where it is seen
@@ -71,9 +73,11 @@ struct Column {
   double bottom = 0;  ///< down to there it has room
   double left = 0;    ///< where most of its lines begin
   std::deque<Item> items;
-  std::vector<std::uint32_t> galleys;  ///< of the story
-  bool running = false;                ///< it has running text
-  std::vector<std::size_t> below;      ///< columns under one that stands across them
+  std::vector<std::uint32_t> galleys;                  ///< of the story
+  std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines
+  bool isLoose = false;            ///< somebody types among what is placed: now it moves like everything else
+  bool running = false;            ///< it has running text
+  std::vector<std::size_t> below;  ///< columns under one that stands across them
 };
 
 struct Sheet {
@@ -185,11 +189,10 @@ class SheetReader {
     begins_.clear();
     for (const std::uint32_t i : from.blocks) {
       const VNKBlock& block = reading_.blocks[i];
-      if (block.placed) {
+      if (block.placed)
         foot |= lowest < 1e8 && block.box.top < lowest;
-        continue;
-      }
-      lowest = std::min(lowest, block.box.bottom);
+      else
+        lowest = std::min(lowest, block.box.bottom);
       addBlock(column, block);
     }
     const auto fewer = [](const auto& a, const auto& b) { return a.second < b.second; };
@@ -204,7 +207,7 @@ class SheetReader {
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
-      ++begins_[static_cast<int>(std::lround(line.left * 4))];
+      begins_[static_cast<int>(std::lround(line.left * 4))] += line.right - line.left;
       Item item;
       for (const std::uint32_t word : line.words) {
         DKText* text = reading_.words[word].text;
@@ -212,7 +215,8 @@ class SheetReader {
         if (own != own_.end()) {
           if (std::find(column.galleys.begin(), column.galleys.end(), own->second) == column.galleys.end())
             column.galleys.push_back(own->second);
-          column.running = true;
+          if (block.placed) column.placed.emplace(text, line.base);
+          column.running |= !block.placed;
           item.objects.clear();
           break;
         }
@@ -227,11 +231,12 @@ class SheetReader {
       item.size = line.size;
       item.box = {line.base + kUp * line.size, line.left, line.base - kDown * line.size, line.right};
       item.whole = whole;
+      item.placed = block.placed;
       if (!item.text) {
         item.box = item.objects.front()->bbox;
         item.size = 0;
       }
-      column.running |= item.text && line.right - line.left > 0.5 * column.box.width();
+      column.running |= item.text && !block.placed && line.right - line.left > 0.5 * column.box.width();
       add(column, std::move(item));
     }
     for (DKVisual* visual : block.drawn) {
@@ -239,6 +244,7 @@ class SheetReader {
       if (marks_.contains(visual) || !findBox(visual, item.box)) continue;
       item.objects = {visual};
       item.whole = whole;
+      item.placed = block.placed;
       add(column, std::move(item));
     }
   }
@@ -284,7 +290,7 @@ class SheetReader {
   Sheet sheet_;
   std::unordered_map<const DKVisual*, std::uint32_t> own_;
   std::unordered_set<const DKVisual*> marks_;
-  std::map<int, int> begins_;  ///< how many lines of a column begin at a place, in quarters of points
+  std::map<int, double> begins_;  ///< how wide the lines are that begin at a place, in quarters of points
 };
 
 // ---- Finding room
@@ -337,6 +343,7 @@ class Flow {
 
   std::vector<Row>& rowsOf(const Spot& spot);
   void addOwn(const Spot& spot, std::vector<Row>& rows);
+  static std::optional<double> findPlaced(const Column& column, const DKTLLine& line);
 
   void damage(DKPage* page, const DKVisual* visual);
   void transform(DKPage* page, DKVisual* visual, Point by);
@@ -368,6 +375,7 @@ class Flow {
   VNKColumnFlow& state_;
   std::map<Spot, std::vector<Row>> rows_;
   std::set<Spot> open_;
+  std::vector<std::pair<std::uint32_t, double>> fixed_;  ///< lines of the story that stay at their baselines
   const double size_, leading_;
   std::unordered_map<const DKVisual*, Point> moved_;  ///< now, on their pages
   std::unordered_set<const DKVisual*> gone_;          ///< from their pages, or back
@@ -395,7 +403,10 @@ bool Flow::push(std::uint32_t number) {
   }
   Column* column = columnOf(number);
   if (!column) return false;
+  column->isLoose |= std::any_of(column->placed.begin(), column->placed.end(),
+                                 [edited](const auto& each) { return std::fabs(each.second - edited) < 1; });
   for (Item& item : column->items) {
+    if (item.placed && !column->isLoose) continue;
     const double middle = (item.box.top + item.box.bottom) / 2 - item.down;
     if (middle > edited) continue;
     // Text beside it that stays where it is: these are no blocks below each other.
@@ -408,11 +419,26 @@ bool Flow::push(std::uint32_t number) {
   return true;
 }
 
+// The baseline of a line that text passes, as of a caption.
+std::optional<double> Flow::findPlaced(const Column& column, const DKTLLine& line) {
+  if (column.isLoose) return {};
+  const auto known = line.texts.empty() ? column.placed.end() : column.placed.find(line.texts.front());
+  if (known != column.placed.end()) return known->second;
+  for (const auto& [text, base] : column.placed)  // something in it was changed
+    if (std::fabs(base - line.y) < 0.5) return line.y;
+  return {};
+}
+
 void Flow::addOwn(const Spot& spot, std::vector<Row>& rows) {
-  const std::vector<std::uint32_t>& galleys = state_.sheets[spot.sheet].columns[spot.column].galleys;
+  const Column& column = state_.sheets[spot.sheet].columns[spot.column];
+  const std::vector<std::uint32_t>& galleys = column.galleys;
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
     if (std::find(galleys.begin(), galleys.end(), line.galley) == galleys.end()) continue;
+    if (const std::optional<double> place = findPlaced(column, line)) {
+      fixed_.push_back({i, *place});
+      continue;
+    }
     const double size = static_cast<double>(line.size);
     Row row;
     row.box = {line.y + kUp * size, line.x, line.y - kDown * size, line.x + line.width};
@@ -427,7 +453,9 @@ void Flow::addOwn(const Spot& spot, std::vector<Row>& rows) {
 std::vector<Row>& Flow::rowsOf(const Spot& spot) {
   const auto [place, fresh] = rows_.try_emplace(spot);
   if (!fresh) return place->second;
-  for (Item& item : state_.sheets[spot.sheet].columns[spot.column].items) {
+  Column& column = state_.sheets[spot.sheet].columns[spot.column];
+  for (Item& item : column.items) {
+    if (item.placed && !column.isLoose) continue;
     Row row;
     row.box = item.box;
     row.base = item.base;
@@ -826,6 +854,10 @@ int Flow::Show() {
       else
         placeLine(spot, row);
     }
+  }
+  for (const auto& [line, base] : fixed_) {
+    story_.lines[line].y = base;
+    story_.lines[line].flags |= DKTL_LINE_MOVED;
   }
   fitGalleys();
   if (const int error = dkTLShow(story_)) return error;

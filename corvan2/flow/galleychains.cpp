@@ -4,12 +4,14 @@
 #include <cmath>
 #include <map>
 
+#include "corvan2/page/labels.h"
 #include "dkd/document/dkpage.h"
 
 namespace {
 
 constexpr double kNarrowest = 10;  // ems; text in less is a label
 constexpr double kTitle = 1.5;     // times the size of the text before it
+constexpr std::uint32_t kLabelLines = 2;
 
 // The size of most of a page's letters.
 double mainSize(const VNKPage& page) {
@@ -21,8 +23,18 @@ double mainSize(const VNKPage& page) {
   return most == widths.end() ? 0 : most->first / 4.0;
 }
 
+// "Figure 3: ..." was placed there, and belongs to no text before it.
+bool beginsWithCaption(const VNKPage& page, const VNKGalley& galley) {
+  istr text;
+  for (std::uint32_t i = galley.paras.front().first; i < std::min(galley.paras.front().end, kLabelLines); ++i)
+    text += vnkLineText(page, page.lines[galley.lines[i]]) + u' ';
+  return vnkGetCaptionLabel(text) > 0;
+}
+
 bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
-  if (galley.running || page.turns[galley.turn].d < 0.999) return false;
+  if (galley.running || (galley.paras.size() == 1 && beginsWithCaption(page, galley)) ||
+      page.turns[galley.turn].d < 0.999)
+    return false;
   double width = 0;
   for (const std::uint32_t i : galley.lines)
     if (std::abs(page.lines[i].size - size) < 0.06 * size) width += page.lines[i].right - page.lines[i].left;
@@ -44,6 +56,7 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
 
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
   if (from.running || to.running || from.cell || to.cell || !vnkIsSameTurn(page, from.turn, next, to.turn)) return {};
+  if (beginsWithCaption(next, to) || (from.paras.size() == 1 && beginsWithCaption(page, from))) return {};
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
   const double size = above.size, width = from.box.width();
   if (width < kNarrowest * size) return {};

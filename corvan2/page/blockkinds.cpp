@@ -16,6 +16,7 @@ namespace {
 constexpr double kSmall = 0.93, kLarge = 1.06;  // times the size of the text
 constexpr double kThin = 3.5;                   // points; lines are no higher
 constexpr double kFull = 0.25;                  // of its height, that a ground has text on it
+constexpr double kCell = 5;                     // ems; what is drawn larger is no cell's ground
 constexpr std::size_t kMostWords = 30;          // of a heading
 constexpr std::size_t kMostLetters = 300;       // of a formula
 constexpr double kShare = 0.4;                  // of a formula's words may be words
@@ -113,7 +114,9 @@ class KindFinder {
         drawn.picture = drawn.whole = true;
         return drawn;
       }
-      if (!holds && box.width() < 0.8 * block.box.width()) shapes += rectArea(box);
+      if (holds || box.width() >= 0.8 * block.box.width()) continue;
+      shapes += rectArea(box);
+      if (std::min(box.width(), box.height()) > kCell * size_) images += rectArea(box);
     }
     drawn.ground = 2 * static_cast<std::size_t>(std::count(held.begin(), held.end(), true)) > block.lines.size();
     drawn.whole = images > 0.3 * rectArea(block.box);

@@ -19,10 +19,12 @@
 namespace {
 
 constexpr std::size_t kMostWords = 50;     // of a caption that has no label
+constexpr double kOfTable = 4;             // the most that one of a table weighs: few have one without a label
 constexpr double kLeast = 0.75;            // of such a caption's weight
 constexpr std::size_t kExhaustive = 14;    // pictures; with more each caption goes to the one that it suits best
 constexpr double kSmall = 0.95;            // times the size of the text
 constexpr double kFar = 8;                 // ems between a picture and what has its label
+constexpr double kNear = 3;                // ems below a low picture
 constexpr double kBackground = 0.65;       // of the page; such a picture has no caption
 constexpr double kApart = 0.5, kWide = 3;  // ems between what stands side by side, and across it
 
@@ -262,8 +264,9 @@ class CaptionFinder {
       table.box = {-picture.box.bottom, picture.box.left, -picture.box.top, picture.box.right};
       const bool small = first(text).size < kSmall * size_;
       const double best = small ? std::max(weightBelow(picture, text), weightBelow(table, turned)) : 0;
-      return best > kLeast && (text.box.top < picture.box.top ? isFree(picture, text) : isFree(text, picture)) ? best
-                                                                                                               : 0;
+      return best > kLeast && (text.box.top < picture.box.top ? isFree(picture, text) : isFree(text, picture))
+                 ? std::min(best, kOfTable)
+                 : 0;
     }
     if (picture.kind != VNKBlockKind::Picture) return 0;
     const double best = std::max({isFree(picture, text) ? weightBelow(picture, text) : 0, weightBeside(picture, text),
@@ -273,7 +276,8 @@ class CaptionFinder {
 
   double weightBelow(const VNKBlock& picture, const VNKBlock& text) const {
     const Rect &p = picture.box, &t = text.box;
-    const double half = p.height() / 2, middle = (t.top + t.bottom) / 2, off = p.bottom - middle;
+    const double half = std::max(p.height() / 2, kNear * size_), middle = (t.top + t.bottom) / 2,
+                 off = p.bottom - middle;
     const double across = std::min(p.right, t.right) - std::max(p.left, t.left);
     const double left = t.left - p.left, right = p.right - t.right, width = p.width();
     const bool centred = std::abs(left - right) < 0.05 * t.width();
