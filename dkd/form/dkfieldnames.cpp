@@ -66,7 +66,8 @@ class ActionNames {
 
   DKObj action(const DKObj& value) {
     if (left_-- <= 0) return {};
-    if (const DKArray* several = value.asArray()) return each(several, [this](const DKObj& one) { return action(one); });
+    if (const DKArray* several = value.asArray())
+      return each(several, [this](const DKObj& one) { return action(one); });
     if (value.type != DKType::Dict) return {};
     DKDict* copy = dkDictCopy(doc_, doc_->pool, value.dict);
     const auto rename = [this](const DKObj& names) { return target(names); };
@@ -79,7 +80,8 @@ class ActionNames {
   // "person.town" follows "person".
   DKObj target(const DKObj& value) {
     if (left_-- <= 0) return {};
-    if (const DKArray* several = value.asArray()) return each(several, [this](const DKObj& one) { return target(one); });
+    if (const DKArray* several = value.asArray())
+      return each(several, [this](const DKObj& one) { return target(one); });
     if (value.type != DKType::String) return {};
     const istr name = dkString2ichar(value.asString());
     const std::size_t end = std::min(name.find(u'.'), name.size());
