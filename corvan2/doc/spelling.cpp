@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/ichartype.h"
 #include "global/vnkspell.h"
@@ -28,6 +32,40 @@ bool isAddress(istrview text) {
   return text.find(u"://") != istrview::npos;
 }
 
+// The first word between two places for which `wanted` is true; it also hears whether a full stop follows. Letters up
+// to the next blank are looked at together, each with the character that it belongs to.
+template <class Wanted>
+std::optional<VNKSpellingWord> findWord(const DKTLStory& story, std::uint32_t from, std::uint32_t to,
+                                        const Wanted& wanted) {
+  to = std::min(to, dkTLStoryEnd(story));
+  for (std::uint32_t at = from; at < to;) {
+    if (isWhite(story, at)) {
+      ++at;
+      continue;
+    }
+    istr text;
+    std::vector<std::uint32_t> owners;
+    for (; at < to && !isWhite(story, at); ++at) {
+      const istr letters = dkTLCharGetStr(story, at);
+      text += letters;
+      owners.insert(owners.end(), letters.size(), at);
+    }
+    if (isAddress(text)) continue;
+    for (std::size_t first = 0, end; first < text.size(); first = end + 1) {
+      end = first;
+      while (end < text.size() && (vnkIsAlnum(char32_t{text[end]}) || vnkIsMark(char32_t{text[end]}) ||
+                                   text[end] == 0x00AD || (end > first && isInner(text[end]))))
+        ++end;
+      std::size_t last = end;
+      while (last > first && isInner(text[last - 1])) --last;
+      const istrview word = istrview(text).substr(first, last - first);
+      if (!word.empty() && wanted(word, last < text.size() && text[last] == u'.'))
+        return VNKSpellingWord{owners[first], owners[last - 1] + 1, istr(word)};
+    }
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 bool VNKSpelling::isSkipped(istrview word) const {
@@ -50,33 +88,36 @@ bool VNKSpelling::IsWrong(istrview word) {
 }
 
 std::optional<VNKSpellingWord> VNKSpelling::FindNext(const DKTLStory& story, std::uint32_t from, std::uint32_t to) {
-  to = std::min(to, dkTLStoryEnd(story));
-  for (std::uint32_t at = from; at < to;) {
-    if (isWhite(story, at)) {
-      ++at;
-      continue;
+  return findWord(story, from, to, [this](istrview word, bool dot) {
+    return IsWrong(word) && !(dot && !IsWrong(istr(word) + u'.'));  // "Prof."
+  });
+}
+
+int vnkDocChangeWord(DKDoc* doc, istrview word, istrview by, VNKProgress* progress, int& changed) {
+  const VNKPagesRead read(doc);
+  return dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, [&](DKPage* page, int index) {
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    for (DKTLStory* story : stories) {
+      std::vector<VNKSpellingWord> words;
+      std::uint32_t at = 0;
+      const auto same = [word](istrview other, bool) { return other == word; };
+      while (const auto next = findWord(*story, at, dkTLStoryEnd(*story), same)) {
+        at = next->end;
+        words.push_back(*next);
+      }
+      if (words.empty()) continue;
+      const int error = vnkChangeStory(*story, [&](DKTLStory& text) {
+        for (auto each = words.rbegin(); each != words.rend(); ++each) {
+          DKTLSelection range{&text, each->first, each->end};
+          if (const int failed = dkTLInsertText(range, by)) return failed;
+        }
+        return 0;
+      });
+      if (error) return error;
+      changed += static_cast<int>(words.size());
     }
-    // All up to the next blank, with the character that each letter belongs to.
-    istr text;
-    std::vector<std::uint32_t> owners;
-    for (; at < to && !isWhite(story, at); ++at) {
-      const istr letters = dkTLCharGetStr(story, at);
-      text += letters;
-      owners.insert(owners.end(), letters.size(), at);
-    }
-    if (isAddress(text)) continue;
-    for (std::size_t first = 0, end; first < text.size(); first = end + 1) {
-      end = first;
-      while (end < text.size() && (vnkIsAlnum(char32_t{text[end]}) || (end > first && isInner(text[end])) ||
-                                   vnkIsMark(char32_t{text[end]}) || text[end] == 0x00AD))
-        ++end;
-      std::size_t last = end;
-      while (last > first && isInner(text[last - 1])) --last;
-      if (last == first) continue;
-      const istr word = text.substr(first, last - first);
-      const bool shortened = last < text.size() && text[last] == u'.' && !IsWrong(word + u'.');  // "Prof."
-      if (!shortened && IsWrong(word)) return VNKSpellingWord{owners[first], owners[last - 1] + 1, word};
-    }
-  }
-  return std::nullopt;
+    read.Leave(index);
+    return 0;
+  });
 }

@@ -8,6 +8,8 @@
 #include "dkd/layout/dktlstory.h"
 #include "global/ichar.h"
 
+class VNKProgress;
+struct DKDoc;
 struct VNKSpeller;
 
 struct VNKSpellingWord {
@@ -31,3 +33,6 @@ class VNKSpelling {
   bool isSkipped(istrview word) const;
   std::unordered_map<istr, bool> known_;  ///< each different word is asked for once
 };
+
+/// Puts another word in the place of each that reads exactly so. `changed` counts them, also when an error ends it.
+int vnkDocChangeWord(DKDoc* doc, istrview word, istrview by, VNKProgress* progress, int& changed);

@@ -15,6 +15,7 @@
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dkpdfdoc.h"
+#include "global/gstr.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -23,8 +24,7 @@ constexpr int kDeepest = 32;
 const DKName kOff = dkNameCreate("Off"), kPDFDocEncoding = dkNameCreate("PDFDocEncoding"), kCO = dkNameCreate("CO");
 
 istr translated(const char* word) {
-  const auto translate = dkSettings().translate;
-  return utf8toistr(translate ? translate(word) : word);
+  return utf8toistr(dkGStrLookup(word));
 }
 
 // What the names of new fields begin with, by their kinds.

@@ -193,8 +193,9 @@ std::vector<std::string> dkAcroFormGetImportPaths(DKDoc* doc, const DKDict* widg
 int dkAcroFormExecuteImportAction(DKDoc* doc, const std::vector<std::string>& paths) {
   for (const std::string& path : paths) {
     if (!vnkFileExists(path)) return vnkErrorSet(VNK_DOES_NOT_EXIST, "Cannot open file for Import Action");
-    bool changed = false;
-    if (const int error = dkDocImportForm(doc, path, changed)) return error;
+    int filled = 0;
+    std::vector<istr> refused;
+    if (const int error = dkDocImportForm(doc, path, filled, refused)) return error;
   }
   return 0;
 }

@@ -289,8 +289,8 @@ int dkDocExtractFormToFile(DKDoc* doc, const std::string& path, DKFormFormat for
   return vnkWriteFile(path, dkDocExtractFormText(doc, format, selection));
 }
 
-int dkDocImportForm(DKDoc* doc, const std::string& path, bool& changed) {
-  changed = false;
+int dkDocImportForm(DKDoc* doc, const std::string& path, int& filled, std::vector<istr>& refused) {
+  filled = 0;
   std::string bytes;
   if (const int error = vnkReadFile(path, bytes)) return error;
   const DataFile file(bytes);
@@ -315,8 +315,9 @@ int dkDocImportForm(DKDoc* doc, const std::string& path, bool& changed) {
     if (dkFieldIsBox(dkAcroFormGetKind(widget)))
       std::ranges::for_each(entry.values, [&](istr& value) { value = stateForSent(widget, value); });
     const int error = dkAcroFormApplyValue(doc, widget, entry.values);
+    if (error) refused.push_back(entry.name);
     if (error && !result) result = error;
-    changed = changed || !error;
+    filled += !error;
   }
-  return result;
+  return filled > 0 ? vnkErrorClear(), 0 : result;
 }

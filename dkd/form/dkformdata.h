@@ -23,6 +23,6 @@ std::string dkDocExtractFormText(DKDoc* doc, DKFormFormat format, const DKFormSe
 int dkDocExtractFormToFile(DKDoc* doc, const std::string& path, DKFormFormat format,
                            const DKFormSelection& selection = {});
 
-/// Fills in what an FDF file holds; `changed` says whether it named a field of the form. Values that a field can't take
-/// are an error, but don't keep the others out. Returns 0 or an error code.
-int dkDocImportForm(DKDoc* doc, const std::string& path, bool& changed);
+/// Fills in what an FDF file holds. `filled` counts the fields, and `refused` names those that can't take their value:
+/// they don't keep the others out. Only when nothing but these was there it is an error. Returns 0 or an error code.
+int dkDocImportForm(DKDoc* doc, const std::string& path, int& filled, std::vector<istr>& refused);

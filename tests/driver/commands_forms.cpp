@@ -112,9 +112,11 @@ int formData(DKDoc* doc, const Options&, const Words& words) {
 }
 
 int formDataIn(DKDoc* doc, const Options&, const Words& words) {
-  bool changed = false;
-  if (const int error = dkDocImportForm(doc, words[1], changed)) return error;
-  if (!changed) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The data name no field of the form");
+  int filled = 0;
+  std::vector<istr> refused;
+  if (const int error = dkDocImportForm(doc, words[1], filled, refused)) return error;
+  for (const istr& each : refused) std::printf("refused: %s\n", istrtoUTF8(each).c_str());
+  if (filled == 0) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The data name no field of the form");
   return dkDocSave(doc, words[2]);
 }
 

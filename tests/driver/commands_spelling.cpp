@@ -4,6 +4,7 @@
 #include "corvan2/doc/spelling.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkspell.h"
 #include "tests/driver/commands.h"
@@ -29,6 +30,14 @@ int spell(DKDoc* doc, const Options&, const Words& words) {
   });
 }
 
+int spellChange(DKDoc* doc, const Options&, const Words& words) {
+  int changed = 0;
+  if (const int error = vnkDocChangeWord(doc, utf8toistr(words[2]), utf8toistr(words[3]), nullptr, changed)) return error;
+  std::printf("%d changed\n", changed);
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kSpellChange("spell-change IN OUT WORD NEW", 4, 4, spellChange);
 const DriverCommand kSpell(
     "spell FILE LANGUAGE [FIRST [LAST]]\n"
     "         page and word, where the spelling check stops",

@@ -38,9 +38,11 @@ TEST(FormData, AllValuesComeBack) {
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), widgets[0], hard), 0);
   ASSERT_EQ(dkAcroFormSetOn(doc.get(), widgets[3], true), 0);
   ASSERT_EQ(dkDocExtractFormToFile(doc.get(), folder.file("a.fdf"), DKFormFormat::FDF), 0);
-  bool changed = false;
-  ASSERT_EQ(dkDocImportForm(other.get(), folder.file("a.fdf"), changed), 0);
-  EXPECT_TRUE(changed);
+  int changed = 0;
+  std::vector<istr> refused;
+  ASSERT_EQ(dkDocImportForm(other.get(), folder.file("a.fdf"), changed, refused), 0);
+  EXPECT_EQ(changed, 4);
+  EXPECT_TRUE(refused.empty());
   const auto filled = dkPageGetWidgets(dkDocGetPage(other.get(), 0));
   EXPECT_EQ(dkAcroFormGetValue(filled[0]), hard);
   EXPECT_EQ(dkAcroFormGetValue(filled[1]), u"two") << "fields of one last part stay apart";
@@ -61,9 +63,10 @@ TEST(FormData, ButtonsSendWhatTheirStatesStandFor) {
   ASSERT_EQ(dkAcroFormGetValue(box), u"0");
   ASSERT_EQ(dkDocExtractFormToFile(doc.get(), folder.file("a.fdf"), DKFormFormat::FDF), 0);
   EXPECT_NE(readWholeFile(folder.file("a.fdf")).find("/T(box)/V/1>>"), std::string::npos);
-  bool changed = false;
+  int changed = 0;
+  std::vector<istr> refused;
   ASSERT_EQ(dkAcroFormSetOn(doc.get(), box, false), 0);
-  ASSERT_EQ(dkDocImportForm(doc.get(), folder.file("a.fdf"), changed), 0);
+  ASSERT_EQ(dkDocImportForm(doc.get(), folder.file("a.fdf"), changed, refused), 0);
   EXPECT_TRUE(dkAcroFormIsOn(doc.get(), box));
 }
 
@@ -86,18 +89,20 @@ TEST(FormData, DataOfOtherProgramsAreRead) {
   const std::string data =
       "%FDF-1.2\n1 0 obj <</FDF <</Fields 2 0 R>> >> endobj 2 0 obj [<</T (b) /Kids [<</T (name) /V (new)>> 2 0 R]>>"
       "<</T(name)/V(nobody)>><</T(list)/V(y)>>] endobj\ntrailer <</Root 1 0 R>>\n%%EOF";
-  bool changed = false;
-  ASSERT_EQ(dkDocImportForm(doc.get(), folder.write("a.fdf", data), changed), 0);
+  int changed = 0;
+  std::vector<istr> refused;
+  ASSERT_EQ(dkDocImportForm(doc.get(), folder.write("a.fdf", data), changed, refused), 0);
   EXPECT_EQ(dkAcroFormGetValue(widgets[0]), u"one") << "a part that two fields have names neither";
   EXPECT_EQ(dkAcroFormGetValue(widgets[1]), u"new");
   EXPECT_EQ(dkAcroFormGetSelectedIndexes(widgets[2]), std::vector{1});
   for (std::size_t length = 0; length < data.size(); ++length)
-    dkDocImportForm(doc.get(), folder.write("cut.fdf", std::string_view(data).substr(0, length)), changed);
-  EXPECT_NE(dkDocImportForm(doc.get(), folder.write("b.fdf", "%FDF-1.2\n1 0 obj<</FDF<<>>>>endobj"), changed), 0);
+    dkDocImportForm(doc.get(), folder.write("cut.fdf", std::string_view(data).substr(0, length)), changed, refused);
+  EXPECT_NE(dkDocImportForm(doc.get(), folder.write("b.fdf", "%FDF-1.2\n1 0 obj<</FDF<<>>>>endobj"), changed, refused),
+            0);
   // A list that holds itself twice would have more fields than can be counted.
   const std::string rings =
       "%FDF-1.2\n1 0 obj<</FDF<</Fields 2 0 R>>>>endobj 2 0 obj[<</Kids 2 0 R>><</Kids 2 0 R>>]endobj";
-  EXPECT_EQ(dkDocImportForm(doc.get(), folder.write("c.fdf", rings), changed), 0);
+  EXPECT_EQ(dkDocImportForm(doc.get(), folder.write("c.fdf", rings), changed, refused), 0);
   EXPECT_FALSE(changed);
 }
 
@@ -177,4 +182,15 @@ TEST(FormActions, SubmitSaysWhereAndHow) {
   EXPECT_NE(dkAcroFormAddSubmitAction(doc.get(), widget, DKFormFormat::FDF, ""), 0);
   dkAcroFormRemoveAction(doc.get(), widget);
   EXPECT_EQ(dkAcroFormGetActionKind(widget), DKFormAction::None);
+}
+
+TEST(FormData, AValueThatAFieldCannotTakeKeepsNoOtherOut) {
+  const TempFolder folder;
+  const auto doc = open(folder);
+  const char* data = "%FDF-1.2\n1 0 obj<</FDF<</Fields[<</T(b.name)/V(new)>><</T(list)/V(nowhere)>>]>>>>endobj";
+  int filled = 0;
+  std::vector<istr> refused;
+  EXPECT_EQ(dkDocImportForm(doc.get(), folder.write("a.fdf", data), filled, refused), 0);
+  EXPECT_EQ(filled, 1);
+  EXPECT_EQ(refused, std::vector<istr>{u"list"});
 }

@@ -18,7 +18,7 @@ const std::map<std::string, std::set<std::string>> kWaiting = {
      {"Subset Fonts", "Detect Lists", "Num Batch Pages", "Remove Redundant Clips"}},
     {"reading", {"Word-wrap Single-Line Paras", "Overset Ask", "Overset Remedy"}},
     {"shell", {"Smooth Lines", "Update Check"}},
-    {"fonts", {"Ignore numbers", "Ignore Uppercase", "Ignore non latin", "Search Bold Italic", "Charset File"}},
+    {"fonts", {"Search Bold Italic", "Charset File"}},
     {"translation", {"Show Text Popups", "Trans XML Config", "Trans Text Config"}},
     {"export",
      {"Output Text",

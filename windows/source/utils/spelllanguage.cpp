@@ -6,7 +6,9 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkspell.h"
 #include "utils/appservices.h"
 #include "utils/prefs.h"
 
@@ -27,6 +29,22 @@ const SpellLanguage* findLanguage(std::string code) {
 }
 
 }  // namespace
+
+bool SpellerAvailable(const SpellLanguage& language) {
+  const VNKErrorGuard guard;
+  return vnkSpellGet(language.code) != nullptr;
+}
+
+// Debian's names; most follow the language's code.
+QString GetSpellPackage(const SpellLanguage& language) {
+  constexpr std::pair<std::string_view, const char*> kOthers[] = {
+      {"et", "myspell-et"}, {"fa", "myspell-fa"},          {"ga", "myspell-ga"},
+      {"cy", "aspell-cy"},  {"fi", "libenchant-2-voikko"}, {"fr_FR", "hunspell-fr"}};
+  for (const auto& [code, package] : kOthers) {
+    if (code == language.code) return QLatin1String(package);
+  }
+  return QStringLiteral("hunspell-") + QString(QLatin1String(language.code)).toLower().replace(u'_', u'-');
+}
 
 int GetSpellLanguageIndex() {
   const SpellLanguage* language = findLanguage(GetTalvekPreferences().language);

@@ -1,6 +1,7 @@
 // The languages that texts can be written in, as far as the program knows how to part and spell their words.
 #pragma once
 
+#include <QString>
 #include <string>
 
 struct DKDoc;
@@ -41,6 +42,10 @@ constexpr SpellLanguage kSpellLanguages[] = {{"ar", "", "Arabic"},
                                              {"tr", "tr", "Turkish"},
                                              {"uk", "uk", "Ukrainian"},
                                              {"cy", "cy", "Welsh"}};
+
+/// Whether an installed dictionary knows its words, and the package that brings one.
+bool SpellerAvailable(const SpellLanguage& language);
+QString GetSpellPackage(const SpellLanguage& language);
 
 /// The one of the preferences; the first one when that is unknown.
 int GetSpellLanguageIndex();

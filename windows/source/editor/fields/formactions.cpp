@@ -23,6 +23,7 @@
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
+#include "utils/qttext.h"
 #include "utils/webaccess.h"
 
 namespace {
@@ -199,10 +200,18 @@ void FormDataCommands::OnExport() {
 void FormDataCommands::OnImport() {
   const QString path = askOpenFile(&frame_, translated("Import form"), translated("Form data (*.fdf)"));
   if (path.isEmpty()) return;
-  bool changed = false;
+  int filled = 0;
+  std::vector<istr> refused;
   const bool done = frame_.GetActiveDocument().Edit(
       "Import Form", DK_PERM_FILL_FORMS, wholeForm(),
-      [&] { return dkDocImportForm(GetActiveDKDoc(), path.toStdString(), changed); },
+      [&] { return dkDocImportForm(GetActiveDKDoc(), path.toStdString(), filled, refused); },
       "The form could not be imported.");
-  if (done && !changed) showMessage(translated("No field of this form has a name that the file knows."));
+  if (done && filled == 0)
+    return (void)showMessage(translated("No field of this form has a name that the file knows."));
+  if (!done || refused.empty()) return;
+  QStringList names;
+  for (const istr& each : refused) names << toQt(each);
+  showMessage(translated("%1 fields were filled in. These did not take their value: %2")
+                  .arg(filled)
+                  .arg(names.join(QStringLiteral(", "))));
 }

@@ -13,6 +13,7 @@
 #include "editor/text/pagenumbers.h"
 #include "editor/text/paracommands.h"
 #include "editor/text/problemreport.h"
+#include "editor/text/spelling.h"
 #include "editor/text/textfitting.h"
 #include "editor/text/textplus.h"
 #include "editor/text/texttag.h"
@@ -273,6 +274,7 @@ void AddText(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<PageNumberCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<SpellingCommands>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
   frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}, {4766, CTalvekSevoView::TextPlusTool}},
                 std::make_unique<TextPlusTool>(frame));

@@ -96,6 +96,11 @@ class SpellingPage : public CPropertyPage {
     for (const SpellLanguage& each : kSpellLanguages) Item<QComboBox>("spelling")->addItem(translated(each.name));
     Bind("spelling", language_);
     Bind("hyphenation", preferences.hyphenation);
+    Bind("upperCase", preferences.ignoreUppercase);
+    Bind("numbers", preferences.ignoreNumbers);
+    Bind("nonLatin", preferences.ignoreNonLatin);
+    connect(Item<QComboBox>("spelling"), &QComboBox::currentIndexChanged, this, &SpellingPage::showDictionary);
+    showDictionary(language_);
   }
   bool OnOK() override {
     preferences_.language = kSpellLanguages[language_].code;
@@ -103,6 +108,13 @@ class SpellingPage : public CPropertyPage {
   }
 
  private:
+  void showDictionary(int language) {
+    const bool known = language >= 0 && SpellerAvailable(kSpellLanguages[language]);
+    const QString missing = translated("Its words can't be checked: the package %1 isn't installed.");
+    Item<QLabel>("dictionary")
+        ->setText(known || language < 0 ? QString() : missing.arg(GetSpellPackage(kSpellLanguages[language])));
+  }
+
   TalvekPreferences& preferences_;
   int language_;
 };

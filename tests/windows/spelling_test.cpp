@@ -1,0 +1,54 @@
+// The check of spelling, from the key to the text.
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+
+#include "tests/windows/typingwindow.h"
+#include "utils/prefs.h"
+
+namespace {
+
+constexpr char kWrong[] =
+    "BT /F 10 Tf 12 TL 10 80 Td (Some wrods are wrong, and XYZZY is a name) Tj T* (but the others are right. See "
+    "a@b.zzz) Tj 0 -40 Td (More wrods and one eror.) Tj ET";
+
+class Spelling : public TypingWindow {
+ protected:
+  void SetUp() override {
+    TypingWindow::SetUp();
+    qputenv("ENCHANT_CONFIG_DIR", QByteArray::fromStdString(folder().path()));  // the user's own words stay out
+    GetTalvekPreferences().language = "en_GB";
+  }
+  static std::string wordIn(QDialog& dialog) { return dialog.findChild<QLabel*>("suspect")->text().toStdString(); }
+  static std::function<void(QDialog&)> answer(QMessageBox::StandardButton button) {
+    return [button](QDialog& dialog) { dynamic_cast<QMessageBox&>(dialog).button(button)->click(); };
+  }
+  static void press(QDialog& dialog, const char* button) { dialog.findChild<QPushButton*>(button)->click(); }
+};
+
+}  // namespace
+
+TEST_F(Spelling, WordsAreChangedOneByOneAndEverywhere) {
+  open(kWrong);
+  click("others", 1);
+  // From the caret on there is none; then comes the beginning of its text, and the rest of the document.
+  answering({[&](QDialog& dialog) {
+               EXPECT_EQ(wordIn(dialog), "wrods");
+               EXPECT_TRUE(dialog.findChild<QPushButton*>("changeAll")->isEnabled());
+               dialog.findChild<QLineEdit*>("replacement")->setText("words");
+               press(dialog, "changeAll");
+               EXPECT_EQ(wordIn(dialog), "eror");
+               dialog.findChild<QLineEdit*>("replacement")->setText("error");
+               press(dialog, "change");
+             },
+             answer(QMessageBox::Yes), answer(QMessageBox::Ok)},
+            [&] { run(3073); });
+  EXPECT_EQ(
+      text(),
+      "Some words are wrong, and XYZZY is a name but the others are right. See a@b.zzz\nMore words and one error.");
+  ASSERT_TRUE(run(57643));
+  EXPECT_NE(text().find("eror"), std::string::npos);
+  ASSERT_TRUE(run(57643));
+  EXPECT_NE(text().find("More wrods"), std::string::npos) << "one step: " << text();
+}

@@ -1,0 +1,268 @@
+#include "editor/text/spelling.h"
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+
+#include "corvan2/flow/beginedit.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/text/texteditor.h"
+#include "global/vnkerror.h"
+#include "global/vnkspell.h"
+#include "platform/resource.h"
+#include "sevo/document/document.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/shell/prefssheet.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+#include "utils/msgbox.h"
+#include "utils/prefs.h"
+#include "utils/progress.h"
+#include "utils/qttext.h"
+#include "utils/spelllanguage.h"
+
+namespace {
+
+// Where a text begins: it tells texts apart, whatever becomes of the objects.
+std::pair<int, Point> beginOf(const DKTLStory& story) {
+  const DKTLCaret caret = dkTLGetCaret(story, {0, false});
+  return {caret.page ? dkDocFindPage(caret.page->doc, caret.page->ref) : -1, caret.foot};
+}
+
+std::uint32_t rest(const DKTLStory& story, std::uint32_t at) {
+  return dkTLStoryEnd(story) - std::min(at, dkTLStoryEnd(story));
+}
+
+}  // namespace
+
+CSpellCheckDialog::CSpellCheckDialog(CMainFrame& frame, TextEditor& editor)
+    : CDialog("Spelling", &frame), frame_(frame), editor_(editor) {
+  auto* replacement = Item<QLineEdit>("replacement");
+  auto* suggestions = Item<QListWidget>("suggestions");
+  replacement->setMaxLength(255);
+  connect(suggestions, &QListWidget::currentTextChanged, this, [=](const QString& text) {
+    if (!text.isEmpty()) replacement->setText(text);
+  });
+  connect(suggestions, &QListWidget::itemDoubleClicked, this, &CSpellCheckDialog::change);
+  connect(replacement, &QLineEdit::textEdited, this, [this] { Item<QPushButton>("change")->setDefault(true); });
+  const auto onClick = [this](const char* button, const std::function<void()>& run) {
+    connect(Item<QPushButton>(button), &QPushButton::clicked, this, run);
+  };
+  onClick("ignore", [this] { next(); });
+  onClick("ignoreAll", [this] {
+    spelling_->ignored.insert(word_);
+    next();
+  });
+  onClick("add", [this] {
+    vnkSpellAddToPersonal(*spelling_->speller, word_);
+    spelling_->ignored.insert(word_);
+    next();
+  });
+  onClick("change", [this] { change(); });
+  onClick("changeAll", [this] { changeAll(); });
+  auto* language = Item<QLabel>("language");
+  language->setTextFormat(Qt::RichText);
+  language->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+  language->setToolTip(translated("Click to open 'Language'"));
+  connect(language, &QLabel::linkActivated, this, &CSpellCheckDialog::chooseLanguage);
+}
+
+bool CSpellCheckDialog::openSpeller() {
+  const int index = GetSpellLanguageIndex();
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  VNKSpeller* speller = vnkSpellGet(kSpellLanguages[index].code);
+  if (!speller) {
+    vnkErrorClear();
+    showErrorMessage(translated("Words in %1 can't be checked: the package %2 isn't installed.")
+                         .arg(translated(kSpellLanguages[index].name), GetSpellPackage(kSpellLanguages[index])));
+    return false;
+  }
+  const auto ignored = spelling_ ? std::move(spelling_->ignored) : std::unordered_set<istr>();
+  spelling_.emplace(*speller);
+  spelling_->ignored = ignored;
+  spelling_->skipUpperCase = preferences.ignoreUppercase;
+  spelling_->skipNumbers = preferences.ignoreNumbers;
+  spelling_->skipNonLatin = preferences.ignoreNonLatin;
+  Item<QLabel>("language")
+      ->setText("<a href=\"#\">" + translated(kSpellLanguages[index].name).toHtmlEscaped() + "</a>");
+  return true;
+}
+
+bool CSpellCheckDialog::Start() {
+  if (!openSpeller()) return false;
+  firstPage_ = frame_.GetSevoView().GetCurrentPage();
+  pagesDone_ = 0;
+  story_ = 0;
+  at_ = 0;
+  scope_ = Scope::Document;
+  checked_ = {-1, {}};
+  if (const DKTLSelection* at = editor_.GetSelection()) {
+    const DKTLStory& story = *at->story;
+    checked_ = beginOf(story);
+    scope_ = at->empty() ? Scope::FromCaret : Scope::Selection;
+    DKTLSelection first{at->story, at->begin(), at->begin()}, last{at->story, at->end(), at->end()};
+    dkTLSelectWord(first);
+    if (!at->empty()) dkTLSelectWord(last);  // a word that the end cuts is checked whole
+    start_ = at_ = at->empty() ? first.begin() : at->begin();
+    behind_ = at->empty() ? 0 : rest(story, last.end());
+  }
+  return findNext();
+}
+
+// ---- The walk
+
+bool CSpellCheckDialog::findNext() {
+  for (;;) {
+    if (scope_ == Scope::Document) return findInDocument();
+    if (findInText()) return true;
+    if (scope_ == Scope::FromCaret) {
+      const DKTLSelection* now = editor_.GetSelection();
+      behind_ = now ? rest(*now->story, start_) : 0;
+      at_ = 0;
+      scope_ = Scope::BeforeCaret;
+      continue;
+    }
+    const char* question =
+        scope_ == Scope::Selection
+            ? "Finished checking selection.\nDo you want to check the rest of the document?"
+            : "Finished checking active text block(s).\nDo you want to check the rest of the document?";
+    if (!showMessage(translated(question), true)) return false;
+    if (scope_ == Scope::Selection) checked_ = {-1, {}};
+    scope_ = Scope::Document;
+    at_ = 0;
+  }
+}
+
+bool CSpellCheckDialog::findInText() {
+  const DKTLSelection* now = editor_.GetSelection();
+  if (!now) return false;
+  const DKTLStory& story = *now->story;
+  const auto word = spelling_->FindNext(story, at_, dkTLStoryEnd(story) - std::min(behind_, dkTLStoryEnd(story)));
+  if (!word) return false;
+  show(story, *word, -1);
+  return true;
+}
+
+// Each text is checked where it begins, from the current page on and round to it.
+bool CSpellCheckDialog::findInDocument() {
+  DKDoc* doc = GetActiveDKDoc();
+  const int count = dkDocGetPageCount(doc);
+  std::optional<VNKSpellingWord> word;
+  DKTLStory* found = nullptr;
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Spelling"), isVisible() ? static_cast<QWidget*>(this) : &frame_);
+    const VNKPagesRead read(doc);
+    for (; pagesDone_ < count && !word && !error;) {
+      const int index = (firstPage_ + pagesDone_) % count;
+      progress.progress().Status(0, "Checking page %d...", index + 1);
+      std::vector<DKTLStory*> stories;
+      DKPage* page = dkDocGetPage(doc, index);
+      if (page && vnkPageBeginEdit(page, stories) != 0) stories.clear();
+      for (; story_ < stories.size() && !word; story_ += word ? 0 : 1, at_ = word ? at_ : 0) {
+        const std::pair<int, Point> begin = beginOf(*stories[story_]);
+        if (begin.first != index || (begin.first == checked_.first && pointsEqual(begin.second, checked_.second)))
+          continue;
+        word = spelling_->FindNext(*stories[story_], at_, dkTLStoryEnd(*stories[story_]));
+        if (word) found = stories[story_];
+      }
+      if (word) break;
+      read.Leave(index);
+      story_ = at_ = 0;
+      ++pagesDone_;
+      if (progress.progress().Add(progress.progress().total() / count)) error = VNK_CANCEL;
+    }
+  }
+  if (word) {
+    show(*found, *word, (firstPage_ + pagesDone_) % count);
+    return true;
+  }
+  if (!error) showMessage(translated("The spelling check is complete"));
+  return false;
+}
+
+void CSpellCheckDialog::show(const DKTLStory& story, const VNKSpellingWord& word, int page) {
+  at_ = word.end;
+  word_ = word.text;
+  CTalvekSevoView& view = frame_.GetSevoView();
+  if (view.GetToolMode() != CTalvekSevoView::TextTool) view.SetToolMode(CTalvekSevoView::TextTool);
+  const DKTLCaret caret = dkTLGetCaret(story, {word.first, false});
+  if (page >= 0) {  // another text than that at the caret
+    const DKTLCaret begin = caret.page ? caret : dkTLGetCaret(story, {0, false});
+    if (begin.page)
+      editor_.SetMark({dkDocFindPage(begin.page->doc, begin.page->ref),
+                       {(begin.foot.x + begin.head.x) / 2, (begin.foot.y + begin.head.y) / 2},
+                       0});
+  }
+  if (const DKTLSelection* now = editor_.GetSelection()) editor_.Select({now->story, word.first, word.end});
+  const int seen = caret.page ? dkDocFindPage(caret.page->doc, caret.page->ref) : editor_.GetPage();
+  const char* status = caret.page ? "Found on page %1" : "Found on page %1 (overset)";
+  Item<QLabel>("status")->setText(translated(status).arg(seen + 1));
+
+  Item<QLabel>("suspect")->setText(toQt(word_).toHtmlEscaped());
+  auto* suggestions = Item<QListWidget>("suggestions");
+  suggestions->clear();
+  for (const istr& each : vnkSpellSuggest(*spelling_->speller, word_)) suggestions->addItem(toQt(each));
+  auto* replacement = Item<QLineEdit>("replacement");
+  replacement->setText(suggestions->count() ? suggestions->item(0)->text() : toQt(word_));
+  if (suggestions->count()) suggestions->setCurrentRow(0);
+  replacement->setFocus();
+  replacement->selectAll();
+  Item<QPushButton>("ignore")->setDefault(true);
+  Enable({"change", "changeAll"}, editor_.CanChange());
+}
+
+void CSpellCheckDialog::next() {
+  if (!findNext()) End(Accepted);
+}
+
+// ---- Changes
+
+void CSpellCheckDialog::change() {
+  const istr by = Item<QLineEdit>("replacement")->text().toStdU16String();
+  const DKTLSelection* before = editor_.GetSelection();
+  const std::uint32_t behind = before ? rest(*before->story, before->end()) : 0;
+  if (!editor_.Change("Spelling", [&](DKTLSelection& at) { return dkTLInsertText(at, by); })) return;
+  vnkSpellStoreReplacement(*spelling_->speller, word_, by);
+  if (const DKTLSelection* now = editor_.GetSelection()) at_ = dkTLStoryEnd(*now->story) - behind;
+  next();
+}
+
+void CSpellCheckDialog::changeAll() {
+  const istr by = Item<QLineEdit>("replacement")->text().toStdU16String();
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  int changed = 0;
+  const DocChange all{DocChange::Look | DocChange::Text, 0, dkDocGetPageCount(document.GetDKDoc()) - 1};
+  const TextEditor::Mark mark = editor_.GetMark();
+  if (!document.EditSlowly("Spelling", DK_PERM_MODIFY, all, [&](VNKProgress* progress) {
+        return vnkDocChangeWord(document.GetDKDoc(), word_, by, progress, changed);
+      }))
+    return;
+  vnkSpellStoreReplacement(*spelling_->speller, word_, by);
+  editor_.SetMark({mark.page, mark.at, 0});
+  next();
+}
+
+void CSpellCheckDialog::chooseLanguage() {
+  ShowPreferences(frame_, "PrefsSpelling");
+  if (!Start()) End(Accepted);
+}
+
+// ---- The command
+
+SpellingCommands::SpellingCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
+  Command(3073, &SpellingCommands::OnSpelling, &SpellingCommands::OnUpdateSpelling);
+}
+
+void SpellingCommands::OnUpdateSpelling(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen());
+}
+
+void SpellingCommands::OnSpelling() {
+  editor_.EndTyping();
+  CSpellCheckDialog dialog(frame_, editor_);
+  if (dialog.Start()) dialog.DoModal();
+}
