@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "corvan2/page/hyphens.h"
+#include "corvan2/page/tables.h"
 #include "corvan2/page/vnkblock.h"
 #include "dkd/layout/dktlpara.h"
 #include "dkd/visual/dkvisual.h"
@@ -121,6 +122,7 @@ struct VNKPage {
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;                   ///< in reading order
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
+  std::vector<VNKGrid> grids;                       ///< tables that lines part
   VNKVocabulary vocabulary;                         ///< of the pages around, too
 
   // Of those who asked for them, see vnkPageFindBlocks.
