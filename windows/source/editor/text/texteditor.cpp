@@ -293,7 +293,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   if (!story) return false;
   selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
-  if (unit == Word) dkTLSelectWord(clicked_);
+  if (unit == Word) dkTLSelectWordOrNumber(clicked_);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
   refused_ = fresh_ = false;
   column_.reset();
@@ -362,7 +362,7 @@ bool TextEditor::DragTo(QPoint client) {
   const DKTLPlace place = placeAt(client, other);
   if (other) return false;
   DKTLSelection here{selection_.story, place.at, place.at, place.atLineEnd};
-  if (unit_ == Word) dkTLSelectWord(here);
+  if (unit_ == Word) dkTLSelectWordOrNumber(here);
   if (unit_ == Paragraph) dkTLSelectParagraph(here);
   column_.reset();
   EndRun();
