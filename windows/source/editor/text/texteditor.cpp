@@ -1028,7 +1028,7 @@ void TextEditor::OnSelectNone() {
 }
 
 void TextEditor::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(chooseColour && CanChange() && !GetDocUserRestriction("RestrictColours"));
+  ui.Enable(chooseColour && CanChange());
 }
 
 void TextEditor::OnColour() {
