@@ -46,7 +46,8 @@ void FindRepColourDlg::begin(Choice& choice, const ColourValue& value) {
 }
 
 void FindRepColourDlg::chooseOther(Choice& choice) {
-  if (ChooseColour(choice.other, this)) choice.box->setItemIcon(choice.box->currentIndex(), GetColourIcon(choice.other));
+  if (ChooseColour(choice.other, this))
+    choice.box->setItemIcon(choice.box->currentIndex(), GetColourIcon(choice.other));
 }
 
 ChosenColour FindRepColourDlg::get(const Choice& choice) const {

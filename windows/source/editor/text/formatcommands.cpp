@@ -27,9 +27,9 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/barfield.h"
-#include "utils/objectcolour.h"
 #include "utils/fontlist.h"
 #include "utils/msgbox.h"
+#include "utils/objectcolour.h"
 #include "utils/prefs.h"
 
 namespace {
