@@ -260,5 +260,5 @@ TEST_F(Typing, AClickOnAPictureOfTextOpensNoBox) {
   EXPECT_TRUE(isShown("This is a picture of text."));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(50, 10));
   type("x");
-  EXPECT_EQ(text(), "x\n");
+  EXPECT_EQ(text(), "x");
 }
