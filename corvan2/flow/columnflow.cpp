@@ -52,6 +52,9 @@ constexpr double kSameColumn = 0.12;          // of their width
 constexpr int kMostColumns = 120;
 constexpr int kMostPages = 3;  // without running text, that text passes
 
+// Text passes what stands at the head or at the foot of its column.
+enum class Placed : std::uint8_t { Nowhere, Head, Foot };
+
 // What moves as one, and is none of the story's lines.
 struct Item {
   std::vector<DKVisual*> objects;
@@ -59,8 +62,8 @@ struct Item {
   Rect box;  ///< on its page at first
   double base = 0, size = 0;
   bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
-  bool placed = false;               ///< text passes it
-  double down = 0;                   ///< how far the text above has pushed it
+  Placed placed = Placed::Nowhere;
+  double down = 0;  ///< how far the text above has pushed it
 
   DKPage *home = nullptr, *page = nullptr;  ///< the second: where it is seen
   Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
@@ -71,13 +74,21 @@ struct Item {
 struct Column {
   Rect box;
   double bottom = 0;  ///< down to there it has room
+  double lowest = 0;  ///< where all that stands in it ends at first
   double left = 0;    ///< where most of its lines begin
   std::deque<Item> items;
   std::vector<std::uint32_t> galleys;                  ///< of the story
   std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines
-  bool isLoose = false;            ///< somebody types among what is placed: now it moves like everything else
-  bool running = false;            ///< it has running text
-  std::vector<std::size_t> below;  ///< columns under one that stands across them
+  bool isLoose = false;  ///< somebody types among what is placed at its head: now that moves like everything else
+  double foot = -1e9;    ///< where what is placed at its foot begins
+  double lift = 0;       ///< how far that goes up, for somebody types there
+  std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
+  bool running = false;                   ///< it has running text
+  std::vector<std::size_t> below;         ///< columns under one that stands across them
+
+  bool Moves(const Item& item) const {
+    return item.placed == Placed::Nowhere || (item.placed == Placed::Head && isLoose);
+  }
 };
 
 struct Sheet {
@@ -185,23 +196,23 @@ class SheetReader {
     column.box = from.box;
     column.bottom = from.box.bottom;
     double lowest = 1e9;
-    bool foot = false;  // something is placed there
+    column.lowest = from.box.bottom;
     begins_.clear();
     for (const std::uint32_t i : from.blocks) {
       const VNKBlock& block = reading_.blocks[i];
-      if (block.placed)
-        foot |= lowest < 1e8 && block.box.top < lowest;
-      else
-        lowest = std::min(lowest, block.box.bottom);
-      addBlock(column, block);
+      const bool foot = block.placed && lowest < 1e8 && block.box.top < lowest;
+      if (!foot) column.lowest = std::min(column.lowest, block.box.bottom);
+      if (foot) column.foot = std::max(column.foot, block.box.top);
+      if (!block.placed) lowest = std::min(lowest, block.box.bottom);
+      addBlock(column, block, !block.placed ? Placed::Nowhere : foot ? Placed::Foot : Placed::Head);
     }
     const auto fewer = [](const auto& a, const auto& b) { return a.second < b.second; };
     const auto most = std::max_element(begins_.begin(), begins_.end(), fewer);
     column.left = most == begins_.end() ? from.box.left : most->first / 4.0;
-    if (foot) column.bottom = std::max(column.bottom, lowest);  // what is placed at its foot stays
+    if (column.foot > -1e8) column.bottom = std::max(column.bottom, lowest);
   }
 
-  void addBlock(Column& column, const VNKBlock& block) {
+  void addBlock(Column& column, const VNKBlock& block, Placed placed) {
     const bool whole = block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Table ||
                        block.kind == VNKBlockKind::Formula || block.kind == VNKBlockKind::Box;
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
@@ -215,7 +226,7 @@ class SheetReader {
         if (own != own_.end()) {
           if (std::find(column.galleys.begin(), column.galleys.end(), own->second) == column.galleys.end())
             column.galleys.push_back(own->second);
-          if (block.placed) column.placed.emplace(text, line.base);
+          if (placed == Placed::Head) column.placed.emplace(text, line.base);
           column.running |= !block.placed;
           item.objects.clear();
           break;
@@ -231,7 +242,7 @@ class SheetReader {
       item.size = line.size;
       item.box = {line.base + kUp * line.size, line.left, line.base - kDown * line.size, line.right};
       item.whole = whole;
-      item.placed = block.placed;
+      item.placed = placed;
       if (!item.text) {
         item.box = item.objects.front()->bbox;
         item.size = 0;
@@ -244,7 +255,7 @@ class SheetReader {
       if (marks_.contains(visual) || !findBox(visual, item.box)) continue;
       item.objects = {visual};
       item.whole = whole;
-      item.placed = block.placed;
+      item.placed = placed;
       add(column, std::move(item));
     }
   }
@@ -403,10 +414,22 @@ bool Flow::push(std::uint32_t number) {
   }
   Column* column = columnOf(number);
   if (!column) return false;
+  const double above = column->grown[number];
+  if (edited + above < column->foot) {
+    // A longer note begins higher up.
+    column->lift += growth;
+    column->bottom += growth;
+    for (Item& item : column->items)
+      if (item.placed == Placed::Foot && (item.box.top + item.box.bottom) / 2 - item.down < edited + above)
+        item.down += growth;
+    return true;
+  }
+  column->grown[number] += growth;
   column->isLoose |= std::any_of(column->placed.begin(), column->placed.end(),
                                  [edited](const auto& each) { return std::fabs(each.second - edited) < 1; });
+  if (column->isLoose) column->bottom = std::min(column->bottom, column->lowest);
   for (Item& item : column->items) {
-    if (item.placed && !column->isLoose) continue;
+    if (!column->Moves(item)) continue;
     const double middle = (item.box.top + item.box.bottom) / 2 - item.down;
     if (middle > edited) continue;
     // Text beside it that stays where it is: these are no blocks below each other.
@@ -421,6 +444,9 @@ bool Flow::push(std::uint32_t number) {
 
 // The baseline of a line that text passes, as of a caption.
 std::optional<double> Flow::findPlaced(const Column& column, const DKTLLine& line) {
+  const auto grown = column.grown.find(line.galley);
+  const double foot = grown == column.grown.end() ? line.y : line.y + grown->second;
+  if (foot < column.foot) return foot + column.lift;
   if (column.isLoose) return {};
   const auto known = line.texts.empty() ? column.placed.end() : column.placed.find(line.texts.front());
   if (known != column.placed.end()) return known->second;
@@ -455,7 +481,7 @@ std::vector<Row>& Flow::rowsOf(const Spot& spot) {
   if (!fresh) return place->second;
   Column& column = state_.sheets[spot.sheet].columns[spot.column];
   for (Item& item : column.items) {
-    if (item.placed && !column.isLoose) continue;
+    if (!column.Moves(item)) continue;
     Row row;
     row.box = item.box;
     row.base = item.base;
@@ -855,12 +881,23 @@ int Flow::Show() {
         placeLine(spot, row);
     }
   }
+  for (Sheet& sheet : state_.sheets)
+    for (Column& column : sheet.columns)
+      for (Item& item : column.items)
+        if (item.placed == Placed::Foot) put(item, item.home, {0, column.lift - item.down});
   for (const auto& [line, base] : fixed_) {
     story_.lines[line].y = base;
     story_.lines[line].flags |= DKTL_LINE_MOVED;
   }
   fitGalleys();
+  std::vector<Point> seen;
+  for (const DKTLLine& line : story_.lines) seen.push_back({line.x, line.y});
   if (const int error = dkTLShow(story_)) return error;
+  // What is again as it was in the file stands there to the last digit.
+  for (std::size_t i = 0; i < seen.size(); ++i) {
+    state_.places[i].x += story_.lines[i].x - seen[i].x;
+    state_.places[i].y += story_.lines[i].y - seen[i].y;
+  }
   tellOthers();
   return 0;
 }

@@ -262,3 +262,21 @@ TEST_F(Typing, AClickOnAPictureOfTextOpensNoBox) {
   type("x");
   EXPECT_EQ(text(), "x");
 }
+
+// What is pasted from the menu goes where it was opened.
+TEST_F(Typing, TheMenuIsForTheTextUnderThePointer) {
+  open(kText);
+  click("three", 2);
+  const auto menuAt = [this](const char* word, QContextMenuEvent::Reason reason) {
+    const QPoint place = placeOf(word, 2);
+    QContextMenuEvent event(reason, place, view().viewport()->mapToGlobal(place));
+    QApplication::sendEvent(view().viewport(), &event);
+    if (QWidget* menu = QApplication::activePopupWidget()) menu->close();
+  };
+  menuAt("Last", QContextMenuEvent::Mouse);
+  type("Q");
+  EXPECT_NE(text().find("LaQst"), std::string::npos) << text();
+  menuAt("three", QContextMenuEvent::Keyboard);
+  type("Q");
+  EXPECT_NE(text().find("LaQQst"), std::string::npos) << text();
+}

@@ -261,6 +261,20 @@ QString TextTool::GetTip(QPoint client) const {
 
 // ---- Keys and commands
 
+const char* TextTool::GetContextMenu(int, QPoint client) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const MarkedText marked = GetMarkedText();
+  const bool onMarked = std::any_of(marked.places.begin(), marked.places.end(), [&](const auto& each) {
+    const DKMatrix shown = dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), each.first));
+    return std::any_of(each.second.begin(), each.second.end(), [&](const Quad& quad) {
+      const Rect box = dkRectTransform(rectFromQuad(quad), shown);
+      return view.PageRectToClient(each.first, {box.left, box.bottom, box.width(), box.height()}).contains(client);
+    });
+  });
+  if (!onMarked && editor_.Click(client, TextEditor::Character, false)) selection_.Clear();
+  return "text";
+}
+
 bool TextTool::OnKey(QKeyEvent& event) {
   if (editor_.OnKey(event)) return true;
   if (event.key() != Qt::Key_Escape || selection_.IsEmpty()) return false;
