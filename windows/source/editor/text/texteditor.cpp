@@ -296,7 +296,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   if (!story) return false;
   selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
-  if (unit == Word) dkTLSelectWord(clicked_);
+  if (unit == Word) dkTLSelectWordOrNumber(clicked_);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
   refused_ = fresh_ = false;
   column_.reset();
@@ -365,7 +365,7 @@ bool TextEditor::DragTo(QPoint client) {
   const DKTLPlace place = placeAt(client, other);
   if (other) return false;
   DKTLSelection here{selection_.story, place.at, place.at, place.atLineEnd};
-  if (unit_ == Word) dkTLSelectWord(here);
+  if (unit_ == Word) dkTLSelectWordOrNumber(here);
   if (unit_ == Paragraph) dkTLSelectParagraph(here);
   column_.reset();
   EndRun();
@@ -1030,7 +1030,7 @@ void TextEditor::OnSelectNone() {
 }
 
 void TextEditor::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(chooseColour && CanChange() && !GetDocUserRestriction("RestrictColours"));
+  ui.Enable(chooseColour && CanChange());
 }
 
 void TextEditor::OnColour() {
