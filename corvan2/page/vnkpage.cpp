@@ -21,6 +21,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone) {
   vnkPageFindWords(result);
   if (!alone) vnkPageDropCopies(result);
   if (right) vnkPageTurnRound(result);
+  vnkPageFindGrids(result);
   vnkPageFindLines(result);
   if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone || right ? 0 : kPagesAround);
@@ -115,6 +116,7 @@ void vnkPageAppend(VNKPage& page, VNKPage&& more) {
     galley.turn = static_cast<std::uint16_t>(galley.turn + turns);
     for (std::uint32_t& line : galley.lines) line += lines;
   }
+  for (VNKGrid& grid : more.grids) grid.turn = static_cast<std::uint16_t>(grid.turn + turns);
   const auto add = [](auto& all, auto& others) {
     all.insert(all.end(), std::make_move_iterator(others.begin()), std::make_move_iterator(others.end()));
   };
@@ -125,6 +127,7 @@ void vnkPageAppend(VNKPage& page, VNKPage&& more) {
   add(page.words, more.words);
   add(page.lines, more.lines);
   add(page.galleys, more.galleys);
+  add(page.grids, more.grids);
 }
 
 bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other, std::uint16_t otherTurn) {

@@ -358,13 +358,8 @@ void CMainFrame::connectDocument() {
     const ViewTool* tool = view_->GetTool(view_->GetToolMode());
     status_->SetHint(tool && IsDocumentOpen() ? translated(tool->GetHint(view_->GetToolMode())) : QString());
   });
-  view_->setContextMenuPolicy(Qt::CustomContextMenu);
-  connect(view_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
-    const int mode = view_->GetToolMode();
-    ViewTool* tool = view_->GetTool(mode);
-    if (const char* menu = tool ? tool->GetContextMenu(mode, place) : nullptr)
-      PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place));
-  });
+  connect(view_, &CTalvekSevoView::MenuWanted, this,
+          [this](const char* menu, QPoint place) { PopupMenu(menu)->popup(view_->viewport()->mapToGlobal(place)); });
   connect(view_, &CTalvekSevoView::LinkActivated, this, &CMainFrame::followLink);
   connect(&document_, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
     const bool shown = what.Has(DocChange::PageList | DocChange::Facts) || isWindowModified() != document_.IsModified();
