@@ -12,6 +12,7 @@
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 
@@ -127,10 +128,17 @@ void TextFrames::OnUpdate(CCmdUI& ui) {
             (ui.m_nID == kSplit ? selection->story->paras.size() > 1 : selection->story->galleys.size() > 1));
 }
 
+int MergeTextBoxes(DKTLStory& story) {
+  int apart = 0;
+  const int error = dkTLChainJoinGalleys(story, apart);
+  if (!error && apart) ShowNotice(translated("Text boxes that don't lie below each other stay apart: %1").arg(apart));
+  return error;
+}
+
 void TextFrames::OnSplit(int id) {
   const auto number = static_cast<std::uint32_t>(editor_.GetFrame());
   editor_.Change(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLSelection& range) {
-    return id == kSplit ? dkTLGalleySplitParas(*range.story, number) : dkTLChainJoinGalleys(*range.story);
+    return id == kSplit ? dkTLGalleySplitParas(*range.story, number) : MergeTextBoxes(*range.story);
   });
 }
 

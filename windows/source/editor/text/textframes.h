@@ -9,6 +9,10 @@
 
 class CMainFrame;
 class TextEditor;
+struct DKTLStory;
+
+/// Joins what can be joined of a story's frames, and tells of those that stay apart.
+int MergeTextBoxes(DKTLStory& story);
 
 class TextFrames : public CCmdTarget {
  public:
