@@ -100,6 +100,7 @@ void ObjectTool::Leave() {
   if (drag_ == Drag::Guide) frame_.GetSwitches().DropGuide();
   drag_ = Drag::None;
   SetSelected({});
+  if (above_) above_->Leave();
 }
 
 // Texts that several lines share are cut when the lines of their page are first looked for. That comes before one is
@@ -135,7 +136,7 @@ void ObjectTool::Select(QPoint client, bool add) {
 
 void ObjectTool::selectAgain(const DocSelection& selection) {
   DKPage* page = selection.places.empty() ? nullptr : dkDocGetPage(GetActiveDKDoc(), selection.page);
-  if (!page || frame_.GetSevoView().GetToolCommands() != this) return Leave();
+  if (!page || frame_.GetSevoView().GetToolCommands() != this) return SetSelected({});
   std::vector<DKVisual*> objects = dkPageFindAtPlaces(page, selection.places);
   std::erase_if(objects, [page](const DKVisual* each) { return !dkPageObjectIsPickable(page, each); });
   SetSelected(std::move(objects), selection.page);
@@ -392,8 +393,24 @@ bool ObjectTool::hasMoved() const {
   return (frame_.GetSevoView().ClientToDoc(now_) - pressed_).manhattanLength() >= QApplication::startDragDistance();
 }
 
+// With Shift and Alt objects are chosen, and the handles of those that are selected lie above all.
+bool ObjectTool::givesAbove(QMouseEvent& event) {
+  if (!above_ || rotates() || drag_ != Drag::None) return false;
+  const bool press = event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
+  const bool objects = press && (event.modifiers() & (Qt::ShiftModifier | Qt::AltModifier) ||
+                                 CSevoSelectRect::IsHandle(around().HitTest(frame_.GetSevoView(), now_)));
+  if (objects) above_->Leave();
+  if (objects || !above_->OnMouse(event)) return false;
+  SetSelected({});
+  return true;
+}
+
 bool ObjectTool::OnMouse(QMouseEvent& event) {
   now_ = event.position().toPoint();
+  if (givesAbove(event)) {
+    endHover();
+    return true;
+  }
   if (event.type() == QEvent::MouseMove && !event.buttons())
     hoverTimer_.start();
   else
@@ -450,6 +467,7 @@ int ObjectTool::GetPermission(int tool) const {
 
 const char* ObjectTool::GetContextMenu(int tool, QPoint client) {
   if (tool != CTalvekSevoView::ObjectTool) return nullptr;
+  if (const char* menu = above_ ? above_->GetContextMenu(tool, client) : nullptr) return SetSelected({}), menu;
   Select(client, false);
   return "object";
 }
@@ -465,11 +483,12 @@ QCursor ObjectTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
   if (CSevoSelectRect::IsHandle(grip)) return rect.GetCursor(grip);
   const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(client);
   if (guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
-  return isOverSelected(client) ? Qt::SizeAllCursor : Qt::ArrowCursor;
+  if (isOverSelected(client)) return Qt::SizeAllCursor;
+  return above_ && !rotates() ? above_->GetCursor(client, keys) : QCursor(Qt::ArrowCursor);
 }
 
 bool ObjectTool::OnKey(QKeyEvent& event) {
-  if (selected_.empty()) return false;
+  if (selected_.empty()) return above_ && above_->OnKey(event);
   const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
   const auto move = [&](double x, double y) {
     nudge(x * step, y * step);
@@ -537,6 +556,7 @@ void ObjectTool::Paint(QPainter& painter, int index) {
     painter.setPen(faint);
     painter.drawPolygon(CSevoSelectRect::ToClient(view, index, hoverFrame_));
   }
+  if (hasAbove()) above_->Paint(painter, index);
   if (index != page_ || selected_.empty()) return;
   const bool dragging = (drag_ == Drag::Move || drag_ == Drag::Handle) && hasMoved();
   const DKMatrix drag = dragging ? dragMatrix(now_) : DKMatrix();
@@ -637,6 +657,7 @@ void ObjectTool::OnSelectAll() {
 }
 
 QRect ObjectTool::GetSubject() const {
+  if (hasAbove()) return above_->GetSubject();
   return selected_.empty() ? QRect() : frame_.GetSevoView().PageRectToClient(page_, GetBounds());
 }
 

@@ -32,13 +32,17 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void Leave() override;
   QRect GetSubject() const override;
   int GetKeptPage() const override { return page_; }
-  CCmdTarget* GetCommands() override { return this; }
+  CCmdTarget* GetCommands() override { return hasAbove() ? above_->GetCommands() : this; }
   const char* GetHint(int tool) const override;
   int GetPermission(int tool) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
   const char* GetMenuOfSelected(int tool, QPoint middle) override {
-    return selected_.empty() ? GetContextMenu(tool, middle) : "object";
+    return hasAbove()          ? above_->GetMenuOfSelected(tool, middle)
+           : selected_.empty() ? GetContextMenu(tool, middle)
+                               : "object";
   }
+  /// A tool for what lies above the objects has the mouse and the keys first: what is seen is what is meant.
+  void SetAbove(ViewTool* above) { above_ = above; }
   bool FillsFields() const override { return true; }
   bool ShowsClips() const override { return true; }
   bool KeepsSelection() const override { return true; }
@@ -98,6 +102,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// The object under a point of the window, and its page; nullptr when there is none.
   DKVisual* objectAt(QPoint client, int& page) const;
   CSevoSelectRect around() const;
+  bool hasAbove() const { return selected_.empty() && above_ && above_->GetCommands(); }
+  bool givesAbove(QMouseEvent& event);
   bool isOverSelected(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;
@@ -121,6 +127,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void OnUpdateTool(CCmdUI& ui);
 
   CMainFrame& frame_;
+  ViewTool* above_ = nullptr;
   int page_ = -1;
   std::vector<DKVisual*> selected_;
   mutable std::optional<Places> places_;
