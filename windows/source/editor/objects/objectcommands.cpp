@@ -16,7 +16,6 @@
 #include "dkd/visual/dkvislayers.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
-#include "editor/comments/commenttool.h"
 #include "editor/objects/acrosspages.h"
 #include "editor/objects/colourcommands.h"
 #include "editor/objects/drawtool.h"
@@ -599,7 +598,8 @@ void AddObjects(CMainFrame& frame) {
   using View = CTalvekSevoView;
   ObjectTool& tool =
       frame.AddTool({{3163, View::ObjectTool}, {3164, View::RotateTool}}, std::make_unique<ObjectTool>(frame));
-  tool.SetAbove(frame.GetSevoView().GetTool(CommentTool::Note));
+  constexpr int kNoteTool = 22;  // CommentTool
+  tool.SetAbove(frame.GetSevoView().GetTool(kNoteTool));
   frame.AddPane(new TransformPane(frame, tool), 4712);
   DrawTool& drawing = frame.AddTool({{3403, DrawTool::Pencil},
                                      {3404, DrawTool::Rectangle},

@@ -232,7 +232,12 @@ void CollectionPane::OnAdd() {
 
 void CollectionPane::addFiles(const QStringList& files) {
   std::vector<std::string> paths;
-  for (const QString& file : files) paths.push_back(file.toStdString());
+  QStringList others;
+  for (const QString& file : files) {
+    dkPortfolioTakes(file.toStdString()) ? paths.push_back(file.toStdString()) : others.push_back(file);
+  }
+  if (!others.isEmpty())
+    showMessage(translated("Portfolios can't hold these:") + QStringLiteral("\n\n") + shortList(others));
   if (paths.empty()) return;
   const auto change = [&] {
     CProgressDialog progress(translated("Add Items"), &frame_);
