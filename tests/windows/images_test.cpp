@@ -116,9 +116,7 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
   EXPECT_EQ(image.width, 200);
 
   answering({pick("Plain Text"), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
-  EXPECT_EQ(readWholeFile(folder().file("words.txt")),
-            "--------------------------------------\nWords\nPAGE END\n"
-            "--------------------------------------\n\nPAGE END\n");
+  EXPECT_EQ(readWholeFile(folder().file("words.txt")), "Words\n\n");
 }
 
 TEST_F(Images, ADocumentBecomesAWordFileByTwoKeys) {
