@@ -167,6 +167,17 @@ void CPropertySheet::showPage(int index) {
 void CPropertySheet::showEvent(QShowEvent* event) {
   if (!event->spontaneous()) placeWindow(*this, key_, subject());
   QDialog::showEvent(event);
+  QWidget* shown = pages_->currentWidget();
+  QWidget* first = shown->nextInFocusChain();
+  const auto takesFocus = [&](const QWidget* each) {
+    return each->isEnabled() && each->isVisible() && each->focusPolicy() & Qt::TabFocus;
+  };
+  while (shown->isAncestorOf(first) && !takesFocus(first)) first = first->nextInFocusChain();
+  // Ready to type where that begins with a text; elsewhere one chooses the page first.
+  if (auto* field = shown->isAncestorOf(first) ? qobject_cast<QLineEdit*>(first) : nullptr) {
+    field->setFocus();
+    field->selectAll();
+  }
 }
 
 int CPropertySheet::DoModal(const QString& first) {

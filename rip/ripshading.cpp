@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cmath>
 #include <cstring>
 #include <optional>
+#include <unordered_map>
 
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dkdictmatrix.h"
@@ -69,16 +71,70 @@ class FunctionShading : public ShadingSource {
     dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain_, 4);
     return function_ && function_->inputs() == 2 && calcInverseMatrix(toDomain_, dkDictGetMatrix(dict, DKN.Matrix));
   }
+  // Working out the colour of a pixel takes long, and most lie between colours that are hardly different. So squares of
+  // pixels are mixed from their corners where the middle agrees with that.
   void Fill(int x, int y, int count, std::uint8_t* pixels) override {
-    for (int i = 0; i < count; ++i) {
-      const Point p = dkPointTransform({x + i + 0.5, y + 0.5}, inverse_), d = dkPointTransform(p, toDomain_);
-      const double in[2] = {d.x, d.y};
-      const bool inside = Inside(p) && d.x >= domain_[0] && d.x <= domain_[1] && d.y >= domain_[2] && d.y <= domain_[3];
-      Put(inside ? ColourOf(in, 2) : outside_, pixels);
+    const int row = floorOf(y);
+    if (row != row_) squares_.clear();
+    row_ = row;
+    for (const int end = x + count; x < end;) {
+      const int left = floorOf(x) * kSide;
+      const auto [place, fresh] = squares_.try_emplace(left);
+      const Square& square = place->second;
+      if (fresh) measure(left, row * kSide, place->second);
+      for (; x < std::min(left + kSide, end); ++x)
+        Put(square.smooth ? mix(square, x - left, y - row * kSide) : at(x, y), pixels);
     }
   }
 
  private:
+  static constexpr int kSide = 8;
+  struct Square {
+    bool smooth = false;
+    RipColour corners[4];
+  };
+  static int floorOf(int value) { return value >= 0 ? value / kSide : -((kSide - 1 - value) / kSide); }
+
+  bool isIn(Point p, Point d) const {
+    return Inside(p) && d.x >= domain_[0] && d.x <= domain_[1] && d.y >= domain_[2] && d.y <= domain_[3];
+  }
+  RipColour at(int x, int y) {
+    const Point p = dkPointTransform({x + 0.5, y + 0.5}, inverse_), d = dkPointTransform(p, toDomain_);
+    const double in[2] = {d.x, d.y};
+    return isIn(p, d) ? ColourOf(in, 2) : outside_;
+  }
+  void measure(int left, int top, Square& square) {
+    constexpr int kFar = 24;  // of 255
+    for (int i = 0; i < 4; ++i) {
+      const int x = left + i % 2 * kSide, y = top + i / 2 * kSide;
+      const Point p = dkPointTransform({x + 0.5, y + 0.5}, inverse_);
+      if (!isIn(p, dkPointTransform(p, toDomain_))) return;
+      square.corners[i] = at(x, y);
+      if (i > 0 && difference(square.corners[0], square.corners[i]) > kFar) return;
+    }
+    const int middle = kSide / 2;
+    square.smooth = difference(mix(square, middle, middle), at(left + middle, top + middle)) <= 1;
+  }
+  static int difference(const RipColour& a, const RipColour& b) {
+    const auto *one = reinterpret_cast<const std::uint8_t*>(&a), *two = reinterpret_cast<const std::uint8_t*>(&b);
+    int most = 0;
+    for (std::size_t i = 0; i < sizeof a; ++i) most = std::max(most, std::abs(one[i] - two[i]));
+    return most;
+  }
+  static RipColour mix(const Square& square, int x, int y) {
+    RipColour colour;
+    const auto* corners = reinterpret_cast<const std::uint8_t*>(square.corners);
+    for (std::size_t i = 0; i < sizeof colour; ++i) {
+      const auto corner = [&](std::size_t number) { return int{corners[number * sizeof colour + i]}; };
+      const int top = corner(0) * (kSide - x) + corner(1) * x, bottom = corner(2) * (kSide - x) + corner(3) * x;
+      reinterpret_cast<std::uint8_t*>(&colour)[i] =
+          static_cast<std::uint8_t>((top * (kSide - y) + bottom * y + kSide * kSide / 2) / (kSide * kSide));
+    }
+    return colour;
+  }
+
+  int row_ = INT_MIN;
+  std::unordered_map<int, Square> squares_;  // of one row
   double domain_[4] = {0, 1, 0, 1};
   DKMatrix toDomain_;
 };

@@ -14,6 +14,7 @@
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontembed.h"
+#include "dkd/form/dkfieldnames.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -348,9 +349,9 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
   DKDict* form = dkDictMakeDict(target->catalog, DKN.AcroForm);
   DKArray* known = dkDictMakeArray(form, DKN.Fields);
   HeldRefs held(known);
-  for (const DKRef field : fields) {
-    if (held.Add(field)) dkArrayAppend(known, DKObj::Ref(field));
-  }
+  std::erase_if(fields, [&](DKRef field) { return !held.Add(field); });
+  if (target != source) dkFormRenameNewcomers(target, fields, pages);
+  for (const DKRef field : fields) dkArrayAppend(known, DKObj::Ref(field));
   linkFieldDefaults(target, source, form, dkDictGetDict(source->catalog, DKN.AcroForm));
 }
 

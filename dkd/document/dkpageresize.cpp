@@ -1,5 +1,6 @@
 #include "dkd/document/dkpageresize.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <tuple>
@@ -45,6 +46,20 @@ Rect scaledDownward(Rect box, double y, int rotation) {
   return box;
 }
 
+// Circles stay circles: what lies in `from` is fitted into `to`, and centred there.
+DKMatrix fitted(const Rect& from, const Rect& to) {
+  const double scale = std::min(to.width() / from.width(), to.height() / from.height());
+  const Point old = rectCentre(from), now = rectCentre(to);
+  return {scale, 0, 0, scale, now.x - old.x * scale, now.y - old.y * scale};
+}
+
+// A side that was the page's stays that; others go with the content.
+Rect followPage(Rect box, const Rect& from, const Rect& to, const DKMatrix& content) {
+  const Rect moved = dkRectTransform(box, content);
+  const auto side = [&](double Rect::*s) { return std::fabs(box.*s - from.*s) < 0.01 ? to.*s : moved.*s; };
+  return {side(&Rect::top), side(&Rect::left), side(&Rect::bottom), side(&Rect::right)};
+}
+
 class Resizer {
  public:
   explicit Resizer(DKDoc* doc) : doc_(doc), hidden_(dkDocGetHiddenObjects(doc)) {}
@@ -66,19 +81,24 @@ class Resizer {
       if (kind == DKResize::ShownHeight) return scaledDownward(box, y, page->rotation);
       return dkRectTransform(box, fromCorner);
     };
-    const Rect newMedia = resized(media), newCrop = resized(page->cropBox);
+    Rect newMedia = resized(media);
+    const Rect newCrop = resized(page->cropBox);
     for (const double side : {newMedia.width(), newMedia.height()}) {
       if (!(side >= kSmallestSide && side <= kLargestSide))
         return vnkErrorSet(VNK_OUT_OF_RANGE, "A page cannot have this size");
     }
+    const DKMatrix content = fitted(page->cropBox, newCrop);
     if (kind == DKResize::Contents) {
-      if (const int error = Contents(page, fromCorner)) return error;
+      newMedia = rectUnion(newCrop, followPage(media, page->cropBox, newCrop, content));
+      if (const int error = Contents(page, content)) return error;
     }
     // Boxes within the crop box follow it, or are cut where the content stays.
     for (const DKName key : {DKN.BleedBox, DKN.TrimBox, DKN.ArtBox}) {
       Rect box, common;
       if (!dkArrayToRect(dkDictGetArray(page->dict, key), box)) continue;
-      if (kind == DKResize::FromCorner || kind == DKResize::Contents)
+      if (kind == DKResize::Contents)
+        dkDictPut(page->dict, key, DKObj(dkRectToArray(doc_, followPage(box, page->cropBox, newCrop, content))));
+      else if (kind == DKResize::FromCorner)
         dkDictPut(page->dict, key, DKObj(dkRectToArray(doc_, resized(box))));
       else if (rectIntersect(common, box, newMedia))
         dkDictPut(page->dict, key, DKObj(dkRectToArray(doc_, common)));
@@ -171,7 +191,7 @@ class Resizer {
 }  // namespace
 
 int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, double height, DKResize kind,
-                     VNKProgress* progress) {
+                     VNKProgress* progress, bool turns) {
   Resizer resizer(doc);
   for (const int index : pages) {
     if (progress) {
@@ -180,7 +200,9 @@ int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, do
     }
     DKPage* page = dkDocGetPage(doc, index);
     if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
-    double x = width / dkPageGetShownWidth(page), y = height / dkPageGetShownHeight(page);
+    const double shownWidth = dkPageGetShownWidth(page), shownHeight = dkPageGetShownHeight(page);
+    const bool turned = turns && (shownWidth > shownHeight) != (width > height);
+    double x = (turned ? height : width) / shownWidth, y = (turned ? width : height) / shownHeight;
     if (std::fabs(x - 1) < kSameSize && std::fabs(y - 1) < kSameSize) continue;
     if (page->rotation & 1) std::swap(x, y);
     if (const int error = resizer.Page(page, x, y, kind)) return error;

@@ -13,9 +13,11 @@ enum class DKResize {
   FromCorner,   ///< the lower left corner stays
   Centred,      ///< the centre stays
   ShownHeight,  ///< the upper edge, as the page is shown, stays, and so does the width
-  Contents      ///< as FromCorner; objects, annotations, guides and the places that links lead to grow with the page
+  Contents      ///< as FromCorner; objects, annotations, guides and the places that links lead to grow with the page,
+                ///< as far as both its sides let them, and stand in its middle
 };
 
-/// Gives pages this size, as they are shown. Returns 0 or an error code; what was done until then stays.
+/// Gives pages this size, as they are shown. With `turns` those that are wider than high get it lying. Returns 0 or an
+/// error code; what was done until then stays.
 int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, double height, DKResize kind,
-                     VNKProgress* progress = nullptr);
+                     VNKProgress* progress = nullptr, bool turns = false);

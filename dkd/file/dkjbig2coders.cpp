@@ -5,27 +5,6 @@
 
 namespace {
 
-// How likely the rarer value is, and the states that follow after the usual and after the rarer one.
-struct State {
-  std::uint16_t share;
-  std::uint8_t usual, rare;
-  bool exchange;
-};
-constexpr State kStates[] = {
-    {0x5601, 1, 1, true},    {0x3401, 2, 6, false},   {0x1801, 3, 9, false},   {0x0AC1, 4, 12, false},
-    {0x0521, 5, 29, false},  {0x0221, 38, 33, false}, {0x5601, 7, 6, true},    {0x5401, 8, 14, false},
-    {0x4801, 9, 14, false},  {0x3801, 10, 14, false}, {0x3001, 11, 17, false}, {0x2401, 12, 18, false},
-    {0x1C01, 13, 20, false}, {0x1601, 29, 21, false}, {0x5601, 15, 14, true},  {0x5401, 16, 14, false},
-    {0x5101, 17, 15, false}, {0x4801, 18, 16, false}, {0x3801, 19, 17, false}, {0x3401, 20, 18, false},
-    {0x3001, 21, 19, false}, {0x2801, 22, 19, false}, {0x2401, 23, 20, false}, {0x2201, 24, 21, false},
-    {0x1C01, 25, 22, false}, {0x1801, 26, 23, false}, {0x1601, 27, 24, false}, {0x1401, 28, 25, false},
-    {0x1201, 29, 26, false}, {0x1101, 30, 27, false}, {0x0AC1, 31, 28, false}, {0x09C1, 32, 29, false},
-    {0x08A1, 33, 30, false}, {0x0521, 34, 31, false}, {0x0441, 35, 32, false}, {0x02A1, 36, 33, false},
-    {0x0221, 37, 34, false}, {0x0141, 38, 35, false}, {0x0111, 39, 36, false}, {0x0085, 40, 37, false},
-    {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
-    {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false},
-};
-
 // How many bits follow the prefixes 0, 10, 110 … of a number, and what is added to them.
 struct Magnitude {
   int bits, offset;
@@ -181,33 +160,6 @@ void JBArithmetic::readByte() {
     shift_ = 8;
     ++missing_;
   }
-}
-
-int JBArithmetic::Bit(std::uint8_t& context) {
-  const State& state = kStates[context >> 1];
-  const int usual = context & 1;
-  const std::uint32_t share = state.share;
-  interval_ -= share;
-  bool rare;
-  if (code_ >> 16 < share) {
-    rare = interval_ >= share;
-    interval_ = share;
-  } else {
-    code_ -= share << 16;
-    if (interval_ & 0x8000) return usual;
-    rare = interval_ < share;
-  }
-  if (rare)
-    context = static_cast<std::uint8_t>(state.rare << 1 | (usual ^ (state.exchange ? 1 : 0)));
-  else
-    context = static_cast<std::uint8_t>(state.usual << 1 | usual);
-  do {
-    if (shift_ == 0) readByte();
-    interval_ <<= 1;
-    code_ <<= 1;
-    --shift_;
-  } while (!(interval_ & 0x8000));
-  return rare ? 1 - usual : usual;
 }
 
 // The bits read so far choose the context of the next one.

@@ -72,12 +72,12 @@ static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, const DKAnnot
   return look;
 }
 
-static bool isShown(const DKDict* annot, bool print = false) {
+static bool isShown(const DKDict* annot, const DKAnnotView& view = {}) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   const std::int64_t flags = dkDictGetInt(annot, DKN.F);
-  const bool wanted = print ? (flags & DK_ANNOT_PRINT) != 0 : !(flags & DK_ANNOT_NO_VIEW);
+  const bool wanted = view.print ? (flags & DK_ANNOT_PRINT) != 0 : !(flags & DK_ANNOT_NO_VIEW);
   if (!annot || subtype == DKN.Popup || (flags & DK_ANNOT_HIDDEN) || !wanted) return false;
-  return subtype != DKN.Widget || dkSettings().showFields;
+  return subtype == DKN.Widget ? dkSettings().showFields : view.comments;
 }
 
 // A marker pen darkens the text under it, whatever the appearance says.
@@ -90,13 +90,19 @@ static void multiply(DKPageContent& appearance) {
   form->transparency = true;
 }
 
-std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* annot, const DKAnnotView& view) {
-  if (!isShown(annot, view.print)) return nullptr;
+DKAnnotDrawing dkPageGetDrawing(const DKPage* page, const DKDict* annot, const DKAnnotView& view) {
+  if (!isShown(annot, view)) return {};
   const DKAnnotLook look = lookOf(page, annot, view);
-  if (!look.form) return nullptr;
-  const DKMatrix matrix = dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom);
-  auto appearance = dkContentFromForm(page->doc, look.form, page->resources, matrix, dkDictGet(annot, DKN.OC));
-  if (dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight"))) multiply(*appearance);
+  if (!look.form) return {};
+  return {look.form, dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom), dkDictGet(annot, DKN.OC),
+          dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight"))};
+}
+
+std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* annot, const DKAnnotView& view) {
+  const DKAnnotDrawing drawing = dkPageGetDrawing(page, annot, view);
+  if (!drawing.form) return nullptr;
+  auto appearance = dkContentFromForm(page->doc, drawing.form, page->resources, drawing.matrix, drawing.layer);
+  if (drawing.multiplies) multiply(*appearance);
   return appearance;
 }
 

@@ -23,6 +23,7 @@ struct DKAnnotView {
   bool print = false;                ///< those that are for paper, not those for the screen
   const DKDict* scrolled = nullptr;  ///< the field that shows another part of what it holds, while somebody is in it
   Point scroll{};                    ///< how far that part lies to the right and below the beginning
+  bool comments = true;              ///< without them only form fields are shown
 };
 
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for
@@ -35,6 +36,15 @@ bool dkAnnotHasPressedLook(const DKDict* annot);
 /// annotation's rectangle. Annotations can keep their size or stand upright, whatever becomes of the page.
 DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance,
                           double zoom = 1);
+
+/// How an annotation is drawn on its page: a form, and the way from there to the page.
+struct DKAnnotDrawing {
+  DKStream* form = nullptr;  ///< nullptr when it shows nothing; no object of the document when the file has no look
+  DKMatrix matrix;
+  DKObj layer;              ///< null for most
+  bool multiplies = false;  ///< it darkens what lies under it
+};
+DKAnnotDrawing dkPageGetDrawing(const DKPage* page, const DKDict* annot, const DKAnnotView& view = {});
 
 /// What an annotation shows, as a form where it stands on its page; nullptr when that is nothing.
 std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* annot, const DKAnnotView& view = {});

@@ -9,6 +9,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
@@ -272,6 +273,71 @@ TEST(Pages, GrowWithAllThatLiesOnThem) {
   EXPECT_EQ(numbers(dkDictGetArray(note, DKN.Rect)), (Numbers{200, 140, 220, 160})) << "notes keep their size";
   EXPECT_EQ(numbers(dkDictGetArray(page->dict, DKN.TrimBox)), (Numbers{20, 20, 380, 180}));
   EXPECT_EQ(dkPageGetGuides(page).x, Numbers{100});
+}
+
+// A square on a letter page, on a slide and on a turned page stays one, and slides stay slides.
+TEST(Pages, KeepTheShapesOnThemWhateverTheirSize) {
+  struct {
+    double width, height;
+    int rotation;
+    double newWidth, newHeight;
+  } cases[] = {{612, 792, 0, 595, 842}, {720, 540, 0, 842, 595}, {612, 792, 1, 842, 595}};
+  for (const auto& c : cases) {
+    Doc doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("100 100 200 200 re f").File()), {}, doc), 0);
+    DKPage* page = dkDocGetPage(doc.get(), 0);
+    dkPageSetMediaBox(page, {c.height, 0, 0, c.width});
+    dkPageSetCropBox(page, {c.height, 0, 0, c.width});
+    dkPageSetRotation(page, c.rotation);
+    for (const auto& [width, height] : {std::pair{595.0, 842.0}, {612.0, 792.0}, {595.0, 842.0}}) {
+      ASSERT_EQ(dkDocResizePages(doc.get(), {0}, width, height, DKResize::Contents, nullptr, true), 0);
+      const Rect square = dkPageGetContent(page)->root->first->bbox;
+      EXPECT_NEAR(square.width(), square.height(), 0.01);
+      EXPECT_GT(square.width(), 150);
+    }
+    EXPECT_NEAR(dkPageGetShownWidth(page), c.newWidth, 0.01);
+    EXPECT_NEAR(dkPageGetShownHeight(page), c.newHeight, 0.01);
+  }
+}
+
+// Two people's copies of a form: one field for each of them, which the buttons of their own page name.
+TEST(Pages, BringFieldsWithNamesOfTheirOwn) {
+  const auto form = [](const char* value) {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 9 0 R]/DA(/F 9 Tf)>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 7 0 R 8 0 R 9 0 R]>>");
+    pdf.Add("<</Subtype/Widget/FT/Tx/T(name)/V(" + std::string(value) + ")/Rect[10 60 60 80]>>");
+    pdf.Add("<</T(choice)/FT/Btn/Ff 49152/Kids[7 0 R 8 0 R]>>");
+    pdf.Add("<</Subtype/Widget/Parent 6 0 R/Rect[70 60 80 80]>>");
+    pdf.Add("<</Subtype/Widget/Parent 6 0 R/Rect[90 60 99 80]>>");
+    pdf.Add("<</Subtype/Widget/FT/Btn/Ff 65536/T(clear)/Rect[1 1 9 9]/A 10 0 R>>");
+    pdf.Add("<</S/Hide/T(name)/Next[<</S/ResetForm/Fields[(choice.a)(other)]>>]>>");
+    return pdf.File();
+  };
+  Doc doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(form("Ann")), {}, doc), 0);
+  for (const char* value : {"Ben", "Cy"}) {
+    Doc from;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(form(value)), {}, from), 0);
+    ASSERT_EQ(dkDocInsertPages(doc.get(), dkDocGetPageCount(doc.get()), from.get(), 0, 0), 0) << vnkErrorMessage();
+  }
+  const char* const ends[] = {"", " 2", " 3"};
+  for (int page = 0; page < 3; ++page) {
+    const std::string end = ends[page];
+    const auto name = [&](int widget) { return istrtoUTF8(dkFieldGetName(annot(doc, page, widget))); };
+    EXPECT_EQ(name(0), "name" + end);
+    EXPECT_EQ(name(1), "choice" + end);
+    EXPECT_EQ(name(2), "choice" + end);
+    const DKDict* hide = dkDictGetDict(annot(doc, page, 3), DKN.A);
+    EXPECT_EQ(dkDictGet(hide, DKN.T).asString(), "name" + end);
+    const DKDict* reset = dkArrayGet(dkDictGet(hide, dkNameCreate("Next")).asArray(), 0).asDict();
+    const DKArray* names = dkDictGetArray(reset, DKN.Fields);
+    EXPECT_EQ(dkArrayGet(names, 0).asString(), "choice" + end + ".a");
+    EXPECT_EQ(dkArrayGet(names, 1).asString(), "other");
+  }
+  ASSERT_EQ(dkAcroFormSetValue(doc.get(), annot(doc, 0, 0), u"Anne"), 0);
+  EXPECT_EQ(dkAcroFormGetValue(annot(doc, 1, 0)), u"Ben");
+  EXPECT_EQ(dkAcroFormGetValue(annot(doc, 2, 0)), u"Cy");
 }
 
 TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {

@@ -11,6 +11,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpageresize.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkprint.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -116,6 +117,16 @@ int extract(DKDoc* doc, const Options&, const Words& words) {
   return dkPagesWriteFile(records, words[1]);
 }
 
+// What the window's Print makes of pages, whether for a file or for a printer.
+int print(DKDoc* doc, const Options&, const Words& words) {
+  PageNumbers pages;
+  if (const int error = findPages(doc, words, 2, pages)) return error;
+  std::vector<DKPage*> records;
+  for (int page = pages.first; page <= pages.last; ++page) records.push_back(dkDocGetPage(doc, page));
+  const int error = dkPagesPrint(records, words[1], {});
+  return !error && dkDocIsModified(doc) ? vnkErrorSet(VNK_INVALID_DATA, "Printing changed the document") : error;
+}
+
 int join(DKDoc* doc, const Options& options, const Words& words) {
   std::unique_ptr<DKDoc> second;
   if (const int error = dkDocOpen(words[1], options.password, second)) return error;
@@ -149,6 +160,7 @@ const DriverCommand kInfo("info FILE", 1, 1, info);
 const DriverCommand kSave("save [--rewrite|--rewrite-forms] IN OUT", 2, 2, save);
 const DriverCommand kLost("lost IN OUT", 2, 2, lost);
 const DriverCommand kExtract("extract IN OUT [FIRST [LAST]]", 2, 4, extract);
+const DriverCommand kPrint("print IN OUT [FIRST [LAST]]", 2, 4, print);
 const DriverCommand kJoin("join IN IN OUT", 3, 3, join);
 const DriverCommand kResize("resize IN OUT WIDTH HEIGHT", 4, 4, resize);
 const DriverCommand kRotate("rotate IN OUT QUARTERS", 3, 3, rotate);

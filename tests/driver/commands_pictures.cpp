@@ -42,7 +42,8 @@ int boxes(DKDoc* doc, const Options&, const Words& words) {
 int render(DKDoc* doc, const Options&, const Words& words) {
   constexpr std::pair<std::string_view, RipDevice> kDevices[] = {
       {"bitmap", RipDevice::Bitmap}, {"dithered", RipDevice::Dithered}, {"grey", RipDevice::Grey},
-      {"rgb", RipDevice::RGB},       {"cmyk", RipDevice::CMYK},         {"rgba", RipDevice::RGBA}};
+      {"rgb", RipDevice::RGB},       {"cmyk", RipDevice::CMYK},         {"rgba", RipDevice::RGBA},
+      {"paper", RipDevice::RGB}};
   const double dpi = std::atof(words[2].c_str());
   RipParams params;
   params.page = findPage(doc, words[1]);
@@ -62,6 +63,7 @@ int render(DKDoc* doc, const Options&, const Words& words) {
       std::find_if(std::begin(kDevices), std::end(kDevices), [&](const auto& each) { return each.first == device; });
   if (chosen == std::end(kDevices)) return usage();
   params.device = chosen->second;
+  params.annotView.print = device == "paper";
   return ripRenderImage(params, {words[3], format, dpi, {}, {}});
 }
 
@@ -150,7 +152,7 @@ int streams(DKDoc* doc, const Options&, const Words&) {
 const DriverCommand kBoxes("boxes FILE [FIRST [LAST]]", 1, 3, boxes);
 const DriverCommand kRender(
     "render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]\n"
-    "         where DEVICE is bitmap, dithered, grey, rgb, cmyk or rgba",
+    "         where DEVICE is bitmap, dithered, grey, rgb, cmyk, rgba, or paper for what is printed",
     4, 6, render);
 const DriverCommand kTime("time FILE FIRST LAST DPI", 4, 4, time);
 const DriverCommand kHashes("hashes FILE [FIRST [LAST]]", 1, 3, hashes);

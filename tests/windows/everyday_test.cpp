@@ -271,6 +271,8 @@ TEST_F(Everyday, FindSearchesWhileOneTypesAndCoversNothing) {
   key(Qt::Key_Backspace);
   EXPECT_TRUE(QTest::qWaitFor([&] { return view().GetCurrentPage() == 0; })) << "from where the search began";
   key(Qt::Key_Return);
+  EXPECT_EQ(view().GetCurrentPage(), 0) << "typing has found it already";
+  key(Qt::Key_Return);
   EXPECT_EQ(view().GetCurrentPage(), 9);
   // Wherever the window stands.
   for (const QPoint place : {QPoint(300, 120), QPoint(350, 300), QPoint(300, 500)}) {

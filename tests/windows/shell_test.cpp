@@ -125,6 +125,15 @@ TEST_F(Shell, PagesArePrintedAsTheyAreChosen) {
   ASSERT_EQ(printPages(document(), 0, printer, {}, &frame()), 0);
   ASSERT_TRUE(document().OnOpenDocument(printer.outputFileName()));
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
+
+  // Pictures of the pages, which a file without colours gets.
+  printer.setPageRanges(QPageRanges::fromString("1,3"));
+  ASSERT_EQ(printPages(document(), 0, printer, {false, true, true}, &frame()), 0);
+  ASSERT_TRUE(document().OnOpenDocument(printer.outputFileName()));
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 2);
+
+  printer.setOutputFileName(QString::fromStdString(folder().file("print.pdf/in a file.pdf")));
+  for (const bool grey : {false, true}) EXPECT_NE(printPages(document(), 0, printer, {false, grey, true}, &frame()), 0);
 }
 
 TEST_F(Shell, EveryMenuEntryDoesSomethingOrIsGrey) {

@@ -101,7 +101,7 @@ const PageSizeEntry kPageSizes[7] = {{"A3", 842, 1191},
                                      {"A4", 595, 842},
                                      {"A5", 420, 595},
                                      {"Envelope #10", 296.64, 684.07},
-                                     {"Envelope DL", 624.24, 311.76},
+                                     {"Envelope DL", 311.76, 624.24},
                                      {"Legal", 612, 1008},
                                      {"US Letter", 612, 792}};
 

@@ -72,6 +72,7 @@ class PageSizeControls {
 
   /// In points; empty for the current size.
   QSizeF GetSize() const;
+  bool IsUprightPaper() const { return choice_ == Standard && orientation_ == 0; }
 
  private:
   void rememberIn(int units);

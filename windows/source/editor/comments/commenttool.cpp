@@ -167,7 +167,7 @@ bool CommentTool::press(QMouseEvent& event) {
   }
   const Kind* kind = kindOf(view.GetToolMode());
   if (!kind) return false;
-  if (!frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE) || !CAnnotMaster::KnowsUserName()) return true;
+  if (!frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE)) return true;
   tracker_.SetShape(kind->shape);
   tracker_.OnMouse(event);
   return true;
@@ -239,6 +239,7 @@ void CommentTool::create() {
     comment.rect = dkRectTransform(toRect(area), toPage);
   else
     comment.strokes = {pointsOn(path, toPage)};
+  if (!CAnnotMaster::KnowsUserName()) return;  // asked while the mouse is up: a dialog would swallow its release
   const Comment added = master_.Add(kind.step, index, std::move(comment));
   if (added && (kind.tool == Note || kind.tool == TextBox)) Q_EMIT master_.OpenNote(added);
 }

@@ -3,6 +3,7 @@
 #include "editor/fields/fieldproperties.h"
 
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
@@ -289,10 +290,7 @@ class CWidgetPrefsComboOptions : public FieldPage {
     OnUser("add", [this] { add(); });
     OnUser("up", [this] { move(-1); });
     OnUser("down", [this] { move(1); });
-    OnUser("delete", [this] {
-      delete items()->takeItem(items()->currentRow());
-      update();
-    });
+    OnUser("delete", [this] { remove(); });
     OnUser("set", [this] {
       Item<QLineEdit>("default")->setText(Item<QLineEdit>("label")->text());
       update();
@@ -304,7 +302,9 @@ class CWidgetPrefsComboOptions : public FieldPage {
   }
   void OnInitDialog() override { update(); }
 
+  // What is still typed was meant for the list.
   int Apply() override {
+    if (!Item<QLineEdit>("label")->text().isEmpty()) add();
     std::vector<DKFieldOption> options;
     for (int i = 0; i < items()->count(); ++i)
       options.push_back({toIstr(items()->item(i)->text()), toIstr(items()->item(i)->data(Qt::UserRole).toString())});
@@ -339,6 +339,20 @@ class CWidgetPrefsComboOptions : public FieldPage {
     Item<QLineEdit>("value")->clear();
     Item<QLineEdit>("label")->setFocus();
     update();
+  }
+  void remove() {
+    delete items()->takeItem(items()->currentRow());
+    update();
+  }
+  // Return adds what was typed, and closes the window only when there is nothing. Delete works as in other lists.
+  void keyPressEvent(QKeyEvent* event) override {
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    const bool erase = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
+    const auto* field = qobject_cast<QLineEdit*>(focusWidget());
+    const bool types = field && (field == item("label") || field == item("value"));
+    if (enter && types && !Item<QLineEdit>("label")->text().isEmpty()) return add();
+    if (erase && items()->hasFocus() && items()->currentRow() >= 0) return remove();
+    FieldPage::keyPressEvent(event);
   }
   void move(int by) {
     const int row = items()->currentRow();
@@ -488,11 +502,11 @@ NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
   return props;
 }
 
-void EditFieldProperties(CMainFrame& frame, int index, DKDict* widget) {
+void EditFieldProperties(CMainFrame& frame, int index, DKDict* widget, bool isNew) {
   DKPage* page = frame.GetSevoView().GetDKPage(index);
   if (!page) return;
   CWidgetPrefsSheet sheet(page, widget, &frame);
-  if (sheet.DoModal() != QDialog::Accepted) return;
+  if (sheet.DoModal(isNew ? QStringLiteral("FieldGeneral") : QString()) != QDialog::Accepted) return;
   DKDoc* doc = GetActiveDKDoc();
   frame.GetActiveDocument().Edit(
       "Field Properties", DK_PERM_MODIFY, {DocChange::Annots | DocChange::Values, 0, dkDocGetPageCount(doc) - 1},

@@ -8,5 +8,6 @@ class CMainFrame;
 /// For a field that is to be drawn.
 NewFieldProps loadNewFieldDefaults(DKFieldKind kind);
 
-/// Shows the sheet, and changes the field as one step for Undo.
-void EditFieldProperties(CMainFrame& frame, int page, DKDict* widget);
+/// Shows the sheet, and changes the field as one step for Undo. A new field is to be named first; others open on the
+/// page that was used last.
+void EditFieldProperties(CMainFrame& frame, int page, DKDict* widget, bool isNew);

@@ -37,7 +37,9 @@ FieldTool::FieldTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.Get
   Command(57635, &Me::OnCut, &Me::OnUpdateCut);
   Command(57637, &Me::OnPaste, &Me::OnUpdatePaste);
   QObject::connect(&document_, &CTalvekSevoDoc::ContentLoaded, &connections_, [this](CTalvekSevoDoc::Load how) {
-    if (how != CTalvekSevoDoc::Load::Again) copied_ = {};
+    if (how == CTalvekSevoDoc::Load::Again) return;
+    copied_ = {};
+    unnamed_.clear();
   });
 }
 
@@ -72,7 +74,9 @@ void FieldTool::add(int page, const Rect& rect) {
     widget = dkPageAddWidget(view_.GetDKPage(page), loadNewFieldDefaults(kind), kind, rect, before_);
     return widget ? 0 : vnkErrorOr(VNK_INVALID_ARGUMENT);
   });
-  if (widget) select(page, widget);
+  if (!widget) return;
+  unnamed_.insert(widget->ref);
+  select(page, widget);
 }
 
 // Fields whose size changes are drawn anew, so that their letters keep theirs.
@@ -138,6 +142,6 @@ void FieldTool::OnPaste() {
 }
 
 void FieldTool::showProperties() {
-  EditFieldProperties(frame_, page(), selected());
+  EditFieldProperties(frame_, page(), selected(), unnamed_.erase(selected()->ref) > 0);
   view_.viewport()->update();
 }

@@ -2,6 +2,8 @@
 // or changed in its properties.
 #pragma once
 
+#include <unordered_set>
+
 #include "dkd/form/dkfieldadd.h"
 #include "sevo/view/boxtool.h"
 
@@ -35,4 +37,5 @@ class FieldTool : public BoxTool {
   CMainFrame& frame_;
   QObject connections_;  ///< to the document
   DKFieldCopy copied_;
+  std::unordered_set<DKRef> unnamed_;  ///< drawn, and not looked at yet
 };

@@ -38,7 +38,7 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   const auto onClick = [this](const char* button, auto action) {
     connect(Item<QPushButton>(button), &QPushButton::clicked, this, action);
   };
-  onClick("next", [this] { FindNext(); });
+  onClick("next", [this] { findTyped() || (FindNext(), true); });
   onClick("previous", [this] { FindNext(false); });
   onClick("findAll", [this] { findAll(); });
   onClick("replace", [this] { replace(); });
@@ -122,6 +122,7 @@ void CFindDialog::Open(bool replace) {
     range_.range = {};
   range_.Show();
   fields_.Open();
+  typed_ = false;
   finder_.Uncover(*this);
   if (replace && marked && words) item("replacement")->setFocus();
 }
@@ -152,6 +153,7 @@ bool CFindDialog::isReady() {
 }
 
 void CFindDialog::restart() {
+  typed_ = true;
   searched_ = 0;
   typing_.start();
 }
@@ -180,8 +182,18 @@ void CFindDialog::searchTyped() {
   say(finder_.Show(this));
 }
 
+// Return right after typing means the match that typing has led to.
+bool CFindDialog::findTyped() {
+  const bool stays =
+      typed_ && !item("next")->hasFocus() && isReady() && finder_.Shows(search_) && range_.range.Has(finder_.page());
+  typed_ = false;
+  if (stays) fields_.KeepText();
+  return stays;
+}
+
 void CFindDialog::FindNext(bool forward, bool takesMarked) {
   typing_.stop();
+  typed_ = false;
   if (!frame_.IsDocumentOpen() || fields_.Get().IsEmpty()) return Open(replacing_ && isVisible());
   if (!isReady()) return;
   fields_.KeepText();
@@ -262,6 +274,7 @@ void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& un
   QString text = translated("%1 changes").arg(count.replaced);
   if (count.left) text += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
   if (count.collided) text += u'\n' + translated("Left unchanged, for there is no room: %1").arg(count.collided);
+  if (count.locked) text += u'\n' + translated("Left unchanged, for it is locked: %1").arg(count.locked);
   if (count.overset) text += u'\n' + translated("%1 texts have no room any more.").arg(count.overset);
   say(text, unread);
   item("problems")->setVisible(count.overset > 0);

@@ -35,6 +35,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   bool isReady();
   void restart();
   void searchTyped();
+  bool findTyped();
   void leaveMatch();
   void say(TextFinder::Result result);
   void say(const QString& text, const QStringList& unread);
@@ -55,7 +56,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   ReplaceFields replacement_;
   SearchRangeLink range_;
   DKTextSearch search_;  ///< the last one
-  bool replacing_ = false;
+  bool replacing_ = false, typed_ = false;
   QTimer typing_;                 ///< runs until nothing was typed for a moment
   int begun_ = 0, searched_ = 0;  ///< the page where the search began, and how many have been searched since
 };

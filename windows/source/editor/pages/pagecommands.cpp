@@ -203,7 +203,7 @@ void PageCommands::OnResizePages() {
   ResizePageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   EditPagesSlowly("Resize Pages", currentPage(), "Unable To Resize Page/s", [&](VNKProgress* progress) {
-    return ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize(), dialog.contents, progress);
+    return ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize(), dialog.contents, dialog.Turns(), progress);
   });
 }
 

@@ -71,6 +71,8 @@ class ResizePageDialog : public PageRangeDialog {
   ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
   bool contents = true;  ///< what lies on the pages grows with them
   QSizeF GetSize() const { return size_.GetSize(); }
+  /// Whether pages that lie get the size lying: among several, an upright paper size means the paper.
+  bool Turns() const { return pages.size() > 1 && size_.IsUprightPaper(); }
 
  private:
   PageSizeControls size_;

@@ -84,9 +84,10 @@ int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants) {
   });
 }
 
-int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool contents, VNKProgress* progress) {
+int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool contents, bool turns,
+                VNKProgress* progress) {
   return dkDocResizePages(doc, pages, size.width(), size.height(), contents ? DKResize::Contents : DKResize::Centred,
-                          progress);
+                          progress, turns);
 }
 
 namespace {

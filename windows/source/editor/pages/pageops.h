@@ -21,7 +21,8 @@ int MovePages(DKDoc* doc, const std::vector<int>& pages, int target);
 /// Turns pages clockwise by quarters.
 int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants);
 /// Gives pages a size, as they are shown, with their contents or around them.
-int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool contents, VNKProgress* progress);
+int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool contents, bool turns,
+                VNKProgress* progress);
 /// Cuts off the sides of pages, as they are shown. What would be left of a page is at least a point wide and high.
 int CropPages(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& cut);
 /// What is cut off a page now.

@@ -2,12 +2,17 @@
 
 #include <QCheckBox>
 #include <QFileInfo>
+#include <QPageRanges>
 #include <QPainter>
+#include <QPdfWriter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QSaveFile>
+#include <QTemporaryDir>
 #include <algorithm>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/save/dkprint.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkhold.h"
@@ -16,6 +21,7 @@
 #include "rip/rip.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/printjob.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -31,8 +37,8 @@ int drawPage(DKPage* page, QPainter& painter, const QRectF& place, double resolu
   RipParams params;
   params.page = page;
   params.scaleX = params.scaleY = resolution / 72;
-  params.annotations = choices.annotations;
   params.annotView.print = true;
+  params.annotView.comments = choices.annotations;
   params.progress = &progress;
   const double unit = place.height() / ripBoxToDraw(params).height();
   return ripRenderBands(params, [&](RipSurface& surface) {
@@ -44,10 +50,9 @@ int drawPage(DKPage* page, QPainter& painter, const QRectF& place, double resolu
   });
 }
 
-// The page in the printer's pixels: at its own size, or as large as the paper takes it; turned when that fits better.
-QRectF placeOnPaper(const DKPage* page, const QPrinter& printer, bool fit, bool& turned) {
-  QSizeF paper = printer.pageRect(QPrinter::DevicePixel).size();
-  QSizeF size = QSizeF(dkPageGetShownWidth(page), dkPageGetShownHeight(page)) * printer.resolution() / 72;
+// The page in the device's pixels: at its own size, or as large as the paper takes it; turned when that fits better.
+QRectF placeOnPaper(const DKPage* page, QSizeF paper, double resolution, bool fit, bool& turned) {
+  QSizeF size = QSizeF(dkPageGetShownWidth(page), dkPageGetShownHeight(page)) * resolution / 72;
   turned = (size.width() > size.height()) != (paper.width() > paper.height());
   if (turned) paper.transpose();
   if (fit || size.width() > paper.width() * 1.1 || size.height() > paper.height() * 1.1)
@@ -56,16 +61,65 @@ QRectF placeOnPaper(const DKPage* page, const QPrinter& printer, bool fit, bool&
 }
 
 std::vector<int> chosenPages(const QPrinter& printer, int count, int currentPage) {
-  int first = 0, last = count - 1;
-  if (printer.printRange() == QPrinter::CurrentPage) first = last = currentPage;
-  if (printer.printRange() == QPrinter::PageRange) {
-    first = std::max(printer.fromPage() - 1, 0);
-    last = std::min(printer.toPage() - 1, last);
-  }
+  const QPageRanges ranges = printer.printRange() == QPrinter::PageRange ? printer.pageRanges() : QPageRanges();
   std::vector<int> pages;
-  for (int i = first; i <= last; ++i) pages.push_back(i);
-  if (printer.pageOrder() == QPrinter::LastPageFirst) std::reverse(pages.begin(), pages.end());
+  for (int i = 0; i < count; ++i) {
+    if (printer.printRange() == QPrinter::CurrentPage ? i == currentPage : ranges.isEmpty() || ranges.contains(i + 1))
+      pages.push_back(i);
+  }
   return pages;
+}
+
+// Pictures of the pages, for a printer or a file.
+int drawPages(const CTalvekSevoDoc& document, const std::vector<int>& pages, QPagedPaintDevice& device,
+              double resolution, const PrintChoices& choices, CProgressDialog& progress) {
+  QPainter painter;
+  if (!painter.begin(&device)) return vnkErrorSet(VNK_SYSTEM, "The printer does not respond");
+  const double dots = device.logicalDpiX();
+  const QSizeF paper = device.pageLayout().paintRect(QPageLayout::Point).size() * dots / 72;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    if (i > 0 && !device.newPage()) return vnkErrorSet(VNK_SYSTEM, "The printer accepts no more pages");
+    DKPage* page = dkDocGetPage(document.GetDKDoc(), pages[i]);
+    if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", pages[i] + 1);
+    progress.SetStatusText(0, translated("Page %1 of %2").arg(i + 1).arg(pages.size()));
+    bool turned = false;
+    const QRectF place = placeOnPaper(page, paper, dots, choices.fitToPage, turned);
+    painter.save();
+    if (turned) {
+      painter.translate(paper.width(), 0);
+      painter.rotate(90);
+    }
+    const int error = drawPage(page, painter, place, resolution, choices, progress.progress());
+    painter.restore();
+    GetMainFrame()->GetSevoView().ReleasePage(pages[i]);
+    if (error) return error;
+    if (progress.progress().Add(100.0 / static_cast<double>(pages.size()))) return VNK_CANCEL;
+  }
+  return painter.end() ? 0 : vnkErrorSet(VNK_SYSTEM, "The printer does not respond");
+}
+
+// Pages become as large as they are, unless they are to fit the chosen paper.
+int drawFile(const CTalvekSevoDoc& document, const std::vector<int>& pages, const QPrinter& printer, double resolution,
+             const PrintChoices& choices, CProgressDialog& progress) {
+  QSaveFile file(printer.outputFileName());
+  if (!file.open(QIODevice::WriteOnly))
+    return vnkErrorSet(VNK_CREATE_FAILED, "Cannot create '%s'", qUtf8Printable(printer.outputFileName()));
+  QPdfWriter writer(&file);
+  writer.setTitle(printer.docName());
+  writer.setResolution(static_cast<int>(resolution));
+  writer.setPageLayout(printer.pageLayout());
+  if (const int error = drawPages(document, pages, writer, resolution, choices, progress)) return error;
+  return file.commit() ? 0 : vnkErrorSet(VNK_WRITE_FAILED, "%s", qUtf8Printable(file.errorString()));
+}
+
+int writePages(const CTalvekSevoDoc& document, const std::vector<int>& pages, const QString& path,
+               const DKPrintOptions& options, CProgressDialog& progress) {
+  std::vector<DKPage*> records;
+  for (const int index : pages) {
+    records.push_back(dkDocGetPage(document.GetDKDoc(), index));
+    if (!records.back()) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
+  }
+  return dkPagesPrint(records, path.toStdString(), options, &progress.progress());
 }
 
 }  // namespace
@@ -74,30 +128,33 @@ int printPages(const CTalvekSevoDoc& document, int currentPage, QPrinter& printe
                QWidget* parent) {
   CProgressDialog progress(translated("Printing..."), parent);
   const bool good = document.CheckPermission(DK_PERM_PRINT_WELL);
-  const double resolution = std::min(printer.resolution(), good ? kHighestResolution : kLowResolution);
-  const std::vector<int> pages = chosenPages(printer, dkDocGetPageCount(document.GetDKDoc()), currentPage);
-  QPainter painter;
-  if (!painter.begin(&printer)) return vnkErrorSet(VNK_SYSTEM, "The printer does not respond");
-  int error = 0;
-  for (std::size_t i = 0; i < pages.size() && !error; ++i) {
-    if (i > 0 && !printer.newPage()) error = vnkErrorSet(VNK_SYSTEM, "The printer accepts no more pages");
-    DKPage* page = dkDocGetPage(document.GetDKDoc(), pages[i]);
-    if (error || !page) break;
-    progress.SetStatusText(0, translated("Page %1 of %2").arg(i + 1).arg(pages.size()));
-    bool turned = false;
-    const QRectF place = placeOnPaper(page, printer, choices.fitToPage, turned);
-    painter.save();
-    if (turned) {
-      painter.translate(printer.pageRect(QPrinter::DevicePixel).width(), 0);
-      painter.rotate(90);
-    }
-    error = drawPage(page, painter, place, resolution, choices, progress.progress());
-    painter.restore();
-    GetMainFrame()->GetSevoView().ReleasePage(pages[i]);
-    if (!error && progress.progress().Add(100.0 / static_cast<double>(pages.size()))) error = VNK_CANCEL;
+  const bool toFile = printer.outputFormat() == QPrinter::PdfFormat;
+  const double resolution = good ? kHighestResolution : kLowResolution;
+  std::vector<int> pages = chosenPages(printer, dkDocGetPageCount(document.GetDKDoc()), currentPage);
+  if (pages.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "The document has no such pages");
+  // A printer is told to begin at the end: it knows which side of a sheet comes first.
+  if (printer.pageOrder() == QPrinter::LastPageFirst && (toFile || !good)) std::reverse(pages.begin(), pages.end());
+
+  if (toFile && (!good || choices.greyscale)) return drawFile(document, pages, printer, resolution, choices, progress);
+  if (!good) {
+    const int error = drawPages(document, pages, printer, resolution, choices, progress);
+    if (error) printer.abort();
+    return error;
   }
-  if (error) printer.abort();
-  return error;
+  DKPrintOptions options;
+  options.comments = choices.annotations;
+  options.title = printer.docName().toStdU16String();
+  if (toFile) {
+    const QSizeF paper = printer.pageLayout().pageSize().size(QPageSize::Point);
+    if (choices.fitToPage) options.paperWidth = paper.width(), options.paperHeight = paper.height();
+    return writePages(document, pages, printer.outputFileName(), options, progress);
+  }
+  const QTemporaryDir folder;
+  if (!folder.isValid()) return vnkErrorSet(VNK_CREATE_FAILED, "Can not generate a temporary file");
+  const QString file = folder.filePath(QStringLiteral("print.pdf"));
+  if (const int error = writePages(document, pages, file, options, progress)) return error;
+  return SendToPrinter(QFile::encodeName(file), printer.docName().toUtf8(), printer, choices.fitToPage,
+                       choices.greyscale);
 }
 
 void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* parent) {

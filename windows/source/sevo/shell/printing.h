@@ -1,4 +1,4 @@
-// Printing: the system's dialog with this program's choices, and the pages drawn for the printer.
+// Printing: the system's dialog with this program's choices, and the pages as a PDF for a file or a printer.
 #pragma once
 
 class CTalvekSevoDoc;
@@ -11,6 +11,7 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
 struct PrintChoices {
   bool fitToPage = false, greyscale = false, annotations = true;
 };
-/// Prints what the printer is set to. Returns 0 or an error code.
+/// Prints what the printer is set to. Text stays text, but for documents that allow coarse prints only and for files
+/// without colours. Returns 0 or an error code; then there is no new file, and an old one is as it was.
 int printPages(const CTalvekSevoDoc& document, int currentPage, QPrinter& printer, const PrintChoices& choices,
                QWidget* parent);

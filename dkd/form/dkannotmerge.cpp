@@ -1,0 +1,46 @@
+#include "dkd/form/dkannotmerge.h"
+
+#include "dkd/content/dkpagesheet.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/form/dkannotstore.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+// Looks of the file are used as they are, unless they lack what a reader needs to draw them as a part of the page, or
+// the page has to know more of them.
+DKRef formOf(const DKPage* page, const DKAnnotDrawing& drawing) {
+  const DKDict* look = drawing.form->dict;
+  const bool whole = dkDictGet(look, DKN.Subtype).isName(DKN.Form) && dkDictGetDict(look, DKN.Resources);
+  if (look->ref && whole && drawing.layer.isNull() && !drawing.multiplies) return look->ref;
+  const DKRef ref = dkDocAddLook(page->doc, drawing.form);
+  DKDict* dict = dkDocGetObj(page->doc, ref).asDict();
+  if (!dict) return 0;
+  dkDictPut(dict, DKN.Subtype, DKObj(DKN.Form));
+  if (!dkDictGetDict(dict, DKN.Resources)) dkDictPut(dict, DKN.Resources, DKObj(page->resources));
+  if (const DKDict* layer = drawing.layer.asDict())
+    dkDictPut(dict, DKN.OC, layer->ref ? DKObj::Ref(layer->ref) : drawing.layer);
+  if (drawing.multiplies) dkDictPut(dkDictMakeDict(dict, DKN.Group), DKN.S, DKObj(DKN.Transparency));
+  return ref;
+}
+
+}  // namespace
+
+int dkPageMergeAnnots(DKPage* page, const DKAnnotView& view) {
+  std::vector<DKPlacedForm> forms;
+  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+    const DKAnnotDrawing drawing = dkPageGetDrawing(page, dkArrayGet(annots, i).asDict(), view);
+    if (!drawing.form) continue;
+    const DKRef form = formOf(page, drawing);
+    if (!form) return vnkErrorOr(VNK_INVALID_DATA);
+    forms.push_back({form, drawing.matrix, drawing.multiplies});
+  }
+  if (forms.empty()) return 0;
+  DKRef below = 0;
+  if (const int error = dkPageGetAsForm(page, below)) return error;
+  forms.insert(forms.begin(), {below, {}});
+  dkPageSetForms(page, forms);
+  return 0;
+}

@@ -1,0 +1,8 @@
+// Annotations that become a part of their page, for copies from which nobody is to take them off.
+#pragma once
+
+#include "dkd/form/dkannot.h"
+
+/// Draws what the page's annotations show into its content. They themselves stay; who wants them gone removes them.
+/// Pages on which nothing is to be seen of them aren't touched. Returns 0 or an error code.
+int dkPageMergeAnnots(DKPage* page, const DKAnnotView& view);
