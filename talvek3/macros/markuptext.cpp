@@ -10,9 +10,10 @@ bool isWritten(char32_t c) {
          (c & 0xFFFE) != 0xFFFE;
 }
 
-// One or two code units, each with a "?" for programs that know no others than those of Windows-1252.
+// One or two code units, each with a "*" for programs that know no others than those of Windows-1252. It stands there
+// by its code: some programs take letters behind a plain one for a part of it.
 void appendRTFUnits(std::string& out, istrview units) {
-  for (const ichar c : units) out += "\\u" + std::to_string(static_cast<std::int16_t>(c)) + "?";
+  for (const ichar c : units) out += "\\u" + std::to_string(static_cast<std::int16_t>(c)) + "\\'2a";
 }
 
 void appendRTF(std::string& out, istrview units, char32_t c) {

@@ -82,7 +82,7 @@ TEST(Styled, NothingFromTheDocumentIsMarkupOrAMacro) {
   EXPECT_NE(page.find("<TITLE>&lt;/title&gt;&lt;script&gt;[Y]</TITLE>"), std::string::npos);
   EXPECT_NE(page.find(">&lt;/P&gt;&lt;script&gt;[TITLE]&amp;</P>"), std::string::npos);
   const std::string rich = write("rtf", {text(u"}{\\par \u0142\U0001F600")}, u"}");
-  EXPECT_NE(rich.find("\\}\\{\\\\par \\u322?\\u-10179?\\u-8704?\\par"), std::string::npos);
+  EXPECT_NE(rich.find("\\}\\{\\\\par \\u322\\'2a\\u-10179\\'2a\\u-8704\\'2a\\par"), std::string::npos);
   EXPECT_NE(rich.find("{\\title \\}}"), std::string::npos);
 }
 

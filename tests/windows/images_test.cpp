@@ -274,7 +274,7 @@ TEST_F(Images, ImagesThatBecomeGreyAreShownSo) {
 TEST_F(Images, ExportedPagesDoNotStayInMemory) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("many.pdf", 9))));
   DKDoc* doc = document().GetDKDoc();
-  for (const ExportFormat format : {ExportFormat::Text, ExportFormat::PNG}) {
+  for (const ExportFormat format : {ExportFormat::JPEG, ExportFormat::PNG}) {
     PageFileSettings settings;
     settings.format = format;
     VNKProgress progress;
