@@ -265,6 +265,24 @@ class BlockFinder {
     ranges_ = std::move(ranges);
   }
 
+  // The last line of a paragraph that stands across columns may be as short as one of these.
+  void joinLastLines(const std::vector<std::size_t>& order) {
+    for (std::size_t i = 1; i < order.size(); ++i) {
+      Item& item = items_[order[i]];
+      const Item& above = items_[order[i - 1]];
+      const auto isBeside = [&](std::size_t at) { return items_[order[at]].box.top > item.box.bottom + 1; };
+      if (item.line < 0 || above.line < 0 ||
+          galleyOf_.at(static_cast<std::uint32_t>(item.line)) != galleyOf_.at(static_cast<std::uint32_t>(above.line)) ||
+          above.last - above.first <= item.last - item.first || std::abs(item.size - above.size) > 0.5 ||
+          above.box.bottom < item.box.top ||
+          above.box.bottom - item.box.top > whiteBetweenLines(item.size) + kMoreWhite ||
+          (i + 1 < order.size() && isBeside(i + 1)))
+        continue;
+      item.first = above.first;
+      item.last = above.last;
+    }
+  }
+
   void findColumns() {
     // Lines that go with running heads stand beyond all else.
     double top = -1e9, bottom = 1e9;
@@ -308,6 +326,7 @@ class BlockFinder {
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
+    joinLastLines(order);
     cut(std::move(order), 0, ranges_.size() - 1, 0);
     addWhole();
     if (!page_.columns.empty()) {

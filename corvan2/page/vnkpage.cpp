@@ -12,15 +12,15 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 
-// All steps, for the text that is read from one side. Who asks for `alone` finds words that are printed over others one
-// by one; those of the right side are known from the left one.
-static VNKPage readFrom(DKPage* page, bool right, bool alone) {
+// All steps, for the text that is read from one side; those of the right side are known from the left one.
+static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   VNKPage result;
   result.page = page;
   result.redacted = dkPageGetRedactBoxes(page);
   vnkPageFindWords(result);
-  if (!alone) vnkPageDropCopies(result);
+  if (!copies) vnkPageDropCopies(result);
   if (right) vnkPageTurnRound(result);
+  vnkPageFindGrids(result);
   vnkPageFindLines(result);
   if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone || right ? 0 : kPagesAround);
@@ -32,16 +32,16 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone) {
   return result;
 }
 
-VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
+VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
   if (dkPageGetContent(page)->cut) {  // nobody would wait for its end
     VNKPage nothing;
     nothing.page = page;
     return nothing;
   }
   dkPageCheckFrames(page);
-  VNKPage result = readFrom(page, false, alone);
+  VNKPage result = readFrom(page, false, alone, copies);
   if (!alone && vnkPageHasFromRight(result)) {
-    VNKPage right = readFrom(page, true, false);
+    VNKPage right = readFrom(page, true, false, copies);
     vnkPageShareGalleys(result, right);
     vnkPageAppend(result, std::move(right));
   }
@@ -115,6 +115,7 @@ void vnkPageAppend(VNKPage& page, VNKPage&& more) {
     galley.turn = static_cast<std::uint16_t>(galley.turn + turns);
     for (std::uint32_t& line : galley.lines) line += lines;
   }
+  for (VNKGrid& grid : more.grids) grid.turn = static_cast<std::uint16_t>(grid.turn + turns);
   const auto add = [](auto& all, auto& others) {
     all.insert(all.end(), std::make_move_iterator(others.begin()), std::make_move_iterator(others.end()));
   };
@@ -125,6 +126,7 @@ void vnkPageAppend(VNKPage& page, VNKPage&& more) {
   add(page.words, more.words);
   add(page.lines, more.lines);
   add(page.galleys, more.galleys);
+  add(page.grids, more.grids);
 }
 
 bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other, std::uint16_t otherTurn) {

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "corvan2/page/hyphens.h"
+#include "corvan2/page/tables.h"
 #include "corvan2/page/vnkblock.h"
 #include "dkd/layout/dktlpara.h"
 #include "dkd/visual/dkvisual.h"
@@ -75,6 +76,7 @@ struct VNKLine {
   bool lower = false;                ///< begins with a small letter
   bool rightToLeft = false, vertical = false;
   bool running = false;                  ///< the header or footer of the page
+  VNKCellPlace place = {};               ///< of a table that lines part
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame
 };
 
@@ -94,6 +96,7 @@ struct VNKGalley {
   std::uint16_t turn = 0;
   bool running = false;          ///< the header or footer of the page
   bool cell = false;             ///< of a table
+  VNKCellPlace place = {};       ///< where lines part it
   DKTextFrame* frame = nullptr;  ///< where the file tells how it was laid out
 
   std::vector<Rect> around = {};  ///< see DKTLGalley
@@ -121,6 +124,7 @@ struct VNKPage {
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;                   ///< in reading order
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
+  std::vector<VNKGrid> grids;                       ///< tables that lines part
   VNKVocabulary vocabulary;                         ///< of the pages around, too
 
   // Of those who asked for them, see vnkPageFindBlocks.
@@ -131,7 +135,8 @@ struct VNKPage {
 };
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
-VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
+/// `copies`: with words that are printed over themselves to look bold, each as often as it stands there.
+VNKPage vnkPageAnalyse(DKPage* page, bool alone = false, bool copies = false);
 /// The same reading for all who ask until the page changes; it belongs to them all. Names objects of the page, so
 /// nobody keeps it for longer than these.
 std::shared_ptr<const VNKPage> vnkPageRead(DKPage* page);

@@ -587,15 +587,24 @@ void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(co
                                int how) {
   std::vector<DKVisual*> copies;
   if (!(how & Copy) && page()) findFrames(page(), GetChangeable());
-  const bool done = Edit(name, [&](DKPage* page, DKVisual* each) {
-    const DKMatrix shown =
-        KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetFrame(each), dkPageGetMatrix(page)));
-    if (how & Copy) {
-      if (const int error = dkVisDuplicate(page, each, each)) return error;
-      copies.push_back(each);
+  const bool done = !selected_.empty() && EditPage(page_, name, [&](DKPage* page) {
+    // What moves alike moves together, with the clips around it.
+    std::vector<std::pair<DKMatrix, std::vector<DKVisual*>>> moves;
+    for (DKVisual* each : selected_) {
+      const DKMatrix shown =
+          KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetFrame(each), dkPageGetMatrix(page)));
+      if (how & Copy) {
+        if (const int error = dkVisDuplicate(page, each, each)) return error;
+        copies.push_back(each);
+      }
+      if (moves.empty() || moves.back().first != shown) moves.push_back({shown, {}});
+      moves.back().second.push_back(each);
     }
-    return dkVisualTransform(page, each, dkPageFromShown(page, shown),
-                             how & KeepLines ? 1 : dkMatrixGetLineScale(shown));
+    for (const auto& [shown, objects] : moves) {
+      const double lineScale = how & KeepLines ? 1 : dkMatrixGetLineScale(shown);
+      if (const int error = dkVisListTransform(page, objects, dkPageFromShown(page, shown), lineScale)) return error;
+    }
+    return 0;
   });
   if (done && how & Copy) SetSelected(std::move(copies));
 }

@@ -36,6 +36,9 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   const char* GetHint(int tool) const override;
   int GetPermission(int tool) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
+  const char* GetMenuOfSelected(int tool, QPoint middle) override {
+    return selected_.empty() ? GetContextMenu(tool, middle) : "object";
+  }
   bool FillsFields() const override { return true; }
   bool ShowsClips() const override { return true; }
   bool KeepsSelection() const override { return true; }

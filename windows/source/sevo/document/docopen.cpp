@@ -101,6 +101,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
     ShowNotice(translated("This file is damaged. %1 of its %2 pages can't be read.")
                    .arg(lost)
                    .arg(dkDocGetPageCount(doc_.get())));
+  SetDialogStartFolder(path);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing) {
     const bool fills = dkDocHasFormFields(doc_.get()) && CheckPermission(DK_PERM_FILL_FORMS);
     restricted_ =
@@ -156,9 +157,11 @@ bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
   std::string copy;
   if (!dkDocHasNewerAutosave(path.toStdString(), copy)) return false;
   if (!showMessage(translated("An 'autosave' backup of this file exists from a\nprevious editing session.\n\n"
-                              "Would to like to open the backup instead?"),
-                   true))
+                              "Would you like to open the backup instead?"),
+                   true)) {
+    dkDocRefuseAutosave(copy);
     return false;
+  }
   const QString proposed =
       QFileInfo(path).absolutePath() + u'/' + QFileInfo(path).completeBaseName() + QStringLiteral(" (recovered)");
   const QString target =

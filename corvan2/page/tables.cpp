@@ -1,0 +1,469 @@
+#include "corvan2/page/tables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <set>
+
+#include "corvan2/page/annots.h"
+#include "corvan2/page/rules.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathshape.h"
+
+namespace {
+
+constexpr double kThin = 3.5;          // points; a bar that is no higher is a line
+constexpr double kSame = 3;            // points between edges that are one
+constexpr double kShortest = 4;        // points
+constexpr std::size_t kMost = 4000;    // walls; a map has more, and no tables
+constexpr int kMostSlots = 100'000;    // of a grid
+constexpr double kMostCrossing = 0.1;  // of the words in a table that may lie on its walls
+
+// A line along one axis: `at` on the other one.
+struct Wall {
+  double at, from, to;
+};
+
+// The drawn lines of a page, in one of its upright spaces.
+class WallFinder {
+ public:
+  WallFinder(const VNKPage& page, const DKMatrix& upright) : page_(page), upright_(upright) {}
+
+  // False when there are too many.
+  bool Run() {
+    const DKGroup* root = dkPageGetContent(page_.page)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      Rect seen;
+      if (each->kind != DKVisualKind::Path || !vnkGetDrawnBox(page_.page, each, seen)) continue;
+      if (std::find(page_.redacted.begin(), page_.redacted.end(), each) != page_.redacted.end()) continue;
+      const auto* path = static_cast<const DKPathObject*>(each);
+      if (path->lineUid) continue;  // under letters
+      seen_ = dkRectTransform(seen, upright_);
+      if (path->stroke)
+        dkPathForEachRule(path->path, [this](Point from, Point to) { addLine(from, to); });
+      else if (!pathSegmentStats(path->path).curved())
+        for (const Rect& box : dkPathComputeBBoxes(path->path)) addBox(dkRectTransform(box, upright_));
+      if (across.size() + upright.size() > kMost) return false;
+    }
+    join(across);
+    join(upright);
+    return true;
+  }
+
+  std::vector<Wall> across, upright;
+
+ private:
+  void add(std::vector<Wall>& walls, double at, double from, double to, double least, double most) {
+    from = std::max(from, least);
+    to = std::min(to, most);
+    if (to - from > kShortest) walls.push_back({at, from, to});
+  }
+  void addAcross(double y, double from, double to) {
+    if (y < seen_.top + 1 && y > seen_.bottom - 1) add(across, y, from, to, seen_.left, seen_.right);
+  }
+  void addUpright(double x, double from, double to) {
+    if (x > seen_.left - 1 && x < seen_.right + 1) add(upright, x, from, to, seen_.bottom, seen_.top);
+  }
+  void addLine(Point from, Point to) {
+    constexpr double kLeans = 0.5;  // points
+    from = dkPointTransform(from, upright_);
+    to = dkPointTransform(to, upright_);
+    if (std::fabs(from.y - to.y) < kLeans)
+      addAcross((from.y + to.y) / 2, std::min(from.x, to.x), std::max(from.x, to.x));
+    else if (std::fabs(from.x - to.x) < kLeans)
+      addUpright((from.x + to.x) / 2, std::min(from.y, to.y), std::max(from.y, to.y));
+  }
+  void addBox(const Rect& box) {
+    const bool low = box.height() < kThin, narrow = box.width() < kThin;
+    if (low && !narrow) return addAcross((box.top + box.bottom) / 2, box.left, box.right);
+    if (narrow && !low) return addUpright((box.left + box.right) / 2, box.bottom, box.top);
+    if (low) return;
+    addAcross(box.top, box.left, box.right);
+    addAcross(box.bottom, box.left, box.right);
+    addUpright(box.left, box.bottom, box.top);
+    addUpright(box.right, box.bottom, box.top);
+  }
+
+  // What lies on each other, and what goes on where another one ends.
+  static void join(std::vector<Wall>& walls) {
+    std::ranges::sort(walls, {}, &Wall::at);
+    std::vector<Wall> joined;
+    for (std::size_t first = 0, end; first < walls.size(); first = end) {
+      for (end = first + 1; end < walls.size() && walls[end].at - walls[first].at < kSame;) ++end;
+      const auto begin = walls.begin() + static_cast<std::ptrdiff_t>(first);
+      std::sort(begin, walls.begin() + static_cast<std::ptrdiff_t>(end),
+                [](const Wall& a, const Wall& b) { return a.from < b.from; });
+      joined.push_back(walls[first]);
+      for (std::size_t i = first + 1; i < end; ++i) {
+        if (walls[i].from < joined.back().to + kSame)
+          joined.back().to = std::max(joined.back().to, walls[i].to);
+        else
+          joined.push_back(walls[i]);
+      }
+    }
+    walls = std::move(joined);
+  }
+
+  const VNKPage& page_;
+  const DKMatrix upright_;
+  Rect seen_;
+};
+
+// Numbers of the same set are joined.
+class Sets {
+ public:
+  explicit Sets(std::size_t count) : next_(count) { std::iota(next_.begin(), next_.end(), std::size_t{0}); }
+  std::size_t Find(std::size_t i) {
+    while (next_[i] != i) i = next_[i] = next_[next_[i]];
+    return i;
+  }
+  void Join(std::size_t a, std::size_t b) { next_[Find(a)] = Find(b); }
+
+ private:
+  std::vector<std::size_t> next_;
+};
+
+// Ascending, with one for all that are close to each other.
+std::vector<double> edgesOf(std::vector<double> places) {
+  std::ranges::sort(places);
+  std::vector<double> edges;
+  for (const double place : places)
+    if (edges.empty() || place - edges.back() > kSame) edges.push_back(place);
+  return edges;
+}
+
+Point middleOf(const VNKWord& word) {
+  constexpr double kMiddle = 0.3;  // of the size above the baseline
+  return {(word.left + word.right) / 2, word.base + kMiddle * word.size};
+}
+
+// One drawing: its slots, and which of them are a cell together.
+class GridMaker {
+ public:
+  GridMaker(const VNKPage& page, const std::vector<Wall>& across, const std::vector<Wall>& upright)
+      : page_(page), across_(across), upright_(upright) {}
+
+  bool Run(VNKGrid& grid) {
+    std::vector<double> x, y;
+    Rect all{-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL};
+    for (const Wall& wall : upright_) {
+      x.push_back(wall.at);
+      all = {std::max(all.top, wall.to), std::min(all.left, wall.at), std::min(all.bottom, wall.from),
+             std::max(all.right, wall.at)};
+    }
+    for (const Wall& wall : across_) {
+      y.push_back(wall.at);
+      all = {std::max(all.top, wall.at), std::min(all.left, wall.from), std::min(all.bottom, wall.at),
+             std::max(all.right, wall.to)};
+    }
+    grid.columns = edgesOf(std::move(x));
+    grid.rows = edgesOf(std::move(y));
+    // A table may have no lines at its sides. Others have lines that stick out.
+    std::vector<double>&columns = grid.columns, &rows = grid.rows;
+    if (all.left < columns.front() - kSame && hasText(grid.turn, {all.top, all.left, all.bottom, columns.front()}))
+      columns.insert(columns.begin(), all.left);
+    if (all.right > columns.back() + kSame && hasText(grid.turn, {all.top, columns.back(), all.bottom, all.right}))
+      columns.push_back(all.right);
+    if (all.bottom < rows.front() - kSame && hasText(grid.turn, {rows.front(), all.left, all.bottom, all.right}))
+      rows.insert(rows.begin(), all.bottom);
+    if (all.top > rows.back() + kSame && hasText(grid.turn, {all.top, all.left, rows.back(), all.right}))
+      rows.push_back(all.top);
+    std::ranges::reverse(grid.rows);
+    columns_ = static_cast<int>(grid.columns.size()) - 1;
+    rows_ = static_cast<int>(grid.rows.size()) - 1;
+    if (columns_ < 2 || rows_ < 2 || columns_ > kMostSlots / rows_) return false;
+    grid.box = {grid.rows.front(), grid.columns.front(), grid.rows.back(), grid.columns.back()};
+    findCells(grid);
+    return grid.cells.size() > 2;
+  }
+
+ private:
+  bool hasText(std::uint16_t turn, const Rect& box) const {
+    return std::ranges::any_of(page_.words, [&](const VNKWord& word) {
+      return word.turn == turn && !word.blank && rectHasPoint(box, middleOf(word));
+    });
+  }
+
+  // Whether a wall stands there for more than half of the way.
+  static bool stands(const std::vector<Wall>& walls, double at, double from, double to) {
+    double covered = 0;
+    for (const Wall& wall : walls)
+      if (std::fabs(wall.at - at) <= kSame) covered += std::max(0.0, std::min(to, wall.to) - std::max(from, wall.from));
+    return covered > (to - from) / 2;
+  }
+
+  std::size_t slot(int row, int column) const { return static_cast<std::size_t>(row * columns_ + column); }
+
+  void findCells(VNKGrid& grid) {
+    Sets sets(static_cast<std::size_t>(rows_ * columns_));
+    for (int row = 0; row < rows_; ++row) {
+      const double top = grid.rows[static_cast<std::size_t>(row)],
+                   bottom = grid.rows[static_cast<std::size_t>(row) + 1];
+      for (int column = 0; column < columns_; ++column) {
+        const double left = grid.columns[static_cast<std::size_t>(column)],
+                     right = grid.columns[static_cast<std::size_t>(column) + 1];
+        if (column + 1 < columns_ && !stands(upright_, right, bottom, top))
+          sets.Join(slot(row, column), slot(row, column + 1));
+        if (row + 1 < rows_ && !stands(across_, bottom, left, right))
+          sets.Join(slot(row, column), slot(row + 1, column));
+      }
+    }
+    while (squareUp(sets)) {
+    }
+    for (const auto& [set, cell] : boxesOf(sets)) {
+      VNKGridCell& added = grid.cells.emplace_back(cell);
+      added.box = {grid.rows[static_cast<std::size_t>(cell.row)], grid.columns[static_cast<std::size_t>(cell.column)],
+                   grid.rows[static_cast<std::size_t>(cell.row + cell.rowSpan)],
+                   grid.columns[static_cast<std::size_t>(cell.column + cell.columnSpan)]};
+    }
+  }
+
+  std::vector<std::pair<std::size_t, VNKGridCell>> boxesOf(Sets& sets) const {
+    std::vector<std::pair<std::size_t, VNKGridCell>> cells;
+    std::vector<int> known(static_cast<std::size_t>(rows_ * columns_), -1);
+    for (int row = 0; row < rows_; ++row) {
+      for (int column = 0; column < columns_; ++column) {
+        const std::size_t set = sets.Find(slot(row, column));
+        if (known[set] < 0) {
+          known[set] = static_cast<int>(cells.size());
+          cells.push_back({set, {row, column, 1, 1, {}}});
+          continue;
+        }
+        VNKGridCell& cell = cells[static_cast<std::size_t>(known[set])].second;
+        if (column < cell.column) cell.columnSpan += cell.column - column, cell.column = column;
+        cell.columnSpan = std::max(cell.columnSpan, column - cell.column + 1);
+        cell.rowSpan = row - cell.row + 1;
+      }
+    }
+    return cells;
+  }
+
+  // A cell is a rectangle: what lies in the box of one belongs to it. True when something changed.
+  bool squareUp(Sets& sets) const {
+    bool any = false;
+    for (const auto& [set, cell] : boxesOf(sets)) {
+      for (int row = cell.row; row < cell.row + cell.rowSpan; ++row) {
+        for (int column = cell.column; column < cell.column + cell.columnSpan; ++column) {
+          if (sets.Find(slot(row, column)) == sets.Find(set)) continue;
+          sets.Join(slot(row, column), set);
+          any = true;
+        }
+      }
+    }
+    return any;
+  }
+
+  const VNKPage& page_;
+  const std::vector<Wall>&across_, &upright_;
+  int rows_ = 0, columns_ = 0;
+};
+
+// Whether it parts text into two rows and two columns, and runs through none.
+bool partsText(const VNKPage& page, const VNKGrid& grid) {
+  std::set<int> filled;
+  std::size_t words = 0, crossing = 0;
+  for (const VNKWord& word : page.words) {
+    if (word.turn != grid.turn || word.blank) continue;
+    const int cell = vnkGridFindCell(grid, middleOf(word));
+    if (cell < 0) continue;
+    const Rect& box = grid.cells[static_cast<std::size_t>(cell)].box;
+    const double over = word.size / 4;
+    ++words;
+    crossing += word.left < box.left - over || word.right > box.right + over;
+    filled.insert(cell);
+  }
+  std::set<int> rows, columns;
+  bool beside = false;
+  for (const int cell : filled) {
+    const VNKGridCell& each = grid.cells[static_cast<std::size_t>(cell)];
+    beside |= !rows.insert(each.row).second;
+    columns.insert(each.column);
+  }
+  return beside && filled.size() > 2 && rows.size() > 1 && columns.size() > 1 &&
+         static_cast<double>(crossing) <= kMostCrossing * static_cast<double>(words);
+}
+
+// Many tables have lines below their head and between columns only. There a row begins where all columns have text at
+// one height. Running text beside running text does so too, but has many words in each line.
+class RowSplitter {
+ public:
+  RowSplitter(const VNKPage& page, VNKGrid& grid) : page_(page), grid_(grid) {}
+
+  void Run() {
+    constexpr std::size_t kFewRows = 3;  // more, and lines part them
+    if (grid_.rows.size() > kFewRows + 1) return;
+    for (int row = static_cast<int>(grid_.rows.size()) - 2; row >= 0; --row) {
+      const std::vector<double> edges = findEdges(row);
+      if (!edges.empty()) split(row, edges);
+    }
+  }
+
+ private:
+  struct Line {
+    double base, top, bottom;
+    int words;
+  };
+
+  // The lines of text in a cell, from top to bottom.
+  std::vector<Line> linesOf(int cell) const {
+    constexpr double kSameBase = 0.3;  // ems
+    std::vector<Line> lines;
+    for (const VNKWord& word : page_.words) {
+      if (word.turn != grid_.turn || word.blank || vnkGridFindCell(grid_, middleOf(word)) != cell) continue;
+      const auto known = std::ranges::find_if(
+          lines, [&](const Line& line) { return std::fabs(line.base - word.base) < kSameBase * word.size; });
+      const double top = word.base + static_cast<double>(word.ascent),
+                   bottom = word.base + static_cast<double>(word.descent);
+      if (known == lines.end())
+        lines.push_back({word.base, top, bottom, 1});
+      else
+        *known = {known->base, std::max(known->top, top), std::min(known->bottom, bottom), known->words + 1};
+    }
+    std::ranges::sort(lines, std::greater(), &Line::base);
+    return lines;
+  }
+
+  // Between the rows that text makes of one; none when it stays whole.
+  std::vector<double> findEdges(int row) const {
+    constexpr std::size_t kLeast = 3;
+    constexpr double kFewWords = 2.5, kSame = 1;  // on a line; points
+    std::vector<std::vector<Line>> columns;
+    bool few = false;
+    for (std::size_t i = 0; i < grid_.cells.size(); ++i) {
+      if (grid_.cells[i].row != row || grid_.cells[i].rowSpan > 1) continue;
+      std::vector<Line> lines = linesOf(static_cast<int>(i));
+      if (lines.empty()) continue;
+      int words = 0;
+      for (const Line& line : lines) words += line.words;
+      few |= words < kFewWords * static_cast<double>(lines.size());
+      columns.push_back(std::move(lines));
+    }
+    if (columns.size() < 2 || !few) return {};
+    std::vector<double> edges;
+    for (const Line& line : columns.front()) {
+      double top = line.top, above = HUGE_VAL;  // the lowest text before it
+      const bool all = std::ranges::all_of(columns, [&](const std::vector<Line>& lines) {
+        const auto found =
+            std::ranges::find_if(lines, [&](const Line& each) { return std::fabs(each.base - line.base) < kSame; });
+        if (found == lines.end()) return false;
+        top = std::max(top, found->top);
+        if (found != lines.begin()) above = std::min(above, (found - 1)->bottom);
+        return true;
+      });
+      if (all) edges.push_back(above == HUGE_VAL ? top : (top + above) / 2);
+    }
+    if (edges.size() < kLeast) return {};
+    edges.erase(edges.begin());  // the first one begins at the line
+    return edges;
+  }
+
+  void split(int row, const std::vector<double>& edges) {
+    const int more = static_cast<int>(edges.size());
+    grid_.rows.insert(grid_.rows.begin() + row + 1, edges.begin(), edges.end());
+    std::vector<VNKGridCell> cells;
+    for (VNKGridCell cell : grid_.cells) {
+      if (cell.row == row && cell.rowSpan == 1) {
+        for (int i = 0; i <= more; ++i) {
+          VNKGridCell& part = cells.emplace_back(cell);
+          part.row = row + i;
+          part.box.top = grid_.rows[static_cast<std::size_t>(part.row)];
+          part.box.bottom = grid_.rows[static_cast<std::size_t>(part.row) + 1];
+        }
+        continue;
+      }
+      if (cell.row > row)
+        cell.row += more;
+      else if (cell.row + cell.rowSpan > row)
+        cell.rowSpan += more;
+      cells.push_back(cell);
+    }
+    std::ranges::stable_sort(cells, [](const VNKGridCell& a, const VNKGridCell& b) {
+      return a.row != b.row ? a.row < b.row : a.column < b.column;
+    });
+    grid_.cells = std::move(cells);
+  }
+
+  const VNKPage& page_;
+  VNKGrid& grid_;
+};
+
+// All tables of one direction.
+void findGrids(VNKPage& page, std::uint16_t turn) {
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, page.turns[turn])) return;
+  WallFinder walls(page, upright);
+  if (!walls.Run() || walls.across.size() < 2 || walls.upright.empty()) return;
+  Sets drawings(walls.across.size() + walls.upright.size());
+  for (std::size_t i = 0; i < walls.across.size(); ++i) {
+    for (std::size_t j = 0; j < walls.upright.size(); ++j) {
+      const Wall &a = walls.across[i], &b = walls.upright[j];
+      if (b.at > a.from - kSame && b.at < a.to + kSame && a.at > b.from - kSame && a.at < b.to + kSame)
+        drawings.Join(i, walls.across.size() + j);
+    }
+  }
+  std::map<std::size_t, std::pair<std::vector<Wall>, std::vector<Wall>>> each;
+  for (std::size_t i = 0; i < walls.across.size(); ++i) each[drawings.Find(i)].first.push_back(walls.across[i]);
+  for (std::size_t j = 0; j < walls.upright.size(); ++j)
+    each[drawings.Find(walls.across.size() + j)].second.push_back(walls.upright[j]);
+  for (const auto& [drawing, lines] : each) {
+    VNKGrid grid;
+    grid.turn = turn;
+    if (lines.first.empty() || lines.second.empty() || !GridMaker(page, lines.first, lines.second).Run(grid)) continue;
+    if (!partsText(page, grid)) continue;
+    RowSplitter(page, grid).Run();
+    page.grids.push_back(std::move(grid));
+  }
+}
+
+}  // namespace
+
+int vnkGridFindCell(const VNKGrid& grid, Point point) {
+  if (!rectHasPoint(grid.box, point)) return -1;
+  const auto found =
+      std::ranges::find_if(grid.cells, [&](const VNKGridCell& cell) { return rectHasPoint(cell.box, point); });
+  return found == grid.cells.end() ? -1 : static_cast<int>(found - grid.cells.begin());
+}
+
+VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point) {
+  for (std::size_t i = 0; i < page.grids.size(); ++i) {
+    if (page.grids[i].turn != turn) continue;
+    const int cell = vnkGridFindCell(page.grids[i], point);
+    if (cell >= 0) return {static_cast<int>(i), cell};
+  }
+  return {};
+}
+
+void vnkPageFindGrids(VNKPage& page) {
+  std::set<std::uint16_t> turns;
+  for (const VNKWord& word : page.words) turns.insert(word.turn);
+  constexpr std::size_t kMostTurns = 8;  // the letters of a map run along its rivers
+  if (turns.size() > kMostTurns) return;
+  for (const std::uint16_t turn : turns) findGrids(page, turn);
+}
+
+std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page) {
+  const DKMatrix shown = dkPageGetMatrix(page.page);
+  std::vector<VNKTableArea> tables;
+  const int number = dkDocFindPage(page.page->doc, page.page->ref);
+  for (const VNKAnnot& each : vnkDocReadAnnots(page.page->doc)) {
+    if (number < each.first || number > each.last || vnkAnnotGetKind(each.annot) != VNKAnnotKind::Table) continue;
+    tables.push_back({dkRectTransform(each.rect, shown), VNKTableArea::Marked, each.annot,
+                      vnkAnnotGetSetup(each.annot).ignoresBorders, -1});
+  }
+  for (std::size_t i = 0; i < page.grids.size(); ++i) {
+    const VNKGrid& grid = page.grids[i];
+    VNKTableArea area;
+    area.box = dkRectTransform(grid.box, dkMatrixConcat(page.turns[grid.turn], shown));
+    area.grid = static_cast<int>(i);
+    const auto over =
+        std::ranges::find_if(tables, [&](const VNKTableArea& other) { return rectOverlap(other.box, area.box); });
+    if (over == tables.end())
+      tables.push_back(area);
+    else if (over->why == VNKTableArea::Marked && over->grid < 0 && !over->ignoresBorders)
+      over->grid = area.grid;
+  }
+  std::ranges::stable_sort(tables, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
+  return tables;
+}

@@ -1,0 +1,48 @@
+// What is a table on a page, and where its cells are.
+//
+// Thin lines and the edges of boxes are walls. Walls that touch belong to one drawing; it is a table when it parts text
+// into rows and columns. Neighbours without a wall between them are one merged cell.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "global/quad.h"
+
+struct DKDict;
+struct VNKPage;
+
+struct VNKGridCell {
+  int row = 0, column = 0, rowSpan = 1, columnSpan = 1;
+  Rect box;
+};
+/// A table that lines part, in one of the page's upright spaces.
+struct VNKGrid {
+  std::uint16_t turn = 0;          ///< into VNKPage::turns
+  Rect box;                        ///< of all cells
+  std::vector<double> columns;     ///< their edges from left to right, one more than there are columns
+  std::vector<double> rows;        ///< likewise, from top to bottom
+  std::vector<VNKGridCell> cells;  ///< row by row
+};
+/// The cell at a point, into VNKGrid::cells; -1 outside.
+int vnkGridFindCell(const VNKGrid& grid, Point point);
+
+/// A cell of a page: of which grid, and which one there. None of both is -1 within a table.
+struct VNKCellPlace {
+  int grid = -1, cell = -1;
+  bool operator==(const VNKCellPlace&) const = default;
+};
+VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point);
+
+/// Fills VNKPage::grids. The page has its words.
+void vnkPageFindGrids(VNKPage& page);
+
+struct VNKTableArea {
+  Rect box;                                                                   ///< of the shown page
+  enum Reason : std::uint8_t { Marked, Tagged, Ruled, Aligned } why = Ruled;  ///< the first ones overrule the others
+  const DKDict* annot = nullptr;                                              ///< that marks it
+  bool ignoresBorders = false;
+  int grid = -1;  ///< into VNKPage::grids; -1 when no lines part it
+};
+/// From top to bottom.
+std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page);

@@ -1,0 +1,71 @@
+// Tables and their cells, by the lines that are drawn.
+#include "corvan2/page/tables.h"
+
+#include <gtest/gtest.h>
+
+#include "corvan2/page/vnkpage.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+std::string text(int x, int y, std::string_view letters) {
+  return "BT /F 6 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + std::string(letters) + ") Tj ET ";
+}
+
+// Each cell as "row,column rowsxcolumns".
+std::string cellsOf(const std::string& content) {
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  const VNKPage read = vnkPageAnalyse(page.page());
+  std::string all;
+  for (const VNKTableArea& area : vnkPageFindTables(read)) {
+    for (const VNKGridCell& cell : read.grids[static_cast<std::size_t>(area.grid)].cells)
+      all += std::to_string(cell.row) + "," + std::to_string(cell.column) + " " + std::to_string(cell.rowSpan) + "x" +
+             std::to_string(cell.columnSpan) + "; ";
+    all += "# ";
+  }
+  return all;
+}
+
+const std::string kTexts =
+    text(12, 82, "Head") + text(12, 62, "One") + text(72, 62, "Two") + text(12, 42, "Three") + text(72, 42, "Four");
+
+}  // namespace
+
+TEST(Tables, WallsMakeCellsHoweverTheyAreDrawn) {
+  const std::string merged = "0,0 1x2; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ";
+  EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re 10 50 m 130 50 l 10 70 m 130 70 l 70 30 m 70 70 l S"), merged);
+  EXPECT_EQ(cellsOf(kTexts + "10 90 120 .5 re 10 70 120 .5 re 10 50 120 .5 re 10 30 120 .5 re 10 30 .5 60 re "
+                             "70 30 .5 40 re 130 30 .5 60 re f"),
+            merged)
+      << "bars";
+  EXPECT_EQ(cellsOf(kTexts + "10 70 120 20 re 10 50 60 20 re 70 50 60 20 re 10 30 60 20 re 70 30 60 20 re S"), merged)
+      << "boxes";
+  EXPECT_EQ(cellsOf(kTexts + "10 50 m 130 50 l 10 70 m 130 70 l 70 30 m 70 90 l 10 30 m 130 30 l 10 90 m 130 90 l S"),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ")
+      << "open at its sides";
+}
+
+TEST(Tables, FramesAndDrawingsAreNone) {
+  EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re S"), "") << "a framed note";
+  EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re 10 70 m 130 70 l S"), "") << "with a title";
+  EXPECT_EQ(cellsOf(text(10, 50, "A text that runs over all lines of this") +
+                    text(10, 70, "drawing, as it does over those of a map") +
+                    "10 30 120 60 re 10 65 m 130 65 l 40 30 m 40 90 l 70 30 m 70 90 l 100 30 m 100 90 l S"),
+            "");
+}
+
+TEST(Tables, LinesOfTextAreRowsWhereOnlyColumnsArePartedByWalls) {
+  std::string rows, prose;
+  for (int y = 80; y > 30; y -= 10) {
+    rows += text(12, y, "ab") + text(72, y, "12 cd");
+    prose += text(12, y, "a b c d e f g") + text(72, y, "a b c d e f g");
+  }
+  constexpr char kWalls[] = "10 30 120 68 re 70 30 m 70 98 l 10 88 m 130 88 l S ";
+  const std::string head = text(12, 90, "Name") + text(72, 90, "What") + kWalls;
+  EXPECT_EQ(cellsOf(rows + head),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; 4,0 1x1; 4,1 1x1; 5,0 1x1; "
+            "5,1 1x1; # ");
+  EXPECT_EQ(cellsOf(prose + head), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ") << "the same text in two languages";
+}
