@@ -35,6 +35,7 @@
 
 namespace {
 
+constexpr int kLayersPane = 3257;
 constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
 
 // Only texts have a ground.
@@ -262,6 +263,7 @@ void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
 void ObjectCommands::OnSendToLayer() {
   DKDict* layer = layers_.GetSelectedLayer();
   if (!layer) {
+    if (!layers_.isVisible()) CommandRouter::get().Run(kLayersPane);
     showMessage(
         translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
                    "layers window first. Then choose 'Send To Layer' again."));
@@ -594,7 +596,7 @@ void ObjectCommands::OnOpacity() {
 
 void AddObjects(CMainFrame& frame) {
   auto* layers = new LayersPane(frame);
-  frame.AddPane(layers, 3257);
+  frame.AddPane(layers, kLayersPane);
   using View = CTalvekSevoView;
   ObjectTool& tool =
       frame.AddTool({{3163, View::ObjectTool}, {3164, View::RotateTool}}, std::make_unique<ObjectTool>(frame));
