@@ -762,16 +762,10 @@ void Flow::damage(DKPage* page, const DKVisual* visual) {
   dkTLAddDamage(story_, page, area);
 }
 
-// What leaves a clip that it had with others is seen as a whole.
 void Flow::transform(DKPage* page, DKVisual* visual, Point by) {
   damage(page, visual);
   if (dkVisualTransform(page, visual, dkMatrixTranslation(by.x, by.y))) return vnkErrorClear();
-  for (DKGroup* clip = visual->parent; clip && clip->type == DKGroup::Type::Clip; clip = visual->parent) {
-    if (dkVisIsFormBox(clip) || rectInsideTol(visual->bbox, clip->bbox, 1)) break;
-    if (!dkVisRemoveFromClip(page, visual)) continue;
-    vnkErrorClear();
-    break;
-  }
+  dkVisLeaveClip(page, visual);
   damage(page, visual);
 }
 

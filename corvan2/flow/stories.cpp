@@ -5,6 +5,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/rowflow.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkreflow.h"
 #include "global/vnkerror.h"
@@ -15,8 +16,9 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   const VNKOtherStories others(story.pages.front().page->doc, &story);
   vnkFlowTakeBack(story);
+  vnkRowsTakeBack(story);
   int error = edit(story);
-  if (!error && !vnkFlowOn(story, error)) error = vnkShowStory(story);
+  if (!error && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error)) error = vnkShowStory(story);
   if (error) ++story.pages.front().changeCount;
   if (damage) *damage = dkTLTakeDamage(story);
   return error;

@@ -258,6 +258,44 @@ TEST_F(Files, ChangesWithoutAnUndoStepAreCopiedForRecoveryToo) {
   preferences.autoSaveInterval = interval;
 }
 
+TEST_F(Files, TheNextStartNamesDocumentsWithNewerCopies) {
+  const std::string path = pagesFile("broken off.pdf", 1), copy = dkDocAutosavePath(path);
+  std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  ASSERT_EQ(vnkWriteFile(copy, readWholeFile(pagesFile("more.pdf", 2))), 0);
+  ASSERT_EQ(vnkWriteFile(copy + ".path", path), 0);
+  start({});
+  const auto button = [&]() -> QPushButton* {
+    for (auto* each : frame().findChildren<QPushButton*>())
+      if (each->text() == "broken off.pdf") return each;
+    return nullptr;
+  };
+  ASSERT_TRUE(button() && button()->isVisible());
+  answering({press(QMessageBox::Yes), chooseFile(QString::fromStdString(folder().file("back.pdf")))}, [&] {
+    button()->click();
+    QTest::qWait(100);
+  });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2}));
+  start({});
+  EXPECT_FALSE(button());
+}
+
+TEST_F(Files, JobsOnFilesBeginWithTheOpenDocument) {
+  const std::string path = pagesFile("open.pdf", 1);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  EXPECT_EQ(GetDialogStartFolder().toStdString(), std::filesystem::path(path).parent_path());
+  SetDialogStartFolder(GetDialogStartFolder());
+  EXPECT_EQ(GetDialogStartFolder().toStdString(), std::filesystem::path(path).parent_path());
+  dkDocSetModified(document().GetDKDoc());
+  const auto hasIt = [&](QDialog& dialog) {
+    const auto* list = dialog.findChild<QTreeWidget*>("files");
+    ASSERT_EQ(list->topLevelItemCount(), 1);
+    EXPECT_EQ(list->topLevelItem(0)->text(0), "open.pdf");
+    dialog.reject();
+  };
+  answering({press(QMessageBox::Save), hasIt}, [&] { EXPECT_TRUE(run(4480)); });
+  answering({hasIt}, [&] { EXPECT_TRUE(run(40019)); });
+}
+
 TEST_F(Files, ANewDocumentThatComesBackKeepsItsBackup) {
   const std::string copy = dkDocAutosavePath({});
   ASSERT_EQ(vnkWriteFile(copy, readWholeFile(pagesFile("left.pdf", 3))), 0);

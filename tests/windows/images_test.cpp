@@ -116,9 +116,7 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
   EXPECT_EQ(image.width, 200);
 
   answering({pick("Plain Text"), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
-  EXPECT_EQ(readWholeFile(folder().file("words.txt")),
-            "--------------------------------------\nWords\nPAGE END\n"
-            "--------------------------------------\n\nPAGE END\n");
+  EXPECT_EQ(readWholeFile(folder().file("words.txt")), "Words\n\n");
 }
 
 TEST_F(Images, ADocumentBecomesAWordFileByTwoKeys) {
@@ -276,7 +274,7 @@ TEST_F(Images, ImagesThatBecomeGreyAreShownSo) {
 TEST_F(Images, ExportedPagesDoNotStayInMemory) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("many.pdf", 9))));
   DKDoc* doc = document().GetDKDoc();
-  for (const ExportFormat format : {ExportFormat::Text, ExportFormat::PNG}) {
+  for (const ExportFormat format : {ExportFormat::JPEG, ExportFormat::PNG}) {
     PageFileSettings settings;
     settings.format = format;
     VNKProgress progress;

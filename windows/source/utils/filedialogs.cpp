@@ -65,7 +65,7 @@ QString askFolder(QWidget* parent, const QString& title, const QStringList& name
   for (;;) {
     const QString folder = QFileDialog::getExistingDirectory(parent, title, GetDialogStartFolder());
     if (folder.isEmpty()) return {};
-    SetDialogStartFolder(folder + QStringLiteral("/."));
+    SetDialogStartFolder(folder);
     if (mayReplace(folder, names)) return folder;
   }
 }

@@ -142,11 +142,17 @@ void CMultiFileDialog::AddFiles(const QStringList& paths) {
   if (!refused.isEmpty()) showMessage(translated("Cannot add document: %1").arg(shortList(refused)));
 }
 
+void CMultiFileDialog::BeginWith(const QString& path) {
+  const VNKErrorGuard guard;
+  int pages = 0;
+  if (!path.isEmpty() && countPages(path, pages) == 0) list_->insertTopLevelItem(0, makeRow(path, pages));
+}
+
 void CMultiFileDialog::addFolder() {
   const QString folder = QFileDialog::getExistingDirectory(
       this, translated("Add a folder (and sub-folders) to the batch of files"), GetDialogStartFolder());
   if (folder.isEmpty()) return;
-  SetDialogStartFolder(folder + QStringLiteral("/."));
+  SetDialogStartFolder(folder);
   AddFiles({folder});
 }
 

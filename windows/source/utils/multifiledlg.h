@@ -18,6 +18,8 @@ class CMultiFileDialog : public CDialog {
  public:
   /// Adds files, and all that fit in folders and the folders below them. One message for each kind of refusal.
   void AddFiles(const QStringList& paths);
+  /// Puts the open document at the top, if it can be used here.
+  void BeginWith(const QString& path);
 
   /// A file that the user wants to be opened afterwards.
   QString result;

@@ -75,7 +75,10 @@ void cropToArea(int index, const QRectF& area) {
 }
 
 void askToJoin(const QStringList& files) {
+  QString open;  // whoever drops files has said which he means
+  if (files.isEmpty() && !frame().GetActiveDocument().SaveForReading(open)) return;
   CJoinFilesDialog dialog(&frame());
+  dialog.BeginWith(open);
   dialog.AddFiles(files);
   if (dialog.DoModal() == QDialog::Accepted) frame().OpenFile(dialog.result);
 }

@@ -95,6 +95,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   // What is made from a template or a picture is a new document.
   const bool created = dkDocIsTemplate(doc.get()) || IsImageFile(path);
   takeContent(std::move(doc), created ? QString() : path, Load::Opened);
+  SetDialogStartFolder(path);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing) {
     const bool fills = dkDocHasFormFields(doc_.get()) && CheckPermission(DK_PERM_FILL_FORMS);
     ShowNotice(translated(fills ? "Editing this document is restricted. You may fill in its form."
@@ -149,9 +150,11 @@ bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
   std::string copy;
   if (!dkDocHasNewerAutosave(path.toStdString(), copy)) return false;
   if (!showMessage(translated("An 'autosave' backup of this file exists from a\nprevious editing session.\n\n"
-                              "Would to like to open the backup instead?"),
-                   true))
+                              "Would you like to open the backup instead?"),
+                   true)) {
+    dkDocRefuseAutosave(copy);
     return false;
+  }
   const QString proposed =
       QFileInfo(path).absolutePath() + u'/' + QFileInfo(path).completeBaseName() + QStringLiteral(" (recovered)");
   const QString target =

@@ -19,6 +19,8 @@
 #include "global/vnkbackup.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "platform/busy.h"
 #include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
@@ -83,6 +85,12 @@ bool CTalvekSevoDoc::SaveModified() {
   const auto answer = askMessage(translated("Save changes to %1?").arg(fileTitle()),
                                  QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, QMessageBox::Save);
   return answer == QMessageBox::Discard || (answer == QMessageBox::Save && DoSave());
+}
+
+bool CTalvekSevoDoc::SaveForReading(QString& path) {
+  if (doc_ && !SaveModified()) return false;
+  path = doc_ ? path_ : QString();
+  return true;
 }
 
 bool CTalvekSevoDoc::DoSave() {
@@ -323,12 +331,21 @@ void CTalvekSevoDoc::CheckAutoSave() {
   const std::size_t redactions = countRedactions();
   const bool overdue = autoSavedChanges_ >= 0 && redactions > autoSavedRedactions_;
   if (!overdue && lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
-  lastAutoSave_.restart();
-  autoSavedRedactions_ = redactions;
   SetStatusText(translated("Auto-saving backup..."));
-  if (markForApproval() == 0 && dkDocAutosave(wholeDoc(), path_.toStdString()) == 0)
+  int error = markForApproval();
+  if (!error) {
+    CInputWatch input;  // whoever goes on working doesn't wait: the copy is made at the next rest
+    VNKProgress progress;
+    progress.SetCallbacks({{}, {}, [&] { return input.Poll(); }});
+    error = dkDocAutosave(wholeDoc(), path_.toStdString(), &progress);
+  }
+  if (error != VNK_CANCEL) {
+    lastAutoSave_.restart();
+    autoSavedRedactions_ = redactions;
+  }
+  if (!error)
     autoSavedChanges_ = countChanges();
-  else
+  else if (error != VNK_CANCEL)
     ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
   SetStatusText({});
   vnkErrorClear();

@@ -68,6 +68,9 @@ class CTalvekSevoDoc : public QObject {
   bool RecoverNewDocument();
   /// Asks whether to save changes, and saves them. False: whatever was to happen to the document must not.
   bool SaveModified();
+  /// For jobs that read the file: asks to save, and gives its path, which is empty for a document without one. Returns
+  /// false when the user cancelled.
+  bool SaveForReading(QString& path);
   /// Saves under the document's own path, or asks for one.
   bool DoSave();
   bool DoSaveAs(const DKSaveOptions& options = {});

@@ -27,6 +27,7 @@
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "sevo/document/docidle.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/app.h"
 #include "sevo/shell/features.h"
@@ -52,6 +53,7 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
+constexpr int kRest = 1000;          // milliseconds without an edit, before the copy for recovery is made
 constexpr int kStatusLetters = 110;  // the sentence about a tool and the cells behind it
 constexpr int kCustomise = 3325;     // a command
 constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
@@ -633,7 +635,12 @@ void CMainFrame::showPosition() {
 
 void CMainFrame::OnIdle() {
   if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
-  document_.CheckAutoSave();
+  if (const auto state = GetDocState(); state != restsAt_) {
+    restsAt_ = state;
+    rest_.start();
+  } else if (rest_.hasExpired(kRest)) {
+    document_.CheckAutoSave();
+  }
   status_->Refresh();
   status_->ShowPageNumber(!IsStatusBesideBars());  // it stands on the bar
   if (IsDocumentOpen()) SaveBarState(kLayout);     // further windows begin with the same bars
