@@ -28,6 +28,7 @@ class VNKOtherStories {
   VNKOtherStories& operator=(const VNKOtherStories&) = delete;
 
  private:
+  DKDoc* doc_;
   std::vector<std::shared_ptr<DKTLStory>> others_;
 };
 
