@@ -36,6 +36,16 @@ TEST_F(Typing, AClickChangesNothingAndTypingFlowsOn) {
   EXPECT_NE(text().find("thQree"), std::string::npos) << "Undo puts the caret back: " << text();
 }
 
+// Other programs find them where they were typed.
+TEST_F(Typing, MarksTellTheDirection) {
+  open(kText);
+  click("three", 2);
+  ASSERT_TRUE(run(40422));
+  ASSERT_TRUE(run(40424));
+  type("X");
+  EXPECT_NE(text().find("th\xE2\x80\x8E\xE2\x80\x8FXree four"), std::string::npos) << text();
+}
+
 // They would be commands otherwise: the keys come when the drawing has ended.
 TEST_F(Typing, LettersStayLettersWhileAPageIsDrawn) {
   open(kText);

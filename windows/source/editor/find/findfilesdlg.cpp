@@ -255,7 +255,7 @@ void CFindFilesDialog::showCounts(int matches) {
 
 static QString commentOf(const VNKFileMatches& matches) {
   QString text = QString::number(matches.count.replaced);
-  if (const int left = matches.count.left + matches.count.collided)
+  if (const int left = matches.count.left + matches.count.collided + matches.count.locked)
     text += u' ' + translated("(left unchanged: %1)").arg(left);
   if (matches.count.overset)
     text += u' ' + translated("Some text has flowed off the bottom of a text box and has become invisible (overset).");

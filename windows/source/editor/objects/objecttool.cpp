@@ -659,39 +659,45 @@ static void findFrames(DKPage* page, const std::vector<DKVisual*>& objects) {
 
 void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
                                int how) {
-  if (!page() || GetChangeable().empty()) return void(Edit(name, [](DKPage*, DKVisual*) { return 0; }));
-  if (!(how & Copy)) findFrames(page(), GetChangeable());
-  // Where things are is asked before the first one moves.
-  std::unordered_map<const DKVisual*, DKMatrix> moves;
-  for (const DKVisual* each : selected_) moves[each] = KeepLockedEdges(matrixFor(GetWhole(each)), GetFrameOf(each));
+  if (selected_.empty()) return;
+  const bool copy = how & Copy;
+  if (!copy) findFrames(page(), GetChangeable());
+  // What moves alike moves together, with the clips around it. Where things are is asked before the first one moves.
+  std::vector<std::pair<DKMatrix, std::vector<DKVisual*>>> moves;
   std::vector<VNKTextBox> boxes = places().boxes;
-  const bool annots =
-      std::any_of(boxes.begin(), boxes.end(), [](const VNKTextBox& box) { return !box.annots.empty(); });
+  std::vector<DKMatrix> ofBoxes;
+  const auto matrixOf = [&](const DKVisual* each) {
+    return KeepLockedEdges(matrixFor(GetWhole(each)), GetFrameOf(each));
+  };
+  for (DKVisual* each : selected_) {
+    const DKMatrix shown = matrixOf(each);
+    if (moves.empty() || moves.back().first != shown) moves.push_back({shown, {}});
+    moves.back().second.push_back(each);
+  }
+  for (const VNKTextBox& box : boxes) ofBoxes.push_back(matrixOf(box.objects[0]));
+
   std::vector<DKVisual*> copies;
-  const bool done = EditPage(
-      page_, name,
-      [&](DKPage* page) {
-        for (DKVisual* each : selected_) {
-          const DKMatrix shown = moves[each];
-          if (how & Copy) {
-            if (const int error = dkVisDuplicate(page, each, each)) return error;
-            copies.push_back(each);
-          }
-          if (const int error = dkVisualTransform(page, each, dkPageFromShown(page, shown),
-                                                  how & KeepLines ? 1 : dkMatrixGetLineScale(shown)))
-            return error;
-        }
-        for (VNKTextBox& box : boxes) {
-          const DKMatrix move = dkPageFromShown(page, moves[box.objects[0]]);
-          box.frame = dkQuadTransform(box.frame, move);
-          const bool turns = std::abs(move.b) > 1e-9 || std::abs(move.c) > 1e-9;
-          for (DKDict* annot : how& Copy || turns ? std::vector<DKDict*>() : box.annots) dkAnnotMove(annot, move);
-        }
-        return 0;
-      },
-      annots);
-  if (done && how & Copy) return SetSelected(std::move(copies));
-  if (done) setPlaces(std::move(boxes));
+  const auto transform = [&](DKPage* page) {
+    for (auto& [shown, objects] : moves) {
+      for (DKVisual*& each : objects) {
+        if (!copy) break;
+        if (const int error = dkVisDuplicate(page, each, each)) return error;
+        copies.push_back(each);
+      }
+      const double lineScale = how & KeepLines ? 1 : dkMatrixGetLineScale(shown);
+      if (const int error = dkVisListTransform(page, objects, dkPageFromShown(page, shown), lineScale)) return error;
+    }
+    for (std::size_t i = 0; i < boxes.size() && !copy; ++i) {
+      const DKMatrix move = dkPageFromShown(page, ofBoxes[i]);
+      boxes[i].frame = dkQuadTransform(boxes[i].frame, move);
+      if (std::abs(move.b) + std::abs(move.c) > 1e-9) continue;  // annotations can't be turned
+      for (DKDict* annot : boxes[i].annots) dkAnnotMove(annot, move);
+    }
+    return 0;
+  };
+  const auto hasAnnots = [](const VNKTextBox& box) { return !box.annots.empty(); };
+  const bool done = EditPage(page_, name, transform, std::any_of(boxes.begin(), boxes.end(), hasAnnots));
+  if (done) copy ? SetSelected(std::move(copies)) : setPlaces(std::move(boxes));
 }
 
 void ObjectTool::OnUpdateTool(CCmdUI& ui) {

@@ -49,7 +49,7 @@ constexpr int kRest = 500;            // milliseconds after which the user rests
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
-constexpr int kIndent = 40044, kOutdent = 40045;  // commands
+constexpr int kIndent = 40044, kOutdent = 40045, kLtrMark = 40422, kRtlMark = 40424;  // commands
 
 const QString kCopiedText = QStringLiteral("application/x-dovra-text");  // see dkcopybytes.h
 
@@ -115,6 +115,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
   for (const int id : {3299, 3300}) Command(id, &Me::OnTag, &Me::OnUpdateTag);
+  for (const int id : {kLtrMark, kRtlMark}) CommandRange(id, id, &Me::OnMark, &Me::OnUpdateEdit);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
@@ -1044,4 +1045,9 @@ void TextEditor::OnUpdateTag(CCmdUI& ui) {
 
 void TextEditor::OnTag() {
   editTag();
+}
+
+// Nobody sees them, but they tell signs beside them which way to run.
+void TextEditor::OnMark(int id) {
+  Type(QString(QChar(id == kLtrMark ? 0x200E : 0x200F)));
 }
