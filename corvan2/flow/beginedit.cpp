@@ -202,6 +202,11 @@ class StoryFinder {
     return make(chain, open, story);
   }
 
+  static int Store(const std::shared_ptr<const VNKPage>& page) {
+    DKTLStory story;
+    return make({{page, 0}}, {}, story);
+  }
+
   std::shared_ptr<const VNKPage> Analyse() {
     noteKnown();
     return analysed(page_);
@@ -488,6 +493,12 @@ int vnkStoryAddPages(DKTLStory& story) {
 
 std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page) {
   return StoryFinder(page).Analyse();
+}
+
+int vnkPageStoreBox(DKPage* page, const DKTextFrame* frame) {
+  const auto reading = std::make_shared<const VNKPage>(vnkPageReadBox(page, frame));
+  if (reading->galleys.size() != 1) return vnkErrorSet(VNK_DOES_NOT_EXIST, "There is no text here");
+  return StoryFinder::Store(reading);
 }
 
 VNKPagesRead::VNKPagesRead(DKDoc* doc) : doc_(doc) {
