@@ -276,14 +276,17 @@ bool partsText(const VNKPage& page, const VNKGrid& grid) {
   }
   std::set<int> rows, columns;
   bool beside = false;
+  std::size_t merged = 0;  // boxes around words and the fields of a form stand anywhere, and few of them below others
   for (const int cell : filled) {
     const VNKGridCell& each = grid.cells[static_cast<std::size_t>(cell)];
+    merged += each.rowSpan > 1 || each.columnSpan > 1;
     beside |= !rows.insert(each.row).second;
     columns.insert(each.column);
   }
   constexpr std::size_t kMostEmpty = 5;  // cells for each one with text; charts have more
-  return beside && filled.size() > 2 && filled.size() * kMostEmpty >= grid.cells.size() && rows.size() > 1 &&
-         columns.size() > 1 && static_cast<double>(crossing) <= kMostCrossing * static_cast<double>(words);
+  return beside && filled.size() > 2 && 2 * merged < filled.size() && filled.size() * kMostEmpty >= grid.cells.size() &&
+         rows.size() > 1 && columns.size() > 1 &&
+         static_cast<double>(crossing) <= kMostCrossing * static_cast<double>(words);
 }
 
 // Many tables have lines below their head and between columns only. There a row begins where all columns have text at
