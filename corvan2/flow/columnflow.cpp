@@ -982,7 +982,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
         dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top || hasFields(galley.page))
       return false;
   }
-  // Running heads have their own places.
+  // Running heads have their own places, and so have cells that lines part: see rowflow.h.
   std::unordered_set<const DKText*> own;
   for (const DKTLLine& line : story.lines) own.insert(line.texts.begin(), line.texts.end());
   std::set<const DKPage*> seen;
@@ -992,7 +992,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
     for (const VNKGalley& each : page->galleys) {
       const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
       if (!own.contains(word.text)) continue;
-      if (each.running) return false;
+      if (each.running || each.place.grid >= 0) return false;
       cells |= each.cell;
     }
   }

@@ -102,7 +102,9 @@ class RowReader {
   void findWhite() {
     double least = std::numeric_limits<double>::max();
     for (const VNKLine& line : reading_->lines) {
-      if (line.place.grid < 0 || &reading_->grids[static_cast<std::size_t>(line.place.grid)] != grid_) continue;
+      if (line.place.grid < 0 || vnkLineIsOverset(*reading_, line) ||
+          &reading_->grids[static_cast<std::size_t>(line.place.grid)] != grid_)
+        continue;
       const VNKGridCell& cell = grid_->cells[static_cast<std::size_t>(line.place.cell)];
       least = std::min(least, line.bottom - cell.box.bottom);
       if (cell.row + cell.rowSpan == cell_->row + cell_->rowSpan && !isOwn(line))
@@ -130,12 +132,16 @@ class RowReader {
         }
       }
     }
+    // Lines without room stand among those of other cells, but go with their frame.
+    for (const VNKGalley& galley : reading_->galleys) {
+      const double base = reading_->lines[galley.lines.front()].base;
+      for (const std::uint32_t line : galley.lines)
+        for (const std::uint32_t word : reading_->lines[line].words) bases_.emplace(reading_->words[word].text, base);
+    }
     for (const VNKLine& line : reading_->lines) {
-      for (const std::uint32_t word : line.words) {
-        const DKText* text = reading_->words[word].text;
-        if (line.running) running_.insert(text);
-        bases_.emplace(text, line.base);
-      }
+      for (const std::uint32_t word : line.words)
+        if (line.running) running_.insert(reading_->words[word].text);
+      if (vnkLineIsOverset(*reading_, line)) continue;
       if (line.running || line.base > row_.first || line.right < left_ || line.left > right_) continue;
       row_.lowest = std::min(row_.lowest, line.bottom);
     }
@@ -154,7 +160,9 @@ class RowReader {
     }
   }
   void sort(DKVisual* each) {
-    const Rect& box = each->bbox;
+    // That of a path has room for the corners of thick lines.
+    const Rect box =
+        each->kind == DKVisualKind::Path ? dkPathGetBounds(static_cast<const DKPathObject*>(each)->path) : each->bbox;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || running_.contains(text)) return;

@@ -49,6 +49,31 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
   return result;
 }
 
+VNKPage vnkPageReadBox(DKPage* page, const DKTextFrame* frame) {
+  const auto read = [&](bool right) {
+    VNKPage result;
+    result.page = page;
+    vnkPageFindWords(result);
+    vnkPageDropCopies(result);
+    std::erase_if(result.words,
+                  [frame](const VNKWord& word) { return !word.text->layout || word.text->layout->frame != frame; });
+    if (right) vnkPageTurnRound(result);
+    vnkPageFindLines(result);
+    return result;
+  };
+  VNKPage result = read(false);
+  if (vnkPageHasFromRight(result)) result = read(true);
+  const VNKSurroundings around = vnkPageLookAround(result, kPagesAround);
+  result.vocabulary = around.vocabulary;
+  vnkPageFindGalleys(result, around);
+  for (VNKGalley& galley : result.galleys) galley.frame = nullptr;
+  for (VNKLine& line : result.lines) line.stored = nullptr;
+  for (const VNKWord& word : result.words) word.text->layout = nullptr;
+  vnkPageFindParas(result, around);
+  vnkPageFindRoom(result, around);
+  return result;
+}
+
 namespace {
 
 struct Reading {

@@ -86,10 +86,11 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   std::iota(order.begin(), order.end(), std::size_t{0});
   std::stable_sort(order.begin(), order.end(),
                    [&](std::size_t a, std::size_t b) { return selections[a].begin() > selections[b].begin(); });
+  // Text that grows may bring what stands behind it to another page.
   std::vector<DKTLStory*> changing;
-  for (const std::size_t i : order) {
-    DKTLStory* story = selections[i].story;
-    if (story && std::find(changing.begin(), changing.end(), story) == changing.end()) changing.push_back(story);
+  for (std::size_t i = stories.size(); i-- > 0;) {
+    const auto isIn = [&](const DKTLSelection& selection) { return selection.story == stories[i]; };
+    if (std::any_of(selections.begin(), selections.end(), isIn)) changing.push_back(stories[i]);
   }
   std::erase_if(changing, [](const DKTLStory* story) { return isLocked(*story); });
   std::vector<bool> collides(replacements.size());

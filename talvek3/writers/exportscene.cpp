@@ -309,7 +309,9 @@ int writeLeading(ExportScene& scene, const Arguments& arguments, std::string& ou
 }
 
 int writeSpaceAfter(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return appendLength(std::max(scene.para->props.spaceAfter, 0.0), arguments, out);
+  constexpr double kTwips = 20;
+  const double usual = scene.usual[static_cast<std::size_t>(scene.kind)].para.after / kTwips;
+  return appendLength(scene.endsColumn ? usual : std::max(scene.para->props.spaceAfter, 0.0), arguments, out);
 }
 
 int writeHeadingLevel(ExportScene& scene, const Arguments& arguments, std::string& out) {

@@ -5,10 +5,13 @@
 #include <tuple>
 #include <utility>
 
+#include "global/icharencode.h"
+#include "global/prefs.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "talvek3/macros/vnkstyle.h"
+#include "talvek3/writers/exportencodings.h"
 #include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exportscene.h"
@@ -41,16 +44,19 @@ class StyledWriter {
       return arguments.empty() ? vnkErrorSet(VNK_MISSING_ARGUMENTS, "INFOTABLE") : writeInfoTable(arguments[0], out);
     });
     macros_.Push("BODYTAG", [this](const Srep::Arguments&, std::string& out) { return writeBodyTag(out); });
-    macros_.Push("CHARSET", [](const Srep::Arguments&, std::string& out) {
-      out += "utf-8";
+    macros_.Push("IMAGEBORDER", [this](const Srep::Arguments&, std::string& out) {
+      out += settings_.imageBorders ? '1' : '0';
+      return 0;
+    });
+    macros_.Push("CHARSET", [this](const Srep::Arguments&, std::string& out) {
+      out += encoding() ? encoding()->charset : "utf-8";
       return 0;
     });
   }
 
   int Run(std::string_view name) {
     const auto isOn = [this](std::string_view setting) {
-      return (setting == "images" && settings_.outputImages) || (setting == "links" && settings_.hyperlinks) ||
-             (setting == "borders" && settings_.imageBorders);
+      return (setting == "images" && settings_.outputImages) || (setting == "links" && settings_.hyperlinks);
     };
     if (const int error = style_.Load(vnkStyleFind(name), isOn)) return error;
     scene_.form = markupFindForm(style_.GetText("CHAR MAP", "Form"));
@@ -65,8 +71,12 @@ class StyledWriter {
     // Its tables name fonts and looks that were used, and what stands behind them may use others.
     expanded(style_.GetMarkup("DOCUMENT").start);
     put(style_.GetMarkup("DOCUMENT").start);
-    out_ += running + body;
+    out_ += running;
+    include(settings_.pageHeader, settings_.pageHeaderFile);
+    out_ += body;
+    include(settings_.pageFooter, settings_.pageFooterFile);
     put(style_.GetMarkup("DOCUMENT").end);
+    encode();
     if (!error_) error_ = vnkWriteFile(path_, out_);
     if (error_)
       for (const std::string& each : newFiles_) vnkUnlink(each);
@@ -80,11 +90,43 @@ class StyledWriter {
       if (progress_.Add(step) || progress_.Poll()) error_ = VNK_CANCEL;
       if (error_) return;
       beginSection(item);
+      beginPage(item);
+      scene_.endsColumn = docxEndsColumn(content_.items, static_cast<std::size_t>(&item - content_.items.data()));
       writeItem(item);
     }
     endLists(0);
     if (inlineNotes()) return;
     for (std::size_t i = 0; i < content_.notes.size(); ++i) writeNote(static_cast<int>(i));
+  }
+
+  // Files that people chose to stand above and below the texts of web pages.
+  void include(bool wanted, const std::string& file) {
+    if (!wanted || file.empty() || scene_.form != MarkupForm::HTML) return;
+    std::string text;
+    if (const int error = vnkReadFile(file, text); error && !error_) error_ = error;
+    out_ += text + "\n";
+  }
+
+  /// nullptr for UTF-8. Rich Text is in ASCII.
+  const ExportEncoding* encoding() const {
+    const auto encodings = exportGetEncodings();
+    const int number = settings_.characterEncoding;
+    if (scene_.form == MarkupForm::RTF || number < 0 || static_cast<std::size_t>(number) >= encodings.size())
+      return nullptr;
+    return &encodings[static_cast<std::size_t>(number)];
+  }
+
+  void encode() {
+    if (!encoding() || error_) return;
+    const auto lacking = [this](char32_t c) {
+      char text[16];
+      std::snprintf(text, sizeof text, scene_.form == MarkupForm::HTML ? "&#x%04x;" : "[%04x]",
+                    static_cast<unsigned>(c));
+      return std::string(text);
+    };
+    std::string bytes;
+    error_ = istrToEncoding(out_, encoding()->converter, lacking, bytes);
+    out_ = std::move(bytes);
   }
 
   // ---- Markup
@@ -150,6 +192,16 @@ class StyledWriter {
     if (out_.empty()) return;
     endLists(0);
     put(style_.GetMarkup("SECTION BREAK").start);
+  }
+
+  // What people chose to stand between pages; a paragraph that goes on there stays whole.
+  void beginPage(const DItem& item) {
+    if (std::exchange(page_, item.page) == item.page || out_.empty() || !settings_.pageBreaks) return;
+    endLists(0);
+    if (settings_.pageBreakText.empty())
+      put(style_.GetMarkup("PAGE BREAK").start);
+    else
+      out_ += istrtoUTF8(istrUnescape(settings_.pageBreakText));
   }
 
   void writeRunning(const char* section, const std::vector<DItem>& items) {
@@ -287,7 +339,10 @@ class StyledWriter {
         closeMarkup(0);
         writeReference(run);
       } else {
-        changeMarkup(run);
+        // Blanks look the same in all fonts, but don't belong to a link beside them.
+        const bool blank = run.text.find_first_not_of(u" \u00A0") == istr::npos;
+        const bool linked = run.link >= 0 || (!open_.empty() && open_[0].section == std::string_view("HYPERLINKS"));
+        if (!blank || linked) changeMarkup(run);
         writeText(run.text);
       }
     }
@@ -539,6 +594,7 @@ class StyledWriter {
   const std::string* lineBreak_ = nullptr;
   bool nests_ = false;  ///< lists stand within items
   bool plain_ = false;  ///< no markup of paragraphs
+  int page_ = -1;       ///< of the last item
   int parts_ = 0;       ///< paragraphs since then
   int error_ = 0;
 };

@@ -3,10 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include "global/icharencode.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/macros/srep.h"
 #include "talvek3/macros/vnkstyle.h"
+#include "talvek3/writers/exportencodings.h"
 #include "tests/support/tempfolder.h"
 
 namespace {
@@ -27,14 +29,15 @@ DItem item(istrview label, istrview words, int level = 1) {
   return made;
 }
 
-std::string write(std::string_view style, std::vector<DItem> items, istrview title = u"Title") {
+std::string write(std::string_view style, std::vector<DItem> items, istrview title = u"Title",
+                  const ExportSettings& settings = {}) {
   VNKContent content;
   content.items = std::move(items);
   content.styles = {{.family = "Arial", .size = 10}, {.family = "Arial", .size = 10, .bold = true}};
   content.title = title;
   const TempFolder folder;
   VNKProgress progress;
-  EXPECT_EQ(exportWriteStyled(style, nullptr, content, {}, folder.file("out"), progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(exportWriteStyled(style, nullptr, content, settings, folder.file("out"), progress), 0) << vnkErrorMessage();
   return readWholeFile(folder.file("out"));
 }
 
@@ -103,4 +106,40 @@ TEST(Styles, AllThatComeWithTheProgramAreSound) {
     EXPECT_EQ(style.Load(vnkStyleFind(name), [](std::string_view) { return true; }), 0) << name;
     EXPECT_FALSE(write(name, {text(u"x")}).empty());
   }
+}
+
+TEST(Styled, SettingsAct) {
+  ExportSettings settings;
+  const auto changed = [&](std::string_view style, std::vector<DItem> items) {
+    const std::string made = write(style, std::move(items), u"Title", settings);
+    settings = {};
+    return made;
+  };
+  DItem second = text(u"b");
+  second.page = 1;
+  settings.pageBreaks = 1;
+  settings.pageBreakText = u"--\\n";
+  EXPECT_EQ(changed("text", {text(u"a"), second}), "a\n\n--\nb\n\n");
+  settings.pageBreaks = 1;
+  EXPECT_EQ(bodyOf(changed("html", {text(u"a"), second})), "<P>a</P>\n\n<HR>\n<P>b</P>\n\n");
+  settings.backgroundColour = "\"><script>";
+  EXPECT_NE(changed("html", {}).find("<BODY bgcolor=\"&quot;&gt;&lt;script&gt;\">"), std::string::npos);
+  settings.characterEncoding = 35;  // Western European (ISO)
+  const std::string page = changed("html", {text(u"\u00E4\u0142")});
+  EXPECT_NE(page.find("CHARSET=iso-8859-1"), std::string::npos);
+  EXPECT_EQ(bodyOf(page), "<P>\xE4&#x0142;</P>\n\n");
+  settings.characterEncoding = 35;
+  EXPECT_EQ(changed("text", {text(u"\u00E4\u0142")}), "\xE4[0142]\n\n");
+}
+
+TEST(Encodings, AllAreKnown) {
+  for (const ExportEncoding& each : exportGetEncodings()) {
+    std::string bytes;
+    EXPECT_EQ(istrToEncoding(
+                  "abc", each.converter, [](char32_t) { return std::string(); }, bytes),
+              0)
+        << each.name;
+    EXPECT_FALSE(bytes.empty());
+  }
+  EXPECT_EQ(exportGetEncodings().size(), 38U);
 }

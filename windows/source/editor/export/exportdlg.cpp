@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "editor/export/exportformatdlg.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "utils/prefs.h"
@@ -42,6 +43,10 @@ ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidge
   Bind("resolution", resolution_);
   Bind("depth", depth_);
   for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
+  OnUser("settings", [this] {
+    Read();
+    if (const ExportKind* kind = GetKind()) ExportFormatDialog(*kind, this).DoModal();
+  });
   if (selection.pages.size() < 2) range_.ChooseAll();  // who marked some wants those
   buttons()->button(QDialogButtonBox::Ok)->setText(translated("E&xport"));
 }
@@ -55,6 +60,7 @@ void ExportDialog::allowWhatFits() {
     depth_ = std::clamp<int>(depth_, Grey, RGB);
   if (format == ExportFormat::PNG) depth_ = std::min<int>(depth_, RGB);
   Enable({"resolution", "resolutionLabel", "depth", "depthLabel", "dpi"}, !GetKind());
+  Enable({"settings"}, GetKind() && !GetKind()->read.layout);
   Show();
 }
 

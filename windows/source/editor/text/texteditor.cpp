@@ -29,6 +29,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/text/richtext.h"
 #include "editor/text/textchange.h"
+#include "editor/text/textfitting.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -92,6 +93,12 @@ QString shownText(const istr& text) {
 
 bool mayCopy() {
   return GetActiveDocument().CheckPermission(DK_PERM_COPY);
+}
+
+// Whether text without room is fitted as Text Fitting was last set, instead of being noted.
+bool isFittedUnasked() {
+  const DKTLAutofitSettings settings = LoadGalleyFittingSettings();
+  return !GetTalvekPreferences().oversetAsk && (settings.shrink || settings.adjust);
 }
 
 bool hasNoRoom(const DKTLStory& story) {
@@ -804,6 +811,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story)) {
     if (!fitting_) fitLater();
+  } else if (hasNoRoom(story) && isFittedUnasked()) {
+    fitLater();
   } else if (hadRoom && hasNoRoom(story)) {
     oversetNote_.Begin();
   } else if (!hadRoom && !hasNoRoom(story)) {
@@ -839,7 +848,13 @@ void TextEditor::fitNow() {
 void TextEditor::fit() {
   if (!std::exchange(waits_, false)) return;
   const QScopedValueRollback<bool> fitting(fitting_, true);
-  Drag("Text Fitting", true, [](DKTLSelection& range) { return dkTLAutofit(*range.story); });
+  Drag("Text Fitting", true, [](DKTLSelection& range) {
+    DKTLStory& story = *range.story;
+    if (dkTLStoryIsFitted(story)) return dkTLAutofit(story);
+    if (!hasNoRoom(story)) return 0;
+    if (const int error = dkTLStorySetAutofitSettings(story, LoadGalleyFittingSettings())) return error;
+    return dkTLAutofit(story);
+  });
 }
 
 bool TextEditor::CanChange() {

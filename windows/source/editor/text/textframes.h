@@ -40,6 +40,8 @@ class TextFrames : public CCmdTarget {
   void OnSplit(int id);
   void OnUnlink();
   void OnUpdate(CCmdUI& ui);
+  void OnRebuild(int id);
+  void OnUpdateRebuild(CCmdUI& ui);
 
   CMainFrame& frame_;
   TextEditor& editor_;
