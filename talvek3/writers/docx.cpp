@@ -376,7 +376,10 @@ class DocxWriter {
   }
 
   void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture) {
-    xml += "<w:p>";
+    // Lines of a fixed height would cut it off.
+    xml +=
+        "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"120\" w:after=\"120\" w:line=\"240\" w:lineRule=\"auto\"/>"
+        "<w:ind w:left=\"0\" w:firstLine=\"0\"/></w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
     addDrawing(xml, item, picture);
     xml += "</w:p>";
