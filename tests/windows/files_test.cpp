@@ -456,6 +456,24 @@ TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   EXPECT_EQ(readWholeFile(backup), saved) << "the answer was for that save only";
 }
 
+TEST_F(Files, ABackupThatOpensWithoutTheNewPasswordIsAskedAbout) {
+  const std::string path = pagesFile("locked.pdf", 1);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  dkDocSetEncryptionVersion(document().GetDKDoc(), 5);
+  dkDocSetSaveUserPassword(document().GetDKDoc(), u"first one");
+  dkDocSetModified(document().GetDKDoc());
+  const auto without = [](QDialog& dialog) {
+    EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().contains("without the new password"));
+    for (auto* button : dialog.findChildren<QPushButton*>()) {
+      if (button->text() == "Save &without backups") return button->click();
+    }
+  };
+  answering({without}, [&] { EXPECT_TRUE(document().DoSave()); });
+  EXPECT_FALSE(vnkFileExists(folder().file("locked backup.pdf")));
+  dkDocSetModified(document().GetDKDoc());
+  EXPECT_TRUE(document().DoSave()) << "both have it now";
+}
+
 TEST_F(Files, ARedactedWordStaysInNoOldCopy) {
   const std::string path = pagesFile("redacted.pdf", 1), copy = dkDocAutosavePath(path);
   ASSERT_EQ(vnkWriteFile(copy, readWholeFile(path)), 0);
