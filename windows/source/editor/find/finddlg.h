@@ -58,7 +58,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   SearchRangeLink range_;
   DKTextSearch search_;  ///< the last one
   bool replacing_ = false, typed_ = false;
-  QTimer typing_;                 ///< runs until nothing was typed for a moment
+  QTimer typing_;          ///< runs until nothing was typed for a moment
   double zoomBefore_ = 0;  ///< and the rest: where the window stood when the dialog was opened
   int zoomModeBefore_ = 0;
   QPoint scrollBefore_;

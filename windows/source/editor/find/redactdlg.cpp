@@ -182,7 +182,7 @@ void CFindRedactDialog::redactAll() {
   finder_.Forget();
 
   QStringList message{redacted.count == 1 ? translated("Redacted 1 occurrence")
-                                                : translated("Redacted %1 occurrences").arg(redacted.count)};
+                                          : translated("Redacted %1 occurrences").arg(redacted.count)};
   if (redacted.stopped)
     message << translated("The search was stopped: the pages behind the last one were not searched.");
   if (!redacted.damaged.empty())

@@ -368,7 +368,9 @@ void ThumbnailPane::deleteSelected() {
     return;
   }
   if (!showMessage(translated(pages.size() == 1 ? "Are you sure that you want to delete the selected page?"
-                                                : "Are you sure that you want to delete the selected pages?"), true)) return;
+                                                : "Are you sure that you want to delete the selected pages?"),
+                   true))
+    return;
   EditPages("Delete Pages", pages.front(), "Unable To Delete Page/s",
             [&] { return DeletePages(GetActiveDKDoc(), pages); });
 }
