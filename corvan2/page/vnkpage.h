@@ -76,6 +76,7 @@ struct VNKLine {
   bool lower = false;                ///< begins with a small letter
   bool rightToLeft = false, vertical = false;
   bool running = false;                  ///< the header or footer of the page
+  VNKCellPlace place = {};               ///< of a table that lines part
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame
 };
 
@@ -95,6 +96,7 @@ struct VNKGalley {
   std::uint16_t turn = 0;
   bool running = false;          ///< the header or footer of the page
   bool cell = false;             ///< of a table
+  VNKCellPlace place = {};       ///< where lines part it
   DKTextFrame* frame = nullptr;  ///< where the file tells how it was laid out
 
   std::vector<Rect> around = {};  ///< see DKTLGalley
@@ -133,10 +135,14 @@ struct VNKPage {
 };
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
-VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
+/// `copies`: with words that are printed over themselves to look bold, each as often as it stands there.
+VNKPage vnkPageAnalyse(DKPage* page, bool alone = false, bool copies = false);
 /// The same reading for all who ask until the page changes; it belongs to them all. Names objects of the page, so
 /// nobody keeps it for longer than these.
 std::shared_ptr<const VNKPage> vnkPageRead(DKPage* page);
+/// The texts of one stored frame, read as if they stood on the page alone: one frame that nobody has stored yet. Its
+/// lines stay, its paragraphs are found anew.
+VNKPage vnkPageReadBox(DKPage* page, const DKTextFrame* frame);
 /// Stories that were made from it have noted their frames with the texts: the reading says the same and still holds.
 void vnkPageKeepReading(DKPage* page);
 /// Texts are read otherwise from now on (DKSettings).

@@ -233,6 +233,15 @@ void DKFont::repairWidths() {
   }
 }
 
+// Symbolic fonts have their codes in the table itself, as they are or in the private area.
+unsigned DKFont::glyphByOwnTable(std::uint32_t code) const {
+  unsigned glyph = 0;
+  for (const std::uint32_t area : {0u, 0xF000u, 0xF100u, 0xF200u}) {
+    if (!glyph) glyph = face_->GlyphByTable(3, 0, area + code);
+  }
+  return glyph ? glyph : face_->GlyphByTable(1, 0, code);
+}
+
 unsigned DKFont::trueTypeGlyph(std::uint32_t code) const {
   const std::string& name = names_[code & 255];
   unsigned glyph = 0;
@@ -240,6 +249,8 @@ unsigned DKFont::trueTypeGlyph(std::uint32_t code) const {
     const istr text = dkGlyphNameToUnicode(name);
     std::size_t at = 0;
     if (!text.empty()) glyph = face_->GlyphByTable(3, 1, istrNext(text, at));
+    // The tables of a symbolic font hold codes of its own, which need not be those of any encoding.
+    if (!glyph && symbolic_) glyph = glyphByOwnTable(code);
     if (!glyph && face_->HasTable(1, 0)) {
       const char* const* mac = dkEncodingGlyphNames(DKN.MacRomanEncoding);
       const char* const* found = std::find(mac, mac + 256, name);
@@ -253,11 +264,7 @@ unsigned DKFont::trueTypeGlyph(std::uint32_t code) const {
     at = 0;
     if (!mapped.empty()) glyph = face_->GlyphByTable(3, 1, istrNext(mapped, at));
   }
-  // Symbolic fonts have their codes in the table itself, as they are or in the private area.
-  for (const std::uint32_t area : {0u, 0xF000u, 0xF100u, 0xF200u}) {
-    if (!glyph) glyph = face_->GlyphByTable(3, 0, area + code);
-  }
-  if (!glyph) glyph = face_->GlyphByTable(1, 0, code);
+  if (!glyph) glyph = glyphByOwnTable(code);
   if (!glyph) glyph = face_->GlyphByTable(3, 1, code);
   if (!glyph) glyph = face_->GlyphByTable(0, 3, code);
   return glyph;

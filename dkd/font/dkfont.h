@@ -100,6 +100,7 @@ class DKFont {
   void loadType3Height();
   unsigned simpleGlyph(std::uint32_t code) const;
   unsigned trueTypeGlyph(std::uint32_t code) const;
+  unsigned glyphByOwnTable(std::uint32_t code) const;
   std::uint32_t mappedCid(std::uint32_t cid) const;
   unsigned compositeGlyph(std::uint32_t cid) const;
   istr compositeUnicode(std::uint32_t code, int length) const;

@@ -119,10 +119,12 @@ unsigned DKFontFace::GlyphByUnicode(char32_t character) const {
   return FT_Get_Char_Index(face_, character);
 }
 
+// Only tables that the font has: FreeType adds one for Unicode that it makes of the names of glyphs.
 static FT_CharMap findTable(FT_Face face, int platform, int encoding) {
   for (int i = 0; i < face->num_charmaps; ++i) {
-    if (face->charmaps[i]->platform_id == platform && face->charmaps[i]->encoding_id == encoding)
-      return face->charmaps[i];
+    const FT_CharMap table = face->charmaps[i];
+    if (table->platform_id == platform && table->encoding_id == encoding && FT_Get_CMap_Format(table) >= 0)
+      return table;
   }
   return nullptr;
 }

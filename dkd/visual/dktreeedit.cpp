@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "dkd/content/dkformcreate.h"
@@ -18,6 +20,7 @@
 #include "dkd/visual/dkpatterns.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dkvislayers.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -471,6 +474,125 @@ int dkVisListSendToBack(DKPage* page, std::vector<DKVisual*> objects) {
   return moveToEnd(page, objects, false);
 }
 
+// ---- Out of shared clips
+
+bool dkVisIsCutBy(const DKVisual* visual, const DKGroup* clip) {
+  constexpr double kSpare = 1;  // points
+  const auto endless = [clip](const DKVisual* each) {
+    return each->kind == DKVisualKind::Shading && dkVisGetClipPath(each) == clip;
+  };
+  if (clip->clipTexts || endless(visual) || !dkPathIsRectangle(clip->path)) return true;
+  if (const DKGroup* group = asGroup(visual)) {
+    for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+      if (endless(each)) return true;
+    }
+  }
+  return !rectInsideTol(visual->bbox, clip->bbox, kSpare);
+}
+
+namespace {
+
+// Cuts clips into pieces, from the innermost outwards: marks stay where they are, so tags and layers hold as before.
+class ClipLeaver {
+ public:
+  ClipLeaver(DKPage* page, const std::vector<DKVisual*>& objects) : page_(page) {
+    for (DKVisual* each : objects) choose(each);
+  }
+
+  int Run() {
+    while (!clips_.empty()) {
+      DKGroup* clip = clips_.rbegin()->second;
+      clips_.erase(std::prev(clips_.end()));
+      if (const int error = dkPageCheckEditable(page_, clip)) return error;
+      isWhole(clip) ? take(clip) : cut(clip);
+    }
+    return 0;
+  }
+
+  // In drawing order.
+  std::vector<DKVisual*> Take() const {
+    std::vector<DKVisual*> objects;
+    const DKGroup* root = dkPageGetContent(page_)->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (chosen_.contains(each)) objects.push_back(each);
+    }
+    return objects;
+  }
+
+ private:
+  void choose(DKVisual* visual) {
+    chosen_.insert(visual);
+    DKGroup* clip = visual->parent;
+    if (clip && clip->type == GroupType::Clip && !dkVisIsFormBox(clip)) clips_.emplace(clip->depth, clip);
+  }
+
+  bool isWhole(const DKGroup* clip) const {
+    const DKVisual* each = clip->first;
+    while (each && (each->kind == DKVisualKind::Mark || chosen_.contains(each))) each = each->next;
+    return !each;
+  }
+
+  void take(DKGroup* clip) {
+    for (const DKVisual* each = clip->first; each; each = each->next) chosen_.erase(each);
+    choose(clip);
+  }
+
+  enum class Part { Stays, Goes, Leaves };
+  Part partOf(const DKVisual* visual, const DKGroup* clip) const {
+    return !chosen_.contains(visual) ? Part::Stays : dkVisIsCutBy(visual, clip) ? Part::Goes : Part::Leaves;
+  }
+
+  void cut(DKGroup* clip) {
+    dkVisSetChanged(page_, clip);
+    std::vector<DKVisual*> inside;
+    for (DKVisual* each = clip->first; each; each = each->next) inside.push_back(each);
+    Part part = Part::Stays;  // the clip itself keeps what comes first
+    DKGroup* piece = clip;
+    DKVisual* after = clip;
+    for (DKVisual* each : inside) {
+      const Part next = each->kind == DKVisualKind::Mark ? part : partOf(each, clip);
+      if (next != part) {
+        part = next;
+        piece = nullptr;
+      }
+      if (piece == clip) continue;
+      if (part != Part::Leaves && !piece) {
+        piece = copyEmptyGroup(dkPageGetContent(page_)->pool, clip);
+        piece->layer = dkVisGetLayerBefore(page_->doc, each);
+        dkVisLinkAfter(clip->parent, after, piece);
+        after = piece;
+        if (part == Part::Goes) choose(piece);
+      }
+      dkVisRemove(each);
+      if (part == Part::Leaves) {
+        dkVisLinkAfter(clip->parent, after, each);
+        after = each;
+        setDepth(each);
+        if (each->kind != DKVisualKind::Mark) choose(each);
+      } else {
+        dkVisLinkAfter(piece, piece->last, each);
+        chosen_.erase(each);
+      }
+    }
+    if (!clip->first) dkVisRemove(clip);
+  }
+
+  DKPage* page_;
+  std::unordered_set<const DKVisual*> chosen_;
+  std::set<std::pair<int, DKGroup*>> clips_;  ///< with something chosen in them, by depth
+};
+
+}  // namespace
+
+int dkVisListLeaveClips(DKPage* page, std::vector<DKVisual*>& objects) {
+  const auto isClipped = [](const DKVisual* each) { return each->parent && each->parent->type == GroupType::Clip; };
+  if (std::none_of(objects.begin(), objects.end(), isClipped)) return 0;
+  ClipLeaver leaver(page, objects);
+  if (const int error = leaver.Run()) return error;
+  objects = leaver.Take();
+  return 0;
+}
+
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual) {
   if (const int error = checkRun(page, visual, visual)) return error;
   takeOut(page, visual, visual);
@@ -571,6 +693,15 @@ int dkVisRemoveFromClip(DKPage* page, DKVisual* visual) {
     if (!dkVisIsFormBox(group)) outermost = group;
   }
   return outermost ? dkVisMoveChainAfter(page, outermost->parent, outermost, visual, visual) : 0;
+}
+
+void dkVisLeaveClip(DKPage* page, DKVisual* visual) {
+  for (DKGroup* clip = visual->parent; clip && clip->type == GroupType::Clip; clip = visual->parent) {
+    if (dkVisIsFormBox(clip) || rectInsideTol(visual->bbox, clip->bbox, 1)) break;
+    if (!dkVisRemoveFromClip(page, visual)) continue;
+    vnkErrorClear();
+    break;
+  }
 }
 
 // How far ink may lie outside of an object's box: letters reach over their cells, those of icons by half their size.

@@ -54,6 +54,13 @@ int dkVisSendBackward(DKPage* page, DKVisual* visual);
 int dkVisListBringToFront(DKPage* page, std::vector<DKVisual*> objects);
 int dkVisListSendToBack(DKPage* page, std::vector<DKVisual*> objects);
 
+/// Whether a clip takes something away from an object in it, but for a hair's breadth.
+bool dkVisIsCutBy(const DKVisual* visual, const DKGroup* clip);
+/// Gets objects ready to be moved without the others around them: what a shared clip doesn't cut leaves it, what is cut
+/// gets a clip like it, and a clip goes along when all that is in it does. Nothing looks different by that, and the
+/// order stays. `objects` then holds what has to be moved: the objects, or clips around them.
+int dkVisListLeaveClips(DKPage* page, std::vector<DKVisual*>& objects);
+
 int dkPageRemoveVisObject(DKPage* page, DKVisual* visual);
 
 /// A copy with all that is in it, in the same page and not in a group yet.
@@ -74,6 +81,8 @@ int dkVisClipToPath(DKPage* page, DKVisual* first, DKVisual* last, DKPathObject*
 int dkVisRemoveClipPath(DKPage* page, DKGroup* clip);
 /// Moves an object out of all clips around it, but for that of a form, to the place behind the outermost.
 int dkVisRemoveFromClip(DKPage* page, DKVisual* visual);
+/// After an object was moved: when it has left a clip that it had with others, it is seen as a whole.
+void dkVisLeaveClip(DKPage* page, DKVisual* visual);
 
 /// Makes the siblings a form, which is drawn as a whole.
 int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group);

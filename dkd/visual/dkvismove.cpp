@@ -180,13 +180,6 @@ class Copier {
   std::unordered_map<const DKDict*, const DKDict*> exts_;
 };
 
-// A clip takes something away from an object that reaches out of it, or that it isn't a rectangle around.
-bool cuts(const DKGroup* clip, const DKVisual* visual) {
-  constexpr double kSpare = 1;  // points
-  constexpr std::uint32_t kRectangle = 5;
-  return clip->clipTexts || clip->path.opCount > kRectangle || !rectInsideTol(visual->bbox, clip->bbox, kSpare);
-}
-
 }  // namespace
 
 DKVisual* dkVisCopyToPage(DKPage* page, const DKVisual* visual) {
@@ -197,7 +190,7 @@ static int putOnTop(DKPage* page, Copier& copier, const DKVisual* source, const 
                     DKVisual*& outermost) {
   outermost = copy = copier.Copy(source);
   for (const DKGroup* clip = source->parent; clip && clip->type == DKGroup::Type::Clip; clip = clip->parent) {
-    if (!cuts(clip, source)) continue;
+    if (!dkVisIsCutBy(source, clip)) continue;
     DKGroup* own = copier.CopyEmpty(clip);
     dkGroupAppend(own, outermost);
     dkVisUpdateBounds(own);

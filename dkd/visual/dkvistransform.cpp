@@ -1,5 +1,6 @@
 #include "dkd/visual/dkvistransform.h"
 
+#include <algorithm>
 #include <cmath>
 #include <unordered_map>
 #include <utility>
@@ -127,17 +128,24 @@ void moveMasks(DKPage* page, DKVisual* visual, const DKMatrix& matrix) {
 
 }  // namespace
 
-int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, double lineScale) {
+int dkVisListTransform(DKPage* page, std::vector<DKVisual*> objects, const DKMatrix& matrix, double lineScale) {
   DKMatrix back;
   if (!calcInverseMatrix(back, matrix)) return vnkErrorSet(VNK_OUT_OF_RANGE, "non-invertible matrix");
-  if (dkVisIsFormBox(visual)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The box of a form moves only with the form");
-  visual = dkVisWithOwnClip(visual);
-  const DKAttachedOff attached(page, visual);
-  dkVisListMovePatterns(page, {visual}, matrix, dkVisGetPatternSpace(visual));
-  moveMasks(page, visual, matrix);
-  Transform(page, matrix).Apply(visual, penTurn(matrix, std::fabs(lineScale)));
-  dkVisSetChanged(page, visual);
+  if (std::any_of(objects.begin(), objects.end(), dkVisIsFormBox))
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "The box of a form moves only with the form");
+  if (const int error = dkVisListLeaveClips(page, objects)) return error;
+  for (DKVisual* each : objects) {
+    const DKAttachedOff attached(page, each);
+    dkVisListMovePatterns(page, {each}, matrix, dkVisGetPatternSpace(each));
+    moveMasks(page, each, matrix);
+    Transform(page, matrix).Apply(each, penTurn(matrix, std::fabs(lineScale)));
+    dkVisSetChanged(page, each);
+  }
   return 0;
+}
+
+int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, double lineScale) {
+  return dkVisListTransform(page, {visual}, matrix, lineScale);
 }
 
 DKMatrix dkPageFromShown(const DKPage* page, const DKMatrix& shown) {

@@ -1,13 +1,16 @@
 // Moves, turns and scales page objects.
 #pragma once
 
+#include <vector>
+
 #include "dkd/visual/dkvisual.h"
 
 struct DKPage;
 
-/// Transforms an object with all that is in it, in page space, its patterns and masks included; a clip that holds
-/// nothing else goes along. Lines keep their width but for the factor `lineScale`; those in forms become wider with
-/// their form. Returns 0 or an error code.
+/// Transforms objects with all that is in them, in page space, their patterns and masks included. What could be seen of
+/// them is seen afterwards: see dkVisListLeaveClips. Lines keep their width but for the factor `lineScale`; those in
+/// forms become wider with their form. Returns 0 or an error code.
+int dkVisListTransform(DKPage* page, std::vector<DKVisual*> objects, const DKMatrix& matrix, double lineScale = 1);
 int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, double lineScale = 1);
 
 /// A movement on the page as it is shown, in page space.

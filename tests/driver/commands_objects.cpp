@@ -11,6 +11,7 @@
 #include "dkd/visual/dkinsertimage.h"
 #include "dkd/visual/dkoutlines.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
@@ -68,6 +69,8 @@ bool movementOf(const Quad& frame, const Words& words, DKMatrix& matrix, double&
     const QuadHandle taken{handle < 4 ? QuadHandle::Corner : QuadHandle::Side, handle % 4};
     matrix = quadStretch(frame, taken, {value(6), value(7)}, false);
     lineScale = dkMatrixGetLineScale(matrix);
+  } else if (what == "move" && words.size() == 7) {
+    matrix = dkMatrixTranslation(value(5), value(6));
   } else if (what == "turn" && words.size() == 6) {
     matrix = dkMatrixRotateAbout(degToRad(value(5)), quadCentre(frame));
   } else if (what == "skew" && words.size() == 6) {
@@ -91,6 +94,7 @@ int object(DKDoc* doc, const Options&, const Words& words) {
     const int error = setBorder(page, visual, words[5]);
     return error ? error : dkDocSave(doc, words[1]);
   }
+  if (words[4] == "alone" && words.size() == 5) return dkPageExportObjects(page, {visual}, words[1]);
   DKMatrix matrix;
   double lineScale;
   if (!movementOf(shownFrame(page, visual), words, matrix, lineScale)) return usage();
@@ -171,8 +175,9 @@ const DriverCommand kAcross("across IN OUT PAGE NUMBER FIRST LAST copy|replace|d
 const DriverCommand kOutlines("outlines IN OUT", 2, 2, outlines, false);
 const DriverCommand kReplacePicture("replace-picture IN OUT PAGE NUMBER FILE fill|fit|stretch", 6, 6, replacePicture);
 const DriverCommand kObject(
-    "object IN OUT PAGE NUMBER stretch HANDLE DX DY | turn DEGREES | skew DEGREES | border WIDTH|none\n"
+    "object IN OUT PAGE NUMBER move DX DY | stretch HANDLE DX DY | turn DEGREES | skew DEGREES | "
+    "border WIDTH|none | alone\n"
     "         where HANDLE is 1 to 4 for a corner, from the lower left one on, and 5 to 8 for the side behind it",
-    6, 8, object);
+    5, 8, object);
 
 }  // namespace

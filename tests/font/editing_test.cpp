@@ -242,6 +242,32 @@ TEST(FontExtend, LettersOfASubsetGetWidthsAndTexts) {
   }
 }
 
+// Printer drivers number the letters of a subset as they come, and only the encoding says which they are.
+TEST(SymbolicFont, TableHasTheCodesOfTheFont) {
+  const TempFolder folder;
+  std::string program = readWholeFile(kTrueType);
+  const auto face = DKFontFace::FromFile(kTrueType);
+  const unsigned v = face->GlyphByUnicode('V');
+  ASSERT_TRUE(v > 0 && v < 256);
+  // One table of bytes in place of all others: 1 is a "V", and 66, a "B" in other fonts, is nothing to be used.
+  const std::size_t entry = program.find("cmap") + 8;
+  std::size_t table = 0;
+  for (std::size_t i = 0; i < 4; ++i) table = table << 8 | static_cast<std::uint8_t>(program[entry + i]);
+  std::string own("\0\0\0\1\0\1\0\0\0\0\0\14\0\0\1\6\0\0", 18);
+  own.resize(own.size() + 256);
+  own[18 + 1] = static_cast<char>(v);
+  own[18 + 66] = static_cast<char>(face->GlyphByUnicode('x'));
+  program.replace(table, own.size(), own);
+  folder.write("own.ttf", program);
+  const auto doc = open({"<</Type/Font/Subtype/TrueType/BaseFont/X/FontDescriptor 6 0 R"
+                         "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[1/B/A]>>>>",
+                         "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 7 0 R>>"},
+                        folder.file("own.ttf"));
+  DKFont* font = fontOf(doc.get());
+  EXPECT_EQ(font->Glyph(1, 1).glyph, v);
+  EXPECT_EQ(font->Glyph(2, 1).glyph, face->GlyphByUnicode('A')) << "by its name, as the table doesn't know the code";
+}
+
 TEST(ToUnicode, LettersOfOneTextKeepTheirCase) {
   const std::string map = "3 beginbfchar <41> <0041> <61> <0041> <62> <00DF> endbfchar";
   const std::string stream = "<</Length " + std::to_string(map.size()) + ">>\nstream\n" + map + "\nendstream";

@@ -152,6 +152,28 @@ TEST(TreeEdits, AGroupStandsWhereItsTopmostObjectStood) {
   EXPECT_EQ(edited.Colour(70, 70), kBlue) << "it does not vanish under what it covered";
 }
 
+// A drawing lies in a clip, and one of its parts sticks out of that.
+TEST(TreeEdits, MovedObjectsStayAsLargeAsTheyWereSeen) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "q 0 0 50 50 re W n 1 0 0 rg 0 -9 20 29 re f 0 1 0 rg 10 10 20 20 re f 0 0 1 rg 30 30 40 10 re f Q");
+  EditedPage edited(pdf);
+  ASSERT_EQ(dkVisualTransform(edited.page(), edited.At(2), dkMatrixTranslation(90, 0)), 0);
+  EXPECT_EQ(edited.Colour(110, 20), kGreen) << "it left the clip";
+  ASSERT_EQ(dkVisualTransform(edited.page(), edited.At(4), dkMatrixTranslation(90, 40)), 0);
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Tree(), "clip(P)Pclip(P)");
+  EXPECT_EQ(edited.Colour(130, 75), kBlue);
+  EXPECT_EQ(edited.Colour(150, 75), kWhite) << "what its clip hid stays hidden";
+  ASSERT_EQ(dkVisualTransform(edited.page(), edited.At(2), dkMatrixTranslation(-85, 0)), 0);
+  EXPECT_EQ(edited.Colour(18, 18), kGreen) << "still above the red one";
+
+  EditedPage whole(pdf);
+  ASSERT_EQ(dkVisListTransform(whole.page(), {whole.At(1), whole.At(2), whole.At(3)}, dkMatrixTranslation(90, 0)), 0);
+  EXPECT_EQ(whole.Tree(), "clip(PPP)") << "all of it moves with one clip";
+  EXPECT_EQ(whole.Colour(135, 35), kBlue);
+  EXPECT_EQ(whole.Colour(145, 35), kWhite);
+}
+
 // What programs leave around texts and pictures does not keep people from moving these.
 TEST(TreeEdits, ClipsThatCutNothingAreNotInTheWay) {
   EditedPage edited(PdfBuilder::Page(

@@ -9,6 +9,7 @@
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "sevo/document/restrictions.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -291,6 +292,24 @@ TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
   EXPECT_EQ(kinds(), "");
   QTest::qWait(20);
   EXPECT_FALSE(note());
+}
+
+// A stamp that lies over text: the object tool takes what is seen.
+TEST_F(Comments, TheObjectToolTakesCommentsBeforeWhatLiesBelow) {
+  openPage("<</Type/Annot/Subtype/Square/Rect[10 40 120 80]/C[1 0 0]/IC[1 1 0]>>");
+  ASSERT_TRUE(run(3163));
+  click(at(30, 55));
+  QTest::keyClick(&view(), Qt::Key_Left);
+  Rect rect;
+  dkAnnotGetRect(comments().at(0), rect);
+  EXPECT_NEAR(rect.left, 9, 0.01);
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "");
+  const auto texts = [&] { return dkPageGetContent(view().GetDKPage(0))->root->first; };
+  ASSERT_TRUE(texts());
+  click(at(30, 55));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_FALSE(texts());
 }
 
 TEST_F(Comments, StampsAreChosenFromTheirMenu) {

@@ -601,3 +601,29 @@ TEST_F(Files, ABoxForAPasswordTakesThePasswordNext) {
   EXPECT_NE(vnkRunCommand({"qpdf", "--check", path}, 20), 0);
   EXPECT_EQ(vnkRunCommand({"qpdf", "--check", "--password=secret", path}, 20), 0);
 }
+
+// A file can allow what the window has no words for.
+TEST_F(Files, ANewPasswordChangesNoPermission) {
+  const std::string plain = pagesFile("plain.pdf", 1), path = folder().file("form.pdf");
+  const std::vector<std::vector<std::string>> cases{
+      {"--modify=form"}, {"--modify=annotate"}, {"--annotate=n", "--form=n", "--assemble=n"}};
+  for (const std::vector<std::string>& allowed : cases) {
+    std::vector<std::string> command{"qpdf", "--encrypt", "reader", "owner", "256"};
+    command.insert(command.end(), allowed.begin(), allowed.end());
+    command.insert(command.end(), {"--", plain, path});
+    ASSERT_EQ(vnkRunCommand(command, 20), 0);
+    answering({typePassword("owner")}, [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+    const std::int32_t before = dkDocGetPermissions(document().GetDKDoc());
+    const auto choose = [](QDialog& dialog) {
+      auto* master = dialog.findChild<QLineEdit*>("master");
+      master->setFocus();
+      master->selectAll();
+      QTest::keyClicks(master, "another");
+      dialog.accept();
+    };
+    answering({choose, typePassword("another")}, [&] { EXPECT_TRUE(run(3150)); });
+    EXPECT_TRUE(document().IsModified());
+    EXPECT_EQ(dkDocGetPermissions(document().GetDKDoc()), before) << allowed[0];
+    ASSERT_TRUE(document().DoSave());
+  }
+}

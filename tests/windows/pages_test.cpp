@@ -27,10 +27,10 @@ TEST_F(Pages, PageCommandsChangeTheDocumentAsTheirDialogsSay) {
     std::vector<int> pages;
     int current;
   } cases[] = {
-      {3145, {{"from", 2}, {"to", 3}}, {1, 4, 5, 6}, 1},
-      {3145, {{"range.all", 0}, {"restriction", 1}}, {1, 3, 5}, 1},
-      {3168, {{"from", 2}, {"to", 3}, {"page", 5}}, {1, 4, 5, 2, 3, 6}, 3},
-      {3168, {{"from", 5}, {"to", 5}, {"placement", 1}, {"position.first", 0}}, {5, 1, 2, 3, 4, 6}, 0},
+      {3145, {{"from", 2}, {"to", 3}}, {1, 4, 5, 6}, 0},
+      {3145, {{"range.all", 0}, {"restriction", 1}}, {1, 3, 5}, 0},
+      {3168, {{"from", 2}, {"to", 3}, {"page", 5}}, {1, 4, 5, 2, 3, 6}, 0},
+      {3168, {{"from", 5}, {"to", 5}, {"placement", 1}, {"position.first", 0}}, {5, 1, 2, 3, 4, 6}, 1},
       {3180, {{"pages", 2}, {"size.current", 0}, {"position.last", 0}}, {1, 2, 3, 4, 5, 6, 1, 1}, 6},
   };
   for (const auto& each : cases) {
@@ -47,6 +47,27 @@ TEST_F(Pages, PageCommandsChangeTheDocumentAsTheirDialogsSay) {
   answering({fill({{"size.standard", 0}, {"standard", 1}})}, [&] { EXPECT_TRUE(run(3148)); });
   EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(document().GetDKDoc(), 0)), 595, 0.1);
   EXPECT_NEAR(dkPageGetShownHeight(dkDocGetPage(document().GetDKDoc(), 0)), 842, 0.1);
+}
+
+// Whoever arranges pages goes on reading where he was.
+TEST_F(Pages, WhatIsSeenStaysInSight) {
+  const QString path = QString::fromStdString(pagesFile("seen.pdf", 6));
+  const struct {
+    int command;
+    std::vector<FormEntry> entries;
+    int page;
+  } cases[] = {{3145, {{"from", 1}, {"to", 2}}, 1},
+               {3168, {{"from", 6}, {"to", 6}, {"placement", 1}, {"position.first", 0}}, 4},
+               {4150, {}, 3}};
+  for (const auto& each : cases) {
+    ASSERT_TRUE(document().OnOpenDocument(path));
+    view().SetZoom(1, CTalvekSevoView::Custom);
+    view().GoToPageIndex(3);
+    view().SetScrollPosition(view().GetScrollPosition() + QPoint(0, 200));
+    const int down = view().GetScrollPosition().y() - view().column().page(3).top();
+    answering({fill(each.entries)}, [&] { EXPECT_TRUE(run(each.command)); });
+    EXPECT_EQ(view().GetScrollPosition().y() - view().column().page(each.page).top(), down) << each.command;
+  }
 }
 
 TEST_F(Pages, PagesKeepTheirOrderWhenTheyAreMovedTogether) {

@@ -131,7 +131,9 @@ QString lastErrorText() {
 }
 
 void showErrorMessage(const QString& text) {
-  if (vnkErrorCode() != VNK_CANCEL)
+  if (vnkErrorCode() == VNK_CANCEL)
+    SetStatusText(translated("Operation cancelled"));
+  else
     show(QMessageBox::Critical, text + QStringLiteral("\n\n") + lastErrorText(), QMessageBox::Ok);
   vnkErrorClear();
 }

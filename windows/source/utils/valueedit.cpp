@@ -14,7 +14,7 @@ void CValueEdit::SetValue(std::optional<double> value, int decimals, const QStri
   const QString number = value ? QString::number(*value, 'f', decimals) : QString();
   const bool zero = number.toDouble() == 0;
   const QString shown = value ? (zero ? QString::number(0.0, 'f', decimals) : number) + unit : QString();
-  if (shown == shown_ && !isModified()) return;
+  if (isModified() ? hasFocus() : shown == shown_) return;  // what is being typed stays
   shown_ = shown;
   restore();
 }

@@ -277,6 +277,7 @@ void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& un
   QString text = translated("%1 changes").arg(count.replaced);
   if (count.left) text += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
   if (count.collided) text += u'\n' + translated("Left unchanged, for there is no room: %1").arg(count.collided);
+  if (count.locked) text += u'\n' + translated("Left unchanged, for it is locked: %1").arg(count.locked);
   if (count.overset) text += u'\n' + translated("%1 texts have no room any more.").arg(count.overset);
   say(text, unread);
   item("problems")->setVisible(count.overset > 0);

@@ -49,8 +49,8 @@ CDuplicateAcrossPagesDialog::CDuplicateAcrossPagesDialog(bool deletes, int pageC
     : PageRangeDialog(deletes ? "DeleteAcrossPages" : "CloneAcrossPages", pageCount, selection, parent),
       deletes_(deletes) {
   Item<QPushButton>("ok")->setText(translated(deletes ? "&Delete" : "&Clone"));
-  item("range.current")->hide();  // that is where the objects are
-  if (selection.pages.empty()) range_.ChooseAll();
+  item("range.current")->hide();                       // that is where the objects are
+  if (selection.pages.size() < 2) range_.ChooseAll();  // the current one is always selected as a thumbnail
   if (!deletes) Bind("replace", replace_);
 }
 

@@ -26,6 +26,9 @@ class CRotateObjectDialog : public CopyDialog {
   explicit CRotateObjectDialog(QWidget* parent);
   double GetAngle() const;  ///< degrees, anti-clockwise
 
+ protected:
+  void OnInitDialog() override { item("angle")->setFocus(); }  // most people come to type one
+
  private:
   int turn_ = 0;
   double angle_ = 0;

@@ -29,6 +29,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/text/richtext.h"
 #include "editor/text/textchange.h"
+#include "editor/text/textfitting.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -49,7 +50,7 @@ constexpr int kRest = 500;            // milliseconds after which the user rests
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
-constexpr int kIndent = 40044, kOutdent = 40045;  // commands
+constexpr int kIndent = 40044, kOutdent = 40045, kLtrMark = 40422, kRtlMark = 40424;  // commands
 
 const QString kCopiedText = QStringLiteral("application/x-dovra-text");  // see dkcopybytes.h
 
@@ -94,6 +95,12 @@ bool mayCopy() {
   return GetActiveDocument().CheckPermission(DK_PERM_COPY);
 }
 
+// Whether text without room is fitted as Text Fitting was last set, instead of being noted.
+bool isFittedUnasked() {
+  const DKTLAutofitSettings settings = LoadGalleyFittingSettings();
+  return !GetTalvekPreferences().oversetAsk && (settings.shrink || settings.adjust);
+}
+
 bool hasNoRoom(const DKTLStory& story) {
   return std::any_of(story.galleys.begin(), story.galleys.end(), [](const DKTLGalley& each) { return each.overset; });
 }
@@ -115,6 +122,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
   for (const int id : {3299, 3300}) Command(id, &Me::OnTag, &Me::OnUpdateTag);
+  for (const int id : {kLtrMark, kRtlMark}) CommandRange(id, id, &Me::OnMark, &Me::OnUpdateEdit);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
@@ -296,7 +304,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   if (!story) return false;
   selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
-  if (unit == Word) dkTLSelectWord(clicked_);
+  if (unit == Word) dkTLSelectWordOrNumber(clicked_);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
   refused_ = fresh_ = false;
   column_.reset();
@@ -365,7 +373,7 @@ bool TextEditor::DragTo(QPoint client) {
   const DKTLPlace place = placeAt(client, other);
   if (other) return false;
   DKTLSelection here{selection_.story, place.at, place.at, place.atLineEnd};
-  if (unit_ == Word) dkTLSelectWord(here);
+  if (unit_ == Word) dkTLSelectWordOrNumber(here);
   if (unit_ == Paragraph) dkTLSelectParagraph(here);
   column_.reset();
   EndRun();
@@ -803,6 +811,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story)) {
     if (!fitting_) fitLater();
+  } else if (hasNoRoom(story) && isFittedUnasked()) {
+    fitLater();
   } else if (hadRoom && hasNoRoom(story)) {
     oversetNote_.Begin();
   } else if (!hadRoom && !hasNoRoom(story)) {
@@ -838,7 +848,13 @@ void TextEditor::fitNow() {
 void TextEditor::fit() {
   if (!std::exchange(waits_, false)) return;
   const QScopedValueRollback<bool> fitting(fitting_, true);
-  Drag("Text Fitting", true, [](DKTLSelection& range) { return dkTLAutofit(*range.story); });
+  Drag("Text Fitting", true, [](DKTLSelection& range) {
+    DKTLStory& story = *range.story;
+    if (dkTLStoryIsFitted(story)) return dkTLAutofit(story);
+    if (!hasNoRoom(story)) return 0;
+    if (const int error = dkTLStorySetAutofitSettings(story, LoadGalleyFittingSettings())) return error;
+    return dkTLAutofit(story);
+  });
 }
 
 bool TextEditor::CanChange() {
@@ -1030,7 +1046,7 @@ void TextEditor::OnSelectNone() {
 }
 
 void TextEditor::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(chooseColour && CanChange() && !GetDocUserRestriction("RestrictColours"));
+  ui.Enable(chooseColour && CanChange());
 }
 
 void TextEditor::OnColour() {
@@ -1044,4 +1060,9 @@ void TextEditor::OnUpdateTag(CCmdUI& ui) {
 
 void TextEditor::OnTag() {
   editTag();
+}
+
+// Nobody sees them, but they tell signs beside them which way to run.
+void TextEditor::OnMark(int id) {
+  Type(QString(QChar(id == kLtrMark ? 0x200E : 0x200F)));
 }

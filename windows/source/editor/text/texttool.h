@@ -22,7 +22,9 @@ class TextTool : public ViewTool, public CCmdTarget {
   QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
   QString GetTip(QPoint client) const override;
   const char* GetHint(int) const override;
-  const char* GetContextMenu(int, QPoint) override { return "text"; }
+  /// Its commands are for the text under the pointer.
+  const char* GetContextMenu(int, QPoint client) override;
+  const char* GetMenuOfSelected(int, QPoint) override { return "text"; }
   CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
   QRect GetSubject() const override { return editor_.IsOpen() ? editor_.GetSubject() : QRect(); }
   void Paint(QPainter& painter, int page) override;

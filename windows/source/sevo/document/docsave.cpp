@@ -243,6 +243,20 @@ bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity
   return done;
 }
 
+// A folder can be read-only, or its disk full.
+bool CTalvekSevoDoc::saveElsewhere(const QString& failed, const Writer& write) {
+  if (vnkErrorCode() == VNK_CANCEL) return showErrorMessage({}), false;
+  CMessageBox box(QMessageBox::Critical,
+                  translated("Error saving document: %1\n\nThe file on the disk has not been changed.").arg(failed) +
+                      QStringLiteral("\n\n") + lastErrorText(),
+                  QMessageBox::Ok, window_);
+  const QAbstractButton* elsewhere = box.addButton(translated("Save &As..."), QMessageBox::AcceptRole);
+  vnkErrorClear();
+  box.exec();
+  const QString path = box.clickedButton() == elsewhere ? askSaveName() : QString();
+  return !path.isEmpty() && saveBy(path, write);
+}
+
 bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   QString path = wanted;
   if (!doc_ || (leaveEditingState && !leaveEditingState()) || !mayReplaceFile(path) || hasShortPassword() ||
@@ -269,10 +283,7 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
     vnkErrorClear();
   }
   SetStatusText({});
-  if (error) {
-    showErrorMessage(translated("Error saving document: %1\n\nThe file on the disk has not been changed.").arg(path));
-    return false;
-  }
+  if (error) return saveElsewhere(path, write);
   std::unique_ptr<DKDoc> saved;
   if (openAgain([&](istrview password) { return dkDocOpen(target, password, saved); })) {
     putBack(target, previous.get());

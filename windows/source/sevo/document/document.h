@@ -179,6 +179,7 @@ class CTalvekSevoDoc : public QObject {
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
   bool saveBy(const QString& wanted, const Writer& write);
+  bool saveElsewhere(const QString& failed, const Writer& write);
   int runWriter(const std::string& target, const Writer& write);
   int write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const;
   int markForApproval() const;
@@ -223,6 +224,7 @@ class CTalvekSevoDoc : public QObject {
   std::shared_ptr<DKDocStates> prepared_;  ///< for the first step
   VNKHistory history_;
   VNKHistoryPos remembered_;  ///< where the view was last known to be
+  int restricted_ = 0;        ///< the notice that says so
   bool savesTemplate_ = false;
   QElapsedTimer lastAutoSave_;
   std::int64_t autoSavedChanges_ = -1;   ///< that the last copy had; -1: there is none

@@ -78,6 +78,12 @@ void CTalvekSevoView::RecalcLayout() {
   layOut();
 }
 
+static std::vector<DKRef> refsOf(const DKDoc* doc) {
+  std::vector<DKRef> pages;
+  for (int i = 0; doc && i < dkDocGetPageCount(doc); ++i) pages.push_back(doc->pages[static_cast<std::size_t>(i)].ref);
+  return pages;
+}
+
 void CTalvekSevoView::layOut() {
   DKDoc* doc = document_.GetDKDoc();
   std::vector<QSizeF> sizes;
@@ -85,6 +91,7 @@ void CTalvekSevoView::layOut() {
     const DKPage* page = dkDocGetPage(doc, i);
     sizes.emplace_back(dkPageGetShownWidth(page), dkPageGetShownHeight(page));
   }
+  pages_ = refsOf(doc);
   current_ = std::min(current_, static_cast<int>(sizes.size()) - 1);
   column_.SetSizes(std::move(sizes));
   arrange(mode_ == Custom ? zoom_ : fitZoom(mode_));
@@ -127,8 +134,7 @@ bool CTalvekSevoView::LeaveEditingState() {
 
 void CTalvekSevoView::showChange(const DocChange& what) {
   if (what.Has(DocChange::PageList)) {
-    RecalcLayout();
-    GoToPageIndex(what.first);
+    showPageList(what.first);
   } else if (what.atOnce && patch(what.first, what.area)) {
     return;
   } else if (what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::Values)) {
@@ -136,6 +142,35 @@ void CTalvekSevoView::showChange(const DocChange& what) {
     viewport()->update();
     drawSoon();
   }
+}
+
+// What people look at stays where it is, or the page behind it when that has gone. Only new pages are gone to.
+void CTalvekSevoView::showPageList(int changed) {
+  const std::vector<DKRef> before = pages_;
+  const QPoint scroll = GetScrollPosition();
+  const int top = column_.At(scroll.y());
+  const double part = top < 0 ? 0 : double(scroll.y() - column_.page(top).top()) / column_.page(top).height();
+  pages_ = refsOf(document_.GetDKDoc());
+  const auto placeOf = [this, &before](int old) {
+    for (std::size_t i = static_cast<std::size_t>(std::max(old, 0)); i < before.size(); ++i) {
+      const auto now = std::find(pages_.begin(), pages_.end(), before[i]);
+      if (now != pages_.end()) return static_cast<int>(now - pages_.begin());
+    }
+    return static_cast<int>(pages_.size()) - 1;
+  };
+  const bool fresh = changed >= 0 && changed < static_cast<int>(pages_.size()) &&
+                     std::find(before.begin(), before.end(), pages_[static_cast<std::size_t>(changed)]) == before.end();
+  const int now = placeOf(top);
+  const bool same =
+      top >= 0 && now >= 0 && pages_[static_cast<std::size_t>(now)] == before[static_cast<std::size_t>(top)];
+  current_ = placeOf(current_);
+  RecalcLayout();
+  if (fresh || top < 0 || !same) return GoToPageIndex(fresh ? changed : now);
+  const int keep = current_;
+  SetScrollPosition(
+      {horizontalScrollBar()->value(), column_.page(now).top() + qRound(part * column_.page(now).height())});
+  current_ = keep;
+  Q_EMIT PositionChanged();
 }
 
 // What is seen already stays where it is.
@@ -146,6 +181,19 @@ void CTalvekSevoView::goToChange(const DocChange& what) {
   if (what.area.isNull()) return;
   if (!viewport()->rect().contains(PageRectToClient(what.first, what.area).center()))
     EnsureRectVisible(what.first, what.area);
+}
+
+// The Menu key means what is selected; the mouse, what lies under it.
+void CTalvekSevoView::contextMenuEvent(QContextMenuEvent* event) {
+  ViewTool* tool = currentTool();
+  const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
+  QRect subject = byKey ? GetSubject() : QRect();
+  if (!subject.isEmpty()) subject.moveTopLeft(viewport()->mapFromGlobal(subject.topLeft()));
+  const QPoint place = subject.isEmpty() ? event->pos() : subject.center();
+  const char* menu = !tool   ? nullptr
+                     : byKey ? tool->GetMenuOfSelected(tool_, place)
+                             : tool->GetContextMenu(tool_, place);
+  if (menu) Q_EMIT MenuWanted(menu, byKey && !subject.isEmpty() ? subject.bottomLeft() : place);
 }
 
 void CTalvekSevoView::tellPlace() {

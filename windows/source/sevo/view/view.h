@@ -61,7 +61,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   DKPage* GetCurrentDKPage() const { return GetDKPage(current_); }
   void GoToPageIndex(int page);
   void JumpToPage(int page);  ///< the same; Back returns from there
-  void ShowDest(const struct DKDest& dest);
+  /// Back leads away from it again, unless it is where one begins.
+  void ShowDest(const struct DKDest& dest, bool remember = true);
   void FollowLink(const struct DKLink& link);
 
   std::pair<int, int> GetVisiblePages() const;  ///< first and last; first > last when there are none
@@ -129,10 +130,13 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void ToolChanged();
   /// A link leads out of the document: to a file, as its name stands there, or to an address.
   void LinkActivated(const QString& target, bool file);
+  /// The menu of this name is to open at a point of the window.
+  void MenuWanted(const char* name, QPoint client);
 
  protected:
   bool viewportEvent(QEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
+  void contextMenuEvent(QContextMenuEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
   void scrollContentsBy(int dx, int dy) override;
   void mousePressEvent(QMouseEvent* event) override;
@@ -159,6 +163,7 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
 
   bool patch(int page, const QRectF& part);
   void showChange(const struct DocChange& what);
+  void showPageList(int changed);
   void goToChange(const DocChange& what);
 
   ViewTool* currentTool() const { return GetTool(tool_); }
@@ -177,8 +182,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   CTalvekSevoDoc& document_;
   PageColumn column_;
   PagePictures pictures_;
-  std::vector<QSizeF> sizesBefore_;  ///< of the pages of the document that went last
-  std::set<int> flawed_;             ///< pages of which the user knows that something is missing
+  std::vector<std::uint64_t> pages_;  ///< their references, as they lie in the column
+  std::vector<QSizeF> sizesBefore_;   ///< of the pages of the document that went last
+  std::set<int> flawed_;              ///< pages of which the user knows that something is missing
   std::vector<Layer> layers_;
   PageItems items_{*this};
   CHandTool hand_{*this};

@@ -44,6 +44,8 @@ class ViewTool {
   /// The menu for a click with the right button, by its name in menus.txt; nullptr for none. What lies at that point of
   /// the window is selected before.
   virtual const char* GetContextMenu(int, QPoint) { return nullptr; }
+  /// The same for the Menu key: what is selected stays so. The point lies in its middle.
+  virtual const char* GetMenuOfSelected(int tool, QPoint middle) { return GetContextMenu(tool, middle); }
   /// Dragging marks an area, which is given to OnArea, in pixels of the document.
   virtual bool TakesArea() const { return false; }
   virtual void OnArea(const QRect&) {}
