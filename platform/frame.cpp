@@ -47,9 +47,13 @@ void CDockablePane::SetContent(std::initializer_list<int> commands, QWidget* con
   setWidget(inside);
 }
 
+static constexpr char kWhenEmpty[] = "whenEmpty";
+
 void CDockablePane::SayWhenEmpty(const QString& text) {
   auto* list = findChild<QAbstractItemView*>();
+  if (auto* said = list->viewport()->findChild<QLabel*>(kWhenEmpty)) return said->setText(text);
   auto* label = new QLabel(text);
+  label->setObjectName(kWhenEmpty);
   label->setAlignment(Qt::AlignCenter);
   label->setWordWrap(true);
   label->setForegroundRole(QPalette::PlaceholderText);

@@ -34,6 +34,16 @@
 
 namespace {
 
+// The answer to the question that a backup comes with.
+std::function<void(QDialog&)> saveWithoutBackup(const char* reason) {
+  return [reason](QDialog& dialog) {
+    EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().contains(reason));
+    for (auto* button : dialog.findChildren<QPushButton*>()) {
+      if (button->text() == "Save &without backups") return button->click();
+    }
+  };
+}
+
 // Chooses a file in a file dialog, which takes none while its name is being typed.
 std::function<void(QDialog&)> choose(const std::string& path) {
   return [path](QDialog& dialog) {
@@ -138,7 +148,8 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   dkDocSetEncryptionVersion(document().GetDKDoc(), 5);
   dkDocSetSaveUserPassword(document().GetDKDoc(), u"reader");
   dkDocSetSaveOwnerPassword(document().GetDKDoc(), u"owner");
-  ASSERT_TRUE(document().DoSave());
+  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
+  answering({saveWithoutBackup("without the new password")}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_TRUE(dkDocHasOwnerAccess(document().GetDKDoc())) << "who protects a document keeps all rights";
   answering({ok}, [&] { EXPECT_TRUE(run(3150)); });
   EXPECT_FALSE(document().IsModified());
@@ -443,12 +454,7 @@ TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   dkDocAddRedaction(document().GetDKDoc(), u"secret", {});
   dkDocSetModified(document().GetDKDoc());
   answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
-  const auto without = [](QDialog& dialog) {
-    for (auto* button : dialog.findChildren<QPushButton*>()) {
-      if (button->text() == "Save &without backups") return button->click();
-    }
-  };
-  answering({without}, [&] { EXPECT_TRUE(document().DoSave()); });
+  answering({saveWithoutBackup("what was redacted")}, [&] { EXPECT_TRUE(document().DoSave()); });
   EXPECT_FALSE(vnkFileExists(backup));
   const std::string saved = readWholeFile(path);
   dkDocSetModified(document().GetDKDoc());
@@ -591,7 +597,7 @@ TEST_F(Files, ABoxForAPasswordTakesThePasswordNext) {
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
   };
   answering({set, typePassword("secret")}, [&] { EXPECT_TRUE(run(3150)); });
-  ASSERT_TRUE(document().DoSave());
+  answering({saveWithoutBackup("without the new password")}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_NE(vnkRunCommand({"qpdf", "--check", path}, 20), 0);
   EXPECT_EQ(vnkRunCommand({"qpdf", "--check", "--password=secret", path}, 20), 0);
 }

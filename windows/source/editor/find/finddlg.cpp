@@ -111,7 +111,10 @@ void CFindDialog::Open(bool replace) {
   if (!isVisible()) {
     Item<QLabel>("status")->clear();
     item("problems")->hide();
-    begun_ = std::max(frame_.GetSevoView().GetCurrentPage(), 0);
+    const CTalvekSevoView& view = frame_.GetSevoView();
+    begun_ = std::max(view.GetCurrentPage(), 0);
+    view.GetZoom(&zoomBefore_, &zoomModeBefore_);
+    scrollBefore_ = view.GetScrollPosition();
   }
   enableButtons();
   const bool marked = !frame_.GetSevoView().GetMarkedText().places.empty();
@@ -298,7 +301,14 @@ void CFindDialog::replaceAll() {
     return replaceInDocument(count, last);
   });
   const bool shows = count.collided && (member == document.GetPortfolioItem() || document.OpenPortfolioItem(member));
-  shows ? void(finder_.GoOn(range_.range, last, 0, this)) : finder_.Forget();
+  if (shows) {
+    finder_.GoOn(range_.range, last, 0, this);
+  } else {
+    finder_.Forget();
+    frame_.GetSevoView().SetZoom(zoomBefore_, zoomModeBefore_);  // that the first match was shown with is no use now
+    frame_.GetSevoView().SetScrollPosition(scrollBefore_);
+  }
+  if (count.replaced) results_.Clear();
   sayReplaced(count, unread);
 }
 

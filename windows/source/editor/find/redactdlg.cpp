@@ -181,7 +181,8 @@ void CFindRedactDialog::redactAll() {
   if (!frame_.GetActiveDocument().EditSlowly("Redact All", DK_PERM_MODIFY, what, change, kFailed)) return;
   finder_.Forget();
 
-  QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};
+  QStringList message{redacted.count == 1 ? translated("Redacted 1 occurrence")
+                                          : translated("Redacted %1 occurrences").arg(redacted.count)};
   if (redacted.stopped)
     message << translated("The search was stopped: the pages behind the last one were not searched.");
   if (!redacted.damaged.empty())

@@ -108,7 +108,7 @@ void AcrossPages::OnAcross(int id) {
   QString leftOut;
   int numbers = 0;
   frame_.GetActiveDocument().EditEachPage(
-      deletes ? "Delete Across Pages" : "Clone Across Pages", dialog.pages,
+      deletes ? "Delete Across Pages" : "Copy Across Pages", dialog.pages,
       [&](DKPage* page) {
         const int error = across.Apply(page);
         return error || deletes ? error : vnkPageUpdateNumbers(page, numbers);

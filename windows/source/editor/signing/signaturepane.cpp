@@ -134,6 +134,7 @@ CSignatureView::CSignatureView(CMainFrame& frame)
   rows->addWidget(below);
   rows->setSizes({1, 1});
   SetContent({}, rows);
+  SayWhenEmpty(translated("No signatures in this document."));
 
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* row) { select(row); });
   connect(add_, &QPushButton::clicked, this, [this] { trust(); });

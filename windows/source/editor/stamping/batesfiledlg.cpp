@@ -40,8 +40,10 @@ void CBatesFileDialog::OnOK() {
     done += !file.saved.empty();
     if (file.error) failed << QString::fromStdString(file.path + "\n  " + file.message);
   }
-  QString text = translated(error ? "Stopped.\nProcessed %1 files\n" : "Completed.\nProcessed %1 files\n").arg(done);
+  QString text =
+      done == 1 ? translated(error ? "Stopped.\nProcessed 1 file\n" : "Completed.\nProcessed 1 file\n")
+                : translated(error ? "Stopped.\nProcessed %1 files\n" : "Completed.\nProcessed %1 files\n").arg(done);
   if (!failed.isEmpty()) text += u'\n' + translated("These could not be processed:") + u'\n' + shortList(failed);
-  showMessage(text);
+  error || !failed.isEmpty() ? void(showMessage(text)) : showDone(text);
   End(Accepted);
 }

@@ -154,10 +154,16 @@ bool CTalvekSevoDoc::mayReplaceFile(QString& path) {
 // file has nothing left to hide.
 bool CTalvekSevoDoc::confirmBackup(bool& wanted) {
   wanted = GetTalvekPreferences().backupOnSave;
-  if (!wanted || countRedactions() == 0) return true;
+  const bool redacted = countRedactions() > 0;
+  const DKDoc* doc = wholeDoc();
+  const bool opened = !doc->security || doc->security->userPassword == istr();  // without a password, until now
+  const bool locked = opened && dkDocGetEncryptionVersion(doc) > 0 && !dkDocHasEmptyUserPassword(doc);
+  if (!wanted || (!redacted && !locked)) return true;
   CMessageBox box(QMessageBox::Warning,
-                  translated("Saving now will also save a backup copy of the document, which still holds what was "
-                             "redacted.\n\nWhat do you want to do?"),
+                  translated(redacted ? "Saving now will also save a backup copy of the document, which still holds "
+                                        "what was redacted.\n\nWhat do you want to do?"
+                                      : "Saving now will also save a backup copy of the document, which opens without "
+                                        "the new password.\n\nWhat do you want to do?"),
                   QMessageBox::Cancel, window_);
   box.setInformativeText(translated("Note that there may already be backups of this file on your system."));
   const QAbstractButton* without = box.addButton(translated("Save &without backups"), QMessageBox::AcceptRole);

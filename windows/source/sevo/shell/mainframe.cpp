@@ -453,7 +453,11 @@ void CMainFrame::followLink(const QString& target, bool file) {
   const bool harmless =
       local ? info.isFile() && !info.isExecutable() && info.suffix().compare("desktop", Qt::CaseInsensitive) != 0
             : kSchemes.contains(address.scheme().toLower());
-  if (!harmless || !QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address))
+  if (harmless && QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address)) return;
+  SetStatusText({});
+  if (harmless && !local && address.scheme().startsWith(u"http"))
+    showMessage(translated("No program opens web links: %1").arg(target));
+  else
     showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
                            "chain-link tool.")
                     .arg(target));
