@@ -294,6 +294,15 @@ TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
   EXPECT_FALSE(note());
 }
 
+TEST_F(Comments, ADoubleClickOpensThemWhileTextIsEdited) {
+  openPage("<</Type/Annot/Subtype/Text/Rect[20 40 40 60]/Contents(One)>>");
+  ASSERT_TRUE(run(3166));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(30, 50));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(30, 50));
+  ASSERT_TRUE(note());
+  EXPECT_EQ(note()->toPlainText(), "One");
+}
+
 // A stamp that lies over text: the object tool takes what is seen.
 TEST_F(Comments, TheObjectToolTakesCommentsBeforeWhatLiesBelow) {
   openPage("<</Type/Annot/Subtype/Square/Rect[10 40 120 80]/C[1 0 0]/IC[1 1 0]>>");

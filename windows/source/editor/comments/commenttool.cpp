@@ -146,11 +146,12 @@ bool CommentTool::moves(const Comment& comment) const {
          (!marked || comment == master_.GetSelected() || kindOf(frame_.GetSevoView().GetToolMode()));
 }
 
-// Who works on objects means the text that is marked.
+// Who works on texts and objects means the text that is marked.
 Comment CommentTool::findAt(QPoint client) const {
   const Comment hit = master_.FindAt(client);
   const bool marked = hit && dkDictGetArray(hit.annot, DKN.QuadPoints);
-  return marked && frame_.GetSevoView().GetToolMode() == CTalvekSevoView::ObjectTool ? Comment() : hit;
+  const int tool = frame_.GetSevoView().GetToolMode();
+  return marked && tool != CTalvekSevoView::HandTool && !kindOf(tool) ? Comment() : hit;
 }
 
 bool CommentTool::press(QMouseEvent& event) {
