@@ -254,7 +254,7 @@ TEST_F(Everyday, FindSearchesWhileOneTypesAndCoversNothing) {
   QDialog* find = nullptr;
   for (QDialog* each : frame().findChildren<QDialog*>()) find = each->isVisible() ? each : find;
   ASSERT_TRUE(find);
-  ASSERT_TRUE(QTest::qWaitForWindowActive(find));
+  ASSERT_TRUE(QTest::qWaitFor([&] { return QGuiApplication::focusWindow() == find->windowHandle(); }));
   const auto* status = find->findChild<QLabel*>("status");
   const auto isSeen = [&](double x, double y) {
     const QPoint place = at(x, y);
@@ -295,7 +295,8 @@ TEST_F(Everyday, AWordIsReplacedWithTheKeysAlone) {
   QDialog* replace = nullptr;
   for (QDialog* each : frame().findChildren<QDialog*>()) replace = each->isVisible() ? each : replace;
   ASSERT_TRUE(replace);
-  ASSERT_TRUE(QTest::qWaitForWindowActive(replace));
+  // Dialogs count as active as soon as their parent is.
+  ASSERT_TRUE(QTest::qWaitFor([&] { return QGuiApplication::focusWindow() == replace->windowHandle(); }));
   type("story");
   key(Qt::Key_Return);
   EXPECT_TRUE(textOf(0).contains("A paragraph that")) << "it is shown first";
