@@ -119,14 +119,20 @@ void ColourCommands::OnColour() {
     return;
   }
   if (fill.value.state() == State::NoValue && stroke.value.state() == State::NoValue && !dialog.GetWidth()) return;
-  tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
-    if (fill.value.HasColour()) dkVisSetFillColour(page, each, fill.Get(page), fill.converts());
+  std::vector<DKVisual*> coloured;
+  const bool done = tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
+    if (fill.value.HasColour()) {
+      each = dkVisReplaceGradients(page, each);
+      dkVisSetFillColour(page, each, fill.Get(page), fill.converts());
+    }
+    coloured.push_back(each);
     if (stroke.value.HasColour()) dkVisSetStrokeColour(page, each, stroke.Get(page), stroke.converts());
     if (fill.value.state() == State::None) removePaint(page, each, true);
     if (stroke.value.state() == State::None) removePaint(page, each, false);
     if (dialog.GetWidth()) dkVisSetLineWidth(page, each, *dialog.GetWidth());
     return 0;
   });
+  if (done) tool_.SetSelected(std::move(coloured));
 }
 
 void ColourCommands::OnNoFill() {
