@@ -14,6 +14,7 @@
 #include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/docfonts.h"
 #include "corvan2/doc/readfields.h"
+#include "corvan2/doc/readtable.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/vnkblock.h"
@@ -88,6 +89,7 @@ class ContentReader {
     if (!options_.layout) {
       vnkContentFindLists(content_);
       vnkContentFindNotes(content_);
+      vnkContentJoinTables(content_);
     }
     for (const int page : pages_) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     placeTargets();
@@ -135,10 +137,13 @@ class ContentReader {
     wraps_ = false;
     frames_.clear();
     columns_.clear();
+    tables_.clear();
     if (!options_.layout) {
       const std::shared_ptr<const VNKPage> found = vnkPageGetAnalysis(page);
       const VNKPage& analysed = *found;
       headings_.Add(analysed, index);
+      tables_ = vnkPageFindTables(analysed);
+      std::erase_if(tables_, [](const VNKTableArea& area) { return area.grid < 0; });
       for (const VNKColumn& column : analysed.columns)
         columns_.push_back(dkRectTransform(column.box, dkMatrixConcat(analysed.turns[analysed.mainTurn], matrix_)));
     }
@@ -149,10 +154,40 @@ class ContentReader {
       known[story] = know(*story);
     }
     known_ = std::move(known);
+    const std::size_t before = content_.items.size();
     for (DKTLStory* story : stories) readStory(*story);
+    for (const VNKTableArea& area : tables_) readTable(*vnkPageGetAnalysis(page), area, before);
     if (!any && dkPageGetContent(page)->root->first) ++content_.scans;
     notePage(page);
     return 0;
+  }
+
+  bool isInTable(const Rect& box) const {
+    return std::ranges::any_of(tables_,
+                               [&](const VNKTableArea& area) { return rectHasPoint(area.box, rectCentre(box)); });
+  }
+  // It stands where the first of its texts did. `before`: items of other pages.
+  void readTable(const VNKPage& page, const VNKTableArea& area, std::size_t before) {
+    std::vector<DItem> inside;
+    std::size_t to = before, place = before;
+    for (std::size_t i = before; i < content_.items.size(); ++i) {
+      if (rectHasPoint(area.box, rectCentre(content_.items[i].box))) {
+        if (inside.empty()) place = to++;
+        inside.push_back(std::move(content_.items[i]));
+        continue;
+      }
+      if (to != i) content_.items[to] = std::move(content_.items[i]);
+      starts_[to++] = starts_[i];
+    }
+    if (inside.empty()) return;
+    content_.items.resize(to);
+    starts_.resize(to);
+    DItem& item = content_.items[place];
+    item = {};
+    item.page = index_;
+    item.box = area.box;
+    item.what = vnkPageReadTable(page, area, std::move(inside));
+    starts_[place] = {HUGE_VAL, HUGE_VAL};  // no heading
   }
 
   void notePage(DKPage* page) {
@@ -258,7 +293,8 @@ class ContentReader {
     info.props = story.paras[para].props;
     info.props.leading = dkTLParaGetLeading(story, para, info.props);
     info.fromRight = dkTLGalleyIsFromRight(galley);
-    if (item.turn == 0 && !info.fromRight) countFromColumn(dkRectTransform(galley.box, turn), info.props);
+    const bool inTable = isInTable(item.box);
+    if (item.turn == 0 && !info.fromRight && !inTable) countFromColumn(dkRectTransform(galley.box, turn), info.props);
     if (info.props.list != DKTLList::None && lines.front()->first == dkTLParaStart(story, para)) {
       info.label = dkTLLabelGetStr(story, para);
       info.firstItem = dkTLItemBefore(story, para) < 0;
@@ -280,7 +316,7 @@ class ContentReader {
       return;
     }
     const double base = item.box.top - static_cast<double>(lines.front()->ascent);
-    if (!options_.layout) keepDistance(item, base);
+    if (!options_.layout && !inTable) keepDistance(item, base);
     lastBase_ = item.box.bottom - static_cast<double>(lines.back()->descent);
     content_.items.push_back(std::move(item));
     starts_.push_back(dkPointTransform({lines.front()->x, lines.front()->y}, galley.turn));
@@ -317,6 +353,7 @@ class ContentReader {
     constexpr double kMost = 36;  // points
     DItem* above = content_.items.empty() ? nullptr : &content_.items.back();
     if (!above || above->page != item.page || above->frame == item.frame || above->turn != 0 || item.turn != 0) return;
+    if (isInTable(above->box)) return;
     const double distance = lastBase_ - base - std::get<ParaInfo>(item.what).props.leading;
     if (rectOverlapX(above->box, item.box) && item.box.top < above->box.top)
       std::get<ParaInfo>(above->what).props.spaceAfter = std::clamp(distance, 0.0, kMost);
@@ -618,6 +655,7 @@ class ContentReader {
   Rect text_;
   bool wraps_ = false;  ///< it has paragraphs of several lines
   std::vector<Rect> columns_;
+  std::vector<VNKTableArea> tables_;
   std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;
 };
 

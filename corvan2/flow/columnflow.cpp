@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <optional>
@@ -45,10 +46,11 @@ namespace {
 
 constexpr double kSame = 0.01, kSpare = 1.5;  // points
 constexpr double kUp = 0.7, kDown = 0.2;      // of the size, that letters take from their baseline
-constexpr double kGives = 0.3;                // of the white that is more than between lines
-constexpr double kMoreWhite = 1.5;            // points beyond the gap between lines, that part blocks
-constexpr double kThin = 3.5;                 // points; lines are no higher
-constexpr double kSameColumn = 0.12;          // of their width
+// Of the white that is more than between lines. Pages look alike with the first; the others are better than lost text.
+constexpr double kGives[] = {0.3, 0.6, 0.85};
+constexpr double kMoreWhite = 1.5;    // points beyond the gap between lines, that part blocks
+constexpr double kThin = 3.5;         // points; lines are no higher
+constexpr double kSameColumn = 0.12;  // of their width
 constexpr int kMostColumns = 120;
 constexpr int kMostPages = 3;  // without running text, that text passes
 
@@ -63,7 +65,9 @@ struct Item {
   double base = 0, size = 0;
   bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
   Placed placed = Placed::Nowhere;
-  double down = 0;  ///< how far the text above has pushed it
+  double down = 0;       ///< how far the text above has pushed it
+  double longer = 0;     ///< a ground or border: how far its lower edge has gone down with the text on it
+  double stretched = 0;  ///< of that, so much is seen
 
   DKPage *home = nullptr, *page = nullptr;  ///< the second: where it is seen
   Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
@@ -153,9 +157,10 @@ bool hasFields(const DKPage* page) {
 
 struct VNKColumnFlow {
   bool runs = false;                                       ///< this text goes through columns
+  bool cells = false;                                      ///< it stands in a table
   bool full = false;                                       ///< it did, until there was no room any more
   double size = 0, leading = 0;                            ///< of most of it
-  std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects at first, with their frames
+  std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames
   std::deque<Sheet> sheets;                                ///< that were needed so far
   std::vector<Place> places;                               ///< of the story's lines, where these are seen elsewhere
   std::vector<Mark> before;                                ///< the last edit
@@ -213,6 +218,8 @@ class SheetReader {
   }
 
   void addBlock(Column& column, const VNKBlock& block, Placed placed) {
+    if (placed != Placed::Nowhere) {
+    }
     const bool whole = block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Table ||
                        block.kind == VNKBlockKind::Formula || block.kind == VNKBlockKind::Box;
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
@@ -318,7 +325,12 @@ class Flow {
     return true;
   }
 
-  bool Run() {
+  /// `gives`: how much of the white that is more than between lines.
+  bool Run(double gives) {
+    gives_ = gives;
+    rows_.clear();
+    fixed_.clear();
+    open_.clear();
     for (std::size_t s = 0; s < state_.sheets.size(); ++s)
       for (std::size_t c = 0; c < state_.sheets[s].columns.size(); ++c) open_.insert({s, c});
     for (int count = 0; !open_.empty(); ++count) {
@@ -347,6 +359,8 @@ class Flow {
   }
 
   bool push(std::uint32_t number);
+  bool spans(const Item& item, const DKTLGalley& galley, double edited) const;
+  static bool hasPartner(const Column& column, const Item& cell, const DKTLGalley& galley);
   bool settle(const Spot& spot);
   bool goesOn(const std::vector<Row>& rows, const Band& band) const;
   bool leaveApart(std::vector<Row>& rows, const std::vector<Band>& bands) const;
@@ -361,6 +375,7 @@ class Flow {
   void leave(Item& item);
   void comeBack(Item& item);
   void put(Item& item, DKPage* page, Point by);
+  void stretch(Item& item);
   bool copyTo(Item& item, DKPage* page);
   static void moveToPage(DKDict* annot, DKPage* from, DKPage* to);
   std::uint32_t galleyOn(const Spot& spot, std::uint32_t from, double dx);
@@ -388,6 +403,7 @@ class Flow {
   std::set<Spot> open_;
   std::vector<std::pair<std::uint32_t, double>> fixed_;  ///< lines of the story that stay at their baselines
   const double size_, leading_;
+  double gives_ = 0;
   std::unordered_map<const DKVisual*, Point> moved_;  ///< now, on their pages
   std::unordered_set<const DKVisual*> gone_;          ///< from their pages, or back
 };
@@ -430,16 +446,41 @@ bool Flow::push(std::uint32_t number) {
   if (column->isLoose) column->bottom = std::min(column->bottom, column->lowest);
   for (Item& item : column->items) {
     if (!column->Moves(item)) continue;
+    if (spans(item, galley, edited)) {
+      item.longer += growth;
+      if (std::fabs(item.longer) < kSame) item.longer = 0;
+      continue;
+    }
     const double middle = (item.box.top + item.box.bottom) / 2 - item.down;
     if (middle > edited) continue;
     // Text beside it that stays where it is: these are no blocks below each other.
     const bool beside = item.text && (item.box.right < galley.box.left - 3 || item.box.left > galley.box.right + 3) &&
-                        item.box.top - item.down > edited - std::fabs(growth);
+                        item.box.top - item.down > edited - std::fabs(growth) &&
+                        !(state_.cells && hasPartner(*column, item, galley));
     if (beside) return false;
     item.down += growth;
     if (std::fabs(item.down) < kSame) item.down = 0;
   }
   return true;
+}
+
+// The ground under a text, or a box around it. In a table its upright lines too.
+bool Flow::spans(const Item& item, const DKTLGalley& galley, double edited) const {
+  constexpr std::uint32_t kRectangle = 5;
+  const double top = item.box.top - item.down, bottom = item.box.bottom - item.down - item.longer;
+  if (item.text || item.objects.size() != 1 || item.objects[0]->kind != DKVisualKind::Path || top < edited + 2 ||
+      bottom > edited - 1 || static_cast<const DKPathObject*>(item.objects[0])->path.opCount > kRectangle)
+    return false;
+  const bool covers = item.box.left < galley.box.left + 2 && item.box.right > galley.box.left + 2 * size_;
+  return covers || (state_.cells && item.box.width() < kThin);
+}
+
+// Whether something stands at the same height below the text: they are cells of one row.
+bool Flow::hasPartner(const Column& column, const Item& cell, const DKTLGalley& galley) {
+  return std::any_of(column.items.begin(), column.items.end(), [&](const Item& item) {
+    return item.text && std::fabs(item.base - item.down - cell.base + cell.down) < 1 &&
+           item.box.left < galley.box.right && item.box.right > galley.box.left;
+  });
 }
 
 // The baseline of a line that text passes, as of a caption.
@@ -484,6 +525,7 @@ std::vector<Row>& Flow::rowsOf(const Spot& spot) {
     if (!column.Moves(item)) continue;
     Row row;
     row.box = item.box;
+    row.box.bottom -= item.longer;
     row.base = item.base;
     row.size = item.size;
     row.text = item.text;
@@ -604,7 +646,7 @@ bool Flow::settle(const Spot& spot) {
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const double beyond = whiteOf(bands[i - 1], bands[i]) - whiteBetweenLines();
     if (goesOn(rows, bands[i])) continue;
-    if (beyond > 0.1 * leading_ && beyond < 6 * leading_) gives[i] = kGives * beyond;
+    if (beyond > 0.1 * leading_ && beyond < 6 * leading_) gives[i] = gives_ * beyond;
     if (nearCaption[i]) gives[i] = std::min(gives[i], 1.5);
     all += gives[i];
   }
@@ -768,6 +810,7 @@ void Flow::comeBack(Item& item) {
 void Flow::put(Item& item, DKPage* page, Point by) {
   const Point step{by.x - item.moved.x, by.y - item.moved.y};
   const bool stays = item.page == page;
+  if (item.page == item.home) stretch(item);
   if (stays && std::hypot(step.x, step.y) < kSame) return;
   if (!stays) {
     if (item.page != item.home) comeBack(item);
@@ -788,6 +831,17 @@ void Flow::put(Item& item, DKPage* page, Point by) {
   if (own) item.own = by;
   item.page = page;
   item.moved = by;
+}
+
+// Its upper edge stays.
+void Flow::stretch(Item& item) {
+  const double height = item.box.height(), by = item.longer - item.stretched;
+  if (std::fabs(by) < kSame || !(height + item.stretched > 0)) return;
+  const double times = (height + item.longer) / (height + item.stretched), top = item.box.top + item.own.y;
+  damage(item.home, item.objects[0]);
+  if (dkVisualTransform(item.home, item.objects[0], {1, 0, 0, times, 0, top * (1 - times)})) return vnkErrorClear();
+  damage(item.home, item.objects[0]);
+  item.stretched = item.longer;
 }
 
 bool Flow::copyTo(Item& item, DKPage* page) {
@@ -905,7 +959,10 @@ int Flow::Show() {
 void Flow::GiveUp() {
   for (Sheet& sheet : state_.sheets)
     for (Column& column : sheet.columns)
-      for (Item& item : column.items) put(item, item.home, {});
+      for (Item& item : column.items) {
+        item.longer = 0;
+        put(item, item.home, {});
+      }
   tellOthers();
 }
 
@@ -923,7 +980,7 @@ bool isCurrent(const VNKColumnFlow& flow) {
 }
 
 // Text in columns, upright, of which nothing is known that would keep it where it is.
-bool canFlow(const DKTLStory& story) {
+bool canFlow(const DKTLStory& story, bool& cells) {
   if (dkTLStoryIsFitted(story)) return false;
   for (const DKTLGalley& galley : story.galleys) {
     if (!isUpright(galley.turn) || galley.overset || !dkTLGalleyCanGrow(galley) || !galley.around.empty() ||
@@ -931,7 +988,7 @@ bool canFlow(const DKTLStory& story) {
         dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top || hasFields(galley.page))
       return false;
   }
-  // Cells and running heads have their own places.
+  // Running heads have their own places.
   std::unordered_set<const DKText*> own;
   for (const DKTLLine& line : story.lines) own.insert(line.texts.begin(), line.texts.end());
   std::set<const DKPage*> seen;
@@ -940,7 +997,9 @@ bool canFlow(const DKTLStory& story) {
     const std::shared_ptr<const VNKPage> page = vnkPageRead(galley.page);
     for (const VNKGalley& each : page->galleys) {
       const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
-      if ((each.cell || each.running) && own.contains(word.text)) return false;
+      if (!own.contains(word.text)) continue;
+      if (each.running) return false;
+      cells |= each.cell;
     }
   }
   return true;
@@ -965,12 +1024,11 @@ static bool isShortAgain(const DKTLStory& story) {
 static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
-  flow.runs = canFlow(story);
+  flow.runs = canFlow(story, flow.cells);
   flow.galleys = story.galleys.size();
   flow.first = marksOf(story);
   std::map<int, double> widths;  // by size in quarters of points
   for (const DKTLLine& line : story.lines) {
-    for (const DKText* text : line.texts) flow.own.emplace(text, line.galley);
     widths[static_cast<int>(std::lround(line.size * 4))] += line.width;
   }
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
@@ -996,6 +1054,8 @@ void vnkFlowTakeBack(DKTLStory& story) {
   }
   flow.places.clear();
   flow.before = marksOf(story);
+  for (const DKTLLine& line : story.lines)
+    for (const DKText* text : line.texts) flow.own[text] = line.galley;
 }
 
 bool vnkFlowOn(DKTLStory& story, int& error) {
@@ -1003,7 +1063,8 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   VNKColumnFlow& state = *story.flow;
   Flow flow(story, state);
   const VNKErrorGuard guard;
-  if (flow.Push() && flow.Run()) {
+  const auto finds = [&flow](double gives) { return flow.Run(gives); };
+  if (flow.Push() && std::any_of(std::begin(kGives), std::end(kGives), finds)) {
     error = flow.Show();
     return true;
   }

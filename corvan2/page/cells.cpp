@@ -21,6 +21,10 @@ class CellFinder {
     if (page_.galleys.size() > kMost) return;
     std::vector<VNKGalley> result;
     for (const VNKGalley& galley : page_.galleys) {
+      if (galley.place.grid >= 0) {  // lines tell it
+        result.push_back(galley);
+        continue;
+      }
       const std::vector<char> cells = findCells(galley);
       if (galley.frame) {  // stays whole
         result.push_back(galley);

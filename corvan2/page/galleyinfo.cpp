@@ -26,6 +26,7 @@ constexpr double kOffRules = 0.2;               // ems that text which comes dow
 struct Frame {
   double left, right, base;
   std::uint32_t galley;
+  VNKCellPlace place = {};
 };
 
 double overlap(double left, double right, const Frame& frame) {
@@ -78,13 +79,17 @@ class GalleyFinder {
     Frame* above = findAbove(next);
     Frame* column = above ? nullptr : findColumn(next);
     if (column) above = column;
-    const bool apart =
-        above && (page_.galleys[above->galley].frame || above->base - next.base > kFarthest * next.size ||
-                  hasNeighbour(at, *above) || isRuledOff(*above, next) || isPartedByText(*above, next));
+    const bool apart = above && (page_.galleys[above->galley].frame ||
+                                 above->base - next.base > kFarthest * next.size || above->place != next.place ||
+                                 hasNeighbour(at, *above) || isRuledOff(*above, next) || isPartedByText(*above, next));
     if (apart) above = nullptr;
     if (!above) {
-      page_.galleys.emplace_back().turn = next.turn;
-      frames_.push_back({next.left, next.right, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1)});
+      VNKGalley& galley = page_.galleys.emplace_back();
+      galley.turn = next.turn;
+      galley.place = next.place;
+      galley.cell = next.place.grid >= 0;
+      frames_.push_back(
+          {next.left, next.right, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1), next.place});
       above = &frames_.back();
     }
     above->left = std::min(above->left, next.left);
@@ -103,15 +108,18 @@ class GalleyFinder {
       galley.turn = next.turn;
       galley.running = next.running;
       galley.frame = frame;
+      galley.place = next.place;
+      galley.cell = next.place.grid >= 0;
     }
     page_.galleys[place->second].lines.push_back(order_[at]);
-    frames_.push_back({next.left, next.right, next.base, place->second});
+    frames_.push_back({next.left, next.right, next.base, place->second, next.place});
   }
 
   // The one frame in sight above a line; nullptr where there are none or several.
   Frame* findAbove(const VNKLine& next) {
     std::vector<Frame*> over;
     for (Frame& frame : frames_) {
+      if (next.place.grid >= 0 && frame.place != next.place) continue;  // behind a wall
       if (overlap(next.left, next.right, frame) > 0 && frame.base - next.base > 0.4 * next.size) over.push_back(&frame);
     }
     std::stable_sort(over.begin(), over.end(), [](const Frame* a, const Frame* b) { return a->base < b->base; });
@@ -148,8 +156,8 @@ class GalleyFinder {
       return below > 0.4 * next.size && below < kNextLine * next.size;
     };
     for (Frame& frame : frames_) {
-      if (std::abs(frame.left - next.left) > kSameEdge || !isAbove(frame) || next.right < frame.right ||
-          overlap(next.left, next.right, frame) < kMostly * (next.right - next.left))
+      if (frame.place != next.place || std::abs(frame.left - next.left) > kSameEdge || !isAbove(frame) ||
+          next.right < frame.right || overlap(next.left, next.right, frame) < kMostly * (next.right - next.left))
         continue;
       const bool reaches = std::any_of(frames_.begin(), frames_.end(), [&](const Frame& other) {
         return other.left > frame.right && other.left < next.right &&
@@ -164,7 +172,8 @@ class GalleyFinder {
   bool hasNeighbour(std::size_t at, const Frame& above) const {
     const VNKLine& next = line(at);
     const auto beside = [&](const VNKLine& other) {
-      return overlap(other.left, other.right, above) > 0 && (other.left >= next.right || other.right <= next.left);
+      return other.place == next.place && overlap(other.left, other.right, above) > 0 &&
+             (other.left >= next.right || other.right <= next.left);
     };
     const double near = 0.7 * next.size;
     for (std::size_t i = at; i-- > 0 && line(i).turn == next.turn && line(i).base - next.base < near;)

@@ -134,35 +134,56 @@ std::vector<double> edgesOf(std::vector<double> places) {
   return edges;
 }
 
+Point middleOf(const VNKWord& word) {
+  constexpr double kMiddle = 0.3;  // of the size above the baseline
+  return {(word.left + word.right) / 2, word.base + kMiddle * word.size};
+}
+
 // One drawing: its slots, and which of them are a cell together.
 class GridMaker {
  public:
-  GridMaker(const std::vector<Wall>& across, const std::vector<Wall>& upright) : across_(across), upright_(upright) {}
+  GridMaker(const VNKPage& page, const std::vector<Wall>& across, const std::vector<Wall>& upright)
+      : page_(page), across_(across), upright_(upright) {}
 
   bool Run(VNKGrid& grid) {
-    // A table may have no lines at its sides.
     std::vector<double> x, y;
-    for (const Wall& wall : upright_) x.push_back(wall.at), y.insert(y.end(), {wall.from, wall.to});
-    const std::size_t ends = y.size();
-    for (const Wall& wall : across_) y.push_back(wall.at), x.insert(x.end(), {wall.from, wall.to});
-    grid.columns = withEnds({x.begin(), x.begin() + static_cast<std::ptrdiff_t>(upright_.size())}, x);
-    grid.rows = withEnds({y.begin() + static_cast<std::ptrdiff_t>(ends), y.end()}, y);
+    Rect all{-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL};
+    for (const Wall& wall : upright_) {
+      x.push_back(wall.at);
+      all = {std::max(all.top, wall.to), std::min(all.left, wall.at), std::min(all.bottom, wall.from),
+             std::max(all.right, wall.at)};
+    }
+    for (const Wall& wall : across_) {
+      y.push_back(wall.at);
+      all = {std::max(all.top, wall.at), std::min(all.left, wall.from), std::min(all.bottom, wall.at),
+             std::max(all.right, wall.to)};
+    }
+    grid.columns = edgesOf(std::move(x));
+    grid.rows = edgesOf(std::move(y));
+    // A table may have no lines at its sides. Others have lines that stick out.
+    std::vector<double>&columns = grid.columns, &rows = grid.rows;
+    if (all.left < columns.front() - kSame && hasText(grid.turn, {all.top, all.left, all.bottom, columns.front()}))
+      columns.insert(columns.begin(), all.left);
+    if (all.right > columns.back() + kSame && hasText(grid.turn, {all.top, columns.back(), all.bottom, all.right}))
+      columns.push_back(all.right);
+    if (all.bottom < rows.front() - kSame && hasText(grid.turn, {rows.front(), all.left, all.bottom, all.right}))
+      rows.insert(rows.begin(), all.bottom);
+    if (all.top > rows.back() + kSame && hasText(grid.turn, {all.top, all.left, rows.back(), all.right}))
+      rows.push_back(all.top);
     std::ranges::reverse(grid.rows);
     columns_ = static_cast<int>(grid.columns.size()) - 1;
     rows_ = static_cast<int>(grid.rows.size()) - 1;
     if (columns_ < 2 || rows_ < 2 || columns_ > kMostSlots / rows_) return false;
     grid.box = {grid.rows.front(), grid.columns.front(), grid.rows.back(), grid.columns.back()};
     findCells(grid);
-    return grid.cells.size() > 3;
+    return grid.cells.size() > 2;
   }
 
  private:
-  static std::vector<double> withEnds(std::vector<double> places, const std::vector<double>& all) {
-    const auto [least, most] = std::ranges::minmax(all);
-    std::vector<double> edges = edgesOf(std::move(places));
-    if (edges.empty() || least < edges.front() - kSame) edges.insert(edges.begin(), least);
-    if (most > edges.back() + kSame) edges.push_back(most);
-    return edges;
+  bool hasText(std::uint16_t turn, const Rect& box) const {
+    return std::ranges::any_of(page_.words, [&](const VNKWord& word) {
+      return word.turn == turn && !word.blank && rectHasPoint(box, middleOf(word));
+    });
   }
 
   // Whether a wall stands there for more than half of the way.
@@ -234,14 +255,10 @@ class GridMaker {
     return any;
   }
 
+  const VNKPage& page_;
   const std::vector<Wall>&across_, &upright_;
   int rows_ = 0, columns_ = 0;
 };
-
-Point middleOf(const VNKWord& word) {
-  constexpr double kMiddle = 0.3;  // of the size above the baseline
-  return {(word.left + word.right) / 2, word.base + kMiddle * word.size};
-}
 
 // Whether it parts text into two rows and two columns, and runs through none.
 bool partsText(const VNKPage& page, const VNKGrid& grid) {
@@ -393,7 +410,7 @@ void findGrids(VNKPage& page, std::uint16_t turn) {
   for (const auto& [drawing, lines] : each) {
     VNKGrid grid;
     grid.turn = turn;
-    if (lines.first.empty() || lines.second.empty() || !GridMaker(lines.first, lines.second).Run(grid)) continue;
+    if (lines.first.empty() || lines.second.empty() || !GridMaker(page, lines.first, lines.second).Run(grid)) continue;
     if (!partsText(page, grid)) continue;
     RowSplitter(page, grid).Run();
     page.grids.push_back(std::move(grid));

@@ -115,7 +115,13 @@ class LineFinder {
   // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
-    constexpr double kTouches = 0.5;  // points
+    constexpr double kTouches = 0.5;     // points
+    constexpr double kWithinWord = 0.1;  // ems; a long word runs over the edge of its cell
+    if (!page_.grids.empty() && next.left - line.right > kWithinWord * next.size) {
+      const double in = next.size / 4, height = next.base + in;
+      const VNKCellPlace cell = vnkPageFindCell(page_, next.turn, {std::min(next.left + in, next.right), height});
+      if (cell != vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height})) return true;
+    }
     if (next.left < line.right + kTouches) return columns_.Part(next.turn, next.base, next.size, line.left, next.left);
     const auto [known, fresh] = page_.obstacles.try_emplace(next.turn);
     if (fresh) known->second = vnkPageFindObstacles(page_, next.turn);
@@ -523,6 +529,7 @@ class LineFinder {
     while (!line.stored && !line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());
     if (line.words.empty()) return;
     measure(line);
+    line.place = vnkPageFindCell(page_, line.turn, {(line.left + line.right) / 2, line.base + line.size / 4});
     readGaps(line);
     readLetters(line);
     findTabs(line);

@@ -76,6 +76,7 @@ struct VNKLine {
   bool lower = false;                ///< begins with a small letter
   bool rightToLeft = false, vertical = false;
   bool running = false;                  ///< the header or footer of the page
+  VNKCellPlace place = {};               ///< of a table that lines part
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame
 };
 
@@ -95,6 +96,7 @@ struct VNKGalley {
   std::uint16_t turn = 0;
   bool running = false;          ///< the header or footer of the page
   bool cell = false;             ///< of a table
+  VNKCellPlace place = {};       ///< where lines part it
   DKTextFrame* frame = nullptr;  ///< where the file tells how it was laid out
 
   std::vector<Rect> around = {};  ///< see DKTLGalley

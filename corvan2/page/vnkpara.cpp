@@ -5,6 +5,9 @@
 // item.
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <optional>
+#include <tuple>
 
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
@@ -83,6 +86,7 @@ class ParaFinder {
   void Run() {
     common_ = commonEdge();
     for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
+    findInsets();
     for (VNKGalley& galley : page_.galleys) {
       if (galley.frame) {
         vnkGalleyReadParas(page_, galley);
@@ -90,7 +94,9 @@ class ParaFinder {
       }
       galley_ = &galley;
       const Unpushed lines(page_, galley);
-      edge_ = std::min(findEdge(), findNeighbour());
+      const std::optional<Room> room = roomOf(galley);
+      if (room) galley.box.left = std::min(galley.box.left, room->left);
+      edge_ = room ? std::max(room->right, galley.box.right) : std::min(findEdge(), findNeighbour());
       findLeaders();
       setRight_ = isSetRight();
       begins_.clear();
@@ -100,13 +106,88 @@ class ParaFinder {
       for (VNKPara& para : galley.paras) describe(para);
       measureSpaces();
       galley.box.right = std::max(edge_, galley.box.left);
-      widen();
+      if (room)
+        alignInCell(*room);
+      else
+        widen();
     }
   }
 
  private:
   const VNKLine& line(std::size_t i) const { return page_.lines[galley_->lines[i]]; }
   std::size_t count() const { return galley_->lines.size(); }
+
+  // ---- Cells that lines part
+
+  // How near the texts of a column come to the lines beside it, and whether they end or stand below each other.
+  struct Inset {
+    double left = HUGE_VAL, right = HUGE_VAL, mostLeft = 0, mostRight = 0, offMiddle = 0;
+    int lines = 0;
+  };
+  struct Room {
+    double left, right;
+    const Inset* inset;
+  };
+  using Column = std::tuple<int, int, int>;  // grid, first column, span
+  static Column columnOf(const VNKPage& page, VNKCellPlace place) {
+    const VNKGridCell& cell =
+        page.grids[static_cast<std::size_t>(place.grid)].cells[static_cast<std::size_t>(place.cell)];
+    return {place.grid, cell.column, cell.columnSpan};
+  }
+  const Rect& boxOf(VNKCellPlace place) const {
+    return page_.grids[static_cast<std::size_t>(place.grid)].cells[static_cast<std::size_t>(place.cell)].box;
+  }
+  void findInsets() {
+    for (const VNKLine& line : page_.lines) {
+      if (line.place.grid < 0 || line.running) continue;
+      const Rect& box = boxOf(line.place);
+      Inset& inset = insets_[columnOf(page_, line.place)];
+      const double left = line.left - box.left, right = box.right - line.right;
+      inset.left = std::min(inset.left, left);
+      inset.right = std::min(inset.right, right);
+      inset.mostLeft = std::max(inset.mostLeft, left);
+      inset.mostRight = std::max(inset.mostRight, right);
+      inset.offMiddle = std::max(inset.offMiddle, std::abs(left - right) / 2);
+      ++inset.lines;
+    }
+  }
+  // Text has as much white at one side of a cell as at the other.
+  std::optional<Room> roomOf(const VNKGalley& galley) const {
+    if (galley.place.grid < 0) return {};
+    const auto found = insets_.find(columnOf(page_, galley.place));
+    if (found == insets_.end()) return {};
+    const Inset& inset = found->second;
+    const double white = std::max(std::min(inset.left, inset.right), 0.0);
+    const Rect& box = boxOf(galley.place);
+    return Room{box.left + white, box.right - white, &inset};
+  }
+  // Short lines show how they are set by those above and below them.
+  void alignInCell(const Room& room) {
+    const double same = kAligned * line(0).size;
+    const Inset& inset = *room.inset;
+    const bool right = inset.mostRight - inset.right < same && inset.mostLeft - inset.left > 2 * same;
+    const bool centred = !right && inset.offMiddle < same && inset.mostLeft - inset.left > 2 * same;
+    for (VNKPara& para : galley_->paras) {
+      if (para.end - para.first > 1 && !right && !centred) {
+        double end = 0;
+        for (std::size_t i = para.first; i < para.end; ++i) end = std::max(end, line(i).right);
+        const bool full = para.end - para.first > 2 && room.right - end < same;
+        if (para.props.align == DKTLAlign::Justify && !full) para.props.align = DKTLAlign::Left;
+        continue;
+      }
+      // Alone it may stand at the right, as a sum does.
+      const VNKLine& only = line(para.first);
+      const double before = only.left - room.left, behind = room.right - only.right;
+      const bool alone = inset.lines == 1 || !(inset.mostLeft - inset.left < same);
+      if (right || (alone && behind < same && before > 4 * same))
+        para.props.align = DKTLAlign::Right;
+      else if (centred || (alone && std::abs(before - behind) < same && before > 4 * same))
+        para.props.align = DKTLAlign::Centre;
+      else
+        para.props.align = DKTLAlign::Left;
+      if (para.props.align != DKTLAlign::Left) para.props.start = para.props.first = 0;
+    }
+  }
 
   // ---- The edge at which lines break
 
@@ -405,6 +486,7 @@ class ParaFinder {
 
   VNKPage& page_;
   const VNKSurroundings& around_;
+  std::map<Column, Inset> insets_;
   struct Ink {
     Rect box;
     std::uint16_t turn;

@@ -37,6 +37,7 @@ void putOpenAction(DKDoc* doc, const DKOpenAction& action) {
     return;
   }
   DKDest dest;
+  if (!dkDocGetOpenDest(doc, dest) || dest.page != action.page) dest = {};  // a place on the page stays
   dest.page = action.page;
   dest.fit = static_cast<DKDest::Fit>((plain ? DKOpenAction::Zoom : action.fit) - 1);
   dest.view = page->cropBox;
@@ -49,15 +50,19 @@ void putOpenAction(DKDoc* doc, const DKOpenAction& action) {
 
 }  // namespace
 
-DKOpenAction dkDocGetOpenAction(DKDoc* doc) {
-  DKOpenAction action;
+bool dkDocGetOpenDest(DKDoc* doc, DKDest& dest) {
   DKObj value = dkDictGet(doc->catalog, DKN.OpenAction);
   if (value.type == DKType::Dict) {
-    if (!dkDictGet(value.dict, DKN.S).isName(kGoTo)) return action;
+    if (!dkDictGet(value.dict, DKN.S).isName(kGoTo)) return false;
     value = dkDictGet(value.dict, DKN.D);
   }
+  return dkDocReadDest(doc, value, dest);
+}
+
+DKOpenAction dkDocGetOpenAction(DKDoc* doc) {
+  DKOpenAction action;
   DKDest dest;
-  if (!dkDocReadDest(doc, value, dest)) return action;
+  if (!dkDocGetOpenDest(doc, dest)) return action;
   action.page = dest.page;
   action.fit = static_cast<DKOpenAction::Fit>(dest.fit + 1);
   if (action.fit == DKOpenAction::Zoom && !(dest.zoom > 0)) action.fit = DKOpenAction::Default;

@@ -20,6 +20,8 @@ struct DKOpenAction {
   double zoom = 1;  ///< for Zoom
 };
 
+/// The place that the document wants to be opened at; false when it doesn't say.
+bool dkDocGetOpenDest(DKDoc* doc, struct DKDest& dest);
 DKOpenAction dkDocGetOpenAction(DKDoc* doc);
 DKPageMode dkDocGetPageMode(DKDoc* doc);
 /// False when the document already opened like this.

@@ -1,5 +1,7 @@
 #include "dkd/edit/dksel.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -62,12 +64,35 @@ std::string spanFor(const DKTLStyle& style) {
   return span + ";font-size: " + vnkFtoa(std::clamp(size, 1.0, 9999.0), 1) + "pt;color: " + hex + ";\">";
 }
 
-}  // namespace
+bool isDigit(const DKTLStory& story, std::uint32_t at) {
+  return at < story.chars.size() && u_isdigit(story.chars[at].unit);
+}
 
-void dkTLSelectWord(DKTLSelection& selection) {
+// The hyphens of "2026-12-24"; in "2017-2019" and in phone numbers they part what people want to change by itself.
+bool isDateHyphen(const DKTLStory& story, std::uint32_t at) {
+  const auto isPart = [&](std::uint32_t i) {
+    return isDigit(story, i) || (i < story.chars.size() && story.chars[i].unit == u'-');
+  };
+  std::uint32_t begin = at, end = at;
+  while (begin > 0 && isPart(begin - 1)) --begin;
+  while (isPart(end)) ++end;
+  if (end - begin != 10) return false;
+  for (std::uint32_t i = 0; i < 10; ++i) {
+    if (isDigit(story, begin + i) == (i == 4 || i == 7)) return false;
+  }
+  return true;
+}
+
+bool isInNumber(const DKTLStory& story, std::uint32_t at) {
+  if (at == 0 || !isDigit(story, at - 1) || !isDigit(story, at + 1)) return false;
+  const ichar sign = story.chars[at].unit;
+  return istrview(u".,:/'\u2019").find(sign) != istrview::npos || (sign == u'-' && isDateHyphen(story, at));
+}
+
+template <class InWord>
+void selectWord(DKTLSelection& selection, const InWord& inWord) {
   const DKTLStory& story = *selection.story;
   std::uint32_t begin = selection.begin(), end = selection.end();
-  const auto inWord = [&](std::uint32_t at) { return dkTLCharIsInWord(story, at); };
   if (begin == end && !inWord(begin)) {
     // Behind a word its last letter was meant. White space goes with what is before it, and a sign stands for itself.
     constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB | DKTL_LINE_BREAK | DKTL_PARA_END;
@@ -86,6 +111,17 @@ void dkTLSelectWord(DKTLSelection& selection) {
   if (begin == end) ++end;
   while (end > 0 && inWord(end - 1) && inWord(end)) ++end;
   set(selection, begin, std::min(end, dkTLStoryEnd(story)));
+}
+
+}  // namespace
+
+void dkTLSelectWord(DKTLSelection& selection) {
+  selectWord(selection, [&](std::uint32_t at) { return dkTLCharIsInWord(*selection.story, at); });
+}
+
+void dkTLSelectWordOrNumber(DKTLSelection& selection) {
+  const DKTLStory& story = *selection.story;
+  selectWord(selection, [&](std::uint32_t at) { return dkTLCharIsInWord(story, at) || isInNumber(story, at); });
 }
 
 void dkTLSelectParagraph(DKTLSelection& selection) {

@@ -57,10 +57,16 @@ DKMatrix placeIn(const Quad& frame, const DKImageXObject& file, Fit fit, const D
           b.y * covered.up,     o.x + x * a.x + y * b.x, o.y + x * a.y + y * b.y};
 }
 
-// Colours that were made transparent in the old image mean nothing in the new one.
+bool hasSamePixels(const DKDict* one, const DKDict* other) {
+  return dkDictGetInt(one, DKN.Width) == dkDictGetInt(other, DKN.Width) &&
+         dkDictGetInt(one, DKN.Height) == dkDictGetInt(other, DKN.Height);
+}
+
+// A picture that was edited elsewhere comes back without its transparency. Any other would be cut out in the shape of
+// the old one. Colours that were made transparent there mean nothing here.
 void takeOver(DKPage* page, DKImage* old, DKImage* image, const DKImageFit& tag) {
   DKDict* dict = image->stream->dict;
-  if (!dkDictFind(dict, DKN.SMask)) {
+  if (!dkDictFind(dict, DKN.SMask) && hasSamePixels(old->stream->dict, dict)) {
     for (const DKName key : {DKN.SMask, DKN.Mask}) {
       const DKObj* mask = dkDictFind(old->stream->dict, key);
       if (mask && dkDictGet(old->stream->dict, key).asStream()) dkDictPut(dict, key, *mask);

@@ -23,6 +23,6 @@ struct DKInsertImage {
   } fit = Tagged;
 };
 
-/// An image that replaces another one takes over its tag, its opacity and, without transparency of its own, its soft
-/// mask. Returns 0 or an error code; then the page is as it was.
+/// An image that replaces another one takes over its tag and its opacity and, when it has as many pixels and no
+/// transparency of its own, its soft mask. Returns 0 or an error code; then the page is as it was.
 int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& image);

@@ -115,3 +115,21 @@ TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[1].note, 0);
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[3].note, -1);
 }
+
+TEST(ReadContent, TablesHaveTheirTextsInCells) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "BT /F 6 Tf 10 90 Td (Above it) Tj 4 -18 Td (Head) Tj 0 -20 Td (A cell of many) Tj 0 -7 Td (words) Tj "
+      "75 7 Td (12.50) Tj -79 -33 Td (Below it) Tj ET 10 40 100 40 re 10 62 m 110 62 l 70 40 m 70 62 l S",
+      kFonts));
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_EQ(textOf(content.items[0]), u"Above it");
+  EXPECT_EQ(textOf(content.items[2]), u"Below it");
+  const VNKTable& table = std::get<VNKTable>(content.items[1].what);
+  ASSERT_EQ(table.rows.size(), 2U);
+  ASSERT_EQ(table.rows[0].size(), 1U);
+  EXPECT_EQ(table.rows[0][0].columnSpan, 2);
+  ASSERT_EQ(table.rows[1].size(), 2U);
+  EXPECT_EQ(textOf(table.rows[1][0].items.at(0)), u"A cell of many words");
+  EXPECT_EQ(textOf(table.rows[1][1].items.at(0)), u"12.50");
+  EXPECT_EQ(std::get<ParaInfo>(table.rows[1][1].items[0].what).props.start, 0) << "it counts from its cell";
+}

@@ -133,6 +133,31 @@ TEST(TextPlaces, JustifiedBlanksAreAsWideAsTheyAreShown) {
   EXPECT_DOUBLE_EQ(dkTLGetCaret(text.story, {2, false}).foot.x, 10 + 2 + 10 + 7);
 }
 
+// Who clicks on a date or a price wants to type a new one.
+TEST(TextSelection, ADoubleClickTakesWholeNumbers) {
+  struct Case {
+    const char16_t* text;
+    std::uint32_t at;
+    const char* whole;
+  };
+  for (const auto& [text, at, whole] : std::initializer_list<Case>{
+           {u"has 3.94 MB\n", 4, "3.94"},
+           {u"on 16.02.2017.\n", 8, "16.02.2017"},
+           {u"at 1,234.50, or\n", 4, "1,234.50"},
+           {u"at 17:30\n", 8, "17:30"},
+           {u"on 2026-12-24.\n", 12, "2026-12-24"},
+           {u"in 2017-2019\n", 4, "2017"},
+           {u"555-123-4567\n", 0, "555"},
+           {u"end 5. Next\n", 4, "5"},
+           {u"one.two\n", 0, "one"},
+       }) {
+    HandStory story(text);
+    EXPECT_EQ(selected(story, at, at, dkTLSelectWordOrNumber), whole);
+  }
+  HandStory story(u"has 3.94 MB\n");
+  EXPECT_EQ(selected(story, 4, 4, dkTLSelectWord), "3") << "for all others";
+}
+
 TEST(TextSelection, WidensToWordsParagraphsAndTheStory) {
   //              0         1          2
   //              0123456789012345678 9012

@@ -157,13 +157,22 @@ TEST_F(ProblemsTest, TheRedSquareIsExplainedOnce) {
   overfill();
   profile().remove("OversetWarning/DontAskAgain");
   ASSERT_TRUE(run(57643));
-  answering({[](QDialog& dialog) {
-              EXPECT_EQ(dialog.objectName(), "OversetWarning");
-              QTest::keyClick(&dialog, Qt::Key_Return);
-            }},
-            [this] {
-              type("and some more words that have no room here ");
-              QTest::qWait(2000);
-            });
+  type("and some more words that have no room here ");
+  const auto links = [this]() -> QLabel* {
+    for (QLabel* each : frame().findChildren<QLabel*>())
+      if (each->isVisible() && each->text().contains("again</a>")) return each;
+    return nullptr;
+  };
+  EXPECT_TRUE(QTest::qWaitFor([&] { return links(); }));
+  EXPECT_FALSE(QApplication::activeModalWidget()) << "letters go on into the text";
+  type("xyz");
+  EXPECT_NE(text().find("xyz"), std::string::npos);
+  if (const char* pictures = std::getenv("DOVRA_PICTURES")) frame().grab().save(QString(pictures) + "/overset.png");
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(links()) << "there is room again";
+  type("and some more words that have no room here ");
+  ASSERT_TRUE(QTest::qWaitFor([&] { return links(); }));
+  Q_EMIT links()->linkActivated("3");
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !links(); }));
   EXPECT_EQ(profile().value("OversetWarning/DontAskAgain").toInt(), 1);
 }

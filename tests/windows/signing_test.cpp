@@ -100,6 +100,15 @@ TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
   EXPECT_FALSE(document().IsModified()) << "it is saved";
   EXPECT_EQ(signatures()[0].content, DKSigned::Whole) << signatures()[0].reason;
   EXPECT_TRUE(status().contains("has problems")) << status().toStdString();
+  auto& field = *frame().GetStatusBar().findChild<QLabel*>("signatures");
+  const auto colours = [&] {
+    const QImage picture = field.grab().toImage();
+    return std::pair(picture.pixelColor(2, 2), picture.pixelColor(picture.width() - 3, 2));
+  };
+  const auto before = colours();
+  EXPECT_GT(before.first.lightness(), 150);
+  field.parentWidget()->setBackgroundRole(QPalette::Button);  // as beside bars
+  EXPECT_EQ(colours(), before);
 
   ASSERT_TRUE(run(kPane));
   auto* tree = frame().GetPane(kPane)->findChild<QTreeWidget*>();
@@ -109,8 +118,8 @@ TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
     return all.join('|');
   };
   EXPECT_EQ(texts(),
-            "Anna|Signature is invalid|self-signed certificate|Document has not been modified since this signature was "
-            "applied|Signature Details|Anna");
+            "Anna|Signature is sound, but its signer is not trusted yet|self-signed certificate|Document has not been "
+            "modified since this signature was applied|Signature Details|Anna");
   QTreeWidgetItemIterator last(tree);
   last += 5;
   tree->setCurrentItem(*last);

@@ -2,12 +2,14 @@
 #include <QCheckBox>
 #include <QClipboard>
 #include <QInputMethodEvent>
+#include <QLabel>
 #include <QListWidget>
 #include <QMimeData>
 #include <QStackedWidget>
 
 #include "platform/busy.h"
 #include "sevo/document/restrictions.h"
+#include "sevo/shell/statusbar.h"
 #include "tests/windows/typingwindow.h"
 
 namespace {
@@ -32,6 +34,16 @@ TEST_F(Typing, AClickChangesNothingAndTypingFlowsOn) {
   EXPECT_FALSE(document().CanUndo());
   type("Q");
   EXPECT_NE(text().find("thQree"), std::string::npos) << "Undo puts the caret back: " << text();
+}
+
+// Other programs find them where they were typed.
+TEST_F(Typing, MarksTellTheDirection) {
+  open(kText);
+  click("three", 2);
+  ASSERT_TRUE(run(40422));
+  ASSERT_TRUE(run(40424));
+  type("X");
+  EXPECT_NE(text().find("th\xE2\x80\x8E\xE2\x80\x8FXree four"), std::string::npos) << text();
 }
 
 // They would be commands otherwise: the keys come when the drawing has ended.
@@ -239,6 +251,26 @@ TEST_F(Typing, WithoutHyphenationTheTextIsSetAnewAtOnce) {
   EXPECT_FALSE(isParted());
   answering({choose(true)}, [this] { run(3185); });
   EXPECT_TRUE(isParted());
+}
+
+// Who clicks there wants to change the words. A drag says that new text is wanted.
+TEST_F(Typing, AClickOnAPictureOfTextOpensNoBox) {
+  const auto isShown = [this](const char* text) {
+    const QList<QLabel*> cells = frame().GetStatusBar().findChildren<QLabel*>();
+    return std::any_of(cells.begin(), cells.end(), [&](const QLabel* each) { return each->text().startsWith(text); });
+  };
+  const auto at = [this](double x, double y) {
+    return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint());
+  };
+  // A scan in two strips, with room below it.
+  const std::string strip = " cm BI /W 1 /H 1 /CS /G /BPC 8 ID \x99 EI Q ";
+  open(("q 180 0 0 40 10 60" + strip + "q 180 0 0 40 10 20" + strip).c_str());
+  QTest::qWait(300);  // until the status bar takes another text
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(50, 50));
+  EXPECT_TRUE(isShown("This is a picture of text."));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(50, 10));
+  type("x");
+  EXPECT_EQ(text(), "x");
 }
 
 // What is pasted from the menu goes where it was opened.

@@ -125,6 +125,10 @@ void ColourMixer::ChooseTab(int tab) {
   tabs_->setCurrentIndex(tab);
 }
 
+int ColourMixer::tab() const {
+  return tabs_->currentIndex();
+}
+
 void ColourMixer::SetValue(const ColourValue& value, bool ownModel) {
   if (ownModel && !IsOwnTab()) {
     const QSignalBlocker quiet(tabs_);

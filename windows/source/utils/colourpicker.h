@@ -40,6 +40,7 @@ class ColourMixer {
   void AddTab(const QString& title);
   bool IsOwnTab() const;
   void ChooseTab(int tab);  ///< the dialog's own ones come last
+  int tab() const;
   std::function<void()> tabChanged;
 
  private:

@@ -2,195 +2,16 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDoubleSpinBox>
-#include <QLabel>
 #include <QPushButton>
-#include <QTreeWidget>
 #include <algorithm>
 #include <utility>
 
-#include "platform/profile.h"
 #include "platform/resource.h"
-#include "utils/appservices.h"
-#include "utils/msgbox.h"
-#include "utils/progress.h"
-
-namespace {
-
-constexpr char kSwatchesOpen[] = "ColourPickerDialog/SwatchesOpen";
-constexpr int kSwatchTab = 4;
-
-QIcon colourIcon(const ColourValue& colour) {
-  QPixmap picture(32, 16);
-  picture.fill(toQColor(colour));
-  return picture;
-}
-
-// A copy of the list, which may be made anew while the dialog is open.
-std::vector<DKSwatch> readSwatches(QWidget* parent) {
-  CProgressDialog progress(translated("Building swatches catalogue..."), parent);
-  return dkDocGetColourCatalogue(GetActiveDKDoc(), &progress.progress());
-}
-
-QString textOf(const DKSwatch& swatch) {
-  return QString::fromUtf8(dkColourGetText(GetActiveDKDoc(), swatch.colour)).simplified();
-}
-
-}  // namespace
-
-QString GetColourSpaceName(const DKColourSpace& space) {
-  using Family = DKColourSpace::Family;
-  const bool usual = space.isDevice() || space.family == Family::ICC;
-  if (space.family == Family::Indexed) return translated("Palette");
-  if (space.family == Family::Pattern) return translated("Pattern");
-  if (space.family == Family::Separation) return translated("Spot colour");
-  if (usual && space.components == 1) return translated("Greyscale");
-  if (usual && space.components == 3) return translated("RGB");
-  if (usual && space.components == 4) return translated("CMYK");
-  return translated("%1 components").arg(space.components);
-}
-
-// ---- Fill and line
-
-ObjectColourDialog::ObjectColourDialog(const ColourPair& colours, std::optional<double> width, bool onlySwatches,
-                                       QWidget* parent)
-    : CDialog("ObjectColour", parent), before_(colours), now_(colours), mixer_(*this) {
-  auto* number = Item<QDoubleSpinBox>("width");
-  number->setSpecialValueText(" ");  // there is none, or several that differ
-  width_ = widthBefore_ = width.value_or(number->minimum());
-  Bind("width", width_);
-  auto* pair = Item<ColourPairCtrl>("pair");
-  pair->chosen = [this](ColourPairCtrl::Part) { showColour(); };
-  pair->swapped = [this] { swap(); };
-  OnUser("none", [this] { take(ColourValue(ColourValue::State::None)); });
-  OnUser("white", [this] { take({ColourModel::Grey, {0, 0, 0, 0}}); });
-  OnUser("black", [this] { take({ColourModel::Grey, {100, 0, 0, 0}}); });
-  OnUser("reset", [this] { reset(); });
-  OnUser("changeAll", [this] {
-    changesAll = true;
-    accept();
-  });
-  mixer_.changed = [this] {
-    const ColourModel model = mixer_.model() == ColourModel::HSL ? ColourModel::RGB : mixer_.model();
-    current() = {model, convertColour(mixer_.model(), mixer_.channels(), model)};
-    chosen_[GetPart()] = {current(), {}};
-    showPair();
-  };
-
-  auto* list = Item<QTreeWidget>("swatches");
-  list->setHeaderHidden(true);
-  list->setIconSize({32, 16});
-  connect(list, &QTreeWidget::itemClicked, list, [this](const QTreeWidgetItem* row) {
-    const DKColour& colour = swatches_[row->data(0, Qt::UserRole).toUInt()].colour;
-    take(makeColourValue(colour), colour);
-  });
-  connect(list, &QTreeWidget::itemActivated, this, [this, list](QTreeWidgetItem* row) {
-    Q_EMIT list->itemClicked(row, 0);
-    accept();
-  });
-  OnUser("textColours", [this] { fillSwatches(); });
-  mixer_.AddTab(translated("Swatches"));
-  mixer_.tabChanged = [this] { showTab(); };
-  if (onlySwatches) {
-    for (const char* name : {"model", "white", "black", "widthLabel", "width", "changeAll"}) item(name)->hide();
-    setWindowTitle(translated("Swatches"));
-  }
-  if (onlySwatches || profile().value(kSwatchesOpen).toBool()) mixer_.ChooseTab(kSwatchTab);
-  ShowSpaces(nullptr, nullptr);
-  showColour();
-  showTab();
-}
-
-void ObjectColourDialog::ShowSpaces(const DKColourSpace* fill, const DKColourSpace* line) {
-  QStringList spaces;
-  if (fill) spaces << translated("Fill: %1").arg(GetColourSpaceName(*fill));
-  if (line) spaces << translated("Line: %1").arg(GetColourSpaceName(*line));
-  Item<QLabel>("spaces")->setText(spaces.join(QStringLiteral(", ")));
-  item("spaces")->setVisible(!spaces.isEmpty());
-}
-
-ColourPairCtrl::Part ObjectColourDialog::GetPart() const {
-  return Item<ColourPairCtrl>("pair")->part();
-}
-
-ColourValue& ObjectColourDialog::current() {
-  return GetPart() == ColourPairCtrl::Fill ? now_.fill : now_.line;
-}
-
-void ObjectColourDialog::take(const ColourValue& value, const DKColour& swatch) {
-  current() = value;
-  chosen_[GetPart()] = {value, swatch};
-  showColour();
-}
-
-void ObjectColourDialog::swap() {
-  std::swap(now_.fill, now_.line);
-  std::swap(chosen_[0], chosen_[1]);
-  // Both count now, also those that were there before.
-  if (!chosen_[ColourPairCtrl::Fill].IsSwatch()) chosen_[ColourPairCtrl::Fill].value = now_.fill;
-  if (!chosen_[ColourPairCtrl::Line].IsSwatch()) chosen_[ColourPairCtrl::Line].value = now_.line;
-  showColour();
-}
-
-void ObjectColourDialog::reset() {
-  now_ = before_;
-  chosen_[0] = chosen_[1] = {};
-  width_ = widthBefore_;
-  Show();
-  showColour();
-}
-
-void ObjectColourDialog::showPair() {
-  Item<ColourPairCtrl>("pair")->SetColours(now_);
-  Enable({"width"}, now_.line.state() != ColourValue::State::None);  // else it would be the width of nothing
-}
-
-void ObjectColourDialog::showColour() {
-  showPair();
-  mixer_.SetValue(current(), current().HasColour());
-}
-
-void ObjectColourDialog::showTab() {
-  const bool own = mixer_.IsOwnTab();
-  item("swatches")->setVisible(own);
-  item("textColours")->setVisible(own);
-  if (own && !std::exchange(filled_, true)) {
-    swatches_ = readSwatches(this);
-    fillSwatches();
-  }
-}
-
-void ObjectColourDialog::fillSwatches() {
-  auto* list = Item<QTreeWidget>("swatches");
-  const bool onlyTexts = Item<QCheckBox>("textColours")->isChecked();
-  list->clear();
-  for (std::size_t i = 0; i < swatches_.size(); ++i) {
-    if (onlyTexts && !swatches_[i].text) continue;
-    auto* row = new QTreeWidgetItem(list, {textOf(swatches_[i])});
-    row->setIcon(0, colourIcon(makeColourValue(swatches_[i].colour)));
-    row->setData(0, Qt::UserRole, static_cast<unsigned>(i));
-  }
-}
-
-std::optional<double> ObjectColourDialog::GetWidth() const {
-  return width_ != widthBefore_ && width_ >= 0 ? std::optional(width_) : std::nullopt;
-}
-
-void ObjectColourDialog::OnOK() {
-  using State = ColourValue::State;
-  const bool chosen = GetFill().value.state() != State::NoValue || GetLine().value.state() != State::NoValue;
-  if (chosen && now_.fill.state() == State::None && now_.line.state() == State::None)
-    return void(showMessage(translated("You must have a stroke colour or a fill colour")));
-  if (!item("model")->isHidden()) profile().setValue(kSwatchesOpen, mixer_.IsOwnTab());
-  End(Accepted);
-}
-
-// ---- One colour for another
 
 FindRepColourDlg::FindRepColourDlg(const ColourValue& find, const ColourValue& replacement, int pageCount,
                                    const PageSelection& selection, QWidget* parent)
     : PageRangeDialog("FindReplaceColour", pageCount, selection, parent),
-      swatches_(readSwatches(parent)),
+      swatches_(ReadSwatches(parent)),
       find_{Item<QComboBox>("find"), {}},
       replacement_{Item<QComboBox>("replacement"), {}} {
   Item<QPushButton>("ok")->setText(translated("&Replace All"));
@@ -212,20 +33,21 @@ FindRepColourDlg::FindRepColourDlg(const ColourValue& find, const ColourValue& r
 void FindRepColourDlg::begin(Choice& choice, const ColourValue& value) {
   QComboBox* box = choice.box;
   box->setIconSize({32, 16});
-  for (const DKSwatch& each : swatches_) box->addItem(colourIcon(makeColourValue(each.colour)), textOf(each));
+  for (const DKSwatch& each : swatches_) box->addItem(GetColourIcon(makeColourValue(each.colour)), GetSwatchName(each));
   box->addItem(translated("Other Colour..."));
   choice.other = value.HasColour() ? value : ColourValue(ColourModel::Grey, {100, 0, 0, 0});
   const auto known = std::find_if(swatches_.begin(), swatches_.end(),
                                   [&](const DKSwatch& each) { return makeColourValue(each.colour) == choice.other; });
   box->setCurrentIndex(static_cast<int>(known - swatches_.begin()));
-  if (known == swatches_.end()) box->setItemIcon(box->currentIndex(), colourIcon(choice.other));
+  if (known == swatches_.end()) box->setItemIcon(box->currentIndex(), GetColourIcon(choice.other));
   connect(box, &QComboBox::activated, box, [this, &choice](int index) {
     if (index == static_cast<int>(swatches_.size())) chooseOther(choice);
   });
 }
 
 void FindRepColourDlg::chooseOther(Choice& choice) {
-  if (ChooseColour(choice.other, this)) choice.box->setItemIcon(choice.box->currentIndex(), colourIcon(choice.other));
+  if (ChooseColour(choice.other, this))
+    choice.box->setItemIcon(choice.box->currentIndex(), GetColourIcon(choice.other));
 }
 
 ChosenColour FindRepColourDlg::get(const Choice& choice) const {

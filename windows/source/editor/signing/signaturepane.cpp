@@ -114,13 +114,13 @@ CSignatureView::CSignatureView(CMainFrame& frame)
       signatures_(frame.GetActiveDocument().GetSignatures()),
       tree_(new QTreeWidget),
       details_(new QLabel),
-      add_(new QPushButton(translated("Add"))) {
+      add_(new QPushButton(translated("Trust This Certificate"))) {
   auto* below = new QWidget;
   auto* column = new QVBoxLayout(below);
   details_->setTextFormat(Qt::PlainText);  // names come from files
   details_->setWordWrap(true);
   details_->setTextInteractionFlags(Qt::TextSelectableByMouse);
-  add_->setToolTip(translated("Trust this certificate, and all signers that it vouches for"));
+  add_->setToolTip(translated("Trust all signers that it vouches for, too"));
   column->addWidget(details_);
   column->addWidget(add_, 0, Qt::AlignLeft);
   column->addStretch();
@@ -180,8 +180,9 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   const QString signer = signature.chain.empty() ? QString() : toQt(signature.chain.front().name);
   auto* top = add(tree_->invisibleRootItem(), signer.isEmpty() ? translated("Signature %1").arg(number + 1) : signer);
   top->setIcon(0, themedIcon(describe(dkSignaturesGetState({signature})).icon));
-  const bool valid = signature.IsIntact() && signature.trusted;
-  auto* validity = add(top, translated(valid ? "Signature is valid" : "Signature is invalid"));
+  auto* validity = add(top, translated(!signature.IsIntact() ? "Signature is invalid"
+                                       : !signature.trusted  ? "Signature is sound, but its signer is not trusted yet"
+                                                             : "Signature is valid"));
   if (!signature.reason.empty()) {
     const QString reason = QString::fromStdString(signature.reason), what = reason.section(u':', 0, 0);
     add(validity, translated(what) + reason.mid(what.size()));  // behind it stands where
@@ -265,6 +266,8 @@ SignatureField::SignatureField(CMainFrame& frame) {
   const DocSignatures& signatures = frame.GetActiveDocument().GetSignatures();
   setObjectName("signatures");
   setAutoFillBackground(true);
+  setBackgroundRole(QPalette::Window);  // beside bars it would be that of buttons
+  setForegroundRole(QPalette::WindowText);
   setTextFormat(Qt::RichText);
   setContentsMargins(6, 0, 6, 0);
   setToolTip(translated("Double-click to see the signatures"));
@@ -277,7 +280,10 @@ void SignatureField::refresh(const DocSignatures& signatures) {
   setVisible(!signatures.Get().empty());
   const State& state = describe(dkSignaturesGetState(signatures.Get()));
   setText(QStringLiteral("<img src=':/icons/%1.svg' width=14 height=14> %2").arg(state.icon, translated(state.text)));
-  setPalette(QPalette(Qt::black, state.colour));
+  QPalette colours = palette();
+  colours.setColor(QPalette::Window, state.colour);
+  colours.setColor(QPalette::WindowText, Qt::black);
+  setPalette(colours);
 }
 
 void SignatureField::mouseDoubleClickEvent(QMouseEvent*) {

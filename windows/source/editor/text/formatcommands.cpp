@@ -27,9 +27,9 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/barfield.h"
-#include "utils/colourpicker.h"
 #include "utils/fontlist.h"
 #include "utils/msgbox.h"
+#include "utils/objectcolour.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -293,12 +293,27 @@ void FormatCommands::OnRise() {
   if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Text Rise", {.rise = times(dialog.Get(0), 0.01)});
 }
 
+// Letters that differ, and those without a fill or a line, begin with no colour.
+static ColourValue valueOf(const std::optional<DKTLPaint>& paint) {
+  if (!paint) return ColourValue(ColourValue::State::NoValue);
+  return paint->on ? makeColourValue(paint->colour) : ColourValue(ColourValue::State::None);
+}
+
 void FormatCommands::OnColour() {
-  const std::optional<DKTLPaint> fill = now().fill;
-  CColourPicker dialog(fill && fill->on ? makeColourValue(fill->colour) : ColourValue(), &frame_);
+  ObjectColourDialog dialog({valueOf(now().fill), valueOf(now().stroke)}, std::nullopt,
+                            GetDocUserRestriction("RestrictColours"), &frame_);
+  dialog.ShowForText();
+  if (dialog.DoModal() != QDialog::Accepted) return;
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
-  if (dialog.DoModal() == QDialog::Accepted && page)
-    apply("Colour", {.fill = DKTLPaint{true, toDKColour(page, dialog.value)}});
+  if (!page) return;
+  const auto chosen = [&](const ChosenColour& colour) -> std::optional<DKTLPaint> {
+    using State = ColourValue::State;
+    if (colour.value.state() == State::None) return DKTLPaint{false, {}};
+    if (colour.value.state() == State::NoValue && !colour.IsSwatch()) return std::nullopt;
+    return DKTLPaint{true, colour.Get(page)};
+  };
+  const DKTLFormat format{.fill = chosen(dialog.GetFill()), .stroke = chosen(dialog.GetLine())};
+  if (!dkTLFormatIsEmpty(format)) apply("Colour", format);
 }
 
 static const std::optional<DKTLLineStyle>& lineOf(const DKTLFormat& format, int command) {

@@ -49,7 +49,7 @@ constexpr int kRest = 500;            // milliseconds after which the user rests
 constexpr int kRoomAroundCaret = 24;  // pixels
 constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
 
-constexpr int kIndent = 40044, kOutdent = 40045;  // commands
+constexpr int kIndent = 40044, kOutdent = 40045, kLtrMark = 40422, kRtlMark = 40424;  // commands
 
 const QString kCopiedText = QStringLiteral("application/x-dovra-text");  // see dkcopybytes.h
 
@@ -104,7 +104,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
     : frame_(frame),
       textPlus_(textPlus),
       permission_(textPlus ? DK_PERM_FILL_FORMS : DK_PERM_MODIFY),
-      oversetNote_(frame, [this] { return GetSelection() && hasNoRoom(*selection_.story); }) {
+      oversetNote_([this] { return GetSelection() && hasNoRoom(*selection_.story); }) {
   using Me = TextEditor;
   Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, &Me::OnCut, &Me::OnUpdateCopy);
@@ -115,6 +115,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {1273, 3206}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
   for (const int id : {3299, 3300}) Command(id, &Me::OnTag, &Me::OnUpdateTag);
+  for (const int id : {kLtrMark, kRtlMark}) CommandRange(id, id, &Me::OnMark, &Me::OnUpdateEdit);
   connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
@@ -122,6 +123,9 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
+    const auto checked = qScopeGuard([this] {
+      if (!changing_) oversetNote_.Check();
+    });
     if (changing_ || !IsOpen() || fresh_ || !selection_.story) return;
     waits_ = false;
     selection_ = {};
@@ -293,7 +297,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   if (!story) return false;
   selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
-  if (unit == Word) dkTLSelectWord(clicked_);
+  if (unit == Word) dkTLSelectWordOrNumber(clicked_);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
   refused_ = fresh_ = false;
   column_.reset();
@@ -362,7 +366,7 @@ bool TextEditor::DragTo(QPoint client) {
   const DKTLPlace place = placeAt(client, other);
   if (other) return false;
   DKTLSelection here{selection_.story, place.at, place.at, place.atLineEnd};
-  if (unit_ == Word) dkTLSelectWord(here);
+  if (unit_ == Word) dkTLSelectWordOrNumber(here);
   if (unit_ == Paragraph) dkTLSelectParagraph(here);
   column_.reset();
   EndRun();
@@ -801,10 +805,9 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   if (dkTLStoryIsFitted(story)) {
     if (!fitting_) fitLater();
   } else if (hadRoom && hasNoRoom(story)) {
-    SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
-    oversetNote_.Request();
+    oversetNote_.Begin();
   } else if (!hadRoom && !hasNoRoom(story)) {
-    SetStatusText({});
+    oversetNote_.End();
   }
   if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
   if (GetActiveDKDoc()->changes != before) {  // else there is no step that the next key could join
@@ -1028,7 +1031,7 @@ void TextEditor::OnSelectNone() {
 }
 
 void TextEditor::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(chooseColour && CanChange() && !GetDocUserRestriction("RestrictColours"));
+  ui.Enable(chooseColour && CanChange());
 }
 
 void TextEditor::OnColour() {
@@ -1042,4 +1045,9 @@ void TextEditor::OnUpdateTag(CCmdUI& ui) {
 
 void TextEditor::OnTag() {
   editTag();
+}
+
+// Nobody sees them, but they tell signs beside them which way to run.
+void TextEditor::OnMark(int id) {
+  Type(QString(QChar(id == kLtrMark ? 0x200E : 0x200F)));
 }

@@ -178,6 +178,7 @@ class TextEditor : public QObject, public CCmdTarget {
   void OnColour();
   void OnUpdateColour(CCmdUI& ui);
   void OnTag();
+  void OnMark(int id);
   void OnUpdateTag(CCmdUI& ui);
   void OnUpdateCopy(CCmdUI& ui);
   void OnUpdateEdit(CCmdUI& ui);

@@ -6,6 +6,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 
+#include "corvan2/page/unreadable.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/formatcommands.h"
@@ -25,6 +26,26 @@
 #include "utils/pagenumber.h"
 
 namespace {
+
+constexpr int kRecogniseText = 4726, kRemapText = 3050;
+
+QString withHelp(const char* fault, int command, const char* help) {
+  return CommandRouter::IsBuilt(command) ? translated(fault) + u' ' + translated(help) : translated(fault);
+}
+
+// Who clicks on letters wants to change them, and not to write over them.
+QString whyNotText(DKPage* page, QPointF shown) {
+  DKMatrix toPage;
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
+  switch (vnkPageFindUnreadable(page, dkPointTransform({shown.x(), shown.y()}, toPage))) {
+    case VNKUnreadable::Picture:
+      return withHelp("This is a picture of text.", kRecogniseText, "Recognise Text makes it text.");
+    case VNKUnreadable::Letters:
+      return withHelp("Other programs can't read these letters.", kRemapText, "Remap Selected Text helps.");
+    default:
+      return {};
+  }
+}
 
 bool mayCopy(CMainFrame& frame) {
   return frame.GetActiveDocument().CheckPermission(DK_PERM_COPY);
@@ -170,8 +191,9 @@ void TextTool::beginText(QPoint client) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   QPointF point;
   const int index = view.PointToPage(client, point);
-  const DKPage* page = view.GetDKPage(index);
+  DKPage* page = view.GetDKPage(index);
   if (!page || selection_.HasTextIn(index, QRectF(point, QSizeF(1, 1)))) return;
+  if (const QString why = whyNotText(page, point); !why.isEmpty()) return void(SetStatusText(why));
   const double size = TextEditor::GetNewSize();
   // The caret stands where the pointer is.
   const auto boxUpTo = [&](double right) {

@@ -20,6 +20,7 @@
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/form/dklink.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkutils.h"
@@ -397,33 +398,16 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
 // The document's own wish comes first, unless the user wants always the same.
 void CMainFrame::showInitialView() {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  const DKOpenAction action = dkDocGetOpenAction(document_.GetDKDoc());
   int mode = preferences.defaultZoom;
   // Whoever opens a long document wants to read it rather than to see a page as a whole.
   if (mode == CTalvekSevoView::FitPage && isLong(view_->column())) mode = CTalvekSevoView::FitWidth;
-  double zoom = 1;
-  if (!preferences.overrideOpenAction) {
-    switch (action.fit) {
-      case DKOpenAction::Page:
-        mode = CTalvekSevoView::FitPage;
-        break;
-      case DKOpenAction::Width:
-        mode = CTalvekSevoView::FitWidth;
-        break;
-      case DKOpenAction::VisibleWidth:
-        mode = CTalvekSevoView::FitVisible;
-        break;
-      case DKOpenAction::Zoom:
-        if (action.zoom > 0) mode = CTalvekSevoView::Custom;
-        zoom = action.zoom * view_->logicalDpiX() / 72;
-        break;
-      case DKOpenAction::Rectangle:
-      case DKOpenAction::Default:
-        break;
-    }
-  }
-  view_->SetZoom(zoom, mode);
-  view_->GoToPageIndex(action.page);
+  view_->SetZoom(1, mode);
+  DKDest dest;
+  const bool wishes = dkDocGetOpenDest(document_.GetDKDoc(), dest);
+  if (wishes && !preferences.overrideOpenAction)
+    view_->ShowDest(dest, false);
+  else
+    view_->GoToPageIndex(wishes ? dest.page : 0);
   const DKPageMode panes = dkDocGetPageMode(document_.GetDKDoc());
   CDockablePane* pane = GetPane(panes == DKPageMode::Outlines     ? kBookmarks
                                 : panes == DKPageMode::Thumbnails ? kThumbnails

@@ -10,6 +10,8 @@
 #include "platform/icons.h"
 #include "platform/resource.h"
 
+constexpr std::size_t kButtons = 2;  // that stand beside a notice
+
 NoticeButton::NoticeButton(int command)
     : text(CommandRouter::get().Action(command)->text().remove(u'&')),
       run([command] { CommandRouter::get().Run(command); }) {}
@@ -26,6 +28,21 @@ void NoticeBar::paintEvent(QPaintEvent*) {
   QPainter(this).fillRect(rect(), tint);
 }
 
+QLabel* NoticeBar::createLinks(const std::vector<NoticeButton>& links) {
+  QStringList texts;
+  for (const NoticeButton& each : links)
+    texts << QStringLiteral("<a href='%1'>%2</a>")
+                 .arg(texts.size())
+                 .arg(each.text.toHtmlEscaped().replace(' ', "&nbsp;"));
+  auto* label = new QLabel(texts.join(QStringLiteral(" &nbsp; &nbsp; ")));
+  label->setWordWrap(true);
+  label->setFocusPolicy(Qt::NoFocus);
+  connect(
+      label, &QLabel::linkActivated, this, [links](const QString& number) { links[number.toUInt()].run(); },
+      Qt::QueuedConnection);
+  return label;
+}
+
 int NoticeBar::Add(const QString& text, const std::vector<NoticeButton>& buttons) {
   for (const auto& [number, notice] : notices_) {
     if (notice.text == text) return number;
@@ -38,7 +55,16 @@ int NoticeBar::Add(const QString& text, const std::vector<NoticeButton>& buttons
   label->setTextFormat(Qt::PlainText);
   label->setWordWrap(true);
   row->addWidget(label, 1);
-  for (const NoticeButton& each : buttons) {
+  // What the user may read or do besides stands below as links, for many buttons would make the window wide.
+  const bool asLinks = buttons.size() > kButtons;
+  if (asLinks) {
+    row->removeWidget(label);
+    auto* column = new QVBoxLayout;
+    row->addLayout(column, 1);
+    column->addWidget(label);
+    column->addWidget(createLinks(buttons));
+  }
+  for (const NoticeButton& each : asLinks ? std::vector<NoticeButton>() : buttons) {
     auto* button = new QPushButton(each.text);
     button->setFocusPolicy(Qt::NoFocus);
     // What it does may take the notice away, and the button with it.

@@ -8,6 +8,7 @@
 
 #include "utils/appservices.h"
 
+class QLabel;
 class QVBoxLayout;
 
 class NoticeBar : public QFrame {
@@ -22,6 +23,8 @@ class NoticeBar : public QFrame {
   void paintEvent(QPaintEvent* event) override;
 
  private:
+  QLabel* createLinks(const std::vector<NoticeButton>& links);
+
   struct Notice {
     QString text;
     QWidget* line;

@@ -61,7 +61,8 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   DKPage* GetCurrentDKPage() const { return GetDKPage(current_); }
   void GoToPageIndex(int page);
   void JumpToPage(int page);  ///< the same; Back returns from there
-  void ShowDest(const struct DKDest& dest);
+  /// Back leads away from it again, unless it is where one begins.
+  void ShowDest(const struct DKDest& dest, bool remember = true);
   void FollowLink(const struct DKLink& link);
 
   std::pair<int, int> GetVisiblePages() const;  ///< first and last; first > last when there are none

@@ -208,10 +208,10 @@ void CTalvekSevoView::FollowLink(const DKLink& link) {
     Q_EMIT LinkActivated(QString::fromStdString(link.target), link.kind == DKLink::File);
 }
 
-void CTalvekSevoView::ShowDest(const DKDest& dest) {
+void CTalvekSevoView::ShowDest(const DKDest& dest, bool remember) {
   const DKPage* page = dkDocGetPage(document_.GetDKDoc(), dest.page);
   if (!page) return;
-  RememberPlace();
+  if (remember) RememberPlace();
   const DKMatrix shown = dkPageGetMatrix(page);
   current_ = dest.page;
   switch (dest.fit) {
@@ -232,7 +232,7 @@ void CTalvekSevoView::ShowDest(const DKDest& dest) {
       const Point b = dkPointTransform({dest.view.right, dest.view.top}, shown);
       const QRectF place(column_.FromPage(dest.page, {a.x, a.y}), column_.FromPage(dest.page, {b.x, b.y}));
       ZoomToRect(place.normalized().toRect());
-      RememberPlace();
+      if (remember) RememberPlace();
       return;
     }
   }
@@ -241,7 +241,7 @@ void CTalvekSevoView::ShowDest(const DKDest& dest) {
   SetScrollPosition({dest.hasLeft ? place.x() : GetScrollPosition().x(),
                      dest.hasTop ? place.y() : column_.page(dest.page).top() - PageColumn::kMargin});
   current_ = dest.page;
-  RememberPlace();
+  if (remember) RememberPlace();
   Q_EMIT PositionChanged();
 }
 

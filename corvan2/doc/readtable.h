@@ -1,0 +1,16 @@
+// Tables as exports write them: rows, columns and spans, with what stands in each cell.
+#pragma once
+
+#include <vector>
+
+#include "corvan2/doc/ditem.h"
+#include "corvan2/page/tables.h"
+
+struct VNKPage;
+
+/// `items` lie in the area, in the order in which they are read. The first cell of a row is that which people read
+/// first.
+VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, std::vector<DItem> items);
+
+/// A table that goes on at the top of the next page becomes one. A heading row that is repeated there stands once.
+void vnkContentJoinTables(VNKContent& content);

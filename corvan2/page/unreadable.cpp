@@ -1,0 +1,54 @@
+#include "corvan2/page/unreadable.h"
+
+#include <cmath>
+#include <vector>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvisquery.h"
+
+namespace {
+
+constexpr double kLargePart = 0.5;  // of the page
+constexpr double kSameEdge = 2;     // points; scanners cut pages into strips
+constexpr int kInvisible = 3;       // mode of texts
+
+bool isPicture(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Image;
+}
+
+double areaOf(const Rect& rect) {
+  return rect.width() * rect.height();
+}
+
+}  // namespace
+
+VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  std::vector<Rect> pictures;
+  std::size_t hit = 0;  // the number of the picture at the point, from 1
+  bool letters = false;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const bool picture = isPicture(each);
+    const bool text = each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->mode % 4 != kInvisible;
+    Rect seen;
+    if ((!picture && !text) || dkVisIsHidden(page, each) || !dkVisGetVisibleRect(page, each, seen) ||
+        !rectIntersect(seen, Rect(seen), each->bbox))
+      continue;
+    const bool here = rectHasPoint(seen, point);
+    if (text) letters |= here;
+    if (!picture) continue;
+    pictures.push_back(seen);
+    if (here) hit = pictures.size();
+  }
+  if (letters) return VNKUnreadable::Letters;
+  if (!hit) return VNKUnreadable::None;
+  const Rect strip = pictures[hit - 1];
+  double covered = 0;
+  for (const Rect& each : pictures) {
+    if (std::abs(each.left - strip.left) < kSameEdge && std::abs(each.right - strip.right) < kSameEdge)
+      covered += areaOf(each);
+  }
+  return covered >= kLargePart * areaOf(page->cropBox) ? VNKUnreadable::Picture : VNKUnreadable::None;
+}

@@ -1,0 +1,15 @@
+// What looks like text and can't be read as such.
+#pragma once
+
+#include "global/quad.h"
+
+struct DKPage;
+
+enum class VNKUnreadable {
+  None,
+  Picture,  ///< one that covers half of the page or more: a scan, as a rule
+  Letters   ///< of a font that doesn't say which they are
+};
+
+/// What of this lies at a point of page space where no text was found.
+VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point);
