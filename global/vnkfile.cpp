@@ -11,8 +11,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <future>
 #include <mutex>
 #include <set>
+#include <thread>
 
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -490,6 +492,23 @@ int VNKFileReplacement::Change(std::uint64_t offset, std::string_view bytes) {
   const ssize_t written = pwrite(descriptor_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
   if (written == static_cast<ssize_t>(bytes.size())) return 0;
   return error_ = systemError(VNK_WRITE_FAILED, "Cannot write", target_);
+}
+
+int VNKFileReplacement::Store(VNKProgress* progress) {
+  flush();
+  const int descriptor = error_ ? -1 : dup(descriptor_);
+  if (descriptor < 0) return error_;  // Commit waits
+  auto stored = std::make_shared<std::promise<void>>();
+  const std::future<void> end = stored->get_future();
+  std::thread([descriptor, stored = std::move(stored)] {
+    fsync(descriptor);  // Commit does it again, and tells whether it failed
+    close(descriptor);
+    stored->set_value();
+  }).detach();
+  while (end.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) {
+    if (progress && progress->CheckCancel()) return VNK_CANCEL;
+  }
+  return 0;
 }
 
 int VNKFileReplacement::Commit() {

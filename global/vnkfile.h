@@ -146,6 +146,8 @@ class VNKFileReplacement : public VNKOutput {
   int Reread(std::shared_ptr<VNKSource>& source);
   /// Puts other bytes in the place of some that were written.
   int Change(std::uint64_t offset, std::string_view bytes);
+  /// Has the disk store what was written so far, while the progress object may end the waiting. `Commit` is quick then.
+  int Store(VNKProgress* progress);
   /// Writes the rest, syncs, gives the new file the old one's mode and owner, and renames it over the old one.
   int Commit();
 

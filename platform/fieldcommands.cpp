@@ -4,11 +4,18 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QMenuBar>
 #include <QMimeData>
 #include <QPlainTextEdit>
+#include <QPointer>
+
+static QPointer<QWidget> beforeMenu;
 
 FieldCommands::FieldCommands() {
   using Me = FieldCommands;
+  QObject::connect(qApp, &QApplication::focusChanged, qApp, [](QWidget* before, QWidget* now) {
+    if (qobject_cast<QMenuBar*>(now)) beforeMenu = before;
+  });
   Command(57635, &Me::OnCut, &Me::OnUpdate);
   Command(57634, &Me::OnCopy, &Me::OnUpdate);
   Command(57637, &Me::OnPaste, &Me::OnUpdate);
@@ -17,8 +24,10 @@ FieldCommands::FieldCommands() {
   Command(3059, &Me::OnSelectNone, &Me::OnUpdate);
 }
 
+// The menu bar takes the focus when it is opened by keys; its commands are for the field that had it.
 QWidget* FieldCommands::GetField() {
   QWidget* widget = QApplication::focusWidget();
+  if (qobject_cast<QMenuBar*>(widget)) widget = beforeMenu;
   if (const auto* list = qobject_cast<QComboBox*>(widget)) return list->lineEdit();
   return qobject_cast<QLineEdit*>(widget) || qobject_cast<QPlainTextEdit*>(widget) ? widget : nullptr;
 }

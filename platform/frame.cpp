@@ -1,8 +1,10 @@
 #include "platform/frame.h"
 
 #include <QAbstractItemView>
+#include <QComboBox>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMenu>
 #include <QMenuBar>
 #include <QRegularExpression>
@@ -45,9 +47,13 @@ void CDockablePane::SetContent(std::initializer_list<int> commands, QWidget* con
   setWidget(inside);
 }
 
+static constexpr char kWhenEmpty[] = "whenEmpty";
+
 void CDockablePane::SayWhenEmpty(const QString& text) {
   auto* list = findChild<QAbstractItemView*>();
+  if (auto* said = list->viewport()->findChild<QLabel*>(kWhenEmpty)) return said->setText(text);
   auto* label = new QLabel(text);
+  label->setObjectName(kWhenEmpty);
   label->setAlignment(Qt::AlignCenter);
   label->setWordWrap(true);
   label->setForegroundRole(QPalette::PlaceholderText);
@@ -229,6 +235,8 @@ void CFrameWndEx::addBarItem(QToolBar& bar, const QString& item) {
     control = addMenuButton(bar, item.section(u':', 1, 1), item.section(u':', 2));
   else if (QWidget* widget = OnCreateBarWidget(item.section(u':', 1))) {
     if (widget->accessibleName().isEmpty()) widget->setAccessibleName(widget->toolTip());
+    if (const auto* list = qobject_cast<QComboBox*>(widget); list && list->isEditable())
+      list->lineEdit()->setAccessibleName(list->accessibleName());  // it has the focus when one types there
     control = bar.addWidget(widget);
   }
 }

@@ -18,6 +18,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/vnkblock.h"
+#include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
@@ -157,6 +158,11 @@ class ContentReader {
     const std::size_t before = content_.items.size();
     for (DKTLStory* story : stories) readStory(*story);
     for (const VNKTableArea& area : tables_) readTable(*vnkPageGetAnalysis(page), area, before);
+    if (!options_.layout) {
+      VNKPage analysed = *vnkPageGetAnalysis(page);
+      vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
+      readPictures(analysed, before);
+    }
     if (!any && dkPageGetContent(page)->root->first) ++content_.scans;
     notePage(page);
     return 0;
@@ -188,6 +194,69 @@ class ContentReader {
     item.box = area.box;
     item.what = vnkPageReadTable(page, area, std::move(inside));
     starts_[place] = {HUGE_VAL, HUGE_VAL};  // no heading
+  }
+
+  // Pictures stand where people come upon them: before what follows them in their column.
+  void readPictures(const VNKPage& page, std::size_t before) {
+    for (const VNKColumn& column : page.columns) {
+      for (std::size_t at = 0; at < column.blocks.size(); ++at) {
+        const VNKBlock& block = page.blocks[column.blocks[at]];
+        if (block.kind != VNKBlockKind::Picture) continue;
+        const std::vector<std::uint32_t> self{column.blocks[at]};
+        for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
+          const Rect box = shownBox(page, page.blocks[part]);
+          if (page.blocks[part].kind == VNKBlockKind::Picture && takeLabels(box, before))
+            addPicture(box, placeBehind(page, column, at, before));
+        }
+      }
+    }
+  }
+  Rect shownBox(const VNKPage& page, const VNKBlock& block) const {
+    return dkRectTransform(block.box, dkMatrixConcat(page.turns[page.mainTurn], matrix_));
+  }
+  // The picture shows what is written in it. What lies under whole paragraphs is the ground of a page, and no picture.
+  bool takeLabels(const Rect& box, std::size_t before) {
+    constexpr double kLeast = 12;              // points
+    constexpr std::size_t kMostLetters = 120;  // of a label
+    const auto lies = [&box](const DItem& item) { return rectHasPoint(box, rectCentre(item.box)); };
+    const auto isLabel = [](const DItem& item) {
+      return std::holds_alternative<ParaInfo>(item.what) && textOf(item).size() <= kMostLetters;
+    };
+    if (std::min(box.width(), box.height()) < kLeast) return false;
+    const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
+    if (std::any_of(items, content_.items.end(), [&](const DItem& item) { return lies(item) && !isLabel(item); }))
+      return false;
+    std::size_t to = before;
+    for (std::size_t i = before; i < content_.items.size(); ++i) {
+      if (lies(content_.items[i])) continue;
+      if (to != i) content_.items[to] = std::move(content_.items[i]);
+      starts_[to++] = starts_[i];
+    }
+    content_.items.resize(to);
+    starts_.resize(to);
+    return true;
+  }
+  // The text that goes on beside a picture began before it.
+  std::size_t placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block, std::size_t before) const {
+    for (std::size_t next = block + 1; next < column.blocks.size(); ++next) {
+      const Rect box = shownBox(page, page.blocks[column.blocks[next]]);
+      for (std::size_t i = before; i < content_.items.size(); ++i)
+        if (rectHasPoint(box, dkPointTransform(starts_[i], matrix_))) return i;
+    }
+    for (std::size_t last = block; last-- > 0;) {
+      const Rect box = shownBox(page, page.blocks[column.blocks[last]]);
+      for (std::size_t i = content_.items.size(); i-- > before;)
+        if (rectHasPoint(box, dkPointTransform(starts_[i], matrix_))) return i + 1;
+    }
+    return content_.items.size();
+  }
+  void addPicture(const Rect& box, std::size_t place) {
+    DItem item;
+    item.page = index_;
+    item.box = box;
+    item.what = PictureInfo{};
+    content_.items.insert(content_.items.begin() + static_cast<std::ptrdiff_t>(place), std::move(item));
+    starts_.insert(starts_.begin() + static_cast<std::ptrdiff_t>(place), {HUGE_VAL, HUGE_VAL});  // no heading
   }
 
   void notePage(DKPage* page) {

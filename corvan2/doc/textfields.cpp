@@ -33,8 +33,8 @@ int vnkPageReplaceFields(DKPage* page, const VNKFieldText& textOf, int& count) {
   std::vector<DKTLStory*> stories;
   if (dkPageGetFieldIDs(page->doc, dkDocFindPage(page->doc, page->ref)).empty()) return 0;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  for (DKTLStory* story : stories) {
-    if (const int error = replaceInStory(*story, page, textOf, count)) return error;
+  for (auto story = stories.rbegin(); story != stories.rend(); ++story) {
+    if (const int error = replaceInStory(**story, page, textOf, count)) return error;
   }
   return 0;
 }

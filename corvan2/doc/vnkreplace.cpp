@@ -106,7 +106,7 @@ int vnkFileChange(const std::string& path, const std::string& target, VNKProgres
     const int error = change(one);
     if (error || matches.count.replaced == before) return error;
     if (!dkDocIsAllowed(one, DK_PERM_MODIFY)) return vnkErrorSet(VNK_PERMISSION, "The document may not be changed");
-    if (dkDocIsSigned(one)) return vnkErrorSet(VNK_PERMISSION, "The document is signed, and would not be any more");
+    if (dkDocIsSigned(one)) return vnkErrorSet(VNK_PERMISSION, "A change would break the signature of this document");
     return 0;
   };
   if (const int error = vnkForEachDocument(doc.get(), matches, changeOne)) return error;

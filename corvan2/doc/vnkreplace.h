@@ -50,7 +50,7 @@ int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, const VNKFindPages& p
 
 /// Changes a file and saves it under `target`, which may be the same path. `change` is called for the document and for
 /// those that a portfolio holds, and counts what it replaced in `matches`. A file without a match is not written; after
-/// an error the file and the target are as they were. Signed files are refused, for they would not be any more. Returns
+/// an error the file and the target are as they were. Signed files are refused, for a change breaks signatures. Returns
 /// 0 or an error code.
 int vnkFileChange(const std::string& path, const std::string& target, VNKProgress* progress, VNKFileMatches& matches,
                   const std::function<int(DKDoc* doc)>& change);

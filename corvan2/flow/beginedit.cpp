@@ -38,6 +38,9 @@ struct Stories {
     std::vector<std::shared_ptr<DKTLStory>> stories;
   };
   std::map<DKRef, OfPage> pages;
+  int changing = 0;  ///< stories change just now, and who changes them knows others
+  /// Those that were replaced meanwhile: whoever asked for them may still name them until he asks again.
+  std::vector<std::shared_ptr<DKTLStory>> replaced;
 };
 
 // A frame on its page.
@@ -177,6 +180,10 @@ class StoryFinder {
       }
       if (const int error = addNew(std::move(fresh))) return error;
     }
+    if (known_.changing > 0) {
+      const auto& old = known_.pages[page_->ref].stories;
+      known_.replaced.insert(known_.replaced.end(), old.begin(), old.end());
+    }
     known_.pages[page_->ref] = {dkPageGetContent(page_)->life, page_->changeCount, std::move(stories_)};
     return 0;
   }
@@ -193,6 +200,11 @@ class StoryFinder {
     Follow open;
     followBehind(chain, open);
     return make(chain, open, story);
+  }
+
+  static int Store(const std::shared_ptr<const VNKPage>& page) {
+    DKTLStory story;
+    return make({{page, 0}}, {}, story);
   }
 
   std::shared_ptr<const VNKPage> Analyse() {
@@ -451,6 +463,7 @@ bool isCurrent(const DKPage* page, const Stories::OfPage& known) {
 int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   stories.clear();
   Stories& known = dkDocCache<Stories>(page->doc);
+  if (known.changing == 0) known.replaced.clear();
   const auto found = known.pages.find(page->ref);
   if (found == known.pages.end() || !isCurrent(page, found->second)) {
     if (const int error = StoryFinder(page).Run()) return error;
@@ -482,6 +495,12 @@ std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page) {
   return StoryFinder(page).Analyse();
 }
 
+int vnkPageStoreBox(DKPage* page, const DKTextFrame* frame) {
+  const auto reading = std::make_shared<const VNKPage>(vnkPageReadBox(page, frame));
+  if (reading->galleys.size() != 1) return vnkErrorSet(VNK_DOES_NOT_EXIST, "There is no text here");
+  return StoryFinder::Store(reading);
+}
+
 VNKPagesRead::VNKPagesRead(DKDoc* doc) : doc_(doc) {
   for (const DKPageSlot& slot : doc->pages) loaded_.push_back(slot.page != nullptr);
 }
@@ -503,7 +522,8 @@ static bool overlap(const DKTLStory& a, const DKTLStory& b) {
   });
 }
 
-VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) {
+VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) : doc_(doc) {
+  ++dkDocCache<Stories>(doc).changing;
   for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages) {
     if (of.life.expired()) continue;
     for (const auto& each : of.stories)
@@ -513,6 +533,7 @@ VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) {
 }
 
 VNKOtherStories::~VNKOtherStories() {
+  --dkDocCache<Stories>(doc_).changing;
   const auto isWhole = [](const DKTLLine& line) {
     return std::none_of(line.texts.begin(), line.texts.end(), [](const DKText* text) { return text->excluded; });
   };

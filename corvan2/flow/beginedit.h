@@ -28,6 +28,7 @@ class VNKOtherStories {
   VNKOtherStories& operator=(const VNKOtherStories&) = delete;
 
  private:
+  DKDoc* doc_;
   std::vector<std::shared_ptr<DKTLStory>> others_;
 };
 
@@ -39,6 +40,11 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
 struct VNKPage;
 /// What stands on a page, as its stories are made from it: each line has texts of its own.
 std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page);
+
+struct DKTextFrame;
+/// The texts of a page that say they stand in this frame get one of their own, with the paragraphs that are seen there;
+/// so far they only say which of them begins a line. Returns 0 or an error code.
+int vnkPageStoreBox(DKPage* page, const DKTextFrame* frame);
 
 /// For those who go through a document page by page: pages that weren't in memory leave it again when no story of the
 /// pages behind reaches back to them, and the last ones with this object.

@@ -762,16 +762,10 @@ void Flow::damage(DKPage* page, const DKVisual* visual) {
   dkTLAddDamage(story_, page, area);
 }
 
-// What leaves a clip that it had with others is seen as a whole.
 void Flow::transform(DKPage* page, DKVisual* visual, Point by) {
   damage(page, visual);
   if (dkVisualTransform(page, visual, dkMatrixTranslation(by.x, by.y))) return vnkErrorClear();
-  for (DKGroup* clip = visual->parent; clip && clip->type == DKGroup::Type::Clip; clip = visual->parent) {
-    if (dkVisIsFormBox(clip) || rectInsideTol(visual->bbox, clip->bbox, 1)) break;
-    if (!dkVisRemoveFromClip(page, visual)) continue;
-    vnkErrorClear();
-    break;
-  }
+  dkVisLeaveClip(page, visual);
   damage(page, visual);
 }
 
@@ -988,7 +982,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
         dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top || hasFields(galley.page))
       return false;
   }
-  // Running heads have their own places.
+  // Running heads have their own places, and so have cells that lines part: see rowflow.h.
   std::unordered_set<const DKText*> own;
   for (const DKTLLine& line : story.lines) own.insert(line.texts.begin(), line.texts.end());
   std::set<const DKPage*> seen;
@@ -998,7 +992,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
     for (const VNKGalley& each : page->galleys) {
       const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
       if (!own.contains(word.text)) continue;
-      if (each.running) return false;
+      if (each.running || each.place.grid >= 0) return false;
       cells |= each.cell;
     }
   }

@@ -262,6 +262,11 @@ class RoomFinder {
     const VNKObstacles& obstacles = page_.obstacles.at(galley.turn);
     for (const Rect& rule : obstacles.rules) look(rule, kOffRules * page_.lines[galley.lines.back()].size);
     for (const Rect& picture : obstacles.pictures) look(picture);
+    if (galley.place.grid >= 0) {  // the lines of narrow cells are short
+      const VNKGrid& grid = page_.grids[static_cast<std::size_t>(galley.place.grid)];
+      const double edge = grid.cells[static_cast<std::size_t>(galley.place.cell)].box.bottom;
+      lowest = std::max(lowest, std::min(edge, box.bottom));
+    }
     return lowest;
   }
 

@@ -276,12 +276,16 @@ bool partsText(const VNKPage& page, const VNKGrid& grid) {
   }
   std::set<int> rows, columns;
   bool beside = false;
+  std::size_t merged = 0;  // boxes around words and the fields of a form stand anywhere, and few of them below others
   for (const int cell : filled) {
     const VNKGridCell& each = grid.cells[static_cast<std::size_t>(cell)];
+    merged += each.rowSpan > 1 || each.columnSpan > 1;
     beside |= !rows.insert(each.row).second;
     columns.insert(each.column);
   }
-  return beside && filled.size() > 2 && rows.size() > 1 && columns.size() > 1 &&
+  constexpr std::size_t kMostEmpty = 5;  // cells for each one with text; charts have more
+  return beside && filled.size() > 2 && 2 * merged < filled.size() && filled.size() * kMostEmpty >= grid.cells.size() &&
+         rows.size() > 1 && columns.size() > 1 &&
          static_cast<double>(crossing) <= kMostCrossing * static_cast<double>(words);
 }
 
@@ -393,6 +397,7 @@ class RowSplitter {
 void findGrids(VNKPage& page, std::uint16_t turn) {
   DKMatrix upright;
   if (!calcInverseMatrix(upright, page.turns[turn])) return;
+  const Rect sheet = dkRectTransform(page.page->cropBox, upright);
   WallFinder walls(page, upright);
   if (!walls.Run() || walls.across.size() < 2 || walls.upright.empty()) return;
   Sets drawings(walls.across.size() + walls.upright.size());
@@ -411,7 +416,7 @@ void findGrids(VNKPage& page, std::uint16_t turn) {
     VNKGrid grid;
     grid.turn = turn;
     if (lines.first.empty() || lines.second.empty() || !GridMaker(page, lines.first, lines.second).Run(grid)) continue;
-    if (!partsText(page, grid)) continue;
+    if (rectInsideTol(sheet, grid.box, 1) || !partsText(page, grid)) continue;  // the first: grounds of a slide
     RowSplitter(page, grid).Run();
     page.grids.push_back(std::move(grid));
   }

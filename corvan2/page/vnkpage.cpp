@@ -12,14 +12,13 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 
-// All steps, for the text that is read from one side. Who asks for `alone` finds words that are printed over others one
-// by one; those of the right side are known from the left one.
-static VNKPage readFrom(DKPage* page, bool right, bool alone) {
+// All steps, for the text that is read from one side; those of the right side are known from the left one.
+static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   VNKPage result;
   result.page = page;
   result.redacted = dkPageGetRedactBoxes(page);
   vnkPageFindWords(result);
-  if (!alone) vnkPageDropCopies(result);
+  if (!copies) vnkPageDropCopies(result);
   if (right) vnkPageTurnRound(result);
   vnkPageFindGrids(result);
   vnkPageFindLines(result);
@@ -33,20 +32,45 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone) {
   return result;
 }
 
-VNKPage vnkPageAnalyse(DKPage* page, bool alone) {
+VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
   if (dkPageGetContent(page)->cut) {  // nobody would wait for its end
     VNKPage nothing;
     nothing.page = page;
     return nothing;
   }
   dkPageCheckFrames(page);
-  VNKPage result = readFrom(page, false, alone);
+  VNKPage result = readFrom(page, false, alone, copies);
   if (!alone && vnkPageHasFromRight(result)) {
-    VNKPage right = readFrom(page, true, false);
+    VNKPage right = readFrom(page, true, false, copies);
     vnkPageShareGalleys(result, right);
     vnkPageAppend(result, std::move(right));
   }
   vnkPageSortGalleys(result);
+  return result;
+}
+
+VNKPage vnkPageReadBox(DKPage* page, const DKTextFrame* frame) {
+  const auto read = [&](bool right) {
+    VNKPage result;
+    result.page = page;
+    vnkPageFindWords(result);
+    vnkPageDropCopies(result);
+    std::erase_if(result.words,
+                  [frame](const VNKWord& word) { return !word.text->layout || word.text->layout->frame != frame; });
+    if (right) vnkPageTurnRound(result);
+    vnkPageFindLines(result);
+    return result;
+  };
+  VNKPage result = read(false);
+  if (vnkPageHasFromRight(result)) result = read(true);
+  const VNKSurroundings around = vnkPageLookAround(result, kPagesAround);
+  result.vocabulary = around.vocabulary;
+  vnkPageFindGalleys(result, around);
+  for (VNKGalley& galley : result.galleys) galley.frame = nullptr;
+  for (VNKLine& line : result.lines) line.stored = nullptr;
+  for (const VNKWord& word : result.words) word.text->layout = nullptr;
+  vnkPageFindParas(result, around);
+  vnkPageFindRoom(result, around);
   return result;
 }
 

@@ -135,10 +135,14 @@ struct VNKPage {
 };
 
 /// `alone`: without looking at the pages around, which tell the headers, the leading and where lines break.
-VNKPage vnkPageAnalyse(DKPage* page, bool alone = false);
+/// `copies`: with words that are printed over themselves to look bold, each as often as it stands there.
+VNKPage vnkPageAnalyse(DKPage* page, bool alone = false, bool copies = false);
 /// The same reading for all who ask until the page changes; it belongs to them all. Names objects of the page, so
 /// nobody keeps it for longer than these.
 std::shared_ptr<const VNKPage> vnkPageRead(DKPage* page);
+/// The texts of one stored frame, read as if they stood on the page alone: one frame that nobody has stored yet. Its
+/// lines stay, its paragraphs are found anew.
+VNKPage vnkPageReadBox(DKPage* page, const DKTextFrame* frame);
 /// Stories that were made from it have noted their frames with the texts: the reading says the same and still holds.
 void vnkPageKeepReading(DKPage* page);
 /// Texts are read otherwise from now on (DKSettings).

@@ -104,8 +104,8 @@ static void append(DKPageText& text, const DKPageText& more) {
 }
 
 // With the letters through which something else is seen. Those that are also drawn are there already.
-static DKPageText textOf(DKPage* page) {
-  const VNKPage analysed = vnkPageAnalyse(page, true);
+static DKPageText textOf(DKPage* page, bool copies) {
+  const VNKPage analysed = vnkPageAnalyse(page, true, copies);
   DKPageText text = TextWriter(analysed).Run();
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
@@ -129,11 +129,11 @@ std::vector<DKPageText> vnkPageGetLineTexts(const VNKPage& page) {
   return texts;
 }
 
-DKPageText vnkPageGetText(DKPage* page) {
-  DKPageText text = textOf(page);
+DKPageText vnkPageGetText(DKPage* page, bool copies) {
+  DKPageText text = textOf(page, copies);
   const VNKErrorGuard guard;  // sheets that can't be read have no text
   dkPageForEachSheet(page, [&](DKSheet& sheet) {
-    append(text, textOf(&sheet.page));
+    append(text, textOf(&sheet.page, copies));
     return 0;
   });
   return text;
@@ -150,7 +150,7 @@ static void findUnseen(const DKPage* page, const DKGroup* group, bool hidden, st
 }
 
 DKPageText vnkPageGetAllText(DKPage* page) {
-  DKPageText text = vnkPageGetText(page);
+  DKPageText text = vnkPageGetText(page, true);
   std::vector<const DKText*> unseen;
   findUnseen(page, dkPageGetContent(page)->root, false, unseen);
   append(text, dkTextsRead(unseen));

@@ -6,7 +6,9 @@
 
 struct VNKPage;
 
-DKPageText vnkPageGetText(DKPage* page);
+/// Words that are printed twice to look bold stand there once. `copies`: as often as the page has them, for those who
+/// take them away.
+DKPageText vnkPageGetText(DKPage* page, bool copies = false);
 /// With what nobody sees, but other programs read: texts on layers that are off, hidden ones, and those without a size.
 DKPageText vnkPageGetAllText(DKPage* page);
 /// The same for each line of a page by itself, by its number.

@@ -139,7 +139,7 @@ class ParaFinder {
   }
   void findInsets() {
     for (const VNKLine& line : page_.lines) {
-      if (line.place.grid < 0 || line.running) continue;
+      if (line.place.grid < 0 || line.running || vnkLineIsOverset(page_, line)) continue;
       const Rect& box = boxOf(line.place);
       Inset& inset = insets_[columnOf(page_, line.place)];
       const double left = line.left - box.left, right = box.right - line.right;

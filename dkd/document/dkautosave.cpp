@@ -1,5 +1,8 @@
 #include "dkd/document/dkautosave.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "dkd/document/dkdoc.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
@@ -8,14 +11,20 @@
 
 namespace {
 
-constexpr int kWindows = 20;  // on one file, each with a copy of its own
+constexpr char kNote[] = ".path";  // ends the name of the file beside a copy that says whose it is
+constexpr int kWindows = 20;       // on one file, each with a copy of its own
+
+void removeCopy(const std::string& copy) {
+  vnkUnlink(copy);
+  vnkUnlink(copy + kNote);
+}
 
 // The copy that a document wrote; it goes with the document.
 struct AutosaveCopy {
   std::string original, path;
   std::shared_ptr<void> hold;  // tells other windows that this one is alive
   ~AutosaveCopy() {
-    if (!path.empty()) vnkUnlink(path);
+    if (!path.empty()) removeCopy(path);
   }
 };
 
@@ -56,8 +65,12 @@ int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {
   DKSaveOptions options;
   options.touchInfo = false;
   if (const int error = dkDocWrite(doc, file, progress, options)) return error;
+  if (const int error = file.Store(progress)) return error;
   if (const int error = file.Commit()) return error;
-  if (!record.path.empty() && record.path != copy) vnkUnlink(record.path);  // the document has another name now
+  if (!again && !path.empty()) {
+    if (const int error = vnkWriteFile(copy + kNote, vnkAbsolutePath(path))) return error;
+  }
+  if (!record.path.empty() && record.path != copy) removeCopy(record.path);  // the document has another name now
   record.original = path;
   record.path = copy;
   record.hold = vnkHoldFile(copy);
@@ -75,7 +88,7 @@ void dkDocRemoveOldAutosaves(const std::string& path) {
   const VNKErrorGuard guard;
   for (int window = 1; window <= kWindows; ++window) {
     const std::string copy = dkDocAutosavePath(path, window);
-    if (vnkHoldFile(copy)) vnkUnlink(copy);  // those of open windows are held
+    if (vnkHoldFile(copy)) removeCopy(copy);  // those of open windows are held
   }
 }
 
@@ -88,4 +101,25 @@ bool dkDocHasNewerAutosave(const std::string& path, std::string& copy) {
     if (vnkHoldFile(copy) && vnkFileModTime(copy, ofCopy) == 0 && ofDocument < ofCopy) return true;
   }
   return false;
+}
+
+std::vector<std::string> dkDocListNewerAutosaves() {
+  const VNKErrorGuard guard;
+  std::vector<std::string> documents;
+  const std::string place = vnkStateFolder("autosave");
+  if (place.empty()) return documents;
+  for (const std::string& note : vnkListFiles(place, std::string("*") + kNote, false)) {
+    std::string path, copy;
+    if (!vnkFileExists(note.substr(0, note.size() - std::strlen(kNote))))
+      vnkUnlink(note);
+    else if (vnkReadFile(note, path) == 0 && !path.empty() && dkDocHasNewerAutosave(path, copy) &&
+             std::find(documents.begin(), documents.end(), path) == documents.end())
+      documents.push_back(path);
+  }
+  return documents;
+}
+
+void dkDocRefuseAutosave(const std::string& copy) {
+  const VNKErrorGuard guard;
+  vnkUnlink(copy + kNote);
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 struct DKDoc;
 class VNKProgress;
@@ -26,3 +27,8 @@ std::string dkDocAutosavePath(const std::string& path, int window = 1);
 /// Whether a copy was left that is newer than the document itself, and where. That of a document which is still open is
 /// not meant.
 bool dkDocHasNewerAutosave(const std::string& path, std::string& copy);
+
+/// All documents that have a file and such a copy, but for those that the user has refused.
+std::vector<std::string> dkDocListNewerAutosaves();
+/// The user doesn't want this copy now. It stays where it is.
+void dkDocRefuseAutosave(const std::string& copy);

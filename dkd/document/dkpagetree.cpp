@@ -13,6 +13,11 @@ namespace {
 constexpr std::size_t kMostMissing = 1000, kMostRepeated = 10'000;
 constexpr std::size_t kKidsOfNode = 32;  // pages below one node of a rebuilt tree
 
+// Blank pages that stand for some whose objects the file has lost.
+struct LostPages {
+  std::size_t count = 0;
+};
+
 class TreeWalk {
  public:
   explicit TreeWalk(DKDoc* doc) : doc_(doc) {}
@@ -33,6 +38,7 @@ class TreeWalk {
     const std::size_t found = doc_->pages.size();
     if (found == 0 || missing_.size() > kMostMissing) return;
     if (count < static_cast<std::int64_t>(found + missing_.size())) return;
+    dkDocCache<LostPages>(doc_).count = missing_.size();
     for (; !missing_.empty(); missing_.pop_back()) {
       const std::size_t at = missing_.back();
       dkDocInsertPageLike(doc_, static_cast<int>(at), dkDocGetPage(doc_, static_cast<int>(std::min(at, found - 1))));
@@ -107,6 +113,21 @@ DKRef makeNode(DKDoc* doc, const std::vector<DKRef>& kids, std::size_t count) {
 }
 
 }  // namespace
+
+int dkDocCountLostPages(DKDoc* doc) {
+  if (!doc->xref.repaired) return 0;
+  const auto isMissing = [doc](const DKObj& part) {
+    return part.type == DKType::Ref && dkDocResolve(doc, part).isNull();
+  };
+  const auto isLost = [&](const DKPageSlot& slot) {
+    const DKObj* contents = dkDictFind(dkDocGetObj(doc, slot.ref).asDict(), DKN.Contents);
+    if (!contents) return false;
+    const DKArray* parts = dkDocResolve(doc, *contents).asArray();
+    return isMissing(*contents) || (parts && std::any_of(parts->begin(), parts->end(), isMissing));
+  };
+  const auto white = static_cast<std::size_t>(std::ranges::count_if(doc->pages, isLost));
+  return static_cast<int>(white + dkDocCache<LostPages>(doc).count);
+}
 
 int dkDocLoadPages(DKDoc* doc) {
   doc->pages.clear();

@@ -241,6 +241,14 @@ int dkDocCreatePortfolio(const std::vector<std::string>& paths, VNKProgress* pro
   return 0;
 }
 
+bool dkPortfolioTakes(const std::string& path) {
+  if (!std::filesystem::is_regular_file(std::filesystem::path(path))) return false;
+  if (!collectionPathMimeType(path).empty()) return true;
+  const VNKErrorGuard guard;
+  std::unique_ptr<DKDoc> doc;
+  return dkDocOpen(path, {}, doc) == 0;
+}
+
 int dkDocAddToPortfolio(DKDoc* portfolio, const std::vector<std::string>& paths, VNKProgress* progress) {
   std::vector<Item> items;
   if (const int error = readAll(paths, progress, items)) return error;

@@ -20,6 +20,9 @@ std::string collectionFreeName(const std::string& name, std::set<std::string>& t
 /// Returns 0 or an error code.
 int dkDocCreatePortfolio(const std::vector<std::string>& paths, VNKProgress* progress, std::unique_ptr<DKDoc>& doc);
 
+/// Files of some kinds only go in, and no folders.
+bool dkPortfolioTakes(const std::string& path);
+
 /// Adds files behind the others; the second of two with one name gets a number. All or nothing: returns 0 or an error
 /// code.
 int dkDocAddToPortfolio(DKDoc* portfolio, const std::vector<std::string>& paths, VNKProgress* progress);

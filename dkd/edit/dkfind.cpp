@@ -71,6 +71,10 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
   return seen.story ? seen : findAt(stories, page, text, first, last, true);
 }
 
+static bool isLocked(const DKTLStory& story) {
+  return std::ranges::any_of(story.homes, [](const DKText* home) { return home->locked; });
+}
+
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
                   std::span<const DKReplacement> replacements, const DKReplaceInfo& info, const DKTLChange& change,
                   DKReplaceCount& count) {
@@ -82,11 +86,13 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   std::iota(order.begin(), order.end(), std::size_t{0});
   std::stable_sort(order.begin(), order.end(),
                    [&](std::size_t a, std::size_t b) { return selections[a].begin() > selections[b].begin(); });
+  // Text that grows may bring what stands behind it to another page.
   std::vector<DKTLStory*> changing;
-  for (const std::size_t i : order) {
-    DKTLStory* story = selections[i].story;
-    if (story && std::find(changing.begin(), changing.end(), story) == changing.end()) changing.push_back(story);
+  for (std::size_t i = stories.size(); i-- > 0;) {
+    const auto isIn = [&](const DKTLSelection& selection) { return selection.story == stories[i]; };
+    if (std::any_of(selections.begin(), selections.end(), isIn)) changing.push_back(stories[i]);
   }
+  std::erase_if(changing, [](const DKTLStory* story) { return isLocked(*story); });
   std::vector<bool> collides(replacements.size());
   for (DKTLStory* story : changing) {
     const int error = change(*story, [&](DKTLStory&) {
@@ -108,6 +114,10 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   for (std::size_t i = replacements.size(); i-- > 0;) {
     if (collides[i]) {
       ++count.collided;
+      continue;
+    }
+    if (selections[i].story && isLocked(*selections[i].story)) {
+      ++count.locked;
       continue;
     }
     int error = 0;

@@ -21,6 +21,7 @@ struct DKReplacement {
 struct DKReplaceCount {
   int replaced = 0, left = 0;  ///< the second runs over several objects of text that does not flow
   int collided = 0;            ///< left too, for the new text didn't fit (DKReplaceInfo::keepClear)
+  int locked = 0;              ///< left too
   int overset = 0;             ///< frames whose text had room before
 };
 

@@ -83,13 +83,16 @@ void scaleText(DKDoc* doc, DKDict* annot, double scale) {
 
 // Destinations are arrays that begin with their page and say how it is shown. They stand in links, bookmarks, actions
 // and lists of names, so all objects are looked through.
+bool isDest(const DKArray* array) {
+  return array && array->count > 1 && array->items[0].type == DKType::Ref && array->items[1].type == DKType::Name;
+}
+
 class DestMover {
  public:
   explicit DestMover(const std::unordered_map<std::uint32_t, DKMatrix>& pages) : pages_(pages) {}
 
   void Visit(DKArray* array) const {
-    if (!array || array->count < 3 || array->items[0].type != DKType::Ref || array->items[1].type != DKType::Name)
-      return;
+    if (!isDest(array) || array->count < 3) return;
     const auto page = pages_.find(dkRefNumber(array->items[0].ref));
     if (page != pages_.end()) Move(array, page->second);
   }
@@ -161,4 +164,11 @@ void dkDocMoveDests(DKDoc* doc, const std::unordered_map<std::uint32_t, DKMatrix
   if (pages.empty()) return;
   const DestMover mover(pages);
   dkDocForEachContainer(doc, [&mover](const DKObj& container) { mover.Visit(container.asArray()); });
+}
+
+void dkDocRedirectDests(DKDoc* doc, DKRef from, DKRef to) {
+  dkDocForEachContainer(doc, [=](const DKObj& container) {
+    DKArray* array = container.asArray();
+    if (isDest(array) && array->items[0].ref == from) array->items[0] = DKObj::Ref(to);
+  });
 }

@@ -14,5 +14,8 @@ void dkAnnotMove(DKDict* annot, const DKMatrix& matrix);
 /// Moves the annotations of a page and the parts of articles on it, in the same way.
 void dkPageMoveAnnots(DKPage* page, const DKMatrix& matrix);
 
+/// Lets what leads to one page lead to another, by their references.
+void dkDocRedirectDests(DKDoc* doc, DKRef from, DKRef to);
+
 /// Moves the destinations on some pages, given by the object numbers of these, wherever the document holds them.
 void dkDocMoveDests(DKDoc* doc, const std::unordered_map<std::uint32_t, DKMatrix>& pages);

@@ -210,17 +210,19 @@ int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t number) {
   return 0;
 }
 
-int dkTLChainJoinGalleys(DKTLStory& story) {
-  int refused = 0;
+int dkTLChainJoinGalleys(DKTLStory& story, int& apart) {
+  apart = 0;
+  bool any = false;
   for (std::uint32_t i = 0; i + 1 < story.galleys.size();) {
     if (canJoin(story, i)) {
       if (const int error = dkTLGalleyJoinNext(story, i)) return error;
+      any = true;
     } else {
-      ++refused;
+      ++apart;
       ++i;
     }
   }
-  return refused ? vnkErrorSet(VNK_NOT_IN_SCOPE, "Failed to join %d Galley/s", refused) : 0;
+  return any ? 0 : vnkErrorSet(VNK_NOT_IN_SCOPE, "Failed to join %d Galley/s", apart);
 }
 
 // ---- Dictionaries

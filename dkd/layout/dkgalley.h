@@ -24,8 +24,8 @@ int dkTLGalleySplitParas(DKTLStory& story, std::uint32_t galley);
 
 /// One frame in place of this one and the next, which has to lie below it on the same page.
 int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t galley);
-/// Joins all frames of a story that can be; an error when two of them can't.
-int dkTLChainJoinGalleys(DKTLStory& story);
+/// Joins all frames of a story that can be, and counts the places where two stay `apart`. An error when none can.
+int dkTLChainJoinGalleys(DKTLStory& story, int& apart);
 
 // ---- What a frame's dictionary says
 

@@ -187,6 +187,8 @@ struct DKTLHeldLine {
 struct DKTLFollowers;
 /// Where what stands around it on its pages was at first, see corvan2/flow/columnflow.h.
 struct VNKColumnFlow;
+/// How high its row in a table is, see corvan2/flow/rowflow.h.
+struct VNKRowGrowth;
 
 /// An area that has to be drawn anew, in page space.
 struct DKTLDamage {
@@ -213,6 +215,7 @@ struct DKTLStory {
   std::shared_ptr<DKTLBefore> before;
   std::optional<DKTLHeldLine> held;
   std::shared_ptr<VNKColumnFlow> flow;
+  std::shared_ptr<VNKRowGrowth> row;
   /// Its frames grow as far down as their text goes, and hand on none: somebody else finds room for their lines.
   bool freeFoot = false;
   DKTLHabits habits;

@@ -139,7 +139,7 @@ DKChangesAllowed dkDocGetChangesAllowed(const DKDoc* doc) {
   const std::int32_t bits = dkDocGetPermissions(doc) & kChangeBits;
   if (revisionOf(doc) > 2) {
     if (bits == DK_PERM_ASSEMBLE) return DKChangesAllowed::Assembly;
-    if (bits == DK_PERM_FILL_FORMS) return DKChangesAllowed::Forms;
+    if ((bits & ~DK_PERM_ASSEMBLE) == DK_PERM_FILL_FORMS) return DKChangesAllowed::Forms;
   }
   const bool modify = bits & DK_PERM_MODIFY, annotate = bits & DK_PERM_ANNOTATE;
   return modify && annotate ? DKChangesAllowed::Any

@@ -195,24 +195,30 @@ static bool goesOn(const DKVisual* before, const DKVisual* text) {
   return rectOverlap(near, box);
 }
 
+int dkVisListAddFrame(DKPage* page, std::vector<DKVisual*> objects, const DKFrame& frame, DKVisual*& unit) {
+  unit = objects[0];
+  if (objects.size() > 1) {
+    DKGroup* group = nullptr;
+    for (DKVisual*& each : objects) {
+      if (const int error = dkVisRemoveBorderBackground(page, each, frame.kind, each)) return error;
+    }
+    if (const int error = dkVisListGather(page, objects)) return error;
+    if (const int error = dkGroupCreate(page, objects.front(), objects.back(), group)) return error;
+    say(page, group, false, false);
+    unit = group;
+  }
+  return dkVisAddBorderBackground(page, unit, frame, unit);
+}
+
 int dkVisListAddBackground(DKPage* page, const std::vector<DKVisual*>& texts, const DKFrame& frame,
                            std::vector<DKVisual*>& groups) {
   for (std::size_t first = 0, end = 0; first < texts.size(); first = end) {
     for (end = first + 1; end < texts.size() && goesOn(texts[end - 1], texts[end]);) ++end;
-    std::vector<DKVisual*> lines(texts.begin() + static_cast<std::ptrdiff_t>(first),
-                                 texts.begin() + static_cast<std::ptrdiff_t>(end));
-    DKVisual* unit = lines[0];
-    if (lines.size() > 1) {
-      DKGroup* group = nullptr;
-      for (DKVisual*& each : lines) {
-        if (const int error = dkVisRemoveBorderBackground(page, each, DKFrame::Background, each)) return error;
-      }
-      if (const int error = dkVisListGather(page, lines)) return error;
-      if (const int error = dkGroupCreate(page, lines.front(), lines.back(), group)) return error;
-      say(page, group, false, false);
-      unit = group;
-    }
-    if (const int error = dkVisAddBorderBackground(page, unit, frame, unit)) return error;
+    const auto begin = texts.begin();
+    DKVisual* unit = nullptr;
+    const std::vector<DKVisual*> lines(begin + static_cast<std::ptrdiff_t>(first),
+                                       begin + static_cast<std::ptrdiff_t>(end));
+    if (const int error = dkVisListAddFrame(page, lines, frame, unit)) return error;
     groups.push_back(unit);
   }
   return 0;

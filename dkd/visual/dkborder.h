@@ -16,6 +16,8 @@ struct DKFrame {
 /// Replaces one that is there. `group` then holds the object with all that it was cropped by. Returns 0 or an error
 /// code.
 int dkVisAddBorderBackground(DKPage* page, DKVisual* visual, const DKFrame& frame, DKVisual*& group);
+/// The same for several objects, from the lowest to the topmost, which get one in common.
+int dkVisListAddFrame(DKPage* page, std::vector<DKVisual*> objects, const DKFrame& frame, DKVisual*& group);
 /// Gives texts a ground, from the lowest to the topmost. Lines that follow each other have one in common: each of its
 /// own would lie over the letters of the line above. `groups` gets what holds them.
 int dkVisListAddBackground(DKPage* page, const std::vector<DKVisual*>& texts, const DKFrame& frame,

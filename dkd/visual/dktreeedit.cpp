@@ -695,6 +695,15 @@ int dkVisRemoveFromClip(DKPage* page, DKVisual* visual) {
   return outermost ? dkVisMoveChainAfter(page, outermost->parent, outermost, visual, visual) : 0;
 }
 
+void dkVisLeaveClip(DKPage* page, DKVisual* visual) {
+  for (DKGroup* clip = visual->parent; clip && clip->type == GroupType::Clip; clip = visual->parent) {
+    if (dkVisIsFormBox(clip) || rectInsideTol(visual->bbox, clip->bbox, 1)) break;
+    if (!dkVisRemoveFromClip(page, visual)) continue;
+    vnkErrorClear();
+    break;
+  }
+}
+
 // How far ink may lie outside of an object's box: letters reach over their cells, those of icons by half their size.
 static double inkReach(const DKVisual* visual) {
   if (visual->kind == DKVisualKind::Text) {

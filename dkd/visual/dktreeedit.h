@@ -81,6 +81,8 @@ int dkVisClipToPath(DKPage* page, DKVisual* first, DKVisual* last, DKPathObject*
 int dkVisRemoveClipPath(DKPage* page, DKGroup* clip);
 /// Moves an object out of all clips around it, but for that of a form, to the place behind the outermost.
 int dkVisRemoveFromClip(DKPage* page, DKVisual* visual);
+/// After an object was moved: when it has left a clip that it had with others, it is seen as a whole.
+void dkVisLeaveClip(DKPage* page, DKVisual* visual);
 
 /// Makes the siblings a form, which is drawn as a whole.
 int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group);

@@ -11,6 +11,7 @@
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
+#include "talvek3/writers/exportsections.h"
 #include "talvek3/writers/officefile.h"
 #include "talvek3/writers/xmltext.h"
 
@@ -38,11 +39,6 @@ bool isFromRight(istrview text) {
   });
 }
 
-// A part of the document whose pages are as large as each other.
-struct Section {
-  double width = 612, height = 792, left = 72, right = 72, top = 72, bottom = 72;
-};
-
 class DocxWriter {
  public:
   DocxWriter(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, VNKProgress& progress)
@@ -51,7 +47,9 @@ class DocxWriter {
   int Run(const std::string& path) {
     if (const int error = file_.Open(path)) return error;
     file_.Relate("", "officeDocument", kDocument);
-    findSections();
+    sections_ = exportFindSections(content_);
+    for (std::size_t i = 0; i < sections_.size(); ++i)
+      for (const int page : sections_[i].pages) sectionOf_[page] = i;
     // Pictures are parts of their own, so they are written before the text that has them.
     if (const int error = writePictures()) return error;
     std::string xml = std::string(kXMLStart) + "<w:document" + kSpaces + "<w:body>";
@@ -69,52 +67,17 @@ class DocxWriter {
 
   // ---- Pages
 
-  static double usualMargin(std::vector<double> margins, double otherwise) {
-    constexpr double kLeast = 18;
-    if (margins.empty()) return otherwise;
-    const auto quarter = margins.begin() + static_cast<std::ptrdiff_t>(margins.size() / 4);
-    std::ranges::nth_element(margins, quarter);  // few pages have less, and some end early
-    return std::max(*quarter, kLeast);
-  }
-
-  void findSections() {
-    constexpr double kSame = 2;
-    std::vector<std::vector<const VNKPageLook*>> alike;
-    for (const VNKPageLook& page : content_.pages) {
-      if (alike.empty() || std::fabs(alike.back()[0]->width - page.width) > kSame ||
-          std::fabs(alike.back()[0]->height - page.height) > kSame)
-        alike.emplace_back();
-      alike.back().push_back(&page);
-      sectionOf_[page.page] = alike.size() - 1;
-    }
-    for (const auto& pages : alike) {
-      Section section{pages[0]->width, pages[0]->height};
-      const auto usual = [&](double VNKPageLook::*side, double otherwise) {
-        std::vector<double> margins;
-        for (const VNKPageLook* page : pages)
-          if (page->left + page->right > 0) margins.push_back(page->*side);
-        return usualMargin(std::move(margins), otherwise);
-      };
-      section.left = std::min(usual(&VNKPageLook::left, section.left), section.width / 3);
-      section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
-      section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
-      section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom), section.height / 3);
-      sections_.push_back(section);
-    }
-    if (sections_.empty()) sections_.emplace_back();
-  }
-
   std::size_t sectionOf(const DItem& item) const {
     const auto found = sectionOf_.find(item.page);
     return found == sectionOf_.end() ? 0 : found->second;
   }
 
-  std::string numberFrom(const Section& section) const {
+  std::string numberFrom(const ExportSection& section) const {
     if (&section != &sections_[0] || content_.firstNumber == 1) return {};
     return "<w:pgNumType w:start=\"" + number(content_.firstNumber) + "\"/>";
   }
 
-  std::string sectionProperties(const Section& section) {
+  std::string sectionProperties(const ExportSection& section) {
     std::string xml = "<w:sectPr>";
     if (!content_.header.empty()) xml += "<w:headerReference w:type=\"default\" r:id=\"" + headerName_ + "\"/>";
     if (!content_.footer.empty()) xml += "<w:footerReference w:type=\"default\" r:id=\"" + footerName_ + "\"/>";
@@ -413,7 +376,10 @@ class DocxWriter {
   }
 
   void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture) {
-    xml += "<w:p>";
+    // Lines of a fixed height would cut it off.
+    xml +=
+        "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"120\" w:after=\"120\" w:line=\"240\" w:lineRule=\"auto\"/>"
+        "<w:ind w:left=\"0\" w:firstLine=\"0\"/></w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
     addDrawing(xml, item, picture);
     xml += "</w:p>";
@@ -492,7 +458,7 @@ class DocxWriter {
   DocxNumbering numbering_;
   std::string part_;  ///< that is written
   std::string headerName_, footerName_;
-  std::vector<Section> sections_;
+  std::vector<ExportSection> sections_;
   std::map<int, std::size_t> sectionOf_;  ///< by page
   std::map<std::pair<std::string, int>, std::string> linkNames_;
   std::map<const DItem*, std::string> pictures_;

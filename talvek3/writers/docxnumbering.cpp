@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/layout/dklists.h"
+#include "talvek3/macros/markuptext.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/xmltext.h"
 
@@ -78,4 +79,40 @@ std::string DocxNumbering::Write() const {
            std::to_string(lists_[i].start) + "\"/></w:lvlOverride></w:num>";
   }
   return xml + "</w:numbering>";
+}
+
+// A label is its length, its letters, and the number of the level in place of the digits.
+std::string DocxNumbering::WriteRichText() const {
+  constexpr std::pair<const char*, int> kKinds[] = {{"decimal", 0},     {"upperRoman", 1},  {"lowerRoman", 2},
+                                                    {"upperLetter", 3}, {"lowerLetter", 4}, {"bullet", 23}};
+  const auto byte = [](std::size_t value) {
+    char text[8];
+    std::snprintf(text, sizeof text, "\\'%02x", static_cast<unsigned>(value & 0xFF));
+    return std::string(text);
+  };
+  std::string tables = "{\\*\\listtable\n", numbers = "{\\*\\listoverridetable\n";
+  for (std::size_t i = 0; i < lists_.size(); ++i) {
+    const List& list = lists_[i];
+    const Form& form = forms_[list.form];
+    const std::string number = std::to_string(i + 1);
+    const DKTLLabel label = dkTLLabelParse(list.label, {});
+    const bool bullet = form.kind == "bullet";
+    tables += "{\\list\\listtemplateid" + number + "\\listhybrid";
+    for (int level = 0; level <= form.level; ++level) {
+      const std::string text =
+          bullet ? byte(list.label.size()) + markupText(list.label, MarkupForm::RTF)
+                 : byte(label.before.size() + 1 + label.after.size()) + markupText(label.before, MarkupForm::RTF) +
+                       byte(static_cast<std::size_t>(level)) + markupText(label.after, MarkupForm::RTF);
+      tables +=
+          "{\\listlevel\\levelnfc" +
+          std::to_string(
+              std::ranges::find(kKinds, form.kind, [](const auto& each) { return std::string(each.first); })->second) +
+          "\\leveljc0\\levelfollow0\\levelstartat" + std::to_string(list.start) + "{\\leveltext" + text +
+          ";}{\\levelnumbers" + (bullet ? "" : byte(label.before.size() + 1)) + ";}\\fi" +
+          std::to_string(-twips(form.hanging)) + "\\li" + std::to_string(twips(form.start)) + "}";
+    }
+    tables += "{\\listname ;}\\listid" + number + "}\n";
+    numbers += "{\\listoverride\\listid" + number + "\\listoverridecount0\\ls" + number + "}\n";
+  }
+  return tables + "}\n" + numbers + "}\n";
 }

@@ -1,4 +1,4 @@
-// Lists as Word counts them: each has a number of its own, by which its items name it, and a form.
+// Lists as office programs count them: each has a number of its own, by which its items name it, and a form.
 #pragma once
 
 #include <string>
@@ -15,6 +15,8 @@ class DocxNumbering {
   bool empty() const { return lists_.empty(); }
   /// word/numbering.xml
   std::string Write() const;
+  /// The same for Rich Text: its table of lists, and the one by whose numbers items name them.
+  std::string WriteRichText() const;
 
  private:
   struct Form {

@@ -55,12 +55,9 @@ std::string hex(const DKRGB& colour) {
   return text;
 }
 
-// White letters stood on a ground that flowing text doesn't have.
 std::string colourOf(const CharStyle& letters) {
-  constexpr float kLight = 0.85F;
-  const DKRGB& c = letters.colour;
-  const bool invisible = 0.3F * c.r + 0.59F * c.g + 0.11F * c.b > kLight;
-  return invisible || c == DKRGB{} ? "auto" : hex(c);
+  const DKRGB colour = docxSeenColour(letters);
+  return colour == DKRGB{} ? "auto" : hex(colour);
 }
 
 std::string paraProperties(const DocxPara& para) {
@@ -79,6 +76,12 @@ bool docxEndsColumn(const std::vector<DItem>& items, std::size_t at) {
 int docxStyleOf(const ParaInfo& para) {
   if (para.heading > 0) return std::min(para.heading, kHeadings);
   return para.props.list != DKTLList::None ? kListStyle : 0;
+}
+
+DKRGB docxSeenColour(const CharStyle& letters) {
+  constexpr float kLight = 0.85F;
+  const DKRGB& c = letters.colour;
+  return 0.3F * c.r + 0.59F * c.g + 0.11F * c.b > kLight ? DKRGB{} : c;
 }
 
 DocxPara docxParaOf(const ParaInfo& para) {

@@ -6,12 +6,23 @@
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
 #include "talvek3/writers/pptx.h"
+#include "talvek3/writers/styledwriter.h"
 
 namespace {
+
+// Names of styles.
+constexpr char kCSS[] = "html4css", kHTML4[] = "html4", kHTML3[] = "html3", kSimple[] = "html", kRTF[] = "rtf",
+               kText[] = "text";
 
 constexpr ExportKind kKinds[] = {
     {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
     {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
+    {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>},
+    {"HTML 4 - CSS", "html", {}, exportWriteStyle<kCSS>},
+    {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
+    {"HTML 3", "html", {}, exportWriteStyle<kHTML3>},
+    {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
+    {"Plain Text", "txt", {}, exportWriteStyle<kText>},
 };
 
 }  // namespace

@@ -108,6 +108,21 @@ TEST(ColumnFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
   EXPECT_EQ(edited.Colour(30, 58), "FF0000");
 }
 
+TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 1 1 rg 5 62 190 34 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 5) + column(10, 50, 6, 3) + "ET", kFonts));
+  ASSERT_EQ(edited.Colour(150, 59), "FFFFFF");
+  const std::string ground = edited.Colour(150, 70), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 59), ground);
+  EXPECT_EQ(edited.Colour(150, 95), ground);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(edited.Colour(150, 59), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+}
+
 TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   const std::string full = "BT /F 5 Tf " + column(10, 90, 0, 14) + "ET";
   const EditedPage edited(pages(full, "BT /F 12 Tf 10 80 Td (Chapter) Tj /F 5 Tf " + column(10, 60, 14, 6) + "ET"));

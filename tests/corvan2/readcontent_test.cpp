@@ -116,6 +116,18 @@ TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[3].note, -1);
 }
 
+TEST(ReadContent, PicturesStandBetweenTheirTexts) {
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /F 10 Tf 10 85 Td (Some words stand above.) Tj ET "
+                            "q 100 0 0 40 20 30 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q "
+                            "BT /F 8 Tf 50 48 Td (label) Tj ET BT /F 10 Tf 10 10 Td (Others go on below.) Tj ET",
+                            kFonts));
+  ASSERT_EQ(content.items.size(), 3);
+  ASSERT_TRUE(std::holds_alternative<PictureInfo>(content.items[1].what));
+  EXPECT_NEAR(content.items[1].box.width(), 100, 1);
+  EXPECT_NEAR(content.items[1].box.height(), 40, 1);
+}
+
 TEST(ReadContent, TablesHaveTheirTextsInCells) {
   const VNKContent content = read(PdfBuilder::Page(
       "BT /F 6 Tf 10 90 Td (Above it) Tj 4 -18 Td (Head) Tj 0 -20 Td (A cell of many) Tj 0 -7 Td (words) Tj "

@@ -54,6 +54,9 @@ TEST(Tables, FramesAndDrawingsAreNone) {
                     text(10, 70, "drawing, as it does over those of a map") +
                     "10 30 120 60 re 10 65 m 130 65 l 40 30 m 40 90 l 70 30 m 70 90 l 100 30 m 100 90 l S"),
             "");
+  EXPECT_EQ(cellsOf(text(12, 72, "Words") + text(42, 72, "in boxes") + text(12, 62, "of their") + text(52, 62, "own") +
+                    "10 70 30 10 re 40 70 40 10 re 10 60 40 10 re 50 60 30 10 re S"),
+            "");
 }
 
 TEST(Tables, LinesOfTextAreRowsWhereOnlyColumnsArePartedByWalls) {

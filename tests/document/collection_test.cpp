@@ -136,6 +136,9 @@ TEST(Portfolio, OfAnotherProgramKeepsWhatItSaysWhenFilesComeMoveAndGo) {
   ASSERT_EQ(dkDocMovePortfolioMember(doc.get(), 3, 0, true), 0);
   ASSERT_EQ(dkDocDeletePortfolio(doc.get(), 1), 0);
   EXPECT_NE(dkDocAddToPortfolio(doc.get(), {text, folder.write("x.exe", "")}, nullptr), 0);
+  EXPECT_TRUE(dkPortfolioTakes(text));
+  EXPECT_FALSE(dkPortfolioTakes(folder.file("x.exe")));
+  EXPECT_FALSE(dkPortfolioTakes(folder.file("."))) << "a folder";
   EXPECT_NE(dkDocDeletePortfolio(doc.get(), 3), 0);
   EXPECT_EQ(dkDocGetCollectionFiles(doc.get())[1].doc.get(), member) << "it stays open with its changes";
 

@@ -6,11 +6,13 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dkpageresize.h"
+#include "dkd/document/dkpagetree.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dklayer.h"
+#include "dkd/form/dkplaces.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
@@ -338,6 +340,31 @@ TEST(Pages, BringFieldsWithNamesOfTheirOwn) {
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), annot(doc, 0, 0), u"Anne"), 0);
   EXPECT_EQ(dkAcroFormGetValue(annot(doc, 1, 0)), u"Ben");
   EXPECT_EQ(dkAcroFormGetValue(annot(doc, 2, 0)), u"Cy");
+}
+
+TEST(Pages, GiveTheirLinksToThoseThatTakeTheirPlace) {
+  const TempFolder folder;
+  const Doc doc = open(folder.write("source.pdf", source()));
+  dkDocRedirectDests(doc.get(), dkDocGetPage(doc.get(), 1)->ref, dkDocGetPage(doc.get(), 2)->ref);
+  EXPECT_EQ(linkTarget(doc, dkDictGet(annot(doc, 0, 0), DKN.Dest)), 2) << "by name";
+  EXPECT_EQ(linkTarget(doc, dkDictGet(dkDictGetDict(annot(doc, 0, 1), DKN.A), DKN.D)), 2) << "another page's";
+  dkDocRedirectDests(doc.get(), dkDocGetPage(doc.get(), 0)->ref, dkDocGetPage(doc.get(), 1)->ref);
+  EXPECT_EQ(dkDocFindPage(doc.get(), dkDictGetDict(annot(doc, 0, 0), DKN.P)->ref), 0) << "notes stay on their page";
+}
+
+TEST(Pages, ThatADownloadHasLostAreCounted) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 6 0 R>>");
+  pdf.AddStream("", "2 2 9 9 re f");
+  const std::string whole = pdf.File();
+  for (const auto& [length, lost] :
+       {std::pair{whole.size(), 0}, {whole.find("6 0 obj"), 1}, {whole.find("5 0 obj"), 1}}) {
+    Doc doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(whole.substr(0, length)), {}, doc), 0);
+    EXPECT_EQ(dkDocGetPageCount(doc.get()), 2);
+    EXPECT_EQ(dkDocCountLostPages(doc.get()), lost) << length;
+  }
 }
 
 TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {

@@ -229,6 +229,8 @@ TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
   }
   EXPECT_EQ(titleOfCopy(), u"new");
   EXPECT_FALSE(dkDocHasNewerAutosave(path, found)) << "it was not left by a session that broke off";
+  EXPECT_TRUE(dkDocListNewerAutosaves().empty());
+  const std::string kept = readWholeFile(copy), note = readWholeFile(copy + ".path");
   std::unique_ptr<DKDoc> earlier = dkDocCreate(1, 1);
   dkDocPassAutosave(doc.get(), earlier.get());
   doc = std::move(earlier);
@@ -237,6 +239,13 @@ TEST(Autosave, IsFoundAfterACrashAndGoesWithItsDocument) {
   EXPECT_FALSE(vnkFileExists(copy)) << "the document was saved under another name";
   doc.reset();
   EXPECT_FALSE(vnkFileExists(dkDocAutosavePath(folder.file("renamed.pdf"))));
+
+  ASSERT_EQ(vnkWriteFile(copy, kept), 0);  // as after a crash
+  ASSERT_EQ(vnkWriteFile(copy + ".path", note), 0);
+  EXPECT_EQ(dkDocListNewerAutosaves(), std::vector{path});
+  dkDocRefuseAutosave(copy);
+  EXPECT_TRUE(dkDocListNewerAutosaves().empty());
+  EXPECT_TRUE(dkDocHasNewerAutosave(path, found)) << "it is offered again when the document is opened";
 
   const pid_t child = fork();
   if (child == 0) {

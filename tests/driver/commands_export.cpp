@@ -64,16 +64,18 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   std::string stem, suffix;
   splitExtension(words[1], stem, suffix);
   const ExportKind* kind = exportFindKind(suffix);
-  if (!kind) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Nothing writes %s", words[1].c_str());
   PageNumbers range{0, dkDocGetPageCount(doc) - 1};
   for (std::size_t i = 2; i < words.size(); ++i) {
     const auto [key, value] = readKeyValue(words[i]);
+    if (key == "format") kind = exportFindKind(value);
+    if (key == "format") continue;
     if (key != "pages") return usage();
     const std::size_t dash = value.find('-');
     Words numbers{value.substr(0, dash)};
     if (dash != std::string::npos) numbers.push_back(value.substr(dash + 1));
     if (const int error = findPages(doc, numbers, 0, range)) return error;
   }
+  if (!kind) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Nothing writes %s", words[1].c_str());
   VNKProgress progress;
   ExportCount count;
   if (const int error = exportWritePages(doc, allOf(range), *kind, {}, words[1], progress, count)) return error;
@@ -81,8 +83,8 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   return 0;
 }
 
-const DriverCommand kExport("export IN OUT [pages=FIRST-LAST]     the ending of OUT tells the format", 2, 3,
-                            exportFile);
+const DriverCommand kExport(
+    "export IN OUT [pages=FIRST-LAST] [format=NAME]     else the ending of OUT tells the format", 2, 4, exportFile);
 const DriverCommand kContent("content FILE [FIRST [LAST]]     what exports read: kind, level, label, text", 1, 3,
                              content);
 

@@ -4,7 +4,9 @@
 #include <set>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/rebuildbox.h"
 #include "corvan2/flow/stories.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannotfollow.h"
@@ -67,6 +69,20 @@ int textBox(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+int rebuildBox(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  Rect box;
+  DKMatrix toPage;
+  if (!page || !readBox(words[3], box) || !calcInverseMatrix(toPage, dkPageGetMatrix(page)))
+    return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such place");
+  const Quad area = dkQuadTransform(quadFromRect(box), toPage);
+  if (const int error = vnkPageRebuildBox(page, {&area, 1})) return error;
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kRebuildBox(
+    "rebuild-box IN OUT PAGE LEFT,BOTTOM,RIGHT,TOP\n         one text box for all words that lie there", 4, 4,
+    rebuildBox);
 const DriverCommand kTextBox(
     "textbox IN OUT PAGE LEFT,BOTTOM,RIGHT,TOP FONT SIZE FILE\n         a new box with the text of a file", 7, 7,
     textBox);

@@ -97,6 +97,26 @@ TEST(Find, NewTextStandsInThePlaceOfTheOldOne) {
   EXPECT_EQ(first.places["bbbbbb"], kLeft);
 }
 
+TEST(Find, WordsThatArePrintedTwiceToLookBoldAreReplacedOnce) {
+  EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (one word) Tj ET BT /F 10 Tf 10.3 80 Td (one word) Tj ET",
+                                     "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"word"}, u"name"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page(), true).text).find("word"), std::string::npos);
+}
+
+TEST(Find, LockedTextIsLeftAndDoesNotStopTheRest) {
+  EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (one word) Tj ET BT /F 10 Tf 10 20 Td (other word) Tj ET",
+                                     "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  dkPageGetContent(edited.page())->root->first->locked = true;
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"word"}, u"name"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(count.locked, 1);
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "one word other name");
+}
+
 TEST(Find, OnlyTheLineOfTheNewTextIsSetAnew) {
   Replaced shorter({.reflow = DKReflowMode::Line}, u"x");
   EXPECT_EQ(shorter.places["cccc"], 52);

@@ -68,11 +68,26 @@ TEST(Galley, ParagraphsGetFramesOfTheirOwnAndOneAgain) {
             "52 Another paragraph stands here.|");
   page.Delete(u" all day long and half of the night", 35);
   EXPECT_EQ(page.Lines(), kAsItWas);
-  ASSERT_EQ(dkTLChainJoinGalleys(page.story), 0);
+  int apart = 0;
+  ASSERT_EQ(dkTLChainJoinGalleys(page.story, apart), 0);
+  EXPECT_EQ(apart, 0);
   EXPECT_EQ(page.story.galleys.size(), 1);
+  EXPECT_NE(dkTLChainJoinGalleys(page.story, apart), 0) << "nothing is left to join";
   page.Type(u"quick", u" little");
   EXPECT_EQ(page.Lines(),
             "88 The quick little brown fox jumps|76 over the lazy dog and sleeps.|64 Another paragraph stands here.|");
+}
+
+TEST(Galley, FramesThatCannotBeJoinedDoNotKeepTheOthersApart) {
+  FlowingPage page(kText);
+  ASSERT_EQ(dkTLGalleySplitAfter(page.story, 0), 0);
+  ASSERT_EQ(dkTLGalleySplitAfter(page.story, 1), 0);
+  ASSERT_EQ(page.story.galleys.size(), 3);
+  page.story.galleys[2].turn.e += 50;  // another column
+  int apart = 0;
+  ASSERT_EQ(dkTLChainJoinGalleys(page.story, apart), 0);
+  EXPECT_EQ(apart, 1);
+  EXPECT_EQ(page.story.galleys.size(), 2);
 }
 
 TEST(Galley, ParagraphsThatComeIntoAWiderFrameAreSetAnew) {

@@ -9,6 +9,7 @@
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "sevo/document/restrictions.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -291,6 +292,33 @@ TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
   EXPECT_EQ(kinds(), "");
   QTest::qWait(20);
   EXPECT_FALSE(note());
+}
+
+TEST_F(Comments, ADoubleClickOpensThemWhileTextIsEdited) {
+  openPage("<</Type/Annot/Subtype/Text/Rect[20 40 40 60]/Contents(One)>>");
+  ASSERT_TRUE(run(3166));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(30, 50));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(30, 50));
+  ASSERT_TRUE(note());
+  EXPECT_EQ(note()->toPlainText(), "One");
+}
+
+// A stamp that lies over text: the object tool takes what is seen.
+TEST_F(Comments, TheObjectToolTakesCommentsBeforeWhatLiesBelow) {
+  openPage("<</Type/Annot/Subtype/Square/Rect[10 40 120 80]/C[1 0 0]/IC[1 1 0]>>");
+  ASSERT_TRUE(run(3163));
+  click(at(30, 55));
+  QTest::keyClick(&view(), Qt::Key_Left);
+  Rect rect;
+  dkAnnotGetRect(comments().at(0), rect);
+  EXPECT_NEAR(rect.left, 9, 0.01);
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "");
+  const auto texts = [&] { return dkPageGetContent(view().GetDKPage(0))->root->first; };
+  ASSERT_TRUE(texts());
+  click(at(30, 55));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_FALSE(texts());
 }
 
 TEST_F(Comments, StampsAreChosenFromTheirMenu) {

@@ -450,7 +450,7 @@ TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
   const auto choose = [](QDialog& dialog) {
     auto* format = dialog.findChild<QComboBox*>("format");
     format->setFocus();
-    key(Qt::Key_P);  // "Plain Text", "PNG"
+    key(Qt::Key_P);  // "PowerPoint", "Plain Text", "PNG"
     while (format->currentText() != u"PNG") key(Qt::Key_Down);
     dialog.findChild<QAbstractButton*>("range.current")->click();
     key(Qt::Key_Return);

@@ -158,6 +158,10 @@ TEST_F(Fields, DraggingMarksText) {
 
 TEST_F(Fields, TabGoesThroughTheForm) {
   open();
+  view().setFocus();
+  key(Qt::Key_Tab);
+  type("Ann");
+  EXPECT_EQ(value(Name), "Ann") << "the first one in sight";
   click(Name);
   key(Qt::Key_Tab);
   type("1");

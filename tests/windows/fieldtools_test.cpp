@@ -133,13 +133,20 @@ TEST_F(FieldTools, ItemsAndActionsAreChosen) {
                 button(dialog, "add")->setEnabled(true);
                 button(dialog, "add")->click();
               }
+              auto* label = dialog.findChild<QLineEdit*>("label");
+              label->setFocus();
+              label->setText("Bern");
+              QTest::keyClick(label, Qt::Key_Return);
+              EXPECT_TRUE(dialog.isVisible());
+              label->setText("Wien");  // nobody has pressed "Add"
               button(dialog, "sort")->click();
               dialog.accept();
             }},
             [&] { ASSERT_TRUE(run(40049)); });
   const auto options = dkAcroFormGetOptions(fields()[0]);
-  ASSERT_EQ(options.size(), 2u);
-  EXPECT_EQ(options[0].text, u"Oslo");
+  ASSERT_EQ(options.size(), 4u);
+  EXPECT_EQ(options[0].text, u"Bern");
+  EXPECT_EQ(options[3].text, u"Wien");
 
   ASSERT_TRUE(run(40150));
   drag(at(20, 200), at(120, 220));

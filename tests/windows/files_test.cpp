@@ -34,6 +34,16 @@
 
 namespace {
 
+// The answer to the question that a backup comes with.
+std::function<void(QDialog&)> saveWithoutBackup(const char* reason) {
+  return [reason](QDialog& dialog) {
+    EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().contains(reason));
+    for (auto* button : dialog.findChildren<QPushButton*>()) {
+      if (button->text() == "Save &without backups") return button->click();
+    }
+  };
+}
+
 // Chooses a file in a file dialog, which takes none while its name is being typed.
 std::function<void(QDialog&)> choose(const std::string& path) {
   return [path](QDialog& dialog) {
@@ -138,7 +148,8 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   dkDocSetEncryptionVersion(document().GetDKDoc(), 5);
   dkDocSetSaveUserPassword(document().GetDKDoc(), u"reader");
   dkDocSetSaveOwnerPassword(document().GetDKDoc(), u"owner");
-  ASSERT_TRUE(document().DoSave());
+  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
+  answering({saveWithoutBackup("without the new password")}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_TRUE(dkDocHasOwnerAccess(document().GetDKDoc())) << "who protects a document keeps all rights";
   answering({ok}, [&] { EXPECT_TRUE(run(3150)); });
   EXPECT_FALSE(document().IsModified());
@@ -256,6 +267,44 @@ TEST_F(Files, ChangesWithoutAnUndoStepAreCopiedForRecoveryToo) {
   }
   preferences.doAutoSave = false;
   preferences.autoSaveInterval = interval;
+}
+
+TEST_F(Files, TheNextStartNamesDocumentsWithNewerCopies) {
+  const std::string path = pagesFile("broken off.pdf", 1), copy = dkDocAutosavePath(path);
+  std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  ASSERT_EQ(vnkWriteFile(copy, readWholeFile(pagesFile("more.pdf", 2))), 0);
+  ASSERT_EQ(vnkWriteFile(copy + ".path", path), 0);
+  start({});
+  const auto button = [&]() -> QPushButton* {
+    for (auto* each : frame().findChildren<QPushButton*>())
+      if (each->text() == "broken off.pdf") return each;
+    return nullptr;
+  };
+  ASSERT_TRUE(button() && button()->isVisible());
+  answering({press(QMessageBox::Yes), chooseFile(QString::fromStdString(folder().file("back.pdf")))}, [&] {
+    button()->click();
+    QTest::qWait(100);
+  });
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2}));
+  start({});
+  EXPECT_FALSE(button());
+}
+
+TEST_F(Files, JobsOnFilesBeginWithTheOpenDocument) {
+  const std::string path = pagesFile("open.pdf", 1);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
+  EXPECT_EQ(GetDialogStartFolder().toStdString(), std::filesystem::path(path).parent_path());
+  SetDialogStartFolder(GetDialogStartFolder());
+  EXPECT_EQ(GetDialogStartFolder().toStdString(), std::filesystem::path(path).parent_path());
+  dkDocSetModified(document().GetDKDoc());
+  const auto hasIt = [&](QDialog& dialog) {
+    const auto* list = dialog.findChild<QTreeWidget*>("files");
+    ASSERT_EQ(list->topLevelItemCount(), 1);
+    EXPECT_EQ(list->topLevelItem(0)->text(0), "open.pdf");
+    dialog.reject();
+  };
+  answering({press(QMessageBox::Save), hasIt}, [&] { EXPECT_TRUE(run(4480)); });
+  answering({hasIt}, [&] { EXPECT_TRUE(run(40019)); });
 }
 
 TEST_F(Files, ANewDocumentThatComesBackKeepsItsBackup) {
@@ -405,12 +454,7 @@ TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   dkDocAddRedaction(document().GetDKDoc(), u"secret", {});
   dkDocSetModified(document().GetDKDoc());
   answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
-  const auto without = [](QDialog& dialog) {
-    for (auto* button : dialog.findChildren<QPushButton*>()) {
-      if (button->text() == "Save &without backups") return button->click();
-    }
-  };
-  answering({without}, [&] { EXPECT_TRUE(document().DoSave()); });
+  answering({saveWithoutBackup("what was redacted")}, [&] { EXPECT_TRUE(document().DoSave()); });
   EXPECT_FALSE(vnkFileExists(backup));
   const std::string saved = readWholeFile(path);
   dkDocSetModified(document().GetDKDoc());
@@ -553,7 +597,33 @@ TEST_F(Files, ABoxForAPasswordTakesThePasswordNext) {
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
   };
   answering({set, typePassword("secret")}, [&] { EXPECT_TRUE(run(3150)); });
-  ASSERT_TRUE(document().DoSave());
+  answering({saveWithoutBackup("without the new password")}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_NE(vnkRunCommand({"qpdf", "--check", path}, 20), 0);
   EXPECT_EQ(vnkRunCommand({"qpdf", "--check", "--password=secret", path}, 20), 0);
+}
+
+// A file can allow what the window has no words for.
+TEST_F(Files, ANewPasswordChangesNoPermission) {
+  const std::string plain = pagesFile("plain.pdf", 1), path = folder().file("form.pdf");
+  const std::vector<std::vector<std::string>> cases{
+      {"--modify=form"}, {"--modify=annotate"}, {"--annotate=n", "--form=n", "--assemble=n"}};
+  for (const std::vector<std::string>& allowed : cases) {
+    std::vector<std::string> command{"qpdf", "--encrypt", "reader", "owner", "256"};
+    command.insert(command.end(), allowed.begin(), allowed.end());
+    command.insert(command.end(), {"--", plain, path});
+    ASSERT_EQ(vnkRunCommand(command, 20), 0);
+    answering({typePassword("owner")}, [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+    const std::int32_t before = dkDocGetPermissions(document().GetDKDoc());
+    const auto choose = [](QDialog& dialog) {
+      auto* master = dialog.findChild<QLineEdit*>("master");
+      master->setFocus();
+      master->selectAll();
+      QTest::keyClicks(master, "another");
+      dialog.accept();
+    };
+    answering({choose, typePassword("another")}, [&] { EXPECT_TRUE(run(3150)); });
+    EXPECT_TRUE(document().IsModified());
+    EXPECT_EQ(dkDocGetPermissions(document().GetDKDoc()), before) << allowed[0];
+    ASSERT_TRUE(document().DoSave());
+  }
 }

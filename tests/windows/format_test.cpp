@@ -242,6 +242,17 @@ TEST_F(Formatting, TheBrowserFindsFontsAndTellsWhatTheyLack) {
   EXPECT_TRUE(isBold(u"two"));
   EXPECT_FALSE(isBold(u"One"));
 
+  // A font of symbols shows some of those that it has.
+  const auto look = [](QDialog& dialog) {
+    QTest::keyClicks(dialog.findChild<QLineEdit*>("filter"), "standard symbols");
+    const QImage shown = dialog.findChild<QLabel*>("preview")->pixmap().toImage();
+    int inked = 0;
+    for (int x = 0; x < shown.width(); ++x) inked += shown.pixelColor(x, shown.height() / 2) != shown.pixelColor(0, 0);
+    EXPECT_GT(inked, 10);
+    dialog.reject();
+  };
+  answering({look}, [&] { run(40113); });
+
   // This font has no Latin letters: people are asked before anything changes.
   const auto refuse = [](QDialog& dialog) {
     EXPECT_FALSE(dialog.findChild<QAbstractButton*>("ok")->isEnabled());

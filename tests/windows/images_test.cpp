@@ -22,6 +22,7 @@
 #include "rip/rip.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/prefs.h"
 
 namespace {
 
@@ -116,9 +117,34 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
   EXPECT_EQ(image.width, 200);
 
   answering({pick("Plain Text"), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
-  EXPECT_EQ(readWholeFile(folder().file("words.txt")),
-            "--------------------------------------\nWords\nPAGE END\n"
-            "--------------------------------------\n\nPAGE END\n");
+  EXPECT_EQ(readWholeFile(folder().file("words.txt")), "Words\n\n");
+}
+
+TEST_F(Images, WhatAFormatCanHaveIsChosenBesideIt) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (Words) Tj ET", fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + fonts + ">>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("report.pdf", pdf.File()))));
+  const TalvekPreferences before = GetTalvekPreferences();
+  const auto choose = [](QDialog& dialog) {
+    dialog.findChild<QComboBox*>("format")->setCurrentText("Plain Text");
+    QTest::keyClick(dialog.findChild<QComboBox*>("format"), Qt::Key_End);  // pictures have nothing of it
+    EXPECT_FALSE(dialog.findChild<QAbstractButton*>("settings")->isEnabled());
+    while (dialog.findChild<QComboBox*>("format")->currentText() != u"Plain Text")
+      QTest::keyClick(dialog.findChild<QComboBox*>("format"), Qt::Key_Up);
+    dialog.findChild<QAbstractButton*>("settings")->click();
+    dialog.accept();
+  };
+  const auto change = [](QDialog& dialog) {
+    EXPECT_FALSE(dialog.findChild<QWidget*>("colour")->isEnabled());
+    QTest::keyClicks(dialog.findChild<QWidget*>("pageBreakText"), "=");
+    dialog.accept();
+  };
+  answering({choose, change, chooseFile(QString::fromStdString(folder().file("parted.txt")))},
+            [&] { EXPECT_TRUE(run(4469)); });
+  GetTalvekPreferences() = before;
+  EXPECT_EQ(readWholeFile(folder().file("parted.txt")), "Words\n\n=Words\n\n");
 }
 
 TEST_F(Images, ADocumentBecomesAWordFileByTwoKeys) {
@@ -276,7 +302,7 @@ TEST_F(Images, ImagesThatBecomeGreyAreShownSo) {
 TEST_F(Images, ExportedPagesDoNotStayInMemory) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("many.pdf", 9))));
   DKDoc* doc = document().GetDKDoc();
-  for (const ExportFormat format : {ExportFormat::Text, ExportFormat::PNG}) {
+  for (const ExportFormat format : {ExportFormat::JPEG, ExportFormat::PNG}) {
     PageFileSettings settings;
     settings.format = format;
     VNKProgress progress;

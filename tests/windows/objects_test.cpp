@@ -12,6 +12,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
@@ -92,7 +93,7 @@ TEST_F(Objects, TextThatIsMovedOverOtherTextPushesIt) {
   EXPECT_EQ(pushed, 1);
 }
 
-TEST_F(Objects, CellsThatOneTextShowsAreSelectedOneByOne) {
+TEST_F(Objects, CellsThatOneTextShowsGoWithTheirOwnColumn) {
   std::string rows = "BT /F 10 Tf 10 90 Td ";
   for (const char* row : {"(Name             Value)", "(Size             Large)", "(Kind             Small)"})
     rows += std::string(row) + " Tj 0 -12 Td ";
@@ -104,8 +105,84 @@ TEST_F(Objects, CellsThatOneTextShowsAreSelectedOneByOne) {
                     view().DocToClient(view().column().FromPage(0, {125, 81}).toPoint()));
   DKPage* page = view().GetCurrentDKPage();
   const std::vector<DKVisual*> selected = dkPageFindAtPlaces(page, frame().GetActiveDocument().getSelection().places);
-  ASSERT_EQ(selected.size(), 1U);
-  EXPECT_GT(selected[0]->bbox.left, 100) << "and not the other cell of its text";
+  ASSERT_EQ(selected.size(), 3U);
+  for (const DKVisual* each : selected) EXPECT_GT(each->bbox.left, 100) << "and not the other cell of its text";
+}
+
+// Whatever pieces the file has, people take the whole box: with its links, and for good.
+TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 85 Td (One two ) Tj (three four) Tj 0 -12 Td (five six seven) Tj 0 -12 Td (eight.) Tj ET "
+      "BT /F 10 Tf 120 10 Td (Other) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+              "/BaseFont/Helvetica>>>>>>/Annots[5 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 71 28 83]/A<</S/URI/URI(http://a.example)>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("box.pdf", pdf.File()))));
+  ASSERT_TRUE(run(3163));
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  const auto drag = [&](QPoint from, QPoint to) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+    QTest::mouseMove(view().viewport(), (from + to) / 2);
+    QTest::mouseMove(view().viewport(), to);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
+  };
+  const auto story = [&]() -> const DKTLStory& {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    EXPECT_EQ(stories.size(), 2U);
+    return *stories[0];
+  };
+  const auto selectedCount = [&] { return document().getSelection().places.size(); };
+  const Rect before = story().galleys[0].box;
+  drag(at(30, 76), at(50, 66));
+  const auto isMoved = [&] {
+    const DKPage* page = view().GetCurrentDKPage();
+    const DKTLGalley& galley = story().galleys[0];
+    const Quad frame = dkQuadTransform(quadFromRect(galley.box), galley.turn);
+    EXPECT_NEAR(rectFromQuad(frame).left, before.left + 20, 0.1);
+    EXPECT_NEAR(rectFromQuad(frame).top, before.top - 10, 0.1);
+    EXPECT_EQ(story().lines.size(), 3U);
+    Rect link;
+    EXPECT_TRUE(
+        dkArrayToRect(dkDictGetArray(dkArrayGet(dkDictGetArray(page->dict, DKN.Annots), 0).asDict(), DKN.Rect), link));
+    EXPECT_NEAR(link.left, 30, 0.1) << "the link goes with its word";
+    EXPECT_NEAR(link.top, 73, 0.1);
+  };
+  isMoved();
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_TRUE(document().OnOpenDocument(document().GetPathName()));
+  isMoved();
+
+  // Deeper: a piece, and the box again.
+  ASSERT_TRUE(run(3163));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
+  EXPECT_GT(selectedCount(), 2U);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::AltModifier, at(40, 66));
+  EXPECT_EQ(selectedCount(), 1U);
+  run(3059);
+
+  // A handle makes the box narrower, and not its letters.
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
+  const DKTLGalley& galley = story().galleys[0];
+  const Rect box = rectFromQuad(dkQuadTransform(quadFromRect(galley.box), galley.turn));
+  const double middle = (box.top + box.bottom) / 2;
+  drag(at(box.right, middle), at(box.right - 30, middle));
+  EXPECT_EQ(document().GetUndoName(), "Resize Text Box");
+  EXPECT_GT(story().lines.size(), 3U);
+  EXPECT_FLOAT_EQ(story().lines[0].size, 10);
+  EXPECT_GT(selectedCount(), 3U) << "it stays selected";
+  ASSERT_TRUE(run(57643));
+  isMoved();
+
+  // One border around all of it, within which people go on typing.
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
+  ASSERT_TRUE(run(4638));
+  EXPECT_EQ(selectedCount(), 1U);
+  EXPECT_EQ(story().lines.size(), 3U);
 }
 
 TEST_F(Objects, WhatIsMarkedIsSelected) {

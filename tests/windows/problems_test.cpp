@@ -2,6 +2,7 @@
 #include <QCheckBox>
 #include <QCommandLinkButton>
 #include <QLabel>
+#include <QScopedValueRollback>
 #include <QTreeWidget>
 
 #include "dkd/document/dkportfolio.h"
@@ -80,6 +81,21 @@ TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return !isOverset(); })) << "it is fitted again when typing rests";
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(text().find("even more"), std::string::npos) << "in one step with what was typed";
+}
+
+// Who has switched the question off gets what Text Fitting would do.
+TEST_F(ProblemsTest, AreMendedUnaskedWhereNobodyIsToBeAsked) {
+  const QScopedValueRollback<bool> unasked(GetTalvekPreferences().oversetAsk, false);
+  profile().remove("CGalleyFittingSimple");
+  overfill();
+  const auto isOverset = [this] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    return stories[0]->galleys[0].overset;
+  };
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !isOverset(); }));
+  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(document().CanUndo()) << "it is one step with what was typed";
 }
 
 TEST_F(ProblemsTest, SpacingIsAdjustedInPlaceOfSizes) {

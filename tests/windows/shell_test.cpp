@@ -270,7 +270,8 @@ TEST(Preferences, ValuesAreReadAsTheFileMeansThem) {
   ASSERT_EQ(load("", preferences), 0);
   EXPECT_EQ(preferences.GetUnitIndex(), 1);
   EXPECT_EQ(preferences.GetUnitIndex(true), 2);
-  EXPECT_EQ(preferences.autoSaveInterval, 15);
+  EXPECT_EQ(preferences.autoSaveInterval, 5);
+  EXPECT_TRUE(preferences.doAutoSave);
   ASSERT_EQ(load("Ruler Units =inches;\nNum Batch Pages =0;\nCharacter Encoding =0x21;\nHyphenation =yes;\n"
                  "Show Outlines =true;\nSubset Fonts =false;\nBackground color in HTML =(null);\nStranger =kept;",
                  preferences),

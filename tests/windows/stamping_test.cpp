@@ -99,10 +99,10 @@ TEST_F(Stamping, FilesAreNumberedWithoutAGap) {
     text->setFocus();
     text->setText("No. ");
     EXPECT_FALSE(options->isEnabled());
-    dialog.findChild<QAbstractButton*>("bates")->click();
+    QTest::mouseClick(dialog.findChild<QAbstractButton*>("bates"), Qt::LeftButton);
     EXPECT_EQ(text->text(), "No. [BATES]");
     EXPECT_TRUE(options->isEnabled());
-    options->click();
+    QTest::mouseClick(options, Qt::LeftButton);
     dialog.accept();
   };
   QString message;

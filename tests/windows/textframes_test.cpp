@@ -79,6 +79,25 @@ TEST_F(TextFramesTest, ParagraphsGetBoxesOfTheirOwn) {
   EXPECT_EQ(editor().GetFrames().size(), 1);
 }
 
+TEST_F(TextFramesTest, ABoxIsRebuiltFromItsMarkedWordsOrFromAllThatLieInIt) {
+  open(kText);
+  click("three", 2);
+  const std::string before = text();
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(3383)) << "nothing else lies in it";
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(3504)) << "nothing is marked";
+  click("nine");
+  key(Qt::Key_End, Qt::ShiftModifier);
+  ASSERT_TRUE(run(3504));
+  EXPECT_NE(text().find("/nine ten eleven twelve thirteen"), std::string::npos) << text();
+  click("three", 2);
+  ASSERT_TRUE(run(3383));
+  EXPECT_EQ(text(), before);
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(text(), before);
+  EXPECT_FALSE(document().CanUndo());
+}
+
 namespace {
 
 // A paragraph that fills its frame down to a rule, and one beside it.

@@ -36,6 +36,18 @@ TEST_F(Typing, AClickChangesNothingAndTypingFlowsOn) {
   EXPECT_NE(text().find("thQree"), std::string::npos) << "Undo puts the caret back: " << text();
 }
 
+TEST_F(Typing, QuotesAreCurlyButInHebrew) {
+  open(kText);
+  click("three");
+  type("\"x\"");
+  EXPECT_NE(text().find("two \u201Cx\u201Dthree"), std::string::npos) << text();
+  open("BT /F 10 Tf 10 80 Td (One two A) Tj ET",
+       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[65/afii57664]>>>>>>");
+  click("two");
+  type("\"");
+  EXPECT_NE(text().find("One \"two"), std::string::npos) << text();
+}
+
 // Other programs find them where they were typed.
 TEST_F(Typing, MarksTellTheDirection) {
   open(kText);

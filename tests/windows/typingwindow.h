@@ -19,10 +19,10 @@ constexpr char kText[] =
 
 class TypingWindow : public EditorWindow {
  protected:
-  void open(const char* content) {
+  void open(const char* content, const char* fonts = kFonts) {
     document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(
-        QString::fromStdString(folder().write("typing.pdf", PdfBuilder::Page(content, kFonts).File()))));
+        QString::fromStdString(folder().write("typing.pdf", PdfBuilder::Page(content, fonts).File()))));
     ASSERT_TRUE(run(3166));
     view().SetZoom(3, CTalvekSevoView::Custom);
     QTest::qWait(30);

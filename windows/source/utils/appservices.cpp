@@ -73,6 +73,7 @@ QString GetDialogStartFolder() {
   return QDir::homePath();
 }
 
-void SetDialogStartFolder(const QString& file) {
-  profile().setValue("GeneralInfo/LastFolder", QFileInfo(file).absolutePath());
+void SetDialogStartFolder(const QString& path) {
+  const QFileInfo info(path);
+  profile().setValue("GeneralInfo/LastFolder", info.isDir() ? info.absoluteFilePath() : info.absolutePath());
 }

@@ -43,9 +43,9 @@ CTalvekSevoDoc& GetActiveDocument();
 /// What is open in it, or nullptr.
 DKDoc* GetActiveDKDoc();
 
-/// The folder of the file that was last chosen in a dialog.
+/// The folder of the file that was last opened, or chosen in a dialog. It is set to a folder, or to that of a file.
 QString GetDialogStartFolder();
-void SetDialogStartFolder(const QString& file);
+void SetDialogStartFolder(const QString& path);
 
 /// Shows a text in the status bar; an empty one says that all is ready. At most four texts a second are shown: what
 /// must be read belongs into a notice or a message. Returns whether it was shown.

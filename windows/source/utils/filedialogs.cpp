@@ -2,6 +2,7 @@
 
 #include <QFileDialog>
 
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -39,6 +40,16 @@ QString askOpenFile(QWidget* parent, const QString& title, const QString& filter
   return askExisting(parent, title, filter, QFileDialog::ExistingFile).value(0);
 }
 
+QString askOpenFileFrom(const char* key, QWidget* parent, const QString& title, const QString& filter) {
+  const QString others = GetDialogStartFolder();
+  const QString own = profile().value(key).toString();
+  if (QFileInfo(own).isDir()) SetDialogStartFolder(own + QStringLiteral("/."));
+  const QString path = askOpenFile(parent, title, filter);
+  if (!path.isEmpty()) profile().setValue(key, QFileInfo(path).absolutePath());
+  SetDialogStartFolder(others + QStringLiteral("/."));
+  return path;
+}
+
 QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& filter) {
   return askExisting(parent, title, filter, QFileDialog::ExistingFiles);
 }
@@ -65,7 +76,7 @@ QString askFolder(QWidget* parent, const QString& title, const QStringList& name
   for (;;) {
     const QString folder = QFileDialog::getExistingDirectory(parent, title, GetDialogStartFolder());
     if (folder.isEmpty()) return {};
-    SetDialogStartFolder(folder + QStringLiteral("/."));
+    SetDialogStartFolder(folder);
     if (mayReplace(folder, names)) return folder;
   }
 }

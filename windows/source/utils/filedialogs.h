@@ -13,6 +13,8 @@ constexpr char kPagesFilter[] = "PDF documents and images (*.pdf *.png *.jpg *.j
 
 /// An existing file, or several; empty when the user cancelled.
 QString askOpenFile(QWidget* parent, const QString& title, const QString& filter = kPagesFilter);
+/// Begins in a folder of its own, which the profile knows by this key.
+QString askOpenFileFrom(const char* key, QWidget* parent, const QString& title, const QString& filter);
 QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& filter = kPagesFilter);
 
 /// A path to write to. `proposed` comes without its extension; a name without one gets `suffix`, and the question

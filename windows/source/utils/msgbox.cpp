@@ -111,6 +111,10 @@ bool showMessage(const QString& text, bool ask) {
   return answer == QMessageBox::Yes || answer == QMessageBox::Ok;
 }
 
+void showDone(const QString& text) {
+  show(QMessageBox::Information, text, QMessageBox::Ok);
+}
+
 QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::StandardButtons buttons,
                                        QMessageBox::StandardButton standard) {
   return static_cast<QMessageBox::StandardButton>(show(QMessageBox::Question, text, buttons, standard));
@@ -127,7 +131,9 @@ QString lastErrorText() {
 }
 
 void showErrorMessage(const QString& text) {
-  if (vnkErrorCode() != VNK_CANCEL)
+  if (vnkErrorCode() == VNK_CANCEL)
+    SetStatusText(translated("Operation cancelled"));
+  else
     show(QMessageBox::Critical, text + QStringLiteral("\n\n") + lastErrorText(), QMessageBox::Ok);
   vnkErrorClear();
 }

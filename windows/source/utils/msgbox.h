@@ -22,6 +22,9 @@ class CMessageBox : public QMessageBox {
 /// Shows a text and waits. With `ask` it has the buttons Yes and No. True for OK and Yes.
 bool showMessage(const QString& text, bool ask = false);
 
+/// Says that a job is done as it was wanted, without a warning sign.
+void showDone(const QString& text);
+
 /// Asks with these buttons, of which Enter presses the standard one, and so does Escape where there is no Cancel.
 /// Returns the one that was pressed.
 QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::StandardButtons buttons,

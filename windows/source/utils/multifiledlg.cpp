@@ -15,13 +15,16 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdoccollection.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/security/dkprotection.h"
 #include "global/vnkerror.h"
+#include "global/vnkimagein.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/openfile.h"
 #include "utils/progress.h"
 
 namespace {
@@ -96,16 +99,42 @@ void CMultiFileDialog::findFiles(const QString& folder, QSet<QString>& seen, QSt
 // Returns 0 or an error code: VNK_PERMISSION for a file that must not be changed, or wants a password.
 int CMultiFileDialog::countPages(const QString& path, int& count) {
   count = 1;
-  if (!IsAcceptableFile(path)) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "%s", path.toUtf8().constData());
-  if (QFileInfo(path).suffix().toLower() != u"pdf") return 0;
+  const bool image = IsImageFile(path);
+  if ((image || rules_.unopened) && !IsAcceptableFile(path))
+    return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "%s", path.toUtf8().constData());
+  if (image) count = std::max(vnkImageGetPageCount(path.toStdString()), 1);
+  if (image || (rules_.unopened && QFileInfo(path).suffix().toLower() != u"pdf")) return 0;
   std::unique_ptr<DKDoc> doc;
   int error = dkDocOpen(path.toStdString(), {}, doc);
   if (!error) {
     count = dkDocCollectionPageCount(doc.get());
-    OnFileOpened(path, doc.get());
+    noteSigned(path, doc.get());
   }
   if (error == VNK_MISMATCH || (doc && !dkDocHasOwnerAccess(doc.get()))) error = VNK_PERMISSION;
   return rules_.unopened ? 0 : error;
+}
+
+// Those in portfolios were opened too, to count their pages.
+void CMultiFileDialog::noteSigned(const QString& path, DKDoc* doc) {
+  if (dkDocIsSigned(doc)) signed_.insert(path);
+  for (const DKCollectionFile& file : dkDocGetCollectionFiles(doc)) {
+    if (file.doc) noteSigned(path, file.doc.get());
+  }
+}
+
+bool CMultiFileDialog::MayBreakSignatures() const {
+  QStringList files = GetFiles();
+  files.removeIf([this](const QString& path) { return !signed_.contains(path); });
+  return files.isEmpty() ||
+         showMessage(translated("These files are signed. In the new files their signatures will not be valid:\n\n%1\n\n"
+                                "Do you want to continue?")
+                         .arg(shortList(files)),
+                     true);
+}
+
+void CMultiFileDialog::SelectFile(const QString& path) {
+  const qsizetype row = GetFiles().indexOf(path);
+  if (row >= 0) list_->setCurrentItem(list_->topLevelItem(static_cast<int>(row)));
 }
 
 void CMultiFileDialog::AddFiles(const QStringList& paths) {
@@ -142,11 +171,17 @@ void CMultiFileDialog::AddFiles(const QStringList& paths) {
   if (!refused.isEmpty()) showMessage(translated("Cannot add document: %1").arg(shortList(refused)));
 }
 
+void CMultiFileDialog::BeginWith(const QString& path) {
+  const VNKErrorGuard guard;
+  int pages = 0;
+  if (!path.isEmpty() && countPages(path, pages) == 0) list_->insertTopLevelItem(0, makeRow(path, pages));
+}
+
 void CMultiFileDialog::addFolder() {
   const QString folder = QFileDialog::getExistingDirectory(
       this, translated("Add a folder (and sub-folders) to the batch of files"), GetDialogStartFolder());
   if (folder.isEmpty()) return;
-  SetDialogStartFolder(folder + QStringLiteral("/."));
+  SetDialogStartFolder(folder);
   AddFiles({folder});
 }
 

@@ -18,6 +18,8 @@ class CMultiFileDialog : public CDialog {
  public:
   /// Adds files, and all that fit in folders and the folders below them. One message for each kind of refusal.
   void AddFiles(const QStringList& paths);
+  /// Puts the open document at the top, if it can be used here.
+  void BeginWith(const QString& path);
 
   /// A file that the user wants to be opened afterwards.
   QString result;
@@ -31,16 +33,17 @@ class CMultiFileDialog : public CDialog {
   };
   CMultiFileDialog(const QString& form, const Rules& rules, QWidget* parent);
 
-  /// By its name.
+  /// By its name, where folders are searched. Files that were chosen count as what they are.
   virtual bool IsAcceptableFile(const QString& path) const = 0;
-  /// What else a list wants to know of a PDF file, which is opened once.
-  virtual void OnFileOpened(const QString&, DKDoc*) {}
-
   QStringList GetFiles() const;
 
   /// Works through the files. What the progress reports are the percents of the files that are done. Returns what the
   /// work returns.
   int Run(const std::function<int(VNKProgress& progress)>& work);
+
+  /// Asks when there are signed files among them, which lose their signatures in what is made of them.
+  bool MayBreakSignatures() const;
+  void SelectFile(const QString& path);
 
   void OnCancel() override;
   void dragEnterEvent(QDragEnterEvent* event) override;
@@ -50,6 +53,7 @@ class CMultiFileDialog : public CDialog {
  private:
   void findFiles(const QString& folder, QSet<QString>& seen, QStringList& found) const;
   int countPages(const QString& path, int& count);
+  void noteSigned(const QString& path, DKDoc* doc);
   void addFolder();
   QList<int> selectedRows() const;  ///< ascending
   void removeSelected();
@@ -63,4 +67,5 @@ class CMultiFileDialog : public CDialog {
   QTreeWidget* list_;
   CBusyScope* busy_ = nullptr;  ///< while the work goes on
   int row_ = -1;                ///< that is being worked on
+  QSet<QString> signed_;        ///< of the files that were ever in the list
 };

@@ -68,7 +68,7 @@ PageRangeControls::PageRangeControls(CDialog& dialog, int pageCount, const PageS
 void PageRangeControls::ChooseAll() {
   if (pageCount_ == 1) return;
   choice_ = All;
-  if (selection_.pages.empty()) to_ = pageCount_;
+  if (selection_.pages.size() < 2) to_ = pageCount_;
   dialog_.Enable({"restriction", "restrictLabel"}, true);
 }
 

@@ -33,9 +33,9 @@ struct TalvekPreferences : ExportSettings {
   istr redactLabel;
 
   // Saving and loading
-  bool backupOnSave = true, doAutoSave = false;
-  int autoSaveInterval = 15;  ///< minutes
-  int addDovraInfo = 2;       ///< layout information in saved files: 0 never, 1 sometimes, 2 always
+  bool backupOnSave = true, doAutoSave = true;
+  int autoSaveInterval = 5;  ///< minutes
+  int addDovraInfo = 2;      ///< layout information in saved files: 0 never, 1 sometimes, 2 always
   bool savePDF14 = false, checkForOverset = true, oversetAsk = true, oversetRemedy = false;
   int defaultZoom = 1;  ///< 0 actual size, 1 fit page, 2 fit width, 4 fit visible
   bool overrideOpenAction = false;

@@ -54,7 +54,8 @@ const Kind* kindOf(int tool) {
 
 // The tools for texts leave text boxes to the hand, see textboxeditor.cpp.
 bool isForTexts(const CTalvekSevoView& view) {
-  return !kindOf(view.GetToolMode()) && view.GetToolMode() != CTalvekSevoView::HandTool;
+  const int tool = view.GetToolMode();
+  return !kindOf(tool) && tool != CTalvekSevoView::HandTool && tool != CTalvekSevoView::ObjectTool;
 }
 
 QColor toQt(const DKRGB& colour) {
@@ -122,7 +123,7 @@ bool CommentTool::OnMouse(QMouseEvent& event) {
     return true;
   }
   if (event.type() == QEvent::MouseButtonDblClick && left) {
-    const Comment comment = master_.FindAt(client);
+    const Comment comment = findAt(client);
     twice_ = comment && press(event);  // the second press can as well begin a drag
     if (comment && !twice_) Q_EMIT master_.OpenNote(comment);
     return bool(comment);
@@ -145,13 +146,21 @@ bool CommentTool::moves(const Comment& comment) const {
          (!marked || comment == master_.GetSelected() || kindOf(frame_.GetSevoView().GetToolMode()));
 }
 
+// Who works on texts and objects means the text that is marked.
+Comment CommentTool::findAt(QPoint client) const {
+  const Comment hit = master_.FindAt(client);
+  const bool marked = hit && dkDictGetArray(hit.annot, DKN.QuadPoints);
+  const int tool = frame_.GetSevoView().GetToolMode();
+  return marked && tool != CTalvekSevoView::HandTool && !kindOf(tool) ? Comment() : hit;
+}
+
 bool CommentTool::press(QMouseEvent& event) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const QPoint client = event.position().toPoint();
   pressed_ = view.ClientToDoc(client);
   grip_ = frameOf(master_.GetSelected()).HitTest(view, client);
   const bool handle = CSevoSelectRect::IsHandle(grip_);
-  const Comment hit = handle ? master_.GetSelected() : master_.FindAt(client);
+  const Comment hit = handle ? master_.GetSelected() : findAt(client);
   if (IsTextBox(hit) && isForTexts(view)) {
     Q_EMIT master_.OpenNote(hit);
     return true;
@@ -205,8 +214,8 @@ QCursor CommentTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   const CSevoSelectRect::Grip grip = frame.HitTest(view, client);
   if (CSevoSelectRect::IsHandle(grip)) return frame.GetCursor(grip);
   const bool tool = kindOf(view.GetToolMode());
-  if (isForTexts(view)) return IsTextBox(master_.FindAt(client)) ? Qt::IBeamCursor : Qt::ArrowCursor;
-  if (!isDrawing() && moves(master_.FindAt(client))) return Qt::SizeAllCursor;
+  if (isForTexts(view)) return IsTextBox(findAt(client)) ? Qt::IBeamCursor : Qt::ArrowCursor;
+  if (!isDrawing() && moves(findAt(client))) return Qt::SizeAllCursor;
   return tool ? Qt::CrossCursor : Qt::ArrowCursor;
 }
 
@@ -323,7 +332,7 @@ bool CommentTool::OnKey(QKeyEvent& event) {
 
 const char* CommentTool::GetContextMenu(int tool, QPoint client) {
   if (isDrawing()) return nullptr;
-  master_.Select(master_.FindAt(client));
+  master_.Select(findAt(client));
   return master_.GetSelected() ? "comment" : tool == Stamp ? "stamps" : nullptr;
 }
 

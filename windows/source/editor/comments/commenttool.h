@@ -31,6 +31,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
  private:
   bool isDrawing() const;
   bool moves(const Comment& comment) const;
+  Comment findAt(QPoint client) const;
   bool press(QMouseEvent& event);
   void drag(QPoint client);
   void drop();

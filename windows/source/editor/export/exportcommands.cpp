@@ -69,7 +69,8 @@ void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportK
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const QString& own = document.GetPathName();
   const QString folder = own.isEmpty() ? GetDialogStartFolder() : QFileInfo(own).absolutePath();
-  const QString filter = translated(kind.name).replace("(.", "(*.");
+  QString filter = translated(kind.name).replace("(.", "(*.");
+  if (!filter.contains(u'(')) filter += QString(" (*.%1)").arg(kind.suffix);
   const QString target =
       askSaveFile(&frame_, translated("Choose a filename for the output"),
                   folder + u'/' + QFileInfo(document.GetTitle()).completeBaseName(), filter, kind.suffix);

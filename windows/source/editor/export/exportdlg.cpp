@@ -6,14 +6,15 @@
 #include <algorithm>
 #include <iterator>
 
+#include "editor/export/exportformatdlg.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "utils/prefs.h"
 
 namespace {
 
-constexpr int kImageFormats[] = {0, 1, 2, 3, 5};  // values of the preference, in the order of the list behind the text
-constexpr const char* kPageFormats[] = {"Plain Text", "JPEG", "JPEG (progressive)", "TIFF", "TIFF (multipage)", "PNG"};
+constexpr int kImageFormats[] = {0, 1, 2, 3, 5};  // values of the preference, in the order of the list
+constexpr const char* kPageFormats[] = {"JPEG", "JPEG (progressive)", "TIFF", "TIFF (multipage)", "PNG"};
 constexpr char kLastFormat[] = "Export/Format";  // by its name, for lists grow
 constexpr int kFirstDepth = 1;                   // what the preference calls the first entry of the list
 
@@ -42,6 +43,10 @@ ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidge
   Bind("resolution", resolution_);
   Bind("depth", depth_);
   for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
+  OnUser("settings", [this] {
+    Read();
+    if (const ExportKind* kind = GetKind()) ExportFormatDialog(*kind, this).DoModal();
+  });
   if (selection.pages.size() < 2) range_.ChooseAll();  // who marked some wants those
   buttons()->button(QDialogButtonBox::Ok)->setText(translated("E&xport"));
 }
@@ -54,7 +59,8 @@ void ExportDialog::allowWhatFits() {
   if (format == ExportFormat::JPEG || format == ExportFormat::ProgressiveJPEG)
     depth_ = std::clamp<int>(depth_, Grey, RGB);
   if (format == ExportFormat::PNG) depth_ = std::min<int>(depth_, RGB);
-  Enable({"resolution", "resolutionLabel", "depth", "depthLabel", "dpi"}, !GetKind() && format != ExportFormat::Text);
+  Enable({"resolution", "resolutionLabel", "depth", "depthLabel", "dpi"}, !GetKind());
+  Enable({"settings"}, GetKind() && !GetKind()->read.layout);
   Show();
 }
 
@@ -77,7 +83,7 @@ void ExportDialog::OnOK() {
   allowWhatFits();
   TalvekPreferences& preferences = GetTalvekPreferences();
   const auto page = static_cast<std::size_t>(pageFormat());
-  if (!GetKind() && page > 0) preferences.imageFormat = kImageFormats[page - 1];
+  if (!GetKind()) preferences.imageFormat = kImageFormats[page];
   profile().setValue(kLastFormat, GetKind() ? GetKind()->name : kPageFormats[page]);
   preferences.renderResolution = resolution_;
   preferences.renderDepth = depth_ + kFirstDepth;

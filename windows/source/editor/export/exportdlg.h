@@ -11,7 +11,7 @@ constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 class ExportDialog : public PageRangeDialog {
  public:
   ExportDialog(int pageCount, const PageSelection& selection, QWidget* parent);
-  /// The document that pages become; nullptr for pictures of them, or their plain text.
+  /// The document that pages become; nullptr for pictures of them.
   const ExportKind* GetKind() const;
   PageFileSettings GetSettings() const;  ///< of those
 

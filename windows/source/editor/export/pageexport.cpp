@@ -2,8 +2,6 @@
 
 #include <QString>
 
-#include "corvan2/page/vnkpagetext.h"
-#include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -18,10 +16,11 @@ struct FormatEntry {
   VNKImageFormat file;
   const char *suffix, *filter;
 };
-constexpr FormatEntry kFormats[] = {
-    {VNKImageFormat::PNG, "txt", "Text (*.txt)"},         {VNKImageFormat::JPEG, "jpg", "JPEG (*.jpg *.jpeg)"},
-    {VNKImageFormat::JPEG, "jpg", "JPEG (*.jpg *.jpeg)"}, {VNKImageFormat::TIFF, "tif", "TIFF (*.tif *.tiff)"},
-    {VNKImageFormat::TIFF, "tif", "TIFF (*.tif *.tiff)"}, {VNKImageFormat::PNG, "png", "PNG (*.png)"}};
+constexpr FormatEntry kFormats[] = {{VNKImageFormat::JPEG, "jpg", "JPEG (*.jpg *.jpeg)"},
+                                    {VNKImageFormat::JPEG, "jpg", "JPEG (*.jpg *.jpeg)"},
+                                    {VNKImageFormat::TIFF, "tif", "TIFF (*.tif *.tiff)"},
+                                    {VNKImageFormat::TIFF, "tif", "TIFF (*.tif *.tiff)"},
+                                    {VNKImageFormat::PNG, "png", "PNG (*.png)"}};
 
 const FormatEntry& entryOf(ExportFormat format) {
   return kFormats[static_cast<std::size_t>(format)];
@@ -60,19 +59,6 @@ int exportImages(DKDoc* doc, const std::vector<int>& pages, const PageFileSettin
   return 0;
 }
 
-int exportText(DKDoc* doc, const std::vector<int>& pages, const std::string& path, VNKProgress& progress) {
-  QString text;
-  for (const int index : pages) {
-    DKPage* page = dkDocGetPage(doc, index);
-    if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
-    text += QString(38, u'-') + u'\n' + QString::fromStdU16String(dkPageTextGetLines(vnkPageGetText(page))) + u'\n' +
-            translated("PAGE END") + u'\n';
-    GetMainFrame()->GetSevoView().ReleasePage(index);
-    if (progress.Add(progress.total() / static_cast<double>(pages.size()))) return VNK_CANCEL;
-  }
-  return vnkWriteFile(path, text.toStdString());
-}
-
 }  // namespace
 
 const char* PageFileSettings::GetSuffix() const {
@@ -86,6 +72,5 @@ const char* PageFileSettings::GetFilter() const {
 int ExportPages(DKDoc* doc, const std::vector<int>& pages, const PageFileSettings& settings,
                 const std::function<std::string(int page)>& pathOf, VNKProgress& progress) {
   if (pages.empty()) return vnkErrorSet(VNK_OUT_OF_RANGE, "The page range is empty");
-  if (settings.format == ExportFormat::Text) return exportText(doc, pages, pathOf(pages[0]), progress);
   return exportImages(doc, pages, settings, pathOf, progress);
 }

@@ -1,4 +1,4 @@
-// Pages as files for other programs: pictures of them, or their text.
+// Pages as pictures for other programs.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 #include "rip/rip.h"
 
 /// In the order of the dialog's list.
-enum class ExportFormat { Text, JPEG, ProgressiveJPEG, TIFF, MultipageTIFF, PNG };
+enum class ExportFormat { JPEG, ProgressiveJPEG, TIFF, MultipageTIFF, PNG };
 
 struct PageFileSettings {
   ExportFormat format = ExportFormat::PNG;
@@ -17,7 +17,7 @@ struct PageFileSettings {
   int jpegQuality = 85;
 
   /// Whether all pages go into one file.
-  bool OneFile() const { return format == ExportFormat::Text || format == ExportFormat::MultipageTIFF; }
+  bool OneFile() const { return format == ExportFormat::MultipageTIFF; }
   const char* GetSuffix() const;
   const char* GetFilter() const;  ///< for file dialogs
 };

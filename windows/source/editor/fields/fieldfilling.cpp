@@ -1,5 +1,7 @@
 #include "editor/fields/fieldfilling.h"
 
+#include <QCoreApplication>
+#include <QKeyEvent>
 #include <QScrollBar>
 #include <algorithm>
 #include <optional>
@@ -58,6 +60,7 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
   for (QScrollBar* bar : {view.verticalScrollBar(), view.horizontalScrollBar()})
     connect(bar, &QScrollBar::valueChanged, this, place);
   connect(&view, &CTalvekSevoView::PositionChanged, this, place);
+  view.installEventFilter(this);
   connect(&view, &CTalvekSevoView::ToolChanged, this, [this] {
     const ViewTool* tool = this->view().GetTool(this->view().GetToolMode());
     if (!tool || !tool->FillsFields()) Close();
@@ -244,6 +247,35 @@ void FieldFilling::enter(int page, DKDict* widget) {
   if (!field) return;
   view().EnsureRectVisible(page, GetShownRect(view().GetDKPage(page), widget));
   field->Enter();
+}
+
+// In a form that was just opened Tab goes to the first field in sight, unless somebody types into the page.
+bool FieldFilling::eventFilter(QObject*, QEvent* event) {
+  if (event->type() != QEvent::KeyPress || editor_ || !GetActiveDKDoc()) return false;
+  const auto& key = *static_cast<QKeyEvent*>(event);
+  const bool back = key.key() == Qt::Key_Backtab;
+  if ((!back && key.key() != Qt::Key_Tab) || key.modifiers() & ~Qt::ShiftModifier) return false;
+  const ViewTool* tool = view().GetTool(view().GetToolMode());
+  QInputMethodQueryEvent typing(Qt::ImCursorPosition);
+  QCoreApplication::sendEvent(&view(), &typing);
+  return tool && tool->FillsFields() && !typing.value(Qt::ImCursorPosition).isValid() && enterSeen(back);
+}
+
+bool FieldFilling::enterSeen(bool back) {
+  const auto [first, last] = view().GetVisiblePages();
+  for (int i = 0; i <= last - first; ++i) {
+    const int number = back ? last - i : first + i;
+    DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
+    std::vector<DKDict*> fields = page ? dkPageGetWidgets(page) : std::vector<DKDict*>();
+    if (back) std::ranges::reverse(fields);
+    for (DKDict* field : fields) {
+      const QRect place = view().PageRectToClient(number, GetShownRect(page, field));
+      if (!takesInput(field) || !view().viewport()->rect().intersects(place)) continue;
+      enter(number, field);
+      return editor_ != nullptr;
+    }
+  }
+  return false;
 }
 
 void FieldFilling::GoOn(bool back) {

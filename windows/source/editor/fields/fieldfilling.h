@@ -50,7 +50,11 @@ class FieldFilling : public QObject, public PageItemKind {
   CMainFrame& frame() const { return frame_; }
   CTalvekSevoView& view() const;
 
+ protected:
+  bool eventFilter(QObject* watched, QEvent* event) override;
+
  private:
+  bool enterSeen(bool back);
   DocChange extentOf(DKDict* widget) const;
   void forgetIdleVisit();
   void enter(int page, DKDict* widget);

@@ -309,13 +309,16 @@ class CWidgetPrefsComboOptions : public FieldPage {
     for (int i = 0; i < items()->count(); ++i)
       options.push_back({toIstr(items()->item(i)->text()), toIstr(items()->item(i)->data(Qt::UserRole).toString())});
     Restyled(dkAcroFormSetOptions(doc(), widget(), options));
-    dkAcroFormSetDefaultValue(doc(), widget(), toIstr(default_));
     SetFlags(kSort, sort_);
     SetFlags(DK_FIELD_FREE_TEXT, free_);
     SetFlags(DK_FIELD_SEVERAL, several_);
     SetFlags(kNoSpelling, !spelling_);
     remember("comboFf", static_cast<int>(dkFieldGetFlags(widget())));
-    return 0;
+    // A field that nobody has filled in shows its default, in every program.
+    const istr before = dkAcroFormGetDefaultValue(widget()), value = dkAcroFormGetValue(widget());
+    const bool changed = dkAcroFormSetDefaultValue(doc(), widget(), toIstr(default_));
+    const bool untouched = value.empty() || value == before;
+    return changed && untouched && !default_.isEmpty() ? dkAcroFormSetValue(doc(), widget(), toIstr(default_)) : 0;
   }
 
  private:

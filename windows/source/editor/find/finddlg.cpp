@@ -111,7 +111,10 @@ void CFindDialog::Open(bool replace) {
   if (!isVisible()) {
     Item<QLabel>("status")->clear();
     item("problems")->hide();
-    begun_ = std::max(frame_.GetSevoView().GetCurrentPage(), 0);
+    const CTalvekSevoView& view = frame_.GetSevoView();
+    begun_ = std::max(view.GetCurrentPage(), 0);
+    view.GetZoom(&zoomBefore_, &zoomModeBefore_);
+    scrollBefore_ = view.GetScrollPosition();
   }
   enableButtons();
   const bool marked = !frame_.GetSevoView().GetMarkedText().places.empty();
@@ -274,6 +277,7 @@ void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& un
   QString text = translated("%1 changes").arg(count.replaced);
   if (count.left) text += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
   if (count.collided) text += u'\n' + translated("Left unchanged, for there is no room: %1").arg(count.collided);
+  if (count.locked) text += u'\n' + translated("Left unchanged, for it is locked: %1").arg(count.locked);
   if (count.overset) text += u'\n' + translated("%1 texts have no room any more.").arg(count.overset);
   say(text, unread);
   item("problems")->setVisible(count.overset > 0);
@@ -297,7 +301,14 @@ void CFindDialog::replaceAll() {
     return replaceInDocument(count, last);
   });
   const bool shows = count.collided && (member == document.GetPortfolioItem() || document.OpenPortfolioItem(member));
-  shows ? void(finder_.GoOn(range_.range, last, 0, this)) : finder_.Forget();
+  if (shows) {
+    finder_.GoOn(range_.range, last, 0, this);
+  } else {
+    finder_.Forget();
+    frame_.GetSevoView().SetZoom(zoomBefore_, zoomModeBefore_);  // that the first match was shown with is no use now
+    frame_.GetSevoView().SetScrollPosition(scrollBefore_);
+  }
+  if (count.replaced) results_.Clear();
   sayReplaced(count, unread);
 }
 

@@ -2,6 +2,7 @@
 // beside the work.
 #pragma once
 
+#include <QPoint>
 #include <QTimer>
 
 #include "editor/find/replaceformat.h"
@@ -57,6 +58,9 @@ class CFindDialog : public CDialog, public CCmdTarget {
   SearchRangeLink range_;
   DKTextSearch search_;  ///< the last one
   bool replacing_ = false, typed_ = false;
-  QTimer typing_;                 ///< runs until nothing was typed for a moment
+  QTimer typing_;          ///< runs until nothing was typed for a moment
+  double zoomBefore_ = 0;  ///< and the rest: where the window stood when the dialog was opened
+  int zoomModeBefore_ = 0;
+  QPoint scrollBefore_;
   int begun_ = 0, searched_ = 0;  ///< the page where the search began, and how many have been searched since
 };

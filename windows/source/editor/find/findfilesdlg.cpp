@@ -37,6 +37,7 @@ enum Data {
   StatusData
 };  // of a row: the file, where it is now, what became of it
 
+constexpr char kLastFolder[] = "FindReplaceFileDialog/lastFolder";
 constexpr char kIgnoreKey[] = "FindRepFile/Ignore Errors", kLinksKey[] = "FindRepFile/Hyperlinks";
 
 // Where changed files go, and those that failed.
@@ -132,9 +133,12 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
   };
   onClick("add", [this] { AddFiles(askOpenFiles(this, translated("Select PDF files for the batch"), kPdfFilter)); });
   onClick("addFolder", [this] {
+    const QString before = profile().value(kLastFolder, GetDialogStartFolder()).toString();
     const QString folder = QFileDialog::getExistingDirectory(
-        this, translated("Add a folder (and sub-folders) to the batch of files"), GetDialogStartFolder());
-    if (!folder.isEmpty()) AddFiles({folder});
+        this, translated("Add a folder (and sub-folders) to the batch of files"), before);
+    if (folder.isEmpty()) return;
+    profile().setValue(kLastFolder, folder);
+    AddFiles({folder});
   });
   onClick("remove", [this] { removeFiles(list_->selectedItems()); });
   onClick("removeAll", [this] {
@@ -255,7 +259,7 @@ void CFindFilesDialog::showCounts(int matches) {
 
 static QString commentOf(const VNKFileMatches& matches) {
   QString text = QString::number(matches.count.replaced);
-  if (const int left = matches.count.left + matches.count.collided)
+  if (const int left = matches.count.left + matches.count.collided + matches.count.locked)
     text += u' ' + translated("(left unchanged: %1)").arg(left);
   if (matches.count.overset)
     text += u' ' + translated("Some text has flowed off the bottom of a text box and has become invisible (overset).");

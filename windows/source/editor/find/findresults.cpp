@@ -40,11 +40,10 @@ FindResults::FindResults(CMainFrame& frame)
   list_->setUniformRowHeights(true);
   list_->setFrameShape(QFrame::NoFrame);
   list_->setItemDelegateForColumn(kText, new MatchDelegate(list_));
-  SayWhenEmpty(translated("No Matches Found"));
   connect(list_, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem* item) { open(item); });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     const bool other = how == CTalvekSevoDoc::Load::Opened || how == CTalvekSevoDoc::Load::Created;
-    if (other && !rows_.empty() && rows_[0].path.isEmpty()) clear();
+    if (other && !rows_.empty() && rows_[0].path.isEmpty()) Clear();
   });
 }
 
@@ -56,16 +55,18 @@ void FindResults::AddButton(CDialog& dialog) {
           [button](bool on) { button->setText(translated(on ? "Hide Re&sults" : "&Show Results")); });
 }
 
-void FindResults::clear() {
+void FindResults::Clear() {
   list_->clear();
   rows_.clear();
+  SayWhenEmpty({});  // nobody has searched
 }
 
 // ---- Filling
 
 void FindResults::Begin(const DKTextSearch& search, What what) {
   constexpr qsizetype kLongestTitle = 40;
-  clear();
+  Clear();
+  SayWhenEmpty(translated("No Matches Found"));
   search_ = search;
   const QString text = QString::fromStdU16String(search.text).left(kLongestTitle);
   const char* title = what == Links ? "Hyperlinks matching: \"%1\"" : "Find Results For: \"%1\"";

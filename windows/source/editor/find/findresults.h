@@ -21,6 +21,9 @@ class FindResults : public CDockablePane {
   /// are, -1 when the user stopped it. Files of a portfolio that cannot be opened are added to `unread`.
   int FindText(const DKTextSearch& search, const SearchRange& range, QStringList& unread, QWidget* window);
 
+  /// The matches are gone, by an edit or with their document.
+  void Clear();
+
   /// The same for matches that somebody else finds.
   enum What { Text, Links };
   void Begin(const DKTextSearch& search, What what = Text);
@@ -38,7 +41,6 @@ class FindResults : public CDockablePane {
 
  private:
   void add(const Row& row, const QString& text, std::size_t first, std::size_t length);
-  void clear();
   void open(const QTreeWidgetItem* item);
   bool openDocument(const Row& row);
   bool showLink(const Row& row);

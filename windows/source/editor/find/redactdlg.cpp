@@ -97,7 +97,7 @@ void CFindRedactDialog::OnRedactSelection() {
     DKDoc* doc = GetActiveDKDoc();
     for (const auto& [index, places] : marked.places) {
       DKPage* page = dkDocGetPage(doc, index);
-      const DKPageText text = vnkPageGetText(page);
+      const DKPageText text = vnkPageGetText(page, true);
       if (const int error = dkPageRedactText(page, text, dkPageTextFindInside(text, places), GetRedactStyle()))
         return error;
     }
@@ -147,7 +147,7 @@ void CFindRedactDialog::redactNext() {
     DocChange what{kRedactChanges, index, index};
     const auto change = [&] {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-      const DKPageText text = vnkPageGetText(page);
+      const DKPageText text = vnkPageGetText(page, true);
       const std::vector<DKTextRange> found = dkPageTextFind(text, search);
       if (match >= found.size()) return 0;
       if (const int error = dkPageRedactText(page, text, {&found[match], 1}, GetRedactStyle())) return error;
@@ -181,7 +181,8 @@ void CFindRedactDialog::redactAll() {
   if (!frame_.GetActiveDocument().EditSlowly("Redact All", DK_PERM_MODIFY, what, change, kFailed)) return;
   finder_.Forget();
 
-  QStringList message{translated("Redacted %1 occurrences").arg(redacted.count)};
+  QStringList message{redacted.count == 1 ? translated("Redacted 1 occurrence")
+                                          : translated("Redacted %1 occurrences").arg(redacted.count)};
   if (redacted.stopped)
     message << translated("The search was stopped: the pages behind the last one were not searched.");
   if (!redacted.damaged.empty())

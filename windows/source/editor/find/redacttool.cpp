@@ -28,7 +28,7 @@ void RedactTool::OnArea(const QRect& document) {
   const Quad area = dkQuadTransform(quadFromRect({drawn.bottom(), drawn.left(), drawn.top(), drawn.right()}), toPage);
   DocChange what{kRedactChanges, index, index};
   const auto change = [&] {
-    if (const int error = dkPageRedactArea(page, vnkPageGetText(page), area, GetRedactStyle())) return error;
+    if (const int error = dkPageRedactArea(page, vnkPageGetText(page, true), area, GetRedactStyle())) return error;
     if (dkDocRedactElsewhere(page->doc)) what.first = what.last = -1;
     return 0;
   };

@@ -1,6 +1,7 @@
 #include "editor/links/linkdialog.h"
 
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLayout>
 #include <QLineEdit>
@@ -26,7 +27,7 @@ constexpr struct {
     {VNKAnnotKind::Table, DKLink::None, "Use table boxes to help preserve tabular layout during export", "&Label:"},
     {VNKAnnotKind::Link, DKLink::File,
      "Click the Select File button to choose any file to open, including other applications.", "&File:"},
-    {VNKAnnotKind::Link, DKLink::URI, "Link to a document using in the World Wide Web.", "&URL:"}};
+    {VNKAnnotKind::Link, DKLink::URI, "Link to a document on the World Wide Web.", "&URL:"}};
 
 constexpr struct {
   DKDest::Fit fit;
@@ -59,6 +60,7 @@ CLinkDialog::CLinkDialog(const CTalvekSevoView& view, QWidget* parent)
   Bind("target", target_);
   Bind("ignoreBorders", ignoresBorders_);
   Bind("openIn", openIn_);
+  types->installEventFilter(this);
   OnUser("type", [this] { changeType(); });
   OnUser("zoom", [this] {
     Read();
@@ -106,6 +108,18 @@ void CLinkDialog::changeType() {
   target_ = text(type_);
   Show();
   showType();
+  if (!byArrow_ && type_ != CropBox) item(type_ == GoToView ? "zoom" : "target")->setFocus();
+}
+
+// Whoever goes through the list with the arrow keys stays there. Whoever chooses from it goes on to what has appeared.
+bool CLinkDialog::eventFilter(QObject* watched, QEvent* event) {
+  if (watched == item("type") && event->type() == QEvent::KeyPress) {
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    byArrow_ = key != Qt::Key_Space && key != Qt::Key_F4 && !static_cast<QKeyEvent*>(event)->modifiers();
+  } else if (watched == item("type") && event->type() == QEvent::MouseButtonPress) {
+    byArrow_ = false;
+  }
+  return CDialog::eventFilter(watched, event);
 }
 
 void CLinkDialog::showType() {

@@ -21,6 +21,7 @@ class CLinkDialog : public CDialog {
 
  protected:
   void OnOK() override;
+  bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
   enum Type { GoToView, CropBox, ImageBox, TableBox, OpenFile, WebLink };
@@ -40,5 +41,6 @@ class CLinkDialog : public CDialog {
   DKDest shown_;  ///< by the window when the dialog was opened
   int type_ = 0, shownType_ = 0, zoom_ = 0, zoomBefore_ = 0, openIn_ = 0;
   bool visible_ = false, ignoresBorders_ = false, keepsTarget_ = false;
+  bool byArrow_ = false;                     ///< the type is being changed so
   QString target_, file_, address_, label_;  ///< the text field, and what it held for each type
 };

@@ -49,8 +49,8 @@ CDuplicateAcrossPagesDialog::CDuplicateAcrossPagesDialog(bool deletes, int pageC
     : PageRangeDialog(deletes ? "DeleteAcrossPages" : "CloneAcrossPages", pageCount, selection, parent),
       deletes_(deletes) {
   Item<QPushButton>("ok")->setText(translated(deletes ? "&Delete" : "&Clone"));
-  item("range.current")->hide();  // that is where the objects are
-  if (selection.pages.empty()) range_.ChooseAll();
+  item("range.current")->hide();                       // that is where the objects are
+  if (selection.pages.size() < 2) range_.ChooseAll();  // the current one is always selected as a thumbnail
   if (!deletes) Bind("replace", replace_);
 }
 
@@ -108,7 +108,7 @@ void AcrossPages::OnAcross(int id) {
   QString leftOut;
   int numbers = 0;
   frame_.GetActiveDocument().EditEachPage(
-      deletes ? "Delete Across Pages" : "Clone Across Pages", dialog.pages,
+      deletes ? "Delete Across Pages" : "Copy Across Pages", dialog.pages,
       [&](DKPage* page) {
         const int error = across.Apply(page);
         return error || deletes ? error : vnkPageUpdateNumbers(page, numbers);

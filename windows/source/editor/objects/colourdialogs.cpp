@@ -15,7 +15,7 @@ FindRepColourDlg::FindRepColourDlg(const ColourValue& find, const ColourValue& r
       find_{Item<QComboBox>("find"), {}},
       replacement_{Item<QComboBox>("replacement"), {}} {
   Item<QPushButton>("ok")->setText(translated("&Replace All"));
-  if (selection.pages.empty()) range_.ChooseAll();
+  if (selection.pages.size() < 2) range_.ChooseAll();
   Bind("fills", fills_);
   Bind("lines", lines_);
   Bind("texts", texts_);

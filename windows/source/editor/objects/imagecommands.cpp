@@ -212,19 +212,20 @@ void ImageCommands::OnNameImages() {
 
 void ImageCommands::NameSelected() {
   if (!naming_ || tool_.selected().empty()) return;
-  std::vector<DKImage*> unnamed = images();
-  std::erase_if(unnamed, [&](const DKImage* each) {
-    return !hasObject(each) || dkImageGetName(each).find(naming_->name) != istr::npos;
+  std::vector<DKImage*> named = images();
+  const auto hasName = [&](const DKImage* each) { return dkImageGetName(each).find(naming_->name) != istr::npos; };
+  std::erase_if(named, [&](const DKImage* each) {
+    return !hasObject(each) || (hasName(each) && dkImageGetFit(each).scale == naming_->scale);
   });
-  if (unnamed.empty()) return;
+  if (named.empty()) return;
   const bool done = tool_.EditPage(tool_.GetKeptPage(), "Name Images", [&](DKPage* page) {
     int number = 0;
-    for (DKImage* image : unnamed) {
+    for (DKImage* image : named) {
       const auto next = [&] { return naming_->name + utf8toistr("-" + std::to_string(number)); };
       while (dkPageImageNameUsed(page, next())) ++number;
       DKImageFit fit = dkImageGetFit(image);
       fit.scale = naming_->scale;
-      if (const int error = dkImageSetName(page, image, next())) return error;
+      if (const int error = hasName(image) ? 0 : dkImageSetName(page, image, next())) return error;
       if (const int error = dkImageSetFit(page, image, fit)) return error;
     }
     return 0;

@@ -35,6 +35,7 @@
 
 namespace {
 
+constexpr int kLayersPane = 3257;
 constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
 
 // Only texts have a ground.
@@ -95,7 +96,7 @@ void ObjectCommands::OnUpdateSeveral(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnUpdateDistribute(CCmdUI& ui) {
-  ui.Enable(tool_.GetChangeable().size() > 2);
+  ui.Enable(!tool_.GetChangeable().empty() && tool_.GetCount() > 2);
 }
 
 void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
@@ -107,7 +108,7 @@ void ObjectCommands::OnUpdateUngroup(CCmdUI& ui) {
 // Top, middle, bottom, left, centre, right of all selected objects together; of the page for a single one.
 void ObjectCommands::OnAlign(int id) {
   const DKPage* page = tool_.page();
-  const bool single = tool_.selected().size() == 1;
+  const bool single = tool_.GetCount() == 1;
   const QRectF all = single ? QRectF(0, 0, dkPageGetShownWidth(page), dkPageGetShownHeight(page)) : tool_.GetBounds();
   tool_.TransformEach("Align Objects", [=, this](const DKVisual* each) {
     const QRectF box = tool_.GetBox(each);
@@ -139,6 +140,7 @@ void ObjectCommands::OnDistribute(int id) {
   std::vector<Span> spans;
   double room = 0;
   for (const DKVisual* each : tool_.GetSelectedInOrder()) {
+    if (tool_.GetWhole(each) != each) continue;
     const QRectF box = tool_.GetBox(each);
     spans.push_back(across ? Span{box.left(), box.width(), each} : Span{box.top(), box.height(), each});
     room -= spans.back().size;
@@ -262,6 +264,7 @@ void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
 void ObjectCommands::OnSendToLayer() {
   DKDict* layer = layers_.GetSelectedLayer();
   if (!layer) {
+    if (!layers_.isVisible()) CommandRouter::get().Run(kLayersPane);
     showMessage(
         translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
                    "layers window first. Then choose 'Send To Layer' again."));
@@ -409,12 +412,22 @@ void ObjectCommands::OnAddToClip() {
 
 // ---- Borders and backgrounds
 
+// A text box has one around all of it.
 void ObjectCommands::addFrame(const DKFrame& frame) {
+  std::vector<std::pair<const DKVisual*, std::vector<DKVisual*>>> wholes;
+  for (DKVisual* each : tool_.GetSelectedInOrder()) {
+    const DKVisual* whole = tool_.GetWhole(each);
+    const auto known = std::ranges::find(wholes, whole, [](const auto& entry) { return entry.first; });
+    (known == wholes.end() ? wholes.emplace_back(whole, std::vector<DKVisual*>()) : *known).second.push_back(each);
+  }
   std::vector<DKVisual*> groups;
-  const bool done = tool_.Edit("Border", [&](DKPage* page, DKVisual* each) {
-    const int error = dkVisAddBorderBackground(page, each, frame, each);
-    groups.push_back(each);
-    return error;
+  const bool done = tool_.EditPage(tool_.GetKeptPage(), "Border", [&](DKPage* page) {
+    for (const auto& [whole, objects] : wholes) {
+      DKVisual* group = nullptr;
+      if (const int error = dkVisListAddFrame(page, objects, frame, group)) return error;
+      groups.push_back(group);
+    }
+    return 0;
   });
   if (done) tool_.SetSelected(std::move(groups));
 }
@@ -596,10 +609,12 @@ void ObjectCommands::OnOpacity() {
 
 void AddObjects(CMainFrame& frame) {
   auto* layers = new LayersPane(frame);
-  frame.AddPane(layers, 3257);
+  frame.AddPane(layers, kLayersPane);
   using View = CTalvekSevoView;
   ObjectTool& tool =
       frame.AddTool({{3163, View::ObjectTool}, {3164, View::RotateTool}}, std::make_unique<ObjectTool>(frame));
+  constexpr int kNoteTool = 22;  // CommentTool
+  tool.SetAbove(frame.GetSevoView().GetTool(kNoteTool));
   frame.AddPane(new TransformPane(frame, tool), 4712);
   DrawTool& drawing = frame.AddTool({{3403, DrawTool::Pencil},
                                      {3404, DrawTool::Rectangle},

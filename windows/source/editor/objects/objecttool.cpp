@@ -10,6 +10,7 @@
 #include <unordered_set>
 
 #include "corvan2/flow/beginedit.h"
+#include "dkd/form/dkplaces.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -44,7 +45,7 @@ Quad quadOf(const QRectF& box) {
   return quadFromRect(toRect(box));
 }
 
-QRectF boxOf(const Quad& quad) {
+QRectF boundsOf(const Quad& quad) {
   return toQRectF(rectFromQuad(quad));
 }
 
@@ -100,6 +101,7 @@ void ObjectTool::Leave() {
   if (drag_ == Drag::Guide) frame_.GetSwitches().DropGuide();
   drag_ = Drag::None;
   SetSelected({});
+  if (above_) above_->Leave();
 }
 
 // Texts that several lines share are cut when the lines of their page are first looked for. That comes before one is
@@ -118,24 +120,29 @@ DKVisual* ObjectTool::objectAt(QPoint client, int& page) const {
   return page < 0 ? nullptr : dkPageFindObjectAt(pageToSelectOn(page), point, view.column().zoom());
 }
 
+std::vector<DKVisual*> ObjectTool::wholeOf(int page, DKVisual* hit) const {
+  VNKTextBox box;
+  if (!hit) return {};
+  return vnkPageFindTextBox(dkDocGetPage(GetActiveDKDoc(), page), hit, box) ? box.objects : std::vector{hit};
+}
+
 void ObjectTool::Select(QPoint client, bool add) {
   int index;
   DKVisual* hit = objectAt(client, index);
-  std::vector<DKVisual*> objects = selected_;
-  const auto known = std::find(objects.begin(), objects.end(), hit);
-  const bool isKnown = hit && known != objects.end();
+  const bool isKnown = hit && std::find(selected_.begin(), selected_.end(), hit) != selected_.end();
   if (!add && isKnown) return;  // the others are to be dragged along
-  if (isKnown)
-    objects.erase(known);
-  else if (!add || index != page_)
-    objects.clear();
-  if (hit && !isKnown) objects.push_back(hit);
+  const std::vector<DKVisual*> whole = wholeOf(index, hit);
+  std::vector<DKVisual*> objects = add && index == page_ ? selected_ : std::vector<DKVisual*>();
+  std::erase_if(objects, [&](DKVisual* each) { return std::find(whole.begin(), whole.end(), each) != whole.end(); });
+  if (!isKnown) objects.insert(objects.end(), whole.begin(), whole.end());
   SetSelected(std::move(objects), index);
+  if (const VNKTextBox* box = singleBox(); box && box->paras > 1)
+    SetStatusText(translated("This text box has several paragraphs. Alt+click takes one of them."));
 }
 
 void ObjectTool::selectAgain(const DocSelection& selection) {
   DKPage* page = selection.places.empty() ? nullptr : dkDocGetPage(GetActiveDKDoc(), selection.page);
-  if (!page || frame_.GetSevoView().GetToolCommands() != this) return Leave();
+  if (!page || frame_.GetSevoView().GetToolCommands() != this) return SetSelected({});
   std::vector<DKVisual*> objects = dkPageFindAtPlaces(page, selection.places);
   std::erase_if(objects, [page](const DKVisual* each) { return !dkPageObjectIsPickable(page, each); });
   SetSelected(std::move(objects), selection.page);
@@ -153,8 +160,10 @@ void ObjectTool::hover() {
   // A page that was not read yet is not read for this.
   DKVisual* hit = page && page->content ? dkPageFindObjectAt(page, point, view.column().zoom()) : nullptr;
   if (!hit || std::find(selected_.begin(), selected_.end(), hit) != selected_.end()) return endHover();
+  VNKTextBox box;
   hoverPage_ = index;
-  hoverFrame_ = dkQuadTransform(dkVisGetFrame(hit), dkPageGetMatrix(page));
+  hoverFrame_ =
+      dkQuadTransform(vnkPageFindTextBox(page, hit, box) ? box.frame : dkVisGetFrame(hit), dkPageGetMatrix(page));
   view.viewport()->update();
 }
 
@@ -187,24 +196,55 @@ void ObjectTool::selectOnPage(int index, const std::function<bool(const DKVisual
 }
 
 ObjectTool::Places& ObjectTool::places() const {
-  if (places_ && places_->state == GetDocState()) return *places_;
-  places_ = Places{GetDocState(), {}, {}};
-  const DKMatrix shown = selected_.empty() ? DKMatrix() : dkPageGetMatrix(page());
-  for (const DKVisual* each : selected_) {
-    const Quad frame = dkQuadTransform(dkVisGetFrame(each), shown);
-    places_->bounds |= boxOf(frame);
-    if (selected_.size() <= kMostFrames) places_->frames.push_back(frame);
-  }
-  if (selected_.size() > kMostFrames) places_->frames = {quadOf(places_->bounds)};
+  if (!places_ || places_->state != GetDocState())
+    setPlaces(selected_.empty() ? std::vector<VNKTextBox>() : vnkPageFindTextBoxes(page(), selected_));
   return *places_;
 }
 
+void ObjectTool::setPlaces(std::vector<VNKTextBox> boxes) const {
+  places_ = Places{GetDocState(), {}, {}};
+  places_->boxes = std::move(boxes);
+  const DKMatrix shown = selected_.empty() ? DKMatrix() : dkPageGetMatrix(page());
+  const auto add = [&](const Quad& quad) {
+    const Quad frame = dkQuadTransform(quad, shown);
+    places_->bounds |= boundsOf(frame);
+    places_->frames.push_back(frame);
+  };
+  for (std::size_t i = 0; i < places_->boxes.size(); ++i) {
+    for (const DKVisual* each : places_->boxes[i].objects) places_->boxOf[each] = i;
+    add(places_->boxes[i].frame);
+  }
+  for (const DKVisual* each : selected_) {
+    if (!places_->boxOf.contains(each)) add(dkVisGetFrame(each));
+  }
+  if (places_->frames.size() > kMostFrames) places_->frames = {quadOf(places_->bounds)};
+}
+
+const VNKTextBox* ObjectTool::boxOf(const DKVisual* visual) const {
+  const auto found = places().boxOf.find(visual);
+  return found == places().boxOf.end() ? nullptr : &places().boxes[found->second];
+}
+
+const VNKTextBox* ObjectTool::singleBox() const {
+  return selected_.empty() || GetCount() > 1 ? nullptr : boxOf(selected_[0]);
+}
+
+std::size_t ObjectTool::GetCount() const {
+  return selected_.size() - places().boxOf.size() + places().boxes.size();
+}
+
+const DKVisual* ObjectTool::GetWhole(const DKVisual* visual) const {
+  const VNKTextBox* box = boxOf(visual);
+  return box ? box->objects[0] : visual;
+}
+
 Quad ObjectTool::GetFrameOf(const DKVisual* visual) const {
-  return dkQuadTransform(dkVisGetFrame(visual), dkPageGetMatrix(page()));
+  const VNKTextBox* box = boxOf(visual);
+  return dkQuadTransform(box ? box->frame : dkVisGetFrame(visual), dkPageGetMatrix(page()));
 }
 
 QRectF ObjectTool::GetBox(const DKVisual* visual) const {
-  return boxOf(GetFrameOf(visual));
+  return boundsOf(GetFrameOf(visual));
 }
 
 QRectF ObjectTool::GetBounds() const {
@@ -212,7 +252,7 @@ QRectF ObjectTool::GetBounds() const {
 }
 
 Quad ObjectTool::GetFrame() const {
-  return selected_.size() == 1 ? places().frames[0] : quadOf(places().bounds);
+  return GetCount() == 1 ? places().frames[0] : quadOf(places().bounds);
 }
 
 const DKVisSummary& ObjectTool::GetSummary() const {
@@ -273,6 +313,7 @@ CSevoSelectRect ObjectTool::around() const {
   }
   rect.SetUp(page_, GetFrame(),
              rotates()                                      ? Rect::Turning
+             : singleBox()                                  ? Rect::Free
              : !MayScale()                                  ? Rect::None
              : GetDocUserRestriction("PreserveAspectRatio") ? Rect::Corners
                                                             : Rect::Free);
@@ -338,22 +379,37 @@ void ObjectTool::press(QMouseEvent& event) {
   dragged_.Begin(grip_, pressed_);
 }
 
-// Without Shift the one object that was clicked, with Alt the one beneath it.
-void ObjectTool::click(Qt::KeyboardModifiers keys) {
+// Goes deeper: from a text box to the paragraph, to the piece of a line that the file has, and to what lies beneath.
+void ObjectTool::clickBeneath() {
   int index;
-  if (keys & Qt::AltModifier) {
-    Point point;
-    const CTalvekSevoView& view = frame_.GetSevoView();
-    index = view.PointToPageSpace(now_, point);
-    if (index < 0) return;
-    DKVisual* current = selected_.empty() ? nullptr : selected_.back();
-    current = dkPageNextObjectBeneath(dkDocGetPage(GetActiveDKDoc(), index), current, point, view.column().zoom());
-    return current ? SetSelected({current}, index) : SetSelected({});
-  }
+  DKVisual* hit = objectAt(now_, index);
+  DKPage* page = index < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), index);
+  if (!page) return;
+  const auto isSelected = [this](const std::vector<DKVisual*>& objects) {
+    return selected_.size() == objects.size() &&
+           std::is_permutation(selected_.begin(), selected_.end(), objects.begin());
+  };
+  VNKTextBox box, para;
+  const bool inBox = vnkPageFindTextBox(page, hit, box) && vnkPageFindTextPara(page, hit, para);
+  if (inBox && isSelected(box.objects) && para.objects.size() < box.objects.size())
+    return SetSelected(para.objects, index);
+  if (inBox && (isSelected(box.objects) || isSelected(para.objects)) && selected_.size() > 1)
+    return SetSelected({hit}, index);
+  Point point;
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  view.PointToPageSpace(now_, point);
+  DKVisual* current = selected_.empty() ? nullptr : selected_.back();
+  SetSelected(wholeOf(index, dkPageNextObjectBeneath(page, current, point, view.column().zoom())), index);
+}
+
+// Without Shift the one object that was clicked.
+void ObjectTool::click(Qt::KeyboardModifiers keys) {
+  if (keys & Qt::AltModifier) return clickBeneath();
   if (selects_) return;
   if (keys & Qt::ShiftModifier) return Select(now_, true);
+  int index;
   DKVisual* hit = objectAt(now_, index);
-  hit ? SetSelected({hit}, index) : SetSelected({});
+  SetSelected(wholeOf(index, hit), hit ? index : -1);
 }
 
 void ObjectTool::moveLineEnd(const DKMatrix& drag) {
@@ -366,6 +422,22 @@ void ObjectTool::moveLineEnd(const DKMatrix& drag) {
   });
 }
 
+// The frame changes, and the text is set anew in it.
+void ObjectTool::resizeBox(const DKMatrix& drag) {
+  const std::vector<DKVisual*> texts = singleBox()->objects;
+  const Quad frame = singleBox()->frame;
+  const bool annots = !singleBox()->annots.empty();
+  VNKTextBox box;
+  const int index = page_;
+  const bool done = EditPage(
+      index, "Resize Text Box",
+      [&](DKPage* page) {
+        return vnkTextBoxResize(page, texts[0], dkQuadTransform(frame, dkPageFromShown(page, drag)), box);
+      },
+      annots);
+  if (done) SetSelected(box.objects, index);
+}
+
 void ObjectTool::endDrag(Qt::KeyboardModifiers keys) {
   const DKMatrix drag = dragMatrix(now_);
   const auto all = [&](const DKVisual*) { return drag; };
@@ -375,6 +447,8 @@ void ObjectTool::endDrag(Qt::KeyboardModifiers keys) {
                   keys & Qt::ControlModifier ? Copy : Transform);
   else if (dragged_.IsLine())
     moveLineEnd(drag);
+  else if (singleBox() && !rotates() && !(keys & Qt::ControlModifier && MayScale()))
+    resizeBox(drag);
   else if (rotates())
     TransformEach(corner ? "Rotate Objects" : "Skew Objects", all, KeepLines);
   else
@@ -388,7 +462,7 @@ void ObjectTool::release(QMouseEvent& event) {
   if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
     Select(now_, event.modifiers() & Qt::ShiftModifier);
   // Only now, for the second press can as well begin a drag.
-  const bool text = selected_.size() == 1 && selected_[0]->kind == DKVisualKind::Text;
+  const bool text = singleBox() || (selected_.size() == 1 && selected_[0]->kind == DKVisualKind::Text);
   const bool opens = std::exchange(twice_, false) && !moved && drag == Drag::Move && text;
   if (moved && (drag == Drag::Move || drag == Drag::Handle))
     endDrag(event.modifiers());
@@ -402,8 +476,24 @@ bool ObjectTool::hasMoved() const {
   return (frame_.GetSevoView().ClientToDoc(now_) - pressed_).manhattanLength() >= QApplication::startDragDistance();
 }
 
+// With Shift and Alt objects are chosen, and the handles of those that are selected lie above all.
+bool ObjectTool::givesAbove(QMouseEvent& event) {
+  if (!above_ || rotates() || drag_ != Drag::None) return false;
+  const bool press = event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
+  const bool objects = press && (event.modifiers() & (Qt::ShiftModifier | Qt::AltModifier) ||
+                                 CSevoSelectRect::IsHandle(around().HitTest(frame_.GetSevoView(), now_)));
+  if (objects) above_->Leave();
+  if (objects || !above_->OnMouse(event)) return false;
+  SetSelected({});
+  return true;
+}
+
 bool ObjectTool::OnMouse(QMouseEvent& event) {
   now_ = event.position().toPoint();
+  if (givesAbove(event)) {
+    endHover();
+    return true;
+  }
   if (event.type() == QEvent::MouseMove && !event.buttons())
     hoverTimer_.start();
   else
@@ -460,6 +550,7 @@ int ObjectTool::GetPermission(int tool) const {
 
 const char* ObjectTool::GetContextMenu(int tool, QPoint client) {
   if (tool != CTalvekSevoView::ObjectTool) return nullptr;
+  if (const char* menu = above_ ? above_->GetContextMenu(tool, client) : nullptr) return SetSelected({}), menu;
   Select(client, false);
   return "object";
 }
@@ -475,11 +566,12 @@ QCursor ObjectTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
   if (CSevoSelectRect::IsHandle(grip)) return rect.GetCursor(grip);
   const ViewSwitches::Guide guide = drag_ == Drag::Guide ? guide_ : frame_.GetSwitches().GuideAt(client);
   if (guide.page >= 0) return guide.vertical ? Qt::SplitHCursor : Qt::SplitVCursor;
-  return isOverSelected(client) ? Qt::SizeAllCursor : Qt::ArrowCursor;
+  if (isOverSelected(client)) return Qt::SizeAllCursor;
+  return above_ && !rotates() ? above_->GetCursor(client, keys) : QCursor(Qt::ArrowCursor);
 }
 
 bool ObjectTool::OnKey(QKeyEvent& event) {
-  if (selected_.empty()) return false;
+  if (selected_.empty()) return above_ && above_->OnKey(event);
   const double step = event.modifiers() & Qt::ShiftModifier ? 10 : 1;
   const auto move = [&](double x, double y) {
     nudge(x * step, y * step);
@@ -547,12 +639,14 @@ void ObjectTool::Paint(QPainter& painter, int index) {
     painter.setPen(faint);
     painter.drawPolygon(CSevoSelectRect::ToClient(view, index, hoverFrame_));
   }
+  if (hasAbove()) above_->Paint(painter, index);
   if (index != page_ || selected_.empty()) return;
   const bool dragging = (drag_ == Drag::Move || drag_ == Drag::Handle) && hasMoved();
   const DKMatrix drag = dragging ? dragMatrix(now_) : DKMatrix();
   if (dragging) {
-    paintMoving(painter, drag);
-    if (!rotates()) frame_.GetSwitches().PaintCaught(painter, index, boxOf(dkQuadTransform(dragged_.quad(), drag)));
+    const bool sets = drag_ == Drag::Handle && singleBox() && !rotates();  // its letters don't grow with it
+    if (!sets || (QApplication::keyboardModifiers() & Qt::ControlModifier && MayScale())) paintMoving(painter, drag);
+    if (!rotates()) frame_.GetSwitches().PaintCaught(painter, index, boundsOf(dkQuadTransform(dragged_.quad(), drag)));
   }
   const bool chosen = view.GetToolCommands() == this;  // the pipette only shows what is selected
   // The colour and width of a line could not be seen under a frame.
@@ -576,10 +670,10 @@ bool ObjectTool::Edit(const char* name, const std::function<int(DKPage* page, DK
   });
 }
 
-bool ObjectTool::EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change) {
+bool ObjectTool::EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change, bool annots) {
   endHover();
   return frame_.GetActiveDocument().Edit(
-      name, DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, index, index},
+      name, DK_PERM_MODIFY, {DocChange::Look | DocChange::Text | (annots ? DocChange::Annots : 0), index, index},
       [&] { return change(dkDocGetPage(GetActiveDKDoc(), index)); }, "The objects could not be changed.");
 }
 
@@ -595,28 +689,45 @@ static void findFrames(DKPage* page, const std::vector<DKVisual*>& objects) {
 
 void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(const DKVisual* each)>& matrixFor,
                                int how) {
+  if (selected_.empty()) return;
+  const bool copy = how & Copy;
+  if (!copy) findFrames(page(), GetChangeable());
+  // What moves alike moves together, with the clips around it. Where things are is asked before the first one moves.
+  std::vector<std::pair<DKMatrix, std::vector<DKVisual*>>> moves;
+  std::vector<VNKTextBox> boxes = places().boxes;
+  std::vector<DKMatrix> ofBoxes;
+  const auto matrixOf = [&](const DKVisual* each) {
+    return KeepLockedEdges(matrixFor(GetWhole(each)), GetFrameOf(each));
+  };
+  for (DKVisual* each : selected_) {
+    const DKMatrix shown = matrixOf(each);
+    if (moves.empty() || moves.back().first != shown) moves.push_back({shown, {}});
+    moves.back().second.push_back(each);
+  }
+  for (const VNKTextBox& box : boxes) ofBoxes.push_back(matrixOf(box.objects[0]));
+
   std::vector<DKVisual*> copies;
-  if (!(how & Copy) && page()) findFrames(page(), GetChangeable());
-  const bool done = !selected_.empty() && EditPage(page_, name, [&](DKPage* page) {
-    // What moves alike moves together, with the clips around it.
-    std::vector<std::pair<DKMatrix, std::vector<DKVisual*>>> moves;
-    for (DKVisual* each : selected_) {
-      const DKMatrix shown =
-          KeepLockedEdges(matrixFor(each), dkQuadTransform(dkVisGetFrame(each), dkPageGetMatrix(page)));
-      if (how & Copy) {
+  const auto transform = [&](DKPage* page) {
+    for (auto& [shown, objects] : moves) {
+      for (DKVisual*& each : objects) {
+        if (!copy) break;
         if (const int error = dkVisDuplicate(page, each, each)) return error;
         copies.push_back(each);
       }
-      if (moves.empty() || moves.back().first != shown) moves.push_back({shown, {}});
-      moves.back().second.push_back(each);
-    }
-    for (const auto& [shown, objects] : moves) {
       const double lineScale = how & KeepLines ? 1 : dkMatrixGetLineScale(shown);
       if (const int error = dkVisListTransform(page, objects, dkPageFromShown(page, shown), lineScale)) return error;
     }
+    for (std::size_t i = 0; i < boxes.size() && !copy; ++i) {
+      const DKMatrix move = dkPageFromShown(page, ofBoxes[i]);
+      boxes[i].frame = dkQuadTransform(boxes[i].frame, move);
+      if (std::abs(move.b) + std::abs(move.c) > 1e-9) continue;  // annotations can't be turned
+      for (DKDict* annot : boxes[i].annots) dkAnnotMove(annot, move);
+    }
     return 0;
-  });
-  if (done && how & Copy) SetSelected(std::move(copies));
+  };
+  const auto hasAnnots = [](const VNKTextBox& box) { return !box.annots.empty(); };
+  const bool done = EditPage(page_, name, transform, std::any_of(boxes.begin(), boxes.end(), hasAnnots));
+  if (done) copy ? SetSelected(std::move(copies)) : setPlaces(std::move(boxes));
 }
 
 void ObjectTool::OnUpdateTool(CCmdUI& ui) {
@@ -647,6 +758,7 @@ void ObjectTool::OnSelectAll() {
 }
 
 QRect ObjectTool::GetSubject() const {
+  if (hasAbove()) return above_->GetSubject();
   return selected_.empty() ? QRect() : frame_.GetSevoView().PageRectToClient(page_, GetBounds());
 }
 

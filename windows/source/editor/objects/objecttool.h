@@ -1,5 +1,6 @@
 // The object tool selects objects of a page, moves, stretches and deletes them; the rotate tool turns them by their
-// corners and slants them by their sides. A single line has grips at its ends instead.
+// corners and slants them by their sides. A single line has grips at its ends instead. All texts of a text box are one
+// object for the user: `selected` has each of them, and GetFrameOf gives the frame of their box.
 #pragma once
 
 #include <QElapsedTimer>
@@ -7,9 +8,11 @@
 #include <QTimer>
 #include <functional>
 #include <optional>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
+#include "corvan2/flow/textboxes.h"
 #include "dkd/visual/dkvissummary.h"
 #include "global/quad.h"
 #include "platform/command.h"
@@ -32,13 +35,17 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void Leave() override;
   QRect GetSubject() const override;
   int GetKeptPage() const override { return page_; }
-  CCmdTarget* GetCommands() override { return this; }
+  CCmdTarget* GetCommands() override { return hasAbove() ? above_->GetCommands() : this; }
   const char* GetHint(int tool) const override;
   int GetPermission(int tool) const override;
   const char* GetContextMenu(int tool, QPoint client) override;
   const char* GetMenuOfSelected(int tool, QPoint middle) override {
-    return selected_.empty() ? GetContextMenu(tool, middle) : "object";
+    return hasAbove()          ? above_->GetMenuOfSelected(tool, middle)
+           : selected_.empty() ? GetContextMenu(tool, middle)
+                               : "object";
   }
+  /// A tool for what lies above the objects has the mouse and the keys first: what is seen is what is meant.
+  void SetAbove(ViewTool* above) { above_ = above; }
   bool FillsFields() const override { return true; }
   bool ShowsClips() const override { return true; }
   bool KeepsSelection() const override { return true; }
@@ -51,6 +58,9 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void SetSelected(std::vector<DKVisual*> objects, int page = -1);
   /// The page of the selected objects; nullptr when there are none.
   DKPage* page() const;
+  /// How many objects the user sees selected, and the one that stands for all of the same text box.
+  std::size_t GetCount() const;
+  const DKVisual* GetWhole(const DKVisual* visual) const;
   /// Around an object, and around all selected ones, in points of the page as it is shown.
   QRectF GetBox(const DKVisual* visual) const;
   QRectF GetBounds() const;
@@ -65,8 +75,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Changes each selected object; one step for Undo, by this name, or one with the last edit for nullptr. Messages say
   /// why something cannot be; then it returns false.
   bool Edit(const char* name, const std::function<int(DKPage* page, DKVisual* visual)>& change);
-  /// The same for a change of the page as a whole.
-  bool EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change);
+  /// The same for a change of the page as a whole, with its `annots` or without.
+  bool EditPage(int index, const char* name, const std::function<int(DKPage* page)>& change, bool annots = false);
   enum How { Transform = 0, KeepLines = 1, Copy = 2 };
   /// The same for movements, in points of the page as it is shown. Lines grow with their object, unless they are to
   /// keep their width. A copy is moved in place of the object, and selected, when that is wanted.
@@ -90,14 +100,26 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   struct Places {
     std::pair<std::uint64_t, std::uint64_t> state;  ///< of the document
     QRectF bounds;
-    std::vector<Quad> frames;  ///< one around all when they are very many
+    std::vector<Quad> frames;            ///< one around all when they are very many
+    std::vector<VNKTextBox> boxes = {};  ///< that are selected as a whole
+    std::unordered_map<const DKVisual*, std::size_t> boxOf = {};
     std::optional<DKVisSummary> summary = {};
   };
   Places& places() const;
+  void setPlaces(std::vector<VNKTextBox> boxes) const;
+  const VNKTextBox* boxOf(const DKVisual* visual) const;
+  /// The only thing selected is a text box.
+  const VNKTextBox* singleBox() const;
+  /// All that a click on this object takes.
+  std::vector<DKVisual*> wholeOf(int page, DKVisual* hit) const;
+  void clickBeneath();
+  void resizeBox(const DKMatrix& drag);
   bool rotates() const;
   /// The object under a point of the window, and its page; nullptr when there is none.
   DKVisual* objectAt(QPoint client, int& page) const;
   CSevoSelectRect around() const;
+  bool hasAbove() const { return selected_.empty() && above_ && above_->GetCommands(); }
+  bool givesAbove(QMouseEvent& event);
   bool isOverSelected(QPoint client) const;
   DKMatrix dragMatrix(QPoint client) const;
   void paintMoving(QPainter& painter, const DKMatrix& drag) const;
@@ -121,6 +143,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void OnUpdateTool(CCmdUI& ui);
 
   CMainFrame& frame_;
+  ViewTool* above_ = nullptr;
   int page_ = -1;
   std::vector<DKVisual*> selected_;
   mutable std::optional<Places> places_;

@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QFileInfo>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTreeWidget>
 
@@ -134,6 +135,8 @@ CPageLabels::CPageLabels(DKDoc* doc, int currentPage, QWidget* parent)
   connect(Item<QPushButton>("delete"), &QPushButton::clicked, this, [this] { remove(); });
   connect(list_, &QTreeWidget::itemSelectionChanged, this, [this] { selectRow(); });
   fillList(-1);
+  Item<QPushButton>("add")->setDefault(true);
+  item("prefix")->setFocus();
 }
 
 void CPageLabels::fillList(int selectedStart) {
@@ -175,6 +178,8 @@ void CPageLabels::add() {
   Read();
   edit([this] { dkDocSetPageLabel(doc_, {page_ - 1, kLabelStyles[style_], start_, prefix_.toStdU16String()}); });
   fillList(page_ - 1);
+  Item<QLineEdit>("prefix")->setFocus();
+  Item<QLineEdit>("prefix")->selectAll();
 }
 
 void CPageLabels::remove() {
@@ -188,7 +193,8 @@ CChangeLog::CChangeLog(DKDoc* doc, QWidget* parent) : CDialog("ChangeLog", paren
   auto* list = Item<QTreeWidget>("changes");
   const std::vector<DKChange> changes = dkDocGetChanges(doc);
   for (auto change = changes.rbegin(); change != changes.rend(); ++change) {
-    new QTreeWidgetItem(list, {dateText(change->date), QString::fromStdU16String(change->user),
+    const QString user = QString::fromStdU16String(change->user);
+    new QTreeWidgetItem(list, {dateText(change->date), user.isEmpty() ? translated("(unknown)") : user,
                                QString::fromStdString(dkChangeGetPages(*change))});
   }
   if (changes.empty()) new QTreeWidgetItem(list, {translated("Never edited by Dovra")});

@@ -14,10 +14,11 @@
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 
-int joinFiles(const QStringList& files, const QString& target, VNKProgress& progress) {
+int joinFiles(const QStringList& files, const QString& target, VNKProgress& progress, QString* failed) {
   std::unique_ptr<DKDoc> joined;
   for (qsizetype i = 0; i < files.size(); ++i) {
     std::unique_ptr<DKDoc> source;
+    if (failed) *failed = files[i];
     progress.Status(0, "Joining file %lld of %lld", static_cast<long long>(i + 1),
                     static_cast<long long>(files.size()));
     if (const int error = openPagesFile(files[i], {}, source)) return error;
@@ -34,6 +35,7 @@ int joinFiles(const QStringList& files, const QString& target, VNKProgress& prog
     }
     if (progress.Add(progress.total() / static_cast<double>(files.size()))) return VNK_CANCEL;
   }
+  if (failed) failed->clear();
   return dkDocSave(joined.get(), target.toStdString(), &progress);
 }
 
@@ -47,11 +49,16 @@ bool CJoinFilesDialog::IsAcceptableFile(const QString& path) const {
 }
 
 void CJoinFilesDialog::OnOK() {
+  if (!MayBreakSignatures()) return;
   const QString target = askSaveFile(this, translated("Save Merged Document As..."),
                                      GetDialogStartFolder() + QStringLiteral("/Merged Document"), kPdfFilter);
   if (target.isEmpty()) return;
-  if (Run([&](VNKProgress& progress) { return joinFiles(GetFiles(), target, progress); }))
-    return showErrorMessage(translated("The files could not be joined."));
+  QString failed;
+  if (Run([&](VNKProgress& progress) { return joinFiles(GetFiles(), target, progress, &failed); })) {
+    SelectFile(failed);
+    const QString name = failed.isEmpty() ? QString() : QStringLiteral("\n\n") + QFileInfo(failed).fileName();
+    return showErrorMessage(translated("The files could not be joined.") + name);
+  }
   if (!showMessage(translated("Document creation complete.\nWould you like to open the new document?"), true)) return;
   result = target;
   End(Accepted);

@@ -13,4 +13,4 @@ class CJoinFilesDialog : public CMultiFileDialog {
 };
 
 /// Writes the pages of all files, in their order, into a new one. Returns 0 or an error code.
-int joinFiles(const QStringList& files, const QString& target, VNKProgress& progress);
+int joinFiles(const QStringList& files, const QString& target, VNKProgress& progress, QString* failed = nullptr);

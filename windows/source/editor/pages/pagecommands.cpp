@@ -75,7 +75,10 @@ void cropToArea(int index, const QRectF& area) {
 }
 
 void askToJoin(const QStringList& files) {
+  QString open;  // whoever drops files has said which he means
+  if (files.isEmpty() && !frame().GetActiveDocument().SaveForReading(open)) return;
   CJoinFilesDialog dialog(&frame());
+  dialog.BeginWith(open);
   dialog.AddFiles(files);
   if (dialog.DoModal() == QDialog::Accepted) frame().OpenFile(dialog.result);
 }
@@ -176,11 +179,8 @@ void PageCommands::OnReplacePages() {
   ReplacePageDialog dialog(path, source.get(), pageCount(), currentPage(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const int target = dialog.GetTarget();
-  EditPages("Replace Page", target, "Unable To Insert Page/s into Document", [&] {
-    // The old page goes only when the new one is there.
-    const int error = InsertPagesFromFile(GetActiveDKDoc(), target + 1, source.get(), {dialog.GetSource()}, nullptr);
-    return error ? error : DeletePages(GetActiveDKDoc(), {target});
-  });
+  EditPages("Replace Page", target, "Unable To Insert Page/s into Document",
+            [&] { return ReplacePage(GetActiveDKDoc(), target, source.get(), dialog.GetSource()); });
 }
 
 void PageCommands::OnDeletePages() {
@@ -241,8 +241,10 @@ void PageCommands::OnMargins() {
 void PageCommands::OnAutoCrop() {
   AutoCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
+  int cropped = 0;
   EditPagesSlowly("Auto Crop", currentPage(), "Unable To Crop Page/s",
-                  [&](VNKProgress* progress) { return AutoCrop(GetActiveDKDoc(), dialog.pages, progress); });
+                  [&](VNKProgress* progress) { return AutoCrop(GetActiveDKDoc(), dialog.pages, cropped, progress); });
+  if (!cropped) SetStatusText(translated("Nothing was cropped: the pages are filled to their edges"));
 }
 
 void PageCommands::OnRemoveCrop() {
@@ -259,20 +261,21 @@ std::string stem() {
   return QFileInfo(frame().GetActiveDocument().GetTitle()).completeBaseName().toStdString();
 }
 
-void writeIntoFolder(const std::vector<PagesFile>& files) {
+// `name` stands above the progress, `done` tells how many there are.
+void writeIntoFolder(const std::vector<PagesFile>& files, const char* name, const char* done) {
   QStringList names;
   for (const PagesFile& file : files) names << QString::fromStdString(file.name);
   const QString folder = askFolder(&frame(), translated("Select a folder for the extracted pages"), names);
   if (folder.isEmpty()) return;
   int error = 0;
   {
-    CProgressDialog progress(translated("Splitting Document"), &frame());
+    CProgressDialog progress(translated(name), &frame());
     error = WritePagesFiles(GetActiveDKDoc(), folder.toStdString(), files, &progress.progress());
   }
   if (error)
     showErrorMessage(translated("Unable To Extract Page/s from Document"));
   else
-    showMessage(translated("%1 new files created from split").arg(files.size()));
+    showMessage(translated(done).arg(files.size()));
 }
 
 }  // namespace
@@ -282,7 +285,8 @@ void PageCommands::OnExtractPages() {
   ExtractPageDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   const std::vector<int>& pages = dialog.pages;
-  if (dialog.separate && pages.size() > 1) return writeIntoFolder(GetSinglePages(pages, stem()));
+  if (dialog.separate && pages.size() > 1)
+    return writeIntoFolder(GetSinglePages(pages, stem()), "Extract Pages", "Extracted %1 pages");
   std::string proposed = stem() + GetPageNumberSuffix(pages.front());
   if (pages.size() > 1) proposed += GetPageNumberSuffix(pages.back());
   const QString target = askSaveFile(&frame(), translated("Choose a filename for the extracted page(s)"),
@@ -307,7 +311,8 @@ void PageCommands::OnUpdateSplit(CCmdUI& ui) {
 void PageCommands::OnSplitDocument() {
   CSplitDoc dialog(pageCount(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
-  writeIntoFolder(GetSplitPages(pageCount(), dialog.pages, stem()));
+  writeIntoFolder(GetSplitPages(pageCount(), dialog.pages, stem()), "Splitting Document",
+                  "%1 new files created from split");
 }
 
 void PageCommands::OnJoinFiles() {

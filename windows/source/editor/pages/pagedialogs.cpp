@@ -7,6 +7,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "platform/resource.h"
+#include "sevo/document/restrictions.h"
 #include "utils/msgbox.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
@@ -23,6 +24,9 @@ void DeletePageDialog::OnOK() {
 ExtractPageDialog::ExtractPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
     : PageRangeDialog("ExtractPages", pageCount, selection, parent) {
   Bind("separate", separate);
+  constexpr char kSeparate[] = "OnExtractFilePerPage";
+  item("separate")->setVisible(!GetRestrictions().IsDisabled(kSeparate));
+  item("separate")->setEnabled(!GetRestrictions().IsGreyed(kSeparate));
 }
 
 RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& selection, int currentRotation,

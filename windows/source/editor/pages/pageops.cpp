@@ -6,6 +6,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dkpageresize.h"
+#include "dkd/form/dkplaces.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -49,6 +50,13 @@ int InsertPagesFromFile(DKDoc* doc, int index, DKDoc* source, const std::vector<
   std::vector<DKPage*> records;
   const int error = recordsOf(source, pages, records);
   return error ? error : dkDocInsertPages(doc, index, records, progress);
+}
+
+// The old page goes only when the new one is there. It goes for its mistakes: its chapter stays where it was.
+int ReplacePage(DKDoc* doc, int index, DKDoc* source, int page) {
+  if (const int error = InsertPagesFromFile(doc, index + 1, source, {page}, nullptr)) return error;
+  dkDocRedirectDests(doc, dkDocGetPage(doc, index)->ref, dkDocGetPage(doc, index + 1)->ref);
+  return dkDocDeletePages(doc, index, index);
 }
 
 // Neighbours go at once, and the last ones first, so that the others keep their numbers.
@@ -154,10 +162,14 @@ int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margi
   return setInside(doc, pages, margins, &DKPage::cropBox, dkPageSetMarginRect);
 }
 
-int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress) {
+int AutoCrop(DKDoc* doc, const std::vector<int>& pages, int& cropped, VNKProgress* progress) {
   return forPages(doc, pages, [&](DKPage* page) {
     const Rect box = dkPageVisibleBounds(page);
-    if (box.right - box.left >= 1 && box.top - box.bottom >= 1) dkPageSetCropBox(page, box);
+    // Scans fill their pages: those stay as they are.
+    if (box.width() >= 1 && box.height() >= 1 && !rectInsideTol(page->cropBox, box, 0.5)) {
+      dkPageSetCropBox(page, box);
+      ++cropped;
+    }
     return progress && progress->Add(100.0 / static_cast<double>(pages.size())) ? VNK_CANCEL : 0;
   });
 }

@@ -15,6 +15,8 @@ class VNKProgress;
 /// Blank pages before `index`; with an empty size each is like the page `model`.
 int InsertNewPages(DKDoc* doc, int index, int count, QSizeF size, int model);
 int InsertPagesFromFile(DKDoc* doc, int index, DKDoc* source, const std::vector<int>& pages, VNKProgress* progress);
+/// Puts a page of another document in the place of one; bookmarks and links lead to the new one.
+int ReplacePage(DKDoc* doc, int index, DKDoc* source, int page);
 int DeletePages(DKDoc* doc, const std::vector<int>& pages);
 /// Puts pages before the page that now is `target`; they keep their order.
 int MovePages(DKDoc* doc, const std::vector<int>& pages, int target);
@@ -31,7 +33,7 @@ QMarginsF GetCropInsets(const DKPage* page);
 int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margins);
 QMarginsF GetMargins(const DKPage* page);
 /// Crops pages to what is on them; empty ones stay.
-int AutoCrop(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress);
+int AutoCrop(DKDoc* doc, const std::vector<int>& pages, int& cropped, VNKProgress* progress);
 int RemoveCrop(DKDoc* doc, const std::vector<int>& pages);
 
 /// Writes pages into one new file.

@@ -367,7 +367,10 @@ void ThumbnailPane::deleteSelected() {
     showMessage(translated("You cannot delete all pages in the document."));
     return;
   }
-  if (!showMessage(translated("Are you sure that you want to delete the selected page/s?"), true)) return;
+  if (!showMessage(translated(pages.size() == 1 ? "Are you sure that you want to delete the selected page?"
+                                                : "Are you sure that you want to delete the selected pages?"),
+                   true))
+    return;
   EditPages("Delete Pages", pages.front(), "Unable To Delete Page/s",
             [&] { return DeletePages(GetActiveDKDoc(), pages); });
 }

@@ -1,5 +1,6 @@
 #include "editor/portfolio/collectionpane.h"
 
+#include <QDir>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QListWidget>
@@ -84,6 +85,8 @@ class CollectionPane::List : public CalmDrag<QListWidget> {
   void keyPressEvent(QKeyEvent* event) override {
     if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
       CommandRouter::get().Run(kRemove);
+    else if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+      pane_.openElsewhere();
     else
       CalmDrag::keyPressEvent(event);
   }
@@ -130,6 +133,7 @@ CollectionPane::CollectionPane(CMainFrame& frame)
   list_->setFrameShape(QFrame::NoFrame);
   list_->setMinimumWidth(kPicture.width() + 30);
   connect(list_, &QListWidget::currentRowChanged, this, [this] { openCurrent(); });
+  connect(list_, &QListWidget::itemDoubleClicked, this, [this] { openElsewhere(); });
   drawTimer_.setSingleShot(true);
   connect(&drawTimer_, &QTimer::timeout, this, [this] { drawNext(); });
   connect(list_->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { drawTimer_.start(kDrawDelay); });
@@ -196,15 +200,39 @@ void CollectionPane::selectShown() {
   if (shown >= 0 && list_->currentRow() != shown) list_->setCurrentRow(shown);
 }
 
-// Files of other kinds are selected only.
+// Files of other kinds open in the desktop's programs, when somebody asks for it.
 void CollectionPane::openCurrent() {
   const int row = list_->currentRow();
   if (following_ || row < 0) return;
   const DKCollectionFile& file = dkDocGetCollectionFiles(document_.GetPortfolio())[static_cast<std::size_t>(row)];
-  if (file.kind != DKCollectionFile::Kind::PDF) return;
+  HideNotice(std::exchange(otherKind_, 0));
+  if (file.kind != DKCollectionFile::Kind::PDF) {
+    using Kind = DKCollectionFile::Kind;
+    const char* open = file.kind == Kind::Image ? "Open Image" : file.kind == Kind::Media ? "Play Media" : "Open Media";
+    otherKind_ = ShowNotice(
+        translated("'%1' is not a PDF document. Another program can show it.").arg(QString::fromStdString(file.name)),
+        {{translated(open), [this] { openElsewhere(); }}});
+    return;
+  }
   if (!document_.OpenPortfolioItem(row)) return selectShown();
   if (dkDocHasCollectionFiles(document_.GetDKDoc()))
     ShowNotice(translated("This file is a portfolio itself. Export it to open the files in it."), {kExport});
+}
+
+// A copy, in a folder that goes with the program. Links to files are followed in the same way, but for programs.
+void CollectionPane::openElsewhere() {
+  const int row = list_->currentRow();
+  if (row < 0 || !HasContent()) return;
+  const auto index = static_cast<std::size_t>(row);
+  const DKCollectionFile& file = dkDocGetCollectionFiles(document_.GetPortfolio())[index];
+  if (file.kind == DKCollectionFile::Kind::PDF) return;
+  std::set<std::string> taken;
+  if (!copies_) copies_ = std::make_unique<QTemporaryDir>();
+  const QString folder = copies_->filePath(QString::number(row));
+  const QString path = folder + u'/' + QString::fromStdString(collectionFreeName(file.name, taken));
+  if (!QDir().mkpath(folder) || dkDocExtractCollectionFile(document_.GetPortfolio(), index, path.toStdString()))
+    return showErrorMessage(translated("The file could not be opened."));
+  Q_EMIT frame_.GetSevoView().LinkActivated(path, true);
 }
 
 std::vector<int> CollectionPane::selectedRows() const {
@@ -232,7 +260,12 @@ void CollectionPane::OnAdd() {
 
 void CollectionPane::addFiles(const QStringList& files) {
   std::vector<std::string> paths;
-  for (const QString& file : files) paths.push_back(file.toStdString());
+  QStringList others;
+  for (const QString& file : files) {
+    dkPortfolioTakes(file.toStdString()) ? paths.push_back(file.toStdString()) : others.push_back(file);
+  }
+  if (!others.isEmpty())
+    showMessage(translated("Portfolios can't hold these:") + QStringLiteral("\n\n") + shortList(others));
   if (paths.empty()) return;
   const auto change = [&] {
     CProgressDialog progress(translated("Add Items"), &frame_);

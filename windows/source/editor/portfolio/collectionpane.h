@@ -4,8 +4,10 @@
 #pragma once
 
 #include <QPixmap>
+#include <QTemporaryDir>
 #include <QTimer>
 #include <map>
+#include <memory>
 
 #include "platform/frame.h"
 #include "sevo/document/document.h"
@@ -46,6 +48,7 @@ class CollectionPane : public CDockablePane {
   void refresh();
   void selectShown();
   void openCurrent();
+  void openElsewhere();
   std::vector<int> selectedRows() const;
   void addFiles(const QStringList& files);
 
@@ -57,5 +60,7 @@ class CollectionPane : public CDockablePane {
   List* list_;
   std::map<Key, QPixmap> pictures_;
   QTimer drawTimer_;
-  bool following_ = false;  ///< the selection follows the document, not the user
+  std::unique_ptr<QTemporaryDir> copies_;  ///< of files that other programs have opened
+  int otherKind_ = 0;                      ///< the notice about a file that is no PDF
+  bool following_ = false;                 ///< the selection follows the document, not the user
 };

@@ -134,11 +134,18 @@ CSignatureView::CSignatureView(CMainFrame& frame)
   rows->addWidget(below);
   rows->setSizes({1, 1});
   SetContent({}, rows);
+  SayWhenEmpty(translated("No signatures in this document."));
 
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* row) { select(row); });
   connect(add_, &QPushButton::clicked, this, [this] { trust(); });
   connect(&signatures_, &DocSignatures::Checked, this, [this] { fill(); });
   connect(this, &QDockWidget::visibilityChanged, this, [this] { frame_.GetSevoView().viewport()->update(); });
+  // The window shows its panes again for each document.
+  const auto leave = [this] {
+    if (frame_.IsDocumentOpen() && !HasContent()) hide();
+  };
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, leave, Qt::QueuedConnection);
+  connect(&signatures_, &DocSignatures::Checked, this, leave, Qt::QueuedConnection);
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
   fill();
 }

@@ -11,6 +11,7 @@
 #include "dkd/security/dksign.h"
 #include "editor/signing/signaturepictures.h"
 #include "editor/signing/signingcommands.h"
+#include "editor/signing/trustman.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/profile.h"
@@ -183,8 +184,8 @@ bool SignDialog::unlock(DKIdentity& identity) {
 }
 
 void SignDialog::browse() {
-  const QString path =
-      askOpenFile(this, translated("Select a certificate file to sign the document with"), translated(kFilter));
+  const QString path = askOpenFileFrom(
+      kCertificateFolder, this, translated("Select a certificate file to sign the document with"), translated(kFilter));
   std::unique_ptr<DKIdentity> identity;
   if (path.isEmpty() || !load(path, identity)) return;
   std::erase_if(certificates_, [&](const Certificate& each) { return each.path == path; });

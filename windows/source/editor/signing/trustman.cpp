@@ -68,7 +68,7 @@ bool CDigitalSigTrustMan::add(const List& list, const DKCertificate& certificate
 }
 
 void CDigitalSigTrustMan::addFile() {
-  const QString path = askOpenFile(this, translated("Select a certificate to add as a trusted certificate"),
+  const QString path = askOpenFileFrom(kCertificateFolder, this, translated("Select a certificate to add as a trusted certificate"),
                                    translated("Trusted Certificate (*.cer *.crt *.pem *.p7c)"));
   if (path.isEmpty()) return;
   SignatureTrust file;

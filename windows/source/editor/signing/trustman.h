@@ -8,6 +8,9 @@
 class DocSignatures;
 class QTreeWidget;
 
+/// Where files of certificates were chosen last.
+constexpr char kCertificateFolder[] = "DigitalSig/LastFolder";
+
 class CDigitalSigTrustMan : public CDialog {
  public:
   CDigitalSigTrustMan(DocSignatures& signatures, QWidget* parent);

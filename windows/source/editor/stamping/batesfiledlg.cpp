@@ -18,32 +18,12 @@ bool CBatesFileDialog::IsAcceptableFile(const QString& path) const {
   return QFileInfo(path).suffix().toLower() == u"pdf";
 }
 
-// Those in portfolios were opened too, to count their pages.
-void CBatesFileDialog::OnFileOpened(const QString& path, DKDoc* doc) {
-  if (dkDocIsSigned(doc)) signed_.insert(path);
-  for (const DKCollectionFile& file : dkDocGetCollectionFiles(doc)) {
-    if (file.doc) OnFileOpened(path, file.doc.get());
-  }
-}
-
-bool CBatesFileDialog::mayBreakSignatures() const {
-  QStringList files;
-  for (const QString& path : GetFiles()) {
-    if (signed_.contains(path)) files << path;
-  }
-  return files.isEmpty() ||
-         showMessage(translated("These files are signed. In the new files their signatures will not be valid:\n\n%1\n\n"
-                                "Do you want to continue?")
-                         .arg(shortList(files)),
-                     true);
-}
-
 void CBatesFileDialog::OnOK() {
   std::vector<HeaderFooterFile> files;
   for (const QString& path : GetFiles()) files.emplace_back().path = path.toStdString();
   QStringList names;
   for (const std::string& name : vnkHeaderFileNames(files)) names << QString::fromStdString(name);
-  if (!mayBreakSignatures()) return;
+  if (!MayBreakSignatures()) return;
   const QString folder = askFolder(this, translated("Select a folder for the saved document/s"), names);
   if (folder.isEmpty()) return;
   HeaderFooterDlg texts(this);
@@ -60,8 +40,10 @@ void CBatesFileDialog::OnOK() {
     done += !file.saved.empty();
     if (file.error) failed << QString::fromStdString(file.path + "\n  " + file.message);
   }
-  QString text = translated(error ? "Stopped.\nProcessed %1 files\n" : "Completed.\nProcessed %1 files\n").arg(done);
+  QString text =
+      done == 1 ? translated(error ? "Stopped.\nProcessed 1 file\n" : "Completed.\nProcessed 1 file\n")
+                : translated(error ? "Stopped.\nProcessed %1 files\n" : "Completed.\nProcessed %1 files\n").arg(done);
   if (!failed.isEmpty()) text += u'\n' + translated("These could not be processed:") + u'\n' + shortList(failed);
-  showMessage(text);
+  error || !failed.isEmpty() ? void(showMessage(text)) : showDone(text);
   End(Accepted);
 }

@@ -9,11 +9,5 @@ class CBatesFileDialog : public CMultiFileDialog {
 
  protected:
   bool IsAcceptableFile(const QString& path) const override;
-  void OnFileOpened(const QString& path, DKDoc* doc) override;
   void OnOK() override;
-
- private:
-  bool mayBreakSignatures() const;
-
-  QSet<QString> signed_;  ///< of the files that were ever in the list
 };

@@ -60,6 +60,9 @@ HeaderFooterDlg::HeaderFooterDlg(QWidget* parent)
   onClick("pageNumber", [this] { insertField(PageNumber); });
   onClick("date", [this] { insertField(Date); });
   onClick("options", [this] { showOptions(); });
+  // A line edit drops its marking when a click takes the focus from it, and they work on what is marked.
+  for (const char* button : {"bates", "pageNumber", "date", "options"})
+    Item<QPushButton>(button)->setFocusPolicy(Qt::TabFocus);
   onClick("range", [this] { ask(range_); });
   onClick("font", [this] { ask(font_); });
   onClick("margins", [this] { ask(margins_); });

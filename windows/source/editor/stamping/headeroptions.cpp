@@ -17,6 +17,7 @@
 
 namespace {
 
+// Words among them are the user's, on the screen and on the page.
 constexpr const char* kPageFormats[] = {"%d", "%d of %d", "%d/%d", "Page %d", "Page %d of %d"};
 
 constexpr struct {
@@ -68,14 +69,15 @@ CPageRangeFile::CPageRangeFile(QWidget* parent) : CDialog("FilePageRange", paren
   Bind("from", from_, "from");
   Bind("to", to_, "to");
   Bind("restriction", restriction_, "restriction");
-  for (const char* number : {"from", "to"})
-    OnUser(number, [this] { Item<QAbstractButton>("range.pages")->setChecked(true); });
+  for (const char* number : {"from", "to"}) {
+    OnUser(number, [this] {
+      Read();
+      range_ = 1;
+      to_ = std::max(from_, to_);
+      Show();
+    });
+  }
   Load();
-}
-
-void CPageRangeFile::OnOK() {
-  to_ = std::max(from_, to_);
-  End(Accepted);
 }
 
 void CPageRangeFile::PutInto(HeaderFooterRun& run) const {
@@ -197,14 +199,14 @@ void CBatesOptions::PutInto(HeaderFooterRun& run) const {
 }
 
 CPageNumDateFormat::CPageNumDateFormat(QWidget* parent) : CDialog("PageNumberOptions", parent) {
-  for (const char* format : kPageFormats) Item<QComboBox>("format")->addItem(format);
+  for (const char* format : kPageFormats) Item<QComboBox>("format")->addItem(translated(format));
   Bind("format", format_, "format");
   Bind("start", start_, "start");
   Load();
 }
 
 void CPageNumDateFormat::PutInto(HeaderFooterRun& run) const {
-  run.pageFormat = entryOf(kPageFormats, format_);
+  run.pageFormat = translated(entryOf(kPageFormats, format_)).toStdString();
   run.startNumber = start_;
 }
 

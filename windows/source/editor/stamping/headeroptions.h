@@ -13,9 +13,6 @@ class CPageRangeFile : public CDialog {
   void PutInto(HeaderFooterRun& run) const;
   QString GetText() const;  ///< "Pages 2 - 5, odd pages only"
 
- protected:
-  void OnOK() override;
-
  private:
   int range_ = 0, from_ = 1, to_ = 1, restriction_ = 0;
 };

@@ -68,7 +68,11 @@ void StampingCommands::OnUpdateFields() {
 }
 
 void StampingCommands::OnAddBatesNumbering() {
-  CBatesFileDialog(&frame_).DoModal();
+  QString open;
+  if (!frame_.GetActiveDocument().SaveForReading(open)) return;
+  CBatesFileDialog dialog(&frame_);
+  dialog.BeginWith(open);
+  dialog.DoModal();
 }
 
 void AddStamping(CMainFrame& frame) {

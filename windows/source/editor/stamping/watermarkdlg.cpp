@@ -60,9 +60,9 @@ void WatermarkDialog::browseBuiltIn() {
     return browse();
   }
   const QString before = GetDialogStartFolder();
-  SetDialogStartFolder(builtInFolder() + QStringLiteral("/."));
+  SetDialogStartFolder(builtInFolder());
   chooseFile(askOpenFile(this, translated("Select PDF file to use as a watermark"), kPdfFilter));
-  SetDialogStartFolder(before + QStringLiteral("/."));
+  SetDialogStartFolder(before);
 }
 
 void WatermarkDialog::chooseFile(const QString& path) {

@@ -6,6 +6,7 @@
 #include <QPainter>
 #include <QPushButton>
 #include <algorithm>
+#include <utility>
 
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/font/dkfontnames.h"
@@ -27,6 +28,21 @@ bool isRecent(const FontFamily& family) {
   const auto& recent = dkDocGetRecentlyAddedFontNames(GetActiveDKDoc());
   return std::any_of(recent.begin(), recent.end(),
                      [&](const istr& name) { return GetFamilyName(istrtoUTF8(name)) == family.name; });
+}
+
+// Fonts of symbols have no letters: the first signs that this one has.
+istr firstSigns(const FontVariation& font) {
+  constexpr std::size_t kMost = 6;
+  constexpr std::pair<ichar, ichar> kRanges[] = {{0x21, 0x17F}, {0x2190, 0x27BF}, {0xF021, 0xF0FF}};
+  istr signs;
+  for (const auto& [first, last] : kRanges) {
+    istr range, missing;
+    for (unsigned each = first; each <= last; ++each) range += static_cast<ichar>(each);
+    DrawInFont(GetActiveDKDoc(), font, range, 1, &missing);
+    std::erase_if(range, [&missing](ichar each) { return missing.find(each) != istr::npos; });
+    signs += range;
+  }
+  return signs.substr(0, kMost);
 }
 
 }  // namespace
@@ -120,9 +136,10 @@ void FontDlg::showPreview() {
   buttons()->button(QDialogButtonBox::Ok)->setEnabled(chosen);
   choice_ = chosen ? chosen->data(Qt::UserRole).value<FontVariation>() : FontVariation();
   istr missing;
-  const QPainterPath letters =
+  QPainterPath letters =
       DrawInFont(GetActiveDKDoc(), choice_, chosen ? istrview(sample_) : istrview(), 100, &missing);
   item("missing")->setVisible(!missing.empty());
+  if (chosen && letters.isEmpty()) letters = DrawInFont(GetActiveDKDoc(), choice_, firstSigns(choice_), 100);
 
   QPixmap picture(QSize(kPreviewWidth, kPreviewHeight) * devicePixelRatioF());
   picture.setDevicePixelRatio(devicePixelRatioF());

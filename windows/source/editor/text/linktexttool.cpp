@@ -12,6 +12,7 @@
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/textchange.h"
+#include "editor/text/textframes.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -252,6 +253,6 @@ void LinkTextTool::OnUnlink() {
 void LinkTextTool::OnSplit(int id) {
   const std::uint32_t galley = find(selected_).galley;
   edit(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLStory& story) {
-    return id == kSplit ? dkTLGalleySplitParas(story, galley) : dkTLChainJoinGalleys(story);
+    return id == kSplit ? dkTLGalleySplitParas(story, galley) : MergeTextBoxes(story);
   });
 }

@@ -151,7 +151,6 @@ bool CSpellCheckDialog::findInDocument() {
   DKDoc* doc = GetActiveDKDoc();
   const int count = dkDocGetPageCount(doc);
   std::optional<VNKSpellingWord> word;
-  DKTLStory* found = nullptr;
   int error = 0;
   {
     CProgressDialog progress(translated("Spelling"), isVisible() ? static_cast<QWidget*>(this) : &frame_);
@@ -167,7 +166,6 @@ bool CSpellCheckDialog::findInDocument() {
         if (begin.first != index || (begin.first == checked_.first && pointsEqual(begin.second, checked_.second)))
           continue;
         word = spelling_->FindNext(*stories[story_], at_, dkTLStoryEnd(*stories[story_]));
-        if (word) found = stories[story_];
       }
       if (word) break;
       read.Leave(index);
@@ -177,7 +175,10 @@ bool CSpellCheckDialog::findInDocument() {
     }
   }
   if (word) {
-    show(*found, *word, (firstPage_ + pagesDone_) % count);
+    const int index = (firstPage_ + pagesDone_) % count;
+    std::vector<DKTLStory*> stories;  // the page may have left memory, and its stories with it
+    if (vnkPageBeginEdit(dkDocGetPage(doc, index), stories) || story_ >= stories.size()) return vnkErrorClear(), false;
+    show(*stories[story_], *word, index);
     return true;
   }
   if (!error) showMessage(translated("The spelling check is complete"));

@@ -19,7 +19,7 @@
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
-#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkautofit.h"
@@ -29,6 +29,8 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/text/richtext.h"
 #include "editor/text/textchange.h"
+#include "editor/text/textfitting.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
@@ -92,6 +94,12 @@ QString shownText(const istr& text) {
 
 bool mayCopy() {
   return GetActiveDocument().CheckPermission(DK_PERM_COPY);
+}
+
+// Whether text without room is fitted as Text Fitting was last set, instead of being noted.
+bool isFittedUnasked() {
+  const DKTLAutofitSettings settings = LoadGalleyFittingSettings();
+  return !GetTalvekPreferences().oversetAsk && (settings.shrink || settings.adjust);
 }
 
 bool hasNoRoom(const DKTLStory& story) {
@@ -748,8 +756,8 @@ void TextEditor::remove(bool before, bool word) {
   });
 }
 
-// A quotation mark or apostrophe becomes a curly one, if the font of the text has it. What stands before it tells
-// whether it opens or closes.
+// A quotation mark or apostrophe becomes a curly one, if the font of the text has it or can get it. What stands before
+// it tells whether it opens or closes. Scripts that run from the right have straight ones within words.
 QString TextEditor::curled(const QString& text) {
   if (!GetTalvekPreferences().smartQuotes || (text != u"\"" && text != u"'")) return text;
   const DKTLStory& story = *selection_.story;
@@ -760,8 +768,9 @@ QString TextEditor::curled(const QString& text) {
   const bool opens = letter.isSpace() || QStringView(u"([{\u2018\u201C").contains(letter);
   const char16_t curly = text == u"\"" ? (opens ? u'\u201C' : u'\u201D') : (opens ? u'\u2018' : u'\u2019');
   const std::uint16_t style = last ? last->style : story.chars[at].style;
-  const bool has = style < story.styles.size() && dkFontCheckChar(story.styles[style].font, curly);
-  return has ? QString(QChar(curly)) : text;
+  const bool has = style < story.styles.size() && dkFontFindMissing(story.styles[style].font, {&curly, 1}).empty();
+  const bool fromRight = std::ranges::any_of(story.chars, [](const DKTLChar& each) { return vnkIsRtl(each.unit); });
+  return has && !fromRight ? QString(QChar(curly)) : text;
 }
 
 // Scans often have their text behind the picture, for searching and copying only.
@@ -804,6 +813,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story)) {
     if (!fitting_) fitLater();
+  } else if (hasNoRoom(story) && isFittedUnasked()) {
+    fitLater();
   } else if (hadRoom && hasNoRoom(story)) {
     oversetNote_.Begin();
   } else if (!hadRoom && !hasNoRoom(story)) {
@@ -839,7 +850,13 @@ void TextEditor::fitNow() {
 void TextEditor::fit() {
   if (!std::exchange(waits_, false)) return;
   const QScopedValueRollback<bool> fitting(fitting_, true);
-  Drag("Text Fitting", true, [](DKTLSelection& range) { return dkTLAutofit(*range.story); });
+  Drag("Text Fitting", true, [](DKTLSelection& range) {
+    DKTLStory& story = *range.story;
+    if (dkTLStoryIsFitted(story)) return dkTLAutofit(story);
+    if (!hasNoRoom(story)) return 0;
+    if (const int error = dkTLStorySetAutofitSettings(story, LoadGalleyFittingSettings())) return error;
+    return dkTLAutofit(story);
+  });
 }
 
 bool TextEditor::CanChange() {

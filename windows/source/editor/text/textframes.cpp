@@ -6,17 +6,20 @@
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/rebuildbox.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 
-constexpr int kSplit = 3229, kMerge = 3230;    // commands
-constexpr double kSame = 0.01;                 // points
+constexpr int kSplit = 3229, kMerge = 3230, kRebuild = 3383, kRebuildMarked = 3504;  // commands
+constexpr double kSame = 0.01;                                                       // points
 constexpr double kInside = 1.5, kOutside = 5;  // pixels on either side of an edge from which it is taken
 
 // How far a point lies outside an edge; nothing beyond its ends. Corners go round as those of a Quad do.
@@ -35,6 +38,8 @@ std::optional<double> beyond(const QPolygonF& corners, int side, QPointF point) 
 TextFrames::TextFrames(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
   CommandRange(kSplit, kMerge, &TextFrames::OnSplit, &TextFrames::OnUpdate);
   Command(4761, &TextFrames::OnUnlink, &TextFrames::OnUpdate);
+  for (const int id : {kRebuild, kRebuildMarked})
+    CommandRange(id, id, &TextFrames::OnRebuild, &TextFrames::OnUpdateRebuild);
 }
 
 // Letters near an edge are for the caret: only what lies outside of them takes hold of it.
@@ -127,10 +132,17 @@ void TextFrames::OnUpdate(CCmdUI& ui) {
             (ui.m_nID == kSplit ? selection->story->paras.size() > 1 : selection->story->galleys.size() > 1));
 }
 
+int MergeTextBoxes(DKTLStory& story) {
+  int apart = 0;
+  const int error = dkTLChainJoinGalleys(story, apart);
+  if (!error && apart) ShowNotice(translated("Text boxes that don't lie below each other stay apart: %1").arg(apart));
+  return error;
+}
+
 void TextFrames::OnSplit(int id) {
   const auto number = static_cast<std::uint32_t>(editor_.GetFrame());
   editor_.Change(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLSelection& range) {
-    return id == kSplit ? dkTLGalleySplitParas(*range.story, number) : dkTLChainJoinGalleys(*range.story);
+    return id == kSplit ? dkTLGalleySplitParas(*range.story, number) : MergeTextBoxes(*range.story);
   });
 }
 
@@ -143,4 +155,27 @@ void TextFrames::OnUnlink() {
     return vnkUnlinkGalley(*range.story, number);
   };
   if (editor_.Change("Unlink Text", unlink)) editor_.SetMark(mark);
+}
+
+void TextFrames::OnUpdateRebuild(CCmdUI& ui) {
+  const DKTLSelection* selection = editor_.CanChange() ? editor_.GetSelection() : nullptr;
+  const int frame = editor_.GetFrame();
+  if (!selection || frame < 0) return ui.Enable(false);
+  ui.Enable(ui.m_nID == kRebuildMarked ? !selection->empty()
+                                       : vnkGalleyHasOtherText(*selection->story, static_cast<std::uint32_t>(frame)));
+}
+
+void TextFrames::OnRebuild(int id) {
+  const DKTLSelection* selection = editor_.GetSelection();
+  if (!selection || editor_.GetFrame() < 0) return;
+  const DKTLGalley& galley = selection->story->galleys[static_cast<std::size_t>(editor_.GetFrame())];
+  DKPage* page = galley.page;
+  std::vector<Quad> areas;
+  if (id == kRebuild) areas.push_back(dkQuadTransform(quadFromRect(galley.box), galley.turn));
+  for (const DKTLPageQuad& each : dkTLSelectionGetBBoxes(*selection))
+    if (id == kRebuildMarked && each.page == page) areas.push_back(each.quad);
+  const int index = dkDocFindPage(page->doc, page->ref);
+  frame_.GetActiveDocument().Edit(
+      "Rebuild Text Box", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, index, index},
+      [&] { return vnkPageRebuildBox(page, areas); }, "This text box can't be rebuilt.");
 }

@@ -9,6 +9,10 @@
 
 class CMainFrame;
 class TextEditor;
+struct DKTLStory;
+
+/// Joins what can be joined of a story's frames, and tells of those that stay apart.
+int MergeTextBoxes(DKTLStory& story);
 
 class TextFrames : public CCmdTarget {
  public:
@@ -36,6 +40,8 @@ class TextFrames : public CCmdTarget {
   void OnSplit(int id);
   void OnUnlink();
   void OnUpdate(CCmdUI& ui);
+  void OnRebuild(int id);
+  void OnUpdateRebuild(CCmdUI& ui);
 
   CMainFrame& frame_;
   TextEditor& editor_;

@@ -94,8 +94,9 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
   int error = 0;
   document.Edit(name, DK_PERM_MODIFY, what, [&] {
     std::set<const DKTLStory*> changed;
-    for (const DKTLSelection& first : ranges) {
-      if (!changed.insert(first.story).second) continue;
+    for (std::size_t i = ranges.size(); i-- > 0;) {  // those behind may go to another page
+      DKTLStory* const each = ranges[i].story;
+      if (!changed.insert(each).second) continue;
       std::vector<DKTLDamage> damage;
       const auto changeAll = [&](DKTLStory& story) {
         for (DKTLSelection& range : ranges) {
@@ -103,7 +104,7 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
         }
         return 0;
       };
-      if (const int failed = vnkChangeStory(*first.story, changeAll, &damage)) return failed;
+      if (const int failed = vnkChangeStory(*each, changeAll, &damage)) return failed;
       NoteDamage(damage, what);
     }
     return 0;

@@ -107,7 +107,19 @@ void TextTool::Paint(QPainter& painter, int page) {
 
 // ---- The mouse
 
+// A double click on a comment opens it, as with the hand.
+bool TextTool::givesComments(QMouseEvent& event) {
+  constexpr int kNoteTool = 22;  // CommentTool
+  ViewTool* comments = frame_.GetSevoView().GetTool(kNoteTool);
+  if (event.type() == QEvent::MouseButtonDblClick && event.button() == Qt::LeftButton && !frames_.IsHeld())
+    given_ = comments && comments->OnMouse(event);
+  else if (given_)
+    comments->OnMouse(event);
+  return event.type() == QEvent::MouseButtonRelease ? std::exchange(given_, false) : given_;
+}
+
 bool TextTool::OnMouse(QMouseEvent& event) {
+  if (givesComments(event)) return true;
   const QPoint place = event.position().toPoint();
   if (frames_.IsHeld()) {
     if (event.type() == QEvent::MouseMove) return frames_.DragTo(place, event.modifiers()), true;

@@ -39,6 +39,7 @@ class TextTool : public ViewTool, public CCmdTarget {
 
  private:
   void edit(QPoint client);
+  bool givesComments(QMouseEvent& event);
   void press(const QMouseEvent& event);
   void dragTo(QPoint client);
   bool drawBox(QPoint client);
@@ -60,5 +61,6 @@ class TextTool : public ViewTool, public CCmdTarget {
   int drawnPage_ = -1;                                          ///< of the new text box that the mouse draws
   QRectF drawn_;                                                ///< on the page as it is shown
   bool marking_ = false, dragged_ = false, following_ = false;  ///< what the pressed button does
+  bool given_ = false;                                          ///< that went to the comments, after a double click
   QElapsedTimer doubled_;                                       ///< since a double click, which a third one follows
 };

@@ -2,12 +2,14 @@
 #include <QFileInfo>
 #include <QSettings>
 #include <cmath>
+#include <utility>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkpagetree.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dksecurity.h"
@@ -95,11 +97,17 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   // What is made from a template or a picture is a new document.
   const bool created = dkDocIsTemplate(doc.get()) || IsImageFile(path);
   takeContent(std::move(doc), created ? QString() : path, Load::Opened);
+  if (const int lost = dkDocCountLostPages(doc_.get()))
+    ShowNotice(translated("This file is damaged. %1 of its %2 pages can't be read.")
+                   .arg(lost)
+                   .arg(dkDocGetPageCount(doc_.get())));
+  SetDialogStartFolder(path);
   if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing) {
     const bool fills = dkDocHasFormFields(doc_.get()) && CheckPermission(DK_PERM_FILL_FORMS);
-    ShowNotice(translated(fills ? "Editing this document is restricted. You may fill in its form."
-                                : "You will be unable to edit this document unless you know the password."),
-               {3150});
+    restricted_ =
+        ShowNotice(translated(fills ? "Editing this document is restricted. You may fill in its form."
+                                    : "You will be unable to edit this document unless you know the password."),
+                   {3150});
   }
   if (dkDocHasXFA(doc_.get()) && showXFAFormTaskDlg(window_)) dkDocRemoveXFA(doc_.get());
   if (dkDocHasFormFields(doc_.get()) && !dkDocHasXFA(doc_.get()) && dkDocHasJavaScript(doc_.get()))
@@ -149,9 +157,11 @@ bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
   std::string copy;
   if (!dkDocHasNewerAutosave(path.toStdString(), copy)) return false;
   if (!showMessage(translated("An 'autosave' backup of this file exists from a\nprevious editing session.\n\n"
-                              "Would to like to open the backup instead?"),
-                   true))
+                              "Would you like to open the backup instead?"),
+                   true)) {
+    dkDocRefuseAutosave(copy);
     return false;
+  }
   const QString proposed =
       QFileInfo(path).absolutePath() + u'/' + QFileInfo(path).completeBaseName() + QStringLiteral(" (recovered)");
   const QString target =
@@ -228,6 +238,8 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
     lastAutoSave_.restart();
   }
   Q_EMIT ContentLoaded(how);
+  // What was unlocked and saved is restricted no more.
+  if (how == Load::Again && CheckPermission(DK_PERM_MODIFY)) HideNotice(std::exchange(restricted_, 0));
   if (how == Load::Again && setSelection) setSelection(selected);
 }
 

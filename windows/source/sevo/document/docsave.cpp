@@ -19,6 +19,8 @@
 #include "global/vnkbackup.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "platform/busy.h"
 #include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
@@ -85,6 +87,12 @@ bool CTalvekSevoDoc::SaveModified() {
   return answer == QMessageBox::Discard || (answer == QMessageBox::Save && DoSave());
 }
 
+bool CTalvekSevoDoc::SaveForReading(QString& path) {
+  if (doc_ && !SaveModified()) return false;
+  path = doc_ ? path_ : QString();
+  return true;
+}
+
 bool CTalvekSevoDoc::DoSave() {
   return path_.isEmpty() ? DoSaveAs() : OnSaveDocument(path_);
 }
@@ -146,10 +154,16 @@ bool CTalvekSevoDoc::mayReplaceFile(QString& path) {
 // file has nothing left to hide.
 bool CTalvekSevoDoc::confirmBackup(bool& wanted) {
   wanted = GetTalvekPreferences().backupOnSave;
-  if (!wanted || countRedactions() == 0) return true;
+  const bool redacted = countRedactions() > 0;
+  const DKDoc* doc = wholeDoc();
+  const bool opened = !doc->security || doc->security->userPassword == istr();  // without a password, until now
+  const bool locked = opened && dkDocGetEncryptionVersion(doc) > 0 && !dkDocHasEmptyUserPassword(doc);
+  if (!wanted || (!redacted && !locked)) return true;
   CMessageBox box(QMessageBox::Warning,
-                  translated("Saving now will also save a backup copy of the document, which still holds what was "
-                             "redacted.\n\nWhat do you want to do?"),
+                  translated(redacted ? "Saving now will also save a backup copy of the document, which still holds "
+                                        "what was redacted.\n\nWhat do you want to do?"
+                                      : "Saving now will also save a backup copy of the document, which opens without "
+                                        "the new password.\n\nWhat do you want to do?"),
                   QMessageBox::Cancel, window_);
   box.setInformativeText(translated("Note that there may already be backups of this file on your system."));
   const QAbstractButton* without = box.addButton(translated("Save &without backups"), QMessageBox::AcceptRole);
@@ -229,6 +243,20 @@ bool CTalvekSevoDoc::Sign(int page, const Rect& rect, const DKIdentity& identity
   return done;
 }
 
+// A folder can be read-only, or its disk full.
+bool CTalvekSevoDoc::saveElsewhere(const QString& failed, const Writer& write) {
+  if (vnkErrorCode() == VNK_CANCEL) return showErrorMessage({}), false;
+  CMessageBox box(QMessageBox::Critical,
+                  translated("Error saving document: %1\n\nThe file on the disk has not been changed.").arg(failed) +
+                      QStringLiteral("\n\n") + lastErrorText(),
+                  QMessageBox::Ok, window_);
+  const QAbstractButton* elsewhere = box.addButton(translated("Save &As..."), QMessageBox::AcceptRole);
+  vnkErrorClear();
+  box.exec();
+  const QString path = box.clickedButton() == elsewhere ? askSaveName() : QString();
+  return !path.isEmpty() && saveBy(path, write);
+}
+
 bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   QString path = wanted;
   if (!doc_ || (leaveEditingState && !leaveEditingState()) || !mayReplaceFile(path) || hasShortPassword() ||
@@ -255,10 +283,7 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
     vnkErrorClear();
   }
   SetStatusText({});
-  if (error) {
-    showErrorMessage(translated("Error saving document: %1\n\nThe file on the disk has not been changed.").arg(path));
-    return false;
-  }
+  if (error) return saveElsewhere(path, write);
   std::unique_ptr<DKDoc> saved;
   if (openAgain([&](istrview password) { return dkDocOpen(target, password, saved); })) {
     putBack(target, previous.get());
@@ -323,12 +348,21 @@ void CTalvekSevoDoc::CheckAutoSave() {
   const std::size_t redactions = countRedactions();
   const bool overdue = autoSavedChanges_ >= 0 && redactions > autoSavedRedactions_;
   if (!overdue && lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
-  lastAutoSave_.restart();
-  autoSavedRedactions_ = redactions;
   SetStatusText(translated("Auto-saving backup..."));
-  if (markForApproval() == 0 && dkDocAutosave(wholeDoc(), path_.toStdString()) == 0)
+  int error = markForApproval();
+  if (!error) {
+    CInputWatch input;  // whoever goes on working doesn't wait: the copy is made at the next rest
+    VNKProgress progress;
+    progress.SetCallbacks({{}, {}, [&] { return input.Poll(); }});
+    error = dkDocAutosave(wholeDoc(), path_.toStdString(), &progress);
+  }
+  if (error != VNK_CANCEL) {
+    lastAutoSave_.restart();
+    autoSavedRedactions_ = redactions;
+  }
+  if (!error)
     autoSavedChanges_ = countChanges();
-  else
+  else if (error != VNK_CANCEL)
     ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
   SetStatusText({});
   vnkErrorClear();

@@ -68,6 +68,9 @@ class CTalvekSevoDoc : public QObject {
   bool RecoverNewDocument();
   /// Asks whether to save changes, and saves them. False: whatever was to happen to the document must not.
   bool SaveModified();
+  /// For jobs that read the file: asks to save, and gives its path, which is empty for a document without one. Returns
+  /// false when the user cancelled.
+  bool SaveForReading(QString& path);
   /// Saves under the document's own path, or asks for one.
   bool DoSave();
   bool DoSaveAs(const DKSaveOptions& options = {});
@@ -176,6 +179,7 @@ class CTalvekSevoDoc : public QObject {
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;
   bool saveBy(const QString& wanted, const Writer& write);
+  bool saveElsewhere(const QString& failed, const Writer& write);
   int runWriter(const std::string& target, const Writer& write);
   int write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const;
   int markForApproval() const;
@@ -220,6 +224,7 @@ class CTalvekSevoDoc : public QObject {
   std::shared_ptr<DKDocStates> prepared_;  ///< for the first step
   VNKHistory history_;
   VNKHistoryPos remembered_;  ///< where the view was last known to be
+  int restricted_ = 0;        ///< the notice that says so
   bool savesTemplate_ = false;
   QElapsedTimer lastAutoSave_;
   std::int64_t autoSavedChanges_ = -1;   ///< that the last copy had; -1: there is none

@@ -4,6 +4,11 @@
 #include <QFileInfo>
 #include <QLabel>
 #include <QLineEdit>
+#include <QScopeGuard>
+#include <algorithm>
+#include <chrono>
+#include <future>
+#include <thread>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dksettings.h"
@@ -26,15 +31,44 @@ void PasswordDlg::SetTexts(const QString& caption, const QString& prompt) {
   if (!prompt.isEmpty()) Item<QLabel>("prompt")->setText(prompt);
 }
 
-static int openWith(const QString& path, istrview password, QWidget* window, std::unique_ptr<DKDoc>& doc) {
+namespace {
+
+// Disks can be far away, or asleep. The file is read on a thread of its own, so that the window paints meanwhile and
+// takes a Stop; a read that was given up ends by itself. What is wrong with a file is told when it is opened.
+int fetch(const std::string& path, VNKProgress& progress, std::shared_ptr<VNKSource>& source) {
+  using namespace std::chrono_literals;
+  std::promise<std::shared_ptr<VNKSource>> read;
+  std::future<std::shared_ptr<VNKSource>> result = read.get_future();
+  std::thread([path, read = std::move(read)]() mutable {
+    std::shared_ptr<VNKSource> file;
+    constexpr std::uint64_t kEnd = 1 << 16;  // of a large file, where the search for its parts begins
+    if (VNKSource::Open(path, file) == 0)
+      file->Data(file->size() - std::min(file->size(), kEnd), std::min(file->size(), kEnd));
+    read.set_value(std::move(file));
+  }).detach();
+  for (auto wait = 100ms; result.wait_for(wait) != std::future_status::ready; wait = 10ms) {
+    if (progress.Poll()) return vnkErrorSet(VNK_CANCEL);
+  }
+  source = result.get();
+  return 0;
+}
+
+int openWith(const QString& path, istrview password, QWidget* window, std::unique_ptr<DKDoc>& doc) {
   QApplication::setOverrideCursor(Qt::WaitCursor);
+  const auto restore = qScopeGuard([] { QApplication::restoreOverrideCursor(); });
   CProgressDialog progress(translated("Loading..."), window);
   const DKSettingsScope settings;
   dkSettings().openProgress = &progress.progress();
-  const int error = openPagesFile(path, password, doc);
-  QApplication::restoreOverrideCursor();
-  return error;
+  std::shared_ptr<VNKSource> source;
+  if (const int error = fetch(path.toStdString(), progress.progress(), source)) return error;
+  if (!source || IsImageFile(path)) return openPagesFile(path, password, doc);
+  vnkRemoveLeftovers(path.toStdString());
+  if (const int error = dkDocOpenSource(std::move(source), password, doc)) return error;
+  doc->path = path.toStdString();
+  return 0;
 }
+
+}  // namespace
 
 int openWithPassword(const QString& path, QWidget* window, std::unique_ptr<DKDoc>& doc, istrview password) {
   if (!vnkFileExists(path.toStdString())) return vnkErrorSet(VNK_OPEN_FAILED, "File does not exist");

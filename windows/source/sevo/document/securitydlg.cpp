@@ -6,6 +6,8 @@
 #include <QPushButton>
 #include <algorithm>
 #include <iterator>
+#include <span>
+#include <utility>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdoc.h"
@@ -33,6 +35,10 @@ constexpr Choice kFourChoices[] = {{"Only Document Assembly", DKChangesAllowed::
                                    {"Only Form-Filling & Signing", DKChangesAllowed::Forms},
                                    {"Commenting, Form-Filling & Signing", DKChangesAllowed::Comments},
                                    {"Everything", DKChangesAllowed::Any}};
+
+bool isRevision2(int level) {
+  return level == RC4Short;
+}
 
 }  // namespace
 
@@ -73,7 +79,7 @@ void SecurityDlg::OnInitDialog() {
 }
 
 void SecurityDlg::showPermissions() {
-  fillChanges(level_ != RC4Short);
+  fillChanges();
   if (level_ != None) {
     bool highQuality = true;
     metadata_ = !dkDocGetEncryptMetadata(doc_);
@@ -85,6 +91,9 @@ void SecurityDlg::showPermissions() {
     const DKChangesAllowed changes = dkDocGetChangesAllowed(doc_);
     editing_ = changes != DKChangesAllowed::None;
     auto* list = Item<QComboBox>("changes");
+    // Other programs offer it for all kinds of files.
+    if (changes == DKChangesAllowed::Contents && !isRevision2(level_))
+      list->insertItem(0, translated(kThreeChoices[0].text), static_cast<int>(changes));
     const int entry = list->findData(static_cast<int>(changes));
     list->setCurrentIndex(entry >= 0 ? entry : list->count() - 1);
   }
@@ -93,29 +102,37 @@ void SecurityDlg::showPermissions() {
   shown_ = choices();
 }
 
-QVariantList SecurityDlg::choices() const {
-  return {
-      level_,   quality_,       open_,     change_,    editing_, printing_, Item<QComboBox>("changes")->currentData(),
-      copying_, accessibility_, metadata_, unlocking_, user_,    master_};
+QVariantMap SecurityDlg::choices() const {
+  return {{"level", level_},
+          {"quality", quality_},
+          {"open", open_},
+          {"change", change_},
+          {"editing", editing_},
+          {"printing", printing_},
+          {"changes", Item<QComboBox>("changes")->currentData()},
+          {"copying", copying_},
+          {"accessibility", accessibility_},
+          {"metadata", metadata_},
+          {"unlocking", unlocking_},
+          {"user", user_},
+          {"master", master_}};
 }
 
-void SecurityDlg::fillChanges(bool fourChoices) {
+void SecurityDlg::fillChanges() {
   auto* list = Item<QComboBox>("changes");
-  const int count = fourChoices ? std::size(kFourChoices) : std::size(kThreeChoices);
-  if (list->count() == count) return;
+  const int revision = isRevision2(level_) ? 2 : 3;
+  if (std::exchange(offered_, revision) == revision) return;
   list->clear();
-  for (int i = 0; i < count; ++i) {
-    const Choice& choice = fourChoices ? kFourChoices[i] : kThreeChoices[i];
-    list->addItem(translated(choice.text), static_cast<int>(choice.changes));
-  }
-  list->setCurrentIndex(count - 1);
+  const std::span<const Choice> choices = isRevision2(level_) ? std::span<const Choice>(kThreeChoices) : kFourChoices;
+  for (const Choice& choice : choices) list->addItem(translated(choice.text), static_cast<int>(choice.changes));
+  list->setCurrentIndex(list->count() - 1);
 }
 
 void SecurityDlg::enableControls() {
   Read();
   const bool owner = dkDocHasOwnerAccess(doc_) && document_.CheckPermission(DK_PERM_MODIFY);
   const bool on = owner && level_ != None;
-  fillChanges(level_ != RC4Short);
+  fillChanges();
   Enable({"unlock"}, !dkDocHasOwnerAccess(doc_));
   Enable({"level"}, owner);
   Enable({"open", "change", "editing", "printing", "copying", "unlocking"}, on);
@@ -209,12 +226,21 @@ void SecurityDlg::OnOK() {
   if (document_.Edit("Security", DK_PERM_MODIFY, {DocChange::Facts}, change)) End(Accepted);
 }
 
+// A file can allow what the window has no words for. That stays as it is, unless the user has chosen something else, or
+// the new level has other bits.
 void SecurityDlg::applyPermissions() {
-  dkDocSetAccessibilityPermission(doc_, accessibility_);
-  dkDocSetLockingAllowed(doc_, unlocking_);
-  dkDocSetCopyPermission(doc_, copying_);
-  dkDocSetPrintPermission(doc_, printing_, quality_ == 0);
-  const int changes = Item<QComboBox>("changes")->currentData().toInt();
-  dkDocSetChangesAllowed(doc_, editing_ ? static_cast<DKChangesAllowed>(changes) : DKChangesAllowed::None);
+  const QVariantMap now = choices();
+  const int before = shown_["level"].toInt();
+  const bool all = before == None || isRevision2(before) != isRevision2(level_);
+  const auto chosen = [&](std::initializer_list<const char*> keys) {
+    return all || std::ranges::any_of(keys, [&](const char* key) { return now[key] != shown_[key]; });
+  };
+  if (chosen({"accessibility"})) dkDocSetAccessibilityPermission(doc_, accessibility_);
+  if (chosen({"unlocking"})) dkDocSetLockingAllowed(doc_, unlocking_);
+  if (chosen({"copying"})) dkDocSetCopyPermission(doc_, copying_);
+  if (chosen({"printing", "quality"})) dkDocSetPrintPermission(doc_, printing_, quality_ == 0);
+  const int changes = now["changes"].toInt();
+  if (chosen({"editing", "changes"}))
+    dkDocSetChangesAllowed(doc_, editing_ ? static_cast<DKChangesAllowed>(changes) : DKChangesAllowed::None);
   if (level_ >= RC4Filter) dkDocSetEncryptMetadata(doc_, !metadata_);
 }

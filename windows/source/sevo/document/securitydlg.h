@@ -23,15 +23,16 @@ class SecurityDlg : public CDialog {
   void enableControls();
   void checkPasswords();
   void choosePassword(const char* field, bool needed);
-  void fillChanges(bool fourChoices);
+  void fillChanges();
   void unlock();
   bool verify(const QString& password, const QString& before, const QString& prompt);
   void applyPermissions();
-  QVariantList choices() const;
+  QVariantMap choices() const;
 
   CTalvekSevoDoc& document_;
   DKDoc* doc_;
-  QVariantList shown_;  ///< the choices before the user made any
+  QVariantMap shown_;  ///< the choices before the user made any
+  int offered_ = 0;    ///< the revision whose kinds of changes the list has
   int level_ = 0, quality_ = 0;
   bool open_ = false, change_ = false, editing_ = true, printing_ = true;
   bool copying_ = true, accessibility_ = true, metadata_ = false, unlocking_ = false;

@@ -7,6 +7,7 @@
 #include <QProxyStyle>
 #include <QTemporaryDir>
 
+#include "dkd/document/dkautosave.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkbookmark.h"
@@ -129,6 +130,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   if (commandLine.windowLeft >= 0) frame_->move(commandLine.windowLeft + 50, commandLine.windowTop + 50);
   frame_->show();
   openFirstDocument(commandLine);
+  showLeftCopies();
   return GetOEMDLL().GetMainFrameOD().OnStarted(*frame_);
 }
 
@@ -152,6 +154,22 @@ void showBookmark(CMainFrame& frame, const QString& title) {
 }
 
 }  // namespace
+
+// What was being edited when the program broke off. Opening one of these documents offers its copy.
+void CTalvekSevoApp::showLeftCopies() {
+  std::vector<NoticeButton> documents;
+  for (const std::string& each : dkDocListNewerAutosaves()) {
+    const QString path = QString::fromStdString(each);
+    if (path == frame_->GetActiveDocument().GetPathName()) continue;
+    documents.emplace_back(QFileInfo(path).fileName(), [this, path] {
+      if (frame_->OpenFile(path)) showLeftCopies();  // the others are still there
+    });
+  }
+  if (!documents.empty())
+    ShowNotice(
+        translated("The program broke off before these documents were saved. Open them to get your changes back:"),
+        documents);
+}
 
 void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) {
   CTalvekSevoDoc& document = frame_->GetActiveDocument();

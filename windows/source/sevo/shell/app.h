@@ -53,6 +53,8 @@ class CTalvekSevoApp : public CCmdTarget {
   void OnUpdateEditRedo(CCmdUI& ui);
   void OnUpdateOpen(CCmdUI& ui);
 
+  void showLeftCopies();
+
   std::unique_ptr<CMainFrame> frame_;
 };
 

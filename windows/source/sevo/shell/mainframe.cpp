@@ -27,6 +27,7 @@
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "sevo/document/docidle.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/app.h"
 #include "sevo/shell/features.h"
@@ -52,6 +53,7 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
+constexpr int kRest = 1000;          // milliseconds without an edit, before the copy for recovery is made
 constexpr int kStatusLetters = 110;  // the sentence about a tool and the cells behind it
 constexpr int kCustomise = 3325;     // a command
 constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
@@ -451,7 +453,11 @@ void CMainFrame::followLink(const QString& target, bool file) {
   const bool harmless =
       local ? info.isFile() && !info.isExecutable() && info.suffix().compare("desktop", Qt::CaseInsensitive) != 0
             : kSchemes.contains(address.scheme().toLower());
-  if (!harmless || !QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address))
+  if (harmless && QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address)) return;
+  SetStatusText({});
+  if (harmless && !local && address.scheme().startsWith(u"http"))
+    showMessage(translated("No program opens web links: %1").arg(target));
+  else
     showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
                            "chain-link tool.")
                     .arg(target));
@@ -633,7 +639,12 @@ void CMainFrame::showPosition() {
 
 void CMainFrame::OnIdle() {
   if (isWindowModified() != document_.IsModified()) UpdateDocumentIndicators();
-  document_.CheckAutoSave();
+  if (const auto state = GetDocState(); state != restsAt_) {
+    restsAt_ = state;
+    rest_.start();
+  } else if (rest_.hasExpired(kRest)) {
+    document_.CheckAutoSave();
+  }
   status_->Refresh();
   status_->ShowPageNumber(!IsStatusBesideBars());  // it stands on the bar
   if (IsDocumentOpen()) SaveBarState(kLayout);     // further windows begin with the same bars

@@ -1,7 +1,9 @@
 // The main window: menus and bars around the page view, the status bar, and the places of all of them.
 #pragma once
 
+#include <QElapsedTimer>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "platform/fieldcommands.h"
@@ -165,7 +167,9 @@ class CMainFrame : public CFrameWndEx {
   std::vector<CCmdTarget*> targets_;
   std::vector<DropChoice> dropChoices_;
   std::vector<MakePreferencesPage> preferencePages_;
-  Place place_;  ///< where the view stood before a save
+  Place place_;                                      ///< where the view stood before a save
+  std::pair<std::uint64_t, std::uint64_t> restsAt_;  ///< the state of the document that nobody has edited since `rest_`
+  QElapsedTimer rest_;
 
   QLineEdit* pageBox_ = nullptr;
   QLabel* pageCount_ = nullptr;

@@ -294,6 +294,8 @@ void ViewSwitches::OnGridSpacing() {
   options.displayUnits = unit.name;
   options.showGrid = true;
   dkDocWriteOptions(document_.GetDKDoc(), options);
+  // Worth saving, unlike showing and hiding it.
+  if (document_.CheckPermission(DK_PERM_MODIFY)) dkDocSetModified(document_.GetDKDoc());
   repaint();
 }
 

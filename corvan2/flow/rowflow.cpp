@@ -1,0 +1,323 @@
+#include "corvan2/flow/rowflow.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <memory>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/rules.h"
+#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/layout/dkautofit.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+// All in page space, for text that stands upright there.
+struct VNKRowGrowth {
+  std::uint32_t changeCount = 0;  ///< of the page when this was last true
+  std::weak_ptr<const void> life;
+
+  double first = 0;                   ///< the lower edge of the row before the first edit
+  double edge = 0;                    ///< and now
+  double white = 0;                   ///< between the text and that edge
+  bool tight = false;                 ///< this text decides how high its row is
+  double others = 1e9;                ///< the lowest text of the row's other cells
+  double text = 0;                    ///< the lower end of the text before the edit that is going on
+  double lowest = 1e9;                ///< of all that moves
+  double foot = -1e9;                 ///< so far down it may go
+  std::vector<DKVisual*> inCell;      ///< texts below this one in the same cell
+  std::vector<DKVisual*> below;       ///< what goes down as it is
+  std::vector<DKPathObject*> across;  ///< lines and boxes of the table that become longer
+  std::vector<DKDict*> annots;
+};
+
+namespace {
+
+constexpr double kSame = 0.01;  // points
+constexpr double kOnEdge = 2;   // points; half of a thick line
+constexpr double kAround = 4;   // points that the lines of a table may stick out
+
+double lowestOf(const DKTLStory& story) {
+  double lowest = std::numeric_limits<double>::max();
+  for (const DKTLLine& line : story.lines)
+    if (!(line.flags & DKTL_LINE_OVERSET)) lowest = std::min(lowest, line.y + static_cast<double>(line.descent));
+  return lowest;
+}
+
+bool isUpright(const DKMatrix& turn) {
+  const auto same = [](double a, double b) { return std::fabs(a - b) < 1e-3; };
+  return same(turn.a, 1) && same(turn.b, 0) && same(turn.c, 0) && same(turn.d, 1) && same(turn.e, 0) && same(turn.f, 0);
+}
+
+// What moves when a row changes its height.
+class RowReader {
+ public:
+  RowReader(const DKTLStory& story, VNKRowGrowth& row)
+      : story_(story), page_(story.galleys.front().page), reading_(vnkPageRead(page_)), row_(row) {}
+
+  bool Run() {
+    const DKTLGalley& galley = story_.galleys.front();
+    const DKTLLine& line = story_.lines.front();
+    const Point place{std::min(line.x + line.width / 2, galley.box.right), line.y + static_cast<double>(line.size) / 4};
+    for (const VNKGrid& grid : reading_->grids) {
+      const int cell = isUpright(reading_->turns[grid.turn]) ? vnkGridFindCell(grid, place) : -1;
+      if (cell < 0) continue;
+      grid_ = &grid;
+      cell_ = &grid.cells[static_cast<std::size_t>(cell)];
+      break;
+    }
+    if (!cell_) return false;
+    row_.first = row_.edge = cell_->box.bottom;
+    row_.text = lowestOf(story_);
+    own_ = dkTLGetTexts(story_);
+    findWhite();
+    findReach();
+    findObjects(dkPageGetContent(page_)->root);
+    findAnnots();
+    const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
+    row_.foot = std::min(around.lowest, row_.lowest);
+    row_.changeCount = page_->changeCount;
+    row_.life = dkPageGetContent(page_)->life;
+    return true;
+  }
+
+ private:
+  bool isOwn(const VNKLine& line) const { return own_.contains(reading_->words[line.words.front()].text); }
+
+  // Between the texts of a row and its lower edge. The narrowest of the table is what its author wanted.
+  void findWhite() {
+    double least = std::numeric_limits<double>::max();
+    for (const VNKLine& line : reading_->lines) {
+      if (line.place.grid < 0 || vnkLineIsOverset(*reading_, line) ||
+          &reading_->grids[static_cast<std::size_t>(line.place.grid)] != grid_)
+        continue;
+      const VNKGridCell& cell = grid_->cells[static_cast<std::size_t>(line.place.cell)];
+      least = std::min(least, line.bottom - cell.box.bottom);
+      if (cell.row + cell.rowSpan == cell_->row + cell_->rowSpan && !isOwn(line))
+        row_.others = std::min(row_.others, line.bottom);
+    }
+    const double own = row_.text - row_.first;
+    row_.tight = own < least + 1;
+    row_.white = std::max(row_.tight ? own : least, 0.0);
+  }
+
+  // What stands below a table may be wider than it.
+  void findReach() {
+    left_ = grid_->box.left - kAround;
+    right_ = grid_->box.right + kAround;
+    for (bool more = true; more;) {
+      more = false;
+      for (const VNKGalley& galley : reading_->galleys) {
+        if (galley.running || galley.place.grid >= 0 || galley.box.top > row_.first) continue;
+        for (const std::uint32_t i : galley.lines) {
+          const VNKLine& line = reading_->lines[i];
+          if (line.right < left_ || line.left > right_ || (line.left >= left_ && line.right <= right_)) continue;
+          left_ = std::min(left_, line.left);
+          right_ = std::max(right_, line.right);
+          more = true;
+        }
+      }
+    }
+    // Lines without room stand among those of other cells, but go with their frame.
+    for (const VNKGalley& galley : reading_->galleys) {
+      const double base = reading_->lines[galley.lines.front()].base;
+      for (const std::uint32_t line : galley.lines)
+        for (const std::uint32_t word : reading_->lines[line].words) bases_.emplace(reading_->words[word].text, base);
+    }
+    for (const VNKLine& line : reading_->lines) {
+      for (const std::uint32_t word : line.words)
+        if (line.running) running_.insert(reading_->words[word].text);
+      if (vnkLineIsOverset(*reading_, line)) continue;
+      if (line.running || line.base > row_.first || line.right < left_ || line.left > right_) continue;
+      row_.lowest = std::min(row_.lowest, line.bottom);
+    }
+    for (const VNKGrid& grid : reading_->grids)
+      if (isUpright(reading_->turns[grid.turn]) && grid.box.left < right_ && grid.box.right > left_)
+        row_.lowest = std::min(row_.lowest, grid.box.bottom);
+  }
+
+  void findObjects(const DKGroup* group) {
+    for (DKVisual* each = group->first; each; each = each->next) {
+      const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
+      if (inner && inner->type != DKGroup::Type::Form)
+        findObjects(inner);
+      else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ && each->bbox.left < right_)
+        sort(each);
+    }
+  }
+  void sort(DKVisual* each) {
+    // That of a path has room for the corners of thick lines.
+    const Rect box =
+        each->kind == DKVisualKind::Path ? dkPathGetBounds(static_cast<const DKPathObject*>(each)->path) : each->bbox;
+    if (each->kind == DKVisualKind::Text) {
+      const auto* text = static_cast<const DKText*>(each);
+      if (own_.contains(text) || running_.contains(text)) return;
+      const auto known = bases_.find(text);
+      const double base = known == bases_.end() ? text->matrix.f : known->second;
+      if (base < row_.first)
+        row_.below.push_back(each);
+      else if (base < row_.text && rectHasPoint(cell_->box, {(box.left + box.right) / 2, base}))
+        row_.inCell.push_back(each);
+      return;
+    }
+    if (each->kind == DKVisualKind::Path && rectInsideTol(box, grid_->box, kAround)) {
+      if (box.bottom < row_.first + kOnEdge) row_.across.push_back(static_cast<DKPathObject*>(each));
+      return;
+    }
+    // Below all text there are only the lines of a footer.
+    if (box.top < row_.first + kOnEdge && (each->kind != DKVisualKind::Path || box.top > row_.lowest - kAround)) {
+      row_.below.push_back(each);
+      row_.lowest = std::min(row_.lowest, box.bottom);
+    }
+  }
+
+  void findAnnots() {
+    for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
+      DKDict* annot = dkPageGetAnnot(page_, i);
+      Rect rect;
+      if (!annot || !dkAnnotGetRect(annot, rect)) continue;
+      const Point middle = rectCentre(rect);
+      if (middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ && middle.x < right_)
+        row_.annots.push_back(annot);
+    }
+  }
+
+  const DKTLStory& story_;
+  DKPage* page_;
+  std::shared_ptr<const VNKPage> reading_;
+  VNKRowGrowth& row_;
+  const VNKGrid* grid_ = nullptr;
+  const VNKGridCell* cell_ = nullptr;
+  std::unordered_set<const DKText*> own_, running_;
+  std::unordered_map<const DKText*, double> bases_;
+  double left_ = 0, right_ = 0;
+};
+
+// Brings the lower edge of a row to another place.
+class RowMover {
+ public:
+  RowMover(DKTLStory& story, VNKRowGrowth& row) : story_(story), page_(story.galleys.front().page), row_(row) {}
+
+  void Run(double textDown, double down) {
+    if (std::fabs(textDown) > kSame)
+      for (DKVisual* each : row_.inCell) move(each, textDown);
+    if (std::fabs(down) < kSame) return;
+    for (DKPathObject* path : row_.across) stretch(path, down);
+    for (DKVisual* each : row_.below) move(each, down);
+    for (DKDict* annot : row_.annots) {
+      Rect rect;
+      dkAnnotMove(annot, dkMatrixTranslation(0, -down));
+      if (dkAnnotGetRect(annot, rect)) dkTLAddDamage(story_, page_, rect, true);
+    }
+    row_.edge -= down;
+    row_.lowest -= down;
+  }
+  const std::unordered_map<const DKVisual*, Point>& moved() const { return moved_; }
+
+ private:
+  void damage(const DKVisual* visual) {
+    Rect area = visual->bbox;
+    rectGrow(area, 2, 2);
+    dkTLAddDamage(story_, page_, area);
+  }
+
+  void move(DKVisual* visual, double down) {
+    damage(visual);
+    if (dkVisualTransform(page_, visual, dkMatrixTranslation(0, -down))) return vnkErrorClear();
+    dkVisLeaveClip(page_, visual);
+    damage(visual);
+    moved_[visual] = {0, -down};
+  }
+
+  // Its points below the edge go down.
+  void stretch(DKPathObject* path, double down) {
+    const DKPath& old = path->path;
+    damage(path);
+    Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
+    for (std::uint32_t i = 0; i < old.pointCount; ++i)
+      points[i] = {old.points[i].x, old.points[i].y - (old.points[i].y < row_.edge + kOnEdge ? down : 0)};
+    const bool whole = dkPathGetBounds(old).top < row_.edge + kOnEdge;
+    path->path.points = points;
+    dkVisUpdateBounds(path);
+    dkVisSetChanged(page_, path);
+    dkVisLeaveClip(page_, path);
+    damage(path);
+    if (whole) moved_[path] = {0, -down};
+  }
+
+  DKTLStory& story_;
+  DKPage* page_;
+  VNKRowGrowth& row_;
+  std::unordered_map<const DKVisual*, Point> moved_;
+};
+
+bool canGrow(const DKTLStory& story) {
+  if (story.galleys.size() != 1 || story.lines.empty() || dkTLStoryIsFitted(story)) return false;
+  const DKTLGalley& galley = story.galleys.front();
+  if (!isUpright(galley.turn) || !dkTLGalleyCanGrow(galley) || dkTLGalleyIsTextPlus(galley) ||
+      dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
+    return false;
+  for (int i = 0; i < dkPageGetAnnotCount(galley.page); ++i)
+    if (dkDictGetName(dkPageGetAnnot(galley.page, i), DKN.Subtype) == DKN.Widget) return false;
+  return true;
+}
+
+bool isCurrent(const DKTLStory& story) {
+  return story.row && !story.row->life.expired() && story.row->changeCount == story.galleys.front().page->changeCount;
+}
+
+}  // namespace
+
+void vnkRowsTakeBack(DKTLStory& story) {
+  if (story.freeFoot || !canGrow(story)) return;  // text of columns
+  if (!isCurrent(story)) {
+    story.row = std::make_shared<VNKRowGrowth>();
+    if (!RowReader(story, *story.row).Run()) story.row = nullptr;
+  }
+  if (!story.row) return;
+  story.row->text = lowestOf(story);
+  story.freeFoot = true;
+}
+
+bool vnkRowsFlowOn(DKTLStory& story, int& error) {
+  if (!story.row || !story.freeFoot) return false;
+  VNKRowGrowth& row = *story.row;
+  const auto edgeFor = [&](double text) {
+    double lowest = std::min(text, row.others);
+    for (const DKVisual* each : row.inCell) lowest = std::min(lowest, each->bbox.bottom - row.text + text);
+    return row.tight ? lowest - row.white : std::min(row.first, lowest - row.white);
+  };
+  double edge = edgeFor(lowestOf(story));
+  const double least = row.edge - std::max(row.lowest - row.foot, 0.0);
+  if (edge < std::min(least, row.edge) - kOnEdge) {  // the page has no room for all lines
+    story.freeFoot = false;
+    story.galleys.front().lowest = least + row.white;
+    if ((error = dkTLReflowFrames(story))) return true;
+    edge = std::max(edgeFor(lowestOf(story)), least);
+  }
+  const double textDown = row.text - lowestOf(story), down = row.edge - edge;
+  const VNKErrorGuard guard;
+  RowMover mover(story, row);
+  mover.Run(textDown, down);
+  error = dkTLShow(story);
+  if (error) return true;
+  if (!mover.moved().empty()) vnkStoriesFollow(story, mover.moved(), {});
+  dkTLNoteFollowers(story);
+  for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
+  row.changeCount = story.galleys.front().page->changeCount;
+  return true;
+}

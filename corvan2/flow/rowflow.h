@@ -1,0 +1,15 @@
+// Typing in a ruled table: a row is as high as its longest cell.
+//
+// A cell's text breaks at its edge and grows down. When it needs more room than the row has, the lower edge of the row
+// goes down with all that stands below it, and the lines of the table become longer. When the text grows shorter again
+// all comes back.
+#pragma once
+
+struct DKTLStory;
+
+/// Before an edit: lines of a cell have no lower end.
+void vnkRowsTakeBack(DKTLStory& story);
+
+/// Behind it: fits the row to its texts and brings all to the page, as far as this has room. False when this is no
+/// cell.
+bool vnkRowsFlowOn(DKTLStory& story, int& error);

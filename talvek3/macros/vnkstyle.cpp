@@ -1,0 +1,64 @@
+#include "talvek3/macros/vnkstyle.h"
+
+#include <algorithm>
+#include <charconv>
+#include <vector>
+
+#include "global/prefs.h"
+#include "talvek3/macros/styletexts.h"
+
+namespace {
+
+// "PIC +images -captions": the name, and whether the conditions hold.
+bool takeConditions(std::string& name, const std::function<bool(std::string_view)>& isOn) {
+  bool holds = true;
+  for (std::size_t at = name.find_last_of(' '); at != std::string::npos; at = name.find_last_of(' ')) {
+    const std::string_view condition = std::string_view(name).substr(at + 1);
+    if (!condition.starts_with('+') && !condition.starts_with('-')) break;
+    holds = holds && isOn(condition.substr(1)) == condition.starts_with('+');
+    name.resize(at);
+  }
+  return holds;
+}
+
+}  // namespace
+
+int VNKStyle::Load(std::string_view text, const std::function<bool(std::string_view)>& isOn) {
+  Prefs prefs;
+  if (const int error = prefsParse(prefs, text)) return error;
+  if (const std::string base = prefsGetStr(prefs, "BASE", "Style"); !base.empty() && vnkStyleFind(base) != text)
+    if (const int error = Load(vnkStyleFind(base), isOn)) return error;
+  std::vector<const PrefsSection*> sections;
+  for (const PrefsSection& each : prefs.sections) sections.push_back(&each);
+  // Those without conditions are the shortest of their name, and the others replace what they say.
+  std::ranges::stable_sort(sections, {}, [](const PrefsSection* each) { return each->name().size(); });
+  for (const PrefsSection* section : sections) {
+    std::string name = section->name();
+    if (!takeConditions(name, isOn)) continue;
+    for (const PrefsEntry& entry : section->entries()) texts_[name + '/' + entry.key] = istrtoUTF8(entry.value);
+    if (!section->Find("Start")) continue;
+    VNKMarkup& markup = markups_[name];
+    markup = {GetText(name, "Start"), section->Find("End") ? GetText(name, "End") : std::string()};
+    const std::string& nesting = GetText(name, "Nesting Level");
+    std::from_chars(nesting.data(), nesting.data() + nesting.size(), markup.nesting);
+  }
+  return 0;
+}
+
+const VNKMarkup& VNKStyle::GetMarkup(std::string_view section) const {
+  static const VNKMarkup kNone;
+  const auto found = markups_.find(section);
+  return found == markups_.end() ? kNone : found->second;
+}
+
+const std::string& VNKStyle::GetText(std::string_view section, std::string_view key) const {
+  static const std::string kNone;
+  const auto found = texts_.find(std::string(section) + '/' + std::string(key));
+  return found == texts_.end() ? kNone : found->second;
+}
+
+std::string_view vnkStyleFind(std::string_view name) {
+  const auto styles = vnkStyleTexts();
+  const auto found = std::ranges::find(styles, name, &StyleText::name);
+  return found == styles.end() ? std::string_view() : found->text;
+}

@@ -1,0 +1,672 @@
+#include "talvek3/writers/exportscene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ctime>
+#include <functional>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dkpagelabels.h"
+#include "dkd/layout/dklists.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnknumbers.h"
+#include "global/vnkutils.h"
+
+// Each macro is a function that appends to the output. Those that tell of a paragraph, letters, a cell or a page are
+// out of scope elsewhere; the table at the end says which, and how many arguments they take.
+namespace {
+
+using Arguments = Srep::Arguments;
+
+constexpr int kTooMany = 7;  // error codes
+enum class Scope { None, Page, Para, Letters, Cell };
+
+void append(std::string& out, double value, int decimals = 0) {
+  vnkAppendFixed(out, value, decimals);
+}
+
+int invalid(const char* macro, const std::string& argument) {
+  return vnkErrorSet(VNK_INVALID_ARGUMENT, "[%s '%s'] - invalid argument", macro, argument.c_str());
+}
+
+bool readNumber(const std::string& text, double& value) {
+  const std::size_t read = vnkReadReal(text, value);
+  return read > 0;
+}
+
+void appendText(const ExportScene& scene, istrview text, std::string& out) {
+  markupAppendText(out, text, scene.form);
+}
+void appendText(const ExportScene& scene, std::string_view utf8, std::string& out) {
+  appendText(scene, utf8toistr(utf8), out);
+}
+
+// One of the arguments; "*" stands for nothing.
+int choose(const Arguments& arguments, std::size_t which, std::string& out) {
+  if (which < arguments.size() && arguments[which] != "*") out += arguments[which];
+  return 0;
+}
+
+template <class Value>
+std::size_t numberOf(std::vector<Value>& values, const Value& value) {
+  const auto found = std::ranges::find(values, value);
+  if (found != values.end()) return static_cast<std::size_t>(found - values.begin());
+  values.push_back(value);
+  return values.size() - 1;
+}
+
+// ---- The document and its files
+
+std::string stemOf(const ExportScene& scene) {
+  std::string folder, name, stem, suffix;
+  const std::size_t slash = scene.path.find_last_of('/');
+  name = scene.path.substr(slash == std::string::npos ? 0 : slash + 1);
+  return name.substr(0, name.find_last_of('.'));
+}
+
+int writeTitle(ExportScene& scene, const Arguments&, std::string& out) {
+  if (scene.content->title.empty())
+    appendText(scene, stemOf(scene), out);
+  else
+    appendText(scene, scene.content->title, out);
+  return 0;
+}
+
+template <istr VNKContent::*Fact>
+int writeFact(ExportScene& scene, const Arguments&, std::string& out) {
+  appendText(scene, scene.content->*Fact, out);
+  return 0;
+}
+
+int writeLanguage(ExportScene& scene, const Arguments&, std::string& out) {
+  appendText(scene, scene.content->language, out);
+  return 0;
+}
+
+int writeFileName(ExportScene& scene, const Arguments&, std::string& out) {
+  appendText(scene, stemOf(scene), out);
+  return 0;
+}
+
+int writeCleanFileName(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const std::string name = arguments.empty() ? stemOf(scene) : arguments[0];
+  constexpr std::string_view kKept = "() +-.=";
+  for (const char c : name) {
+    const bool kept = vnkIsDigit(c) || (vnkToLower(c) >= 'a' && vnkToLower(c) <= 'z') ||
+                      static_cast<unsigned char>(c) >= 0x80 || kKept.find(c) != std::string_view::npos;
+    out += kept ? c : c == '[' ? '(' : c == ']' ? ')' : '_';
+  }
+  return 0;
+}
+
+int writePageCount(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.doc ? dkDocGetPageCount(scene.doc) : static_cast<double>(scene.content->pages.size()));
+  return 0;
+}
+
+int writePageNumber(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  double offset = 0, width = 4;
+  if (!arguments.empty()) readNumber(arguments[0], offset);
+  if (arguments.size() > 1) readNumber(arguments[1], width);
+  const double count = scene.doc ? dkDocGetPageCount(scene.doc) : static_cast<double>(scene.item->page + 1);
+  std::string number;
+  append(number, std::clamp(scene.item->page + 1 + offset, 1.0, std::max(count, 1.0)));
+  const auto digits = static_cast<std::size_t>(std::clamp(width, 1.0, 20.0));
+  if (number.size() < digits) number.insert(0, digits - number.size(), '0');
+  out += number;
+  return 0;
+}
+
+int writePageLabel(ExportScene& scene, const Arguments&, std::string& out) {
+  if (scene.doc) appendText(scene, dkDocGetPageLabel(scene.doc, scene.item->page), out);
+  return 0;
+}
+
+template <int Days>
+int writeDate(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  constexpr std::time_t kDay = 86400;
+  const std::time_t day = std::time(nullptr) + Days * kDay;
+  std::tm parts{};
+  localtime_r(&day, &parts);
+  char text[101];
+  const std::size_t length =
+      std::strftime(text, sizeof text, arguments.empty() ? "%d/%m/%Y" : arguments[0].c_str(), &parts);
+  appendText(scene, std::string_view(text, length), out);
+  return 0;
+}
+
+// ---- Text and numbers
+
+int repeat(ExportScene&, const Arguments& arguments, std::string& out) {
+  constexpr double kMost = 10000;
+  double count = 0;
+  readNumber(arguments[0], count);
+  for (int i = 0; i < static_cast<int>(std::min(count, kMost)); ++i) out += arguments[1];
+  return 0;
+}
+
+int isEqual(ExportScene&, const Arguments& arguments, std::string& out) {
+  return choose(arguments, istrEqualNoCase(utf8toistr(arguments[0]), utf8toistr(arguments[1])) ? 2 : 3, out);
+}
+
+template <char Operation>
+int calculate(ExportScene&, const Arguments& arguments, std::string& out) {
+  double x = 0, y = 0;
+  const bool negated = arguments[1].starts_with("--");
+  if (!readNumber(arguments[0], x) || !readNumber(negated ? arguments[1].substr(2) : arguments[1], y))
+    return vnkErrorSet(VNK_SYNTAX, "Invalid parameter for MATH OP macro");
+  constexpr double kNothing = 0.0005;
+  const double value = Operation == '+'   ? x + y
+                       : Operation == '-' ? x - y
+                       : Operation == '*' ? x * y
+                                          : (std::fabs(y) < kNothing ? 0 : x / y);
+  append(out, value, 3);
+  return 0;
+}
+
+int copyText(ExportScene&, const Arguments& arguments, std::string& out) {
+  out += arguments[0];
+  return 0;
+}
+
+int includeFile(ExportScene&, const Arguments& arguments, std::string& out) {
+  std::string text;
+  const int error = vnkReadFile(arguments[0], text);
+  if (error && arguments.size() > 1 && arguments[1] != "true") {
+    vnkErrorClear();
+    return 0;
+  }
+  out += text;
+  return error;
+}
+
+// ---- Places, in points or other units
+
+int appendLength(double points, const Arguments& arguments, std::string& out, std::size_t from = 0) {
+  for (std::size_t i = from; i < arguments.size(); ++i) {
+    const std::string& unit = arguments[i];
+    constexpr double kInch = 72, kCentimetres = 2.54, kTwips = 20, kPixels = 96;
+    double scale = 0;
+    if (unit == "cm")
+      points *= kCentimetres / kInch;
+    else if (unit == "mm")
+      points *= 10 * kCentimetres / kInch;
+    else if (unit == "in")
+      points /= kInch;
+    else if (unit == "tw")
+      return append(out, points * kTwips), 0;
+    else if (unit == "px")
+      return append(out, std::max(points * kPixels / kInch, 1.0)), 0;
+    else if (!readNumber(unit, scale) || scale == 0)
+      return vnkErrorSet(VNK_SYNTAX, "Invalid argument: %s", unit.c_str());
+    else
+      points *= scale;
+  }
+  append(out, points, 2);
+  return 0;
+}
+
+using Length = double (*)(const ExportScene& scene);
+template <Length Measure>
+int writeLength(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return appendLength(Measure(scene), arguments, out);
+}
+
+const ExportSection& sectionOf(const ExportScene& scene) {
+  return scene.sections[scene.section];
+}
+double pageWidth(const ExportScene& scene) {
+  return sectionOf(scene).width;
+}
+double pageHeight(const ExportScene& scene) {
+  return sectionOf(scene).height;
+}
+double left(const ExportScene& scene) {
+  return scene.item->box.left;
+}
+double fromTop(const ExportScene& scene) {
+  return sectionOf(scene).height - scene.item->box.top;
+}
+double fromBottom(const ExportScene& scene) {
+  return scene.item->box.bottom;
+}
+double width(const ExportScene& scene) {
+  return scene.item->box.width();
+}
+double height(const ExportScene& scene) {
+  return scene.item->box.height();
+}
+
+// The margins of the page; PAGEMARGIN left tw.
+int writePageMargin(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const ExportSection& section = sectionOf(scene);
+  const std::string& side = arguments[0];
+  if (side != "left" && side != "right" && side != "top" && side != "bottom") return invalid("PAGEMARGIN", side);
+  return appendLength(side == "left"    ? section.left
+                      : side == "right" ? section.right
+                      : side == "top"   ? section.top
+                                        : section.bottom,
+                      arguments, out, 1);
+}
+
+// ---- Paragraphs
+
+int writeMargin(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const DKTLParaProps& props = scene.para->props;
+  const bool centred = props.align == DKTLAlign::Centre;  // its indents say only how wide it was
+  double value = 0, scale = 1;
+  if (arguments[0] == "first")
+    value = props.first - props.start;
+  else if (arguments[0] == "left")
+    value = props.start;
+  else if (arguments[0] == "right")
+    value = props.end;
+  else
+    return invalid("MARGINSIZE", arguments[0]);
+  if (arguments.size() > 1 && !readNumber(arguments[1], scale))
+    return vnkErrorSet(VNK_SYNTAX, "Invalid multiplier for MARGINSIZE macro");
+  append(out, centred ? 0 : std::round(value) * scale);
+  return 0;
+}
+
+int writeAlign(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, static_cast<std::size_t>(scene.para->props.align), out);
+}
+
+int isFromRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, scene.para->fromRight ? 0 : 1, out);
+}
+
+int isNewPage(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, scene.para->newPage ? 0 : 1, out);
+}
+
+int isIndented(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  constexpr double kLeast = 6;
+  const DKTLParaProps& props = scene.para->props;
+  return choose(arguments, props.align != DKTLAlign::Centre && props.start >= kLeast ? 0 : 1, out);
+}
+
+int writeIndent(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const double size = std::max(scene.usual[static_cast<std::size_t>(scene.kind)].letters.size, 1.0);
+  const double indent = scene.para->props.first - scene.para->props.start;
+  constexpr double kLetter = 0.7, kMost = 100;
+  for (long i = std::lround(std::min(indent / (kLetter * size), kMost)); i > 0; --i) out += arguments[0];
+  return 0;
+}
+
+int writeLeading(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const double leading = scene.para->props.leading;
+  const std::string unit = arguments.empty() ? "" : arguments[0];
+  const double size = std::max(scene.usual[static_cast<std::size_t>(scene.kind)].letters.size, 1.0);
+  constexpr double kPercent = 100, kTwips = 20;
+  if (unit == "per") return append(out, leading * kPercent / size), 0;
+  if (unit == "em") return append(out, leading > 0 ? leading / size : 1, 2), 0;
+  if (unit == "rtf") return append(out, leading * kTwips), 0;  // at least, so that larger letters aren't cut
+  return appendLength(leading, arguments, out);
+}
+
+int writeSpaceAfter(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  constexpr double kTwips = 20;
+  const double usual = scene.usual[static_cast<std::size_t>(scene.kind)].para.after / kTwips;
+  return appendLength(scene.endsColumn ? usual : std::max(scene.para->props.spaceAfter, 0.0), arguments, out);
+}
+
+int writeHeadingLevel(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  double offset = 0;
+  if (!arguments.empty()) readNumber(arguments[0], offset);
+  append(out, std::clamp(scene.kind, 1, 6) + offset);
+  return 0;
+}
+
+int writeKind(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.kind);
+  return 0;
+}
+
+// ---- Items of lists
+
+int writeListID(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.list);
+  return 0;
+}
+
+int writeListLevel(ExportScene& scene, const Arguments&, std::string& out) {
+  constexpr int kMost = 9;
+  append(out, std::clamp<int>(scene.para->props.level, 1, kMost) - 1);
+  return 0;
+}
+
+int writeListLabel(ExportScene& scene, const Arguments&, std::string& out) {
+  appendText(scene, scene.para->label, out);
+  return 0;
+}
+
+int isNumbered(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, scene.para->props.list == DKTLList::Numbers ? 0 : 1, out);
+}
+
+int writeListStart(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, std::max(dkTLLabelParse(scene.para->label, {}).value, 1));
+  return 0;
+}
+
+// How HTML calls the form of a number: 1, a, A, i or I.
+int writeListType(ExportScene& scene, const Arguments&, std::string& out) {
+  const DKTLLabel label = dkTLLabelParse(scene.para->label, {});
+  const bool large = !label.digits.empty() && label.digits[0] < u'a';
+  out += label.kind == DKTLLabel::Letter  ? (large ? 'A' : 'a')
+         : label.kind == DKTLLabel::Roman ? (large ? 'I' : 'i')
+                                          : '1';
+  return 0;
+}
+
+// ---- Letters
+
+int writeFontName(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  if (arguments.empty()) return appendText(scene, scene.letters->family, out), 0;
+  if (arguments[0] != "index") return invalid("FONTNAME", arguments[0]);
+  append(out, static_cast<double>(numberOf(scene.fonts, scene.letters->family)));
+  return 0;
+}
+
+int writeFullFontName(ExportScene& scene, const Arguments&, std::string& out) {
+  appendText(scene, scene.letters->font, out);
+  return 0;
+}
+
+const char* webFamilyOf(const CharStyle& letters) {
+  return letters.fixed ? "monospace" : letters.serif ? "serif" : "sans-serif";
+}
+
+int writeWebFamily(ExportScene& scene, const Arguments&, std::string& out) {
+  out += webFamilyOf(*scene.letters);
+  return 0;
+}
+
+double baseSize(const ExportScene& scene) {
+  return std::max(scene.usual[0].letters.size, 1.0);
+}
+
+int appendSize(const ExportScene& scene, double size, const Arguments& arguments, std::string& out) {
+  double scale = 0;
+  if (arguments.empty()) {
+    append(out, size, 1);
+  } else if (arguments[0] == "rtf") {
+    append(out, std::max(std::round(size * 2), 2.0));
+  } else if (arguments[0] == "html") {
+    constexpr double kSteps[] = {0.7, 0.9, 1.1, 1.35, 1.75, 2.5};  // times the usual size, which is the third of seven
+    append(out, 1 + static_cast<double>(
+                        std::ranges::count_if(kSteps, [&](double step) { return size >= step * baseSize(scene); })));
+  } else if (arguments[0] == "%") {
+    constexpr double kPercent = 100;
+    append(out, size * kPercent / baseSize(scene));
+  } else if (readNumber(arguments[0], scale)) {
+    append(out, size * scale, 2);
+  } else {
+    return vnkErrorSet(VNK_SYNTAX, "Bad parameter '%s' for FONTSIZE", arguments[0].c_str());
+  }
+  return 0;
+}
+
+int writeFontSize(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return appendSize(scene, scene.letters->size, arguments, out);
+}
+
+int writeFontBaseSize(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return appendSize(scene, baseSize(scene), arguments, out);
+}
+
+int partOf(float value) {
+  constexpr float kMost = 255;
+  return static_cast<int>(std::lround(std::clamp(value, 0.0F, 1.0F) * kMost));
+}
+
+int writeColour(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const DKRGB colour = docxSeenColour(*scene.letters);
+  const int parts[] = {partOf(colour.r), partOf(colour.g), partOf(colour.b)};
+  char text[8];
+  std::snprintf(text, sizeof text, "%02x%02x%02x", static_cast<unsigned>(parts[0]), static_cast<unsigned>(parts[1]),
+                static_cast<unsigned>(parts[2]));
+  if (arguments.empty()) return out += text, 0;
+  constexpr std::string_view kNames[] = {"red", "grn", "blu"};
+  const auto name = std::ranges::find(kNames, arguments[0]);
+  if (name == std::end(kNames)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "COLOR: '%s'", arguments[0].c_str());
+  const int value = parts[name - std::begin(kNames)];
+  const std::string form = arguments.size() > 1 ? arguments[1] : "hex";
+  constexpr double kPercent = 100.0 / 255;
+  if (form == "dec") return append(out, value), 0;
+  if (form == "%") return append(out, value * kPercent), 0;
+  std::snprintf(text, sizeof text, "%x", static_cast<unsigned>(value));
+  out += text;
+  return 0;
+}
+
+// The table of colours begins with black.
+int writeColourIndex(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  double offset = 0;
+  if (!arguments.empty()) readNumber(arguments[0], offset);
+  append(out, static_cast<double>(numberOf(scene.colours, docxSeenColour(*scene.letters))) + offset);
+  return 0;
+}
+
+template <bool CharStyle::*Property>
+int hasProperty(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, scene.letters->*Property ? 0 : 1, out);
+}
+
+int isBaseColour(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, docxSeenColour(*scene.letters) == docxSeenColour(scene.usual[0].letters) ? 0 : 1, out);
+}
+
+int writeLook(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.look);
+  return 0;
+}
+
+// ---- Tables
+
+int writeColumnSpan(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.cell->columns);
+  return 0;
+}
+
+int writeRowSpan(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.cell->cell ? scene.cell->cell->rowSpan : 1);
+  return 0;
+}
+
+// Rich Text names the first of the cells that are one, and the others.
+int isRowSpan(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  if (!scene.cell->cell || scene.cell->cell->rowSpan < 2) return 0;
+  return choose(arguments, scene.cell->first ? 0 : 1, out);
+}
+
+int isEmptyCell(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, !scene.cell->cell || scene.cell->cell->items.empty() ? 0 : 1, out);
+}
+
+int writeColumnRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return appendLength(scene.cell->right, arguments, out);
+}
+
+int hasBorder(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, scene.table && scene.table->ruled ? 0 : 1, out);
+}
+
+int isInTable(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, scene.table ? 0 : 1, out);
+}
+
+// ---- Pictures, links and notes
+
+int writePictureNumber(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.pictures);
+  return 0;
+}
+
+int writePictureFile(ExportScene& scene, const Arguments&, std::string& out) {
+  out += scene.pictureFile;
+  return 0;
+}
+
+int writePictureData(ExportScene& scene, const Arguments&, std::string& out) {
+  out += scene.pictureData;
+  return 0;
+}
+
+int writeAddress(ExportScene& scene, const Arguments&, std::string& out) {
+  appendText(scene, scene.address, out);
+  return 0;
+}
+
+int writeTarget(ExportScene& scene, const Arguments&, std::string& out) {
+  out += "Place";
+  append(out, scene.target);
+  return 0;
+}
+
+int writeNoteNumber(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.note + 1);
+  return 0;
+}
+
+// ---- Tables of what was used
+
+int writeFontTable(ExportScene& scene, const Arguments&, std::string& out) {
+  out += "{\\fonttbl\n";
+  for (std::size_t i = 0; i < scene.fonts.size(); ++i) {
+    const auto style = std::ranges::find(scene.content->styles, scene.fonts[i], &CharStyle::family);
+    const bool known = style != scene.content->styles.end();
+    const char* family = !known ? "nil" : style->fixed ? "modern" : style->serif ? "roman" : "swiss";
+    out += "{\\f" + std::to_string(i) + "\\f" + family + "\\fcharset0 " +
+           markupText(utf8toistr(scene.fonts[i]), MarkupForm::RTF) + ";}\n";
+  }
+  out += "}\n";
+  return 0;
+}
+
+int writeColourTable(ExportScene& scene, const Arguments&, std::string& out) {
+  out += "{\\colortbl;";
+  for (const DKRGB& colour : scene.colours)
+    out += "\\red" + std::to_string(partOf(colour.r)) + "\\green" + std::to_string(partOf(colour.g)) + "\\blue" +
+           std::to_string(partOf(colour.b)) + ";";
+  out += "}\n";
+  return 0;
+}
+
+int writeListTable(ExportScene& scene, const Arguments&, std::string& out) {
+  out += scene.numbering.WriteRichText();
+  return 0;
+}
+
+struct Macro {
+  const char* name;
+  int (*write)(ExportScene& scene, const Arguments& arguments, std::string& out);
+  std::size_t least = 0, most = 0;
+  Scope scope = Scope::None;
+};
+
+constexpr Macro kMacros[] = {
+    {"TITLE", writeTitle},
+    {"SUBJECT", writeFact<&VNKContent::subject>},
+    {"AUTHOR", writeFact<&VNKContent::author>},
+    {"KEYWORDS", writeFact<&VNKContent::keywords>},
+    {"LANGUAGE", writeLanguage},
+    {"FILENAME", writeFileName},
+    {"CLEAN_FILENAME", writeCleanFileName, 0, 1},
+    {"PAGECOUNT", writePageCount},
+    {"PAGENUM", writePageNumber, 0, 2, Scope::Page},
+    {"PAGELABEL", writePageLabel, 0, 0, Scope::Page},
+    {"TODAY", writeDate<0>, 0, 1},
+    {"TOMORROW", writeDate<1>, 0, 1},
+    {"YESTERDAY", writeDate<-1>, 0, 1},
+    {"REPEAT", repeat, 2, 2},
+    {"ISEQUAL", isEqual, 3, 4},
+    {"ADD", calculate<'+'>, 2, 2},
+    {"PLUS", calculate<'+'>, 2, 2},
+    {"SUB", calculate<'-'>, 2, 2},
+    {"MULT", calculate<'*'>, 2, 2},
+    {"DIV", calculate<'/'>, 2, 2},
+    {"HTTP_SAFE", copyText, 1, 1},
+    {"INCLUDE", includeFile, 1, 2},
+    {"PAGEWIDTH", writeLength<pageWidth>, 0, 2},
+    {"PAGEHEIGHT", writeLength<pageHeight>, 0, 2},
+    {"PAGEMARGIN", writePageMargin, 1, 3},
+    {"POSX", writeLength<left>, 0, 2, Scope::Page},
+    {"POSY", writeLength<fromTop>, 0, 2, Scope::Page},
+    {"POSYR", writeLength<fromBottom>, 0, 2, Scope::Page},
+    {"WIDTH", writeLength<width>, 0, 2, Scope::Page},
+    {"HEIGHT", writeLength<height>, 0, 2, Scope::Page},
+    {"MARGINSIZE", writeMargin, 1, 2, Scope::Para},
+    {"ALIGN", writeAlign, 1, 4, Scope::Para},
+    {"INDENT", writeIndent, 1, 2, Scope::Para},
+    {"LEADING", writeLeading, 0, 1, Scope::Para},
+    {"SPACEAFTER", writeSpaceAfter, 0, 2, Scope::Para},
+    {"ISRIGHT2LEFT", isFromRight, 1, 2, Scope::Para},
+    {"ISNEWPAGE", isNewPage, 1, 2, Scope::Para},
+    {"ISINDENTED", isIndented, 1, 2, Scope::Para},
+    {"HEADLEVEL", writeHeadingLevel, 0, 1},
+    {"STYLENUM", writeKind},
+    {"LISTID", writeListID, 0, 0, Scope::Para},
+    {"LISTLEVEL", writeListLevel, 0, 0, Scope::Para},
+    {"LISTLABEL", writeListLabel, 0, 0, Scope::Para},
+    {"LISTSTART", writeListStart, 0, 0, Scope::Para},
+    {"LISTTYPE", writeListType, 0, 0, Scope::Para},
+    {"ISNUMBERED", isNumbered, 1, 2, Scope::Para},
+    {"FONTNAME", writeFontName, 0, 1, Scope::Letters},
+    {"FULLFONTNAME", writeFullFontName, 0, 0, Scope::Letters},
+    {"HTMLFONTFAMILY", writeWebFamily, 0, 0, Scope::Letters},
+    {"FONTSIZE", writeFontSize, 0, 1, Scope::Letters},
+    {"FONTBASESIZE", writeFontBaseSize, 0, 1},
+    {"COLOR", writeColour, 0, 2, Scope::Letters},
+    {"COLOUR", writeColour, 0, 2, Scope::Letters},
+    {"COLORINDEX", writeColourIndex, 0, 1, Scope::Letters},
+    {"COLOURINDEX", writeColourIndex, 0, 1, Scope::Letters},
+    {"IGISBOLD", hasProperty<&CharStyle::bold>, 1, 2, Scope::Letters},
+    {"IGISITALIC", hasProperty<&CharStyle::italic>, 1, 2, Scope::Letters},
+    {"IGISMONOSPC", hasProperty<&CharStyle::fixed>, 1, 2, Scope::Letters},
+    {"IGISBASECOL", isBaseColour, 1, 2, Scope::Letters},
+    {"GENSETINDEX", writeLook, 0, 0, Scope::Letters},
+    {"COLSPAN", writeColumnSpan, 0, 0, Scope::Cell},
+    {"ROWSPAN", writeRowSpan, 0, 0, Scope::Cell},
+    {"ISROWSPAN", isRowSpan, 1, 2, Scope::Cell},
+    {"ISEMPTYCELL", isEmptyCell, 1, 2, Scope::Cell},
+    {"COLRIGHT", writeColumnRight, 0, 2, Scope::Cell},
+    {"ISTABBORDER", hasBorder, 1, 2},
+    {"ISINTABLE", isInTable, 1, 2},
+    {"PIC_NUM", writePictureNumber},
+    {"PIC_FILE", writePictureFile},
+    {"PIC_DATA", writePictureData},
+    {"URL", writeAddress},
+    {"TARGET", writeTarget},
+    {"HYPERDEST", writeTarget},
+    {"FOOTID", writeNoteNumber},
+    {"RTFFONTTABLE", writeFontTable},
+    {"RTFCOLORTABLE", writeColourTable},
+    {"RTFLISTTABLE", writeListTable},
+};
+
+bool isInScope(const ExportScene& scene, Scope scope) {
+  return scope == Scope::None || (scope == Scope::Page && scene.item) || (scope == Scope::Para && scene.para) ||
+         (scope == Scope::Letters && scene.letters) || (scope == Scope::Cell && scene.cell);
+}
+
+int run(const Macro& macro, ExportScene& scene, const Arguments& arguments, std::string& out) {
+  if (arguments.size() < macro.least)
+    return vnkErrorSet(VNK_MISSING_ARGUMENTS, "Missing parameters from macro '%s'", macro.name);
+  if (arguments.size() > macro.most) return vnkErrorSet(kTooMany, "Too many arguments for macro '%s'", macro.name);
+  if (!isInScope(scene, macro.scope)) return vnkErrorSet(VNK_NOT_IN_SCOPE, "%s macro out of scope", macro.name);
+  return macro.write(scene, arguments, out);
+}
+
+}  // namespace
+
+void exportAddMacros(Srep& macros, ExportScene& scene) {
+  for (const Macro& macro : kMacros)
+    macros.Push(macro.name, [&macro, &scene](const Arguments& arguments, std::string& out) {
+      return run(macro, scene, arguments, out);
+    });
+}

@@ -1,0 +1,57 @@
+// What macros of exports tell of: the document, and the paragraph, letters, cell or picture that is being written.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "corvan2/doc/ditem.h"
+#include "talvek3/macros/markuptext.h"
+#include "talvek3/macros/srep.h"
+#include "talvek3/writers/docxnumbering.h"
+#include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportsections.h"
+#include "talvek3/writers/exportsettings.h"
+
+struct DKDoc;
+
+/// A cell as the rows of a table show it: one that reaches over several rows stands in each of them.
+struct ExportCell {
+  const VNKTableCell* cell = nullptr;  ///< nullptr: the table has nothing there
+  int columns = 1;
+  bool first = true;  ///< its upper row
+  double right = 0;   ///< where it ends, in points
+};
+
+struct ExportScene {
+  DKDoc* doc = nullptr;
+  const VNKContent* content = nullptr;
+  std::string path;  ///< of the file that is written
+  MarkupForm form = MarkupForm::Plain;
+  DocxStyles usual;  ///< looks by kinds of paragraphs
+  std::vector<ExportSection> sections;
+
+  // Each is there only while something of its kind is written.
+  const DItem* item = nullptr;  ///< the one that is written, also for pictures
+  const ParaInfo* para = nullptr;
+  const CharStyle* letters = nullptr;
+  const VNKTable* table = nullptr;
+  const std::vector<ExportCell>* row = nullptr;
+  const ExportCell* cell = nullptr;
+  std::size_t section = 0;  ///< into `sections`
+  int kind = 0;             ///< of the paragraph, as in docxStyleOf
+  int look = -1;            ///< of the letters, into VNKContent::styles
+  bool endsColumn = false;  ///< nobody knows how far from the next paragraph it stood
+  int list = 0;             ///< as DocxNumbering has it
+  int note = -1, target = -1, pictures = 0;
+  std::string address;                   ///< of a link
+  std::string pictureFile, pictureData;  ///< its name, as links have it; its bytes in hexadecimal
+
+  DocxNumbering numbering;
+  std::vector<std::string> fonts;  ///< that were written, in the order of their numbers
+  std::vector<DKRGB> colours;      ///< likewise
+  std::vector<bool> looks;         ///< into VNKContent::styles: those that were written with a class
+};
+
+/// Adds all macros that exports know. The scene must outlive them.
+void exportAddMacros(Srep& macros, ExportScene& scene);

@@ -1,0 +1,45 @@
+#include "talvek3/writers/exportsections.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+double usualMargin(std::vector<double> margins, double otherwise) {
+  constexpr double kLeast = 18;
+  if (margins.empty()) return otherwise;
+  const auto quarter = margins.begin() + static_cast<std::ptrdiff_t>(margins.size() / 4);
+  std::ranges::nth_element(margins, quarter);  // few pages have less, and some end early
+  return std::max(*quarter, kLeast);
+}
+
+}  // namespace
+
+std::vector<ExportSection> exportFindSections(const VNKContent& content) {
+  constexpr double kSame = 2;
+  std::vector<std::vector<const VNKPageLook*>> alike;
+  for (const VNKPageLook& page : content.pages) {
+    if (alike.empty() || std::fabs(alike.back()[0]->width - page.width) > kSame ||
+        std::fabs(alike.back()[0]->height - page.height) > kSame)
+      alike.emplace_back();
+    alike.back().push_back(&page);
+  }
+  std::vector<ExportSection> sections;
+  for (const auto& pages : alike) {
+    ExportSection section{pages[0]->width, pages[0]->height};
+    const auto usual = [&](double VNKPageLook::*side, double otherwise) {
+      std::vector<double> margins;
+      for (const VNKPageLook* page : pages)
+        if (page->left + page->right > 0) margins.push_back(page->*side);
+      return usualMargin(std::move(margins), otherwise);
+    };
+    section.left = std::min(usual(&VNKPageLook::left, section.left), section.width / 3);
+    section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
+    section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
+    section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom), section.height / 3);
+    for (const VNKPageLook* page : pages) section.pages.push_back(page->page);
+    sections.push_back(std::move(section));
+  }
+  if (sections.empty()) sections.emplace_back();
+  return sections;
+}

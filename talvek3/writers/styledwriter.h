@@ -1,0 +1,18 @@
+// Texts with markup: for the web, Rich Text, and plain ones. What they have around paragraphs and letters is told by
+// the styles in resources/export.
+#pragma once
+
+#include <string_view>
+
+#include "talvek3/writers/export.h"
+
+/// `style` is the name of a style. Pictures become files beside `path`, where the style says so.
+int exportWriteStyled(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
+                      const std::string& path, VNKProgress& progress);
+
+/// The same as an ExportWriter, for a style whose name is known.
+template <const char* Style>
+int exportWriteStyle(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+                     VNKProgress& progress) {
+  return exportWriteStyled(Style, doc, content, settings, path, progress);
+}

@@ -1,0 +1,71 @@
+// Typing in the cells of a ruled table.
+#include "corvan2/flow/rowflow.h"
+
+#include <gtest/gtest.h>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+// Two rows and a line of text below them.
+constexpr char kTable[] =
+    "BT /F 5 Tf 12 83 Td (One) Tj 50 0 Td (12.50) Tj -50 -10 Td (Two) Tj 50 0 Td (7.25) Tj -50 -12 Td (Below) Tj ET "
+    "10 70 80 20 re S 10 80 m 90 80 l S 60 70 m 60 90 l S";
+
+DKTLSelection behind(DKPage* page, istrview word) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page, stories), 0);
+  for (DKTLStory* story : stories) {
+    const std::size_t at = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(word);
+    const auto end = static_cast<std::uint32_t>(at + word.size());
+    if (at != istr::npos) return {story, end, end, false};
+  }
+  ADD_FAILURE() << "no such word";
+  return {};
+}
+
+double baseOf(DKPage* page, istrview word) {
+  const DKTLSelection at = behind(page, word);
+  return at.story ? at.story->lines.front().y : 0;
+}
+
+// The lower edges of all paths.
+std::vector<int> edgesOf(DKPage* page) {
+  std::vector<int> edges;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Path)
+      edges.push_back(
+          static_cast<int>(std::lround(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path).bottom)));
+  return edges;
+}
+
+}  // namespace
+
+TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
+  EditedPage page(PdfBuilder::Page(kTable, kFonts));
+  constexpr istrview kTyped = u" and more words than it has room for";
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  for (const ichar key : kTyped)
+    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, istrview(&key, 1)); }), 0);
+  ASSERT_GT(at.story->lines.size(), 1U) << "it breaks at the edge of its cell";
+  const double down = at.story->lines.front().y - at.story->lines.back().y;
+  const int grown = static_cast<int>(std::lround(down));
+  EXPECT_NEAR(baseOf(page.page(), u"12.50"), 83, 0.01) << "beside it";
+  EXPECT_NEAR(baseOf(page.page(), u"Two"), 73 - down, 0.01);
+  EXPECT_NEAR(baseOf(page.page(), u"7.25"), 73 - down, 0.01);
+  EXPECT_NEAR(baseOf(page.page(), u"Below"), 61 - down, 0.01);
+  EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70 - grown, 80 - grown, 70 - grown}));
+  for (std::size_t i = 0; i < kTyped.size(); ++i)
+    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLDeleteChar(at, true); }), 0);
+  EXPECT_NEAR(baseOf(page.page(), u"Below"), 61, 0.01);
+  EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70}));
+}

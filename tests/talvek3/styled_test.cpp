@@ -1,0 +1,145 @@
+// Texts with markup, from values made by hand, and the macros that styles are written with.
+#include "talvek3/writers/styledwriter.h"
+
+#include <gtest/gtest.h>
+
+#include "global/icharencode.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "talvek3/macros/srep.h"
+#include "talvek3/macros/vnkstyle.h"
+#include "talvek3/writers/exportencodings.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+DItem text(istrview words, int heading = 0) {
+  ParaInfo para;
+  para.runs = {{istr(words)}};
+  para.heading = heading;
+  return {.what = para};
+}
+
+DItem item(istrview label, istrview words, int level = 1) {
+  DItem made = text(words);
+  ParaInfo& para = std::get<ParaInfo>(made.what);
+  para.label = label;
+  para.props.list = label == u"•" ? DKTLList::Bullets : DKTLList::Numbers;
+  para.props.level = static_cast<std::uint8_t>(level);
+  return made;
+}
+
+std::string write(std::string_view style, std::vector<DItem> items, istrview title = u"Title",
+                  const ExportSettings& settings = {}) {
+  VNKContent content;
+  content.items = std::move(items);
+  content.styles = {{.family = "Arial", .size = 10}, {.family = "Arial", .size = 10, .bold = true}};
+  content.title = title;
+  const TempFolder folder;
+  VNKProgress progress;
+  EXPECT_EQ(exportWriteStyled(style, nullptr, content, settings, folder.file("out"), progress), 0) << vnkErrorMessage();
+  return readWholeFile(folder.file("out"));
+}
+
+std::string bodyOf(const std::string& page) {
+  const std::size_t start = page.find('>', page.find("<BODY")) + 2;
+  return page.substr(start, page.find("</BODY>") - start);
+}
+
+std::string expand(std::string_view text, int expected = 0) {
+  Srep macros;
+  macros.Push("X", [](const Srep::Arguments& arguments, std::string& out) {
+    out += '(';
+    for (const std::string& each : arguments) out += each + '|';
+    out += ')';
+    return 0;
+  });
+  std::string out;
+  EXPECT_EQ(macros.Expand(text, out), expected) << text;
+  return out;
+}
+
+}  // namespace
+
+TEST(Srep, CallsAreTakenApartAndExpandedFromWithin) {
+  EXPECT_EQ(expand("a[[b]c"), "a[b]c");
+  EXPECT_EQ(expand("[ X ] [X a  b] [X 'a b'] [X a'b c'd]"), "() (a|b|) (a b|) (ab cd|)");
+  EXPECT_EQ(expand("[X [X 1] 2] [X '' b] [X '[[']"), "((1|)|2|) (|b|) ([|)");
+  expand("[X a", VNK_BAD_EXPRESSION);
+  expand("[X 'a]", 8);
+  expand("[Y]", 9);
+  expand("[X 1 2 3 4 5 6 7 8 9 10]", 7);
+}
+
+TEST(Styled, ListsStandWithinTheirItems) {
+  const std::string page = write("html", {text(u"One", 1), item(u"1.", u"a"), item(u"•", u"b", 2), item(u"2.", u"c"),
+                                          text(u"between"), item(u"3.", u"d")});
+  EXPECT_EQ(bodyOf(page),
+            "<H1>One</H1>\n\n<OL START=\"1\" TYPE=\"1\">\n<LI>a<UL>\n<LI>b</LI>\n</UL>\n\n</LI>\n<LI>c</LI>\n</OL>\n\n"
+            "<P>between</P>\n\n<OL START=\"3\" TYPE=\"1\">\n<LI>d</LI>\n</OL>\n\n");
+}
+
+TEST(Styled, NothingFromTheDocumentIsMarkupOrAMacro) {
+  const std::string page = write("html4css", {text(u"</P><script>[TITLE]&\x01")}, u"</title><script>[Y]");
+  EXPECT_EQ(page.find("<script>"), std::string::npos);
+  EXPECT_NE(page.find("<TITLE>&lt;/title&gt;&lt;script&gt;[Y]</TITLE>"), std::string::npos);
+  EXPECT_NE(page.find(">&lt;/P&gt;&lt;script&gt;[TITLE]&amp;</P>"), std::string::npos);
+  const std::string rich = write("rtf", {text(u"}{\\par \u0142\U0001F600")}, u"}");
+  EXPECT_NE(rich.find("\\}\\{\\\\par \\u322\\'2a\\u-10179\\'2a\\u-8704\\'2a\\par"), std::string::npos);
+  EXPECT_NE(rich.find("{\\title \\}}"), std::string::npos);
+}
+
+TEST(Styled, PlainTextHasWholeParagraphsAndLabels) {
+  EXPECT_EQ(write("text", {text(u"Head", 1), item(u"1.", u"a"), item(u"–", u"b", 2), text(u"one\u2028two")}),
+            "Head\n\n1. a\n  – b\n\none\ntwo\n\n");
+}
+
+TEST(Styled, MarkupOfLettersNests) {
+  DItem para = text(u"a");
+  std::get<ParaInfo>(para.what).runs = {{u"a "}, {u"b", 1}, {u" c"}};
+  EXPECT_EQ(bodyOf(write("html", {para})), "<P>a <B>b</B> c</P>\n\n");
+}
+
+TEST(Styles, AllThatComeWithTheProgramAreSound) {
+  for (const char* name : {"html", "html3", "html4", "html4css", "rtf", "text"}) {
+    VNKStyle style;
+    EXPECT_EQ(style.Load(vnkStyleFind(name), [](std::string_view) { return true; }), 0) << name;
+    EXPECT_FALSE(write(name, {text(u"x")}).empty());
+  }
+}
+
+TEST(Styled, SettingsAct) {
+  ExportSettings settings;
+  const auto changed = [&](std::string_view style, std::vector<DItem> items) {
+    const std::string made = write(style, std::move(items), u"Title", settings);
+    settings = {};
+    return made;
+  };
+  DItem second = text(u"b");
+  second.page = 1;
+  settings.pageBreaks = 1;
+  settings.pageBreakText = u"--\\n";
+  EXPECT_EQ(changed("text", {text(u"a"), second}), "a\n\n--\nb\n\n");
+  settings.pageBreaks = 1;
+  EXPECT_EQ(bodyOf(changed("html", {text(u"a"), second})), "<P>a</P>\n\n<HR>\n<P>b</P>\n\n");
+  settings.backgroundColour = "\"><script>";
+  EXPECT_NE(changed("html", {}).find("<BODY bgcolor=\"&quot;&gt;&lt;script&gt;\">"), std::string::npos);
+  settings.characterEncoding = 35;  // Western European (ISO)
+  const std::string page = changed("html", {text(u"\u00E4\u0142")});
+  EXPECT_NE(page.find("CHARSET=iso-8859-1"), std::string::npos);
+  EXPECT_EQ(bodyOf(page), "<P>\xE4&#x0142;</P>\n\n");
+  settings.characterEncoding = 35;
+  EXPECT_EQ(changed("text", {text(u"\u00E4\u0142")}), "\xE4[0142]\n\n");
+}
+
+TEST(Encodings, AllAreKnown) {
+  for (const ExportEncoding& each : exportGetEncodings()) {
+    std::string bytes;
+    EXPECT_EQ(istrToEncoding(
+                  "abc", each.converter, [](char32_t) { return std::string(); }, bytes),
+              0)
+        << each.name;
+    EXPECT_FALSE(bytes.empty());
+  }
+  EXPECT_EQ(exportGetEncodings().size(), 38U);
+}
