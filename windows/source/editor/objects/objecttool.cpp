@@ -343,10 +343,10 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
 // A ground that covers most of its page is in the way of whoever draws a frame around what lies on it.
 static bool isGround(const DKVisual* visual, DKPage* page) {
   constexpr double kMost = 0.75;
-  const Rect whole = dkPageVisibleBounds(page);
+  const double whole = dkPageGetShownWidth(page) * dkPageGetShownHeight(page);
   Rect free, seen;
   return dkVisGetVisibleRect(page, visual, free) && rectIntersect(seen, visual->bbox, free) &&
-         seen.width() * seen.height() > kMost * whole.width() * whole.height();
+         rectArea(seen) > kMost * whole;
 }
 
 // What is selected already may be dragged at once, wherever its frame lies over nothing else. Whether a click changes
