@@ -30,6 +30,7 @@ constexpr double kTouching = 0.25;                 // raised and lowered words s
 constexpr double kLabelOff = 0.3;                  // up or down
 constexpr double kNarrowest = 0.8;                 // white space that parts columns
 constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
+constexpr double kLargest = 2.5;                   // a letter, in sizes of its raised sign
 constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
 constexpr double kBlank = 0.3;                     // such as the line shows before it
 constexpr double kOverlap = 0.5;                   // words may reach back that far
@@ -220,12 +221,17 @@ class LineFinder {
         if (line.words.empty() || line.turn != script.turn || line.stored) return;
         if (label && isLabelOf(script, line)) best = &line;
         if (script.size > line.size * 0.85) return;
-        const double up = script.base - line.base, near = kTouching * line.size;
+        // Beside the letters of a title small text may stand at a distance that is none for the title.
+        const double around = std::min(line.size, kLargest * script.size);
+        const double up = script.base - line.base, near = kTouching * around;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
-        if (script.right < line.left - kNoteGap * line.size || script.left > line.right + near) return;
+        if (script.right < line.left - kNoteGap * around || script.left > line.right + near) return;
         if (script.right - script.left > 3 * line.size) return;
         // The number of a note stands before it; a word there ends the line of another column.
         if (script.right < line.left && isWord(script)) return;
+        if (script.left > line.right ? arePartedBefore(line, script)
+                                     : script.right < line.left && arePartedBefore(script, line))
+          return;
         if (!best || std::abs(up) < std::abs(script.base - best->base)) best = &line;
       };
       constexpr double kFar = 2;  // times its size

@@ -147,8 +147,11 @@ DKTLSelection dkTLSelectText(std::span<DKTLStory* const> stories, const DKText* 
         continue;
       // By their places, for an object may be shared with other lines.
       const DKMatrix toFrame = dkMatrixConcat(text->matrix, upright);
-      const Point pen = dkTextForEachChar(text, [](const DKPlacedChar&) {});
-      const double begin = toFrame.e, end = dkPointTransform(pen, toFrame).x;
+      // The pen may have been moved back behind its last letter.
+      double begin = toFrame.e, end = begin;
+      dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+        end = std::max(end, dkPointTransform(c.next, dkMatrixConcat(c.matrix, upright)).x);
+      });
       DKTLSelection range{story, line.end, line.first};
       double x = line.x;
       for (std::uint32_t at = line.first; at < line.end; ++at) {

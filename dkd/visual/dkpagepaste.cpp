@@ -72,3 +72,27 @@ int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std
     error = dkVisualTransform(page, each, matrix);
   return error;
 }
+
+int dkPagePlacePage(DKPage* page, DKPage* source, const DKMatrix& matrix, DKGroup*& group) {
+  group = nullptr;
+  DKGroup* const root = dkPageGetContent(page)->root;
+  DKVisual* const below = root->last;
+  std::vector<DKVisual*> pasted;
+  if (const int error = dkPagePasteObjects(page, source, matrix, pasted)) return error;
+  const Rect box = dkRectTransform(dkPageVisibleBounds(source), matrix);
+  bool any = false, whole = true;
+  for (DKVisual* each : pasted) {
+    if (dkVisHitRect(each, box)) {
+      any = true;
+      whole &= dkVisIsInRect(each, box);
+    } else if (const int error = dkPageRemoveVisObject(page, each)) {
+      return error;
+    }
+  }
+  DKVisual* const first = below ? below->next : root->first;
+  if (!any || !first) return 0;
+  DKGroup* clip = nullptr;
+  if (whole) return dkGroupCreate(page, first, root->last, group);
+  if (const int error = dkVisClipToRect(page, first, root->last, box, clip)) return error;
+  return dkGroupCreate(page, clip, clip, group);
+}

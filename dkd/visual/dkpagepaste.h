@@ -11,3 +11,7 @@ struct DKPage;
 /// What they use is copied only once, however often they are pasted, as long as the source's document is open; texts
 /// use the fonts of the page's document where these show the same. Returns 0 or an error code.
 int dkPagePasteObjects(DKPage* page, DKPage* source, const DKMatrix& matrix, std::vector<DKVisual*>& pasted);
+
+/// Puts what can be seen of a whole page on top of another one, as a group of the user; nullptr when nothing is seen.
+/// What was cropped away there stays away.
+int dkPagePlacePage(DKPage* page, DKPage* source, const DKMatrix& matrix, DKGroup*& group);

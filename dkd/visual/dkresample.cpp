@@ -145,11 +145,21 @@ bool DKImageResampler::findVisiblePart(const DKPage* page, const DKImage* image,
   return part != whole;
 }
 
+// JPEG 2000 data may know their colours themselves. With four components they can have opacity or be inks.
+static const DKColourSpace* spaceOfData(const DKImage* image) {
+  DKStreamData data;
+  DKSamples size;
+  if (dkStreamDecode(image->stream, data) != 0 || data.imageFilter != DKN.JPXDecode) return vnkErrorClear(), nullptr;
+  if (!dkJPXReadSize(data.bytes, size) || (size.components != 1 && size.components != 3)) return nullptr;
+  return dkColourDevice(size.components == 1 ? DKColourSpace::Family::Gray : DKColourSpace::Family::RGB);
+}
+
 // False for images that stay as they are whatever is wanted.
 bool DKImageResampler::wishFor(const DKPage* page, const DKImage* image, Wish& wish) {
   DKImageInfo info;
   if (!image->ref || !dkImageGetInfo(page->doc, image, info)) return false;
   const DKDict* dict = image->stream->dict;
+  if (!info.space && info.filter == DKN.JPXDecode) info.space = spaceOfData(image);
   using Family = DKColourSpace::Family;
   const bool plain = info.space && (info.space->family == Family::Gray || info.space->family == Family::RGB ||
                                     info.space->family == Family::CMYK || info.space->family == Family::ICC);

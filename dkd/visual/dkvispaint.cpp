@@ -12,6 +12,7 @@
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -121,6 +122,36 @@ DKColour dkPageCopyColour(DKPage* page, const DKColour& colour) {
 
 DKColour dkPageMakeColour(DKPage* page, DKColourSpace::Family family, const double* values) {
   return dkPageCopyColour(page, {dkColourDevice(family), values, {}});
+}
+
+// A gradient fills its clip, so the shape is that of the clip. Where it was alone there, the clip has done its work.
+static DKVisual* shapeFor(DKPage* page, DKVisual* gradient) {
+  auto* clip = const_cast<DKGroup*>(dkVisGetClipPath(gradient));
+  if (!clip || clip->clipTexts || clip->path.opCount == 0) return gradient;
+  auto* shape = dkPageGetContent(page)->pool.New<DKPathObject>();
+  shape->kind = DKVisualKind::Path;
+  shape->gstate = gradient->gstate;
+  shape->layer = gradient->layer;
+  shape->path = clip->path;
+  shape->evenOdd = clip->evenOdd;
+  shape->fill = true;
+  dkVisUpdateBounds(shape);
+  dkVisLinkAfter(gradient->parent, gradient, shape);
+  dkVisRemove(gradient);
+  dkVisSetChanged(page, shape);
+  const bool alone = clip->first == shape && clip->last == shape;
+  if (alone && !dkVisIsFormBox(clip) && dkGroupDissolve(page, clip)) vnkErrorClear();
+  return shape;
+}
+
+DKVisual* dkVisReplaceGradients(DKPage* page, DKVisual* visual) {
+  if (visual->kind == DKVisualKind::Shading) return shapeFor(page, visual);
+  if (visual->kind != DKVisualKind::Group || static_cast<DKGroup*>(visual)->damaged) return visual;
+  for (DKVisual *each = static_cast<DKGroup*>(visual)->first, *next; each; each = next) {
+    next = each->next;
+    dkVisReplaceGradients(page, each);
+  }
+  return visual;
 }
 
 void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert) {

@@ -16,6 +16,8 @@ DKColour dkPageMakeColour(DKPage* page, DKColourSpace::Family family, const doub
 /// The same colour with its values in the page's memory.
 DKColour dkPageCopyColour(DKPage* page, const DKColour& colour);
 
+/// Puts shapes that can take a colour in the place of gradients. Gives the object, or what came in its place.
+DKVisual* dkVisReplaceGradients(DKPage* page, DKVisual* visual);
 /// The colour is copied, or converted to the space of the one that it replaces. What was not filled becomes so.
 void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert = false);
 /// What had no lines gets them.

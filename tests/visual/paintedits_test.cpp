@@ -270,3 +270,22 @@ TEST(PaintEdits, DamagedFormsStayAsTheyAre) {
     edited.SaveAndReopen();
   }
 }
+
+TEST(PaintEdits, GradientsBecomeShapesThatTakeAColour) {
+  EditedPage edited(PdfBuilder::Page(
+      "q 10 10 40 40 re 20 20 20 20 re W* n /S sh Q q 60 10 40 40 re W n /S sh 1 0 0 rg 70 0 10 30 re f Q",
+      "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Extend[true true]/Coords[0 0 60 30]/Function"
+      "<</FunctionType 2/Domain[0 1]/N 1/C0[0 1 0]/C1[1 1 0]>>>>>>"));
+  const double blue[] = {0, 0, 1};
+  const DKColour colour = dkPageMakeColour(edited.page(), DKColourSpace::Family::RGB, blue);
+  for (const int index : {1, 2}) {  // the first one loses its clip
+    DKVisual* shape = dkVisReplaceGradients(edited.page(), edited.At(index));
+    ASSERT_EQ(shape->kind, DKVisualKind::Path);
+    dkVisSetFillColour(edited.page(), shape, colour);
+  }
+  edited.SaveAndReopen();
+  EXPECT_EQ(edited.Colour(15, 15), "0000FF");
+  EXPECT_EQ(edited.Colour(30, 30), "FFFFFF") << "its hole";
+  EXPECT_EQ(edited.Colour(95, 45), "0000FF");
+  EXPECT_EQ(edited.Colour(75, 25), "FF0000") << "what lay above it still does";
+}

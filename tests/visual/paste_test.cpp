@@ -105,3 +105,23 @@ TEST(Paste, TheListOfFontsGoesAlongWithUndoAndRedo) {
   dkDocPassFontList(undone.get(), redone.get());
   EXPECT_EQ(dkDocGetFontList(redone.get()).size(), 2U);
 }
+
+// A page comes as people see it: what its crop box hides would cover the text that is there.
+TEST(Paste, PlacedPagesStayCropped) {
+  for (const char* turn : {"0", "90"}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 120 0 80 100 re f 1 0 0 rg 10 10 20 20 re f 0 1 0 rg 40 40 100 20 re f");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/CropBox[0 0 100 100]/Contents 4 0 R/Rotate " +
+                       std::string(turn) + ">>");
+    const EditedPage source(pdf);
+    EditedPage target(PdfBuilder::Page(""));
+    DKGroup* group = nullptr;
+    ASSERT_EQ(dkPagePlacePage(target.page(), source.page(), dkMatrixTranslation(50, 0), group), 0);
+    ASSERT_TRUE(group);
+    target.SaveAndReopen();
+    EXPECT_EQ(target.Tree(), "group(clip(PP))");
+    EXPECT_EQ(target.Colour(70, 20), "FF0000");
+    EXPECT_EQ(target.Colour(140, 50), "00FF00");
+    EXPECT_EQ(target.Colour(160, 50), "FFFFFF") << "it was cropped";
+    EXPECT_EQ(target.Colour(180, 20), "FFFFFF") << "it did not come at all";
+  }
+}

@@ -197,8 +197,8 @@ TEST_F(Objects, WhatIsMarkedIsSelected) {
   } cases[] = {{{10, 80}, {70, 10}, true, false},
                {{190, 70}, {10, 68}, false, false},
                {{100, 90}, {230, -5}, true, false},  // ends beside the page
-               {{10, 65}, {190, 40}, true, true},
-               {{5, 40}, {195, 40}, true, true}};
+               {{10, 65}, {190, 10}, true, true},
+               {{10, 65}, {190, 40}, false, false}};  // none lies in it whole
   for (const auto& each : cases) {
     const auto at = [&](QPointF point) { return view().DocToClient(view().column().FromPage(0, point).toPoint()); };
     QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(each.from));
@@ -715,6 +715,17 @@ TEST_F(Drags, SidesSlantWithTheRotateTool) {
   const DKPath& path = static_cast<const DKPathObject*>(root()->first)->path;
   EXPECT_TRUE(pointsNear(path.points[0], {20, 20}, 0.01));
   EXPECT_TRUE(pointsNear(path.points[2], {80, 40}, 0.01));
+}
+
+TEST_F(Drags, AFrameIsDrawnOverTheGroundOfAPage) {
+  open("1 1 0 rg 0 0 200 100 re f 0 g 20 20 20 20 re f");
+  drag({60, 60}, {10, 10});
+  EXPECT_EQ(boxes(), (Boxes{{0, 0, 200, 100}, {20, 20, 40, 40}})) << "the ground stays";
+  ASSERT_TRUE(run(3123));
+  EXPECT_EQ(boxes(), (Boxes{{0, 0, 200, 100}})) << "only what lies in the frame is selected";
+  click({60, 60});
+  ASSERT_TRUE(run(3123)) << "a click means the ground";
+  EXPECT_EQ(boxes(), Boxes{});
 }
 
 TEST_F(Drags, CtrlLeavesTheOriginalAndShiftKeepsTheDirection) {

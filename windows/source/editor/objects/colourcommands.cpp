@@ -90,6 +90,20 @@ void ColourCommands::Refresh() {
   GetOEMDLL().GetMainFrameOD().OnColoursChanged(frame_, colour(now.fill), colour(now.line));
 }
 
+// New objects get what was chosen last; what was not chosen stays.
+void ColourCommands::setNext(const ObjectColourDialog& dialog) {
+  const ChosenColour &fill = dialog.GetFill(), &line = dialog.GetLine();
+  if (fill.value.state() != ColourValue::State::NoValue) {
+    next_.fillInk = fill.GetInk();
+    next_.fill = dialog.GetColours().fill;
+  }
+  if (line.value.state() != ColourValue::State::NoValue) {
+    next_.lineInk = line.GetInk();
+    next_.line = dialog.GetColours().line;
+  }
+  next_.width = dialog.GetWidth().value_or(next_.width);
+}
+
 void ColourCommands::OnColour() {
   const bool any = !tool_.selected().empty();
   const DKCommon<double> width = any ? tool_.GetSummary().width : DKCommon<double>{DKCommon<double>::Same, next_.width};
@@ -110,23 +124,23 @@ void ColourCommands::OnColour() {
     return replace(line ? before.line : before.fill, line ? dialog.GetColours().line : dialog.GetColours().fill);
   using State = ColourValue::State;
   const ChosenColour &fill = dialog.GetFill(), &stroke = dialog.GetLine();
-  if (!any) {
-    if (fill.value.state() != State::NoValue) next_.fillInk = fill.GetInk();
-    if (stroke.value.state() != State::NoValue) next_.lineInk = stroke.GetInk();
-    next_.fill = dialog.GetColours().fill;
-    next_.line = dialog.GetColours().line;
-    next_.width = dialog.GetWidth().value_or(next_.width);
-    return;
-  }
+  if (!any || AreShapes(tool_.selected())) setNext(dialog);
+  if (!any) return;
   if (fill.value.state() == State::NoValue && stroke.value.state() == State::NoValue && !dialog.GetWidth()) return;
-  tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
-    if (fill.value.HasColour()) dkVisSetFillColour(page, each, fill.Get(page), fill.converts());
+  std::vector<DKVisual*> coloured;
+  const bool done = tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
+    if (fill.value.HasColour()) {
+      each = dkVisReplaceGradients(page, each);
+      dkVisSetFillColour(page, each, fill.Get(page), fill.converts());
+    }
+    coloured.push_back(each);
     if (stroke.value.HasColour()) dkVisSetStrokeColour(page, each, stroke.Get(page), stroke.converts());
     if (fill.value.state() == State::None) removePaint(page, each, true);
     if (stroke.value.state() == State::None) removePaint(page, each, false);
     if (dialog.GetWidth()) dkVisSetLineWidth(page, each, *dialog.GetWidth());
     return 0;
   });
+  if (done) tool_.SetSelected(std::move(coloured));
 }
 
 void ColourCommands::OnNoFill() {

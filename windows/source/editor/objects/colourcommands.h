@@ -8,6 +8,7 @@
 
 class CMainFrame;
 class ObjectTool;
+class ObjectColourDialog;
 struct DrawingStyle;
 
 class ColourCommands : public CCmdTarget {
@@ -19,6 +20,7 @@ class ColourCommands : public CCmdTarget {
   void Refresh();
 
  private:
+  void setNext(const ObjectColourDialog& dialog);
   void OnColour();
   void OnNoFill();
   void OnNoLine();

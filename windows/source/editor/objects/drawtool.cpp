@@ -241,3 +241,8 @@ bool PipetteTool::OnMouse(QMouseEvent& event) {
     objects_.Edit("Colour", [&](DKPage* page, DKVisual* each) { return paintLike(page, each, style_), 0; });
   return true;
 }
+
+bool AreShapes(const std::vector<DKVisual*>& objects) {
+  const auto isShape = [](DKVisual* each) { return each->kind == DKVisualKind::Path || IsLine(each); };
+  return std::all_of(objects.begin(), objects.end(), isShape);
+}

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "sevo/view/trackers.h"
 #include "sevo/view/viewtool.h"
@@ -70,3 +71,5 @@ class PipetteTool : public ViewTool {
 };
 
 DrawingStyle GetStyleOf(const struct DKVisual* visual);
+/// Whether objects are such as people draw, so that what is chosen for them holds for the next one too.
+bool AreShapes(const std::vector<DKVisual*>& objects);

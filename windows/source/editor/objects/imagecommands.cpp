@@ -295,14 +295,14 @@ void ImageCommands::OnPlacePage() {
   }
   DKPage* from = dkDocGetPage(source.get(), number);
   const int index = frame_.GetSevoView().GetCurrentPage();
-  std::vector<DKVisual*> placed;
+  DKGroup* placed = nullptr;
   const QRectF seen = frame_.GetSevoView().GetSeenPart(index);
   const bool done = tool_.EditPage(index, "Place PDF", [&](DKPage* page) {
-    return dkPagePasteObjects(page, from, fitInto(page, seen, from), placed);
+    return dkPagePlacePage(page, from, fitInto(page, seen, from), placed);
   });
-  if (!done) return;
+  if (!done || !placed) return;
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
-  tool_.SetSelected(placed, index);
+  tool_.SetSelected({placed}, index);
 }
 
 // ---- Smaller files

@@ -2,7 +2,10 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QImage>
 #include <QMimeData>
+#include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
@@ -16,6 +19,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/resource.h"
+#include "rip/rip.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -44,6 +48,56 @@ QByteArray exported(DKPage* page, const std::vector<DKVisual*>& objects) {
   vnkUnlink(path);
   return written ? QByteArray(bytes.data(), static_cast<qsizetype>(bytes.size())) : QByteArray();
 }
+
+// The objects as a picture, without paper around them.
+QImage pictureOf(const QByteArray& file) {
+  constexpr double kScale = 300.0 / 72, kMostPixels = 1e7;
+  const VNKErrorGuard guard;
+  std::unique_ptr<DKDoc> doc;
+  Rect bounds;
+  if (dkDocOpenSource(VNKSource::FromMemory(file.toStdString()), GetActiveDKDoc()->password, doc)) return {};
+  RipParams params;
+  params.page = dkDocGetPage(doc.get(), 0);
+  if (!params.page || !dkPageContentBounds(params.page, bounds)) return {};
+  const Rect box = dkRectTransform(bounds, dkPageGetMatrix(params.page));
+  const double scale = std::min(kScale, std::sqrt(kMostPixels / std::max(rectArea(box), 1.0))),
+               height = dkPageGetShownHeight(params.page);
+  const auto before = [scale](double at) { return static_cast<int>(std::floor(at * scale)); };
+  const auto behind = [scale](double at) { return static_cast<int>(std::ceil(at * scale)); };
+  params.device = RipDevice::RGBA;
+  params.scaleX = params.scaleY = scale;
+  params.area = {before(box.left), before(height - box.top), behind(box.right), behind(height - box.bottom)};
+  std::unique_ptr<RipSurface> surface;
+  if (params.area.empty() || ripRender(params, surface) || !surface) return {};
+  const RipBox& drawn = surface->box();
+  QImage image = QImage(surface->at(drawn.left, drawn.top), drawn.width(), drawn.height(), qsizetype{4} * drawn.width(),
+                        QImage::Format_RGBA8888_Premultiplied)
+                     .copy();
+  const int dots = qRound(scale * 72 / 0.0254);
+  image.setDotsPerMeterX(dots);
+  image.setDotsPerMeterY(dots);
+  return image;
+}
+
+// Draws the picture only when another program asks for it.
+class CopiedObjects : public QMimeData {
+ public:
+  explicit CopiedObjects(QByteArray file) : file_(std::move(file)) { setData(kPDF, file_); }
+  QStringList formats() const override { return QMimeData::formats() << kPicture; }
+  bool hasFormat(const QString& type) const override { return type == kPicture || QMimeData::hasFormat(type); }
+
+ protected:
+  QVariant retrieveData(const QString& type, QMetaType wanted) const override {
+    if (type != kPicture) return QMimeData::retrieveData(type, wanted);
+    if (picture_.isNull()) picture_ = pictureOf(file_);
+    return picture_;
+  }
+
+ private:
+  const QString kPicture = QStringLiteral("application/x-qt-image");
+  QByteArray file_;
+  mutable QImage picture_;
+};
 
 }  // namespace
 
@@ -78,7 +132,9 @@ bool ObjectClipboard::copy() {
   if (bytes.isEmpty()) return showErrorMessage(translated("The objects could not be copied.")), false;
   QStringList lines;
   for (const DKVisual* each : objects) addTexts(each, lines);
-  auto* data = new QMimeData;
+  const auto isText = [](const DKVisual* each) { return each->kind == DKVisualKind::Text; };
+  const bool texts = std::all_of(objects.begin(), objects.end(), isText);
+  QMimeData* data = texts ? new QMimeData : new CopiedObjects(bytes);
   data->setData(kPDF, bytes);
   if (!lines.isEmpty()) data->setText(lines.join('\n'));
   QApplication::clipboard()->setMimeData(data);

@@ -58,8 +58,8 @@ std::vector<DKVisual*> groupsToDissolve(const std::vector<DKVisual*>& selected) 
 
 }  // namespace
 
-ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers)
-    : frame_(frame), tool_(tool), layers_(layers) {
+ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers, DrawingStyle& next)
+    : next_(next), frame_(frame), tool_(tool), layers_(layers) {
   using Me = ObjectCommands;
   CommandRange(3221, 3226, &Me::OnAlign, &Me::OnUpdateSelected);
   CommandRange(4786, 4787, &Me::OnDistribute, &Me::OnUpdateDistribute);
@@ -317,6 +317,7 @@ void ObjectCommands::OnHide() {
     return 0;
   });
   tool_.Leave();
+  SetStatusText(translated("Hidden on the screen only; saved files still show it"));
 }
 
 void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {
@@ -506,11 +507,12 @@ void ObjectCommands::OnLineWidth(int id) {
   const int choice = id - 40378;
   double width = choice < 5 ? kLineWidths[choice] : 0;
   if (choice == 5) {
-    BorderWidthDlg dialog(&frame_);
-    dialog.width = tool_.GetSummary().width.value;
-    if (dialog.DoModal() != QDialog::Accepted) return;
-    width = dialog.width;
+    const DKCommon<double>& now = tool_.GetSummary().width;
+    LineWidthDlg dialog(now.state == DKCommon<double>::Same ? std::optional(now.value) : std::nullopt, &frame_);
+    if (dialog.DoModal() != QDialog::Accepted || !dialog.GetWidth()) return;
+    width = *dialog.GetWidth();
   }
+  if (AreShapes(tool_.selected())) next_.width = width;
   tool_.Edit("Line Width", [=](DKPage* page, DKVisual* each) {
     dkVisSetLineWidth(page, each, width);
     return 0;
@@ -624,7 +626,7 @@ void AddObjects(CMainFrame& frame) {
   auto colours = std::make_unique<ColourCommands>(frame, tool, drawing.style);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&colours = *colours] { colours.Refresh(); });
   frame.AddCommands(std::move(colours));
-  auto objects = std::make_unique<ObjectCommands>(frame, tool, *layers);
+  auto objects = std::make_unique<ObjectCommands>(frame, tool, *layers, drawing.style);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&objects = *objects] { objects.ShowChoices(); });
   frame.AddCommands(std::move(objects));
   auto images = std::make_unique<ImageCommands>(frame, tool);

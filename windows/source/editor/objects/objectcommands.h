@@ -6,16 +6,18 @@
 
 class CMainFrame;
 class LayersPane;
+struct DrawingStyle;
 class ObjectTool;
 
 class ObjectCommands : public CCmdTarget {
  public:
-  ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers);
+  ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers, DrawingStyle& next);
 
   /// The buttons for arrow heads, dashes and widths show what the selected lines have.
   void ShowChoices() const;
 
  private:
+  DrawingStyle& next_;
   void OnAlign(int id);
   void OnDistribute(int id);
   void OnArrange(int id);

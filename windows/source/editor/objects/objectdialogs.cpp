@@ -49,6 +49,16 @@ CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : Cop
   OnUser("height", [=] { tie(&CScaleObjectDialog::height, &CScaleObjectDialog::width); });
 }
 
+LineWidthDlg::LineWidthDlg(std::optional<double> width, QWidget* parent)
+    : CDialog("LineWidth", parent), width_(width.value_or(-1)) {
+  if (!width) {
+    auto* field = Item<QDoubleSpinBox>("width");
+    field->setMinimum(-1);
+    field->setSpecialValueText(QStringLiteral(" "));
+  }
+  Bind("width", width_);
+}
+
 BorderWidthDlg::BorderWidthDlg(QWidget* parent) : CDialog("BorderWidth", parent) {
   Bind("width", width);
 }

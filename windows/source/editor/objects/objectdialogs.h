@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "platform/dialog.h"
@@ -43,6 +44,16 @@ class CScaleObjectDialog : public CopyDialog {
 
  private:
   bool tied_ = true;
+};
+
+/// Objects that differ open it empty, and an empty field changes nothing.
+class LineWidthDlg : public CDialog {
+ public:
+  LineWidthDlg(std::optional<double> width, QWidget* parent);
+  std::optional<double> GetWidth() const { return width_ < 0 ? std::nullopt : std::optional(width_); }
+
+ private:
+  double width_;
 };
 
 class BorderWidthDlg : public CDialog {

@@ -340,6 +340,15 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
                          dragged_.quad());
 }
 
+// A ground that covers most of its page is in the way of whoever draws a frame around what lies on it.
+static bool isGround(const DKVisual* visual, DKPage* page) {
+  constexpr double kMost = 0.75;
+  const double whole = dkPageGetShownWidth(page) * dkPageGetShownHeight(page);
+  Rect free, seen;
+  return dkVisGetVisibleRect(page, visual, free) && rectIntersect(seen, visual->bbox, free) &&
+         rectArea(seen) > kMost * whole;
+}
+
 // What is selected already may be dragged at once, wherever its frame lies over nothing else. Whether a click changes
 // the selection is only known when the button is released.
 void ObjectTool::press(QMouseEvent& event) {
@@ -358,11 +367,12 @@ void ObjectTool::press(QMouseEvent& event) {
     DKVisual* hit = objectAt(now_, index);
     const bool known = hit && std::find(selected_.begin(), selected_.end(), hit) != selected_.end();
     const bool drags = known || (isOverSelected(now_) && (alt || !hit));
-    if (!drags && (hit || !shift)) {
+    const bool ground = !drags && hit && isGround(hit, dkDocGetPage(GetActiveDKDoc(), index));
+    if (!drags && !ground && (hit || !shift)) {
       Select(now_, shift);
       selects_ = true;
     }
-    drag_ = drags || hit ? Drag::Move : Drag::Mark;
+    drag_ = drags || (hit && !ground) ? Drag::Move : Drag::Mark;
   }
   if (drag_ == Drag::Move) grip_ = {CSevoSelectRect::Grip::Inside};
   dragged_ = around();
@@ -456,7 +466,7 @@ void ObjectTool::release(QMouseEvent& event) {
   const bool opens = std::exchange(twice_, false) && !moved && drag == Drag::Move && text;
   if (moved && (drag == Drag::Move || drag == Drag::Handle))
     endDrag(event.modifiers());
-  else if (drag == Drag::Move && !opens)
+  else if ((drag == Drag::Move || drag == Drag::Mark) && !moved && !opens)
     click(event.modifiers());
   drag_ = Drag::None;
   if (opens) Q_EMIT GetWishes().EditTextAt(now_);

@@ -50,7 +50,7 @@ class OEMMainFrameOD {
   /// for several that differ.
   virtual void OnColoursChanged(QWidget& /*frame*/, const QColor& /*fill*/, const QColor& /*line*/) {}
   /// Whether a rectangle drawn with the object tool selects only what lies in it as a whole.
-  virtual bool SelectsWholeObjects() { return false; }
+  virtual bool SelectsWholeObjects() { return true; }
 };
 
 extern "C" {
