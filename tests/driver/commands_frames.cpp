@@ -1,17 +1,23 @@
 // Commands about what belongs to words, and about the frames that text flows through.
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <cstdlib>
 #include <set>
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/rebuildbox.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "tests/driver/commands.h"
@@ -83,6 +89,51 @@ int rebuildBox(DKDoc* doc, const Options&, const Words& words) {
 const DriverCommand kRebuildBox(
     "rebuild-box IN OUT PAGE LEFT,BOTTOM,RIGHT,TOP\n         one text box for all words that lie there", 4, 4,
     rebuildBox);
+// Moves the first text box of each page, and looks whether it is the same one after saving.
+int moveBoxes(DKDoc* doc, const Options&, const Words& words) {
+  const DKMatrix move = dkMatrixTranslation(std::atof(words[2].c_str()), std::atof(words[3].c_str()));
+  const auto firstBox = [](DKPage* page, VNKTextBox& box) {
+    std::vector<VNKTextBox> boxes = vnkPageFindTextBoxes(page, dkPageGetPickable(page));
+    if (boxes.empty()) return false;
+    box = boxes[0];
+    return true;
+  };
+  struct Moved {
+    int page;
+    std::size_t paras;
+    Quad frame;
+  };
+  std::vector<Moved> moved;
+  for (int i = 0; i < dkDocGetPageCount(doc) && i < 5; ++i) {
+    VNKTextBox box;
+    DKPage* page = dkDocGetPage(doc, i);
+    if (dkPageCheckEditable(page)) {
+      vnkErrorClear();
+      continue;
+    }
+    if (!firstBox(page, box)) continue;
+    if (const int error = dkVisListTransform(page, box.objects, move, 1)) return error;
+    moved.push_back({i, box.paras, dkQuadTransform(box.frame, move)});
+  }
+  if (const int error = dkDocSave(doc, words[1])) return error;
+  std::unique_ptr<DKDoc> saved;
+  if (const int error = dkDocOpen(words[1], {}, saved)) return error;
+  int lost = 0;
+  for (const Moved& each : moved) {
+    DKPage* page = dkDocGetPage(saved.get(), each.page);
+    const std::vector<VNKTextBox> boxes = vnkPageFindTextBoxes(page, dkPageGetPickable(page));
+    const bool same = std::any_of(boxes.begin(), boxes.end(), [&](const VNKTextBox& box) {
+      return box.paras == each.paras && pointsNear(box.frame.p[0], each.frame.p[0], 1) &&
+             pointsNear(box.frame.p[2], each.frame.p[2], 1);
+    });
+    lost += !same;
+  }
+  std::printf("%zu moved, %d not found again\n", moved.size(), lost);
+  return 0;
+}
+
+const DriverCommand kMoveBoxes("move-boxes IN OUT X Y                  the first text box of each page", 4, 4,
+                               moveBoxes);
 const DriverCommand kTextBox(
     "textbox IN OUT PAGE LEFT,BOTTOM,RIGHT,TOP FONT SIZE FILE\n         a new box with the text of a file", 7, 7,
     textBox);

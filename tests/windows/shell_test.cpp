@@ -136,6 +136,18 @@ TEST_F(Shell, PagesArePrintedAsTheyAreChosen) {
   for (const bool grey : {false, true}) EXPECT_NE(printPages(document(), 0, printer, {false, grey, true}, &frame()), 0);
 }
 
+// DOVRA_PRINTER names a queue of a print service that is there for this test, which keeps its jobs.
+TEST_F(Shell, AFileGoesToThePrinter) {
+  const QString name = qEnvironmentVariable("DOVRA_PRINTER"), file = qEnvironmentVariable("DOVRA_PRINTED");
+  if (name.isEmpty()) GTEST_SKIP();
+  ASSERT_TRUE(frame().OpenFile(file));
+  QPrinter printer;
+  printer.setPrinterName(name);
+  printer.setCopyCount(2);
+  ASSERT_EQ(printer.outputFormat(), QPrinter::NativeFormat);
+  EXPECT_EQ(printPages(document(), 0, printer, {}, &frame()), 0);
+}
+
 TEST_F(Shell, EveryMenuEntryDoesSomethingOrIsGrey) {
   int enabledWithout = 0, enabledWith = 0;
   const auto count = [&](int& enabled) {
