@@ -17,8 +17,8 @@
 #include "corvan2/doc/readtable.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/headings.h"
-#include "corvan2/page/vnkblock.h"
 #include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkblock.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
@@ -31,6 +31,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
@@ -204,7 +205,7 @@ class ContentReader {
         if (block.kind != VNKBlockKind::Picture) continue;
         const std::vector<std::uint32_t> self{column.blocks[at]};
         for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
-          const Rect box = shownBox(page, page.blocks[part]);
+          const Rect box = pictureBox(page, page.blocks[part], before);
           if (page.blocks[part].kind == VNKBlockKind::Picture && takeLabels(box, before))
             addPicture(box, placeBehind(page, column, at, before));
         }
@@ -214,10 +215,40 @@ class ContentReader {
   Rect shownBox(const VNKPage& page, const VNKBlock& block) const {
     return dkRectTransform(block.box, dkMatrixConcat(page.turns[page.mainTurn], matrix_));
   }
-  // The picture shows what is written in it. What lies under whole paragraphs is the ground of a page, and no picture.
+  // What is drawn there, and the labels at the edges of a drawing; images have theirs in them. What stands farther
+  // beside it is text, and lines alone part texts.
+  Rect pictureBox(const VNKPage& page, const VNKBlock& block, std::size_t before) const {
+    constexpr double kThin = 4.5, kNear = 18;  // points
+    const Rect all = shownBox(page, block);
+    Rect drawn;
+    bool solid = false, paths = false;
+    for (const DKVisual* visual : block.drawn) {
+      Rect box;
+      if (!dkVisGetVisibleRect(page_, visual, box)) continue;
+      const Rect own = dkRectTransform(visual->bbox, matrix_);
+      box = dkRectTransform(box, matrix_);
+      box = {std::min({box.top, own.top, all.top}), std::max({box.left, own.left, all.left}),
+             std::max({box.bottom, own.bottom, all.bottom}), std::min({box.right, own.right, all.right})};
+      solid |= box.height() > kThin;
+      paths |= visual->kind == DKVisualKind::Path;
+      drawn = rectAddRect(drawn, box);
+    }
+    if (!solid) return {};
+    Rect near = drawn;
+    if (paths) rectGrow(near, kNear, kNear);
+    for (std::size_t i = before; i < content_.items.size(); ++i) {
+      const Point centre = rectCentre(content_.items[i].box);
+      if (rectHasPoint(all, centre) && rectHasPoint(near, centre)) drawn = rectAddRect(drawn, content_.items[i].box);
+    }
+    return drawn;
+  }
+  // The picture shows what is written in it. What lies under whole paragraphs is the ground of a page, and a frame full
+  // of words is there for these: no pictures, as people want to change the text.
   bool takeLabels(const Rect& box, std::size_t before) {
     constexpr double kLeast = 12;              // points
-    constexpr std::size_t kMostLetters = 120;  // of a label
+    constexpr std::size_t kMostLetters = 100;  // of a label
+    constexpr std::size_t kLeastLetters = 6;   // of words that are no signs of a drawing
+    constexpr double kMostText = 0.15;         // of a picture
     const auto lies = [&box](const DItem& item) { return rectHasPoint(box, rectCentre(item.box)); };
     const auto isLabel = [](const DItem& item) {
       return std::holds_alternative<ParaInfo>(item.what) && textOf(item).size() <= kMostLetters;
@@ -226,6 +257,11 @@ class ContentReader {
     const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
     if (std::any_of(items, content_.items.end(), [&](const DItem& item) { return lies(item) && !isLabel(item); }))
       return false;
+    double text = 0;
+    std::for_each(items, content_.items.end(), [&](const DItem& item) {
+      if (lies(item) && textOf(item).size() >= kLeastLetters) text += rectArea(item.box);
+    });
+    if (text > kMostText * rectArea(box)) return false;
     std::size_t to = before;
     for (std::size_t i = before; i < content_.items.size(); ++i) {
       if (lies(content_.items[i])) continue;

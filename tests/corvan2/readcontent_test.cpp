@@ -128,6 +128,30 @@ TEST(ReadContent, PicturesStandBetweenTheirTexts) {
   EXPECT_NEAR(content.items[1].box.height(), 40, 1);
 }
 
+TEST(ReadContent, PicturesLeaveTextToThoseWhoEditIt) {
+  // A frame that is there for its words, and more of them beside it.
+  const VNKContent framed =
+      read(PdfBuilder::Page("10 38 60 28 re S BT /F 8 Tf 14 56 Td (Please read) Tj "
+                            "0 -9 Td (all this first) Tj 62 0 Td (Thanks) Tj ET",
+                            kFonts));
+  for (const DItem& item : framed.items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));
+  EXPECT_FALSE(framed.items.empty());
+  // A title beside an image.
+  const VNKContent beside =
+      read(PdfBuilder::Page("q 30 0 0 40 10 40 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q "
+                            "BT /F 8 Tf 60 60 Td (A title) Tj ET BT /F 8 Tf 10 10 Td (Others go on below.) Tj ET",
+                            kFonts));
+  ASSERT_EQ(beside.items.size(), 3U);
+  const auto isTitle = [](const DItem& item) {
+    return std::holds_alternative<ParaInfo>(item.what) && textOf(item) == u"A title";
+  };
+  const auto isImage = [](const DItem& item) {
+    return std::holds_alternative<PictureInfo>(item.what) && std::abs(item.box.width() - 30) < 1;
+  };
+  EXPECT_EQ(std::ranges::count_if(beside.items, isTitle), 1);
+  EXPECT_EQ(std::ranges::count_if(beside.items, isImage), 1);
+}
+
 TEST(ReadContent, TablesHaveTheirTextsInCells) {
   const VNKContent content = read(PdfBuilder::Page(
       "BT /F 6 Tf 10 90 Td (Above it) Tj 4 -18 Td (Head) Tj 0 -20 Td (A cell of many) Tj 0 -7 Td (words) Tj "
