@@ -24,7 +24,9 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/form/dkannotfollow.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
@@ -206,7 +208,7 @@ class ContentReader {
         const std::vector<std::uint32_t> self{column.blocks[at]};
         for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
           const Rect box = pictureBox(page, page.blocks[part], before);
-          if (page.blocks[part].kind == VNKBlockKind::Picture && takeLabels(box, before))
+          if (page.blocks[part].kind == VNKBlockKind::Picture && !isField(box) && takeLabels(box, before))
             addPicture(box, placeBehind(page, column, at, before));
         }
       }
@@ -241,6 +243,17 @@ class ContentReader {
       if (rectHasPoint(all, centre) && rectHasPoint(near, centre)) drawn = rectAddRect(drawn, content_.items[i].box);
     }
     return drawn;
+  }
+  // The frame of a field shows what is filled in, which is text already.
+  bool isField(const Rect& box) const {
+    double covered = 0;
+    for (const DKDict* widget : dkPageGetWidgets(page_)) {
+      const DKFieldKind kind = dkAcroFormGetKind(widget);
+      Rect field;
+      if (kind == DKFieldKind::Button || kind == DKFieldKind::Signature || !dkAnnotGetRect(widget, field)) continue;
+      if (rectIntersect(field, box, dkRectTransform(field, matrix_))) covered += rectArea(field);
+    }
+    return covered > rectArea(box) / 2;
   }
   // The picture shows what is written in it. What lies under whole paragraphs is the ground of a page, and a frame full
   // of words is there for these: no pictures, as people want to change the text.

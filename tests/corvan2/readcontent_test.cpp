@@ -84,7 +84,8 @@ TEST(ReadContent, ProgramTextDoesNotEndAList) {
 }
 
 TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Name) Tj 20 -30 Td (I agree) Tj ET", kFonts);
+  PdfBuilder pdf =  // the name has a frame
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Name) Tj 20 -30 Td (I agree) Tj ET 59 77 132 16 re S", kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
                      ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(Ada)/Rect[60 78 190 92]>>");
