@@ -273,8 +273,11 @@ TEST_F(Find, NothingToReplaceChangesNothing) {
   find.findChild<QComboBox*>("replacement")->setEditText("word");
   const std::size_t objects = document().GetDKDoc()->xref.entries.size();
   for (const bool has : {false, true}) {
-    find.findChild<QComboBox*>("text")->setEditText(has ? "secret" : "nowhere");
+    auto* searched = find.findChild<QComboBox*>("text");
+    searched->clearEditText();
+    QTest::keyClicks(searched->lineEdit(), has ? "secret" : "nowhere");
     click(find, "replaceAll");
+    if (has) QTest::qWait(300);  // the search for what was typed comes no more
     EXPECT_EQ(status(find), has ? "3 changes" : "0 changes");
     EXPECT_EQ(document().CanUndo(), has);
     EXPECT_EQ(document().IsModified(), has);

@@ -146,8 +146,10 @@ void CFindDialog::leaveMatch() {
 
 // ---- Find
 
-// Whether there is something to look for, and where. The user sees what is missing.
+// Whether there is something to look for, and where. The user sees what is missing. A search for what was typed that
+// still waits would only say later that a text was not found which has just been replaced.
 bool CFindDialog::isReady() {
+  typing_.stop();
   search_ = fields_.Get();
   if (!frame_.IsDocumentOpen() || search_.IsEmpty()) return false;
   const QString trouble = range_.range.Renew();
