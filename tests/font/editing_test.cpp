@@ -280,6 +280,14 @@ TEST(ToUnicode, LettersOfOneTextKeepTheirCase) {
   }
 }
 
+TEST(MacRoman, HasItsLigatures) {
+  const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding/MacRomanEncoding>>"});
+  DKFont* font = fontOf(doc.get());
+  EXPECT_EQ(read(font, "\xDE\xDF"), u"\uFB01\uFB02");
+  EXPECT_NE(font->Glyph(0xDE, 1).glyph, 0u);
+  EXPECT_NE(font->Glyph(0xDE, 1).glyph, font->Glyph(0xDF, 1).glyph);
+}
+
 TEST(FontEncodingMap, CorrectsTheTextAndThenTheFile) {
   const TempFolder folder;
   const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"});
