@@ -723,7 +723,12 @@ bool Flow::settle(const Spot& spot) {
 // The next column of the page or of one behind it where text goes on, but not in another chapter.
 bool Flow::findNext(const Spot& spot, Spot& next) {
   constexpr double kTitle = 1.4, kWhiteHead = 5;  // times the size of the text; lines
-  const double width = state_.sheets[spot.sheet].columns[spot.column].box.width();
+  const Column& own = state_.sheets[spot.sheet].columns[spot.column];
+  // Beside the text of one there may be notes in the margin.
+  const auto isAsWide = [width = own.box.width(), text = own.box.right - own.left](const Column& column) {
+    return std::fabs(column.box.width() - width) <= kSameColumn * width ||
+           std::fabs(column.box.right - column.left - text) <= kSameColumn * text;
+  };
   DKPage* page = state_.sheets[spot.sheet].page;
   std::size_t from = spot.column + 1;
   for (int pages = 0; pages <= kMostPages; ++pages, from = 0) {
@@ -735,16 +740,19 @@ bool Flow::findNext(const Spot& spot, Spot& next) {
     const auto number = static_cast<std::size_t>(std::find_if(state_.sheets.begin(), state_.sheets.end(),
                                                               [page](const Sheet& each) { return each.page == page; }) -
                                                  state_.sheets.begin());
+    bool running = false;
     for (std::size_t i = from; i < sheet.columns.size(); ++i) {
       const Column& column = sheet.columns[i];
       const std::vector<Row>& rows = rowsOf({number, i});
-      if (!column.running || rows.empty() || std::fabs(column.box.width() - width) > kSameColumn * width) continue;
+      running |= column.running;
+      if (!column.running || rows.empty() || !isAsWide(column)) continue;
       const Band first = bandsOf(rows).front();
       const double white = state_.sheets[spot.sheet].top - sheet.top;
       if (pages > 0 && (first.size > kTitle * size_ || white > kWhiteHead * leading_)) return false;
       next = {number, i};
       return true;
     }
+    if (pages > 0 && running) return false;  // text passes pictures, but no text that it would have to be read before
   }
   return false;
 }

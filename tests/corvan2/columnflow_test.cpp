@@ -131,3 +131,13 @@ TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   typed.Type(kSentence);
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
+
+TEST(ColumnFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(60, 90, 0, 14) + "ET",
+                                "BT /F 5 Tf " + column(60, 90, 14, 9) + "1 0 0 1 25 78 Tm (aside) Tj ET"));
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"113"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"113").substr(0, 3), "60 ") << placeOf(edited.page(1), u"113");
+}
