@@ -139,6 +139,18 @@ Point middleOf(const VNKWord& word) {
   return {(word.left + word.right) / 2, word.base + kMiddle * word.size};
 }
 
+void fillSlots(VNKGrid& grid) {
+  const std::size_t columns = grid.columns.size() - 1;
+  grid.slots.assign((grid.rows.size() - 1) * columns, -1);
+  for (std::size_t i = 0; i < grid.cells.size(); ++i) {
+    const VNKGridCell& cell = grid.cells[i];
+    for (int row = cell.row; row < cell.row + cell.rowSpan; ++row)
+      std::fill_n(
+          grid.slots.begin() + static_cast<std::ptrdiff_t>(row) * static_cast<std::ptrdiff_t>(columns) + cell.column,
+          cell.columnSpan, static_cast<int>(i));
+  }
+}
+
 // One drawing: its slots, and which of them are a cell together.
 class GridMaker {
  public:
@@ -218,6 +230,7 @@ class GridMaker {
                    grid.rows[static_cast<std::size_t>(cell.row + cell.rowSpan)],
                    grid.columns[static_cast<std::size_t>(cell.column + cell.columnSpan)]};
     }
+    fillSlots(grid);
   }
 
   std::vector<std::pair<std::size_t, VNKGridCell>> boxesOf(Sets& sets) const {
@@ -310,12 +323,15 @@ class RowSplitter {
     int words;
   };
 
-  // The lines of text in a cell, from top to bottom.
-  std::vector<Line> linesOf(int cell) const {
+  // The lines of text in each cell, from top to bottom.
+  std::vector<std::vector<Line>> readLines() const {
     constexpr double kSameBase = 0.3;  // ems
-    std::vector<Line> lines;
+    std::vector<std::vector<Line>> cells(grid_.cells.size());
     for (const VNKWord& word : page_.words) {
-      if (word.turn != grid_.turn || word.blank || vnkGridFindCell(grid_, middleOf(word)) != cell) continue;
+      if (word.turn != grid_.turn || word.blank) continue;
+      const int cell = vnkGridFindCell(grid_, middleOf(word));
+      if (cell < 0) continue;
+      std::vector<Line>& lines = cells[static_cast<std::size_t>(cell)];
       const auto known = std::ranges::find_if(
           lines, [&](const Line& line) { return std::fabs(line.base - word.base) < kSameBase * word.size; });
       const double top = word.base + static_cast<double>(word.ascent),
@@ -325,19 +341,19 @@ class RowSplitter {
       else
         *known = {known->base, std::max(known->top, top), std::min(known->bottom, bottom), known->words + 1};
     }
-    std::ranges::sort(lines, std::greater(), &Line::base);
-    return lines;
+    for (std::vector<Line>& lines : cells) std::ranges::sort(lines, std::greater(), &Line::base);
+    return cells;
   }
 
   // Between the rows that text makes of one; none when it stays whole.
   std::vector<double> findEdges(int row) const {
     constexpr std::size_t kLeast = 3;
     constexpr double kFewWords = 2.5, kSame = 1;  // on a line; points
-    std::vector<std::vector<Line>> columns;
+    std::vector<std::vector<Line>> cells = readLines(), columns;
     bool few = false;
     for (std::size_t i = 0; i < grid_.cells.size(); ++i) {
       if (grid_.cells[i].row != row || grid_.cells[i].rowSpan > 1) continue;
-      std::vector<Line> lines = linesOf(static_cast<int>(i));
+      std::vector<Line>& lines = cells[i];
       if (lines.empty()) continue;
       int words = 0;
       for (const Line& line : lines) words += line.words;
@@ -387,6 +403,7 @@ class RowSplitter {
       return a.row != b.row ? a.row < b.row : a.column < b.column;
     });
     grid_.cells = std::move(cells);
+    fillSlots(grid_);
   }
 
   const VNKPage& page_;
@@ -426,9 +443,11 @@ void findGrids(VNKPage& page, std::uint16_t turn) {
 
 int vnkGridFindCell(const VNKGrid& grid, Point point) {
   if (!rectHasPoint(grid.box, point)) return -1;
-  const auto found =
-      std::ranges::find_if(grid.cells, [&](const VNKGridCell& cell) { return rectHasPoint(cell.box, point); });
-  return found == grid.cells.end() ? -1 : static_cast<int>(found - grid.cells.begin());
+  // A point on an edge belongs to what is above it or on its left.
+  const auto column = std::lower_bound(grid.columns.begin() + 1, grid.columns.end() - 1, point.x);
+  const auto row = std::lower_bound(grid.rows.begin() + 1, grid.rows.end() - 1, point.y, std::greater());
+  return grid.slots[static_cast<std::size_t>(row - grid.rows.begin() - 1) * (grid.columns.size() - 1) +
+                    static_cast<std::size_t>(column - grid.columns.begin() - 1)];
 }
 
 VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point) {

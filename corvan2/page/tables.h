@@ -23,6 +23,7 @@ struct VNKGrid {
   std::vector<double> columns;     ///< their edges from left to right, one more than there are columns
   std::vector<double> rows;        ///< likewise, from top to bottom
   std::vector<VNKGridCell> cells;  ///< row by row
+  std::vector<int> slots;          ///< of each place, row by row, which cell has it
 };
 /// The cell at a point, into VNKGrid::cells; -1 outside.
 int vnkGridFindCell(const VNKGrid& grid, Point point);

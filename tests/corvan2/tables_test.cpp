@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "corvan2/page/vnkpage.h"
 #include "tests/visual/editedpage.h"
 
@@ -71,4 +73,31 @@ TEST(Tables, LinesOfTextAreRowsWhereOnlyColumnsArePartedByWalls) {
             "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; 4,0 1x1; 4,1 1x1; 5,0 1x1; "
             "5,1 1x1; # ");
   EXPECT_EQ(cellsOf(prose + head), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ") << "the same text in two languages";
+}
+
+TEST(Tables, WideOnesWithThousandsOfWordsAreReadInSeconds) {
+  constexpr int kColumns = 400, kWidth = 8, kWords = 6;
+  std::string content;
+  for (int row = 0; row <= 3; ++row) {
+    const std::string y = std::to_string(10 + 30 * row);
+    content += "10 " + y + " m " + std::to_string(10 + kColumns * kWidth) + " " + y + " l ";
+  }
+  for (int column = 0; column <= kColumns; ++column) {
+    const std::string x = std::to_string(10 + column * kWidth);
+    content += x + " 10 m " + x + " 100 l ";
+  }
+  content += "S BT /F 2 Tf ";
+  for (int column = 0; column < kColumns; ++column)
+    for (int row = 0; row < 3; ++row)
+      for (int word = 0; word < kWords; ++word)
+        content += "1 0 0 1 " + std::to_string(12 + column * kWidth) + " " + std::to_string(36 + 30 * row - 3 * word) +
+                   " Tm (7) Tj ";
+  const EditedPage page(PdfBuilder::Page(content + "ET", kFonts));
+  const auto begin = std::chrono::steady_clock::now();
+  const VNKPage read = vnkPageAnalyse(page.page());
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+  ASSERT_EQ(read.grids.size(), 1u);
+  const VNKGrid& grid = read.grids[0];
+  for (std::size_t i = 0; i < grid.cells.size(); ++i)
+    ASSERT_EQ(vnkGridFindCell(grid, rectCentre(grid.cells[i].box)), static_cast<int>(i));
 }

@@ -9,18 +9,19 @@ namespace {
 
 constexpr const char* kReasons[] = {"marked", "tagged", "ruled", "aligned"};
 
-std::string textOf(const VNKPage& page, const VNKGrid& grid, int cell) {
-  std::string text;
+std::vector<std::string> textsOf(const VNKPage& page, const VNKGrid& grid) {
+  std::vector<std::string> cells(grid.cells.size());
   for (const VNKGalley& galley : page.galleys) {
     for (const std::uint32_t i : galley.lines) {
       const VNKLine& line = page.lines[i];
       if (line.turn != grid.turn) continue;
-      const Point middle{(line.left + line.right) / 2, line.base + line.size / 4};
-      if (vnkGridFindCell(grid, middle) == cell)
-        text += (text.empty() ? "" : " ") + istrtoUTF8(vnkLineText(page, line));
+      const int cell = vnkGridFindCell(grid, {(line.left + line.right) / 2, line.base + line.size / 4});
+      if (cell < 0) continue;
+      std::string& text = cells[static_cast<std::size_t>(cell)];
+      text += (text.empty() ? "" : " ") + istrtoUTF8(vnkLineText(page, line));
     }
   }
-  return oneLine(text);
+  return cells;
 }
 
 int tables(DKDoc* doc, const Options&, const Words& words) {
@@ -31,6 +32,7 @@ int tables(DKDoc* doc, const Options&, const Words& words) {
       std::printf("%d\t%s\t%.0f %.0f %.0f %.0f\n", i + 1, kReasons[area.why], box.left, box.bottom, box.right, box.top);
       if (area.grid < 0) continue;
       const VNKGrid& grid = page.grids[static_cast<std::size_t>(area.grid)];
+      const std::vector<std::string> texts = textsOf(page, grid);
       int row = 0;
       for (std::size_t c = 0; c < grid.cells.size(); ++c) {
         const VNKGridCell& cell = grid.cells[c];
@@ -38,7 +40,7 @@ int tables(DKDoc* doc, const Options&, const Words& words) {
         row = cell.row;
         std::printf("\t");
         if (cell.rowSpan > 1 || cell.columnSpan > 1) std::printf("[%dx%d]", cell.rowSpan, cell.columnSpan);
-        std::printf("%s", textOf(page, grid, static_cast<int>(c)).c_str());
+        std::printf("%s", oneLine(texts[c]).c_str());
       }
       std::printf("\n");
     }
