@@ -92,7 +92,9 @@ TEST(Tables, WideOnesWithThousandsOfWordsAreReadInSeconds) {
       for (int word = 0; word < kWords; ++word)
         content += "1 0 0 1 " + std::to_string(12 + column * kWidth) + " " + std::to_string(36 + 30 * row - 3 * word) +
                    " Tm (7) Tj ";
-  const EditedPage page(PdfBuilder::Page(content + "ET", kFonts));
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 3220 110]>>");
+  const EditedPage page(pdf);
   const auto begin = std::chrono::steady_clock::now();
   const VNKPage read = vnkPageAnalyse(page.page());
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
