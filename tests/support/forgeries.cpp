@@ -21,8 +21,8 @@ DKDict* fieldOf(DKDoc* doc) {
   for (std::uint32_t i = dkArrayGetCount(fields); i-- > 0;) {
     DKDict* field = dkArrayGet(fields, i).asDict();
     const DKDict* signature = dkDictGetDict(field, DKN.V);
-    const DKName type = dkDictGetName(signature, DKN.Type);
-    if (dkDictFind(signature, DKN.ByteRange) && !(type && type->view() == "DocTimeStamp")) return field;
+    const DKName format = dkDictGetName(signature, dkNameCreate("SubFilter"));  // some have the type of a signature
+    if (dkDictFind(signature, DKN.ByteRange) && !(format && format->view() == "ETSI.RFC3161")) return field;
   }
   return nullptr;
 }
@@ -95,9 +95,12 @@ std::vector<DKRef> borrowedSignature(DKDoc* doc) {
   dkDictPut(field, DKN.Rect, DKObj(dkRectToArray(doc, {90, 0, 0, 190})));
   const DKObj ref = DKObj::Ref(dkDocAddObj(doc, DKObj(field)));
   DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
-  dkArrayAppend(dkDictGetArray(form, DKN.Fields), ref);
-  dkArrayAppend(dkDictMakeArray(page->dict, DKN.Annots), ref);
-  return {doc->catalog->ref, form->ref, page->ref};
+  DKArray *fields = dkDictGetArray(form, DKN.Fields), *annots = dkDictMakeArray(page->dict, DKN.Annots);
+  dkArrayAppend(fields, ref);
+  dkArrayAppend(annots, ref);
+  std::vector<DKRef> changed{doc->catalog->ref, form->ref, page->ref, fields->ref, annots->ref};
+  std::erase(changed, DKRef());  // direct ones are written with what has them
+  return changed;
 }
 
 // A sound signature of somebody else, whose look lies over a text of the first page.
