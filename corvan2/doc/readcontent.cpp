@@ -161,7 +161,7 @@ class ContentReader {
     const std::size_t before = content_.items.size();
     for (DKTLStory* story : stories) readStory(*story);
     for (const VNKTableArea& area : tables_) readTable(*vnkPageGetAnalysis(page), area, before);
-    if (!options_.layout) {
+    if (!options_.layout && mayHavePictures()) {
       VNKPage analysed = *vnkPageGetAnalysis(page);
       vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
       readPictures(analysed, before);
@@ -199,6 +199,16 @@ class ContentReader {
     starts_[place] = {HUGE_VAL, HUGE_VAL};  // no heading
   }
 
+  // Lines alone part texts; blocks are only looked for where something else is drawn.
+  static constexpr double kThin = 4.5;  // points
+  bool mayHavePictures() const {
+    const DKGroup* root = dkPageGetContent(page_)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      const bool drawn = each->kind != DKVisualKind::Text && each->kind != DKVisualKind::Group;
+      if (drawn && dkRectTransform(each->bbox, matrix_).height() > kThin) return true;
+    }
+    return false;
+  }
   // Pictures stand where people come upon them: before what follows them in their column.
   void readPictures(const VNKPage& page, std::size_t before) {
     for (const VNKColumn& column : page.columns) {
@@ -220,7 +230,7 @@ class ContentReader {
   // What is drawn there, and the labels at the edges of a drawing; images have theirs in them. What stands farther
   // beside it is text, and lines alone part texts.
   Rect pictureBox(const VNKPage& page, const VNKBlock& block, std::size_t before) const {
-    constexpr double kThin = 4.5, kNear = 18;  // points
+    constexpr double kNear = 18;  // points
     const Rect all = shownBox(page, block);
     Rect drawn;
     bool solid = false, paths = false;
