@@ -1,0 +1,21 @@
+// Recognised text on pages that are pictures of text: invisible words, each exactly over the printed one.
+#pragma once
+
+#include <vector>
+
+#include "dkd/visual/dkvisual.h"
+#include "global/vnkocr.h"
+
+struct DKPage;
+
+/// The texts of a page that nobody sees, also those in forms: shown without any ink, or covered by a picture. They are
+/// what somebody has recognised there.
+std::vector<DKText*> dkPageGetHiddenTexts(DKPage* page);
+
+/// The resolution in which a page is worth recognising: that of its finest picture, within limits. 0 for a page that
+/// shows nothing but text and ornaments. Text objects are never recognised again.
+double dkPageGetRecognisingDpi(DKPage* page);
+
+/// Puts words over a page that was drawn with this resolution, in the place of those that were hidden there before.
+/// Returns 0 or an error code; then the page is as it was.
+int dkPageSetRecognised(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch);
