@@ -111,3 +111,15 @@ bool showXFAFormTaskDlg(QWidget* parent) {
                           "with a viewer without LiveCycle capability. Changes you make will be visible in all "
                           "viewers.")}}) == kLoad;
 }
+
+OcrAnswer showOcrTaskDlg(QWidget* parent, int page, std::optional<OcrAnswer>& forAll) {
+  constexpr int kYes = 6, kNo = 7, kCancel = 40146;
+  const auto [chosen, remember] =
+      ask(parent, translated("Page %1 already contains editable text.").arg(page + 1),
+          translated("This text would be lost if OCR is performed on it.\n\nDo you wish to OCR this page?\n\n"
+                     "Press Cancel to stop OCR."),
+          {{kNo, translated("No"), {}}, {kYes, translated("Yes"), {}}, {kCancel, translated("Cancel"), {}}}, true);
+  const OcrAnswer answer = chosen == kYes ? OcrAnswer::Replace : chosen == kNo ? OcrAnswer::Keep : OcrAnswer::Cancel;
+  if (remember) forAll = answer;
+  return answer;
+}

@@ -1,0 +1,43 @@
+// What people say before text is recognised.
+#pragma once
+
+#include <QTimer>
+#include <string>
+
+#include "global/vnkocr.h"
+#include "utils/pagecontrols.h"
+
+/// The language, in dialogs whose form includes RecogniseOptions. A language that is not installed can be chosen, too:
+/// then a line says what to install, and the dialog goes on by itself when that was done.
+class RecogniseControls {
+ public:
+  explicit RecogniseControls(CDialog& dialog);
+
+  std::string GetCodes() const;  ///< of the chosen language, for VNKOCR
+  /// Whether text may be recognised at all: the OK button waits for what is missing only then.
+  void SetWanted(bool wanted);
+
+ private:
+  void showLanguages();
+  void check();
+
+  CDialog& dialog_;
+  QTimer look_;
+  std::vector<VNKOCRLanguage> languages_;
+  int language_ = -1;
+  bool wanted_ = true;
+};
+
+class RecogniseTextDialog : public PageRangeDialog {
+ public:
+  RecogniseTextDialog(int pageCount, const PageSelection& selection, QWidget* parent);
+
+  std::string GetCodes() const { return options_.GetCodes(); }
+
+ protected:
+  void OnOK() override;
+
+ private:
+  RecogniseControls options_;
+  int choice_ = PageRangeControls::All;
+};
