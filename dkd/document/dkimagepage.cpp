@@ -114,17 +114,13 @@ int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& obj
   return 0;
 }
 
-static int addPage(DKDoc* doc, const std::string& path, int filePage, bool useFirstPage) {
+static int insertPage(DKDoc* doc, const std::string& path, int filePage, int index) {
   DKImageXObject image;
   if (const int error = dkImageBuildXObject(doc, path, image, filePage)) return error;
-  const int index = useFirstPage ? 0 : dkDocGetPageCount(doc);
   double width, height;
   sizeOnPaper(image, width, height);
   DKPage* page = dkDocInsertBlankPage(doc, index, width, height);
   if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
-  if (useFirstPage) {
-    if (const int error = dkDocDeletePages(doc, 1, 1)) return error;
-  }
   DKDict* images = dkDictCreate(doc, doc->pool);
   dkDictPut(images, DKN.Image, DKObj::Ref(image.ref));
   dkDictPut(page->resources, DKN.XObject, DKObj(images));
@@ -140,10 +136,17 @@ static int addPage(DKDoc* doc, const std::string& path, int filePage, bool useFi
   return 0;
 }
 
-int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+int dkDocInsertFileAsPages(DKDoc* doc, const std::string& path, int index, int& count) {
   const int pages = vnkImageGetPageCount(path);
-  for (int page = 0; page < pages; ++page) {
-    if (const int error = addPage(doc, path, page, useFirstPage && page == 0)) return error;
+  for (count = 0; count < pages; ++count) {
+    if (const int error = insertPage(doc, path, count, index + count)) return error;
   }
   return 0;
+}
+
+int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+  int count = 0;
+  if (const int error = dkDocInsertFileAsPages(doc, path, useFirstPage ? 0 : dkDocGetPageCount(doc), count))
+    return error;
+  return useFirstPage ? dkDocDeletePages(doc, count, 1) : 0;
 }

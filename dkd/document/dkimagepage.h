@@ -21,3 +21,5 @@ int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& obj
 /// pages of their own. Pages are as large as the paper was, where the file tells the resolution of a scan. Else a pixel
 /// is a point; larger images are made smaller. Returns 0 or an error code.
 int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage);
+/// The same before the page that is `index` now. `count` tells how many pages came, also after an error.
+int dkDocInsertFileAsPages(DKDoc* doc, const std::string& path, int index, int& count);

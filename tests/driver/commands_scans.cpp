@@ -1,10 +1,14 @@
-// Scans: text recognition.
+// Scans: from paper, and text recognition.
 #include <cstdio>
 
 #include "corvan2/doc/vnkrecognise.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkimagepage.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkocr.h"
+#include "global/vnkscanner.h"
 #include "tests/driver/commands.h"
 
 namespace {
@@ -23,6 +27,32 @@ int recognise(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+int scan(DKDoc*, const Options&, const Words& words) {
+  const VNKScanSource source = words[2] == "flatbed"  ? VNKScanSource::Flatbed
+                               : words[2] == "feeder" ? VNKScanSource::Feeder
+                                                      : VNKScanSource::Automatic;
+  VNKScan run;
+  if (const int error = run.Start(words[1], source, words.size() > 3 ? std::atoi(words[3].c_str()) : 0)) return error;
+  const std::unique_ptr<DKDoc> doc = dkDocCreate(1, 1);
+  int pages = 0;
+  const auto take = [&] {
+    for (std::string path; !(path = run.TakePage()).empty(); vnkUnlink(path)) {
+      if (const int error = dkDocAddFileAsPage(doc.get(), path, pages++ == 0)) return error;
+    }
+    return 0;
+  };
+  while (!run.Poll(1000)) {
+    if (const int error = take()) return error;
+  }
+  if (const int error = take()) return error;
+  std::printf("%d pages\n", pages);
+  if (pages > 0) {
+    if (const int error = dkDocSave(doc.get(), words[0])) return error;
+  }
+  return run.Finish();
+}
+
+const DriverCommand kScan("scan OUT DEVICE flatbed|feeder|automatic [PAGES]", 3, 4, scan, false);
 const DriverCommand kRecognise("ocr IN OUT LANGUAGE searchable [FIRST [LAST]]", 4, 6, recognise);
 
 }  // namespace
