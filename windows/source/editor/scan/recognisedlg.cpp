@@ -2,9 +2,7 @@
 
 #include <QAbstractButton>
 #include <QComboBox>
-#include <QDialogButtonBox>
 #include <QLabel>
-#include <QPushButton>
 
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -28,7 +26,8 @@ int usualLanguage(const std::vector<VNKOCRLanguage>& languages) {
 
 }  // namespace
 
-RecogniseControls::RecogniseControls(CDialog& dialog) : dialog_(dialog), languages_(vnkOCRLanguages()) {
+RecogniseControls::RecogniseControls(CDialog& dialog, std::function<void(bool)> ready)
+    : dialog_(dialog), ready_(std::move(ready)), languages_(vnkOCRLanguages()) {
   auto* list = dialog.Item<QComboBox>("language");
   for (const VNKOCRLanguage& language : languages_) list->addItem(translated(language.name));
   language_ = profile().value(kLanguage, -1).toInt();
@@ -70,12 +69,13 @@ void RecogniseControls::check() {
   dialog_.Item<QLabel>("missing")->setText(
       package.empty() ? QString()
                       : translated("To recognise this language, install the package %1").arg(package.c_str()));
-  if (QPushButton* ok = dialog_.buttons()->button(QDialogButtonBox::Ok)) ok->setEnabled(package.empty());
+  ready_(package.empty());
   package.empty() ? look_.stop() : look_.start(kLookAgain);
 }
 
 RecogniseTextDialog::RecogniseTextDialog(int pageCount, const PageSelection& selection, QWidget* parent)
-    : PageRangeDialog("RecogniseText", pageCount, selection, parent), options_(*this) {
+    : PageRangeDialog("RecogniseText", pageCount, selection, parent),
+      options_(*this, [this](bool ready) { Enable({"ok"}, ready); }) {
   choice_ = profile().value(kRange, choice_).toInt();
   if (choice_ == PageRangeControls::All && selection.pages.size() < 2) range_.ChooseAll();
 }

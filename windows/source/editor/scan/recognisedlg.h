@@ -11,10 +11,11 @@
 /// then a line says what to install, and the dialog goes on by itself when that was done.
 class RecogniseControls {
  public:
-  explicit RecogniseControls(CDialog& dialog);
+  /// `ready` is told whether text can be recognised in the chosen language.
+  RecogniseControls(CDialog& dialog, std::function<void(bool)> ready);
 
   std::string GetCodes() const;  ///< of the chosen language, for VNKOCR
-  /// Whether text may be recognised at all: the OK button waits for what is missing only then.
+  /// Whether text is to be recognised at all.
   void SetWanted(bool wanted);
 
  private:
@@ -22,6 +23,7 @@ class RecogniseControls {
   void check();
 
   CDialog& dialog_;
+  std::function<void(bool)> ready_;
   QTimer look_;
   std::vector<VNKOCRLanguage> languages_;
   int language_ = -1;
