@@ -1,6 +1,7 @@
 #include "global/vnkutils.h"
 
 #include <malloc.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <thread>
 
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
@@ -192,8 +194,22 @@ std::string vnkRandomString(std::size_t length) {
 
 // ---- Memory
 
+static constexpr std::uintptr_t kHugePage = 2 << 20;
+
 void vnkKeepMemory() {
   constexpr int kMost = 64 << 20;
   mallopt(M_MMAP_THRESHOLD, kMost);
   mallopt(M_TRIM_THRESHOLD, kMost);
+
+  // What is freed below stays with the process, ready to be written to: enough for a page and its groups.
+  constexpr std::size_t kReady = 24 << 20;
+  if (void* block = std::malloc(kReady)) {
+    std::thread([block] {
+      const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + kHugePage - 1) / kHugePage * kHugePage;
+      void* whole = reinterpret_cast<void*>(begin);
+      madvise(whole, kReady - kHugePage, MADV_HUGEPAGE);
+      madvise(whole, kReady - kHugePage, MADV_POPULATE_WRITE);
+      std::free(block);
+    }).detach();
+  }
 }

@@ -1,3 +1,8 @@
+#include <fontconfig/fontconfig.h>
+
+#include <chrono>
+#include <thread>
+
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkannot.h"
@@ -27,5 +32,7 @@ class Document {
 
 int main(int argc, char** argv) {
   vnkKeepMemory();
+  std::this_thread::sleep_for(std::chrono::milliseconds(30));
+  FcInit();  // the window has read the list of fonts for its menus before it opens a document
   return race<Document>(argc, argv);
 }
