@@ -194,22 +194,21 @@ std::string vnkRandomString(std::size_t length) {
 
 // ---- Memory
 
-static constexpr std::uintptr_t kHugePage = 2 << 20;
-
 void vnkKeepMemory() {
   constexpr int kMost = 64 << 20;
   mallopt(M_MMAP_THRESHOLD, kMost);
   mallopt(M_TRIM_THRESHOLD, kMost);
+}
 
-  // What is freed below stays with the process, ready to be written to: enough for a page and its groups.
-  constexpr std::size_t kReady = 24 << 20;
-  if (void* block = std::malloc(kReady)) {
-    std::thread([block] {
-      const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + kHugePage - 1) / kHugePage * kHugePage;
-      void* whole = reinterpret_cast<void*>(begin);
-      madvise(whole, kReady - kHugePage, MADV_HUGEPAGE);
-      madvise(whole, kReady - kHugePage, MADV_POPULATE_WRITE);
-      std::free(block);
-    }).detach();
-  }
+void vnkReadyMemory() {
+  constexpr std::size_t kSize = 24 << 20, kHugePage = 2 << 20;
+  void* block = std::malloc(kSize);
+  if (!block) return;
+  std::thread([block] {
+    const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + kHugePage - 1) / kHugePage * kHugePage;
+    void* whole = reinterpret_cast<void*>(begin);
+    madvise(whole, kSize - kHugePage, MADV_HUGEPAGE);
+    madvise(whole, kSize - kHugePage, MADV_POPULATE_WRITE);
+    std::free(block);
+  }).detach();
 }

@@ -32,7 +32,9 @@ class Document {
 
 int main(int argc, char** argv) {
   vnkKeepMemory();
+  // As when a document is opened in the window: the memory is there, and the list of fonts was read for the menus.
+  vnkReadyMemory();
   std::this_thread::sleep_for(std::chrono::milliseconds(30));
-  FcInit();  // the window has read the list of fonts for its menus before it opens a document
+  FcInit();
   return race<Document>(argc, argv);
 }
