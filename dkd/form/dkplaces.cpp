@@ -74,8 +74,8 @@ std::string scaledFontSize(std::string_view appearance, double scale) {
   return {};
 }
 
-// A look fills the rectangle of its annotation, which stays upright: the look itself is turned, by its matrix. Looks can
-// be shared, so this one gets its own.
+// A look fills the rectangle of its annotation, which stays upright: the look itself is turned, by its matrix. Looks
+// can be shared, so this one gets its own.
 DKObj turnedLook(const DKObj& look, const Rect& place, const DKMatrix& matrix) {
   const DKStream* stream = look.asStream();
   DKMatrix fit;
@@ -161,15 +161,13 @@ void dkAnnotMove(DKDict* annot, const DKMatrix& matrix) {
                                        dkNameCreate("InkList"), dkNameCreate("Path")};
   static const DKName kRD = dkNameCreate("RD");
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  const bool isIcon =
-      subtype == DKN.Text || subtype == DKN.Popup || dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ZOOM;
+  const bool isIcon = subtype == DKN.Text || subtype == DKN.Popup || dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ZOOM;
   const bool turns = std::abs(matrix.b) + std::abs(matrix.c) > 1e-9;
   Rect box;
   if (dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) {
     if (turns && !isIcon) turnLooks(annot, box, matrix);
     Rect moved = dkRectTransform(box, matrix);
-    if (isIcon)
-      moved = {moved.top, moved.left, moved.top - box.height(), moved.left + box.width()};
+    if (isIcon) moved = {moved.top, moved.left, moved.top - box.height(), moved.left + box.width()};
     dkDictPut(annot, DKN.Rect, DKObj(movedRect(doc, moved)));
   }
   for (const DKName key : kPointLists) {
