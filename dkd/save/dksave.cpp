@@ -11,6 +11,7 @@
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocsettle.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dkrevision.h"
@@ -465,6 +466,7 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     if (modified) dkDocDropPDFAIntent(doc);
     if (modified && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
+    dkDocUpdateMetadata(doc);
   }
   hideEntries(doc, options.finalSave, kept);
   if (options.redactStrings && dkDocHasRedactions(doc)) {
