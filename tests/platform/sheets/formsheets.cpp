@@ -11,6 +11,7 @@
 #include "sevo/shell/customisedlg.h"
 #include "utils/colourbutton.h"
 #include "utils/fontlist.h"
+#include "utils/glyphgrid.h"
 #include "utils/valueedit.h"
 #include "utils/pagenumber.h"
 
@@ -76,6 +77,7 @@ int main(int argc, char** argv) {
   PageNumberBox::Register();
   CColourButton::Register();
   CCustFontComboBox::Register();
+  GlyphGrid::Register();
   COriginButton::Register();
   CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);
