@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::size_t kShortestWord = 2;  // a single letter is itself
-constexpr std::size_t kPart = 8;          // by so many letters a name seems longer when only a part of a word was typed
+constexpr std::size_t kPart = 8;  // by so many letters a name seems longer when its word goes on behind the typed one
 
 // "U+20AC", or four digits and more; 0 for anything else.
 char32_t readCode(std::string_view word) {
@@ -53,12 +53,14 @@ VNKCharSearch::VNKCharSearch(istrview typed) {
 int VNKCharSearch::rateName(std::string_view name) const {
   if (words_.empty()) return -1;
   std::size_t rate = name.size();
+  const bool leads = name.starts_with(words_.front());  // "right arrow" is none that also points to the left
+  if (!leads) ++rate;
   for (const std::string& word : words_) {
     std::size_t at = name.find(word);
     while (at != name.npos && at > 0 && name[at - 1] != ' ' && name[at - 1] != '-') at = name.find(word, at + 1);
     if (at == name.npos) return -1;
     const std::size_t end = at + word.size();
-    if (end < name.size() && name[end] != ' ') rate += kPart;
+    if (&word == &words_.back() && end < name.size() && name[end] != ' ') rate += kPart;
   }
   return static_cast<int>(rate);
 }

@@ -12,8 +12,8 @@
 #include "utils/colourbutton.h"
 #include "utils/fontlist.h"
 #include "utils/glyphgrid.h"
-#include "utils/valueedit.h"
 #include "utils/pagenumber.h"
+#include "utils/valueedit.h"
 
 namespace {
 

@@ -206,7 +206,9 @@ void GlyphGrid::paintEvent(QPaintEvent*) {
     if (cell.top() > viewport()->height()) break;
     const std::size_t place = shown_[static_cast<std::size_t>(i)];
     const bool chosen = i == selected_;
-    if (chosen) painter.fillRect(cell, palette().color(hasFocus() ? QPalette::Highlight : QPalette::Midlight));
+    QColor mark = palette().color(QPalette::Highlight);
+    if (!hasFocus()) mark.setAlphaF(0.35F);
+    if (chosen) painter.fillRect(cell, mark);
     painter.setPen(QPen(line, 1));
     painter.drawRect(QRectF(cell).translated(-0.5, -0.5));
     QRect room = cell;
@@ -220,7 +222,7 @@ void GlyphGrid::paintEvent(QPaintEvent*) {
       painter.drawText(strip, Qt::AlignCenter, fontMetrics().elidedText(note.text, Qt::ElideRight, strip.width()));
     }
     drawSign(painter, room, signs_->list()[place],
-             chosen && hasFocus() ? palette().color(QPalette::HighlightedText) : chosen ? palette().color(QPalette::Text) : ink);
+             chosen && hasFocus() ? palette().color(QPalette::HighlightedText) : ink);
   }
 }
 
@@ -253,7 +255,8 @@ void GlyphGrid::drawSign(QPainter& painter, const QRect& cell, const DKFontSign&
 
 // A glyph of a Type 3 font is a page by itself.
 QImage GlyphGrid::drawLittlePage(const DKFontSign& sign, QSize size, const QColor& colour) {
-  const std::uint64_t key = std::uint64_t{colour.rgb()} << 32 | (sign.code.code ^ reinterpret_cast<std::uintptr_t>(sign.font));
+  const std::uint64_t key =
+      std::uint64_t{colour.rgb()} << 32 | (sign.code.code ^ reinterpret_cast<std::uintptr_t>(sign.font));
   const auto [place, fresh] = littlePages_.try_emplace(key);
   if (!fresh && place->second.size() == size) return place->second;
   place->second = {};
@@ -268,9 +271,9 @@ QImage GlyphGrid::drawLittlePage(const DKFontSign& sign, QSize size, const QColo
   const double high = std::max(highest_ - lowest_, 1e-6), width = sign.font->Next(bytes, at).width;
   const double scale = std::min(size.height() * kFilled / high, size.width() * kMost / std::max(width, 1e-6));
   DKMatrix matrix = sign.font->matrix();
-  const DKMatrix onPaper{scale, 0, 0, scale, (size.width() - width * scale) / 2,
-                         (size.height() - high * scale) / 2 - lowest_ * scale};
-  matrix = matrixMultiply(matrix, onPaper);
+  const DKMatrix onPaper{
+      scale, 0, 0, scale, (size.width() - width * scale) / 2, (size.height() - high * scale) / 2 - lowest_ * scale};
+  matrix = dkMatrixConcat(matrix, onPaper);
   const std::unique_ptr<DKPageContent> look =
       dkContentFromStream(sign.font->doc(), program, sign.font->resources(), matrix);
   if (!look) return {};

@@ -67,6 +67,6 @@ class GlyphGrid : public QAbstractScrollArea {
   std::vector<std::size_t> shown_;
   int selected_ = -1;
   bool inverted_ = false;
-  double highest_ = 1, lowest_ = 0;              ///< of the font's letters, in parts of its size
+  double highest_ = 1, lowest_ = 0;                        ///< of the font's letters, in parts of its size
   std::unordered_map<std::uint64_t, QImage> littlePages_;  ///< of Type 3 glyphs
 };
