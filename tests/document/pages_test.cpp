@@ -293,7 +293,7 @@ TEST(Pages, KeepTheShapesOnThemWhateverTheirSize) {
     dkPageSetCropBox(page, {c.height, 0, 0, c.width});
     dkPageSetRotation(page, c.rotation);
     for (const auto& [width, height] : {std::pair{595.0, 842.0}, {612.0, 792.0}, {595.0, 842.0}}) {
-      ASSERT_EQ(dkDocResizePages(doc.get(), {0}, width, height, DKResize::Contents, nullptr, true), 0);
+      ASSERT_EQ(dkDocResizePages(doc.get(), {0}, width, height, DKResize::Contents, nullptr, DKNewSize::Paper), 0);
       const Rect square = dkPageGetContent(page)->root->first->bbox;
       EXPECT_NEAR(square.width(), square.height(), 0.01);
       EXPECT_GT(square.width(), 150);
