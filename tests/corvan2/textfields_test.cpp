@@ -207,9 +207,10 @@ TEST(TextFields, SayWhatBecomesOfNewText) {
 
 // Typesetting programs leave more room behind a sentence than between words, and a field is no reason to change that.
 TEST(TextFields, ChangeNoLine) {
-  EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td [(aaa.)-900(bbb)-300(ccc)]TJ T* [(aaa.)-300(bbb)-900(ccc)]"
-                                     "TJ T* [(aaa.)-600(bbb)-600(ccc)]TJ T* (aaa.)Tj ET",
-                                     "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td [(aaa.)-900(bbb)-300(ccc)]TJ T* [(aaa.)-300(bbb)-900(ccc)]"
+                       "TJ T* [(aaa.)-600(bbb)-600(ccc)]TJ T* (aaa.)Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
   const auto find = [&] {
     std::vector<DKTLStory*> stories;
     EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
