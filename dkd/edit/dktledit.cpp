@@ -455,3 +455,12 @@ void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t e
       *at = first + count;
   }
 }
+
+void dkTLLineKeepBlanks(DKTLStory& story, DKTLLine& line) {
+  const std::vector<float> uneven = std::exchange(line.uneven, {});
+  for (std::size_t i = 0; i < uneven.size(); ++i) {
+    DKTLChar& c = story.chars[line.first + i];
+    const double unit = dkTLStyleUnit(story.styles[c.style]);
+    if (uneven[i] != 0 && unit != 0) c.adjust -= 1000 * static_cast<double>(uneven[i]) / unit;
+  }
+}

@@ -29,3 +29,6 @@ int dkTLDeleteChar(DKTLSelection& at, bool before);
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at);
 /// Whether text there can be changed, and replaced by this one: 0 or an error code.
 int dkTLSelectionCheck(const DKTLSelection& range);
+
+/// A line of the file is about to be made anew: its blanks keep their widths.
+void dkTLLineKeepBlanks(DKTLStory& story, DKTLLine& line);
