@@ -16,6 +16,8 @@ void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t e
 /// error is VNK_NOT_AVAILABLE and nothing has changed.
 int dkTLInsertText(DKTLSelection& at, istrview text);
 int dkTLInsertChar(DKTLSelection& at, char32_t character);
+/// The same with characters that dkTLMakeChars has made, each in a style of its own.
+int dkTLInsertChars(DKTLSelection& at, const std::vector<DKTLChar>& made);
 /// Deletes what is selected, or the character before or behind the caret.
 int dkTLSelectionDelete(DKTLSelection& range);
 int dkTLDeleteChar(DKTLSelection& at, bool before);
