@@ -333,12 +333,14 @@ QWidget* FormBuilder::makeControl(const QString& kind, const QString& name, cons
   return (*own)();
 }
 
-// The buttons of a set are numbered in their order; the number is what a bound integer holds.
+// The buttons of a set are numbered in their order, unless their names are numbers; that is what a bound integer holds.
 QWidget* FormBuilder::makeRadio(const QString& name, const QString& caption) {
   auto* radio = new QRadioButton(caption);
   QButtonGroup*& set = form_.sets_[name.section(u'.', 0, 0)];
   if (!set) set = new QButtonGroup(&window_);
-  set->addButton(radio, static_cast<int>(set->buttons().size()));
+  bool named = false;
+  const int number = name.section(u'.', 1).toInt(&named);
+  set->addButton(radio, named ? number : static_cast<int>(set->buttons().size()));
   return radio;
 }
 

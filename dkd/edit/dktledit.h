@@ -3,6 +3,8 @@
 
 #include "dkd/edit/dksel.h"
 
+struct DKFontCharUse;
+
 /// Appends a text for a place in the story, which looks like one of its characters. Returns 0, or an error code when no
 /// font has a letter.
 int dkTLMakeChars(DKTLStory& story, std::uint32_t place, const DKTLChar& model, istrview text,
@@ -18,6 +20,8 @@ int dkTLInsertText(DKTLSelection& at, istrview text);
 int dkTLInsertChar(DKTLSelection& at, char32_t character);
 /// The same with characters that dkTLMakeChars has made, each in a style of its own.
 int dkTLInsertChars(DKTLSelection& at, const std::vector<DKTLChar>& made);
+/// The same for a sign that was chosen from a font. What is typed behind it looks like the text before it.
+int dkTLInsertSign(DKTLSelection& at, const DKFontCharUse& sign);
 /// Deletes what is selected, or the character before or behind the caret.
 int dkTLSelectionDelete(DKTLSelection& range);
 int dkTLDeleteChar(DKTLSelection& at, bool before);
