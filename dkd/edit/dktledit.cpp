@@ -399,6 +399,12 @@ int dkTLInsertChar(DKTLSelection& at, char32_t character) {
   return dkTLInsertText(at, text);
 }
 
+int dkTLInsertChars(DKTLSelection& at, const std::vector<DKTLChar>& made) {
+  if (const int error = dkTLSelectionCheck(at)) return error;
+  if (const int error = openLigature(at)) return error;
+  return made.empty() && at.empty() ? 0 : replace(at, made);
+}
+
 int dkTLInsertSign(DKTLSelection& at, const DKFontCharUse& sign) {
   if (const int error = dkTLSelectionCheck(at)) return error;
   if (const int error = openLigature(at)) return error;
