@@ -86,6 +86,6 @@ int dkTranslatePages(DKDoc* doc, Translator& translator, const TransTask& task, 
     all.insert(all.end(), runs.begin(), runs.end());
   }
   TransHow how{.first = task.first, .last = task.last, .alone = true, .language = task.to};
-  how.fitting = DKTLAutofitSettings{.shrink = true, .shrinkFonts = true, .shrinkLeading = true};
+  how.fitting = kTransFitting;
   return dkTranslateImport(doc, stories, how, progress, done);
 }

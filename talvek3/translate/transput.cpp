@@ -150,7 +150,7 @@ class Import {
       DKPage* page = dkDocGetPage(doc_, i);
       if (!page) return vnkErrorCode();
       std::vector<Planned> plan;
-      const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read) {
+      const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader&) {
         const istr text = read.GetText();
         const std::int32_t id = numbers.Get(story.paras[para].props, text);
         const auto found = wanted_.find(id);
@@ -232,7 +232,7 @@ class Import {
     std::unordered_map<istr, std::deque<Planned>> waiting;
     for (Planned& each : plan) waiting[each.text].push_back(std::move(each));
     std::vector<std::pair<DKTLStory*, std::vector<Wish>>> changes;
-    const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read) {
+    const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader&) {
       const auto found = waiting.find(read.GetText());
       if (found == waiting.end() || found->second.empty()) return;
       const Planned planned = found->second.front();
@@ -383,11 +383,11 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
     progress.Status(0, "Reading page %d of %d", i + 1, count);
     if (progress.CheckCancel()) return VNK_CANCEL;
     const DKTLStory* before = nullptr;
-    const auto each = [&](DKTLStory& story, std::uint32_t para, const TransRead& read) {
+    const auto each = [&](DKTLStory& story, std::uint32_t para, const TransRead& read, const TransReader& reader) {
       const std::int32_t id = numbers.Get(story.paras[para].props, read.GetText());
       if (i < what.first || (what.wants && !what.wants(story))) return;
       if (before != &story) {
-        stories.push_back({i, {}, {}});
+        stories.push_back({.page = i});
         for (const DKTLGalley& galley : story.galleys) stories.back().galleys.push_back(galley.id);
       }
       before = &story;
@@ -397,7 +397,10 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
       made.page = i;
       made.level = props.list == DKTLList::None ? 0 : std::max<int>(props.level, 1);
       for (const TransStretch& stretch : read.stretches)
-        made.runs.push_back({.text = stretch.text, .look = stretch.look, .fixedPitch = stretch.fixedPitch});
+        made.runs.push_back({.text = stretch.text,
+                             .look = stretch.look,
+                             .seen = reader.See(stretch),
+                             .fixedPitch = stretch.fixedPitch});
     };
     if (const int error = transForEachPara(page, {}, each)) return error;
   }
@@ -407,7 +410,7 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
 bool dkPageHasWords(DKPage* page) {
   bool any = false;
   const VNKErrorGuard guard;
-  return page && transForEachPara(page, {}, [&](auto&, auto, auto&) { any = true; }) == 0 && any;
+  return page && transForEachPara(page, {}, [&](auto&, auto, auto&, auto&) { any = true; }) == 0 && any;
 }
 
 int dkTranslateImport(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,

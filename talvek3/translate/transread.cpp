@@ -11,6 +11,7 @@
 #include "dkd/edit/dkfields.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/form/dklink.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
@@ -134,6 +135,20 @@ std::string TransReader::describe(const DKTLStyle& style) const {
          (style.underline.on ? "u" : "") + (style.strike.on ? "s" : "") + std::to_string(style.field);
 }
 
+TransSeen TransReader::See(const TransStretch& stretch) const {
+  const DKTLStyle& style = story_.styles[stretch.style];
+  const DKFontStyle looks = dkFontGetStyleCode(style.font);
+  const double size = dkTLStyleGetSize(style);
+  return {.family = dkFontGetFamilyAndStyle(nameOf(style.font)).family,
+          .size = size,
+          .rise = riseOf(style) * size,
+          .scale = widthOf(style),
+          .bold = dkFontStyleIsBold(looks) || dkTLStyleIsOutlined(style),
+          .italic = dkFontStyleIsItalic(looks),
+          .underline = style.underline.on,
+          .colour = style.gstate->fill.rgb()};
+}
+
 bool TransReader::isFixedPitch(const DKFont* font) {
   const auto [known, fresh] = fixedPitch_.try_emplace(font);
   if (fresh) known->second = dkFontIsFixedPitch(font);
@@ -217,8 +232,7 @@ TransRead TransReader::Read(std::uint32_t para) {
   return read;
 }
 
-int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants,
-                     const std::function<void(DKTLStory& story, std::uint32_t para, TransRead& read)>& each) {
+int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each) {
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
   for (DKTLStory* story : stories) {
@@ -229,7 +243,7 @@ int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& 
       if (story->galleys[line.galley].page != page) continue;
       if (!reader) reader.emplace(*story);
       TransRead read = reader->Read(para);
-      if (read.HasWords()) each(*story, para, read);
+      if (read.HasWords()) each(*story, para, read, *reader);
     }
   }
   return 0;

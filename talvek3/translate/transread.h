@@ -30,6 +30,7 @@ class TransReader {
   explicit TransReader(DKTLStory& story);
   /// Between the label of a list item and the end of the paragraph.
   TransRead Read(std::uint32_t para);
+  TransSeen See(const TransStretch& stretch) const;
 
  private:
   bool isFixedPitch(const DKFont* font);
@@ -44,8 +45,8 @@ class TransReader {
 };
 
 /// Calls `each` for the paragraphs that begin on a page and have words, in reading order.
-int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants,
-                     const std::function<void(DKTLStory& story, std::uint32_t para, TransRead& read)>& each);
+using TransEach = std::function<void(DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader& reader)>;
+int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each);
 
 /// Gives paragraphs their numbers; to be asked in the order in which they are read.
 class TransNumbers {

@@ -20,11 +20,20 @@ struct DKDoc;
 struct DKPage;
 class VNKProgress;
 
+/// What letters of the document look like, for files that tell it.
+struct TransSeen {
+  std::string family = {};
+  double size = 0, rise = 0, scale = 1;  ///< points; points; horizontal
+  bool bold = false, italic = false, underline = false;
+  DKRGB colour = {};
+};
+
 struct TransRun {
   istr text;            ///< "\t", and U+2028 where the author ended a line
   int look = 0;         ///< its number; 0: as most letters of the paragraph
   DKTLFormat own = {};  ///< what the translator asked for besides
   std::string family = {};
+  TransSeen seen = {};
   bool fixedPitch = false;            ///< in the document: commands, names of files, program text
   std::optional<double> resize = {};  ///< times the size that its letters have
   std::optional<DKRGB> colour = {};
@@ -32,14 +41,15 @@ struct TransRun {
 struct TransPara {
   std::int32_t id = 0;
   int page = 0, level = 0;  ///< the second: of a list item, from 1
-  std::vector<TransRun> runs;
+  std::vector<TransRun> runs = {};
   std::optional<DKTLAlign> align = {};  ///< that the translator asked for
   istr GetText() const;
 };
 struct TransStory {
   int page = 0;
-  std::vector<std::int64_t> galleys;
-  std::vector<TransPara> paras;
+  std::vector<std::int64_t> galleys = {};
+  int mark = 0;  ///< its place in the order that people gave to text boxes; 0 for none
+  std::vector<TransPara> paras = {};
 };
 
 /// What goes out: pages from 0, both included; -1 is the last one.
@@ -64,6 +74,9 @@ struct TransHow {
   bool resetSpacing = false, resetScale = false;    ///< of letters and words; their width
   std::string language = {};                        ///< that it is in now, as "es"
 };
+/// What is usual for text that is longer than the one before.
+constexpr DKTLAutofitSettings kTransFitting{.shrink = true, .shrinkFonts = true, .shrinkLeading = true};
+
 struct TransDone {
   int replaced = 0, same = 0;
   int broken = 0;                          ///< that a translator couldn't give back
