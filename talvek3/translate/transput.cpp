@@ -9,11 +9,13 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dklists.h"
@@ -27,6 +29,8 @@
 #include "talvek3/translate/transread.h"
 
 namespace {
+
+const DKName kOriginals = dkNameCreate("Originals");
 
 bool isWhite(ichar c) {
   return vnkIsSpace(char32_t{c});
@@ -107,21 +111,33 @@ class Import {
   Import(DKDoc* doc, const TransHow& how, VNKProgress& progress, TransDone& done)
       : doc_(doc), how_(how), progress_(progress), done_(done) {}
 
-  int Run(const std::vector<TransStory>& stories) {
+  /// Finds what differs, and what its fonts will have to show.
+  int Look(const std::vector<TransStory>& stories, std::vector<DKFontNeed>& needs) {
     for (const TransStory& story : stories)
       for (const TransPara& para : story.paras)
         if (how_.only.empty() || how_.only.contains(para.id)) wanted_.try_emplace(para.id, &para);
-    const int last = how_.last < 0 ? dkDocGetPageCount(doc_) - 1 : std::min(how_.last, dkDocGetPageCount(doc_) - 1);
-    if (const int error = look(last)) return error;
+    last_ = how_.last < 0 ? dkDocGetPageCount(doc_) - 1 : std::min(how_.last, dkDocGetPageCount(doc_) - 1);
+    if (const int error = look(last_)) return error;
     for (const auto& [id, para] : wanted_)
       if (!known_.contains(id)) done_.unknown.push_back(id);
     std::sort(done_.unknown.begin(), done_.unknown.end());
+    for (const auto& [font, letters] : letters_) needs.push_back({.font = dkFontGetName(font), .letters = letters});
+    return 0;
+  }
+  int Count() const {
+    int count = 0;
+    for (const auto& [page, plan] : plans_)
+      count += static_cast<int>(std::ranges::count_if(plan, [](const Planned& each) { return each.now != nullptr; }));
+    return count;
+  }
+
+  int Put() {
     if (plans_.empty()) return 0;
     chooseFonts();
     const VNKPagesRead pages(doc_);
     for (auto& [page, plan] : plans_) {
       pages.Leave(page);
-      progress_.Status(0, "Importing page %d of %d", page + 1, last + 1);
+      progress_.Status(0, "Importing page %d of %d", page + 1, last_ + 1);
       if (progress_.CheckCancel()) return VNK_CANCEL;
       if (const int error = putPage(dkDocGetPage(doc_, page), plan)) return error;
     }
@@ -316,10 +332,17 @@ class Import {
     const std::uint32_t last = tail < places.size() ? std::max(places[places.size() - tail - 1] + 1, first) : first;
     DKTLSelection range{&story, first, last};
     if (const int error = dkTLInsertChars(range, made)) return error;
+    if (story.paras[para].props.translation != planned.id) keepOriginal(planned);
     story.paras[para].props.translation = planned.id;
     story.paras[para].props.translatedLook = read.base;
     putOver(story, para, read, now);
     return 0;
+  }
+
+  void keepOriginal(const Planned& planned) {
+    DKDict* originals = dkDictMakeDict(dkDocGetPrivateDict(doc_, true), kOriginals);
+    dkDictPut(originals, dkNameCreate(std::to_string(planned.id)),
+              DKObj(dkStringCreateText(*originals->pool, planned.text)));
   }
 
   // Links and highlights lie on the words that stand for theirs, from the first to the last of them.
@@ -360,6 +383,7 @@ class Import {
   }
 
   DKDoc* doc_;
+  int last_ = 0;
   const TransHow& how_;
   VNKProgress& progress_;
   TransDone& done_;
@@ -415,5 +439,21 @@ bool dkPageHasWords(DKPage* page) {
 
 int dkTranslateImport(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
                       TransDone& done) {
-  return Import(doc, how, progress, done).Run(stories);
+  Import import(doc, how, progress, done);
+  std::vector<DKFontNeed> needs;
+  const int error = import.Look(stories, needs);
+  return error ? error : import.Put();
+}
+
+int dkTransFlightCheck(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
+                       TransDone& done, std::vector<DKFontNeed>& needs) {
+  Import import(doc, how, progress, done);
+  const int error = import.Look(stories, needs);
+  done.replaced = import.Count();
+  return error;
+}
+
+istr dkTranslateGetOriginal(DKDoc* doc, std::int32_t id) {
+  const DKDict* originals = dkDictGetDict(dkDocGetPrivateDict(doc, false), kOriginals);
+  return dkString2ichar(dkDictGet(originals, dkNameCreate(std::to_string(id))).asString());
 }

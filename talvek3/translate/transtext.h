@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfontaudit.h"
 #include "dkd/layout/dkautofit.h"
 #include "global/ichar.h"
 
@@ -58,6 +59,7 @@ struct TransWhat {
   /// Numbers count the paragraphs of these pages only: for text that comes back at once.
   bool alone = false;
   std::function<bool(const DKTLStory&)> wants = {};  ///< empty: all stories
+  bool markedOnly = false;                           ///< text boxes that people have marked for that
 };
 /// Reads the paragraphs that begin on these pages and have words. The document stays as it is. Returns 0 or an error
 /// code.
@@ -88,6 +90,12 @@ struct TransDone {
 /// broken, keep theirs.
 int dkTranslateImport(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
                       TransDone& done);
+/// Changes nothing: `done` tells what an import would replace. `needs` gets what each font would have to show.
+int dkTransFlightCheck(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
+                       TransDone& done, std::vector<DKFontNeed>& needs);
+
+/// What stood in a paragraph before it was translated, by its number.
+istr dkTranslateGetOriginal(DKDoc* doc, std::int32_t id);
 
 struct TransLanguage {
   std::string code, name, nativeName;  ///< "es", "Spanish", "español"

@@ -10,8 +10,8 @@
 
 static const char kLast[] = "GeneralInfo/TargetLang_Auto";
 
-AutoTranslateDialog::AutoTranslateDialog(Translator& translator, const QString& who, QWidget* parent)
-    : CDialog("AutoTranslate", parent) {
+AutoTranslateDialog::AutoTranslateDialog(Translator& translator, const QString& who, QWidget* parent, const char* form)
+    : CDialog(form, parent) {
   auto* list = Item<QComboBox>("language");
   const bool known = translator.GetLanguages(languages_) == 0;
   const QString last = profile().value(kLast).toString();
@@ -34,4 +34,29 @@ void AutoTranslateDialog::OnOK() {
   language = languages_[static_cast<std::size_t>(chosen)];
   profile().setValue(kLast, QString::fromStdString(language.name));
   End(Accepted);
+}
+
+static const char kOriginal[] = "GeneralInfo/SourceLang";
+
+TranslateDocumentDialog::TranslateDocumentDialog(Translator& translator, const QString& who, QWidget* parent)
+    : AutoTranslateDialog(translator, who, parent, "TranslateDocument") {
+  auto* list = Item<QComboBox>("from");
+  list->addItem(translated("Find out"));
+  const QString last = profile().value(kOriginal).toString();
+  for (const TransLanguage& each : languages_) {
+    const QString name = QString::fromStdString(each.name);
+    list->addItem(name + " - " + QString::fromStdString(each.nativeName), QString::fromStdString(each.code));
+    if (name == last) list->setCurrentIndex(list->count() - 1);
+  }
+  Bind("preview", preview);
+  Bind("beside", sideBySide, "beside");
+}
+
+void TranslateDocumentDialog::OnOK() {
+  const int chosen = Item<QComboBox>("from")->currentIndex();
+  from = Item<QComboBox>("from")->currentData().toString().toStdString();
+  profile().setValue(kOriginal, chosen > 0
+                                    ? QString::fromStdString(languages_[static_cast<std::size_t>(chosen) - 1].name)
+                                    : QString());
+  AutoTranslateDialog::OnOK();
 }

@@ -1,4 +1,4 @@
-// Asks into which language pages are to be translated.
+// Asks into which language a page or a document is to be translated.
 #pragma once
 
 #include <vector>
@@ -8,13 +8,23 @@
 
 class AutoTranslateDialog : public CDialog {
  public:
-  AutoTranslateDialog(Translator& translator, const QString& who, QWidget* parent);
+  /// `who` says what will translate, and where the text goes for that.
+  AutoTranslateDialog(Translator& translator, const QString& who, QWidget* parent, const char* form = "AutoTranslate");
 
   TransLanguage language;  ///< after OK
 
  protected:
   void OnOK() override;
-
- private:
   std::vector<TransLanguage> languages_;
+};
+
+class TranslateDocumentDialog : public AutoTranslateDialog {
+ public:
+  TranslateDocumentDialog(Translator& translator, const QString& who, QWidget* parent);
+
+  std::string from;  ///< empty: it is found out
+  bool preview = false, sideBySide = false;
+
+ protected:
+  void OnOK() override;
 };

@@ -4,6 +4,8 @@
 #include "platform/command.h"
 
 class CMainFrame;
+struct DKTLStory;
+struct TransHow;
 
 class TranslateCommands : public CCmdTarget {
  public:
@@ -11,7 +13,18 @@ class TranslateCommands : public CCmdTarget {
 
  private:
   void OnAutoTranslate();
+  void OnTranslateDocument();
+  void OnExport();
+  void OnImport();
+  void OnRefreshStory();
+  void OnUpdateOpen(CCmdUI& ui);
+  void OnUpdateRefresh(CCmdUI& ui);
   void OnUpdateChange(CCmdUI& ui);
+
+  /// The story that has the caret; nullptr without one.
+  DKTLStory* currentStory() const;
+  void importFrom(const QString& file, const TransHow& how);
+  QString describe(const QString& file, const TransHow& how) const;
 
   CMainFrame& frame_;
 };
