@@ -3,6 +3,7 @@
 //
 // Pages change under way and their stories are made anew, so what is to come is known by the text that it replaces.
 #include <algorithm>
+#include <cmath>
 #include <deque>
 #include <map>
 #include <unordered_map>
@@ -166,7 +167,8 @@ class Import {
       DKPage* page = dkDocGetPage(doc_, i);
       if (!page) return vnkErrorCode();
       std::vector<Planned> plan;
-      const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader&) {
+      const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader& reader) {
+        noteLooks(story, read, reader);
         const istr text = read.GetText();
         const std::int32_t id = numbers.Get(story.paras[para].props, text);
         const auto found = wanted_.find(id);
@@ -202,6 +204,14 @@ class Import {
       if (!plain || each.look == 0) plain = &each;
     }
     return plain ? *plain : read.stretches.front();
+  }
+
+  void noteLooks(const DKTLStory& story, const TransRead& read, const TransReader& reader) {
+    for (const TransStretch& each : read.stretches) {
+      const int number = each.look ? each.look : read.base;
+      if (each.hasLetters && !looks_.contains(number))
+        looks_.emplace(number, std::pair(story.styles[each.style].font, reader.See(each)));
+    }
   }
 
   void noteLetters(const DKTLStory& story, const TransRead& read, const TransPara& now) {
@@ -336,7 +346,82 @@ class Import {
     story.paras[para].props.translation = planned.id;
     story.paras[para].props.translatedLook = read.base;
     putOver(story, para, read, now);
-    return 0;
+    return setOwn(story, para, planned, read, now);
+  }
+
+  // ---- What the translator asked for
+
+  static std::vector<std::uint32_t> placesOf(const DKTLStory& story, std::uint32_t para) {
+    std::vector<std::uint32_t> places;
+    const std::uint32_t end = story.paras[para].end - 1;
+    for (std::uint32_t at = dkTLLabelEnd(story, para); at < end; ++at)
+      if (!(story.chars[at].flags & DKTL_SOFT_HYPHEN))
+        places.insert(places.end(), dkTLCharGetStr(story, at).size(), at);
+    return places;
+  }
+
+  // Looks that this paragraph doesn't have are those of another one.
+  DKTLFormat formatFor(DKPage* page, const TransRun& run, const TransRead& read, double size) const {
+    DKTLFormat format = run.own;
+    std::optional<DKRGB> colour = run.colour;
+    const auto isKnown = [&] {
+      return run.look == read.base ||
+             std::ranges::any_of(read.stretches, [&](const TransStretch& each) { return each.look == run.look; });
+    };
+    const auto look = run.look ? looks_.find(run.look) : looks_.end();
+    if (look != looks_.end() && !isKnown()) {
+      const TransSeen& seen = look->second.second;
+      if (!format.font) format.font = look->second.first;
+      if (!format.size) format.size = seen.size;
+      if (!format.underline && seen.underline) format.underline = DKTLLineStyle{.on = true};
+      if (!format.rise && seen.size > 0) format.rise = seen.rise / seen.size;
+      if (!colour) colour = seen.colour;
+    } else if (format.rise && size > 0) {
+      *format.rise /= format.size.value_or(size);
+    }
+    if (run.resize) format.size = std::round(*run.resize * size);
+    if (!run.family.empty()) {
+      const DKFontStyle style = dkFontStyleMake(format.bold.value_or(false), format.italic.value_or(false));
+      const VNKErrorGuard guard;
+      DKFont* font = dkDocFindFontByFamilyStyle(doc_, run.family, style);
+      if (!font) font = dkDocGetFontByName(doc_, run.family);
+      if (font) format.font = font;
+    }
+    if (colour) {
+      const double values[] = {static_cast<double>(colour->r), static_cast<double>(colour->g),
+                               static_cast<double>(colour->b)};
+      format.fill = DKTLPaint{true, dkPageMakeColour(page, DKColourSpace::Family::RGB, values)};
+    }
+    return format;
+  }
+
+  int setOwn(DKTLStory& story, std::uint32_t para, const Planned& planned, const TransRead& read,
+             const std::vector<Unit>& now) const {
+    const std::vector<TransRun>& runs = planned.now->runs;
+    DKPage* page = story.galleys[story.lines[dkTLLineOf(story, {dkTLParaStart(story, para)})].galley].page;
+    const double size = dkTLParaGetSize(story, para);
+    for (std::size_t end = now.size(); end > 0;) {
+      std::size_t first = end - 1;
+      while (first > 0 && now[first - 1].run == now[first].run) --first;
+      const DKTLFormat format =
+          now[first].run < runs.size() ? formatFor(page, runs[now[first].run], read, size) : DKTLFormat();
+      const std::vector<std::uint32_t> places =
+          dkTLFormatIsEmpty(format) ? std::vector<std::uint32_t>() : placesOf(story, para);
+      if (places.size() == now.size()) {
+        DKTLSelection range{&story, places[first], places[end - 1] + 1};
+        const VNKErrorGuard guard;  // letters that no such font has stay as they are
+        dkTLSelectSetFormat(range, format);
+      }
+      end = first;
+    }
+    const DKTLParaProps& props = story.paras[para].props;
+    DKTLParaFormat format{.align = planned.now->align};
+    const int level = planned.now->level;
+    if (props.list != DKTLList::None && level > 0 && level != std::max<int>(props.level, 1)) format.level = level;
+    if (!format.align && !format.level) return 0;
+    const std::uint32_t at = dkTLLabelEnd(story, para);
+    DKTLSelection range{&story, at, at};
+    return dkTLSelectSetParaFormat(range, format);
   }
 
   void keepOriginal(const Planned& planned) {
@@ -348,11 +433,7 @@ class Import {
   // Links and highlights lie on the words that stand for theirs, from the first to the last of them.
   static void putOver(DKTLStory& story, std::uint32_t para, const TransRead& read, const std::vector<Unit>& now) {
     if (std::ranges::all_of(read.stretches, [](const TransStretch& each) { return each.over.empty(); })) return;
-    std::vector<std::uint32_t> places;
-    const std::uint32_t end = story.paras[para].end - 1;
-    for (std::uint32_t at = dkTLLabelEnd(story, para); at < end; ++at)
-      if (!(story.chars[at].flags & DKTL_SOFT_HYPHEN))
-        places.insert(places.end(), dkTLCharGetStr(story, at).size(), at);
+    const std::vector<std::uint32_t> places = placesOf(story, para);
     if (places.size() != now.size()) return;
     std::map<int, std::vector<const TransStretch*>> stretches;  // of each look, in their order
     for (const TransStretch& each : read.stretches)
@@ -392,6 +473,7 @@ class Import {
   std::map<int, std::vector<Planned>> plans_;
   std::unordered_map<DKFont*, istr> letters_;  ///< that each font will have to show
   std::unordered_map<DKFont*, DKFont*> fonts_;
+  std::unordered_map<int, std::pair<DKFont*, TransSeen>> looks_;  ///< of the document, by number
 };
 
 }  // namespace

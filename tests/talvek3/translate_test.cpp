@@ -10,7 +10,9 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "talvek3/macros/vnkstyle.h"
 #include "talvek3/translate/autotranslate.h"
+#include "talvek3/translate/transfile.h"
 #include "talvek3/translate/transmarkup.h"
 #include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
@@ -118,6 +120,63 @@ TEST(Translate, ParagraphsAreFoundAgainInAnyCopy) {
   EXPECT_TRUE(formatOf(edited.page(), u"red").bold.value_or(false));
   para.id += 5;
   EXPECT_EQ(put(edited.doc(), stories).unknown.size(), 1U);
+}
+
+TEST(Translate, TranslatorsAddLooks) {
+  EditedPage edited(letter());
+  std::vector<TransStory> stories = read(edited.doc());
+  std::vector<TransRun>& runs = stories[0].paras[0].runs;
+  ASSERT_TRUE(
+      transReadHTML("Plain <em>slanted</em> <span style=\"font-size:large;color:#ff0000\">large</span> "
+                    "<span style=\"font-family:Courier;text-align:center\">code</span>",
+                    runs));
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  EXPECT_EQ(textOf(edited.page()), u"Plain slanted large code\n12.50|");
+  EXPECT_TRUE(formatOf(edited.page(), u"slanted").italic.value_or(false));
+  EXPECT_FALSE(formatOf(edited.page(), u"Plain").italic.value_or(true));
+  EXPECT_NEAR(formatOf(edited.page(), u"large").size.value_or(0), 13, 0.01);
+  EXPECT_EQ(formatOf(edited.page(), u"large").fill->colour.rgb().r, 1);
+  EXPECT_NE(formatOf(edited.page(), u"code").font, formatOf(edited.page(), u"Plain").font);
+}
+
+TEST(Translate, FilesBringBackWhatWasWritten) {
+  EditedPage edited(letter());
+  const std::vector<TransStory> stories = read(edited.doc());
+  for (const char* style : {kTransXML, kTransText}) {
+    std::string text;
+    ASSERT_EQ(transWrite(vnkStyleFind(style), {"a&b.pdf", 1, {"Helvetica"}}, stories, text), 0) << vnkErrorMessage();
+    std::vector<TransStory> back;
+    ASSERT_EQ(transRead(text, vnkStyleFind(kTransText), "a", back), 0) << vnkErrorMessage() << text;
+    EXPECT_EQ(put(edited.doc(), back).same, 1) << text;
+    const std::size_t red = text.find("red");
+    ASSERT_NE(red, std::string::npos);
+    text.replace(red, 3, "blue");
+    back.clear();
+    ASSERT_EQ(transRead(text, vnkStyleFind(kTransText), "a", back), 0);
+    TransDone done;
+    std::vector<DKFontNeed> needs;
+    VNKProgress progress;
+    ASSERT_EQ(dkTransFlightCheck(edited.doc(), back, {}, progress, done, needs), 0);
+    EXPECT_EQ(done.replaced, 1) << text;
+  }
+}
+
+TEST(Translate, BrokenFilesAreRefused) {
+  const struct {
+    const char *text, *message;
+  } cases[] = {{"", "Invalid Translation file"},
+               {"1D00D1 text", "Missing font table in translation file"},
+               {"<DOC><STORY><P id='1'>a</STORY>", "XML Parse Error: "},
+               {"no markup", "XML Parse Error: "}};
+  for (const auto& each : cases) {
+    std::vector<TransStory> stories;
+    EXPECT_NE(transRead(each.text, vnkStyleFind(kTransText), "a.xml", stories), 0) << each.text;
+    EXPECT_TRUE(vnkErrorMessage().starts_with(each.message)) << vnkErrorMessage();
+  }
+  std::vector<TransStory> stories;
+  std::string deep = "<DOC><STORY>";
+  for (int i = 0; i < 5000; ++i) deep += "<UL><LI id=\"7\">";
+  transRead(deep, {}, "a", stories);  // ends
 }
 
 TEST(Translate, LinksGoWithTheirWords) {
