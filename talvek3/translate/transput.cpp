@@ -137,10 +137,17 @@ class Import {
     chooseFonts();
     const VNKPagesRead pages(doc_);
     for (auto& [page, plan] : plans_) {
+      for (Planned& each : plan) {
+        left_[page] += each.now != nullptr;
+        waiting_[each.text].push_back(std::move(each));
+      }
+    }
+    for (const auto& [page, plan] : plans_) {
+      if (left_[page] == 0) continue;
       pages.Leave(page);
       progress_.Status(0, "Importing page %d of %d", page + 1, last_ + 1);
       if (progress_.CheckCancel()) return VNK_CANCEL;
-      if (const int error = putPage(dkDocGetPage(doc_, page), plan)) return error;
+      if (const int error = putPage(dkDocGetPage(doc_, page))) return error;
     }
     return 0;
   }
@@ -148,12 +155,13 @@ class Import {
  private:
   struct Planned {
     istr text;  ///< that is there
+    int page;
     std::int32_t id;
     const TransPara* now;  ///< nullptr: it stays
   };
   struct Wish {
     std::uint32_t para;
-    Planned planned;
+    const Planned* planned;
     TransRead read;
   };
 
@@ -179,7 +187,7 @@ class Import {
           now = nullptr;
         }
         if (now) noteLetters(story, read, *now);
-        plan.push_back({text, id, now});
+        plan.push_back({text, i, id, now});
       };
       if (const int error = transForEachPara(page, {}, each)) return error;
       if (i >= how_.first && std::any_of(plan.begin(), plan.end(), [](const Planned& each) { return each.now; }))
@@ -252,22 +260,32 @@ class Import {
 
   // ---- Putting it there
 
-  int putPage(DKPage* page, std::vector<Planned>& plan) {
+  // What is to come in the place of a text: of several that are alike, that of the same page or the nearest one.
+  const Planned* take(istrview text, int page) {
+    const auto found = waiting_.find(istr(text));
+    if (found == waiting_.end() || found->second.empty()) return nullptr;
+    const auto nearest =
+        std::ranges::min_element(found->second, {}, [page](const Planned& each) { return std::abs(each.page - page); });
+    const TransPara* now = nearest->now;
+    if (now) --left_[nearest->page];
+    taken_.push_back(std::move(*nearest));
+    found->second.erase(nearest);
+    return now ? &taken_.back() : nullptr;
+  }
+
+  // Stories are changed as a whole: their paragraphs may come to other pages by that.
+  int putPage(DKPage* page) {
     if (!page) return vnkErrorCode();
     if (!dkPageIsEditable(page)) return 0;
-    std::unordered_map<istr, std::deque<Planned>> waiting;
-    for (Planned& each : plan) waiting[each.text].push_back(std::move(each));
     std::vector<std::pair<DKTLStory*, std::vector<Wish>>> changes;
     const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader&) {
-      const auto found = waiting.find(read.GetText());
-      if (found == waiting.end() || found->second.empty()) return;
-      const Planned planned = found->second.front();
-      found->second.pop_front();
-      if (!planned.now) return;
+      const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para)})];
+      const Planned* planned = take(read.GetText(), dkDocFindPage(doc_, story.galleys[line.galley].page->ref));
+      if (!planned) return;
       if (changes.empty() || changes.back().first != &story) changes.push_back({&story, {}});
       changes.back().second.push_back({para, planned, std::move(read)});
     };
-    if (const int error = transForEachPara(page, {}, each)) return error;
+    if (const int error = transForEachPara(page, {}, each, true)) return error;
     for (auto change = changes.rbegin(); change != changes.rend(); ++change) {
       if (const int error = putStory(*change->first, change->second)) return error;
       if (progress_.CheckCancel()) return VNK_CANCEL;
@@ -279,9 +297,10 @@ class Import {
 
   int putStory(DKTLStory& story, const std::vector<Wish>& wishes) {
     const bool before = isOverset(story);
+    story.keepsPages = how_.fitting.has_value();
     const auto put = [&](DKTLStory&) {
       for (auto wish = wishes.rbegin(); wish != wishes.rend(); ++wish) {
-        if (const int error = putPara(story, wish->para, wish->planned, wish->read)) return error;
+        if (const int error = putPara(story, wish->para, *wish->planned, wish->read)) return error;
         ++done_.replaced;
       }
       return 0;
@@ -471,6 +490,9 @@ class Import {
   std::unordered_map<std::int32_t, const TransPara*> wanted_;
   std::unordered_set<std::int32_t> known_;
   std::map<int, std::vector<Planned>> plans_;
+  std::unordered_map<istr, std::vector<Planned>> waiting_;  ///< by their texts
+  std::deque<Planned> taken_;
+  std::unordered_map<int, int> left_;          ///< paragraphs of each page that are still to be replaced
   std::unordered_map<DKFont*, istr> letters_;  ///< that each font will have to show
   std::unordered_map<DKFont*, DKFont*> fonts_;
   std::unordered_map<int, std::pair<DKFont*, TransSeen>> looks_;  ///< of the document, by number

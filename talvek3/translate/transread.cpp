@@ -232,7 +232,8 @@ TransRead TransReader::Read(std::uint32_t para) {
   return read;
 }
 
-int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each) {
+int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each,
+                     bool whole) {
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
   for (DKTLStory* story : stories) {
@@ -240,7 +241,7 @@ int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& 
     std::optional<TransReader> reader;
     for (std::uint32_t para = 0; para < story->paras.size(); ++para) {
       const DKTLLine& line = story->lines[dkTLLineOf(*story, {dkTLParaStart(*story, para)})];
-      if (story->galleys[line.galley].page != page) continue;
+      if (!whole && story->galleys[line.galley].page != page) continue;
       if (!reader) reader.emplace(*story);
       TransRead read = reader->Read(para);
       if (read.HasWords()) each(*story, para, read, *reader);
