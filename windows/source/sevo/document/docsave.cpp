@@ -338,31 +338,34 @@ int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open)
   return error;
 }
 
-void CTalvekSevoDoc::CheckAutoSave() {
+// Between two keys there is time to lay a copy out. Its file is written by another thread.
+void CTalvekSevoDoc::CheckAutoSave(bool rests) {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  if (!preferences.doAutoSave || !IsModified() || countChanges() == autoSavedChanges_) {
-    lastAutoSave_.restart();
-    return;
-  }
+  if (!preferences.doAutoSave || !IsModified()) return lastAutoSave_.start();
+  DKDoc* doc = wholeDoc();
+  if (dkDocAutosaveIsBusy(doc)) return;
+  int error = dkDocAutosaveEnd(doc);
+  if (!error && countChanges() == autoSavedChanges_) return lastAutoSave_.start();
   // A copy that still has what was redacted since is made anew at once.
   const std::size_t redactions = countRedactions();
   const bool overdue = autoSavedChanges_ >= 0 && redactions > autoSavedRedactions_;
-  if (!overdue && lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
+  const qint64 interval = preferences.autoSaveInterval * qint64{60'000}, passed = lastAutoSave_.elapsed();
+  const bool due = passed >= interval || (rests && (overdue || passed >= interval * 4 / 5));
+  if (!error && !due) return;
   SetStatusText(translated("Auto-saving backup..."));
-  int error = markForApproval();
+  if (!error) error = markForApproval();
   if (!error) {
-    CInputWatch input;  // whoever goes on working doesn't wait: the copy is made at the next rest
+    CInputWatch input;  // whoever goes on working doesn't wait: the next moment is taken
     VNKProgress progress;
     progress.SetCallbacks({{}, {}, [&] { return input.Poll(); }});
-    error = dkDocAutosave(wholeDoc(), path_.toStdString(), &progress);
+    error = dkDocAutosaveBegin(doc, path_.toStdString(), &progress);
   }
   if (error != VNK_CANCEL) {
-    lastAutoSave_.restart();
+    lastAutoSave_.start();
     autoSavedRedactions_ = redactions;
+    autoSavedChanges_ = error ? -1 : countChanges();
   }
-  if (!error)
-    autoSavedChanges_ = countChanges();
-  else if (error != VNK_CANCEL)
+  if (error && error != VNK_CANCEL)
     ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
   SetStatusText({});
   vnkErrorClear();
