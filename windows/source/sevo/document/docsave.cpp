@@ -173,6 +173,18 @@ bool CTalvekSevoDoc::confirmBackup(bool& wanted) {
   return wanted || box.clickedButton() == without;
 }
 
+// Whoever hides a price and sends the file sends the price. Asked once for each document. False: do not save.
+bool CTalvekSevoDoc::confirmHidden() {
+  const QString question = translated(
+      "Some objects are hidden on the screen only. Everybody who opens the saved file will see them.\n\n"
+      "Delete what is not to be seen.");
+  if (agreed.contains(question) || dkDocGetHiddenObjects(doc_.get()).empty()) return true;
+  if (askMessage(question, QMessageBox::Save | QMessageBox::Cancel, QMessageBox::Save) != QMessageBox::Save)
+    return false;
+  agreed.insert(question);
+  return true;
+}
+
 // Where there is an old file, it can become the backup. Returns 0 or an error code.
 int CTalvekSevoDoc::backupOnSave(VNKBackup& backup) const {
   const std::string path = path_.toStdString();
@@ -259,8 +271,8 @@ bool CTalvekSevoDoc::saveElsewhere(const QString& failed, const Writer& write) {
 
 bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   QString path = wanted;
-  if (!doc_ || (leaveEditingState && !leaveEditingState()) || !mayReplaceFile(path) || hasShortPassword() ||
-      !chooseMembers())
+  if (!doc_ || (leaveEditingState && !leaveEditingState()) || !confirmHidden() || !mayReplaceFile(path) ||
+      hasShortPassword() || !chooseMembers())
     return false;
   const auto later = qScopeGuard([this] { selectAllMembers(); });  // copies for recovery have everything
   if (!checkBeforeSave(doc_.get(), window_)) return false;
@@ -365,8 +377,7 @@ void CTalvekSevoDoc::CheckAutoSave(bool rests) {
     autoSavedRedactions_ = redactions;
     autoSavedChanges_ = error ? -1 : countChanges();
   }
-  if (error && error != VNK_CANCEL)
-    ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
+  if (error && error != VNK_CANCEL) ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
   SetStatusText({});
   vnkErrorClear();
 }
