@@ -5,6 +5,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
+#include "talvek3/writers/epub.h"
 #include "talvek3/writers/pptx.h"
 #include "talvek3/writers/styledwriter.h"
 
@@ -12,7 +13,7 @@ namespace {
 
 // Names of styles.
 constexpr char kCSS[] = "html4css", kHTML4[] = "html4", kHTML3[] = "html3", kSimple[] = "html", kRTF[] = "rtf",
-               kText[] = "text";
+               kText[] = "text", kBook[] = "epub", kBookCSS[] = "epubcss";
 
 constexpr ExportKind kKinds[] = {
     {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
@@ -22,6 +23,8 @@ constexpr ExportKind kKinds[] = {
     {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
     {"HTML 3", "html", {}, exportWriteStyle<kHTML3>},
     {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
+    {"Epub", "epub", {}, exportWriteEpub<kBook>},
+    {"Epub - CSS", "epub", {}, exportWriteEpub<kBookCSS>},
     {"Plain Text", "txt", {}, exportWriteStyle<kText>},
 };
 
