@@ -4,6 +4,7 @@
 
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontembed.h"
+#include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontremap.h"
 
@@ -18,7 +19,7 @@ struct Ligature {
 constexpr Ligature kLigatures[] = {{u"ff", 0xFB00},  {u"fi", 0xFB01}, {u"fl", 0xFB02}, {u"ffi", 0xFB03},
                                    {u"ffl", 0xFB04}, {u"st", 0xFB06}, {u"IJ", 0x132},  {u"ij", 0x133}};
 
-// Characters that look alike, where a font often has only the second.
+// Characters that look alike, where a font often has only the second. It serves when the program lacks the first.
 constexpr char32_t kAlike[][2] = {
     {0xA0, ' '},     {0x202F, ' '},   {0xAD, '-'},     {0x2010, '-'}, {0x2011, '-'},  {0x2212, 0x2013}, {0x2215, '/'},
     {0x2044, '/'},   {0x2219, 0xB7},  {0x22C5, 0xB7},  {0xB5, 0x3BC}, {0x3BC, 0xB5},  {0x2126, 0x3A9},  {0x3A9, 0x2126},
@@ -83,7 +84,7 @@ std::optional<DKFontCode> findCode(DKFont* font, char32_t character) {
   if (const auto code = findExactly(font, character)) return code;
   if (const auto code = dkFontGetEmbeddedCode(font, character)) return DKFontCode{*code, 2};
   for (const auto& [wanted, alike] : kAlike) {
-    if (wanted != character) continue;
+    if (wanted != character || dkFontCanAddCharacter(font, character)) continue;
     if (const auto code = findExactly(font, alike)) return code;
   }
   return {};

@@ -273,7 +273,7 @@ class Growth {
     return cid;
   }
   void Add(char32_t character, unsigned glyph, const istr& text) {
-    file_.characters.emplace(character, Add(glyph, text));
+    file_.characters.emplace(character, AddShaped({glyph, text}));
   }
 
   void Finish() {

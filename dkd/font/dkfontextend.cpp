@@ -174,6 +174,12 @@ istr dkFontAddCharacters(DKFont* font, istrview text) {
   return without;
 }
 
+bool dkFontCanAddCharacter(DKFont* font, char32_t character) {
+  if (dkFontIsFromFile(font)) return font->face()->GlyphByUnicode(character) != 0;
+  DKFontChanges add;
+  return collect(font, textOf(character), add).empty();
+}
+
 istr dkFontFindMissing(DKFont* font, istrview text) {
   istr missing;
   dkFontTextToString(font, text, &missing);
@@ -185,7 +191,7 @@ istr dkFontFindMissing(DKFont* font, istrview text) {
   istr without;
   for (std::size_t at = 0; at < missing.size();) {
     const char32_t character = istrNext(missing, at);
-    if (!font->face()->GlyphByUnicode(character)) istrAppend(without, character);
+    if (!dkFontCanAddCharacter(font, character)) istrAppend(without, character);
   }
   return without;
 }

@@ -11,6 +11,9 @@
 /// once. Changes the font's dictionaries, and only where that is needed.
 istr dkFontAddCharacters(DKFont* font, istrview text);
 
+/// Would dkFontAddCharacters find a glyph for a character that the font cannot show yet?
+bool dkFontCanAddCharacter(DKFont* font, char32_t character);
+
 /// Those characters of a text for which dkFontAddCharacters would find no glyph; changes nothing.
 istr dkFontFindMissing(DKFont* font, istrview text);
 

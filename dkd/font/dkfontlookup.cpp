@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <tuple>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dksettings.h"
@@ -11,14 +12,16 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontfind.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkreplacedict.h"
 #include "global/vnkutils.h"
 
 // Few files flag it. Subsets have their characters under any codes.
 bool dkFontIsFixedPitch(const DKFont* font) {
   if (font->wish().fixed) return true;
-  if (font->kind() != DKFont::Kind::Simple) return false;
   double width = 0;
   int letters = 0;
+  if (font->kind() == DKFont::Kind::Composite) return font->HasOneWidth();
+  if (font->kind() != DKFont::Kind::Simple) return false;
   for (std::uint32_t code = 0; code < 256; ++code) {
     if (!font->CanShow(code, 1)) continue;
     const char byte = static_cast<char>(code);
@@ -205,6 +208,8 @@ std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_v
 }
 
 DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
+  DKFont* chosen = dkReplaceDictGetFont(doc, font);
+  if (chosen && chosen->vertical() == font->vertical() && dkFontAddCharacters(chosen, text).empty()) return chosen;
   const Look look(font);
   const std::string key = look.wish.name.empty() ? std::string() : dkFontNameKey(look.wish.name);
   // Another subset of the same font may have the characters.
@@ -243,12 +248,13 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
 
 namespace {
 struct Substitutes {
-  std::map<std::pair<const DKFont*, char32_t>, DKFont*> found;
+  std::map<std::tuple<const DKFont*, char32_t, std::string>, DKFont*> found;  ///< with the one that users chose
 };
 }  // namespace
 
 DKFont* dkFontFindSubstitute(DKDoc* doc, DKFont* font, char32_t character) {
-  const auto [place, fresh] = dkDocCache<Substitutes>(doc).found.try_emplace({font, character});
+  const auto [place, fresh] =
+      dkDocCache<Substitutes>(doc).found.try_emplace({font, character, dkReplaceDictLookup(doc, font->wish().name)});
   if (!fresh) return place->second;
   istr text;
   istrAppend(text, character);

@@ -18,12 +18,13 @@ namespace {
 using Fit = DKInsertImage::Fit;
 
 // From the unit square to page space, upright as the page is shown.
-bool placeFreely(const DKPage* page, const Rect& area, const DKImageXObject& file, DKMatrix& matrix) {
+bool placeFreely(const DKPage* page, const DKInsertImage& request, const DKImageXObject& file, DKMatrix& matrix) {
+  const Rect& area = request.area;
   DKMatrix back;
   if (area.width() <= 0 || area.height() <= 0 || !calcInverseMatrix(back, dkPageGetMatrix(page))) return false;
   const double scale = std::min({area.width() / file.width, area.height() / file.height, 1.0});
   const double width = file.width * scale, height = file.height * scale;
-  const Point middle = rectCentre(area);
+  const Point middle = dkMiddleWithin(area, width, height, request.middle.value_or(rectCentre(area)));
   matrix = dkMatrixConcat({width, 0, 0, height, middle.x - width / 2, middle.y - height / 2}, back);
   return true;
 }
@@ -97,6 +98,13 @@ bool isSeenIn(const DKImage* image, const Quad& frame) {
 
 }  // namespace
 
+Point dkMiddleWithin(const Rect& area, double width, double height, Point wanted) {
+  const auto within = [](double low, double high, double size, double value) {
+    return std::max(std::min(value, high - size / 2), low + size / 2);
+  };
+  return {within(area.left, area.right, width, wanted.x), within(area.bottom, area.top, height, wanted.y)};
+}
+
 int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& image) {
   DKVisual* target = request.target;
   DKImage* old = asImage(target);
@@ -114,7 +122,7 @@ int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& ima
   else if (target)
     image->matrix = placeIn(frame, file, fit, tag, covered);
   DKMatrix back;
-  if (!(target ? calcInverseMatrix(back, image->matrix) : placeFreely(page, request.area, file, image->matrix)))
+  if (!(target ? calcInverseMatrix(back, image->matrix) : placeFreely(page, request, file, image->matrix)))
     return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no room for the image");
   image->stream = file.stream;
   image->ref = file.ref;

@@ -3,6 +3,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
@@ -212,5 +213,15 @@ TEST(Font, LettersHaveRoomWhateverTheFileSays) {
     const DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
     EXPECT_NEAR(font->ascent(), ascent, 1e-9) << dict;
     EXPECT_NEAR(font->descent(), descent, 1e-9) << dict;
+  }
+}
+
+TEST_F(FontLookup, CharactersKeepTheirOwnCodesBesideThoseThatLookAlike) {
+  DKFont* font = dkDocGetFontByName(doc.get(), "DejaVuSans");
+  for (const istrview text : {u"\u2013", u"\u2212", u"\u00B7", u"\u22C5", u"\u00B5", u"\u03BC", u" ", u"\u00A0"}) {
+    ASSERT_EQ(dkFontAddCharacters(font, text), u"");
+    const auto code = dkFontGetGlyphIndex(font, text[0]);
+    ASSERT_TRUE(code);
+    EXPECT_EQ(font->Unicode(code->code, code->length), text);
   }
 }

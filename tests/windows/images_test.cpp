@@ -207,6 +207,31 @@ TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 1, 100, 290), Qt::green));
 }
 
+TEST_F(Images, DroppedPicturesLieWhereTheyFell) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("drops.pdf", 4))));
+  view().SetZoom(1, CTalvekSevoView::FitPage);
+  view().GoToPageIndex(3);  // 400 by 500 points
+  const QStringList files{picture(folder(), "one.bmp", 40, 20), picture(folder(), "two.bmp", 40, 20)};
+  const auto at = [&](double x, double y) { return view().PageRectToClient(3, QRectF(x, y, 0, 0)).topLeft(); };
+  const auto colourOf = [&](double x, double y) { return colourAt(document().GetDKDoc(), 3, x, y); };
+  frame().DropFiles({files[0]}, at(300, 100));
+  EXPECT_TRUE(isNear(colourOf(300, 395), Qt::red));
+  EXPECT_TRUE(isNear(colourOf(300, 405), Qt::green));
+  EXPECT_TRUE(CommandRouter::get().IsEnabled(3114)) << "it is selected";
+  frame().DropFiles(files, at(399, 400));
+  EXPECT_TRUE(isNear(colourOf(398, 95), Qt::red)) << "whole on the page";
+  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(isNear(colourOf(398, 95), Qt::white)) << "one step for both";
+  EXPECT_TRUE(isNear(colourOf(300, 395), Qt::red));
+  const auto place = [&](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("action.place")->click();
+    dialog.accept();
+  };
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 200 200 re f");
+  answering({place}, [&] { frame().DropFiles({QString::fromStdString(folder().write("blue.pdf", pdf.File()))}); });
+  EXPECT_TRUE(isNear(colourOf(200, 250), Qt::blue));
+}
+
 TEST_F(Images, PicturesInFormsAreFoundAndReplaced) {
   PdfBuilder pdf = PdfBuilder::Page("/Fm Do", "/XObject<</Fm 5 0 R>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</I 6 0 R>>>>",

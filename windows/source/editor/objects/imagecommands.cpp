@@ -84,7 +84,7 @@ ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame
   Command(4695, &Me::OnResample, &Me::OnUpdateInsert);
   Command(40357, &Me::OnReduceSize, &Me::OnUpdateInsert);
   Command(4759, &Me::OnProperties, &Me::OnUpdateImage);
-  Command(3299, &Me::OnAttributes, &Me::OnUpdateImage);
+  for (const int id : {3299, 3300}) Command(id, &Me::OnAttributes, &Me::OnUpdateImage);
   CommandRange(40104, 40104, &Me::OnEdit, &Me::OnUpdateEdit);
   CommandRange(40106, 40106, &Me::OnEdit, &Me::OnUpdateEdit);
   Command(3238, &Me::OnNameImages, &Me::OnUpdateNameImages);
@@ -262,9 +262,39 @@ void ImageCommands::insert(const char* name, int index, DKVisual* target) {
   });
   const std::vector<DKVisual*>& selected = tool_.selected();
   const bool inGroup = target && std::find(selected.begin(), selected.end(), target) == selected.end();
-  if (!done || inGroup) return;
+  if (done && !inGroup) select({image}, index);
+}
+
+void ImageCommands::select(std::vector<DKVisual*> objects, int page) {
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
-  tool_.SetSelected({image}, index);
+  tool_.SetSelected(std::move(objects), page);
+}
+
+// Beside the pages there is no place that somebody could have meant. Several images lie as cards in a hand.
+void ImageCommands::DropImages(const QStringList& paths, QPoint place) {
+  constexpr double kStep = 24;  // points
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  QPointF point;
+  int index = view.viewport()->rect().contains(place) ? view.PointToPage(place, point) : -1;
+  DKInsertImage request;
+  if (index >= 0)
+    request.middle = Point{point.x(), point.y()};
+  else
+    index = view.GetCurrentPage();
+  request.area = toRect(view.GetSeenPart(index));
+  std::vector<DKVisual*> images;
+  const bool done = tool_.EditPage(index, "Insert Image", [&](DKPage* page) {
+    for (const QString& path : paths) {
+      DKImage* image = nullptr;
+      request.path = path.toStdString();
+      if (const int error = dkInsertImageApply(page, request, image)) return error;
+      images.push_back(image);
+      const Point last = request.middle.value_or(rectCentre(request.area));
+      request.middle = Point{last.x + kStep, last.y - kStep};
+    }
+    return 0;
+  });
+  if (done) select(std::move(images), index);
 }
 
 // Brings what another page shows into the middle of a part of this one, upright as both are seen, and smaller when it
@@ -283,8 +313,11 @@ static DKMatrix fitInto(const DKPage* page, const QRectF& part, DKPage* source) 
 
 void ImageCommands::OnPlacePage() {
   const QString path = askOpenFile(&frame_, translated("Select PDF file to place on the page"));
+  if (!path.isEmpty()) PlacePageOf(path);
+}
+
+void ImageCommands::PlacePageOf(const QString& path) {
   std::unique_ptr<DKDoc> source;
-  if (path.isEmpty()) return;
   if (openForPages(path, &frame_, source))
     return showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(path));
   int number = 0;
@@ -297,12 +330,9 @@ void ImageCommands::OnPlacePage() {
   const int index = frame_.GetSevoView().GetCurrentPage();
   DKGroup* placed = nullptr;
   const QRectF seen = frame_.GetSevoView().GetSeenPart(index);
-  const bool done = tool_.EditPage(index, "Place PDF", [&](DKPage* page) {
-    return dkPagePlacePage(page, from, fitInto(page, seen, from), placed);
-  });
-  if (!done || !placed) return;
-  frame_.GetSevoView().SetToolMode(CTalvekSevoView::ObjectTool);
-  tool_.SetSelected({placed}, index);
+  const bool done = tool_.EditPage(
+      index, "Place PDF", [&](DKPage* page) { return dkPagePlacePage(page, from, fitInto(page, seen, from), placed); });
+  if (done && placed) select({placed}, index);
 }
 
 // ---- Smaller files

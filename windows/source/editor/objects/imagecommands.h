@@ -23,6 +23,9 @@ class ImageCommands : public CCmdTarget {
 
   /// While images are being named, gives the selected ones their names.
   void NameSelected();
+  /// Files that were dropped at a point of the window: images, or a PDF file of which a page is placed.
+  void DropImages(const QStringList& paths, QPoint place);
+  void PlacePageOf(const QString& path);
 
  private:
   std::vector<DKImage*> images() const;
@@ -44,6 +47,7 @@ class ImageCommands : public CCmdTarget {
   void OnNameImages();
   void OnUpdateNameImages(CCmdUI& ui);
   void insert(const char* name, int page, DKVisual* target);
+  void select(std::vector<DKVisual*> objects, int page);
 
   CMainFrame& frame_;
   ObjectTool& tool_;

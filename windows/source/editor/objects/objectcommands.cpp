@@ -32,10 +32,11 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/openfile.h"
 
 namespace {
 
-constexpr int kLayersPane = 3257;
+constexpr int kLayersPane = 3257, kInsertImage = 3056, kPlacePage = 3176;
 constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
 
 // Only texts have a ground.
@@ -631,6 +632,16 @@ void AddObjects(CMainFrame& frame) {
   frame.AddCommands(std::move(objects));
   auto images = std::make_unique<ImageCommands>(frame, tool);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&images = *images] { images.NameSelected(); });
+  const auto takes = [&frame](int command) {
+    return frame.IsDocumentOpen() && CommandRouter::get().IsEnabled(command);
+  };
+  frame.TakeDropped(
+      nullptr,
+      [=](const DroppedFiles& files) { return takes(kInsertImage) && std::ranges::all_of(files.paths, IsImageFile); },
+      [&images = *images](const DroppedFiles& files) { images.DropImages(files.paths, files.place); });
+  frame.TakeDropped(
+      "place", [=](const DroppedFiles& files) { return takes(kPlacePage) && files.IsOneDocument(); },
+      [&images = *images](const DroppedFiles& files) { images.PlacePageOf(files.paths[0]); });
   frame.AddCommands(std::move(images));
   frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));
   frame.AddCommands(std::make_unique<AcrossPages>(frame, tool));

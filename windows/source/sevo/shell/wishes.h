@@ -6,8 +6,11 @@
 #include <QPoint>
 #include <QRectF>
 
+#include <vector>
+
 struct DKDict;
 struct DKDoc;
+struct DKFontNeed;
 struct DKTLAutofitSettings;
 struct DKVisual;
 
@@ -28,6 +31,9 @@ class Wishes : public QObject {
   void ShowLink(int page, DKDict* annot);
   /// Asks how text is fitted to its box. The settings are those that were last chosen then.
   void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
+  /// Asks what is to stand in for fonts that lack letters of texts (dkFontAuditNeeds), which the document then
+  /// remembers. `goOn` becomes true when all is answered, and false when people would rather stop.
+  void AskFonts(std::vector<DKFontNeed>& needs, QWidget* parent, bool& goOn);
   /// The font of the letters that are selected or under the caret, as files name it; it stays empty for several.
   void AskTextFont(QString& name);
   /// Words are parted at line ends in another way, or not any more.
