@@ -7,6 +7,7 @@
 #include "talvek3/writers/docx.h"
 #include "talvek3/writers/epub.h"
 #include "talvek3/writers/pptx.h"
+#include "talvek3/writers/sheets.h"
 #include "talvek3/writers/styledwriter.h"
 
 namespace {
@@ -25,6 +26,8 @@ constexpr ExportKind kKinds[] = {
     {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
     {"Epub", "epub", {}, exportWriteEpub<kBook>},
     {"Epub - CSS", "epub", {}, exportWriteEpub<kBookCSS>},
+    {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx},
+    {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv},
     {"Plain Text", "txt", {}, exportWriteStyle<kText>},
 };
 
@@ -46,6 +49,6 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
   if (const int error = vnkDocReadContent(doc, pages, kind.read, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
   if (content.items.empty() && count.scans > 0 && !kind.read.layout)
-    return vnkErrorSet(VNK_NOT_AVAILABLE, "The pages are pictures without text");
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages are pictures without text, so there is nothing to export.");
   return kind.write(doc, content, settings, path, progress);
 }
