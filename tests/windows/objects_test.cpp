@@ -12,6 +12,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -178,6 +179,24 @@ TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
   ASSERT_TRUE(run(57643));
   isMoved();
 
+  // Turned about its middle by a quarter, its first word stands at the bottom.
+  const auto link = [&] {
+    Rect rect;
+    dkArrayToRect(dkDictGetArray(dkPageGetAnnot(view().GetCurrentDKPage(), 0), DKN.Rect), rect);
+    return rect;
+  };
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
+  const Rect upright = link();
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QDoubleSpinBox*>("angle")->setValue(90);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3021)); });
+  EXPECT_NEAR(link().height(), upright.width(), 0.1) << "the link was turned with it";
+  const DKVisual* word = dkPageFindObjectAt(view().GetCurrentDKPage(), rectCentre(link()), 1);
+  ASSERT_TRUE(word) << "and lies on its word";
+  ASSERT_TRUE(run(57643));
+
   // One border around all of it, within which people go on typing.
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
   ASSERT_TRUE(run(4638));
@@ -326,7 +345,8 @@ TEST_F(Objects, ObjectsAreHiddenAndLocked) {
   EXPECT_TRUE(click(40));
   ASSERT_TRUE(run(3044));
   EXPECT_FALSE(click(40));
-  ASSERT_TRUE(document().DoSave());
+  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()) << "the file would show it"; });
+  answering({press(QMessageBox::Save)}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_FALSE(click(40)) << "a save changes nothing of what is seen";
   EXPECT_TRUE(click(140));
   ASSERT_TRUE(run(3028));

@@ -16,33 +16,18 @@
 #include "utils/appservices.h"
 #include "utils/pagenumber.h"
 
-namespace {
-
-constexpr qsizetype kPictureBytes = qsizetype(192) << 20;
-constexpr int kPauseAfterInput = 40;  // milliseconds until an interrupted drawing is taken up again
-constexpr int kOutline = 1;
-constexpr int kSeenAgain = 40;  // pixels that stay when the window is turned on: a line may have been cut there
-
-}  // namespace
-
 // Screen readers call it a document, and not a part of the window that only fills it.
 static QAccessibleInterface* makeAccessible(const QString& name, QObject* object) {
   if (name != QLatin1String(CTalvekSevoView::staticMetaObject.className())) return nullptr;
   return new QAccessibleWidget(qobject_cast<QWidget*>(object), QAccessible::Document);
 }
 
-CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent)
-    : QAbstractScrollArea(parent), document_(document) {
-  setFrameShape(NoFrame);
+CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent) : PageCanvas(parent), document_(document) {
   setFocusPolicy(Qt::StrongFocus);
-  viewport()->setBackgroundRole(QPalette::Mid);
   viewport()->setMouseTracking(true);
-  horizontalScrollBar()->setSingleStep(40);
-  verticalScrollBar()->setSingleStep(40);
-  drawTimer_.setSingleShot(true);
   QAccessible::installFactory(makeAccessible);  // once is enough, which it knows
   connect(this, &CTalvekSevoView::PositionChanged, this, &CTalvekSevoView::tellPlace);
-  connect(&drawTimer_, &QTimer::timeout, this, &CTalvekSevoView::drawNext);
+  connect(this, &PageCanvas::Scrolled, this, &CTalvekSevoView::updateCurrent);
   connect(&edgeTimer_, &QTimer::timeout, this, &CTalvekSevoView::scrollAtEdge);
   connect(&document, &CTalvekSevoDoc::PagesGoing, this, [this] { SetToolMode(tool_); });
   connect(&document, &CTalvekSevoDoc::Edited, this, &CTalvekSevoView::showChange);
@@ -62,8 +47,7 @@ void CTalvekSevoView::SetUpDocument(int page, int tool) {
 
 void CTalvekSevoView::FreePageState() {
   if (ViewTool* tool = currentTool()) tool->Leave();
-  stopDrawing_ = true;
-  drawTimer_.stop();
+  stopDrawing();
   items_.Forget();
   pictures_.DropAll();
   sizesBefore_ = column_.sizes();
@@ -85,39 +69,14 @@ static std::vector<DKRef> refsOf(const DKDoc* doc) {
 }
 
 void CTalvekSevoView::layOut() {
-  DKDoc* doc = document_.GetDKDoc();
-  std::vector<QSizeF> sizes;
-  for (int i = 0; doc && i < dkDocGetPageCount(doc); ++i) {
-    const DKPage* page = dkDocGetPage(doc, i);
-    sizes.emplace_back(dkPageGetShownWidth(page), dkPageGetShownHeight(page));
-  }
-  pages_ = refsOf(doc);
-  current_ = std::min(current_, static_cast<int>(sizes.size()) - 1);
-  column_.SetSizes(std::move(sizes));
+  measurePages();
+  pages_ = refsOf(document_.GetDKDoc());
+  current_ = std::min(current_, static_cast<int>(column_.sizes().size()) - 1);
   arrange(mode_ == Custom ? zoom_ : fitZoom(mode_));
-}
-
-void CTalvekSevoView::Redraw() {
-  pictures_.DropAll();
-  viewport()->update();
-  drawSoon();
-}
-
-void CTalvekSevoView::RedrawPage(int page) {
-  pictures_.Drop(page);
-  viewport()->update();
-  drawSoon();
 }
 
 void CTalvekSevoView::RedrawPart(int page, const QRectF& part) {
   if (!patch(page, part)) RedrawPage(page);
-}
-
-// False where the page has to be drawn as a whole.
-bool CTalvekSevoView::patch(int page, const QRectF& part) {
-  if (drawing_ || !pictures_.Patch(document_.GetDKDoc(), page, part, wishFor(page, {}).annots)) return false;
-  viewport()->update(PageRectToClient(page, part).adjusted(-2, -2, 2, 2));
-  return true;
 }
 
 bool CTalvekSevoView::EndPendingEdit() {
@@ -206,20 +165,6 @@ void CTalvekSevoView::tellPlace() {
 
 // ---- Layout and zoom
 
-void CTalvekSevoView::arrange(double zoom) {
-  arranging_ = true;  // the scroll bars' new ranges are no scrolling
-  zoom_ = std::min(zoom, column_.highestZoom());
-  const QSize window = viewport()->size();
-  column_.Arrange(zoom_, window);
-  horizontalScrollBar()->setRange(0, std::max(0, column_.size().width() - window.width()));
-  horizontalScrollBar()->setPageStep(window.width());
-  verticalScrollBar()->setRange(0, std::max(0, column_.size().height() - window.height()));
-  verticalScrollBar()->setPageStep(std::max(window.height() - kSeenAgain, 1));
-  arranging_ = false;
-  viewport()->update();
-  drawSoon();
-}
-
 double CTalvekSevoView::fitZoom(int mode) const {
   if (mode == ActualSize || current_ < 0) return logicalDpiX() / 72.0;
   double width = 0;
@@ -269,7 +214,10 @@ void CTalvekSevoView::SetZoom(double zoom, int mode) {
     Q_EMIT PositionChanged();
     return;
   }
-  zoomTo(middle(), wanted);
+  // Whoever saw the whole page goes on at its top.
+  const QRect page = current_ < 0 ? QRect() : column_.page(current_).translated(-GetScrollPosition());
+  const bool whole = !page.isEmpty() && page.top() >= 0 && page.bottom() < viewport()->height();
+  zoomTo(whole ? QPoint(middle().x(), page.top()) : middle(), wanted);
   if (isFitted()) alignSideways();
 }
 
@@ -305,33 +253,12 @@ void CTalvekSevoView::ZoomToRect(const QRect& document) {
 
 // ---- Scrolling and pages
 
-QPoint CTalvekSevoView::GetScrollPosition() const {
-  return {horizontalScrollBar()->value(), verticalScrollBar()->value()};
-}
-
-void CTalvekSevoView::SetScrollPosition(QPoint position) {
-  horizontalScrollBar()->setValue(position.x());
-  verticalScrollBar()->setValue(position.y());
-}
-
-void CTalvekSevoView::scrollContentsBy(int, int) {
-  if (arranging_) return;
-  updateCurrent();
-  viewport()->update();
-  drawSoon();
-}
-
 void CTalvekSevoView::updateCurrent() {
   const int top = verticalScrollBar()->value();
   const int page = column_.Main(top, top + viewport()->height());
   if (page == current_) return;
   current_ = page;
   Q_EMIT PositionChanged();
-}
-
-std::pair<int, int> CTalvekSevoView::GetVisiblePages() const {
-  const int top = verticalScrollBar()->value();
-  return column_.Between(top, top + viewport()->height() - 1);
 }
 
 DKPage* CTalvekSevoView::GetDKPage(int page) const {
@@ -363,14 +290,6 @@ void CTalvekSevoView::turnWindow(int direction) {
   verticalScrollBar()->triggerAction(direction > 0 ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
 }
 
-int CTalvekSevoView::PointToPage(QPoint client, QPointF& point) const {
-  const QPoint document = ClientToDoc(client);
-  const int page = column_.At(document.y());
-  if (page < 0 || !column_.page(page).contains(document)) return -1;
-  point = column_.ToPage(page, document);
-  return page;
-}
-
 int CTalvekSevoView::PointToPageSpace(QPoint client, Point& point) const {
   QPointF shown;
   DKMatrix toPage;
@@ -379,11 +298,6 @@ int CTalvekSevoView::PointToPageSpace(QPoint client, Point& point) const {
   if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return -1;
   point = dkPointTransform({shown.x(), shown.y()}, toPage);
   return index;
-}
-
-QRect CTalvekSevoView::PageRectToClient(int page, const QRectF& rect) const {
-  const QPointF a = column_.FromPage(page, rect.topLeft()), b = column_.FromPage(page, rect.bottomRight());
-  return QRectF(a, b).normalized().toAlignedRect().translated(-GetScrollPosition());
 }
 
 QRectF CTalvekSevoView::GetSeenPart(int page) const {
@@ -402,17 +316,6 @@ int CTalvekSevoView::RectToPage(const QRect& document, QRectF& part) const {
   part = QRectF(column_.ToPage(page, covered.topLeft()), column_.ToPage(page, covered.bottomRight() + QPoint(1, 1)))
              .normalized();
   return page;
-}
-
-void CTalvekSevoView::EnsureRectVisible(int page, const QRectF& rect, const QRect& covered) {
-  const auto place = [&] { return PageRectToClient(page, rect.normalized().adjusted(-10, -10, 10, 10)); };
-  const QRect cover(viewport()->mapFromGlobal(covered.topLeft()), covered.size());
-  if (viewport()->rect().contains(place()) && !place().intersects(cover)) return;
-  SetScrollPosition(GetScrollPosition() + place().center() - middle());
-  if (!place().intersects(cover)) return;
-  const bool below = cover.bottom() + place().height() < viewport()->height();
-  SetScrollPosition(GetScrollPosition() +
-                    QPoint(0, below ? place().top() - cover.bottom() - 1 : place().bottom() - cover.top() + 1));
 }
 
 QRect CTalvekSevoView::GetSubject() const {
@@ -446,79 +349,27 @@ void CTalvekSevoView::ShowPlace(const VNKHistoryPos& place) {
 
 // ---- Drawing
 
-// `window` is the part of the document to be seen.
-PagePictures::Wish CTalvekSevoView::wishFor(int page, const QRect& window) const {
-  const double ratio = devicePixelRatioF();
-  const QRect place = column_.page(page);
-  const QRect seen = (window & place).translated(-place.topLeft());
-  return {page, zoom_ * ratio, QRectF(seen.topLeft() * ratio, QSizeF(seen.size()) * ratio).toAlignedRect(),
-          items_.GetLooks(zoom_ * 72 / logicalDpiX())};
+DKDoc* CTalvekSevoView::shownDoc() const {
+  return document_.GetDKDoc();
 }
 
-// What is missing on the screen comes first, then what scrolling brings next of the pages beside it.
-bool CTalvekSevoView::nextWish(PagePictures::Wish& wish) const {
-  const QRect window = viewport()->rect().translated(GetScrollPosition());
-  const auto [first, last] = GetVisiblePages();
-  for (int page = first; page <= last; ++page) {
-    wish = wishFor(page, window);
-    if (!pictures_.Has(wish)) return true;
-  }
-  for (const int page : {last + 1, first - 1}) {
-    if (page < 0 || page >= column_.count() || first > last) continue;
-    QRect then = window;
-    page > last ? then.moveTop(column_.page(page).top()) : then.moveBottom(column_.page(page).bottom());
-    wish = wishFor(page, then);
-    if (!pictures_.Has(wish)) return true;
-  }
-  return false;
-}
-
-void CTalvekSevoView::drawSoon(int delay) {
-  if (column_.count() && !drawing_ && isVisible()) drawTimer_.start(delay);
-}
-
-void CTalvekSevoView::drawNext() {
-  PagePictures::Wish wish;
-  if (drawing_ || !document_.GetDKDoc() || !nextWish(wish)) return;
-  if (CBusyScope::busy()) return drawSoon(kPauseAfterInput);
-  drawing_ = true;
-  stopDrawing_ = false;
-  bool interrupted = false;
-  {
-    CInputWatch input;
-    pictures_.Draw(document_.GetDKDoc(), wish, [&](bool fresh) {
-      if (fresh) viewport()->update();
-      interrupted |= input.Poll();
-      const auto [first, last] = GetVisiblePages();
-      const bool wanted = wish.page >= first - 1 && wish.page <= last + 1 && wish.scale == zoom_ * devicePixelRatioF();
-      return interrupted || stopDrawing_ || !wanted;
-    });
-    drawing_ = false;
-  }
-  if (pictures_.TakeFlaw(wish.page) && flawed_.insert(wish.page).second)
-    SetStatusText(translated("An error occured when parsing the page, the page may not display correctly"));
-  pictures_.Limit(current_, kPictureBytes);
-  releaseHidden();
-  viewport()->update();
-  drawSoon(interrupted ? kPauseAfterInput : 0);
+DKAnnotView CTalvekSevoView::looks() const {
+  return items_.GetLooks(zoom_ * 72 / logicalDpiX());
 }
 
 bool CTalvekSevoView::needsPage(int page) const {
-  const auto [first, last] = GetVisiblePages();
   const ViewTool* tool = currentTool();
-  return (page >= first - 2 && page <= last + 2) || page == current_ || (tool && tool->KeepsPage(page));
+  return PageCanvas::needsPage(page) || page == current_ || (tool && tool->KeepsPage(page));
 }
 
-void CTalvekSevoView::ReleasePage(int page) {
-  if (document_.GetDKDoc() && !needsPage(page)) dkPageRelease(document_.GetDKDoc(), page);
+void CTalvekSevoView::tellFlaw(int page) {
+  if (!flawed_.insert(page).second) return;
+  SetStatusText(translated("An error occured when parsing the page, the page may not display correctly"));
 }
 
-// Only pages near the window keep their objects in memory.
-void CTalvekSevoView::releaseHidden() {
-  DKDoc* doc = document_.GetDKDoc();
-  for (std::size_t i = 0; doc && i < doc->pages.size(); ++i) {
-    if (doc->pages[i].page && doc->pages[i].page->content) ReleasePage(static_cast<int>(i));
-  }
+// Frames and handles reach beyond their page.
+void CTalvekSevoView::paintOver(QPainter& painter, int page) {
+  if (ViewTool* tool = currentTool()) tool->Paint(painter, page);
 }
 
 ViewTool* CTalvekSevoView::GetTool(int number) const {
@@ -536,43 +387,16 @@ CCmdTarget* CTalvekSevoView::GetToolCommands() const {
   return tool ? tool->GetCommands() : nullptr;
 }
 
-void CTalvekSevoView::PaintPicture(QPainter& painter, int page) const {
-  const double ratio = devicePixelRatioF();
-  pictures_.Paint(painter, page, column_.page(page).translated(-GetScrollPosition()), zoom_ * ratio, ratio);
-}
-
-void CTalvekSevoView::paintEvent(QPaintEvent* event) {
-  QPainter painter(viewport());
-  const QRect area = event->rect().translated(GetScrollPosition());
-  const auto [first, last] = column_.Between(area.top() - kOutline, area.bottom() + kOutline);
-  for (int i = first; i <= last; ++i) {
-    const QRect place = column_.page(i).translated(-GetScrollPosition());
-    PaintPaper(painter, place);
-    painter.save();
-    painter.setClipRect(place);
-    PaintPicture(painter, i);
-    for (const Layer& layer : layers_) layer(painter, i);
-    painter.restore();
-  }
-  // Frames and handles reach beyond their page.
-  ViewTool* tool = currentTool();
-  for (int i = first; tool && i <= last; ++i) {
-    painter.save();
-    tool->Paint(painter, i);
-    painter.restore();
-  }
-}
-
 void CTalvekSevoView::resizeEvent(QResizeEvent*) {
   if (column_.count() == 0) return;
   const int page = current_;
   const QPointF corner = column_.ToPage(page, GetScrollPosition());
   const int above = column_.page(page).top() - GetScrollPosition().y();  // is as high at any zoom
   // The bounds of what is visible on a page cannot change with the window.
-  arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : drawing_ && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
+  arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : isDrawing() && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
   verticalScrollBar()->setValue(above > 0 ? column_.page(page).top() - above
                                           : static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
   current_ = page;
-  if (isFitted() && (!drawing_ || mode_ != FitVisible)) alignSideways();
+  if (isFitted() && (!isDrawing() || mode_ != FitVisible)) alignSideways();
   Q_EMIT PositionChanged();
 }

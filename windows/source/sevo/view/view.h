@@ -1,10 +1,6 @@
-// The pages of the document in one column, and what the mouse and the keys do there.
-//
-// Pages are drawn when no input waits, the visible ones first, and painting uses finished pictures only. Whatever else
-// belongs on a page (selections, carets, frames) is painted over its picture by layers, from their own state.
+// The pages of the open document, and what the mouse and the keys do there.
 #pragma once
 
-#include <QAbstractScrollArea>
 #include <QApplication>
 #include <QPointer>
 #include <QTimer>
@@ -14,9 +10,8 @@
 
 #include "platform/command.h"
 #include "sevo/view/basictools.h"
-#include "sevo/view/pagecolumn.h"
+#include "sevo/view/pagecanvas.h"
 #include "sevo/view/pageitems.h"
-#include "sevo/view/pagepictures.h"
 #include "sevo/view/viewtool.h"
 
 class CTalvekSevoDoc;
@@ -24,7 +19,7 @@ class QRubberBand;
 struct DKPage;
 struct Point;
 
-class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
+class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   Q_OBJECT
  public:
   static constexpr double kZoomStep = 1.5;
@@ -46,11 +41,9 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
 
   // ---- The document comes and goes
-  void SetUpDocument(int page, int tool);  ///< after each open and save; page -1: the first
-  void FreePageState();                    ///< lets go of the engine's document
-  void RecalcLayout();                     ///< pages were added, removed, turned or resized
-  void Redraw();                           ///< draws all pages anew
-  void RedrawPage(int page);
+  void SetUpDocument(int page, int tool);         ///< after each open and save; page -1: the first
+  void FreePageState();                           ///< lets go of the engine's document
+  void RecalcLayout();                            ///< pages were added, removed, turned or resized
   void RedrawPart(int page, const QRectF& part);  ///< in points as it is shown; at once where that can be
   bool EndPendingEdit();                          ///< finishes what is being typed or drawn; false when that can't be
   bool LeaveEditingState();                       ///< the same, and lets go of what is selected
@@ -65,8 +58,6 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void ShowDest(const struct DKDest& dest, bool remember = true);
   void FollowLink(const struct DKLink& link);
 
-  std::pair<int, int> GetVisiblePages() const;  ///< first and last; first > last when there are none
-
   // ---- Zoom, in pixels of the screen a point; 1.0 of GetZoomScale is 100 %
   void GetZoom(double* zoom, int* mode) const;
   void SetZoom(double zoom, int mode);  ///< the zoom counts in mode Custom only; the middle stays in place
@@ -76,24 +67,14 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void ZoomAbout(QPoint client, double factor);  ///< the point stays in place
   void ZoomToRect(const QRect& document);
 
-  // ---- Places: the window's pixels, the document's, and points of a page as it is shown
-  QPoint GetScrollPosition() const;
-  void SetScrollPosition(QPoint position);
-  QPoint ClientToDoc(QPoint client) const { return client + GetScrollPosition(); }
-  QPoint DocToClient(QPoint document) const { return document - GetScrollPosition(); }
-  const PageColumn& column() const { return column_; }
-  /// The page under a point of the window, and the point on it; -1 beside the pages.
-  int PointToPage(QPoint client, QPointF& point) const;
-  /// The same in the page's own space, where its objects lie.
+  // ---- Places: besides those of PageCanvas
+  /// The page under a point of the window, and the point in the page's own space, where its objects lie.
   int PointToPageSpace(QPoint client, Point& point) const;
-  QRect PageRectToClient(int page, const QRectF& rect) const;
   /// What the window shows of a page, in points of the page as it is shown; all of it when that is nothing.
   QRectF GetSeenPart(int page) const;
   /// The page that a rectangle of the document lies on for the most part, and what it covers there; -1 when that is
   /// next to nothing.
   int RectToPage(const QRect& document, QRectF& part) const;
-  /// Scrolls there when needed, and out from under a window that covers a part of the screen.
-  void EnsureRectVisible(int page, const QRectF& rect, const QRect& covered = {});
   /// What a dialog that opens now is about, on the screen; empty when that is nothing on the pages.
   QRect GetSubject() const;
 
@@ -113,15 +94,6 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   PageItems& GetItems() { return items_; }
   /// What there is to be read at a point of the window; false when that is nothing.
   bool ShowTip(QPoint client);
-  /// Lets a page's objects go from memory, unless they are seen or held.
-  void ReleasePage(int page);
-
-  /// Paints what there is of a page where it lies in the window.
-  void PaintPicture(QPainter& painter, int page) const;
-
-  /// Paints over the pages' pictures, in the window's pixels.
-  using Layer = std::function<void(QPainter& painter, int page)>;
-  void AddLayer(Layer layer) { layers_.push_back(std::move(layer)); }
   /// Leaves room above and beside the pages.
   void SetRulerSpace(int pixels) { setViewportMargins(pixels, pixels, 0, 0); }
 
@@ -134,11 +106,15 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void MenuWanted(const char* name, QPoint client);
 
  protected:
+  DKDoc* shownDoc() const override;
+  DKAnnotView looks() const override;
+  bool needsPage(int page) const override;
+  int mainPage() const override { return current_; }
+  void tellFlaw(int page) override;
+  void paintOver(QPainter& painter, int page) override;
   bool viewportEvent(QEvent* event) override;
-  void paintEvent(QPaintEvent* event) override;
   void contextMenuEvent(QContextMenuEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
-  void scrollContentsBy(int dx, int dy) override;
   void mousePressEvent(QMouseEvent* event) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
@@ -152,49 +128,32 @@ class CTalvekSevoView : public QAbstractScrollArea, public CCmdTarget {
   void watchEdges(const QMouseEvent& event);
   void scrollAtEdge();
   double fitZoom(int mode) const;
-  void arrange(double zoom);
   bool isFitted() const { return mode_ != Custom && mode_ != ActualSize; }
   void alignSideways();
   void zoomTo(QPoint client, double zoom);
-  QPoint middle() const { return viewport()->rect().center(); }
   void updateCurrent();
   void turnWindow(int direction);
   void layOut();
 
-  bool patch(int page, const QRectF& part);
   void showChange(const struct DocChange& what);
   void showPageList(int changed);
   void goToChange(const DocChange& what);
 
   ViewTool* currentTool() const { return GetTool(tool_); }
   ViewTool* toolAt(QPoint client) const;
-  bool needsPage(int page) const;
-  void releaseHidden();
-
-  void drawSoon(int delay = 0);
-  void drawNext();
-  bool nextWish(PagePictures::Wish& wish) const;
-  PagePictures::Wish wishFor(int page, const QRect& window) const;
 
   void updateCursor(QPoint client, Qt::KeyboardModifiers keys = QApplication::keyboardModifiers());
   void tellPlace();
 
   CTalvekSevoDoc& document_;
-  PageColumn column_;
-  PagePictures pictures_;
   std::vector<std::uint64_t> pages_;  ///< their references, as they lie in the column
   std::vector<QSizeF> sizesBefore_;   ///< of the pages of the document that went last
   std::set<int> flawed_;              ///< pages of which the user knows that something is missing
-  std::vector<Layer> layers_;
   PageItems items_{*this};
   CHandTool hand_{*this};
   CZoomTool lens_{*this};
   std::map<int, ViewTool*> tools_{{HandTool, &hand_}, {ZoomTool, &lens_}};
-  QTimer drawTimer_;
-  bool drawing_ = false, stopDrawing_ = false;
   int current_ = -1, mode_ = FitPage, tool_ = HandTool;
-  double zoom_ = 1;
-  bool arranging_ = false;
 
   QPoint pressed_, pressedScroll_;  ///< where the mouse went down, and what was shown there
   QTimer edgeTimer_;                ///< runs while something is dragged outside the window

@@ -142,12 +142,12 @@ bool CTalvekSevoView::viewportEvent(QEvent* event) {
       return true;
     }
   }
-  return QAbstractScrollArea::viewportEvent(event);
+  return PageCanvas::viewportEvent(event);
 }
 
 void CTalvekSevoView::keyReleaseEvent(QKeyEvent* event) {
   updateCursor(viewport()->mapFromGlobal(QCursor::pos()), event->modifiers());
-  QAbstractScrollArea::keyReleaseEvent(event);
+  PageCanvas::keyReleaseEvent(event);
 }
 
 void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
@@ -186,7 +186,7 @@ void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
       SetToolMode(tool_);
       break;
     default:
-      QAbstractScrollArea::keyPressEvent(event);
+      PageCanvas::keyPressEvent(event);
   }
 }
 
