@@ -1,5 +1,7 @@
 // Scans get text that is found, and give it back on Undo.
 #include <QComboBox>
+#include <QDeadlineTimer>
+#include <QGroupBox>
 #include <QLabel>
 #include <QPushButton>
 
@@ -67,4 +69,52 @@ TEST_F(Scans, AMissingLanguageIsNamedWithItsPackage) {
   };
   answering({choose}, [&] { run(4726); });
   EXPECT_FALSE(document().CanUndo());
+}
+
+class ScannerWindow : public Scans {
+ protected:
+  void SetUp() override {
+    folder().write("dll.conf", "test\n");
+    setenv("SANE_CONFIG_DIR", folder().path().c_str(), 1);
+    Scans::SetUp();
+  }
+  void TearDown() override {
+    Scans::TearDown();
+    unsetenv("SANE_CONFIG_DIR");
+  }
+  /// Waits for the scanners, and scans from the feeder, which gives ten sheets, or from the flatbed.
+  static std::function<void(QDialog&)> scanFrom(int source) {
+    return [source](QDialog& dialog) {
+      auto* device = dialog.findChild<QComboBox*>("device");
+      for (const QDeadlineTimer patience(10000); device->count() == 0 && !patience.hasExpired();)
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
+      dialog.findChild<QComboBox*>("source")->setCurrentIndex(source);
+      if (auto* box = dialog.findChild<QGroupBox*>("recognise"); box->isChecked()) {
+        box->setChecked(false);
+        Q_EMIT box->clicked(false);
+      }
+      dialog.accept();
+    };
+  }
+};
+
+TEST_F(ScannerWindow, StacksBecomeADocumentAndComeBehindEachOther) {
+  answering({scanFrom(1), press(QMessageBox::Yes), press(QMessageBox::No)}, [&] { EXPECT_TRUE(run(4727)); });
+  ASSERT_TRUE(frame().IsDocumentOpen());
+  EXPECT_EQ(document().GetTitle(), "Untitled");
+  EXPECT_TRUE(document().IsModified());
+  EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 20);
+
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("three.pdf", 3))));
+  const auto atBegin = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("position.first")->click();
+    dialog.findChild<QComboBox*>("placement")->setCurrentIndex(1);
+    scanFrom(0)(dialog);
+  };
+  answering({atBegin, press(QMessageBox::Yes), press(QMessageBox::No)}, [&] { EXPECT_TRUE(run(4728)); });
+  const std::vector<int> widths = pageWidths();
+  ASSERT_EQ(widths.size(), 5u);
+  EXPECT_EQ(widths[3], 2);
+  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3})) << "all that was scanned is one step";
 }
