@@ -15,9 +15,9 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddFields);
   FEATURE(AddLinks);
   FEATURE(AddExport);
+  FEATURE(AddScan);
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
   FEATURE(AddSigning);
-  FEATURE(AddScan);
   FEATURE(AddTranslate);
 }
