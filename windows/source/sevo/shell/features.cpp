@@ -17,4 +17,5 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
   FEATURE(AddSigning);
+  FEATURE(AddCompare);
 }
