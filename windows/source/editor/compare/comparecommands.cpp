@@ -107,6 +107,7 @@ void CompareCommands::end() {
   if (!view_) return;
   frame_.ShowBeside(nullptr);
   for (auto& name : names_) name.reset();
+  view_->setParent(&frame_);       // with which it goes at the latest
   view_.release()->deleteLater();  // it may be drawing
   pane_->Clear();
   pane_->PutAway();
