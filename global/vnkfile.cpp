@@ -1,5 +1,6 @@
 #include "global/vnkfile.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/mman.h>
@@ -292,19 +293,22 @@ std::string vnkHiddenName(const std::string& path, std::string_view kind) {
   return vnkPathJoin(folder.empty() ? "." : folder, "." + name.substr(0, 200) + ".dovra-").append(kind) + "-";
 }
 
-static void removeAbandoned(const std::string& names) {
-  std::string folder, start;
-  splitPath(names, folder, start);
-  std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator(folder, ignored)) {
-    const std::string leaf = entry.path().filename().string();
-    if (leaf.size() != start.size() + 6 || !leaf.starts_with(start)) continue;
-    const int descriptor = open(entry.path().c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+// Files whose names begin in one of these ways and go on with six characters. Folders can have thousands of others.
+static void removeAbandoned(const std::string& folder, const std::vector<std::string>& starts) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(folder.empty() ? "." : folder.c_str()), closedir);
+  if (!entries) return;
+  const auto isOurs = [&](std::string_view leaf) {
+    return std::ranges::any_of(
+        starts, [&](const std::string& start) { return leaf.size() == start.size() + 6 && leaf.starts_with(start); });
+  };
+  while (const dirent* entry = readdir(entries.get())) {
+    if (!isOurs(entry->d_name)) continue;
+    const int descriptor = openat(dirfd(entries.get()), entry->d_name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (descriptor < 0) continue;
     // The writer holds a lock as long as it lives.
     struct stat status;
     if (fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) && flock(descriptor, LOCK_EX | LOCK_NB) == 0)
-      unlink(entry.path().c_str());
+      unlinkat(dirfd(entries.get()), entry->d_name, 0);
     close(descriptor);
   }
 }
@@ -417,7 +421,7 @@ int VNKFileReplacement::Open(const std::string& path) {
 int VNKFileReplacement::openElsewhere() {
   elsewhere_ = true;
   const std::string folder = vnkStateFolder(kWaitingFolder);
-  if (!folder.empty()) removeAbandoned(vnkPathJoin(folder, kWaiting));
+  if (!folder.empty()) removeAbandoned(folder, {kWaiting});
   temporary_ = vnkPathJoin(folder, std::string(kWaiting) + "XXXXXX");
   descriptor_ = folder.empty() ? -1 : mkostemp(temporary_.data(), O_CLOEXEC);
   if (descriptor_ < 0) {
@@ -558,8 +562,15 @@ int vnkWriteFile(const std::string& path, std::string_view content) {
 
 void vnkRemoveLeftovers(const std::string& path) {
   const std::string target = vnkAbsolutePath(path);
-  removeAbandoned(vnkHiddenName(target, "part"));
-  removeAbandoned(vnkHiddenName(path, "kept"));
+  std::string folder, keptFolder, part, kept;
+  splitPath(vnkHiddenName(target, "part"), folder, part);
+  splitPath(vnkHiddenName(path, "kept"), keptFolder, kept);
+  if (keptFolder == folder) {
+    removeAbandoned(folder, {part, kept});
+  } else {
+    removeAbandoned(folder, {part});
+    removeAbandoned(keptFolder, {kept});
+  }
   finishCopy(target);
 }
 
@@ -694,13 +705,31 @@ const std::string& vnkTmpDir() {
   return folder.path;
 }
 
+// Without a home folder there is the temporary one, where anybody could have made a folder of this name.
+static std::string ownTmpFolder() {
+  const char* place = std::getenv("TMPDIR");
+  const std::string folder =
+      vnkPathJoin(place && *place == '/' ? place : "/tmp", "dovra-of-" + std::to_string(geteuid()));
+  struct stat status;
+  const bool made = mkdir(folder.c_str(), 0700) == 0 || errno == EEXIST;
+  const bool own = made && lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+                   status.st_uid == geteuid() && (status.st_mode & 077) == 0;
+  return own ? folder : std::string();
+}
+
 std::string vnkStateFolder(std::string_view name) {
   const char *state = std::getenv("XDG_STATE_HOME"), *home = std::getenv("HOME");
-  if (!(state && *state == '/') && !(home && *home == '/')) return {};
-  const std::string base = state && *state == '/' ? state : vnkPathJoin(home, ".local/state");
-  const std::string folder = vnkPathJoin(vnkPathJoin(base, "dovra"), name);
-  if (vnkMkdirs(folder) != 0 || chmod(folder.c_str(), 0700) != 0) return {};
-  return folder;
+  const std::string own = state && *state == '/' ? state
+                          : home && *home == '/' ? vnkPathJoin(home, ".local/state")
+                                                 : "";
+  const VNKErrorGuard guard;
+  const auto madeIn = [name](const std::string& base) {
+    const std::string folder = vnkPathJoin(vnkPathJoin(base, "dovra"), name);
+    const bool made = !base.empty() && vnkMkdirs(folder) == 0 && chmod(folder.c_str(), 0700) == 0;
+    return made ? folder : std::string();
+  };
+  const std::string folder = madeIn(own);
+  return folder.empty() ? madeIn(ownTmpFolder()) : folder;
 }
 
 int vnkTmpName(std::string& path, std::string_view extension) {

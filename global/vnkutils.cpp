@@ -1,6 +1,7 @@
 #include "global/vnkutils.h"
 
 #include <malloc.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <thread>
 
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
@@ -196,4 +198,17 @@ void vnkKeepMemory() {
   constexpr int kMost = 64 << 20;
   mallopt(M_MMAP_THRESHOLD, kMost);
   mallopt(M_TRIM_THRESHOLD, kMost);
+}
+
+void vnkReadyMemory() {
+  constexpr std::size_t kSize = 24 << 20, kHugePage = 2 << 20;
+  void* block = std::malloc(kSize);
+  if (!block) return;
+  std::thread([block] {
+    const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + kHugePage - 1) / kHugePage * kHugePage;
+    void* whole = reinterpret_cast<void*>(begin);
+    madvise(whole, kSize - kHugePage, MADV_HUGEPAGE);
+    madvise(whole, kSize - kHugePage, MADV_POPULATE_WRITE);
+    std::free(block);
+  }).detach();
 }

@@ -144,17 +144,18 @@ void CFrameWndEx::raiseFloating() {
   }
 }
 
-// A submenu is grey when all that is in it is, and hidden when the configuration hides all of it.
-static void updateSubmenu(QMenu& menu) {
+// A submenu is grey when all that is in it is, and hidden when the configuration hides all of it. Context menus show
+// only what can be done here.
+static void updateSubmenu(QMenu& menu, bool context = false) {
   bool visible = false, enabled = false;
   for (QAction* action : menu.actions()) {
-    if (action->menu()) updateSubmenu(*action->menu());
+    if (action->menu()) updateSubmenu(*action->menu(), context);
     if (action->data().toInt()) CommandRouter::get().Update(*action);
     if (action->isSeparator() || !action->isVisible()) continue;
     visible = true;
     enabled |= action->isEnabled();
   }
-  menu.menuAction()->setVisible(visible);
+  menu.menuAction()->setVisible(visible && (enabled || !context));
   menu.menuAction()->setEnabled(enabled);
 }
 
@@ -165,7 +166,7 @@ QMenu* CFrameWndEx::makeMenu(const QString& title) {
     OnShowPopupMenu(*menu);
     for (QAction* action : menu->actions()) {
       if (action->data().toInt()) CommandRouter::get().Update(*action);
-      if (action->menu()) updateSubmenu(*action->menu());
+      if (action->menu()) updateSubmenu(*action->menu(), !menu->objectName().isEmpty());
     }
   });
   return menu;

@@ -733,6 +733,7 @@ bool Flow::findNext(const Spot& spot, Spot& next) {
   std::size_t from = spot.column + 1;
   for (int pages = 0; pages <= kMostPages; ++pages, from = 0) {
     if (pages > 0) {
+      if (story_.keepsPages) return false;
       page = dkDocGetPage(page->doc, dkDocFindPage(page->doc, page->ref) + 1);
       if (!page || hasFields(page) || !dkPageIsEditable(page)) return vnkErrorClear(), false;
     }

@@ -120,3 +120,17 @@ void DKICCTransform::Convert(const std::uint8_t* samples, std::size_t pixels, st
   else
     cmsDoTransform(transform_, samples, rgb, static_cast<cmsUInt32Number>(pixels));
 }
+
+const std::string& dkICCGetSRGB() {
+  static const std::string bytes = [] {
+    const cmsHPROFILE profile = cmsCreate_sRGBProfile();
+    cmsSetProfileVersion(profile, 2.1);
+    cmsUInt32Number size = 0;
+    cmsSaveProfileToMem(profile, nullptr, &size);
+    std::string saved(size, '\0');
+    cmsSaveProfileToMem(profile, saved.data(), &size);
+    cmsCloseProfile(profile);
+    return saved;
+  }();
+  return bytes;
+}

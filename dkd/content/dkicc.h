@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 
 class DKICCTransform {
@@ -28,3 +29,6 @@ class DKICCTransform {
   void* transform_ = nullptr;
   bool plain_ = false;
 };
+
+/// The profile of sRGB, in the version that all readers know.
+const std::string& dkICCGetSRGB();

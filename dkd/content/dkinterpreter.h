@@ -192,3 +192,9 @@ class DKInterpreter {
   std::size_t budget_;                                 ///< objects that the content may still have
   std::size_t imagePatience_ = std::size_t{64} << 20;  ///< see opInlineImage
 };
+
+/// Where the "EI" behind the data of a picture stands that begins at `start`. Binary data may hold these letters too,
+/// so page content has to follow them; ASCII data look like content themselves, but have them inside of their words.
+/// `patience` is how many bytes may still be searched for a better place than the first one.
+std::size_t dkContentFindImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii,
+                                  std::size_t& patience);

@@ -69,11 +69,10 @@ std::uint64_t imageLength(const DKDict* dict, bool plain, std::size_t components
   return static_cast<std::uint64_t>((width * bits + 7) / 8 * height);
 }
 
-// Where the "EI" behind the data stands. Binary data may hold these letters too, so page content has to follow them;
-// ASCII data look like content themselves, but have them inside of their words.
-// `patience` is how many bytes may still be searched for a better place than the first one.
-std::size_t findImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii,
-                         std::size_t& patience) {
+}  // namespace
+
+std::size_t dkContentFindImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii,
+                                  std::size_t& patience) {
   std::size_t second = std::string_view::npos;  // stands by itself, but what follows looks strange
   for (std::size_t at = program.find("EI", from), last = at; at != std::string_view::npos;
        last = at, at = program.find("EI", at + 1)) {
@@ -88,8 +87,6 @@ std::size_t findImageEnd(std::string_view program, std::size_t start, std::size_
   }
   return std::min(second, program.size());
 }
-
-}  // namespace
 
 void DKInterpreter::opXObject() {
   const DKObj ref = resourceRef(DKN.XObject, operand(0).asName());
@@ -265,7 +262,7 @@ void DKInterpreter::opInlineImage() {
   std::size_t end = length <= program.size() - start ? start + length : start, behind = end;
   while (behind < program.size() && behind < end + 4 && isSpace(program, behind)) ++behind;
   if (program.substr(behind, 2) != "EI") end = start;
-  const std::size_t mark = findImageEnd(program, start, end, ascii, imagePatience_);
+  const std::size_t mark = dkContentFindImageEnd(program, start, end, ascii, imagePatience_);
   if (end == start) end = mark > start && isSpace(program, mark - 1) ? mark - 1 : mark;
 
   const char* bytes = pool_.Strdup(program.substr(start, end - start));

@@ -16,6 +16,7 @@
 #include "dkd/font/dkfontembed.h"
 #include "dkd/form/dkfieldnames.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkredact.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -94,6 +95,12 @@ class Importer {
       }
     }
     return source_->source->failed() ? vnkErrorSet(VNK_READ_FAILED, "Cannot read '%s'", source_->path.c_str()) : 0;
+  }
+
+  /// What an object has become; 0 when it stayed behind.
+  DKRef GetCopy(DKRef from) const {
+    const auto copy = list_.objects.find(from);
+    return copy == list_.objects.end() ? 0 : copy->second;
   }
 
   const std::vector<DKRef>& layers() const { return layers_; }
@@ -322,9 +329,23 @@ void linkFieldDefaults(DKDoc* target, DKDoc* source, DKDict* form, const DKDict*
   }
 }
 
+// Fields that are worked out from others are so in an order; those that it lacks keep what they say.
+void linkCalculations(DKDoc* target, DKDoc* source, DKDict* form, const std::unordered_set<DKRef>& fields) {
+  static const DKName kCO = dkNameCreate("CO");
+  const DKArray* order = dkDictGetArray(dkDictGetDict(source->catalog, DKN.AcroForm), kCO);
+  if (!order || target == source) return;
+  const auto& copies = dkDocCache<ImportLists>(target).lists[source->serial].objects;
+  for (const DKObj& field : *order) {
+    const auto copy = field.type == DKType::Ref ? copies.find(field.ref) : copies.end();
+    if (copy != copies.end() && fields.contains(copy->second))
+      dkArrayAppend(dkDictMakeArray(form, kCO), DKObj::Ref(copy->second));
+  }
+}
+
 // Fields are found through the catalogue; one that it does not know cannot be filled in.
 void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
   std::vector<DKRef> fields;
+  std::unordered_set<DKRef> all;  // with their parts and widgets
   std::unordered_map<const DKArray*, HeldRefs> kidsOf;
   for (const DKRef page : pages) {
     const DKArray* annots = dkDictGetArray(dkDocGetObj(target, page).asDict(), DKN.Annots);
@@ -332,6 +353,7 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
       const DKDict* field = dkArrayGet(annots, i).asDict();
       if (!dkDictGet(field, DKN.Subtype).isName(DKN.Widget)) continue;
       for (int depth = 0; depth < 64; ++depth) {
+        all.insert(field->ref);
         DKDict* parent = dkDictGetDict(field, DKN.Parent);
         if (!parent) break;
         if (field->ref) {
@@ -350,9 +372,10 @@ void linkFields(DKDoc* target, DKDoc* source, const std::vector<DKRef>& pages) {
   DKArray* known = dkDictMakeArray(form, DKN.Fields);
   HeldRefs held(known);
   std::erase_if(fields, [&](DKRef field) { return !held.Add(field); });
-  if (target != source) dkFormRenameNewcomers(target, fields, pages);
+  if (target != source) dkFormSetApart(target, fields, pages);
   for (const DKRef field : fields) dkArrayAppend(known, DKObj::Ref(field));
   linkFieldDefaults(target, source, form, dkDictGetDict(source->catalog, DKN.AcroForm));
+  linkCalculations(target, source, form, all);
 }
 
 }  // namespace
@@ -385,6 +408,7 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
   linkLayers(target, source, importer.layers());
   linkFields(target, source, copies);
   dkDocImportFields(target, pages, copies);
+  if (target != source) dkDocPassRedactions(source, target, [&](DKRef font) { return importer.GetCopy(font); });
   target->version = std::max(target->version, source->version);
   return 0;
 }

@@ -168,12 +168,22 @@ istr dkDocGetInfo(DKDoc* doc, std::string_view key) {
   return dkString2ichar(dkDictGet(dkDocGetInfoDict(doc, false), dkNameCreate(key)).asString());
 }
 
+struct RemovedInfo {
+  std::set<std::string, std::less<>> keys;
+};
+
+const std::set<std::string, std::less<>>& dkDocGetRemovedInfo(DKDoc* doc) {
+  return dkDocCache<RemovedInfo>(doc).keys;
+}
+
 void dkDocSetInfo(DKDoc* doc, std::string_view key, istrview text) {
   DKDict* info = dkDocGetInfoDict(doc, !text.empty());
-  if (text.empty())
+  if (text.empty()) {
     dkDictRemove(info, dkNameCreate(key));
-  else
+    dkDocCache<RemovedInfo>(doc).keys.emplace(key);
+  } else {
     dkDictPut(info, dkNameCreate(key), DKObj(dkStringCreateText(doc->pool, text)));
+  }
   dkDocSetModified(doc);
 }
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 #include <typeindex>
 #include <unordered_map>
@@ -82,6 +83,8 @@ istr dkDocGetInfo(DKDoc* doc, std::string_view key);
 /// Sets it, or removes it when the text is empty.
 void dkDocSetInfo(DKDoc* doc, std::string_view key, istrview text);
 DKDict* dkDocGetInfoDict(DKDoc* doc, bool create);
+/// The keys of the texts that were removed since the document was opened.
+const std::set<std::string, std::less<>>& dkDocGetRemovedInfo(DKDoc* doc);
 
 /// The destination that a text or name stands for: an array that begins with the page; nullptr when there is none.
 /// An array is its own destination.

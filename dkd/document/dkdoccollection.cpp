@@ -3,11 +3,13 @@
 #include "dkd/document/dkdoccollection.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
+#include "dkd/save/dkkept.h"
 #include "dkd/save/dksave.h"
 #include "global/icharcase.h"
 #include "global/vnkerror.h"
@@ -136,15 +138,18 @@ Collection& collectionOf(DKDoc* doc) {
 }
 
 // The new bytes become an object of their own: the old one may serve elsewhere.
-void replaceData(DKDoc* doc, const DKCollectionFile& file, const std::string& bytes) {
-  DKDict* dict = dkDictCopy(doc, doc->pool, dataOf(file)->dict);
-  DKDict* parameters = dkDictCopy(doc, doc->pool, dkDictGetDict(dict, DKN.Params));
+void replaceData(DKDoc* doc, const DKCollectionFile& file, const std::string& bytes, DKKeptObjects* kept) {
+  VNKChain& pool = kept ? kept->pool : doc->pool;
+  DKDict* dict = dkDictCopy(doc, pool, dataOf(file)->dict);
+  DKDict* parameters = dkDictCopy(doc, pool, dkDictGetDict(dict, DKN.Params));
   dkDictPut(parameters, DKN.Size, DKObj(static_cast<std::int64_t>(bytes.size())));
-  dkDictPut(parameters, DKN.ModDate, DKObj(dkStringCreate(doc->pool, pdDateNow())));
+  dkDictPut(parameters, DKN.ModDate, DKObj(dkStringCreate(pool, pdDateNow())));
   dkDictRemove(parameters, kCheckSum);
   dkDictPut(dict, DKN.Params, DKObj(parameters));
-  const DKObj ref = DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, dict, bytes))));
+  const DKObj data(dkStreamCreate(doc, pool, dict, bytes));
+  const DKObj ref = DKObj::Ref(kept ? kept->Add(doc, data) : dkDocAddObj(doc, data));
   DKDict* streams = dkDictGetDict(file.specification, DKN.EF);
+  if (kept) kept->Keep(streams);
   dkDictPut(streams, DKN.F, ref);
   if (dkDictFind(streams, kUF)) dkDictPut(streams, kUF, ref);
 }
@@ -266,14 +271,16 @@ int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc) {
   return 0;
 }
 
-int dkDocStoreCollection(DKDoc* portfolio, VNKProgress* progress, const DKSaveOptions& options) {
+int dkDocStoreCollection(DKDoc* portfolio, VNKProgress* progress, const DKSaveOptions& options, DKKeptObjects* kept) {
   for (const DKCollectionFile& file : dkDocGetCollectionFiles(portfolio)) {
     if (!file.selected || !dkCollectionFileIsModified(file)) continue;
+    std::optional<DKModifyLock> copy;
+    if (kept) copy.emplace(file.doc.get());
     VNKMemoryOutput out;
     if (const int error = dkDocWrite(file.doc.get(), out, progress, options)) return error;
     const std::string bytes = out.Take();
     if (out.error()) return out.error();
-    replaceData(portfolio, file, bytes);
+    replaceData(portfolio, file, bytes, kept);
   }
   return 0;
 }

@@ -10,6 +10,7 @@
 
 #include "dkd/document/dkdoc.h"
 
+class DKKeptObjects;
 class VNKProgress;
 struct DKSaveOptions;
 
@@ -58,5 +59,7 @@ int dkDocCollectionPageCount(DKDoc* doc);
 /// error code.
 int dkDocJoinCollection(std::unique_ptr<DKDoc>& doc);
 
-/// Puts changed members into the portfolio. Part of every save. Returns 0 or an error code.
-int dkDocStoreCollection(DKDoc* portfolio, VNKProgress* progress, const DKSaveOptions& options);
+/// Puts changed members into the portfolio. Part of every save. Where only a copy is written, `kept` takes them out
+/// again: whoever saves may leave a member's changes out. Returns 0 or an error code.
+int dkDocStoreCollection(DKDoc* portfolio, VNKProgress* progress, const DKSaveOptions& options,
+                         DKKeptObjects* kept = nullptr);

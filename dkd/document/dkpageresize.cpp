@@ -191,7 +191,7 @@ class Resizer {
 }  // namespace
 
 int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, double height, DKResize kind,
-                     VNKProgress* progress, bool turns) {
+                     VNKProgress* progress, DKNewSize size) {
   Resizer resizer(doc);
   for (const int index : pages) {
     if (progress) {
@@ -201,8 +201,9 @@ int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, do
     DKPage* page = dkDocGetPage(doc, index);
     if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
     const double shownWidth = dkPageGetShownWidth(page), shownHeight = dkPageGetShownHeight(page);
-    const bool turned = turns && (shownWidth > shownHeight) != (width > height);
+    const bool turned = size == DKNewSize::Paper && (shownWidth > shownHeight) != (width > height);
     double x = (turned ? height : width) / shownWidth, y = (turned ? width : height) / shownHeight;
+    if (size == DKNewSize::Factors) x = width, y = height;
     if (std::fabs(x - 1) < kSameSize && std::fabs(y - 1) < kSameSize) continue;
     if (page->rotation & 1) std::swap(x, y);
     if (const int error = resizer.Page(page, x, y, kind)) return error;

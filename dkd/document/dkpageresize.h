@@ -17,7 +17,13 @@ enum class DKResize {
                 ///< as far as both its sides let them, and stand in its middle
 };
 
-/// Gives pages this size, as they are shown. With `turns` those that are wider than high get it lying. Returns 0 or an
-/// error code; what was done until then stays.
+/// What width and height mean, for each page as it is shown.
+enum class DKNewSize {
+  Points,
+  Paper,   ///< the same, but pages that are wider than high get it lying
+  Factors  ///< of the page's own size
+};
+
+/// Returns 0 or an error code; what was done until then stays.
 int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, double height, DKResize kind,
-                     VNKProgress* progress = nullptr, bool turns = false);
+                     VNKProgress* progress = nullptr, DKNewSize size = DKNewSize::Points);

@@ -33,6 +33,7 @@ namespace {
 
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 constexpr char32_t kLineBreak = 0x2028, kParaBreak = 0x2029;
+constexpr char16_t kUnknown = 0xFFFD;
 constexpr double kUsualGap = 278;     // thousandths of an em
 constexpr double kWidestGap = 2;      // times that
 constexpr double kMostSpace = 0.5;    // of the leading, between paragraphs where none show it
@@ -70,6 +71,13 @@ class Edit {
       }
     }
     return 0;
+  }
+
+  DKTLChar MakeSign(const DKTLChar& model, const DKFontCharUse& use) {
+    const istr text = use.font->Unicode(use.code.code, use.code.length);
+    const std::uint16_t style =
+        story_.styles[model.style].font == use.font ? model.style : styleWith(model.style, use.font);
+    return letter(model, use.code, style, text.empty() ? kUnknown : text[0]);
   }
 
   void Insert(std::uint32_t at, bool atLineEnd, const std::vector<DKTLChar>& made) {
@@ -241,18 +249,22 @@ class Edit {
       if (!code) return vnkErrorSet(VNK_NOT_AVAILABLE, "No font has the character '%s'", istrtoUTF8(text).c_str());
       style = styleWith(model.style, font);
     }
-    DKTLChar c = sign(model, 0, text[0]);
-    c.code = code->code;
-    c.length = static_cast<std::uint8_t>(code->length);
-    c.style = style;
-    c.advance = dkTLStyleGetAdvance(story_.styles[style], *code);
+    DKTLChar c = letter(model, *code, style, text[0]);
     if (character != typed) c.unit = static_cast<char16_t>(typed);
     if (character != typed || vnkIsRtl(character)) c.level = 1;
-    if (style != model.style) c.flags |= DKTL_OTHER_FONT;
     if (vnkIsSpace(character) && !dkCharIsShaped(character)) c.flags |= DKTL_BLANK;  // U+200D joins letters
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
     made.push_back(c);
     return 0;
+  }
+
+  DKTLChar letter(const DKTLChar& model, const DKFontCode& code, std::uint16_t style, char16_t unit) const {
+    DKTLChar c = sign(model, style == model.style ? 0 : DKTL_OTHER_FONT, unit);
+    c.code = code.code;
+    c.length = static_cast<std::uint8_t>(code.length);
+    c.style = style;
+    c.advance = dkTLStyleGetAdvance(story_.styles[style], code);
+    return c;
   }
 
   std::uint16_t styleWith(std::uint16_t like, DKFont* font) {
@@ -387,6 +399,20 @@ int dkTLInsertChar(DKTLSelection& at, char32_t character) {
   return dkTLInsertText(at, text);
 }
 
+int dkTLInsertChars(DKTLSelection& at, const std::vector<DKTLChar>& made) {
+  if (const int error = dkTLSelectionCheck(at)) return error;
+  if (const int error = openLigature(at)) return error;
+  return made.empty() && at.empty() ? 0 : replace(at, made);
+}
+
+int dkTLInsertSign(DKTLSelection& at, const DKFontCharUse& sign) {
+  if (const int error = dkTLSelectionCheck(at)) return error;
+  if (const int error = openLigature(at)) return error;
+  DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
+  dkTLTakeField(at, model);
+  return replace(at, {Edit(*at.story).MakeSign(model, sign)});
+}
+
 int dkTLSelectionDelete(DKTLSelection& range) {
   if (range.empty()) return 0;
   if (const int error = dkTLSelectionCheck(range)) return error;
@@ -433,5 +459,14 @@ void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t e
       *at = *at - (end - first) + count;
     else if (*at > first)
       *at = first + count;
+  }
+}
+
+void dkTLLineKeepBlanks(DKTLStory& story, DKTLLine& line) {
+  const std::vector<float> uneven = std::exchange(line.uneven, {});
+  for (std::size_t i = 0; i < uneven.size(); ++i) {
+    DKTLChar& c = story.chars[line.first + i];
+    const double unit = dkTLStyleUnit(story.styles[c.style]);
+    if (uneven[i] != 0 && unit != 0) c.adjust -= 1000 * static_cast<double>(uneven[i]) / unit;
   }
 }

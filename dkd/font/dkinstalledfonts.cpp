@@ -159,3 +159,19 @@ bool dkInstalledFontHasText(const DKInstalledFont& font, istrview text) {
   }
   return true;
 }
+
+std::vector<char32_t> dkInstalledFontGetCharacters(const DKInstalledFont& font) {
+  std::vector<char32_t> list;
+  const auto* characters = static_cast<const FcCharSet*>(font.characters.get());
+  if (!characters) return list;
+  list.reserve(font.characterCount);
+  constexpr int kPageSize = 32 * FC_CHARSET_MAP_SIZE;
+  FcChar32 map[FC_CHARSET_MAP_SIZE], next = 0;
+  for (FcChar32 page = FcCharSetFirstPage(characters, map, &next); page != FC_CHARSET_DONE;
+       page = FcCharSetNextPage(characters, map, &next)) {
+    for (int i = 0; i < kPageSize; ++i) {
+      if (map[i / 32] >> i % 32 & 1) list.push_back(page + static_cast<FcChar32>(i));
+    }
+  }
+  return list;
+}

@@ -38,3 +38,5 @@ const std::vector<const DKInstalledFont*>& dkInstalledFontsByFamily(const std::s
 
 /// Does the font have every character? Answered without opening the font.
 bool dkInstalledFontHasText(const DKInstalledFont& font, istrview text);
+/// All its characters, in their order.
+std::vector<char32_t> dkInstalledFontGetCharacters(const DKInstalledFont& font);

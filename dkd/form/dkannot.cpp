@@ -40,14 +40,20 @@ static DKMatrix keepLook(const DKPage* page, const DKDict* annot, const Rect& pl
   return matrix;
 }
 
-DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance,
-                          double zoom) {
+bool dkLookFit(const DKStream* appearance, const Rect& place, DKMatrix& matrix) {
   Rect box;
-  if (!dkArrayToRect(dkDictGetArray(appearance->dict, DKN.BBox), box)) return {};
+  if (!dkArrayToRect(dkDictGetArray(appearance->dict, DKN.BBox), box)) return false;
   const Rect shown = dkRectTransform(box, dkDictGetMatrix(appearance->dict, DKN.Matrix));
   const double sx = shown.width() > 0 ? place.width() / shown.width() : 1;
   const double sy = shown.height() > 0 ? place.height() / shown.height() : 1;
-  const DKMatrix fit{sx, 0, 0, sy, place.left - shown.left * sx, place.bottom - shown.bottom * sy};
+  matrix = {sx, 0, 0, sy, place.left - shown.left * sx, place.bottom - shown.bottom * sy};
+  return true;
+}
+
+DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance,
+                          double zoom) {
+  DKMatrix fit;
+  if (!dkLookFit(appearance, place, fit)) return {};
   return dkMatrixConcat(fit, keepLook(page, annot, place, zoom));
 }
 

@@ -32,6 +32,8 @@ DKStream* dkAnnotGetAppearance(const DKDict* annot, bool pressed = false);
 /// Whether it looks otherwise while the mouse holds it down.
 bool dkAnnotHasPressedLook(const DKDict* annot);
 
+/// The way that an appearance, behind its own Matrix, fills a rectangle. False when it has no size.
+bool dkLookFit(const DKStream* appearance, const Rect& place, DKMatrix& matrix);
 /// From the space of an appearance (behind its own Matrix) to the page, so that it fills `place`, as a rule the
 /// annotation's rectangle. Annotations can keep their size or stand upright, whatever becomes of the page.
 DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& place, const DKStream* appearance,

@@ -1,5 +1,7 @@
 #include "dkd/form/dkannotmerge.h"
 
+#include <algorithm>
+
 #include "dkd/content/dkpagesheet.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotstore.h"
@@ -27,11 +29,13 @@ DKRef formOf(const DKPage* page, const DKAnnotDrawing& drawing) {
 
 }  // namespace
 
-int dkPageMergeAnnots(DKPage* page, const DKAnnotView& view) {
+int dkPageMergeAnnots(DKPage* page, const DKAnnotView& view, const std::vector<const DKDict*>* only) {
   std::vector<DKPlacedForm> forms;
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-    const DKAnnotDrawing drawing = dkPageGetDrawing(page, dkArrayGet(annots, i).asDict(), view);
+    const DKDict* annot = dkArrayGet(annots, i).asDict();
+    if (only && std::ranges::find(*only, annot) == only->end()) continue;
+    const DKAnnotDrawing drawing = dkPageGetDrawing(page, annot, view);
     if (!drawing.form) continue;
     const DKRef form = formOf(page, drawing);
     if (!form) return vnkErrorOr(VNK_INVALID_DATA);

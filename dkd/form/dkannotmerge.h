@@ -4,5 +4,6 @@
 #include "dkd/form/dkannot.h"
 
 /// Draws what the page's annotations show into its content. They themselves stay; who wants them gone removes them.
-/// Pages on which nothing is to be seen of them aren't touched. Returns 0 or an error code.
-int dkPageMergeAnnots(DKPage* page, const DKAnnotView& view);
+/// Pages on which nothing is to be seen of them aren't touched. With `only` it draws no others. Returns 0 or an error
+/// code.
+int dkPageMergeAnnots(DKPage* page, const DKAnnotView& view, const std::vector<const DKDict*>* only = nullptr);

@@ -1,18 +1,25 @@
 #include "dkd/form/dkfieldnames.h"
 
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/form/dkscriptnames.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dkpdfdoc.h"
 
 namespace {
 
 constexpr int kMostActions = 1000;  // that hang on one annotation, and can be a ring
+constexpr int kDeepest = 64;        // fields within fields
+constexpr std::int64_t kExclude = 1;
 
-const DKName kNext = dkNameCreate("Next"), kHide = dkNameCreate("Hide");
+const DKName kNext = dkNameCreate("Next"), kHide = dkNameCreate("Hide"), kJS = dkNameCreate("JS"),
+             kResetForm = dkNameCreate("ResetForm"), kSubmitForm = dkNameCreate("SubmitForm");
 
 using Names = std::unordered_map<istr, istr>;
 
@@ -24,12 +31,30 @@ istr numbered(const istr& name, int number) {
   return name + u" " + utf8toistr(std::to_string(number));
 }
 
-// Actions name fields. The renamed ones are copies, for a button that was there before may share the old ones.
+// The actions on pages, which name fields. The changed ones are copies: a button elsewhere may share the old ones.
 class ActionNames {
  public:
-  ActionNames(DKDoc* doc, const Names& names) : doc_(doc), names_(names) {}
+  ActionNames(DKDoc* doc, const std::vector<DKRef>& pages, const Names& names)
+      : doc_(doc), pages_(pages), names_(names) {}
 
-  void Rename(DKDict* owner) {
+  void Rename() {
+    for (const DKRef ref : pages_) {
+      DKDict* page = dkDocGetObj(doc_, ref).asDict();
+      renameOf(page);
+      const DKArray* annots = dkDictGetArray(page, DKN.Annots);
+      for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+        DKDict* annot = dkArrayGet(annots, i).asDict();
+        // What is done when a field changes can stand above its widgets.
+        for (int depth = 0; annot && depth < kDeepest; ++depth, annot = dkDictGetDict(annot, DKN.Parent)) {
+          if (!done_.insert(annot).second) break;
+          renameOf(annot);
+        }
+      }
+    }
+  }
+
+ private:
+  void renameOf(DKDict* owner) {
     left_ = kMostActions;
     change(owner, DKN.A, [this](const DKObj& value) { return action(value); });
     const DKDict* events = dkDictGetDict(owner, DKN.AA);
@@ -41,7 +66,6 @@ class ActionNames {
     if (changed) dkDictPut(owner, DKN.AA, DKObj(copy));
   }
 
- private:
   // Each of these answers null when nothing is to be changed.
   template <class Function>
   bool change(DKDict* dict, DKName key, Function renamed) {
@@ -73,60 +97,130 @@ class ActionNames {
     const auto rename = [this](const DKObj& names) { return target(names); };
     bool changed = change(copy, DKN.Fields, rename);
     if (dkDictGet(copy, DKN.S).isName(kHide)) changed |= change(copy, DKN.T, rename);
+    changed |= change(copy, kJS, [this](const DKObj& text) { return script(text); });
     changed |= change(copy, kNext, [this](const DKObj& next) { return action(next); });
+    changed |= nameAll(copy);
     return changed ? DKObj(copy) : DKObj();
   }
 
-  // "person.town" follows "person".
   DKObj target(const DKObj& value) {
     if (left_-- <= 0) return {};
     if (const DKArray* several = value.asArray())
       return each(several, [this](const DKObj& one) { return target(one); });
-    if (value.type != DKType::String) return {};
-    const istr name = dkString2ichar(value.asString());
+    const istr name = value.type == DKType::String ? renamed(dkString2ichar(value.asString())) : istr();
+    return name.empty() ? DKObj() : DKObj(dkStringCreateText(doc_->pool, name));
+  }
+
+  // "person.town" follows "person".
+  istr renamed(istrview name) const {
     const std::size_t end = std::min(name.find(u'.'), name.size());
-    const auto known = names_.find(name.substr(0, end));
-    if (known == names_.end()) return {};
-    return DKObj(dkStringCreateText(doc_->pool, known->second + name.substr(end)));
+    const auto known = names_.find(istr(name.substr(0, end)));
+    return known == names_.end() ? istr() : known->second + istr(name.substr(end));
+  }
+
+  DKObj script(const DKObj& value) {
+    std::string bytes(value.asString());
+    if (const DKStream* stream = value.asStream()) {
+      DKStreamData data;
+      if (dkStreamDecode(stream, data) == 0) bytes = std::move(data.bytes);
+    }
+    const istr before = dkString2ichar(bytes);
+    const istr after = dkScriptRenameFields(
+        before, [this](istrview name) { return renamed(name); }, [this] { return allAsScript(); });
+    return after == before ? DKObj() : DKObj(dkStringCreateText(doc_->pool, after));
+  }
+
+  istr allAsScript() {
+    istr list;
+    for (const istr& name : all()) list += (list.empty() ? u"" : u", ") + dkScriptQuote(name);
+    return u"[" + list + u"]";
+  }
+
+  // Without names, or with those that are left out, an action is for the whole form.
+  bool nameAll(DKDict* action) {
+    const DKName kind = dkDictGetName(action, DKN.S);
+    if (kind != kResetForm && kind != kSubmitForm) return false;
+    const std::int64_t flags = dkDictGetInt(action, DKN.Flags);
+    const DKArray* listed = dkDictGetArray(action, DKN.Fields);
+    if (listed && !(flags & kExclude)) return false;
+    std::unordered_set<istr> besides;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(listed); ++i) {
+      const DKObj field = dkArrayGet(listed, i);
+      besides.insert(field.asDict() ? dkFieldGetName(field.asDict()) : dkString2ichar(field.asString()));
+    }
+    besides.erase(istr());
+    const auto isLeftOut = [&besides](const istr& name) {
+      for (std::size_t end = name.size(); end != name.npos && end > 0; end = name.rfind(u'.', end - 1)) {
+        if (besides.contains(name.substr(0, end))) return true;
+      }
+      return false;
+    };
+    DKArray* names = dkArrayCreate(doc_, doc_->pool);
+    for (const istr& name : all()) {
+      if (!isLeftOut(name)) dkArrayAppend(names, DKObj(dkStringCreateText(doc_->pool, name)));
+    }
+    dkDictPut(action, DKN.Fields, DKObj(names));
+    dkDictPut(action, DKN.Flags, DKObj(flags & ~kExclude));
+    return true;
+  }
+
+  // The fields of these pages that can be reset or sent.
+  const std::vector<istr>& all() {
+    if (all_) return *all_;
+    all_.emplace();
+    std::unordered_set<istr> known{istr()};
+    for (const DKRef ref : pages_) {
+      const DKArray* annots = dkDictGetArray(dkDocGetObj(doc_, ref).asDict(), DKN.Annots);
+      for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+        const DKDict* widget = dkArrayGet(annots, i).asDict();
+        const DKFieldKind kind = dkAcroFormGetKind(widget);
+        if (kind == DKFieldKind::None || kind == DKFieldKind::Button) continue;
+        if (const istr name = dkFieldGetName(widget); known.insert(name).second) all_->push_back(name);
+      }
+    }
+    return *all_;
   }
 
   DKDoc* doc_;
+  const std::vector<DKRef>& pages_;
   const Names& names_;
+  std::unordered_set<const DKDict*> done_;
+  std::optional<std::vector<istr>> all_;
   int left_ = 0;
 };
 
-}  // namespace
-
-void dkFormRenameNewcomers(DKDoc* doc, const std::vector<DKRef>& fields, const std::vector<DKRef>& pages) {
+// Names that are taken, and the new ones for them.
+Names freeNames(DKDoc* doc, const DKArray* known, const std::vector<DKRef>& fields) {
   std::unordered_set<istr> taken;
-  const DKArray* known = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
   for (std::uint32_t i = 0; i < dkArrayGetCount(known); ++i) taken.insert(nameOf(dkArrayGet(known, i).asDict()));
   taken.erase(istr());
-  if (taken.empty()) return;
   Names names;
   std::vector<istr> own;
   for (const DKRef field : fields) own.push_back(nameOf(dkDocGetObj(doc, field).asDict()));
   for (const istr& name : own) {
     if (taken.contains(name)) names[name];
   }
-  if (names.empty()) return;
   taken.insert(own.begin(), own.end());
   int number = 2;
   while (std::ranges::any_of(names, [&](const auto& each) { return taken.contains(numbered(each.first, number)); }))
     ++number;
   for (auto& [old, free] : names) free = numbered(old, number);
+  return names;
+}
+
+}  // namespace
+
+void dkFormSetApart(DKDoc* doc, const std::vector<DKRef>& fields, const std::vector<DKRef>& pages) {
+  const DKArray* known = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
+  if (dkArrayGetCount(known) == 0 || fields.empty()) return;
+  std::vector<DKRef> before;
+  for (const DKPageSlot& slot : doc->pages) before.push_back(slot.ref);
+  ActionNames(doc, before, {}).Rename();
+  const Names names = freeNames(doc, known, fields);
   for (const DKRef ref : fields) {
     DKDict* field = dkDocGetObj(doc, ref).asDict();
     if (const auto renamed = names.find(nameOf(field)); renamed != names.end())
       dkDictSetText(field, DKN.T, renamed->second);
   }
-  ActionNames actions(doc, names);
-  for (const DKRef ref : pages) {
-    DKDict* page = dkDocGetObj(doc, ref).asDict();
-    actions.Rename(page);
-    const DKArray* annots = dkDictGetArray(page, DKN.Annots);
-    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-      if (DKDict* annot = dkArrayGet(annots, i).asDict()) actions.Rename(annot);
-    }
-  }
+  ActionNames(doc, pages, names).Rename();
 }

@@ -6,7 +6,9 @@
 #include <unordered_set>
 
 #include "dkd/document/dkdocwalk.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "global/vnknumbers.h"
 #include "global/vnkutils.h"
@@ -72,6 +74,38 @@ std::string scaledFontSize(std::string_view appearance, double scale) {
   return {};
 }
 
+// A look fills the rectangle of its annotation, which stays upright: the look itself is turned, by its matrix. Looks
+// can be shared, so this one gets its own.
+DKObj turnedLook(const DKObj& look, const Rect& place, const DKMatrix& matrix) {
+  const DKStream* stream = look.asStream();
+  DKMatrix fit;
+  if (!stream || !dkLookFit(stream, place, fit)) return look;
+  DKDoc* doc = stream->doc;
+  const DKMatrix own = dkDictGetMatrix(stream->dict, DKN.Matrix);
+  auto* turned = doc->pool.New<DKStream>(*stream);
+  turned->dict = dkDictCopy(doc, doc->pool, stream->dict);
+  dkDictPutMatrix(turned->dict, DKN.Matrix, dkMatrixConcat(dkMatrixConcat(own, fit), matrix));
+  return DKObj::Ref(dkDocAddObj(doc, DKObj(turned)));
+}
+
+void turnLooks(DKDict* annot, const Rect& place, const DKMatrix& matrix) {
+  const DKDict* looks = dkDictGetDict(annot, DKN.AP);
+  if (!looks) return;
+  DKDict* turned = dkDictCopy(annot->doc, annot->doc->pool, looks);
+  for (const DKDictEntry& entry : *looks) {
+    const DKObj look = dkDictGet(looks, entry.key);
+    if (look.type != DKType::Dict) {
+      dkDictPut(turned, entry.key, turnedLook(look, place, matrix));
+      continue;
+    }
+    DKDict* states = dkDictCopy(annot->doc, annot->doc->pool, look.dict);
+    for (const DKDictEntry& state : *look.dict)
+      dkDictPut(states, state.key, turnedLook(dkDictGet(look.dict, state.key), place, matrix));
+    dkDictPut(turned, entry.key, DKObj(states));
+  }
+  dkDictPut(annot, DKN.AP, DKObj(turned));
+}
+
 void scaleText(DKDoc* doc, DKDict* annot, double scale) {
   const DKDict* holder = annot;
   for (int depth = 0; holder && !dkDictFind(holder, DKN.DA) && depth < kDeepest; ++depth)
@@ -127,19 +161,23 @@ void dkAnnotMove(DKDict* annot, const DKMatrix& matrix) {
                                        dkNameCreate("InkList"), dkNameCreate("Path")};
   static const DKName kRD = dkNameCreate("RD");
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+  const bool isIcon = subtype == DKN.Text || subtype == DKN.Popup || dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ZOOM;
+  const bool turns = std::abs(matrix.b) + std::abs(matrix.c) > 1e-9;
   Rect box;
   if (dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box)) {
+    if (turns && !isIcon) turnLooks(annot, box, matrix);
     Rect moved = dkRectTransform(box, matrix);
-    if (subtype == DKN.Text || subtype == DKN.Popup || dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ZOOM)
-      moved = {moved.top, moved.left, moved.top - box.height(), moved.left + box.width()};
+    if (isIcon) moved = {moved.top, moved.left, moved.top - box.height(), moved.left + box.width()};
     dkDictPut(annot, DKN.Rect, DKObj(movedRect(doc, moved)));
   }
   for (const DKName key : kPointLists) {
     if (const DKArray* points = dkDictGetArray(annot, key)) dkDictPut(annot, key, movedPoints(doc, points, matrix));
   }
-  if (const DKArray* margins = dkDictGetArray(annot, kRD))
+  if (turns)  // what lies within the new rectangle has no margins that are upright
+    dkDictRemove(annot, kRD);
+  else if (const DKArray* margins = dkDictGetArray(annot, kRD))
     dkDictPut(annot, kRD, movedPoints(doc, margins, {matrix.a, 0, 0, matrix.d, 0, 0}));
-  const double scale = std::min(matrix.a, matrix.d);
+  const double scale = turns ? std::hypot(matrix.a, matrix.b) : std::min(matrix.a, matrix.d);
   if (scale != 1 && (subtype == DKN.Widget || subtype == DKN.FreeText)) scaleText(doc, annot, scale);
 }
 

@@ -7,8 +7,8 @@
 
 #include "dkd/document/dkpage.h"
 
-/// Moves one annotation with all its points. Notes keep their size; the text of fields grows with them. The matrix may
-/// scale and move, not turn.
+/// Moves one annotation with all its points. Notes keep their size; the text of fields grows with them. Of one that is
+/// turned the look is, and its rectangle goes around that.
 void dkAnnotMove(DKDict* annot, const DKMatrix& matrix);
 
 /// Moves the annotations of a page and the parts of articles on it, in the same way.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "dkd/object/dkobj.h"
+#include "global/vnkchain.h"
 
 class DKKeptObjects {
  public:
@@ -20,6 +21,8 @@ class DKKeptObjects {
   void Keep(DKStream* stream);
   /// Gives a value a number that is only in the file.
   DKRef Add(DKDoc* doc, const DKObj& value);
+
+  VNKChain pool;  ///< for what only the file has; goes with this
 
  private:
   std::vector<std::function<void()>> restore_;

@@ -4,8 +4,13 @@
 #include <string>
 
 #include "dkd/document/dkdoc.h"
-#include "dkd/file/dkstream.h"
+#include "dkd/document/dkmetadata.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkpdfarun.h"
+#include "dkd/save/dksave.h"
+#include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
 
 namespace {
 
@@ -14,36 +19,31 @@ bool isForPDFA(const DKDict* intent) {
   return kind && kind->view().find("PDFA") != std::string_view::npos;
 }
 
-// The identification stands in elements, <pdfaid:part>1</pdfaid:part>, or in attributes, pdfaid:part="1".
-bool removeIdentification(std::string& metadata) {
-  constexpr std::string_view kPrefix = "pdfaid:";
-  constexpr std::size_t kLongest = 256;  // what is not closed so soon is damaged
-  std::string kept;
-  std::size_t done = 0;
-  for (std::size_t at = metadata.find(kPrefix); at != std::string::npos; at = metadata.find(kPrefix, at)) {
-    const std::string_view near = std::string_view(metadata).substr(at, kLongest);
-    const std::size_t name = std::min(near.find_first_of("=> \t\r\n/"), near.size());
-    const bool element = at > 0 && metadata[at - 1] == '<';
-    const std::size_t start = element ? at - 1 : at;
-    std::size_t end = near.npos;
-    if (element) {
-      const std::string close = "</" + std::string(near.substr(0, name)) + ">";
-      end = near.find(close, name);
-      if (end != near.npos) end += close.size();
-    } else if (near.substr(name).starts_with("=\"") || near.substr(name).starts_with("='")) {
-      end = near.find(near[name + 1], name + 2);
-      if (end != near.npos) ++end;
-    }
-    if (end == near.npos) {
-      at += kPrefix.size();
-      continue;
-    }
-    kept.append(metadata, done, start - done);
-    at = done = at + end;
-  }
-  if (done == 0) return false;
-  metadata = kept.append(metadata, done);
-  return true;
+struct LevelName {
+  DKPDFALevel level;
+  const char* name;
+  int part;
+  bool unicode;
+};
+constexpr LevelName kLevels[] = {{DKPDFALevel::A1b, "PDF/A-1b", 1, false},
+                                 {DKPDFALevel::A2b, "PDF/A-2b", 2, false},
+                                 {DKPDFALevel::A2u, "PDF/A-2u", 2, true},
+                                 {DKPDFALevel::A3b, "PDF/A-3b", 3, false},
+                                 {DKPDFALevel::A3u, "PDF/A-3u", 3, true}};
+
+// The document as it would be saved now, opened again.
+int copyOf(DKDoc* doc, std::unique_ptr<DKDoc>& copy, VNKProgress* progress) {
+  const bool sealed = doc->saveSecurity ? doc->saveSecurity->version != 0 : doc->security != nullptr;
+  if (sealed)
+    return vnkErrorSet(VNK_TYPE_CHECK,
+                       "This document is Encrypted, please remove the encryption before saving as PDF/A");
+  VNKMemoryOutput file;
+  DKSaveOptions options;
+  options.touchInfo = false;
+  options.finalSave = true;
+  options.alone = true;
+  if (const int error = dkDocWrite(doc, file, progress, options)) return error;
+  return dkDocOpenSource(VNKSource::FromMemory(file.Take()), {}, copy);
 }
 
 }  // namespace
@@ -68,8 +68,63 @@ void dkDocDropPDFAIntent(DKDoc* doc) {
   else
     dkDictRemove(doc->catalog, DKN.OutputIntents);
 
-  DKStream* metadata = dkDictGet(doc->catalog, DKN.Metadata).asStream();
-  DKStreamData data;
-  if (metadata && dkStreamDecode(metadata, data) == 0 && !data.damaged && removeIdentification(data.bytes))
-    dkStreamSetContent(metadata, data.bytes, false);
+  dkDocDropArchiveClaim(doc);
+}
+
+std::string dkPDFALevelName(DKPDFALevel level) {
+  const auto found = std::ranges::find(kLevels, level, &LevelName::level);
+  return found == std::end(kLevels) ? "" : found->name;
+}
+
+DKPDFALevel dkPDFALevelByName(std::string_view name) {
+  for (const LevelName& each : kLevels) {
+    if (name.size() >= 2 && std::string_view(each.name).ends_with(name)) return each.level;
+  }
+  return DKPDFALevel::None;
+}
+
+DKPDFALevel dkDocGetPDFALevel(DKDoc* doc) {
+  const DKArchiveClaim claim = dkDocGetArchiveClaim(doc);
+  if (claim.part < 1 || claim.part > 3) return DKPDFALevel::None;
+  const bool unicode = claim.part > 1 && claim.conformance != 'B';
+  for (const LevelName& each : kLevels) {
+    if (each.part == claim.part && each.unicode == unicode) return each.level;
+  }
+  return DKPDFALevel::None;
+}
+
+int DKPDFARun::Refuse(int page, istr what) {
+  const std::string reason = istrtoUTF8(what);
+  Note(DKPDFAChange::Impossible, page, std::move(what));
+  if (page < 0) return vnkErrorSet(VNK_INVALID_DATA, "%s", reason.c_str());
+  return vnkErrorSet(VNK_INVALID_DATA, "Page %d %s", page + 1, reason.c_str());
+}
+
+int dkDocConvertToPDFA(DKDoc* copy, DKPDFALevel level, const std::set<int>* edited, std::vector<DKPDFAChange>& changes,
+                       VNKProgress* progress) {
+  const auto found = std::ranges::find(kLevels, level, &LevelName::level);
+  if (found == std::end(kLevels)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "No level of PDF/A");
+  DKPDFARun run{copy, level, found->part, found->unicode, edited, changes, progress};
+  for (const auto step : {dkPDFAConvertAnnots, dkPDFAConvertContent, dkPDFAConvertObjects, dkPDFAConvertCatalog}) {
+    if (const int error = step(run)) return error;
+  }
+  return 0;
+}
+
+int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress) {
+  std::unique_ptr<DKDoc> copy;
+  if (const int error = copyOf(doc, copy, progress)) return error;
+  return dkDocConvertToPDFA(copy.get(), level, nullptr, changes, progress);
+}
+
+int dkDocSavePDFA(DKDoc* doc, const std::string& path, DKPDFALevel level, std::vector<DKPDFAChange>& changes,
+                  VNKProgress* progress) {
+  std::unique_ptr<DKDoc> copy;
+  if (const int error = copyOf(doc, copy, progress)) return error;
+  if (const int error = dkDocConvertToPDFA(copy.get(), level, nullptr, changes, progress)) return error;
+  DKSaveOptions options;
+  options.touchInfo = false;
+  options.finalSave = true;
+  options.form = level == DKPDFALevel::A1b ? DKSaveOptions::Form::Table : DKSaveOptions::Form::Stream;
+  return dkDocSave(copy.get(), path, progress, options);
 }

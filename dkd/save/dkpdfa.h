@@ -1,11 +1,51 @@
-// PDF/A, the form of PDF files for archives: what a document says about itself there.
+// PDF/A, the form of PDF files for archives: what a document says about itself there, and making it such a file.
+//
+// A copy is converted, never the open document. The pages keep their content; what the standard asks for comes into
+// their resources and fonts.
 #pragma once
 
+#include <cstdint>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "global/ichar.h"
+
 struct DKDoc;
+class VNKProgress;
+
+enum class DKPDFALevel : std::uint8_t { None, A1b, A2b, A2u, A3b, A3u };
+
+/// "PDF/A-2b"
+std::string dkPDFALevelName(DKPDFALevel level);
+/// By such a name or its end, "2b"; `None` for any other text.
+DKPDFALevel dkPDFALevelByName(std::string_view name);
+
+/// Something that the converted file has otherwise, or the reason why there is none.
+struct DKPDFAChange {
+  enum Kind { Unseen, Recoloured, FontReplaced, Pictured, LeftOut, Impossible } kind;
+  int page;   ///< from 0; -1: of the document
+  istr what;  ///< for people: "attachment", a font's name
+};
 
 /// The document says that it is a PDF/A file.
 bool dkDocIsPDFA(DKDoc* doc);
+/// What it says of itself. Levels that also promise tags count as those that promise all but these.
+DKPDFALevel dkDocGetPDFALevel(DKDoc* doc);
 
 /// Takes that back, in its output intents and in its metadata. Part of the save of an edited document, of which nobody
 /// knows any more whether it is true.
 void dkDocDropPDFAIntent(DKDoc* doc);
+
+/// Tells what a converted copy would have otherwise, and changes nothing.
+int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress);
+
+/// For a copy. With `edited`, the pages of a document that had the level before, it changes only what nobody sees, and
+/// ends with `Impossible` where that isn't enough. Returns 0 or an error code.
+int dkDocConvertToPDFA(DKDoc* copy, DKPDFALevel level, const std::set<int>* edited, std::vector<DKPDFAChange>& changes,
+                       VNKProgress* progress);
+
+/// Writes a converted copy into a file; the document stays as it is. Returns 0 or an error code, and then there is no
+/// new file.
+int dkDocSavePDFA(DKDoc* doc, const std::string& path, DKPDFALevel level, std::vector<DKPDFAChange>& changes,
+                  VNKProgress* progress);

@@ -165,6 +165,21 @@ void dkDocAddRedaction(DKDoc* doc, istrview text, const IstrFindOptions& options
   entries.insert(std::find_if(entries.begin(), entries.end(), shorter), {word, options});
 }
 
+void dkDocPassRedactions(DKDoc* from, DKDoc* to, const std::function<DKRef(DKRef font)>& copyOf) {
+  const Redactions& given = dkDocCache<Redactions>(from);
+  if (given.count == 0) return;
+  Redactions& own = dkDocCache<Redactions>(to);
+  own.count += given.count;
+  for (const Redactions::Entry& entry : given.entries) {
+    if (std::ranges::find(own.entries, entry.text, &Redactions::Entry::text) == own.entries.end())
+      own.entries.push_back(entry);
+  }
+  std::ranges::stable_sort(own.entries, std::ranges::greater(), [](const auto& entry) { return entry.text.size(); });
+  for (const auto& [font, codes] : given.codes) {
+    if (const DKRef copy = copyOf(font)) own.codes[copy].insert(codes.begin(), codes.end());
+  }
+}
+
 void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code) {
   if (font) dkDocCache<Redactions>(doc).codes[font].insert(code);
 }

@@ -4,6 +4,7 @@
 // takes them out of all texts that it writes. What only looks like text stays: identifiers, dates, palettes, markup.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -27,6 +28,9 @@ bool dkDocHasRedactedWords(DKDoc* doc);
 /// All of them as they are now, to be given to another state of the document.
 std::shared_ptr<void> dkDocCopyRedactions(DKDoc* doc);
 void dkDocSetRedactions(DKDoc* doc, const std::shared_ptr<void>& redactions);
+/// Pages that go into another document before theirs was saved are to lose the same there. `copyOf` answers what has
+/// become of a font, or 0.
+void dkDocPassRedactions(DKDoc* from, DKDoc* to, const std::function<DKRef(DKRef font)>& copyOf);
 
 /// Notes a letter that was taken off a page, by its font (see dkFontGetPartRef) and its code there.
 void dkDocAddRedactedCode(DKDoc* doc, DKRef font, std::uint32_t code);

@@ -11,6 +11,7 @@
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocsettle.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dkrevision.h"
@@ -454,8 +455,10 @@ void markSaved(DKDoc* doc, bool withMembers) {
 }  // namespace
 
 int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options) {
+  DKKeptObjects kept;  // what only the file gets
   if (!options.alone) {
-    if (const int error = dkDocStoreCollection(doc, progress, options)) return error;
+    if (const int error = dkDocStoreCollection(doc, progress, options, doc->modifyLocked ? &kept : nullptr))
+      return error;
   }
   const bool modified = dkDocIsModified(doc);
   if (const int error = dkDocSettle(doc, progress)) return error;
@@ -463,8 +466,8 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     if (modified) dkDocDropPDFAIntent(doc);
     if (modified && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
+    dkDocUpdateMetadata(doc);
   }
-  DKKeptObjects kept;  // what changes from here on, only the file gets
   hideEntries(doc, options.finalSave, kept);
   if (options.redactStrings && dkDocHasRedactions(doc)) {
     if (const int error = dkDocEmptyUndrawnForms(doc, kept, progress)) return error;
@@ -505,8 +508,10 @@ int dkDocSaveAddition(DKDoc* doc, const std::string& path, VNKProgress* progress
   if (dkDocGetCollectionParent(doc))
     return vnkErrorSet(VNK_NOT_AVAILABLE, "A file in a portfolio is saved with the whole portfolio");
   const auto write = [&](VNKOutput& file) {
+    DKKeptObjects kept;
     std::vector<DKRef> changed;
-    const int error = dkDocGetChangedObjects(doc, changed, progress);
+    int error = dkDocStoreCollection(doc, progress, {}, doc->modifyLocked ? &kept : nullptr);
+    if (!error) error = dkDocGetChangedObjects(doc, changed, progress);
     return error ? error : dkDocAppend(doc, file, changed, progress);
   };
   if (const int error = replaceFile(doc, path, write, complete)) return error;

@@ -312,11 +312,7 @@ class Checker {
 
 struct Rules {
   int level = 0;  // of DocMDP: 1 nothing, 2 filling in and signing, 3 comments too; 0: nobody has said anything
-  struct Fields {
-    istr action;  // "All", "Include" or "Exclude"
-    std::set<istr> names;
-  };
-  std::vector<Fields> locked;
+  std::vector<DKLockedFields> locked;
 
   void Restrict(std::int64_t other) {
     if (other >= 1 && other <= 3) level = level ? std::min(level, static_cast<int>(other)) : static_cast<int>(other);
@@ -324,7 +320,9 @@ struct Rules {
   void Lock(const DKDict* dict) {
     const DKName action = dkDictGetName(dict, kAction);
     if (!action) return;
-    Fields fields{utf8toistr(action->view()), {}};
+    using Which = DKLockedFields::Which;
+    const std::string_view which = action->view();
+    DKLockedFields fields{which == "All" ? Which::All : which == "Include" ? Which::Named : Which::Others, {}};
     const DKArray* names = dkDictGetArray(dict, DKN.Fields);
     for (std::uint32_t i = 0; i < dkArrayGetCount(names); ++i)
       fields.names.insert(dkString2ichar(dkArrayGet(names, i).asString()));
@@ -345,13 +343,7 @@ struct Rules {
     }
   }
   bool Allows(const istr& field) const {
-    return std::ranges::none_of(locked, [&](const Fields& each) {
-      // A name stands for the fields below it too.
-      const bool named = std::ranges::any_of(each.names, [&](const istr& name) {
-        return field == name || (field.starts_with(name) && field.size() > name.size() && field[name.size()] == u'.');
-      });
-      return each.action == u"All" || (each.action == u"Include" ? named : !named);
-    });
+    return std::ranges::none_of(locked, [&](const DKLockedFields& each) { return each.Has(field); });
   }
 };
 
@@ -430,6 +422,19 @@ void noteCertificates(DKDoc* doc, Signature& signature) {
 
 }  // namespace
 
+bool DKLockedFields::Has(istrview field) const {
+  const bool named = std::ranges::any_of(names, [&](const istr& name) {
+    return field.starts_with(name) && (field.size() == name.size() || field[name.size()] == u'.');
+  });
+  return which == Which::All || named == (which == Which::Named);
+}
+
+bool DKSignature::MayFill(istrview field) const {
+  return mayFill && (field.empty() ? locked.empty() : std::ranges::none_of(locked, [&](const DKLockedFields& each) {
+           return each.Has(field);
+         }));
+}
+
 void dkSignaturesCheckTrust(const SignatureTrust& trust, std::vector<DKSignature>& signatures) {
   for (DKSignature& signature : signatures) {
     std::vector<X509Ptr> certificates;
@@ -485,7 +490,8 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     }
     judge(rules, since->second, found, each);
     each.result.closed = rules.level == 1;
-    each.result.mayFill = rules.level != 1 && rules.locked.empty();
+    each.result.mayFill = rules.level != 1;
+    each.result.locked = rules.locked;
     each.result.mayComment = rules.level == 0 || rules.level == 3;
   }
   for (Signature& each : found) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -21,15 +22,24 @@ enum class DKSigned : std::uint8_t {
   Unchecked,  ///< unreadable, or of an unknown kind
 };
 
+/// Fields that a signature keeps as they are.
+struct DKLockedFields {
+  enum class Which : std::uint8_t { All, Named, Others } which = Which::All;
+  std::set<istr> names;  ///< each stands for the fields below it too
+
+  bool Has(istrview field) const;
+};
+
 struct DKSignature {
   DKRef field = 0;
   istr fieldName;
   DKSigned content = DKSigned::Unchecked;
   bool formFilled = false;  ///< only fields were filled in, as the certification of the document allows
-  bool mayFill = false;  ///< it stays valid when fields are filled in: nobody has forbidden it, and nothing is locked
+  bool mayFill = false;     ///< it stays valid when fields are filled in that aren't locked
   bool mayComment = false;  ///< it stays valid when comments are added
   bool closed = false;      ///< the document was certified against any change, a further signature too
   bool trusted = false;
+  std::vector<DKLockedFields> locked;
   std::string reason;                ///< why it is not trusted, was changed or could not be checked
   std::int64_t signedOn = 0;         ///< what the signer claims
   std::vector<DKCertificate> chain;  ///< the signer first
@@ -37,6 +47,8 @@ struct DKSignature {
   /// What came with it, DER: the signer's certificate first, and lists of those that were taken back.
   std::vector<std::string> certificates, revoked;
 
+  /// Whether it stays valid when this field is filled in; without a name, when any is.
+  bool MayFill(istrview field) const;
   bool IsIntact() const { return content == DKSigned::Whole || content == DKSigned::Filled; }
 };
 

@@ -1,16 +1,7 @@
-// Texts of documents within XML.
+// What the XML files of other programs have in common.
 #pragma once
 
-#include <string>
-#include <string_view>
-
-#include "global/ichar.h"
+#include "global/xmltext.h"
 
 /// What XML files begin with.
 constexpr char kXMLStart[] = "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?>\n";
-
-/// Appends a text to UTF-8 markup, in content or within quotes. Characters that XML forbids are left out.
-void xmlAppendText(std::string& markup, istrview text);
-
-/// The same for UTF-8.
-std::string xmlText(std::string_view text);

@@ -3,6 +3,7 @@
 
 #include "dkd/document/dkdoccollection.h"
 
+#include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkportfolio.h"
 #include "dkd/object/dknames.h"
@@ -102,6 +103,51 @@ TEST(Portfolio, ChangesOfAMemberAreSavedInThePortfolio) {
   EXPECT_EQ(readWholeFile(path).find("(old)"), readWholeFile(path).rfind("(old)")) << "only the unchanged one has it";
   ASSERT_EQ(dkDocExtractCollectionFile(saved.get(), 0, single), 0);
   EXPECT_EQ(readWholeFile(single), "sound");
+}
+
+// Whoever saves may leave a member's changes out, also when a copy for recovery had them meanwhile.
+TEST(Portfolio, CopiesHaveTheChangesOfMembersAndLeaveThemOutOfTheOpenDocument) {
+  const TempFolder folder;
+  const std::string path = folder.write("all.pdf", portfolio("", portfolio("")));
+  std::unique_ptr<DKDoc> doc, saved;
+  DKDoc *member, *inner;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  ASSERT_EQ(dkDocOpenCollectionFile(doc.get(), 2, {}, member), 0);
+  dkDocInsertBlankPage(member, 1, 50, 60);
+  ASSERT_EQ(dkDocOpenCollectionFile(doc.get(), 1, {}, inner), 0);
+  ASSERT_EQ(dkDocOpenCollectionFile(inner, 2, {}, member), 0);
+  dkDocInsertBlankPage(member, 1, 50, 60);
+  const std::size_t objects = doc->xref.entries.size();
+  ASSERT_EQ(dkDocAutosave(doc.get(), path), 0) << vnkErrorMessage();
+  EXPECT_EQ(doc->xref.entries.size(), objects);
+  EXPECT_TRUE(dkDocIsModified(member));
+  ASSERT_EQ(dkDocOpen(dkDocAutosavePath(path), {}, saved), 0) << vnkErrorMessage();
+  EXPECT_EQ(dkDocCollectionPageCount(saved.get()), 3);
+
+  for (DKCollectionFile& file : dkDocGetCollectionFiles(doc.get())) file.selected = false;
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0) << vnkErrorMessage();
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  EXPECT_EQ(dkDocCollectionPageCount(saved.get()), 2);
+  dkDocGetCollectionFiles(doc.get())[1].selected = true;
+  dkDocGetCollectionFiles(inner)[2].selected = false;
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0) << vnkErrorMessage();
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  ASSERT_EQ(dkDocOpenCollectionFile(saved.get(), 1, {}, inner), 0);
+  EXPECT_EQ(dkDocCollectionPageCount(inner), 2) << "the inner portfolio was left alone, too";
+}
+
+// Signing appends to the file when it has signatures already.
+TEST(Portfolio, ChangesOfMembersAreAppendedToo) {
+  const TempFolder folder;
+  const std::string path = folder.write("all.pdf", portfolio(""));
+  std::unique_ptr<DKDoc> doc;
+  DKDoc* member;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  ASSERT_EQ(dkDocOpenCollectionFile(doc.get(), 2, {}, member), 0);
+  dkDocInsertBlankPage(member, 1, 50, 60);
+  ASSERT_EQ(dkDocSaveAddition(doc.get(), path), 0) << vnkErrorMessage();
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  EXPECT_EQ(dkDocCollectionPageCount(doc.get()), 3);
 }
 
 TEST(Portfolio, ChangesWithinAPortfolioInAPortfolioAreSavedToo) {

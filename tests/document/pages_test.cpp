@@ -11,6 +11,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkformaction.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/object/dknames.h"
@@ -292,7 +293,7 @@ TEST(Pages, KeepTheShapesOnThemWhateverTheirSize) {
     dkPageSetCropBox(page, {c.height, 0, 0, c.width});
     dkPageSetRotation(page, c.rotation);
     for (const auto& [width, height] : {std::pair{595.0, 842.0}, {612.0, 792.0}, {595.0, 842.0}}) {
-      ASSERT_EQ(dkDocResizePages(doc.get(), {0}, width, height, DKResize::Contents, nullptr, true), 0);
+      ASSERT_EQ(dkDocResizePages(doc.get(), {0}, width, height, DKResize::Contents, nullptr, DKNewSize::Paper), 0);
       const Rect square = dkPageGetContent(page)->root->first->bbox;
       EXPECT_NEAR(square.width(), square.height(), 0.01);
       EXPECT_GT(square.width(), 150);
@@ -340,6 +341,61 @@ TEST(Pages, BringFieldsWithNamesOfTheirOwn) {
   ASSERT_EQ(dkAcroFormSetValue(doc.get(), annot(doc, 0, 0), u"Anne"), 0);
   EXPECT_EQ(dkAcroFormGetValue(annot(doc, 1, 0)), u"Ben");
   EXPECT_EQ(dkAcroFormGetValue(annot(doc, 2, 0)), u"Cy");
+}
+
+// "All fields" are those of one's own form, also where a script says it, and fields reckon with those beside them.
+TEST(Pages, KeepButtonsAndScriptsToTheirOwnFields) {
+  const auto form = [](const char* name) {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R 8 0 R]/CO[6 0 R]>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R 8 0 R]>>");
+    pdf.Add("<</Subtype/Widget/FT/Tx/T(" + std::string(name) + ")/V(filled)/Rect[10 60 60 80]>>");
+    pdf.Add(
+        "<</Subtype/Widget/FT/Tx/T(sum)/V(3)/Rect[70 60 99 80]/AA<</C<</S/JavaScript/JS"
+        "(AFSimple_Calculate\\(\"sum\", new Array\\(\"a\", 'sum'\\)\\); // a)>>>>>>");
+    pdf.Add("<</Subtype/Widget/FT/Btn/Ff 65536/T(clear)/Rect[1 1 9 9]/A<</S/ResetForm>>>>");
+    pdf.Add(
+        "<</Subtype/Widget/FT/Btn/Ff 65536/T(send)/Rect[1 1 9 9]/A<</S/SubmitForm/Flags 5/Fields[(sum)]/F(x)"
+        "/Next<</S/JavaScript/JS(this.resetForm\\(\\))>>>>>>");
+    return pdf.File();
+  };
+  Doc doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(form("a")), {}, doc), 0);
+  for (const char* name : {"a", "b"}) {
+    Doc from;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(form(name)), {}, from), 0);
+    ASSERT_EQ(dkDocInsertPages(doc.get(), dkDocGetPageCount(doc.get()), from.get(), 0, 0), 0) << vnkErrorMessage();
+  }
+  struct {
+    std::string name, sum, script;
+  } const cases[] = {{"a", "sum", R"(new Array("a", 'sum')"},
+                     {"a 2", "sum 2", R"(new Array("a 2", 'sum 2')"},
+                     {"b", "sum 3", R"(new Array("a", 'sum 3')"}};
+  for (int page = 0; page < 3; ++page) {
+    const auto& c = cases[page];
+    const auto actionOf = [&](int widget) { return dkDictGetDict(annot(doc, page, widget), DKN.A); };
+    const auto script = [](const DKDict* action) {
+      return istrtoUTF8(dkString2ichar(dkDictGet(action, dkNameCreate("JS")).asString()));
+    };
+    const DKDict* events = dkDictGetDict(annot(doc, page, 1), DKN.AA);
+    EXPECT_EQ(script(dkDictGetDict(events, dkNameCreate("C"))), "AFSimple_Calculate(\"sum\", " + c.script + ")); // a");
+    EXPECT_EQ(script(dkDictGetDict(actionOf(3), dkNameCreate("Next"))),
+              "this.resetForm([\"" + c.name + "\", \"" + c.sum + "\"])");
+    const DKArray* sent = dkDictGetArray(actionOf(3), DKN.Fields);
+    ASSERT_EQ(dkArrayGetCount(sent), 1u);
+    EXPECT_EQ(dkArrayGet(sent, 0).asString(), c.name);
+    EXPECT_EQ(dkDictGetInt(actionOf(3), DKN.Flags), 4);
+  }
+  ASSERT_EQ(dkAcroFormExecuteResetAction(doc.get(), annot(doc, 1, 2)), 0);
+  EXPECT_EQ(dkAcroFormGetValue(annot(doc, 0, 0)), u"filled");
+  EXPECT_EQ(dkAcroFormGetValue(annot(doc, 1, 0)), u"");
+  EXPECT_EQ(dkAcroFormGetValue(annot(doc, 2, 0)), u"filled");
+  ASSERT_EQ(dkAcroFormExecuteResetAction(doc.get(), annot(doc, 0, 2)), 0);
+  EXPECT_EQ(dkAcroFormGetValue(annot(doc, 0, 0)), u"");
+  EXPECT_EQ(dkAcroFormGetValue(annot(doc, 2, 0)), u"filled");
+  const DKArray* order = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), dkNameCreate("CO"));
+  ASSERT_EQ(dkArrayGetCount(order), 3u);
+  EXPECT_EQ(dkArrayGet(order, 2).asDict(), annot(doc, 2, 1));
 }
 
 TEST(Pages, GiveTheirLinksToThoseThatTakeTheirPlace) {

@@ -379,8 +379,10 @@ TEST(Save, TheDocumentsTitleStaysWhereAPageTakesItForItsFonts) {
 TEST(Save, AnEditedDocumentDoesNotClaimToBeAnArchiveFileAnyMore) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/OutputIntents[<</S/GTS_PDFA1>><</S/GTS_PDFX>>]>>");
-  pdf.AddStream("/Type/Metadata/Subtype/XML",
-                "<d xmlns:pdfaid='x' pdfaid:rev='2 b' dc:a='1'><pdfaid:part>1</pdfaid:part> kept <pdfaid:broken</d>");
+  pdf.AddStream(
+      "/Type/Metadata/Subtype/XML",
+      "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:i='http://www.aiim.org/pdfa/ns/id/'>"
+      "<r:Description i:rev='2 b' about=''><i:part>1</i:part> kept </r:Description></r:RDF>");
   const TempFolder folder;
   const std::string path = folder.file("out.pdf");
   for (const bool edited : {false, true}) {
@@ -394,7 +396,7 @@ TEST(Save, AnEditedDocumentDoesNotClaimToBeAnArchiveFileAnyMore) {
     DKStreamData metadata;
     ASSERT_EQ(dkStreamDecode(dkDictGet(saved->catalog, DKN.Metadata).asStream(), metadata), 0);
     if (edited) {
-      EXPECT_EQ(metadata.bytes, "<d xmlns:pdfaid='x'  dc:a='1'> kept <pdfaid:broken</d>");
+      EXPECT_NE(metadata.bytes.find("<r:Description about=''> kept </r:Description>"), std::string::npos);
     }
   }
 }

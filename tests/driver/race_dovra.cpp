@@ -1,3 +1,8 @@
+#include <fontconfig/fontconfig.h>
+
+#include <chrono>
+#include <thread>
+
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkannot.h"
@@ -27,5 +32,9 @@ class Document {
 
 int main(int argc, char** argv) {
   vnkKeepMemory();
+  // As when a document is opened in the window: the memory is there, and the list of fonts was read for the menus.
+  vnkReadyMemory();
+  std::this_thread::sleep_for(std::chrono::milliseconds(30));
+  FcInit();
   return race<Document>(argc, argv);
 }

@@ -21,6 +21,7 @@
 #include "dkd/form/dkbookmark.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkprint.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactcontent.h"
 #include "global/vnkerror.h"
@@ -351,6 +352,13 @@ TEST(Redact, LettersThatNothingShowsLeaveTheFontOfTheFileOnly) {
   EXPECT_FALSE(inkOf(saved.get(), U'R'));
   EXPECT_TRUE(inkOf(saved.get(), U'e'));
   EXPECT_TRUE(inkOf(doc.get(), U'R')) << "people can type it again";
+
+  ASSERT_EQ(dkPageInsertText(page, {10, 20}, font, 12, u"by Yusuf", text), 0);
+  ASSERT_EQ(dkPageRedactText(page, vnkPageGetText(page), dkPageTextFind(vnkPageGetText(page), {u"Yusuf"}), kStyle), 0);
+  ASSERT_EQ(dkPagesPrint({page}, folder.file("b.pdf"), {}), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("b.pdf"), {}, saved), 0);
+  EXPECT_FALSE(inkOf(saved.get(), U'Y')) << "nor is it printed, though nobody has saved yet";
+  EXPECT_TRUE(inkOf(saved.get(), U'b'));
 }
 
 TEST(Redact, APictureMayHaveAMaskThatIsItsOwn) {

@@ -345,3 +345,21 @@ TEST_F(Signatures, ALookThatCallsItselfAFieldIsComparedAllTheSame) {
   ASSERT_EQ(dkDocAppend(doc.get(), out, {link->ref}), 0) << vnkErrorMessage();
   EXPECT_EQ(dkSignaturesGetState(check(out.Take())), DKSignedState::Invalid);
 }
+
+// Those who sign may lock some fields only.
+TEST_F(Signatures, AllowWhatTheyDontLock) {
+  using Which = DKLockedFields::Which;
+  DKSignature signature;
+  signature.mayFill = true;
+  EXPECT_TRUE(signature.MayFill(u"town"));
+  signature.locked = {{Which::Named, {u"person", u"town"}}};
+  EXPECT_FALSE(signature.MayFill(u"town"));
+  EXPECT_FALSE(signature.MayFill(u"person.name"));
+  EXPECT_TRUE(signature.MayFill(u"personal"));
+  EXPECT_FALSE(signature.MayFill({})) << "any field at all";
+  signature.locked = {{Which::Others, {u"date"}}};
+  EXPECT_TRUE(signature.MayFill(u"date"));
+  EXPECT_FALSE(signature.MayFill(u"town"));
+  signature.locked.push_back({Which::All, {}});
+  EXPECT_FALSE(signature.MayFill(u"date"));
+}

@@ -10,7 +10,6 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QPainter>
-#include <QRubberBand>
 #include <QTest>
 #include <QTimer>
 #include <QToolBar>
@@ -342,18 +341,15 @@ TEST_F(Everyday, PagesAreCroppedTurnedMovedAndDeleted) {
   settle();
   key(Qt::Key_C);
   const QRect area(at(40, 440), at(300, 320));
-  const auto isAreaMarked = [this] {
-    const QList<QRubberBand*> bands = view().viewport()->findChildren<QRubberBand*>();
-    return std::ranges::any_of(bands, [](const QRubberBand* band) { return band->isVisible(); });
-  };
   const auto crop = [&](QDialog& dialog) {
-    EXPECT_TRUE(isAreaMarked()) << "what is marked stays in sight";
     EXPECT_NEAR(dialog.findChild<QDoubleSpinBox*>("left")->value(), 40 * 2.54 / 72, 0.1);
     key(Qt::Key_Return);
   };
-  answer([&] { drag(area.topLeft(), area.bottomRight()); }, {seen("crop", crop, area)});
+  drag(area.topLeft(), area.bottomRight() - QPoint(60, 0));
+  drag(QPoint(area.right() - 60, area.center().y()), QPoint(area.right(), area.center().y()));  // by its handle
+  keep(frame(), "crop-frame");
+  answer([] { key(Qt::Key_Return); }, {seen("crop", crop, area)});
   EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(doc, 0)), 260, 4);
-  EXPECT_FALSE(isAreaMarked());
 
   const QRect part(at(80, 120), at(160, 60));
   run(40124);

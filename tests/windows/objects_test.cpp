@@ -12,6 +12,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -177,6 +178,24 @@ TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
   EXPECT_GT(selectedCount(), 3U) << "it stays selected";
   ASSERT_TRUE(run(57643));
   isMoved();
+
+  // Turned about its middle by a quarter, its first word stands at the bottom.
+  const auto link = [&] {
+    Rect rect;
+    dkArrayToRect(dkDictGetArray(dkPageGetAnnot(view().GetCurrentDKPage(), 0), DKN.Rect), rect);
+    return rect;
+  };
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
+  const Rect upright = link();
+  answering({[](QDialog& dialog) {
+              dialog.findChild<QDoubleSpinBox*>("angle")->setValue(90);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(3021)); });
+  EXPECT_NEAR(link().height(), upright.width(), 0.1) << "the link was turned with it";
+  const DKVisual* word = dkPageFindObjectAt(view().GetCurrentDKPage(), rectCentre(link()), 1);
+  ASSERT_TRUE(word) << "and lies on its word";
+  ASSERT_TRUE(run(57643));
 
   // One border around all of it, within which people go on typing.
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));

@@ -1,6 +1,7 @@
 // Commands on pages: what they do to the document, and what its panes show of them.
 #include <QClipboard>
 #include <QListView>
+#include <QTest>
 #include <QTreeWidget>
 
 #include "dkd/document/dkpage.h"
@@ -162,10 +163,73 @@ TEST_F(Pages, AMarkedAreaIsCopiedOrKept) {
   EXPECT_EQ(QApplication::clipboard()->image().height(), 105) << "50 points at 150 dpi";
 
   CommandRouter::get().UpdateAll();
-  answering({fill({})}, [&] { mark(CTalvekSevoView::CropTool, upperHalf); });
+  ASSERT_TRUE(run(3157));
+  const auto key = [&](Qt::Key key, Qt::KeyboardModifiers with = {}) { QTest::keyClick(&view(), key, with); };
+  mark(CTalvekSevoView::CropTool, upperHalf);
+  key(Qt::Key_Escape);
+  EXPECT_TRUE(view().GetSubject().isEmpty());
+  key(Qt::Key_Return);  // around the whole page
+  key(Qt::Key_Up, Qt::ControlModifier | Qt::ShiftModifier);
+  for (int i = 0; i < 4; ++i) key(Qt::Key_Up, Qt::ControlModifier | Qt::ShiftModifier);
+  EXPECT_FALSE(view().GetSubject().isEmpty());
+  answering({fill({})}, [&] { key(Qt::Key_Return); });
   const DKPage* page = view().GetCurrentDKPage();
   EXPECT_NEAR(page->cropBox.bottom, 50, 0.5);
   EXPECT_NEAR(page->cropBox.top, 100, 0.5);
+  EXPECT_TRUE(view().GetSubject().isEmpty()) << "the frame is gone";
+}
+
+TEST_F(Pages, InPercentEachPageIsMeasuredByItself) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("percent.pdf", 4))));
+  DKDoc* doc = document().GetDKDoc();
+  dkPageSetRotation(dkDocGetPage(doc, 1), 1);  // 500 by 200 points
+  const auto half = [](QDialog& dialog) {
+    const auto *width = dialog.findChild<QDoubleSpinBox*>("width"),
+               *height = dialog.findChild<QDoubleSpinBox*>("height");
+    EXPECT_EQ(width->value(), 100);
+    dialog.findChild<QAbstractButton*>("range.all")->click();
+    dialog.findChild<QDoubleSpinBox*>("width")->setValue(50);
+    EXPECT_EQ(height->value(), 50) << "they are tied";
+    dialog.findChild<QComboBox*>("units")->setCurrentIndex(4);
+    Q_EMIT dialog.findChild<QComboBox*>("units")->activated(4);
+    EXPECT_NEAR(width->value(), 50, 0.01) << "points of the current page";
+    EXPECT_NEAR(height->value(), 250, 0.01);
+    dialog.findChild<QComboBox*>("units")->setCurrentIndex(0);
+    Q_EMIT dialog.findChild<QComboBox*>("units")->activated(0);
+    dialog.accept();
+  };
+  answering({half}, [&] { EXPECT_TRUE(run(3148)); });
+  for (int i = 0; i < 4; ++i) {
+    const DKPage* page = dkDocGetPage(document().GetDKDoc(), i);
+    EXPECT_NEAR(dkPageGetShownWidth(page), i == 1 ? 250 : 50 * (i + 1), 0.1) << i;
+    EXPECT_NEAR(dkPageGetShownHeight(page), i == 1 ? 100 : 250, 0.1) << i;
+  }
+  const auto again = [](QDialog& dialog) {
+    EXPECT_TRUE(dialog.findChild<QAbstractButton*>("size.custom")->isChecked()) << "as it was chosen last";
+    EXPECT_EQ(dialog.findChild<QDoubleSpinBox*>("width")->value(), 50);
+    dialog.reject();
+  };
+  answering({again}, [&] { EXPECT_TRUE(run(3148)); });
+}
+
+// Other programs show pages by their media box, too.
+TEST_F(Pages, WhatAutoCropCutsOffIsGoneForOtherPrograms) {
+  const PdfBuilder pdf = PdfBuilder::Page("20 30 40 50 re f");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("autocrop.pdf", pdf.File()))));
+  const auto crop = [](bool media) {
+    return [media](QDialog& dialog) {
+      dialog.findChild<QAbstractButton*>("mediaBox")->setChecked(media);
+      dialog.accept();
+    };
+  };
+  answering({crop(false)}, [&] { EXPECT_TRUE(run(40021)); });
+  const DKPage* page = view().GetCurrentDKPage();
+  EXPECT_NEAR(page->mediaBox.width(), 200, 0.01);
+  answering({crop(true)}, [&] { EXPECT_TRUE(run(40021)); });
+  for (const Rect& box : {page->mediaBox, page->cropBox}) {
+    EXPECT_NEAR(box.left, 20, 0.01);
+    EXPECT_NEAR(box.top, 80, 0.01);
+  }
 }
 
 TEST_F(Pages, SidesAreCutOffAsThePageIsShown) {

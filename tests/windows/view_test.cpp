@@ -74,6 +74,10 @@ TEST_F(ViewTest, FitsPagesAndKeepsPlacesWhenZooming) {
   view.SetZoom(0, CTalvekSevoView::ActualSize);
   EXPECT_DOUBLE_EQ(view.GetZoomScale(), 1);
 
+  view.SetZoom(0, CTalvekSevoView::FitPage);
+  view.SetZoom(0, CTalvekSevoView::FitWidth);
+  EXPECT_GE(view.PageRectToClient(0, QRectF(0, 0, 200, 1)).top(), 0) << "its title was seen, and still is";
+
   view.SetZoom(8, CTalvekSevoView::Custom);
   view.SetScrollPosition({300, 900});
   const QPoint mouse(120, 77);

@@ -11,8 +11,9 @@
 #include "sevo/shell/customisedlg.h"
 #include "utils/colourbutton.h"
 #include "utils/fontlist.h"
-#include "utils/valueedit.h"
+#include "utils/glyphgrid.h"
 #include "utils/pagenumber.h"
+#include "utils/valueedit.h"
 
 namespace {
 
@@ -76,6 +77,7 @@ int main(int argc, char** argv) {
   PageNumberBox::Register();
   CColourButton::Register();
   CCustFontComboBox::Register();
+  GlyphGrid::Register();
   COriginButton::Register();
   CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);

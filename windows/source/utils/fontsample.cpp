@@ -20,24 +20,7 @@ class Line {
  public:
   explicit Line(double size) : size_(size) {}
   void Add(DKFontFace& face, unsigned glyph, double advance, double stretch = 1) {
-    const DKGlyphOutline& outline = face.Outline(glyph);
-    std::size_t at = 0;
-    const auto next = [&] {
-      const Point p = outline.points[at++];
-      return QPointF(pen_ + p.x * stretch * size_, -p.y * size_);
-    };
-    for (const DKGlyphOutline::Op op : outline.ops) {
-      if (op == DKGlyphOutline::Move) {
-        path_.moveTo(next());
-      } else if (op == DKGlyphOutline::Line) {
-        path_.lineTo(next());
-      } else if (op == DKGlyphOutline::Curve) {
-        const QPointF first = next(), second = next();
-        path_.cubicTo(first, second, next());
-      } else {
-        path_.closeSubpath();
-      }
-    }
+    AddGlyphTo(path_, face, glyph, {pen_, 0}, size_, stretch);
     pen_ += advance * size_;
   }
   QPainterPath Take() {
@@ -68,6 +51,27 @@ void sortVariations(FontFamily& family) {
 }
 
 }  // namespace
+
+void AddGlyphTo(QPainterPath& path, DKFontFace& face, unsigned glyph, QPointF origin, double size, double stretch) {
+  const DKGlyphOutline& outline = face.Outline(glyph);
+  std::size_t at = 0;
+  const auto next = [&] {
+    const Point p = outline.points[at++];
+    return origin + QPointF(p.x * stretch * size, -p.y * size);
+  };
+  for (const DKGlyphOutline::Op op : outline.ops) {
+    if (op == DKGlyphOutline::Move) {
+      path.moveTo(next());
+    } else if (op == DKGlyphOutline::Line) {
+      path.lineTo(next());
+    } else if (op == DKGlyphOutline::Curve) {
+      const QPointF first = next(), second = next();
+      path.cubicTo(first, second, next());
+    } else {
+      path.closeSubpath();
+    }
+  }
+}
 
 QString GetFamilyName(std::string_view fontName) {
   const auto& installed = dkInstalledFontsByFamily(dkFontFamilyKey(fontName));

@@ -9,6 +9,7 @@
 #include "global/ichar.h"
 
 class DKFont;
+class DKFontFace;
 struct DKDoc;
 struct DKInstalledFont;
 
@@ -36,6 +37,9 @@ DKFont* LoadFont(DKDoc* doc, const FontVariation& variation);
 /// to `missing`.
 QPainterPath DrawInFont(DKDoc* doc, const FontVariation& variation, istrview text, double size,
                         istr* missing = nullptr);
+
+/// Adds a glyph to a path, with the baseline at `at.y()` and the size in pixels.
+void AddGlyphTo(QPainterPath& path, DKFontFace& face, unsigned glyph, QPointF at, double size, double stretch = 1);
 
 /// Draws the names of families in their own letters; those of symbols tell their names first. An item's data is the
 /// FontVariation to draw with.

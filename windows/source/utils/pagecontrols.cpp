@@ -105,27 +105,71 @@ const PageSizeEntry kPageSizes[7] = {{"A3", 842, 1191},
                                      {"Legal", 612, 1008},
                                      {"US Letter", 612, 792}};
 
+static constexpr char kResized[] = "ResizePageDialog/init%1";  // what is remembered of it
+
 // Begins with the size that the pages have now, and in the user's unit.
-PageSizeControls::PageSizeControls(CDialog& dialog)
-    : dialog_(dialog), choice_(CurrentSize), units_(GetTalvekPreferences().GetUnitIndex()), shownUnits_(units_) {
+PageSizeControls::PageSizeControls(CDialog& dialog, QSizeF now)
+    : dialog_(dialog), now_(now), choice_(CurrentSize), units_(GetTalvekPreferences().GetUnitIndex()) {
   const QLocale locale = QLocale::system();
   const bool letter = locale.territory() == QLocale::UnitedStates || locale.territory() == QLocale::Canada;
   standard_ = letter ? 6 : 1;
-  rememberIn(units_);
-  width_ = kPageSizes[standard_].width / kUnitNames[units_].points;
-  height_ = kPageSizes[standard_].height / kUnitNames[units_].points;
-  dialog.Bind("size", choice_, "choice");
-  dialog.Bind("standard", standard_, "size");
-  dialog.Bind("orientation", orientation_, "orientation");
-  dialog.Bind("units", units_, "units");
-  dialog.Bind("width", width_, "width");
-  dialog.Bind("height", height_, "height");
+  if (resizes()) {
+    beginResizing();
+  } else {
+    rememberIn(units_);
+    width_ = kPageSizes[standard_].width / unit().width();
+    height_ = kPageSizes[standard_].height / unit().height();
+  }
+  const auto key = [this](const char* name) { return resizes() ? nullptr : name; };
+  dialog.Bind("size", choice_, key("choice"));
+  dialog.Bind("standard", standard_, key("size"));
+  dialog.Bind("orientation", orientation_, key("orientation"));
+  dialog.Bind("units", units_, key("units"));
+  dialog.Bind("width", width_, key("width"));
+  dialog.Bind("height", height_, key("height"));
   for (const char* control : {"standard", "orientation"}) dialog.OnUser(control, [this] { chooseStandard(); });
   dialog.OnUser("units", [this] { changeUnit(); });
-  for (const char* control : {"width", "height"}) {
-    dialog.OnUser(control, [this] { dialog_.Item<QAbstractButton>("size.custom")->setChecked(true); });
-  }
+  for (const char* side : {"width", "height"}) dialog.OnUser(side, [this, side] { enterSide(side); });
+  shownUnit_ = unit();
   limit();
+}
+
+// How many points across and up.
+QSizeF PageSizeControls::unit() const {
+  if (resizes() && units_ == 0) return now_ / 100;
+  const double points = kUnitNames[units_ - resizes()].points;
+  return {points, points};
+}
+
+void PageSizeControls::beginResizing() {
+  const auto remembered = [](const char* key, int usual) {
+    return profile().value(QString(kResized).arg(key), usual).toInt();
+  };
+  HideCurrent();
+  dialog_.Item<QComboBox>("units")->insertItem(0, translated("percent"));
+  dialog_.Bind("tied", tied_);
+  dialog_.OnUser("tied", [this] { tie(); });
+  choice_ = remembered("CustomSize", 0) ? Custom : Standard;
+  standard_ = std::clamp(remembered("SizeIndex", standard_), 0, static_cast<int>(std::size(kPageSizes)) - 1);
+  orientation_ = remembered("Portrait", 1) ? 0 : 1;
+  units_ = std::clamp(remembered("UnitIndex", 0), 0, static_cast<int>(std::size(kUnitNames)));
+  width_ = std::max(remembered("Width", 10000), 1) / 100.0;
+  height_ = std::max(remembered("Height", 10000), 1) / 100.0;
+  tied_ = remembered("Constrain", 1) != 0;
+  ratio_ = height_ / width_;
+}
+
+void PageSizeControls::Remember() const {
+  const auto remember = [](const char* key, double value) {
+    profile().setValue(QString(kResized).arg(key), qRound(value));
+  };
+  remember("CustomSize", choice_ == Custom);
+  remember("SizeIndex", standard_);
+  remember("Portrait", orientation_ == 0);
+  remember("UnitIndex", units_);
+  remember("Width", 100 * width_);
+  remember("Height", 100 * height_);
+  remember("Constrain", tied_);
 }
 
 // What the profile remembers follows the user's unit.
@@ -144,8 +188,8 @@ void PageSizeControls::rememberIn(int units) {
 // The largest page that other programs show.
 void PageSizeControls::limit() {
   constexpr double kLargestPage = 14400;  // points
-  for (const char* control : {"width", "height"})
-    dialog_.Item<QDoubleSpinBox>(control)->setMaximum(kLargestPage / kUnitNames[units_].points);
+  dialog_.Item<QDoubleSpinBox>("width")->setMaximum(kLargestPage / unit().width());
+  dialog_.Item<QDoubleSpinBox>("height")->setMaximum(kLargestPage / unit().height());
 }
 
 void PageSizeControls::HideCurrent() {
@@ -158,24 +202,47 @@ void PageSizeControls::chooseStandard() {
   dialog_.Read();
   choice_ = Standard;
   const QSizeF size = GetSize();
-  width_ = size.width() / kUnitNames[units_].points;
-  height_ = size.height() / kUnitNames[units_].points;
+  width_ = size.width() / unit().width();
+  height_ = size.height() / unit().height();
+  ratio_ = height_ / width_;
   dialog_.Show();
 }
 
 void PageSizeControls::changeUnit() {
   dialog_.Read();
-  const double factor = kUnitNames[shownUnits_].points / kUnitNames[units_].points;
-  shownUnits_ = units_;
-  width_ *= factor;
-  height_ *= factor;
+  width_ *= shownUnit_.width() / unit().width();
+  height_ *= shownUnit_.height() / unit().height();
+  shownUnit_ = unit();
   limit();
+  dialog_.Show();
+  tie();
+}
+
+// What is being typed stays as it is.
+void PageSizeControls::enterSide(const char* side) {
+  auto *width = dialog_.Item<QDoubleSpinBox>("width"), *height = dialog_.Item<QDoubleSpinBox>("height");
+  dialog_.Item<QAbstractButton>("size.custom")->setChecked(true);
+  if (!resizes() || !dialog_.Item<QCheckBox>("tied")->isChecked()) {
+    ratio_ = height->value() / width->value();
+    return;
+  }
+  const bool across = dialog_.item(side) == width;
+  const QSignalBlocker quiet(across ? height : width);
+  across ? height->setValue(width->value() * ratio_) : width->setValue(height->value() / ratio_);
+}
+
+// In percent tied sides are equal: pages keep their proportions then.
+void PageSizeControls::tie() {
+  dialog_.Read();
+  if (tied_ && resizes() && units_ == 0) height_ = width_;
+  ratio_ = height_ / width_;
   dialog_.Show();
 }
 
 QSizeF PageSizeControls::GetSize() const {
   if (choice_ == CurrentSize) return {};
-  if (choice_ == Custom) return QSizeF(width_, height_) * kUnitNames[units_].points;
+  if (IsFactor()) return QSizeF(width_, height_) / 100;
+  if (choice_ == Custom) return {width_ * unit().width(), height_ * unit().height()};
   const PageSizeEntry& entry = kPageSizes[standard_];
   const QSizeF size(entry.width, entry.height);
   return orientation_ == 0 ? size : size.transposed();

@@ -65,24 +65,37 @@ class PageSizeControls {
  public:
   enum Choice { CurrentSize, Standard, Custom };
 
-  explicit PageSizeControls(CDialog& dialog);
+  /// For new pages, which can have the size of the current one; or for pages that have the size `now` and can get a
+  /// part of it, with their sides tied together. Their dialog has a box "tied".
+  explicit PageSizeControls(CDialog& dialog, QSizeF now = {});
 
   /// For dialogs without a page whose size could be taken.
   void HideCurrent();
 
-  /// In points; empty for the current size.
+  /// In points; empty for the current size. In percent it is a factor.
   QSizeF GetSize() const;
+  bool IsFactor() const { return choice_ == Custom && resizes() && units_ == 0; }
   bool IsUprightPaper() const { return choice_ == Standard && orientation_ == 0; }
+  /// Keeps the choices for the next pages that are resized.
+  void Remember() const;
 
  private:
+  bool resizes() const { return !now_.isEmpty(); }
+  QSizeF unit() const;
+  void beginResizing();
   void rememberIn(int units);
   void chooseStandard();
   void changeUnit();
+  void enterSide(const char* side);
+  void tie();
   void limit();
 
   CDialog& dialog_;
-  int choice_, standard_, orientation_ = 0, units_, shownUnits_;
-  double width_ = 0, height_ = 0;
+  const QSizeF now_;
+  int choice_, standard_, orientation_ = 0, units_;
+  QSizeF shownUnit_;
+  double width_ = 0, height_ = 0, ratio_ = 1;
+  bool tied_ = false;
 };
 
 class PagePlaceControls {

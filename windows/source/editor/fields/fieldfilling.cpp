@@ -207,6 +207,7 @@ void FieldFilling::Revert() {
 DocChange FieldFilling::extentOf(DKDict* widget) const {
   DKDoc* doc = GetActiveDKDoc();
   DocChange extent{DocChange::Values, -1, -1, {}, true};
+  extent.field = dkFieldGetName(widget);
   for (const DKDict* each : dkFieldGetWidgets(doc, widget)) {
     const int page = findPage(doc, each);
     if (page < 0) continue;

@@ -84,7 +84,7 @@ ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame
   Command(4695, &Me::OnResample, &Me::OnUpdateInsert);
   Command(40357, &Me::OnReduceSize, &Me::OnUpdateInsert);
   Command(4759, &Me::OnProperties, &Me::OnUpdateImage);
-  Command(3299, &Me::OnAttributes, &Me::OnUpdateImage);
+  for (const int id : {3299, 3300}) Command(id, &Me::OnAttributes, &Me::OnUpdateImage);
   CommandRange(40104, 40104, &Me::OnEdit, &Me::OnUpdateEdit);
   CommandRange(40106, 40106, &Me::OnEdit, &Me::OnUpdateEdit);
   Command(3238, &Me::OnNameImages, &Me::OnUpdateNameImages);

@@ -720,7 +720,6 @@ void ObjectTool::TransformEach(const char* name, const std::function<DKMatrix(co
     for (std::size_t i = 0; i < boxes.size() && !copy; ++i) {
       const DKMatrix move = dkPageFromShown(page, ofBoxes[i]);
       boxes[i].frame = dkQuadTransform(boxes[i].frame, move);
-      if (std::abs(move.b) + std::abs(move.c) > 1e-9) continue;  // annotations can't be turned
       for (DKDict* annot : boxes[i].annots) dkAnnotMove(annot, move);
     }
     return 0;

@@ -8,6 +8,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/pages/bookmarkspane.h"
+#include "editor/pages/croptool.h"
 #include "editor/pages/docdialogs.h"
 #include "editor/pages/docreports.h"
 #include "editor/pages/joinfilesdlg.h"
@@ -66,7 +67,7 @@ void crop(const QMarginsF& cut) {
             [&] { return CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()); });
 }
 
-// Asks whether and which pages to crop to a rectangle that was drawn on one, in points of the page as it is shown.
+// Asks which pages to crop to a rectangle that was drawn on one, in points of the page as it is shown.
 void cropToArea(int index, const QRectF& area) {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!CommandRouter::get().IsEnabled(kCrop)) return;
@@ -200,10 +201,11 @@ void PageCommands::OnRotatePages(int id) {
 }
 
 void PageCommands::OnResizePages() {
-  ResizePageDialog dialog(pageCount(), selection(), &frame());
+  const DKPage* page = frame().GetSevoView().GetCurrentDKPage();
+  ResizePageDialog dialog(pageCount(), selection(), {dkPageGetShownWidth(page), dkPageGetShownHeight(page)}, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   EditPagesSlowly("Resize Pages", currentPage(), "Unable To Resize Page/s", [&](VNKProgress* progress) {
-    return ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize(), dialog.contents, dialog.Turns(), progress);
+    return ResizePages(GetActiveDKDoc(), dialog.pages, dialog.GetSize(), dialog.GetKind(), dialog.contents, progress);
   });
 }
 
@@ -242,8 +244,9 @@ void PageCommands::OnAutoCrop() {
   AutoCropDialog dialog(pageCount(), selection(), &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   int cropped = 0;
-  EditPagesSlowly("Auto Crop", currentPage(), "Unable To Crop Page/s",
-                  [&](VNKProgress* progress) { return AutoCrop(GetActiveDKDoc(), dialog.pages, cropped, progress); });
+  EditPagesSlowly("Auto Crop", currentPage(), "Unable To Crop Page/s", [&](VNKProgress* progress) {
+    return AutoCrop(GetActiveDKDoc(), dialog.pages, dialog.mediaBox, cropped, progress);
+  });
   if (!cropped) SetStatusText(translated("Nothing was cropped: the pages are filled to their edges"));
 }
 
@@ -396,8 +399,7 @@ void AddPages(CMainFrame& frame) {
   frame.AddPane(new ThumbnailPane(frame), 40334);
   frame.AddPane(new BookmarksPane(frame), 3201);
   frame.AddTool({{3157, CTalvekSevoView::CropTool}},
-                std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around what is to stay of the page",
-                                           DK_PERM_ASSEMBLE, cropToArea));
+                std::make_unique<CropTool>(frame.GetSevoView(), frame.GetActiveDocument(), cropToArea));
   frame.AddCommands(std::make_unique<PageCommands>());
   frame.TakeDropped(
       "insert",

@@ -41,10 +41,19 @@ CSplitDoc::CSplitDoc(int pageCount, QWidget* parent) : CDialog("SplitDocument", 
   limitPageNumber(*this, "pages", nullptr, pageCount);
 }
 
-ResizePageDialog::ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent)
-    : PageRangeDialog("ResizePages", pageCount, selection, parent), size_(*this) {
-  size_.HideCurrent();
-  Bind("contents", contents, "initPageContents");
+ResizePageDialog::ResizePageDialog(int pageCount, const PageSelection& selection, QSizeF now, QWidget* parent)
+    : PageRangeDialog("ResizePages", pageCount, selection, parent), size_(*this, now) {
+  Bind("contents", contents, "ResizePageDialog/initPageContents");
+}
+
+DKNewSize ResizePageDialog::GetKind() const {
+  if (size_.IsFactor()) return DKNewSize::Factors;
+  return pages.size() > 1 && size_.IsUprightPaper() ? DKNewSize::Paper : DKNewSize::Points;
+}
+
+void ResizePageDialog::OnOK() {
+  size_.Remember();
+  PageRangeDialog::OnOK();
 }
 
 ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selection, QWidget* parent)

@@ -1,6 +1,7 @@
 // The dialogs of the Pages menu. They ask; the page commands act on the answers.
 #pragma once
 
+#include "dkd/document/dkpageresize.h"
 #include "utils/pagecontrols.h"
 
 struct DKDoc;
@@ -51,7 +52,10 @@ class PageSidesDialog : public PageRangeDialog {
 class AutoCropDialog : public PageRangeDialog {
  public:
   AutoCropDialog(int pageCount, const PageSelection& selection, QWidget* parent)
-      : PageRangeDialog("AutoCrop", pageCount, selection, parent) {}
+      : PageRangeDialog("AutoCrop", pageCount, selection, parent) {
+    Bind("mediaBox", mediaBox, "mediaBox");
+  }
+  bool mediaBox = false;  ///< it becomes as small, too
 };
 
 class CSplitDoc : public CDialog {
@@ -68,11 +72,15 @@ class RemoveCropDialog : public PageRangeDialog {
 
 class ResizePageDialog : public PageRangeDialog {
  public:
-  ResizePageDialog(int pageCount, const PageSelection& selection, QWidget* parent);
+  /// `now` is the size of the current page as it is shown.
+  ResizePageDialog(int pageCount, const PageSelection& selection, QSizeF now, QWidget* parent);
   bool contents = true;  ///< what lies on the pages grows with them
   QSizeF GetSize() const { return size_.GetSize(); }
-  /// Whether pages that lie get the size lying: among several, an upright paper size means the paper.
-  bool Turns() const { return pages.size() > 1 && size_.IsUprightPaper(); }
+  /// Among several pages an upright paper size means the paper: those that lie get it lying.
+  DKNewSize GetKind() const;
+
+ protected:
+  void OnOK() override;
 
  private:
   PageSizeControls size_;

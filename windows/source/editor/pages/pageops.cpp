@@ -5,7 +5,6 @@
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkguides.h"
-#include "dkd/document/dkpageresize.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -92,10 +91,10 @@ int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants) {
   });
 }
 
-int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool contents, bool turns,
+int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, DKNewSize kind, bool contents,
                 VNKProgress* progress) {
   return dkDocResizePages(doc, pages, size.width(), size.height(), contents ? DKResize::Contents : DKResize::Centred,
-                          progress, turns);
+                          progress, kind);
 }
 
 namespace {
@@ -162,14 +161,19 @@ int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margi
   return setInside(doc, pages, margins, &DKPage::cropBox, dkPageSetMarginRect);
 }
 
-int AutoCrop(DKDoc* doc, const std::vector<int>& pages, int& cropped, VNKProgress* progress) {
+int AutoCrop(DKDoc* doc, const std::vector<int>& pages, bool mediaBox, int& cropped, VNKProgress* progress) {
   return forPages(doc, pages, [&](DKPage* page) {
     const Rect box = dkPageVisibleBounds(page);
     // Scans fill their pages: those stay as they are.
-    if (box.width() >= 1 && box.height() >= 1 && !rectInsideTol(page->cropBox, box, 0.5)) {
-      dkPageSetCropBox(page, box);
-      ++cropped;
+    const bool crops = box.width() >= 1 && box.height() >= 1 && !rectInsideTol(page->cropBox, box, 0.5);
+    if (crops) dkPageSetCropBox(page, box);
+    const bool cuts = mediaBox && !rectInsideTol(page->mediaBox, page->cropBox, 0.01);
+    if (cuts) {
+      const Rect crop = page->cropBox;
+      dkPageSetMediaBox(page, crop);
+      dkPageSetCropBox(page, crop);
     }
+    cropped += crops || cuts;
     return progress && progress->Add(100.0 / static_cast<double>(pages.size())) ? VNK_CANCEL : 0;
   });
 }

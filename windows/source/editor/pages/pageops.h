@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "dkd/document/dkpageresize.h"
+
 struct DKDoc;
 struct DKPage;
 class VNKProgress;
@@ -23,7 +25,7 @@ int MovePages(DKDoc* doc, const std::vector<int>& pages, int target);
 /// Turns pages clockwise by quarters.
 int RotatePages(DKDoc* doc, const std::vector<int>& pages, int quadrants);
 /// Gives pages a size, as they are shown, with their contents or around them.
-int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, bool contents, bool turns,
+int ResizePages(DKDoc* doc, const std::vector<int>& pages, QSizeF size, DKNewSize kind, bool contents,
                 VNKProgress* progress);
 /// Cuts off the sides of pages, as they are shown. What would be left of a page is at least a point wide and high.
 int CropPages(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& cut);
@@ -32,8 +34,8 @@ QMarginsF GetCropInsets(const DKPage* page);
 /// Lines that show where the text of a page ends; nothing is cut off there.
 int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margins);
 QMarginsF GetMargins(const DKPage* page);
-/// Crops pages to what is on them; empty ones stay.
-int AutoCrop(DKDoc* doc, const std::vector<int>& pages, int& cropped, VNKProgress* progress);
+/// Crops pages to what is on them; empty ones stay. With their media box no program can bring back what was cut off.
+int AutoCrop(DKDoc* doc, const std::vector<int>& pages, bool mediaBox, int& cropped, VNKProgress* progress);
 int RemoveCrop(DKDoc* doc, const std::vector<int>& pages);
 
 /// Writes pages into one new file.

@@ -1,6 +1,7 @@
 #include "editor/text/paracommands.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "sevo/shell/help.h"
 #include "sevo/shell/mainframe.h"
@@ -19,6 +20,11 @@ constexpr int kBullets = 40041, kNumbers = 40042;
 constexpr int kIndent = 40044, kOutdent = 40045;
 constexpr int kFixedWidth = 3118, kFreeWidth = 3119, kWidthHelp = 40127;
 constexpr int kMoreLeading = 3274, kLessLeading = 3275;
+constexpr struct {
+  int command;
+  double lines;
+} kLineSpacings[] = {{1669, 1}, {1670, 1.5}, {1671, 2}};
+constexpr int kOtherSpacing = 3080;
 constexpr double kIndentStep = 18, kLeadingStep = 1;  // points
 constexpr double kLeastLeading = 1;
 
@@ -36,7 +42,9 @@ DKTLList listOf(int command) {
 ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
     : target_(frame, editor), spacing_(frame, target_), ruler_(frame, editor) {
   using Me = ParaCommands;
-  Command(4800, &Me::OnSpacing, &Me::OnUpdate);
+  for (const int id : {4800, kOtherSpacing}) Command(id, &Me::OnSpacing, &Me::OnUpdate);
+  for (const auto& each : kLineSpacings)
+    CommandRange(each.command, each.command, &Me::OnLineSpacing, &Me::OnUpdateLineSpacing);
   for (const auto& each : kAligns) CommandRange(each.command, each.command, &Me::OnAlign, &Me::OnUpdateAlign);
   CommandRange(kBullets, kNumbers, &Me::OnList, &Me::OnUpdateList);
   CommandRange(kIndent, kOutdent, &Me::OnIndent, &Me::OnUpdate);
@@ -83,6 +91,24 @@ void ParaCommands::OnLeading(int id) {
     first.last = first.first = range.begin();
     const double now = dkTLSelectGetParaFormat(first).leading.value_or(0);
     return dkTLSelectSetParaFormat(range, {.leading = std::max(now + by, kLeastLeading)});
+  });
+}
+
+static double linesOf(int command) {
+  return std::ranges::find(kLineSpacings, command, [](const auto& each) { return each.command; })->lines;
+}
+
+void ParaCommands::OnUpdateLineSpacing(CCmdUI& ui) {
+  const DKTLParaFormat& format = target_.GetFormat();
+  const double lines = format.leading.value_or(0) / std::max(target_.GetLineHeight(), kLeastLeading);
+  ui.SetCheck(format.leadingMode == DKTLLeading::Multiple && std::abs(lines - linesOf(ui.m_nID)) < 0.01);
+  OnUpdate(ui);
+}
+
+void ParaCommands::OnLineSpacing(int id) {
+  const double points = linesOf(id) * target_.GetLineHeight();
+  target_.Change("Line Spacing", [points](DKTLSelection& range) {
+    return dkTLSelectSetParaFormat(range, {.leading = points, .leadingMode = DKTLLeading::Multiple});
   });
 }
 

@@ -18,6 +18,8 @@ class ParaCommands : public CCmdTarget {
   void OnList(int id);
   void OnIndent(int id);
   void OnLeading(int id);
+  void OnLineSpacing(int id);
+  void OnUpdateLineSpacing(CCmdUI& ui);
   void OnHyphenate();
   void OnUpdateHyphenate(CCmdUI& ui);
   void OnLineWidth(int id);

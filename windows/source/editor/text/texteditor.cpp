@@ -668,6 +668,20 @@ void TextEditor::Type(const QString& text) {
   });
 }
 
+void TextEditor::InsertSign(const std::function<std::optional<DKFontCharUse>(bool vertical)>& take) {
+  EndTyping();
+  const bool first = fresh_;
+  if (first && !typeFirst(u"x")) return;  // there has to be a text that it can stand in
+  change("Insert Character", [&](DKTLSelection& at) {
+    if (first) at.first = dkTLStepLeft(*at.story, at.last);
+    const DKFont* font = at.story->styles[at.story->chars[dkTLFindModel(*at.story, at.begin())].style].font;
+    const std::optional<DKFontCharUse> sign = take(font && font->vertical());
+    if (!sign) return vnkErrorSet(VNK_NOT_AVAILABLE, "The font cannot be embedded");
+    return dkTLInsertSign(at, *sign);
+  });
+  EndRun();
+}
+
 int TextEditor::ChangeLetters(const char* name, const std::function<int(DKTLSelection&)>& edit) {
   int error = 0;
   Change(name, [&](DKTLSelection& range) {

@@ -18,6 +18,7 @@
 
 #include "dkd/edit/dkselcopy.h"
 #include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfontcodes.h"
 #include "editor/text/fontnote.h"
 #include "editor/text/oversetnote.h"
 #include "platform/command.h"
@@ -57,6 +58,10 @@ class TextEditor : public QObject, public CCmdTarget {
 
   bool OnKey(QKeyEvent& event);
   void Type(const QString& text);
+
+  /// Puts a sign of a font into the text, as a step for Undo of its own. `take` brings it into the document, and is
+  /// told whether lines go down there.
+  void InsertSign(const std::function<std::optional<DKFontCharUse>(bool vertical)>& take);
 
   /// The next key begins a new step for Undo.
   void EndRun() { run_ = false; }

@@ -9,6 +9,7 @@
 #include "corvan2/page/unreadable.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/charpalette.h"
 #include "editor/text/formatcommands.h"
 #include "editor/text/linktexttool.h"
 #include "editor/text/pagenumbers.h"
@@ -323,6 +324,7 @@ void AddText(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<PageNumberCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<SpellingCommands>(frame, tool.GetEditor()));
+  frame.AddCommands(std::make_unique<InsertCharDialog>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
   frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}, {4766, CTalvekSevoView::TextPlusTool}},
                 std::make_unique<TextPlusTool>(frame));

@@ -59,7 +59,7 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   const bool objects = onPage && permission && what.Has(DocChange::Look | DocChange::Text);
   if (!doc_ || (objects ? !MayEditPage(what.first) : permission && !MayEdit(permission))) return false;
   if (!what.typed && leaveEditingState && !leaveEditingState()) return false;
-  if (!signatures_->AllowEdit(permission, what.what)) return false;
+  if (!signatures_->AllowEdit(permission, what)) return false;
   if (what.Has(DocChange::PageList)) Q_EMIT PagesGoing();
 
   const std::uint64_t before = doc_->changes;

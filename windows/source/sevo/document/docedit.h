@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "dkd/visual/dkvisplaces.h"
+#include "global/ichar.h"
 #include "global/quad.h"
 
 struct DocChange {
@@ -26,6 +27,7 @@ struct DocChange {
   QRectF area = {};           ///< of one page, in points as it is shown, when no more of it was touched
   bool typed = false;         ///< by whoever is typing or drawing, who goes on with it
   bool atOnce = false;        ///< nothing outside the area looks different, and the next key waits for it
+  istr field = {};            ///< the name of the one whose value changes; signatures can lock some
 
   bool Has(int kinds) const { return (what & kinds) != 0; }
   /// What both have changed, one after the other.

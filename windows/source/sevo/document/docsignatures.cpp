@@ -92,17 +92,17 @@ bool DocSignatures::AreIntact() {
 }
 
 // Values and comments can be put behind the signed bytes, if the file takes an addition.
-bool DocSignatures::allow(int permission, int what) const {
-  const bool fills = permission == DK_PERM_FILL_FORMS && what == DocChange::Values;
-  const bool comments = permission == DK_PERM_ANNOTATE && what == DocChange::Annots;
+bool DocSignatures::allow(int permission, const DocChange& what) const {
+  const bool fills = permission == DK_PERM_FILL_FORMS && what.what == DocChange::Values;
+  const bool comments = permission == DK_PERM_ANNOTATE && what.what == DocChange::Annots;
   const auto allows = [&](const DKSignature& each) {
-    return !each.IsIntact() || (fills && each.mayFill) || (comments && each.mayComment);
+    return !each.IsIntact() || (fills && each.MayFill(what.field)) || (comments && each.mayComment);
   };
   return (fills || comments) && std::ranges::all_of(signatures_, allows) &&
          dkDocGetSignRoad(doc_, signatures_) == DKSignRoad::Append;
 }
 
-bool DocSignatures::AllowEdit(int permission, int what) {
+bool DocSignatures::AllowEdit(int permission, const DocChange& what) {
   if (!permission || !AreKept() || allow(permission, what)) return true;
   CMessageBox box(QMessageBox::Warning, translated("Editing this document will invalidate its signature."),
                   QMessageBox::NoButton);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "dkd/security/dksignature.h"
+#include "sevo/document/docedit.h"
 
 class QThread;
 class VNKSource;
@@ -34,9 +35,9 @@ class DocSignatures : public QObject {
   /// Whether signatures are there that an edit would break. Waits for the check.
   bool AreIntact();
 
-  /// Before an edit that needs this permission and changes this (DocChange::What): asks whether signatures may lose
-  /// their value, once for each opening. What they allow needs no question.
-  bool AllowEdit(int permission, int what = 0);
+  /// Before an edit that needs this permission and changes this: asks whether signatures may lose their value, once for
+  /// each opening. What they allow needs no question.
+  bool AllowEdit(int permission, const DocChange& what = {});
   /// Whether all edits were such as the signatures allow, so that a save may keep them.
   bool AreKept() { return !givenUp_ && AreIntact(); }
 
@@ -50,7 +51,7 @@ class DocSignatures : public QObject {
   void Checked();
 
  private:
-  bool allow(int permission, int what) const;
+  bool allow(int permission, const DocChange& what) const;
   void stop();
   void wait();
 

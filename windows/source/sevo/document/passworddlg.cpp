@@ -40,6 +40,7 @@ int fetch(const std::string& path, VNKProgress& progress, std::shared_ptr<VNKSou
   std::promise<std::shared_ptr<VNKSource>> read;
   std::future<std::shared_ptr<VNKSource>> result = read.get_future();
   std::thread([path, read = std::move(read)]() mutable {
+    vnkRemoveLeftovers(path);  // a file that a killed save was writing over is finished first
     std::shared_ptr<VNKSource> file;
     constexpr std::uint64_t kEnd = 1 << 16;  // of a large file, where the search for its parts begins
     if (VNKSource::Open(path, file) == 0)
@@ -62,7 +63,6 @@ int openWith(const QString& path, istrview password, QWidget* window, std::uniqu
   std::shared_ptr<VNKSource> source;
   if (const int error = fetch(path.toStdString(), progress.progress(), source)) return error;
   if (!source || IsImageFile(path)) return openPagesFile(path, password, doc);
-  vnkRemoveLeftovers(path.toStdString());
   if (const int error = dkDocOpenSource(std::move(source), password, doc)) return error;
   doc->path = path.toStdString();
   return 0;

@@ -34,6 +34,7 @@
 #include "utils/colourpicker.h"
 #include "utils/filedialogs.h"
 #include "utils/fontlist.h"
+#include "utils/glyphgrid.h"
 #include "utils/msgbox.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
@@ -121,6 +122,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
   CCustFontComboBox::Register();
+  GlyphGrid::Register();
   COriginButton::Register();
   CustomiseDialog::Register();
   router.SetGate(GetCommandGate, GetWorkModeMark);

@@ -18,4 +18,5 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddPortfolio);
   FEATURE(AddSigning);
   FEATURE(AddCompare);
+  FEATURE(AddTranslate);
 }

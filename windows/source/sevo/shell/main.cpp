@@ -8,6 +8,7 @@
 
 int main(int argc, char** argv) {
   vnkKeepMemory();
+  vnkReadyMemory();
   QApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
   QApplication application(argc, argv);
   QApplication::setApplicationName(kProductName);

@@ -214,7 +214,10 @@ void CTalvekSevoView::SetZoom(double zoom, int mode) {
     Q_EMIT PositionChanged();
     return;
   }
-  zoomTo(middle(), wanted);
+  // Whoever saw the whole page goes on at its top.
+  const QRect page = current_ < 0 ? QRect() : column_.page(current_).translated(-GetScrollPosition());
+  const bool whole = !page.isEmpty() && page.top() >= 0 && page.bottom() < viewport()->height();
+  zoomTo(whole ? QPoint(middle().x(), page.top()) : middle(), wanted);
   if (isFitted()) alignSideways();
 }
 

@@ -1,4 +1,4 @@
-#include "talvek3/writers/xmltext.h"
+#include "global/xmltext.h"
 
 namespace {
 

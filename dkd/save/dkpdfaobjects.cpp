@@ -1,0 +1,164 @@
+// What the standard for archives forbids in single objects, wherever they stand: actions that run something, pictures
+// that come from elsewhere, what only printers read, codings that nobody may need a licence for.
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "dkd/document/dkdocwalk.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dkpdfarun.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+
+namespace {
+
+constexpr std::uint32_t kLargestDict = 4095, kLargestArray = 8191;  // of part 1
+constexpr std::int64_t kLargestInteger = 2147483647;
+constexpr int kTooLarge = 90;  // the error for dictionaries
+
+template <std::size_t Count>
+bool isOneOf(DKName name, const char* const (&names)[Count]) {
+  return name && std::ranges::any_of(names, [name](const char* each) { return name->view() == each; });
+}
+
+constexpr const char* kIntents[] = {"RelativeColorimetric", "AbsoluteColorimetric", "Perceptual", "Saturation"};
+constexpr const char* kBlends[] = {"Normal",    "Compatible", "Multiply",   "Screen",    "Overlay",   "Darken",
+                                   "Lighten",   "ColorDodge", "ColorBurn",  "HardLight", "SoftLight", "Difference",
+                                   "Exclusion", "Hue",        "Saturation", "Color",     "Luminosity"};
+constexpr const char* kRunning[] = {"Launch",     "Sound",    "Movie",       "ResetForm",   "ImportData",
+                                    "JavaScript", "Hide",     "SetOCGState", "Rendition",   "Trans",
+                                    "GoTo3DView", "SetState", "NOP",         "SetOCGState", "RichMediaExecute"};
+constexpr const char* kTurns[] = {"NextPage", "PrevPage", "FirstPage", "LastPage"};
+
+class Objects {
+ public:
+  explicit Objects(DKPDFARun& run) : run_(run), doc_(run.doc) {}
+
+  int Run() {
+    const int error = dkDocForEachContainer(
+        doc_, [this](const DKObj& container) { convert(container); }, run_.progress);
+    return error ? error : refused_;
+  }
+
+ private:
+  void convert(const DKObj& container) {
+    if (container.type == DKType::Array) {
+      for (std::uint32_t i = 0; i < container.array->count; ++i) mendValue(container.array->items[i]);
+      if (run_.part == 1 && container.array->count > kLargestArray)
+        refused_ = run_.Refuse(-1, u"a list is longer than the standard allows");
+      return;
+    }
+    DKDict* dict = container.asDict();
+    if (run_.part == 1 && dict->count > kLargestDict)
+      refused_ = vnkErrorSet(kTooLarge, "Cannot convert to PDF/A, dict contains > 4095 items");
+    for (std::uint32_t i = 0; i < dict->count; ++i) mendValue(dict->entries[i].value);
+    cleanActions(dict);
+    if (DKDict* states = dkDictGetDict(dict, DKN.ExtGState)) {
+      for (const DKDictEntry& entry : *states) cleanState(dkDocResolve(doc_, entry.value).asDict());
+    }
+    if (dict != doc_->catalog) dkDictRemove(dict, DKN.Metadata);
+    dkDictRemove(dict, DKN.PieceInfo);
+    if (container.type == DKType::Stream) convertStream(container.stream);
+  }
+
+  void mendValue(DKObj& value) {
+    run_.inks |= value.isName(DKN.DeviceCMYK);
+    if (value.type == DKType::Int && std::abs(value.integer) > kLargestInteger)
+      value = DKObj(value.integer < 0 ? -kLargestInteger : kLargestInteger);
+    if (value.type == DKType::Real && run_.part == 1) value.real = std::clamp(value.real, -32767.0, 32767.0);
+    const std::size_t most = run_.part == 1 ? 65535 : 32767;
+    if (value.type == DKType::String && value.string->length > most)
+      value =
+          DKObj(dkStringCreate(doc_->pool, value.string->view().substr(0, most & ~std::size_t{1}), value.string->hex));
+  }
+
+  // ---- Actions
+
+  bool isForbidden(const DKDict* action) const {
+    const DKName kind = dkDictGetName(action, DKN.S);
+    static const DKName kNamed = dkNameCreate("Named"), kEmbedded = dkNameCreate("GoToE");
+    if (kind == kNamed) return !isOneOf(dkDictGetName(action, DKN.N), kTurns);
+    return isOneOf(kind, kRunning) || (kind == kEmbedded && run_.part == 1);
+  }
+
+  void cleanActions(DKDict* dict) {
+    static const DKName kAction = dkNameCreate("PA");
+    for (const DKName key : {DKN.A, DKN.OpenAction, DKN.Next, kAction}) {
+      const DKObj value = dkDictGet(dict, key);
+      if (value.type == DKType::Dict && isForbidden(value.dict)) {
+        dkDictRemove(dict, key);
+        run_.Note(DKPDFAChange::LeftOut, -1, u"action");
+      } else if (value.type == DKType::Array && key == DKN.Next) {
+        for (std::uint32_t i = value.array->count; i-- > 0;) {
+          if (isForbidden(dkArrayGet(value.array, i).asDict())) dkArrayDelete(value.array, i);
+        }
+      }
+    }
+    if (dkDictGet(dict, DKN.AA).type == DKType::Dict) dkDictRemove(dict, DKN.AA);
+  }
+
+  // ---- Drawing
+
+  void cleanState(DKDict* state) {
+    static const DKName kHalftonePhase = dkNameCreate("HTP"), kHalftone = dkNameCreate("HT");
+    if (!state) return;
+    dkDictRemove(state, DKN.TR);
+    if (!dkDictGet(state, DKN.TR2).isName(DKN.Default)) dkDictRemove(state, DKN.TR2);
+    dkDictRemove(state, kHalftonePhase);
+    dkDictRemove(state, kHalftone);
+    if (dkDictFind(state, DKN.RI) && !isOneOf(dkDictGetName(state, DKN.RI), kIntents)) dkDictRemove(state, DKN.RI);
+    const DKObj blend = dkDictGet(state, DKN.BM);
+    if (blend.type == DKType::Array) {  // the first one that a reader knows
+      DKName known = DKN.Normal;
+      for (std::uint32_t i = blend.array->count; i-- > 0;) {
+        const DKName each = dkArrayGet(blend.array, i).asName();
+        if (isOneOf(each, kBlends)) known = each;
+      }
+      dkDictPut(state, DKN.BM, DKObj(known));
+    } else if (!blend.isNull() && !isOneOf(blend.asName(), kBlends)) {
+      dkDictPut(state, DKN.BM, DKObj(DKN.Normal));
+    }
+  }
+
+  void convertStream(DKStream* stream) {
+    DKDict* dict = stream->dict;
+    static const DKName kFileKeys[] = {dkNameCreate("FFilter"), dkNameCreate("FDecodeParms"), DKN.F};
+    for (const DKName key : kFileKeys) dkDictRemove(dict, key);
+    const DKName kind = dkDictGetName(dict, DKN.Subtype);
+    if (kind == DKN.Image) {
+      static const DKName kElsewhere[] = {dkNameCreate("Alternates"), dkNameCreate("OPI"), DKN.Interpolate};
+      for (const DKName key : kElsewhere) dkDictRemove(dict, key);
+      if (dkDictFind(dict, DKN.Intent) && !isOneOf(dkDictGetName(dict, DKN.Intent), kIntents))
+        dkDictRemove(dict, DKN.Intent);
+      if (dkDictGet(dict, DKN.ImageMask).asBool()) dkDictPut(dict, DKN.BitsPerComponent, DKObj(1));
+    } else if (kind == DKN.Form) {
+      static const DKName kScripts[] = {dkNameCreate("OPI"), DKN.PS, dkNameCreate("Subtype2"), dkNameCreate("Ref")};
+      for (const DKName key : kScripts) dkDictRemove(dict, key);
+    }
+    const std::vector<DKFilterStep> steps = dkStreamFilters(dict);
+    const auto isForbiddenFilter = [](const DKFilterStep& step) {
+      return step.name == DKN.LZWDecode || step.name == DKN.Crypt;
+    };
+    if (std::ranges::none_of(steps, isForbiddenFilter)) return;
+    DKStreamData data;
+    if (dkStreamDecode(stream, data) != 0) return;
+    const DKName image = data.imageFilter;
+    DKDict* parameters = image && data.imageParameters ? dkDictCopy(doc_, doc_->pool, data.imageParameters) : nullptr;
+    dkStreamSetContent(stream, data.bytes, !image);
+    if (!image) return;
+    dkDictPut(dict, DKN.Filter, DKObj(image));
+    if (parameters) dkDictPut(dict, DKN.DecodeParms, DKObj(parameters));
+  }
+
+  DKPDFARun& run_;
+  DKDoc* doc_;
+  int refused_ = 0;
+};
+
+}  // namespace
+
+int dkPDFAConvertObjects(DKPDFARun& run) {
+  return Objects(run).Run();
+}

@@ -1,0 +1,40 @@
+// The steps of a conversion to PDF/A, in the order in which they are done, and what they have in common.
+#pragma once
+
+#include <map>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/save/dkpdfa.h"
+
+/// What texts show in a font.
+struct DKPDFAShown {
+  std::map<std::uint32_t, int> visible, hidden;  ///< codes with how many bytes they have
+  int page = -1;                                 ///< the first one with such a text
+};
+
+struct DKPDFARun {
+  DKDoc* doc;
+  DKPDFALevel level;
+  int part;
+  bool unicode;                 ///< all text needs characters
+  const std::set<int>* edited;  ///< nullptr: everything may change
+  std::vector<DKPDFAChange>& changes;
+  VNKProgress* progress;
+  std::map<DKDict*, DKPDFAShown> fonts = {};
+  std::set<DKDict*> resources = {};  ///< of all that is drawn
+  bool inks = false;                 ///< something is coloured by amounts of printing inks
+
+  void Note(DKPDFAChange::Kind kind, int page, istr what) { changes.push_back({kind, page, std::move(what)}); }
+  /// Why there can't be a file.
+  int Refuse(int page, istr what);
+};
+
+/// Comments and form fields: kinds, flags, looks, actions.
+int dkPDFAConvertAnnots(DKPDFARun& run);
+/// Goes through all that is drawn: mends operators, takes what nothing uses out of resources, and notes what fonts
+/// show.
+int dkPDFAConvertContent(DKPDFARun& run);
+/// Actions, pictures, graphics states, streams, numbers.
+int dkPDFAConvertObjects(DKPDFARun& run);
+/// Layers, attachments, scripts, colours, metadata.
+int dkPDFAConvertCatalog(DKPDFARun& run);

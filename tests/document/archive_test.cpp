@@ -1,0 +1,98 @@
+// Files for archives, and metadata that say the same as the document information.
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkmetadata.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/save/dkpdfa.h"
+#include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+constexpr char kPacket[] =
+    "<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?><x:xmpmeta xmlns:x='adobe:ns:meta/'>"
+    "<q:RDF xmlns:q='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+    "<q:Description q:about='' xmlns:p='http://ns.adobe.com/pdf/1.3/' p:Producer='Old &amp; slow'  p:PDFVersion = "
+    "'1.4' "
+    "xmlns:d='http://purl.org/dc/elements/1.1/'><!-- <d:title> -->"
+    "<d:title><q:Alt><q:li xml:lang='de'>Alt</q:li><q:li xml:lang='x-default'>Old</q:li></q:Alt></d:title>"
+    "<d:creator><q:Seq><q:li>A</q:li><q:li>B</q:li></q:Seq></d:creator><d:rights><q:Alt><q:li "
+    "xml:lang='x-default'>Mine</q:li></q:Alt></d:rights></q:Description></q:RDF></x:xmpmeta><?xpacket end='w'?>";
+
+std::unique_ptr<DKDoc> open(const std::string& metadata, const std::string& catalog = "",
+                            const std::string& content = "") {
+  PdfBuilder pdf = PdfBuilder::Page(content);
+  const int stream = pdf.AddStream("/Type/Metadata/Subtype/XML", metadata);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Metadata " + std::to_string(stream) + " 0 R" + catalog + ">>");
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  return doc;
+}
+
+std::string metadataOf(DKDoc* doc) {
+  DKStreamData data;
+  EXPECT_EQ(dkStreamDecode(dkDictGet(doc->catalog, DKN.Metadata).asStream(), data), 0);
+  return data.bytes;
+}
+
+}  // namespace
+
+TEST(Metadata, FollowTheDocumentInformationAndKeepAllElse) {
+  const auto doc = open(kPacket);
+  dkDocSetInfo(doc.get(), "Title", u"New <1>");
+  dkDocSetInfo(doc.get(), "Author", u"");
+  dkDocSetInfo(doc.get(), "Producer", u"Fast");
+  dkDocSetInfo(doc.get(), "Keywords", u"k");
+  dkDocUpdateMetadata(doc.get());
+  const std::string changed = metadataOf(doc.get());
+  const auto has = [&](const char* text) { return changed.find(text) != std::string::npos; };
+  EXPECT_TRUE(has("<d:title><q:Alt><q:li xml:lang=\"x-default\">New &lt;1&gt;</q:li></q:Alt></d:title>"));
+  EXPECT_TRUE(has("p:Producer='Fast'  p:PDFVersion = '1.4' "));
+  EXPECT_TRUE(has("<!-- <d:title> --><d:title>"));
+  EXPECT_TRUE(has("<pdf:Keywords>k</pdf:Keywords>"));
+  EXPECT_FALSE(has("creator"));
+  dkDocUpdateMetadata(doc.get());
+  EXPECT_EQ(metadataOf(doc.get()), changed);
+}
+
+TEST(Metadata, AreLeftAloneWhereTheyAgreeOrAreNoXML) {
+  for (const std::string& packet : {std::string(kPacket), std::string("<a><b></a>"), std::string("no XML <")}) {
+    const auto doc = open(packet);
+    if (packet == kPacket) dkDocSetInfo(doc.get(), "Title", u"Old");
+    dkDocUpdateMetadata(doc.get());
+    EXPECT_EQ(metadataOf(doc.get()), packet);
+  }
+}
+
+TEST(Archive, ACopyClaimsItsLevelAndTheDocumentStaysAsItIs) {
+  const TempFolder folder;
+  for (const DKPDFALevel level : {DKPDFALevel::A1b, DKPDFALevel::A2u, DKPDFALevel::A3b}) {
+    const auto doc = open(kPacket, "/AA<<>>/Names<</JavaScript<<>>>>", "0 0 0 1 k 0 0 9 9 re f 1 2 nonsense Q");
+    const std::string path = folder.file("a.pdf");
+    std::vector<DKPDFAChange> changes;
+    ASSERT_EQ(dkDocSavePDFA(doc.get(), path, level, changes, nullptr), 0);
+    EXPECT_FALSE(dkDocIsModified(doc.get()));
+    EXPECT_NE(dkDictFind(doc->catalog, DKN.AA), nullptr);
+    ASSERT_EQ(changes.size(), 1u);
+    EXPECT_EQ(changes[0].what, u"script");
+
+    std::unique_ptr<DKDoc> saved;
+    ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+    EXPECT_EQ(dkDocGetPDFALevel(saved.get()), level);
+    EXPECT_TRUE(dkDocIsPDFA(saved.get()));
+    EXPECT_EQ(saved->xref.inStream, level != DKPDFALevel::A1b);
+    EXPECT_EQ(dkDictFind(saved->catalog, DKN.AA), nullptr);
+    const DKPage* page = dkDocGetPage(saved.get(), 0);
+    EXPECT_NE(dkDictFind(dkDictGetDict(page->resources, DKN.ColorSpace), DKN.DefaultCMYK), nullptr);
+    EXPECT_NE(metadataOf(saved.get()).find("Mine"), std::string::npos);
+    DKStreamData content;
+    ASSERT_EQ(dkStreamDecode(dkDictGet(page->dict, DKN.Contents).asStream(), content), 0);
+    EXPECT_EQ(content.bytes.find("nonsense"), std::string::npos);
+    EXPECT_EQ(content.bytes.find('Q'), std::string::npos);
+  }
+}
