@@ -18,5 +18,6 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
   FEATURE(AddSigning);
+  FEATURE(AddCompare);
   FEATURE(AddTranslate);
 }
