@@ -11,6 +11,7 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddObjects);
   FEATURE(AddText);
   FEATURE(AddFind);
+  FEATURE(AddFonts);
   FEATURE(AddFields);
   FEATURE(AddLinks);
   FEATURE(AddExport);
@@ -18,5 +19,6 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
   FEATURE(AddSigning);
+  FEATURE(AddCompare);
   FEATURE(AddTranslate);
 }
