@@ -4,6 +4,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "editor/fonts/fontencoding.h"
+#include "editor/fonts/fontreplace.h"
 #include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -65,4 +66,6 @@ class FontCommands : public CCmdTarget {
 
 void AddFonts(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FontCommands>(frame));
+  frame.AddCommands(std::make_unique<FindRepFontDlg>(frame));
+  frame.AddCommands(std::make_unique<FindRepFontSizeDlg>(frame));
 }

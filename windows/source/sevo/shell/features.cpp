@@ -16,8 +16,10 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddLinks);
   FEATURE(AddExport);
   FEATURE(AddScan);
+  FEATURE(AddArchive);
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
   FEATURE(AddSigning);
+  FEATURE(AddCompare);
   FEATURE(AddTranslate);
 }
