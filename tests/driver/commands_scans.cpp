@@ -2,8 +2,11 @@
 #include <cstdio>
 
 #include "corvan2/doc/vnkrecognise.h"
+#include "corvan2/flow/stories.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkimagepage.h"
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -24,6 +27,15 @@ int recognise(DKDoc* doc, const Options&, const Words& words) {
   for (int i = pages.first; i <= pages.last; ++i) recognition.pages.push_back(i);
   if (const int error = vnkDocRecognise(doc, recognition, nullptr)) return error;
   std::printf("%d pages recognised, %zu refused\n", recognition.recognised, recognition.refused.size());
+  return dkDocSave(doc, words[1]);
+}
+
+int correct(DKDoc* doc, const Options&, const Words& words) {
+  dkDocSetOCRCorrectionMode(doc, true);
+  DKTLSelection word;
+  if (const int error = selectWords(doc, words, word)) return error;
+  const auto type = [&](DKTLStory&) { return dkTLInsertText(word, utf8toistr(words[4])); };
+  if (const int error = vnkChangeStory(*word.story, type)) return error;
   return dkDocSave(doc, words[1]);
 }
 
@@ -52,6 +64,7 @@ int scan(DKDoc*, const Options&, const Words& words) {
   return run.Finish();
 }
 
+const DriverCommand kCorrect("correct IN OUT PAGE WORD NEW", 5, 5, correct);
 const DriverCommand kScan("scan OUT DEVICE flatbed|feeder|automatic [PAGES]", 3, 4, scan, false);
 const DriverCommand kRecognise("ocr IN OUT LANGUAGE searchable [FIRST [LAST]]", 4, 6, recognise);
 
