@@ -223,6 +223,7 @@ bool VNKSource::copyAside(int copy) {
 bool VNKSource::CopyTo(VNKOutput& out, std::uint64_t offset, std::uint64_t length) {
   if (offset > size_ || length > size_ - offset) return false;
   if (whole_) return whole_->CopyTo(out, offset, length) || (failed_ = true, false);
+  if (out.TakeLater(shared_from_this(), offset, length)) return true;
   std::vector<unsigned char> copied;
   for (std::uint64_t size; length > 0; offset += size, length -= size) {
     size = std::min(length, kCopied);

@@ -280,11 +280,13 @@ TalvekPreferences& GetTalvekPreferences() {
 
 bool ApplyPreferences(const TalvekPreferences& before, const TalvekPreferences& now) {
   for (const Key& key : kKeys) {
-    if (key.engine) dkSettings().*key.engine = now.*std::get<bool P::*>(key.field);
+    if (!key.engine) continue;
+    const bool reads = key.engine != &DKSettings::savePDF14;
+    dkSettings().*key.engine = now.*std::get<bool P::*>(key.field) && !(now.diagnostic && reads);
   }
   dkSettings().userStampFolder = GetUserStampsFolder();
   const auto detects = [](const P& record) {
-    return std::tuple(record.detectTabs, record.detectBold, record.detectUnderlines);
+    return std::tuple(record.detectTabs, record.detectBold, record.detectUnderlines, record.diagnostic);
   };
   return detects(before) != detects(now);
 }

@@ -15,7 +15,7 @@ struct ChangeColour {
 
 struct TalvekPreferences : ExportSettings {
   // Editing, display and spelling
-  std::string language = "en_GB";  ///< a code of the spelling languages; "VELNO" when none was chosen yet
+  std::string language = "VELNO";  ///< a code of the spelling languages; "VELNO" for that of the desktop
   std::string rulerUnits = "Centimeters", paraUnits = "Millimeters";  ///< names of kUnitNames
   bool hyphenation = true, ignoreNumbers = true, ignoreUppercase = true, ignoreNonLatin = true;
   bool smartQuotes = true, showInvisibles = false, showChanges = false, showTextPopups = true;
@@ -40,6 +40,7 @@ struct TalvekPreferences : ExportSettings {
   int defaultZoom = 1;  ///< 0 actual size, 1 fit page, 2 fit width, 4 fit visible
   bool overrideOpenAction = false;
   int batchPages = 150, updateCheck = 0;
+  bool diagnostic = false;  ///< until the program ends: text is read as the file has it, without what was detected
   std::string transXMLConfig = "transXML.cfg", transTextConfig = "transText.cfg";
 
   /// The file as it was read: sections and keys of others stay in it.

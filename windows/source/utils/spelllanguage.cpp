@@ -1,5 +1,6 @@
 #include "utils/spelllanguage.h"
 
+#include <QLocale>
 #include <algorithm>
 
 #include "dkd/document/dkdoc.h"
@@ -48,7 +49,9 @@ QString GetSpellPackage(const SpellLanguage& language) {
 
 int GetSpellLanguageIndex() {
   const SpellLanguage* language = findLanguage(GetTalvekPreferences().language);
-  return language ? static_cast<int>(language - kSpellLanguages) : 0;
+  if (!language) language = findLanguage(QLocale::system().name().toStdString());
+  if (!language) language = findLanguage("en_GB");
+  return static_cast<int>(language - kSpellLanguages);
 }
 
 void SetHyphenationDictionary(DKDoc* doc) {

@@ -47,7 +47,7 @@ constexpr SpellLanguage kSpellLanguages[] = {{"ar", "", "Arabic"},
 bool SpellerAvailable(const SpellLanguage& language);
 QString GetSpellPackage(const SpellLanguage& language);
 
-/// The one of the preferences; the first one when that is unknown.
+/// The one of the preferences, else that of the desktop.
 int GetSpellLanguageIndex();
 
 /// Has the engine part words as the document's language wants it, else as the one of the preferences. Texts that are

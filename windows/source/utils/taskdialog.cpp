@@ -79,6 +79,10 @@ void askEverythingAgain() {
   profile().remove(kSection);
 }
 
+bool hasRememberedAnswers() {
+  return std::ranges::any_of(profile().allKeys(), [](const QString& key) { return key.startsWith(kSection + u'/'); });
+}
+
 bool showTextProblemsTaskDlg(QWidget* parent) {
   constexpr int kSave = 6, kView = 7;
   return runTaskDialog(

@@ -19,6 +19,7 @@ int runTaskDialog(QWidget* parent, const char* key, const QString& question, con
                   const std::vector<TaskChoice>& choices);
 /// Forgets all answers that were remembered.
 void askEverythingAgain();
+bool hasRememberedAnswers();
 
 /// Asked before a save that would hide text. Whether to look at it first.
 bool showTextProblemsTaskDlg(QWidget* parent);

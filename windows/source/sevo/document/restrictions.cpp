@@ -62,6 +62,11 @@ bool DovraRestrictions::IsSet(const char* element) const {
   return text.toInt() != 0 || text.compare(u"true", Qt::CaseInsensitive) == 0;
 }
 
+bool DovraRestrictions::HasFeatureLevel(int level) const {
+  const QString named = GetText("FeatureLevel");
+  return named.isEmpty() || named.toInt() >= level;
+}
+
 const ezxml* DovraRestrictions::GetAttributesDefinition() const {
   return ezxml_child(root_.get(), "Attributes");
 }

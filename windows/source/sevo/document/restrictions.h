@@ -37,6 +37,8 @@ class DovraRestrictions {
   QString GetText(const char* element) const;
   /// Whether an element says "true" or a number other than 0.
   bool IsSet(const char* element) const;
+  /// What an edition lets people set; without such an element all of it.
+  bool HasFeatureLevel(int level) const;
   /// The attributes that people can give to pages and areas, see attributesdlg.h; nullptr when there are none.
   const ezxml* GetAttributesDefinition() const;
 

@@ -11,6 +11,7 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddObjects);
   FEATURE(AddText);
   FEATURE(AddFind);
+  FEATURE(AddFonts);
   FEATURE(AddFields);
   FEATURE(AddLinks);
   FEATURE(AddExport);

@@ -1,6 +1,8 @@
 #include "sevo/shell/prefssheet.h"
 
 #include <QCheckBox>
+#include <QDesktopServices>
+#include <QUrl>
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
@@ -8,6 +10,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dksecurity.h"
+#include "global/vnkfile.h"
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/languages.h"
@@ -20,6 +23,7 @@
 #include "utils/pagecontrols.h"
 #include "utils/prefs.h"
 #include "utils/spelllanguage.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
@@ -34,7 +38,12 @@ class AppearancePage : public CPropertyPage {
       Item<QComboBox>("language")->addItem(QString::fromUtf8(language->nativeName), language->code);
     }
     for (const char* control : {"language", "languageLabel"}) item(control)->setVisible(languages.size() > 1);
+    OnUser("askAgain", [this] {
+      askEverythingAgain();
+      Enable({"askAgain"}, false);
+    });
   }
+  void OnInitDialog() override { Enable({"askAgain"}, hasRememberedAnswers()); }
   void OnApply() override {
     SetChosenLooks(static_cast<Looks>(looks_));
     const QString code = Item<QComboBox>("language")->itemData(language_).toString();
@@ -61,12 +70,21 @@ class EditingPage : public CPropertyPage {
     Bind("detectTabs", preferences.detectTabs);
     Bind("detectLines", preferences.detectUnderlines);
     Bind("croppedText", preferences.includeCroppedText);
+    Bind("diagnostic", preferences.diagnostic);
+    Bind("pasteFormats", pasteFormats_);
+    Bind("smoothLines", preferences.smoothLines);
     Bind("stamps", stamps_);
+    OnUser("diagnostic", [this] { enableDetecting(); });
+    OnUser("log", [] { QDesktopServices::openUrl(QUrl::fromLocalFile(QString::fromStdString(vnkLogGetPath()))); });
     OnUser("showChanges", [this] { enableColour(); });
     OnUser("browse", [this] { chooseStamps(); });
   }
-  void OnInitDialog() override { enableColour(); }
+  void OnInitDialog() override {
+    enableColour();
+    enableDetecting();
+  }
   bool OnOK() override {
+    preferences_.pasteWithFormatting = pasteFormats_;
     preferences_.rulerUnits = kUnitNames[units_].name;
     if (stamps_.toStdString() != GetUserStampsFolder()) preferences_.stampsFolder = stamps_.toStdString();
     return true;
@@ -74,6 +92,14 @@ class EditingPage : public CPropertyPage {
 
  private:
   void enableColour() { Enable({"changeColour"}, Item<QCheckBox>("showChanges")->isChecked()); }
+
+  // Editions can keep all of that to themselves.
+  void enableDetecting() {
+    const bool open = GetRestrictions().HasFeatureLevel(3), raw = Item<QCheckBox>("diagnostic")->isChecked();
+    Enable({"smoothLines", "diagnostic"}, open);
+    Enable({"detectBold", "detectTabs", "detectLines", "croppedText"}, open && !raw);
+    Enable({"log"}, open && raw && !vnkLogGetPath().empty());
+  }
 
   void chooseStamps() {
     const QString folder =
@@ -86,6 +112,7 @@ class EditingPage : public CPropertyPage {
 
   TalvekPreferences& preferences_;
   int units_;
+  bool pasteFormats_ = preferences_.pasteWithFormatting != 0;
   QString stamps_ = QString::fromStdString(GetUserStampsFolder());
 };
 
@@ -128,6 +155,7 @@ class SavingPage : public CPropertyPage {
     Bind("minutes", preferences.autoSaveInterval);
     Bind("pdf14", preferences.savePDF14);
     Bind("overset", preferences.checkForOverset);
+    Bind("layoutInfo", preferences.addDovraInfo);
     item("overset")->setHidden(GetRestrictions().IsDisabled("OnFlightCheck"));
   }
   void OnApply() override { setUserName(name_); }
@@ -216,6 +244,13 @@ class LoadingPage : public CPropertyPage {
   int shownView_ = 0, shownZoom_ = 0, shownPage_ = 1;
 };
 
+// The document is measured in it by whoever opens it next. That alone is no reason to save it.
+void storeUnit(DKDoc* doc, const std::string& name) {
+  DKDocOptions options = dkDocReadOptions(doc);
+  options.displayUnits = name;
+  dkDocWriteOptions(doc, options);
+}
+
 }  // namespace
 
 // Pages bind to a copy, so that nothing counts before all of them agree.
@@ -237,6 +272,7 @@ void ShowPreferences(CMainFrame& frame, const QString& first) {
   if (doc) SetHyphenationDictionary(doc);
   if (dkSettings().hyphenation != patterns || now.hyphenation != before.hyphenation)
     Q_EMIT GetWishes().HyphenationChanged();
+  if (doc && now.rulerUnits != before.rulerUnits) storeUnit(doc, now.rulerUnits);
   frame.UpdateDocumentIndicators();
   frame.GetSevoView().Redraw();
   // Windows that are opened now begin with them.

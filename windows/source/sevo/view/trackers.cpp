@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkguides.h"
 #include "sevo/view/view.h"
+#include "utils/prefs.h"
 
 namespace {
 
@@ -25,9 +26,14 @@ QPointF straightened(QPointF from, QPointF to, bool square) {
   return from + QPointF(std::cos(angle), std::sin(angle)) * length;
 }
 
-// Runs through the middles of the lines between the points, so that it has no corners.
+// Runs through the middles of the lines between the points, so that it has no corners, unless the user wants it as it
+// was drawn.
 QPainterPath smooth(const std::vector<QPointF>& points) {
   QPainterPath path(points.front());
+  if (!GetTalvekPreferences().smoothLines) {
+    for (const QPointF& point : points) path.lineTo(point);
+    return path;
+  }
   for (std::size_t i = 1; i + 1 < points.size(); ++i)
     path.quadTo(points[i], i + 2 < points.size() ? (points[i] + points[i + 1]) / 2 : points[i + 1]);
   if (points.size() == 2) path.lineTo(points[1]);
