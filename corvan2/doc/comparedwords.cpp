@@ -10,6 +10,7 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/visual/dkgstate.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/icharexpand.h"
 #include "global/ichartype.h"
 
@@ -161,5 +162,9 @@ std::uint64_t vnkComparedKey(istrview letters) {
 }
 
 VNKComparedPage vnkPageReadCompared(DKPage* page) {
-  return Reader(vnkPageAnalyse(page)).Run();
+  VNKComparedPage read = Reader(vnkPageAnalyse(page)).Run();
+  const DKPageContent* content = dkPageGetContent(page);
+  read.complete = content->complete;
+  read.scanned = read.words.empty() && read.running.empty() && content->root->first;
+  return read;
 }

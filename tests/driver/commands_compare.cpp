@@ -1,25 +1,14 @@
 // What has changed between two versions of a document.
 #include <cstdio>
 
+#include "corvan2/doc/comparedpages.h"
 #include "corvan2/doc/vnkcompare.h"
-#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkdoc.h"
-#include "dkd/document/dkdocpages.h"
 #include "tests/driver/commands.h"
 
 namespace {
 
 constexpr const char* kKinds[] = {"changed", "moved", "look", "header", "contents", "pages", "appearance"};
-
-std::vector<VNKComparedPage> readAll(DKDoc* doc) {
-  const VNKPagesRead read(doc);
-  std::vector<VNKComparedPage> pages;
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    if (DKPage* page = dkDocGetPage(doc, i)) pages.push_back(vnkPageReadCompared(page));
-    read.Leave(i);
-  }
-  return pages;
-}
 
 std::string describe(const VNKDifference::Side& side) {
   const istrview text = side.text;
@@ -32,8 +21,11 @@ std::string describe(const VNKDifference::Side& side) {
 int compare(DKDoc* doc, const Options&, const Words& words) {
   std::unique_ptr<DKDoc> other;
   if (const int error = dkDocOpen(words[1], {}, other)) return error;
+  VNKComparedPages pages[2];
+  pages[0].Read(other.get(), nullptr);
+  pages[1].Read(doc, nullptr);
   const VNKComparison result =
-      vnkCompareText(readAll(other.get()), readAll(doc), words.size() < 3 || words[2] != "nostyle");
+      vnkCompareText(pages[0].GetPages(), pages[1].GetPages(), words.size() < 3 || words[2] != "nostyle");
   for (const VNKDifference& row : result.differences)
     std::printf("%s\t%s\t%s\n", kKinds[row.kind], describe(row.sides[0]).c_str(), describe(row.sides[1]).c_str());
   return 0;

@@ -81,7 +81,6 @@ QString findStepsBack(const QWidget& form) {
 
 // Captions without a handler, by the issue that builds them, and commands that have no place yet.
 const std::map<const char*, QSet<int>> kUnbuilt = {
-    {"archive", {40417, 40437}},
     {"books", {4470}},
     {"compare", {4807, 4808, 40419, 40421, 40425, 40426}},
     {"export", {40432}},

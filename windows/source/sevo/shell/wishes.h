@@ -40,6 +40,8 @@ class Wishes : public QObject {
   void AskTextSize(double& size);
   /// Words are parted at line ends in another way, or not any more.
   void HyphenationChanged();
+  /// Shows a file beside the open document and in step with it: to the left, or above it.
+  void CompareWith(const QString& path, Qt::Orientation direction);
   /// Shows what a document says of itself: the shown one, or its portfolio.
   void ShowProperties(DKDoc* doc);
 };
