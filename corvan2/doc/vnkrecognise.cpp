@@ -11,6 +11,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkimagein.h"
 #include "global/vnkprogress.h"
 #include "rip/ripfile.h"
 
@@ -72,7 +73,7 @@ class Recogniser {
     if (const int error = vnkTmpName(job.picture, ".bmp")) return error;
     RipParams params;
     params.page = page;
-    params.device = RipDevice::Grey;
+    params.device = recognition_.editable ? RipDevice::RGB : RipDevice::Grey;
     params.scaleX = params.scaleY = job.dotsPerInch / 72;
     params.texts = params.annotations = false;
     params.progress = progress_;
@@ -93,11 +94,19 @@ class Recogniser {
       if (!job.ocr->Poll()) continue;
       std::vector<VNKOCRLine> lines;
       if (const int error = job.ocr->Finish(lines)) return error;
-      if (const int error = dkPageSetRecognised(dkDocGetPage(doc_, job.page), lines, job.dotsPerInch)) return error;
+      if (const int error = use(job, lines)) return error;
       ++recognition_.recognised;
       if (const int error = finish(job)) return error;
     }
     return 0;
+  }
+
+  int use(const Job& job, const std::vector<VNKOCRLine>& lines) {
+    DKPage* page = dkDocGetPage(doc_, job.page);
+    if (!recognition_.editable) return dkPageSetRecognised(page, lines, job.dotsPerInch);
+    VNKImage print;
+    if (const int error = vnkImageRead(job.picture, print)) return error;
+    return dkPageSetEditable(page, lines, job.dotsPerInch, print);
   }
 
   int finish(Job& job) {

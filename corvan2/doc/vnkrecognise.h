@@ -12,6 +12,8 @@ int vnkDocFindHiddenText(DKDoc* doc, const std::vector<int>& pages, VNKProgress*
 
 struct VNKRecognition {
   std::string codes;  ///< of the languages, see global/vnkocr.h
+  /// Letters take the place of the printed ones; else the pages look as before, with invisible text over the print.
+  bool editable = false;
   std::vector<int> pages;
 
   // What came of it:

@@ -148,5 +148,5 @@ int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
   int count = 0;
   if (const int error = dkDocInsertFileAsPages(doc, path, useFirstPage ? 0 : dkDocGetPageCount(doc), count))
     return error;
-  return useFirstPage ? dkDocDeletePages(doc, count, 1) : 0;
+  return useFirstPage ? dkDocDeletePages(doc, count, count) : 0;
 }

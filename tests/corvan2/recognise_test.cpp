@@ -122,3 +122,40 @@ TEST(Recognise, PagesWithoutPicturesAreLeftAndStopKeepsWhatIsDone) {
   EXPECT_EQ(vnkDocRecognise(doc.get(), recognition, &progress), VNK_CANCEL);
   EXPECT_EQ(textOf(doc.get()), "");
 }
+
+TEST(Recognise, LettersTakeThePlaceOfThePrintedOnesAndTheRestStays) {
+  // Grey paper with a blue line under dark red words.
+  const EditedPage printed(
+      PdfBuilder::Page("0.9 g 0 0 200 100 re f 0 0 1 rg 20 20 160 2 re f 0.6 0 0 rg BT /F 8 Tf 14 TL 20 80 Td (Five "
+                       "judges from Quebec were brown) Tj (A table lay quietly in the room) ' (while nobody asked for "
+                       "more paper) ' ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const std::unique_ptr<DKDoc> doc = scan(printed);
+  VNKRecognition recognition;
+  recognition.codes = "eng";
+  recognition.editable = true;
+  recognition.pages = {0};
+  ASSERT_EQ(vnkDocRecognise(doc.get(), recognition, nullptr), 0);
+  EXPECT_NE(textOf(doc.get()).find("judges from Quebec"), std::string::npos);
+  int letters = 0;
+  std::vector<DKVisual*> texts;
+  DKGroup* root = dkPageGetContent(dkDocGetPage(doc.get(), 0))->root;
+  for (DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    texts.push_back(each);
+    const auto* text = static_cast<const DKText*>(each);
+    letters += text->mode == 0;
+    EXPECT_NEAR(text->size, 8, 1);
+    const DKRGB ink = text->gstate->fill.rgb();
+    EXPECT_GT(ink.r, ink.b + 0.3F);
+  }
+  EXPECT_GT(letters, 12);
+  for (DKVisual* text : texts) dkPageRemoveVisObject(dkDocGetPage(doc.get(), 0), text);
+  // Without them there is the paper, to the last point, and the line.
+  const DrawnPage drawn(doc.get(), 3);
+  for (double x = 18; x < 182; x += 0.5) {
+    for (double y = 77; y < 90; y += 0.5)
+      ASSERT_TRUE(drawn.At(x, y) == "E6E6E6" || drawn.At(x, y) == "E5E5E5") << x << ' ' << y;
+  }
+  EXPECT_EQ(drawn.At(100, 21), "0000FF");
+}

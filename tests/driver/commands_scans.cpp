@@ -19,7 +19,8 @@ namespace {
 int recognise(DKDoc* doc, const Options&, const Words& words) {
   VNKRecognition recognition;
   recognition.codes = words[2];
-  if (words[3] != "searchable") return usage();
+  recognition.editable = words[3] == "editable";
+  if (!recognition.editable && words[3] != "searchable") return usage();
   const std::string missing = vnkOCRMissingPackage(words[2]);
   if (!missing.empty()) return vnkErrorSet(VNK_NOT_AVAILABLE, "Install the package %s", missing.c_str());
   PageNumbers pages;
@@ -66,6 +67,6 @@ int scan(DKDoc*, const Options&, const Words& words) {
 
 const DriverCommand kCorrect("correct IN OUT PAGE WORD NEW", 5, 5, correct);
 const DriverCommand kScan("scan OUT DEVICE flatbed|feeder|automatic [PAGES]", 3, 4, scan, false);
-const DriverCommand kRecognise("ocr IN OUT LANGUAGE searchable [FIRST [LAST]]", 4, 6, recognise);
+const DriverCommand kRecognise("ocr IN OUT LANGUAGE searchable|editable [FIRST [LAST]]", 4, 6, recognise);
 
 }  // namespace

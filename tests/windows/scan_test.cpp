@@ -105,7 +105,8 @@ TEST_F(ScannerWindow, StacksBecomeADocumentAndComeBehindEachOther) {
   EXPECT_TRUE(document().IsModified());
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 20);
 
-  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("three.pdf", 3))));
+  answering({press(QMessageBox::Discard)},
+            [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("three.pdf", 3)))); });
   const auto atBegin = [](QDialog& dialog) {
     dialog.findChild<QAbstractButton*>("position.first")->click();
     dialog.findChild<QComboBox*>("placement")->setCurrentIndex(1);

@@ -24,15 +24,24 @@ int usualLanguage(const std::vector<VNKOCRLanguage>& languages) {
   return english;
 }
 
+int languageIndex(const std::vector<VNKOCRLanguage>& languages) {
+  const int stored = profile().value(kLanguage, -1).toInt();
+  return stored >= 0 && stored < static_cast<int>(languages.size()) ? stored : usualLanguage(languages);
+}
+
 }  // namespace
+
+const VNKOCRLanguage& GetRecognisedLanguage(const std::vector<VNKOCRLanguage>& languages) {
+  return languages[static_cast<std::size_t>(languageIndex(languages))];
+}
 
 RecogniseControls::RecogniseControls(CDialog& dialog, std::function<void(bool)> ready)
     : dialog_(dialog), ready_(std::move(ready)), languages_(vnkOCRLanguages()) {
   auto* list = dialog.Item<QComboBox>("language");
   for (const VNKOCRLanguage& language : languages_) list->addItem(translated(language.name));
-  language_ = profile().value(kLanguage, -1).toInt();
-  if (language_ < 0 || language_ >= list->count()) language_ = usualLanguage(languages_);
+  language_ = languageIndex(languages_);
   dialog.Bind("language", language_);
+  dialog.Bind("style", style_, "OCRDlg/PDF Output Style");
   dialog.OnUser("language", [this] {
     dialog_.Read();
     check();
@@ -53,7 +62,7 @@ std::string RecogniseControls::GetCodes() const {
 
 void RecogniseControls::SetWanted(bool wanted) {
   wanted_ = wanted;
-  dialog_.Enable({"language"}, wanted);
+  dialog_.Enable({"language", "style"}, wanted);
   check();
 }
 

@@ -14,7 +14,8 @@ class RecogniseControls {
   /// `ready` is told whether text can be recognised in the chosen language.
   RecogniseControls(CDialog& dialog, std::function<void(bool)> ready);
 
-  std::string GetCodes() const;  ///< of the chosen language, for VNKOCR
+  std::string GetCodes() const;                    ///< of the chosen language, for VNKOCR
+  bool IsEditable() const { return style_ == 1; }  ///< letters take the place of the printed ones
   /// Whether text is to be recognised at all.
   void SetWanted(bool wanted);
 
@@ -26,15 +27,18 @@ class RecogniseControls {
   std::function<void(bool)> ready_;
   QTimer look_;
   std::vector<VNKOCRLanguage> languages_;
-  int language_ = -1;
+  int language_ = -1, style_ = 0;
   bool wanted_ = true;
 };
+
+/// That was chosen last, else that of the interface.
+const VNKOCRLanguage& GetRecognisedLanguage(const std::vector<VNKOCRLanguage>& languages);
 
 class RecogniseTextDialog : public PageRangeDialog {
  public:
   RecogniseTextDialog(int pageCount, const PageSelection& selection, QWidget* parent);
 
-  std::string GetCodes() const { return options_.GetCodes(); }
+  const RecogniseControls& GetOptions() const { return options_; }
 
  protected:
   void OnOK() override;

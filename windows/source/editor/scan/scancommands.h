@@ -8,6 +8,7 @@
 #include "platform/command.h"
 
 class CMainFrame;
+class RecogniseControls;
 class ScannerDialog;
 
 class ScanCommands : public CCmdTarget {
@@ -17,15 +18,27 @@ class ScanCommands : public CCmdTarget {
  private:
   void OnRecogniseText();
   void OnUpdateRecogniseText(CCmdUI& ui);
+  void OnRecogniseInCopy();
+  void OnUpdateRecogniseInCopy(CCmdUI& ui);
   void OnCreateFromScanner();
   void OnInsertFromScanner();
   void OnUpdateInsertFromScanner(CCmdUI& ui);
 
-  void recognise(std::vector<int> pages, const std::string& codes);
+  void OnStartCorrections();
+  void OnFinishCorrections();
+  void OnUpdateCorrections(CCmdUI& ui);
+  void OnHideAllText();
+
+  void recognise(std::vector<int> pages, const RecogniseControls& options);
   /// Scans one stack after the other. Without an index the first page begins a new document.
   void scan(const ScannerDialog& dialog, std::optional<int> index);
-  int scanStack(const ScannerDialog& dialog, std::optional<int>& index, int& count);
-  int takePage(const std::string& path, std::optional<int>& index);
+  struct ScannedPages {
+    std::optional<int> index;  ///< of the next page
+    int count = 0;
+    bool stepBegun = false;  ///< all that are put into a document are one step for Undo
+  };
+  int scanStack(const ScannerDialog& dialog, ScannedPages& pages);
+  int takePage(const std::string& path, ScannedPages& pages);
 
   CMainFrame& frame_;
 };

@@ -11,8 +11,8 @@ class ScannerDialog : public CDialog {
  public:
   std::string GetDevice() const;
   VNKScanSource GetSource() const { return static_cast<VNKScanSource>(source_); }
-  /// The language to recognise text in; empty when there is to be none.
-  std::string GetCodes() const { return recognise_ ? options_.GetCodes() : std::string(); }
+  /// How to recognise text; nullptr when there is to be none.
+  const RecogniseControls* GetOptions() const { return recognise_ ? &options_ : nullptr; }
 
  protected:
   ScannerDialog(const QString& form, QWidget* parent);
