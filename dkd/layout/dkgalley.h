@@ -27,6 +27,9 @@ int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t galley);
 /// Joins all frames of a story that can be, and counts the places where two stay `apart`. An error when none can.
 int dkTLChainJoinGalleys(DKTLStory& story, int& apart);
 
+/// Text of all frames begins at the other side of them from now on: it is read from there.
+int dkTLStoryTurnDirection(DKTLStory& story);
+
 // ---- What a frame's dictionary says
 
 /// To be changed by whoever asks: no other frame has it.

@@ -4,10 +4,12 @@
 #include <cstdlib>
 
 #include "corvan2/doc/readcodes.h"
+#include "corvan2/doc/replacefonts.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontsigns.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/layout/dktlplace.h"
@@ -97,6 +99,32 @@ int readCodes(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+int exchange(DKDoc* doc, const std::string& out, const VNKFontExchange& what) {
+  VNKExchanged done;
+  if (const int error = vnkDocExchangeFont(doc, what, nullptr, done)) return error;
+  std::printf("%d letters changed, %d texts have no room now, missing: %s\n", done.letters, done.withoutRoom,
+              istrtoUTF8(done.missing).c_str());
+  return dkDocSave(doc, out);
+}
+
+int replaceFont(DKDoc* doc, const Options&, const Words& words) {
+  VNKFontExchange what;
+  what.font = words[2];
+  what.newFont = dkDocGetFontByName(doc, words[3], false);
+  if (!what.newFont) return vnkErrorSet(VNK_DOES_NOT_EXIST, "There is no font %s", words[3].c_str());
+  return exchange(doc, words[1], what);
+}
+
+int replaceSize(DKDoc* doc, const Options&, const Words& words) {
+  VNKFontExchange what;
+  what.size = std::atof(words[2].c_str());
+  what.newSize = std::atof(words[3].c_str());
+  if (words.size() > 4) what.font = words[4];
+  return exchange(doc, words[1], what);
+}
+
+const DriverCommand kReplaceFont("replace-font IN OUT OLD NEW", 4, 4, replaceFont);
+const DriverCommand kReplaceSize("replace-size IN OUT OLD NEW [FONT]", 4, 5, replaceSize);
 const DriverCommand kReadCodes(
     "read-codes IN OUT LANGUAGE\n"
     "         has the pages recognised for fonts that don't say what their letters are: eng, deu+fra ...",

@@ -14,6 +14,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "platform/accessiblelists.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
@@ -126,6 +127,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   GlyphGrid::Register();
   COriginButton::Register();
   CustomiseDialog::Register();
+  nameAccessibleLists();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();
   frame_->AddCommandTarget(this);
