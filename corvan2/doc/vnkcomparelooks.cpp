@@ -60,7 +60,8 @@ class Pictures {
         findUnlike(a, b, y);
         for (int x = 0; x < width_ / kSquare * kSquare; ++x)
           for (std::size_t c = 0; c < 3; ++c)
-            squares[static_cast<std::size_t>(x / kSquare)][c] += a[4 * x + static_cast<int>(c)] - b[4 * x + static_cast<int>(c)];
+            squares[static_cast<std::size_t>(x / kSquare)][c] +=
+                a[4 * x + static_cast<int>(c)] - b[4 * x + static_cast<int>(c)];
       }
       if (y % kSquare != kSquare - 1) continue;
       for (std::size_t i = 0; i < squares.size(); ++i) {
@@ -222,10 +223,13 @@ int vnkPairPages(DKDoc* other, DKDoc* open, std::span<const VNKAnchor> anchors, 
     if (!anyScans) continue;
     std::vector<int> pages = dkDocGetAllPages(docs[side]);
     std::erase_if(pages, [&](int page) { return !scanned[side][static_cast<std::size_t>(page)]; });
-    const int error = dkDocForEachPage(docs[side], pages, progress, [&](DKPage* page, int index) {
-      thumbs[side][static_cast<std::size_t>(index)] = thumbOf(page, progress);
-      return progress && progress->CheckCancel() ? VNK_CANCEL : 0;
-    }, 0);
+    const int error = dkDocForEachPage(
+        docs[side], pages, progress,
+        [&](DKPage* page, int index) {
+          thumbs[side][static_cast<std::size_t>(index)] = thumbOf(page, progress);
+          return progress && progress->CheckCancel() ? VNK_CANCEL : 0;
+        },
+        0);
     if (error) return error;
   }
   std::map<std::pair<int, int>, double> common;
@@ -327,7 +331,8 @@ int VNKDocLooks::Compare(DKDoc* other, DKDoc* open, const VNKComparedPages (&wor
     last[1] = page;
     const auto [known, fresh] = pairs_.try_emplace({pair.page[0], open->pages[static_cast<std::size_t>(page)].ref});
     if (fresh) {
-      const int error = --most < 0 ? VNK_CANCEL : vnkPagesCompareLooks(other, open, pair, what_, progress, known->second);
+      const int error =
+          --most < 0 ? VNK_CANCEL : vnkPagesCompareLooks(other, open, pair, what_, progress, known->second);
       if (error) pairs_.erase(known);
       if (most < 0) {
         if (complete) *complete = false;
@@ -356,9 +361,8 @@ int VNKDocLooks::Compare(DKDoc* other, DKDoc* open, const VNKComparedPages (&wor
 
 void VNKDocLooks::Forget(const DKDoc* open, int first, int last) {
   for (int page = std::max(first, 0); page <= std::min(last, dkDocGetPageCount(open) - 1); ++page)
-    std::erase_if(pairs_, [&](const auto& each) {
-      return each.first.second == open->pages[static_cast<std::size_t>(page)].ref;
-    });
+    std::erase_if(
+        pairs_, [&](const auto& each) { return each.first.second == open->pages[static_cast<std::size_t>(page)].ref; });
 }
 
 double VNKDocLooks::GetAverage() const {

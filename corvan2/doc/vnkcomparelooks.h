@@ -44,5 +44,6 @@ class VNKDocLooks {
 
  private:
   VNKComparedLooks what_;
-  std::map<std::pair<int, DKRef>, VNKDifference> pairs_;  ///< by the page of the other document and that of the open one
+  std::map<std::pair<int, DKRef>, VNKDifference>
+      pairs_;  ///< by the page of the other document and that of the open one
 };

@@ -23,7 +23,9 @@ int compare(DKDoc* doc, const Options&, const Words& words) {
   VNKComparedPages pages[2];
   pages[0].Read(other.get(), nullptr);
   pages[1].Read(doc, nullptr);
-  const auto has = [&words](std::string_view word) { return std::find(words.begin(), words.end(), word) != words.end(); };
+  const auto has = [&words](std::string_view word) {
+    return std::find(words.begin(), words.end(), word) != words.end();
+  };
   VNKComparison result;
   if (has("look")) {
     VNKDocLooks looks({!has("noimages"), !has("notext")});

@@ -158,11 +158,13 @@ TEST_F(Compare, PagesWithoutTextAreComparedByTheirLooks) {
   const auto draw = [](const char* name, const char* content) {
     return QString::fromStdString(folder().write(name, PdfBuilder::Page(content).File()));
   };
-  const QString square = draw("square.pdf", "20 20 30 30 re f"), both = draw("both.pdf", "20 20 30 30 re 84 24 12 12 re f");
+  const QString square = draw("square.pdf", "20 20 30 30 re f"),
+                both = draw("both.pdf", "20 20 30 30 re 84 24 12 12 re f");
   ASSERT_TRUE(frame().OpenFile(both));
   answering({choose(square), press(QMessageBox::Yes)}, [&] { run(kCompare); });
   ASSERT_TRUE(other());
-  EXPECT_EQ(rows().join("/").remove(QRegularExpression("\\d(?=%)")).toStdString(), "Page 1: 0.7% different/Difference 1");
+  EXPECT_EQ(rows().join("/").remove(QRegularExpression("\\d(?=%)")).toStdString(),
+            "Page 1: 0.7% different/Difference 1");
   document().OnCloseDocument();
   EXPECT_TRUE(QTest::qWaitFor([&] { return !other(); }));
   const auto beside = [](QDialog& dialog) {

@@ -203,8 +203,7 @@ bool CompareCommands::offerAppearance(const VNKComparedPages (&pages)[2], DKDoc*
     names.removeDuplicates();
     return names.mid(0, kMost).join(", ") + (names.size() > kMost ? QStringLiteral(" …") : QString());
   };
-  if (!damaged.isEmpty())
-    ShowNotice(translated("Damaged pages could not be read to their end: %1").arg(list(damaged)));
+  if (!damaged.isEmpty()) ShowNotice(translated("Damaged pages could not be read to their end: %1").arg(list(damaged)));
   if (scanned.isEmpty()) return false;
   const QString text = translated("Pages without text can't be compared by their text: %1").arg(list(scanned));
   if (same) return showMessage(text + QStringLiteral("\n\n") + translated("Compare their appearance instead?"), true);
@@ -230,8 +229,7 @@ void CompareCommands::showResult() {
 // ---- After edits
 
 void CompareCommands::noteEdit(const DocChange& what) {
-  if (!view_ || !what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::PageList))
-    return;
+  if (!view_ || !what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::PageList)) return;
   if (what.Has(DocChange::PageList)) {
     pages_[1].Follow(GetActiveDKDoc());
     pane_->SetOutdated(true);
@@ -271,8 +269,8 @@ void CompareCommands::readNext() {
 
 void CompareCommands::showDifference(int difference, int part, int page) {
   CTalvekSevoView& open = frame_.GetSevoView();
-  const bool areas = difference >= 0 && result_.differences[static_cast<std::size_t>(difference)].kind ==
-                                            VNKDifference::Appearance;
+  const bool areas =
+      difference >= 0 && result_.differences[static_cast<std::size_t>(difference)].kind == VNKDifference::Appearance;
   marks_.Select(difference, areas ? part : -1);
   view_->viewport()->update();
   open.viewport()->update();

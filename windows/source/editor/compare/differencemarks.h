@@ -25,7 +25,7 @@ class DifferenceMarks {
 
  private:
   struct Mark {
-    QRectF place;  ///< in points of the page as it is shown
+    QRectF place;            ///< in points of the page as it is shown
     int difference, number;  ///< which of its places
     VNKDifference::Kind kind;
   };
