@@ -120,7 +120,8 @@ class Reader {
     VNKComparedLook look;
     if (text) {
       look.family = dkFontFamilyKey(dkFontGetName(text->font));
-      look.style = static_cast<int>(dkFontGetStyleCode(text->font));
+      // What else the file says of its fonts is written anew by each program.
+      look.style = static_cast<int>(dkFontGetStyleCode(std::string_view(dkFontGetName(text->font))));
       look.size = dkTextGetSize(text);
       look.filled = text->mode == 0 || text->mode == 2;
       look.stroked = text->mode == 1 || text->mode == 2;

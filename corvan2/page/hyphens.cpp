@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <unordered_map>
 
 #include "corvan2/page/stems.h"
 #include "corvan2/page/vnkpage.h"
@@ -77,10 +78,26 @@ istr stemOf(istrview word) {
   return letters.size() < kLeast ? istr() : utf8toistr(vnkPorterStem(std::move(letters))) + u'~';
 }
 
+// Which languages have a word, a bit for each.
+using FrequentWords = std::unordered_map<istrview, std::uint32_t>;
+FrequentWords readFrequent() {
+  static_assert(std::size(kLanguages) <= 32);
+  FrequentWords known;
+  for (std::size_t i = 0; i < std::size(kLanguages); ++i) {
+    const istrview all = kLanguages[i].words;
+    for (std::size_t at = 1; at < all.size();) {
+      const std::size_t end = all.find(u' ', at);
+      known[all.substr(at, end - at)] |= 1u << i;
+      at = end + 1;
+    }
+  }
+  return known;
+}
+
 void countFrequent(istrview word, std::vector<std::uint16_t>& counts) {
-  const istr between = u' ' + istr(word) + u' ';
-  for (std::size_t i = 0; i < std::size(kLanguages); ++i)
-    counts[i] += kLanguages[i].words.find(between) != istrview::npos;
+  static const FrequentWords kFrequent = readFrequent();
+  const auto found = kFrequent.find(word);
+  for (std::size_t i = 0; found != kFrequent.end() && i < counts.size(); ++i) counts[i] += found->second >> i & 1;
 }
 
 // `parted`: the line begins within a word.

@@ -246,6 +246,16 @@ bool dkTLGalleyIsTextPlus(const DKTLGalley& galley) {
   return dkDictGetInt(galley.dict, kTextPlus) != 0;
 }
 
+static const DKName kMarkForExport = dkNameCreate("MarkForExport");
+
+int dkTLGalleyGetMark(const DKTLGalley& galley) {
+  return static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(galley.dict, kMarkForExport), 0, INT32_MAX));
+}
+void dkTLGalleySetMark(DKTLGalley& galley, int mark) {
+  DKDict* dict = dkTLGalleyOwnDict(galley);
+  mark > 0 ? dkDictPut(dict, kMarkForExport, DKObj(mark)) : void(dkDictRemove(dict, kMarkForExport));
+}
+
 bool dkTLGalleyIsCheckBox(const DKTLGalley& galley) {
   return dkDictGetInt(galley.dict, kCheckBox) != 0;
 }

@@ -546,6 +546,11 @@ class Import {
 
 }  // namespace
 
+static void keepMarked(std::vector<TransStory>& stories) {
+  std::erase_if(stories, [](const TransStory& story) { return story.mark == 0; });
+  std::ranges::stable_sort(stories, {}, &TransStory::mark);
+}
+
 int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, std::vector<TransStory>& stories) {
   TransNumbers numbers;
   const VNKPagesRead pages(doc);
@@ -562,7 +567,10 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
       if (i < what.first || (what.wants && !what.wants(story))) return;
       if (before != &story) {
         stories.push_back({.page = i});
-        for (const DKTLGalley& galley : story.galleys) stories.back().galleys.push_back(galley.id);
+        for (const DKTLGalley& galley : story.galleys) {
+          stories.back().galleys.push_back(galley.id);
+          stories.back().mark = std::max(stories.back().mark, dkTLGalleyGetMark(galley));
+        }
       }
       before = &story;
       const DKTLParaProps& props = story.paras[para].props;
@@ -578,6 +586,7 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
     };
     if (const int error = transForEachPara(page, {}, each)) return error;
   }
+  if (what.markedOnly) keepMarked(stories);
   return 0;
 }
 

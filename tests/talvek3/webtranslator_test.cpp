@@ -4,9 +4,12 @@
 #include <gtest/gtest.h>
 
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkhttp.h"
 #include "global/vnkprogram.h"
 #include "global/vnkprogress.h"
+#include "talvek3/translate/onlineservice.h"
+#include "tests/support/tempfolder.h"
 
 namespace {
 
@@ -57,6 +60,32 @@ TEST_F(WebTranslation, TellsWhatWentWrongAndKeepsTheKey) {
     EXPECT_NE(translate(each.folder, {"a"}).find(each.message), std::string::npos) << translate(each.folder, {"a"});
   server.Poll();
   EXPECT_EQ(server.output.find("/caught"), std::string::npos) << "another host has seen the key";
+}
+
+TEST_F(WebTranslation, TheOnlineServiceTakesAndGivesDocuments) {
+  const TempFolder folder;
+  const std::string pdf = folder.file("my report.pdf"), xliff = folder.file("back.xlf"), made = folder.file("made.pdf");
+  ASSERT_EQ(vnkWriteFile(pdf, "%PDF-1.4 \r\n--CDE2 \xFF"), 0);
+  ASSERT_EQ(vnkWriteFile(xliff, "<xliff server-url='https://other.example.com'/>"), 0);
+  OnlineService service(address + "/");
+  VNKProgress progress;
+  std::vector<OnlineLanguage> languages;
+  EXPECT_NE(service.Login("me@example.com", "wrong", ""), 0);
+  EXPECT_FALSE(service.IsLoggedIn());
+  ASSERT_EQ(service.Login("me@example.com", "a+b&c", "key"), 0) << vnkErrorMessage();
+  ASSERT_EQ(service.GetLanguages(languages), 0) << vnkErrorMessage();
+  ASSERT_EQ(languages.size(), 4U);
+  ASSERT_EQ(service.UploadDocument(pdf, languages[0], languages[1], progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(service.target, 7);
+  ASSERT_EQ(service.DownloadXliff(made, nullptr), 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(made), "<xliff/>");
+  std::string summary;
+  ASSERT_EQ(service.UploadXliff(xliff, summary, progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(summary, "All segments are translated.");
+  EXPECT_EQ(service.stem, "back");
+  ASSERT_EQ(service.DownloadPdf(true, made, progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(made), readWholeFile(pdf)) << "byte for byte";
+  EXPECT_EQ(onlineFindServer(xliff), "https://other.example.com");
 }
 
 TEST(Http, AddressesAreCompleted) {

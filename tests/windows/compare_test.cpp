@@ -4,6 +4,7 @@
 #include <QMimeData>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QRegularExpression>
 #include <QTest>
 #include <QTreeWidget>
 #include <QWheelEvent>
@@ -11,7 +12,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "editor/compare/comparisonview.h"
 #include "editor/compare/dropfileedit.h"
-#include "sevo/view/viewtool.h"
+#include "platform/profile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -25,6 +26,10 @@ class Compare : public EditorWindow {
     EditorWindow::SetUp();
     frame().resize(1200, 800);
     frame().show();
+  }
+  void TearDown() override {
+    EditorWindow::TearDown();
+    profile().clear();  // other tests begin with their own choices
   }
 
   // Pages of ten lines, from their texts.
@@ -146,6 +151,31 @@ TEST_F(Compare, AFileWrittenAnewIsReadAgain) {
   EXPECT_EQ(rows().size(), 4) << rows().join('\n').toStdString();
   ASSERT_TRUE(frame().OpenFile(same));
   EXPECT_TRUE(QTest::qWaitFor([&] { return !other(); }));
+}
+
+// Two scans are never the same because they have no words.
+TEST_F(Compare, PagesWithoutTextAreComparedByTheirLooks) {
+  const auto draw = [](const char* name, const char* content) {
+    return QString::fromStdString(folder().write(name, PdfBuilder::Page(content).File()));
+  };
+  const QString square = draw("square.pdf", "20 20 30 30 re f"),
+                both = draw("both.pdf", "20 20 30 30 re 84 24 12 12 re f");
+  ASSERT_TRUE(frame().OpenFile(both));
+  answering({choose(square), press(QMessageBox::Yes)}, [&] { run(kCompare); });
+  ASSERT_TRUE(other());
+  EXPECT_EQ(rows().join("/").remove(QRegularExpression("\\d(?=%)")).toStdString(),
+            "Page 1: 0.7% different/Difference 1");
+  document().OnCloseDocument();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !other(); }));
+  const auto beside = [](QDialog& dialog) {
+    dialog.findChild<QRadioButton*>("action.compare")->click();
+    dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+  };
+  answering({beside}, [&] { frame().DropFiles({both, square}); });
+  EXPECT_TRUE(other()) << "two files on an empty window";
+  start({"/view=CompareVert", both, square});
+  ASSERT_TRUE(other());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return other()->y() < view().y(); }));
 }
 
 TEST_F(Compare, FieldsTakeDocumentsOnly) {

@@ -13,6 +13,7 @@
 #include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/document/passworddlg.h"
+#include "sevo/shell/gating.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
@@ -24,7 +25,7 @@
 
 namespace {
 
-constexpr int kHorizontal = 4807, kVertical = 4808, kPane = 40426;  // commands
+constexpr int kHorizontal = 4807, kVertical = 4808, kPane = 40426, kAnotherFile = 40356;  // commands
 
 }  // namespace
 
@@ -37,7 +38,7 @@ CompareCommands::CompareCommands(CMainFrame& frame)
   Command(40419, &Me::OnCompare);
   Command(40425, &Me::OnRefresh, &Me::OnUpdateRefresh);
   Command(40421, &Me::OnMarks, &Me::OnUpdateMarks);
-  Command(40356, &Me::OnAnotherFile, &Me::OnUpdateDocument);
+  Command(kAnotherFile, &Me::OnAnotherFile, &Me::OnUpdateDocument);
   CommandRange(kHorizontal, kVertical, &Me::OnArrangement, &Me::OnUpdateArrangement);
   frame.AddPane(pane_, kPane);
   reading_->setSingleShot(true);
@@ -107,7 +108,8 @@ void CompareCommands::end() {
   if (!view_) return;
   frame_.ShowBeside(nullptr);
   for (auto& name : names_) name.reset();
-  view_->setParent(&frame_);       // with which it goes at the latest
+  view_->setParent(&frame_);  // with which it goes at the latest
+  view_->Leave();
   view_.release()->deleteLater();  // it may be drawing
   pane_->Clear();
   pane_->PutAway();
@@ -140,35 +142,78 @@ bool CompareCommands::compare(const QString& path, const CompareOptions& options
   if (!frame_.GetSevoView().EndPendingEdit()) return false;
   if (!other) other = openOther(path, &frame_);
   if (!other) return false;
-  VNKComparedPages pages;
+  DKDoc* open = GetActiveDKDoc();
+  VNKComparedPages pages[2] = {{}, pages_[1]};
+  VNKDocLooks looks({!options.ignoreImages, !options.ignoreText});
   VNKComparison result;
   int error = 0;
   {
+    // Drawing takes five times as long as reading.
+    const double reading = options.appearance ? 0.08 : 0.5;
     CProgressDialog progress(translated("Compare PDFs"), &frame_);
-    error = pages.Read(other.get(), &progress.progress(), 0.5);
-    if (!error) error = pages_[1].Read(GetActiveDKDoc(), &progress.progress(), 0.5);
-    if (!error) result = vnkCompareText(pages.GetPages(), pages_[1].GetPages(), !options.ignoreStyle);
+    error = pages[0].Read(other.get(), &progress.progress(), reading);
+    if (!error) error = pages[1].Read(open, &progress.progress(), reading);
+    if (!error && options.appearance)
+      error = looks.Compare(other.get(), open, pages, &progress.progress(), 1 - 2 * reading, result);
+    else if (!error)
+      result = vnkCompareText(pages[0].GetPages(), pages[1].GetPages(), !options.ignoreStyle);
   }
   if (error) {
     showErrorMessage(translated("The files could not be compared."));
     return false;
   }
-  options_ = options;
-  if (result.differences.empty()) {
+  const bool same = result.differences.empty();
+  if (!options.appearance && offerAppearance(pages, other.get(), same)) {
+    CompareOptions instead = options;
+    instead.appearance = true;
+    return compare(path, instead, other);
+  }
+  if (same) {
     end();
     showDone(translated("The files are the same."));
     return true;
   }
-  VNKComparedPages open = std::move(pages_[1]);
+  options_ = options;
   showBeside(std::move(other), path);
-  pages_[0] = std::move(pages);
-  pages_[1] = std::move(open);
+  pages_[0] = std::move(pages[0]);
+  pages_[1] = std::move(pages[1]);
+  looks_ = std::move(looks);
   result_ = std::move(result);
   compared_ = marked_ = true;
   showResult();
   pane_->show();
   pane_->raise();
   return true;
+}
+
+// Names the pages that say nothing, and those that can't be read. True when the user wants the appearance compared.
+bool CompareCommands::offerAppearance(const VNKComparedPages (&pages)[2], DKDoc* other, bool same) {
+  constexpr qsizetype kMost = 12;
+  QStringList scanned, damaged;
+  for (int side = 0; side < 2; ++side) {
+    DKDoc* doc = side ? GetActiveDKDoc() : other;
+    for (std::size_t i = 0; i < pages[side].GetPages().size(); ++i) {
+      const VNKComparedPage& page = pages[side].GetPages()[i];
+      const QString name = GetPageName(doc, static_cast<int>(i));
+      if (!page.complete) damaged << name;
+      if (page.scanned) scanned << name;
+    }
+  }
+  const auto list = [](QStringList names) {
+    names.removeDuplicates();
+    return names.mid(0, kMost).join(", ") + (names.size() > kMost ? QStringLiteral(" …") : QString());
+  };
+  if (!damaged.isEmpty()) ShowNotice(translated("Damaged pages could not be read to their end: %1").arg(list(damaged)));
+  if (scanned.isEmpty()) return false;
+  const QString text = translated("Pages without text can't be compared by their text: %1").arg(list(scanned));
+  if (same) return showMessage(text + QStringLiteral("\n\n") + translated("Compare their appearance instead?"), true);
+  const auto compareLooks = [this] {
+    CompareOptions options = options_;
+    options.appearance = true;
+    if (view_) compare(path_, options, other_);
+  };
+  ShowNotice(text, {{translated("Compare appearance"), compareLooks}});
+  return false;
 }
 
 void CompareCommands::showResult() {
@@ -184,12 +229,13 @@ void CompareCommands::showResult() {
 // ---- After edits
 
 void CompareCommands::noteEdit(const DocChange& what) {
-  if (!view_ || !what.Has(DocChange::Look | DocChange::Text | DocChange::PageList)) return;
+  if (!view_ || !what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::PageList)) return;
   if (what.Has(DocChange::PageList)) {
     pages_[1].Follow(GetActiveDKDoc());
     pane_->SetOutdated(true);
   }
   pages_[1].Forget(what.first, what.last);
+  looks_.Forget(GetActiveDKDoc(), what.first, what.last);
   constexpr int kRest = 400;  // milliseconds: whoever types goes on
   reading_->start(kRest);
 }
@@ -199,18 +245,23 @@ void CompareCommands::readNext() {
   constexpr int kAtOnce = 8, kAgain = 100;
   if (!view_) return;
   if (CBusyScope::busy()) return reading_->start(kAgain);
+  const bool looks = compared_ && options_.appearance;
   int error = 0;
+  bool complete = false;
   {
     CInputWatch input;
     VNKProgress progress;
     progress.SetCallbacks({{}, {}, [&input] { return input.Poll(); }});
     for (int side = 0; side < 2 && !error; ++side)
       error = pages_[side].Read(side ? GetActiveDKDoc() : other_.get(), &progress, 0, kAtOnce);
+    complete = !error && pages_[0].IsComplete() && pages_[1].IsComplete();
+    if (complete && looks)
+      error = looks_.Compare(other_.get(), GetActiveDKDoc(), pages_, &progress, 0, result_, kAtOnce / 4, &complete);
   }
   vnkErrorClear();
   if (!view_) return;
-  if (error || !pages_[0].IsComplete() || !pages_[1].IsComplete()) return reading_->start(error ? kAgain : 0);
-  result_ = vnkCompareText(pages_[0].GetPages(), pages_[1].GetPages(), !options_.ignoreStyle);
+  if (error || !complete) return reading_->start(error ? kAgain : 0);
+  if (!looks) result_ = vnkCompareText(pages_[0].GetPages(), pages_[1].GetPages(), !options_.ignoreStyle);
   showResult();
 }
 
@@ -218,7 +269,9 @@ void CompareCommands::readNext() {
 
 void CompareCommands::showDifference(int difference, int part, int page) {
   CTalvekSevoView& open = frame_.GetSevoView();
-  marks_.Select(difference);
+  const bool areas =
+      difference >= 0 && result_.differences[static_cast<std::size_t>(difference)].kind == VNKDifference::Appearance;
+  marks_.Select(difference, areas ? part : -1);
   view_->viewport()->update();
   open.viewport()->update();
   if (difference < 0) return open.GoToPageIndex(page);
@@ -287,4 +340,15 @@ void CompareCommands::OnUpdateArrangement(CCmdUI& ui) {
 void AddCompare(CMainFrame& frame) {
   CDropPDFEdit::Register();
   frame.AddCommands(std::make_unique<CompareCommands>(frame));
+  frame.TakeDropped(
+      "compare",
+      [&frame](const DroppedFiles& files) {
+        const bool several = !frame.IsDocumentOpen() && files.AreSeveralDocuments() && files.paths.size() == 2;
+        return GetCommandGate(kAnotherFile) == CommandGate::Open &&
+               (several || (frame.IsDocumentOpen() && files.IsOneDocument()));
+      },
+      [&frame](const DroppedFiles& files) {
+        if (files.paths.size() == 2 && !frame.OpenFile(files.paths[0])) return;
+        Q_EMIT GetWishes().CompareWith(files.paths.back(), Qt::Horizontal);
+      });
 }

@@ -8,7 +8,7 @@
 #include <memory>
 
 #include "corvan2/doc/comparedpages.h"
-#include "corvan2/doc/vnkcompare.h"
+#include "corvan2/doc/vnkcomparelooks.h"
 #include "editor/compare/comparedlg.h"
 #include "editor/compare/differencemarks.h"
 #include "platform/command.h"
@@ -40,7 +40,7 @@ class CompareCommands : public QObject, public CCmdTarget {
   void showBeside(std::shared_ptr<DKDoc> other, const QString& path);
   void end();
   bool compare(const QString& path, const CompareOptions& options, std::shared_ptr<DKDoc> other = nullptr);
-  bool tellUnread(const CompareOptions& options);
+  bool offerAppearance(const VNKComparedPages (&pages)[2], DKDoc* other, bool same);
   void showResult();
   void showDifference(int difference, int part, int page);
 
@@ -57,6 +57,7 @@ class CompareCommands : public QObject, public CCmdTarget {
   std::unique_ptr<CFileNameWindow> names_[2];
   Qt::Orientation direction_ = Qt::Horizontal;
   VNKComparedPages pages_[2];
+  VNKDocLooks looks_;
   VNKComparison result_;
   CompareOptions options_;
   DifferenceMarks marks_;

@@ -39,12 +39,11 @@ CCompareDialog::CCompareDialog(const QString& first, const QString& second, cons
   OnUser("browseFirst", [this] { browse("first"); });
   OnUser("browseSecond", [this] { browse("second"); });
   Item<QPushButton>("ok")->setText(translated("Compare"));
-  for (const char* later : {"kind.appearance", "kind.text", "ignoreImages", "ignoreText"}) item(later)->hide();
 }
 
 // The other button of the set is checked when this one is not.
 void CCompareDialog::showOptions() {
-  const bool appearance = false;
+  const bool appearance = Item<QAbstractButton>("kind.appearance")->isChecked();
   if (!appearance) Item<QAbstractButton>("kind.text")->setChecked(true);
   Enable({"ignoreImages", "ignoreText"}, appearance);
   Enable({"ignoreStyle"}, !appearance);

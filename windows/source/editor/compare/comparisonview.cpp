@@ -34,6 +34,12 @@ void CComparisonView::SetDocument(std::shared_ptr<DKDoc> doc) {
   SetAnchors({});
 }
 
+void CComparisonView::Leave() {
+  stopDrawing();
+  gone_ = true;
+  hide();
+}
+
 void CComparisonView::SetAnchors(std::span<const VNKAnchor> anchors) {
   if (anchors.empty())
     anchors_.Set(column(), open_.column());

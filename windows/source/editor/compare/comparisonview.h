@@ -18,6 +18,8 @@ class CComparisonView : public PageCanvas {
 
   /// None: page n stands beside page n.
   void SetAnchors(std::span<const VNKAnchor> anchors);
+  /// It is about to go, and draws nothing any more.
+  void Leave();
   /// The file was read again.
   void SetDocument(std::shared_ptr<DKDoc> doc);
   /// Shows places on both sides, each by itself: they may lie far from each other.
@@ -26,7 +28,7 @@ class CComparisonView : public PageCanvas {
   void ZoomAbout(QPoint client, double factor) override;
 
  protected:
-  DKDoc* shownDoc() const override { return doc_.get(); }
+  DKDoc* shownDoc() const override { return gone_ ? nullptr : doc_.get(); }
   DKAnnotView looks() const override;
   void resizeEvent(QResizeEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
@@ -44,6 +46,7 @@ class CComparisonView : public PageCanvas {
   std::shared_ptr<DKDoc> doc_;
   CTalvekSevoView& open_;
   PageAnchors anchors_;
+  bool gone_ = false;
   bool aligning_ = false;  ///< one of both sides follows the other, which is not to follow back
   QPoint pressed_, pressedScroll_;
   bool panning_ = false;

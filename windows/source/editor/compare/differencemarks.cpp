@@ -14,14 +14,15 @@ QRectF GetShownPlace(DKDoc* doc, int page, const Rect& place) {
 }
 
 void DifferenceMarks::Set(const std::vector<VNKDifference>& differences, DKDoc* other, DKDoc* open) {
-  selected_ = -1;
+  Select(-1);
   DKDoc* const docs[2] = {other, open};
   for (int side = 0; side < 2; ++side) {
     marks_[side].clear();
     for (std::size_t i = 0; i < differences.size(); ++i) {
+      int number = 0;
       for (const auto& [page, place] : differences[i].sides[side].places)
         marks_[side][page].push_back(
-            {GetShownPlace(docs[side], page, place), static_cast<int>(i), differences[i].kind});
+            {GetShownPlace(docs[side], page, place), static_cast<int>(i), number++, differences[i].kind});
     }
   }
 }
@@ -37,7 +38,8 @@ void DifferenceMarks::Paint(QPainter& painter, const PageCanvas& canvas, int sid
   for (const Mark& mark : marks->second) {
     QRectF place = canvas.PageRectToClient(page, mark.place);
     if (!place.adjusted(-4, -4, 4, 4).intersects(window)) continue;
-    const bool selected = mark.difference == selected_;
+    const auto [difference, number] = selected_;
+    const bool selected = mark.difference == difference && (number < 0 || mark.number == number);
     const QColor line(200, 0, 0), fill(255, 0, 0, selected ? kSelectedOpacity : kOpacity);
     const double width = selected ? 2 : 1;
     if (mark.place.width() <= 0 || mark.place.height() <= 0) {  // nothing here: a caret, with a foot to be found by

@@ -17,20 +17,20 @@ class DifferenceMarks {
   /// Of the other document and the open one.
   void Set(const std::vector<VNKDifference>& differences, DKDoc* other, DKDoc* open);
   void Clear() { Set({}, nullptr, nullptr); }
-  /// Stands out from the others; -1: none.
-  void Select(int difference) { selected_ = difference; }
+  /// Stands out from the others, as a whole or only one of its places; -1: none.
+  void Select(int difference, int place = -1) { selected_ = {difference, place}; }
 
   /// `side` is 0 for the other document and 1 for the open one.
   void Paint(QPainter& painter, const PageCanvas& canvas, int side, int page) const;
 
  private:
   struct Mark {
-    QRectF place;  ///< in points of the page as it is shown
-    int difference;
+    QRectF place;            ///< in points of the page as it is shown
+    int difference, number;  ///< which of its places
     VNKDifference::Kind kind;
   };
   std::map<int, std::vector<Mark>> marks_[2];  ///< by page
-  int selected_ = -1;
+  std::pair<int, int> selected_{-1, -1};
 };
 
 /// A place in page space, in points of the page as it is shown.

@@ -5,6 +5,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "editor/fonts/fontencoding.h"
 #include "editor/fonts/fontreplace.h"
+#include "editor/fonts/fontreport.h"
 #include "editor/fonts/fontsubs.h"
 #include "platform/command.h"
 #include "platform/resource.h"
@@ -76,5 +77,6 @@ class FontCommands : public CCmdTarget {
 void AddFonts(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FontCommands>(frame));
   frame.AddCommands(std::make_unique<FindRepFontDlg>(frame));
+  frame.AddCommands(std::make_unique<FontReportDialog>(frame));
   frame.AddCommands(std::make_unique<FindRepFontSizeDlg>(frame));
 }

@@ -190,6 +190,7 @@ void FontReplaceDlg::change() {
   Item<QLabel>("status")->setText(
       translated("The chosen font does not have all the characters required - (U+%1).\nPlease choose another.")
           .arg(uint{istrNext(missing, at)}, 4, 16, QLatin1Char('0')));
+  adjustSize();
 }
 
 void FontReplaceDlg::resolve(std::string_view by) {

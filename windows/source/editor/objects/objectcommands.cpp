@@ -19,6 +19,7 @@
 #include "editor/objects/acrosspages.h"
 #include "editor/objects/colourcommands.h"
 #include "editor/objects/drawtool.h"
+#include "editor/objects/exportmarks.h"
 #include "editor/objects/imagecommands.h"
 #include "editor/objects/layerspane.h"
 #include "editor/objects/objectclipboard.h"
@@ -29,6 +30,7 @@
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/statusbar.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -614,7 +616,6 @@ void AddObjects(CMainFrame& frame) {
   using View = CTalvekSevoView;
   ObjectTool& tool =
       frame.AddTool({{3163, View::ObjectTool}, {3164, View::RotateTool}}, std::make_unique<ObjectTool>(frame));
-  constexpr int kNoteTool = 22;  // CommentTool
   tool.SetAbove(frame.GetSevoView().GetTool(kNoteTool));
   frame.AddPane(new TransformPane(frame, tool), 4712);
   DrawTool& drawing = frame.AddTool({{3403, DrawTool::Pencil},
@@ -630,6 +631,7 @@ void AddObjects(CMainFrame& frame) {
   auto objects = std::make_unique<ObjectCommands>(frame, tool, *layers, drawing.style);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&objects = *objects] { objects.ShowChoices(); });
   frame.AddCommands(std::move(objects));
+  frame.AddCommands(std::make_unique<ExportMarks>(frame, tool));
   auto images = std::make_unique<ImageCommands>(frame, tool);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&images = *images] { images.NameSelected(); });
   const auto takes = [&frame](int command) {

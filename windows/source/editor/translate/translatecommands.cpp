@@ -8,6 +8,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/translate/autotranslatedlg.h"
+#include "editor/translate/onlinecommands.h"
 #include "editor/translate/transdialogs.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -294,5 +295,6 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
 
 void AddTranslate(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<TranslateCommands>(frame));
+  frame.AddCommands(std::make_unique<OnlineCommands>(frame));
   AddTranslationPreferences(frame);
 }

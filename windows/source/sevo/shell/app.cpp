@@ -29,6 +29,7 @@
 #include "sevo/shell/oemdll.h"
 #include "sevo/shell/prefssheet.h"
 #include "sevo/shell/printing.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
@@ -118,7 +119,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.cmapFolder = vnkPathJoin(GetProgramFolder(), "cmaps");
 
   CommandRouter& router = CommandRouter::get();
-  if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  router.Load(":/commands.txt");
   PageNumberBox::Register();
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();
@@ -139,6 +140,8 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
 }
 
 namespace {
+
+constexpr int kCompareBeside = 4807, kCompareAbove = 4808;  // commands
 
 // What an edition shows its users at their first start; as a rule there is none.
 QString welcomeDocument() {
@@ -179,6 +182,13 @@ void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) 
   CTalvekSevoDoc& document = frame_->GetActiveDocument();
   if (commandLine.newDocument) {
     document.OnNewDocument(commandLine.width, commandLine.height, commandLine.newPages);
+    return;
+  }
+  const bool beside = commandLine.view == kCompareBeside || commandLine.view == kCompareAbove;
+  if (beside && commandLine.files.size() == 2) {
+    if (!document.OnOpenDocument(commandLine.files[0])) return;
+    Q_EMIT GetWishes().CompareWith(commandLine.files[1],
+                                   commandLine.view == kCompareBeside ? Qt::Horizontal : Qt::Vertical);
     return;
   }
   if (commandLine.files.size() > 1) return frame_->DropFiles(commandLine.files);
