@@ -33,7 +33,8 @@ enum class OcrAnswer { Keep, Replace, Cancel };
 /// the rest of the run comes back in `forAll`.
 OcrAnswer showOcrTaskDlg(QWidget* parent, int page, std::optional<OcrAnswer>& forAll);
 
-/// Whether a copy with recognised text is to be editable, or to look like the original; nothing when there is to be none.
+/// Whether a copy with recognised text is to be editable, or to look like the original; nothing when there is to be
+/// none.
 std::optional<bool> showRecognizeTextTaskDlg(QWidget* parent, const QString& language);
 
 /// Whether to begin correcting recognised text.
