@@ -77,8 +77,8 @@ void CDocumentFonts::showPage() {
   std::unique_ptr<RipSurface> surface;
   if (ripRender(params, surface) || !surface) return;
   const RipBox& box = surface->box();
-  const QImage image(surface->at(box.left, box.top), box.width(), box.height(), qsizetype{3} * box.width(),
-                     QImage::Format_RGB888);
+  const QImage image(surface->at(box.left, box.top), box.width(), box.height(), qsizetype{4} * box.width(),
+                     QImage::Format_RGBX8888);
   QPixmap picture = QPixmap::fromImage(image);
   picture.setDevicePixelRatio(devicePixelRatioF());
   label->setPixmap(picture);
