@@ -432,7 +432,7 @@ class Rows {
       for (std::size_t i = last_.from[side]; i < last_.to[side]; ++i) {
         if (sides_[side]->quiet[i]) continue;
         all += sides_[side]->text(i);
-        numbers = numbers && isNumber(sides_[side]->text(i));
+        numbers = numbers && (sides_[side]->partner[i] >= 0 || isNumber(sides_[side]->text(i)));
         leaders = leaders || sides_[side]->words[i].word->leader;
       }
       letters[side] = vnkComparedKey(all);
