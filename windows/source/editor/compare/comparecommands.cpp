@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
 #include "editor/compare/comparisonview.h"
 #include "editor/compare/differenceview.h"
 #include "editor/compare/dropfileedit.h"
@@ -290,9 +291,14 @@ void CompareCommands::showDifference(int difference, int part, int page) {
     const auto& all = shown.sides[side].places;
     const std::size_t first = !contents && part >= 0 ? static_cast<std::size_t>(part) : 0;
     pages[side] = shown.sides[side].page;
-    if (first >= all.size()) continue;
+    DKDoc* doc = side ? GetActiveDKDoc() : other_.get();
+    if (first >= all.size()) {  // the page as a whole
+      const DKPage* record = dkDocGetPage(doc, pages[side]);
+      places[side] = {0, record ? dkPageGetShownHeight(record) : 0, 1, 0};
+      continue;
+    }
     pages[side] = all[first].first;
-    places[side] = GetShownPlace(side ? GetActiveDKDoc() : other_.get(), all[first].first, all[first].second);
+    places[side] = GetShownPlace(doc, all[first].first, all[first].second);
   }
   view_->ShowPlaces(pages[0], places[0], pages[1], places[1]);
 }

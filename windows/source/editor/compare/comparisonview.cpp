@@ -88,7 +88,8 @@ void CComparisonView::align(PageCanvas& follower, const PageCanvas& leader) {
 }
 
 void CComparisonView::ShowPlaces(int page, const QRectF& place, int openPage, const QRectF& openPlace) {
-  if (openPage >= 0) open_.EnsureRectVisible(openPage, openPlace, CFileNameWindow::GetCovered(open_));
+  if (openPage >= 0 && openPage < open_.column().count())
+    open_.EnsureRectVisible(openPage, openPlace, CFileNameWindow::GetCovered(open_));
   const QScopedValueRollback<bool> scope(aligning_, true);
   if (page >= 0 && page < column().count()) EnsureRectVisible(page, place, CFileNameWindow::GetCovered(*this));
 }
