@@ -10,8 +10,11 @@
 
 #include "corvan2/page/stems.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/document/dksettings.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
+#include "global/vnkerror.h"
+#include "global/vnkspell.h"
 
 namespace {
 
@@ -134,6 +137,16 @@ istrview firstWord(istrview text) {
   return text.substr(0, end);
 }
 
+// "celle-ci" is a word, "celleci" is none. Dictionaries take any two words for one with a hyphen, so the whole word is
+// asked for first.
+bool hasHyphenInDictionary(const istr& first, const istr& second) {
+  const std::string& language = dkSettings().spelling;
+  if (language.empty()) return false;
+  const VNKErrorGuard guard;
+  VNKSpeller* speller = vnkSpellGet(language);
+  return speller && !vnkSpellIsWord(*speller, first + second) && vnkSpellIsWord(*speller, first + u'-' + second);
+}
+
 }  // namespace
 
 VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* const> lines) {
@@ -158,7 +171,8 @@ bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind)
   if (has(known, begin + u'-' + end)) return false;
   if (vnkIsLower(char32_t{first.back()}) != vnkIsLower(char32_t{second.front()})) return false;
   const bool ending = std::find(std::begin(kEndings), std::end(kEndings), end) != std::end(kEndings);
-  return begin.size() < 2 || ending || !has(known, begin) || !has(known, end) || has(known, stemOf(begin + end));
+  if (begin.size() < 2 || ending || has(known, stemOf(begin + end))) return true;
+  return (!has(known, begin) || !has(known, end)) && !hasHyphenInDictionary(first, second);
 }
 
 std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {
