@@ -311,7 +311,13 @@ class SheetReader {
         if (block.column < 0) keepOff(block.box);
       for (const Column& other : columns)
         if (&other != &column) keepOff(other.box);
-      if (column.foot > -1e8) column.floor = column.bottom;
+      // A line below all of it closes the page.
+      double last = 1e9;
+      for (const std::uint32_t i : reading_.columns[static_cast<std::size_t>(&column - columns.data())].blocks)
+        last = std::min(last, reading_.blocks[i].box.bottom);
+      const bool closed = std::any_of(column.items.begin(), column.items.end(),
+                                      [last](const Item& item) { return !item.text && item.box.bottom < last + 1; });
+      if (closed || column.foot > -1e8) column.floor = column.bottom;
       column.floor = std::min(column.floor, column.bottom);
     }
   }
