@@ -223,6 +223,7 @@ bool VNKSource::copyAside(int copy) {
 bool VNKSource::CopyTo(VNKOutput& out, std::uint64_t offset, std::uint64_t length) {
   if (offset > size_ || length > size_ - offset) return false;
   if (whole_) return whole_->CopyTo(out, offset, length) || (failed_ = true, false);
+  if (out.TakeLater(shared_from_this(), offset, length)) return true;
   std::vector<unsigned char> copied;
   for (std::uint64_t size; length > 0; offset += size, length -= size) {
     size = std::min(length, kCopied);
@@ -705,13 +706,31 @@ const std::string& vnkTmpDir() {
   return folder.path;
 }
 
+// Without a home folder there is the temporary one, where anybody could have made a folder of this name.
+static std::string ownTmpFolder() {
+  const char* place = std::getenv("TMPDIR");
+  const std::string folder =
+      vnkPathJoin(place && *place == '/' ? place : "/tmp", "dovra-of-" + std::to_string(geteuid()));
+  struct stat status;
+  const bool made = mkdir(folder.c_str(), 0700) == 0 || errno == EEXIST;
+  const bool own = made && lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+                   status.st_uid == geteuid() && (status.st_mode & 077) == 0;
+  return own ? folder : std::string();
+}
+
 std::string vnkStateFolder(std::string_view name) {
   const char *state = std::getenv("XDG_STATE_HOME"), *home = std::getenv("HOME");
-  if (!(state && *state == '/') && !(home && *home == '/')) return {};
-  const std::string base = state && *state == '/' ? state : vnkPathJoin(home, ".local/state");
-  const std::string folder = vnkPathJoin(vnkPathJoin(base, "dovra"), name);
-  if (vnkMkdirs(folder) != 0 || chmod(folder.c_str(), 0700) != 0) return {};
-  return folder;
+  const std::string own = state && *state == '/' ? state
+                          : home && *home == '/' ? vnkPathJoin(home, ".local/state")
+                                                 : "";
+  const VNKErrorGuard guard;
+  const auto madeIn = [name](const std::string& base) {
+    const std::string folder = vnkPathJoin(vnkPathJoin(base, "dovra"), name);
+    const bool made = !base.empty() && vnkMkdirs(folder) == 0 && chmod(folder.c_str(), 0700) == 0;
+    return made ? folder : std::string();
+  };
+  const std::string folder = madeIn(own);
+  return folder.empty() ? madeIn(ownTmpFolder()) : folder;
 }
 
 int vnkTmpName(std::string& path, std::string_view extension) {

@@ -25,7 +25,7 @@ enum class VNKFileState { Same, Touched, Changed, Gone };
 
 /// A file opened for reading by position. Its bytes appear at one place in memory that never moves; they are read when
 /// they are first asked for, so a large file costs only what is used of it.
-class VNKSource {
+class VNKSource : public std::enable_shared_from_this<VNKSource> {
  public:
   /// Opens a file. Returns 0 or an error code.
   static int Open(const std::string& path, std::shared_ptr<VNKSource>& source);
@@ -107,9 +107,18 @@ class VNKOutput {
   void Put(char c) { Write(&c, 1); }
   std::uint64_t position() const { return flushed_ + used_; }
   int error() const { return error_; }  ///< 0 so far
+  /// Takes bytes of a source without reading them now; false for outputs that can't.
+  virtual bool TakeLater(std::shared_ptr<VNKSource>, std::uint64_t /*offset*/, std::uint64_t /*length*/) {
+    return false;
+  }
 
  protected:
   void flush();
+  /// Counts what was taken otherwise.
+  void skip(std::uint64_t size) {
+    flush();
+    flushed_ += size;
+  }
   virtual int writeOut(const void* bytes, std::size_t size) = 0;
   int error_ = 0;
 

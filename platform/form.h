@@ -4,7 +4,7 @@
 // inside of the group, page or column above it. Lines that begin with one of these words lay out the form itself:
 //
 //   title "Resize Pages" [help=TOPIC]     group "New Size" [check:NAME]      include OTHER
-//   columns  (holds indented `column`s)   tabs:NAME  (holds `tab "Title"`)   gap (an empty first column)
+//   columns  (holds `column [stretch=0]`s)   tabs:NAME  (holds `tab "Title"`)   gap (an empty first column)
 //   buttons ok cancel close button:NAME "&Find Next"
 //
 // Everything else is a control, written kind:name "caption or entries"... option=value. The kinds are text, edit,

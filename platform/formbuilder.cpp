@@ -44,6 +44,21 @@ bool beginsControl(const ResToken& token) {
   return !token.quoted && !token.text.contains(u'=');
 }
 
+// A row that takes the height which is left, through all that it lies in.
+void growRow(QGridLayout& grid, int row) {
+  grid.setRowStretch(row, 1);
+  QLayout* inner = &grid;
+  while (auto* outer = dynamic_cast<QLayout*>(inner->parent())) {
+    if (auto* box = dynamic_cast<QBoxLayout*>(outer)) box->setStretchFactor(inner, 1);
+    if (auto* above = dynamic_cast<QGridLayout*>(outer)) {
+      int at, column, rows, columns;
+      above->getItemPosition(above->indexOf(inner), &at, &column, &rows, &columns);
+      above->setRowStretch(at, 1);
+    }
+    inner = outer;
+  }
+}
+
 // Controls that take the room which is left in their row.
 bool isWide(const QWidget* widget) {
   return dynamic_cast<const QLineEdit*>(widget) || dynamic_cast<const QAbstractScrollArea*>(widget) ||
@@ -118,7 +133,7 @@ void FormBuilder::line(const ResLine& line) {
     auto* box = new QVBoxLayout;
     box->addLayout(grid);
     box->addStretch();
-    level.columns->addLayout(box, 1);
+    level.columns->addLayout(box, line.options.value("stretch", "1").toInt());
     open_ << Level{line.indent, grid};
     return;
   }
@@ -211,7 +226,7 @@ void FormBuilder::row(QGridLayout& grid, const ResLine& line) {
   const int at = grid.rowCount();
   if (widgets.size() == 1 && widgets[0]) {
     grid.addWidget(widgets[0], at, 0, 1, 2);
-    if (dynamic_cast<QAbstractScrollArea*>(widgets[0])) grid.setRowStretch(at, 1);
+    if (dynamic_cast<QAbstractScrollArea*>(widgets[0])) growRow(grid, at);
     return;
   }
   if (widgets[0]) grid.addWidget(widgets[0], at, 0);

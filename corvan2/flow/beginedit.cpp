@@ -586,7 +586,9 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
   std::unordered_set<const DKVisual*> stored;
   for (const auto& [ref, of] : dkDocCache<Stories>(doc).pages) {
     for (const auto& story : of.stories) {
-      if (story.get() == &changing || !seen.insert(story.get()).second) continue;
+      const auto isGone = [](const DKTLPageSeen& page) { return page.life.expired(); };
+      if (story.get() == &changing || !seen.insert(story.get()).second || std::ranges::any_of(story->pages, isGone))
+        continue;
       bool any = false, lost = false;
       for (const DKTLLine& line : story->lines) {
         for (const DKText* text : line.texts) {

@@ -218,8 +218,6 @@ class SheetReader {
   }
 
   void addBlock(Column& column, const VNKBlock& block, Placed placed) {
-    if (placed != Placed::Nowhere) {
-    }
     const bool whole = block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Table ||
                        block.kind == VNKBlockKind::Formula || block.kind == VNKBlockKind::Box;
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
@@ -268,7 +266,7 @@ class SheetReader {
   }
   bool findBox(const DKVisual* visual, Rect& box) const {
     if (visual->kind == DKVisualKind::Text) return dkTextGetInk(static_cast<const DKText*>(visual), box);
-    return vnkGetDrawnBox(sheet_.page, visual, box) || dkVisGetVisibleRect(sheet_.page, visual, box);
+    return vnkGetSeenBox(sheet_.page, visual, box);
   }
   void add(Column& column, Item item) {
     item.home = item.page = sheet_.page;
@@ -360,6 +358,8 @@ class Flow {
 
   bool push(std::uint32_t number);
   bool spans(const Item& item, const DKTLGalley& galley, double edited) const;
+  std::unordered_map<const Item*, double> findBeside(const Column& column, const DKTLGalley& galley,
+                                                     const std::vector<Mark>& lines) const;
   static bool hasPartner(const Column& column, const Item& cell, const DKTLGalley& galley);
   bool settle(const Spot& spot);
   bool goesOn(const std::vector<Row>& rows, const Band& band) const;
@@ -444,6 +444,7 @@ bool Flow::push(std::uint32_t number) {
   column->isLoose |= std::any_of(column->placed.begin(), column->placed.end(),
                                  [edited](const auto& each) { return std::fabs(each.second - edited) < 1; });
   if (column->isLoose) column->bottom = std::min(column->bottom, column->lowest);
+  const std::unordered_map<const Item*, double> beside = findBeside(*column, galley, before);
   for (Item& item : column->items) {
     if (!column->Moves(item)) continue;
     if (spans(item, galley, edited)) {
@@ -451,13 +452,8 @@ bool Flow::push(std::uint32_t number) {
       if (std::fabs(item.longer) < kSame) item.longer = 0;
       continue;
     }
-    const double middle = (item.box.top + item.box.bottom) / 2 - item.down;
-    if (middle > edited) continue;
-    // Text beside it that stays where it is: these are no blocks below each other.
-    const bool beside = item.text && (item.box.right < galley.box.left - 3 || item.box.left > galley.box.right + 3) &&
-                        item.box.top - item.down > edited - std::fabs(growth) &&
-                        !(state_.cells && hasPartner(*column, item, galley));
-    if (beside) return false;
+    const auto own = beside.find(&item);
+    if ((own == beside.end() ? (item.box.top + item.box.bottom) / 2 - item.down : own->second) > edited) continue;
     item.down += growth;
     if (std::fabs(item.down) < kSame) item.down = 0;
   }
@@ -473,6 +469,51 @@ bool Flow::spans(const Item& item, const DKTLGalley& galley, double edited) cons
     return false;
   const bool covers = item.box.left < galley.box.left + 2 && item.box.right > galley.box.left + 2 * size_;
   return covers || (state_.cells && item.box.width() < kThin);
+}
+
+// Lines beside a text stand in rows with its own, as answers beside questions do, and move one by one. Else they are a
+// text of their own, such as a note in the margin, which moves as a whole: for its lines, where the first one stands.
+std::unordered_map<const Item*, double> Flow::findBeside(const Column& column, const DKTLGalley& galley,
+                                                         const std::vector<Mark>& lines) const {
+  constexpr double kMostInRows = 0.7, kFull = 0.8, kWide = 14;  // the last: ems
+  constexpr std::size_t kFew = 3;
+  struct Text {
+    std::vector<const Item*> items;
+    Rect box;
+    std::size_t inRows = 0;
+  };
+  std::vector<const Item*> order;
+  for (const Item& item : column.items) {
+    const bool beside = item.box.right < galley.box.left - 3 || item.box.left > galley.box.right + 3;
+    if (item.text && beside && column.Moves(item)) order.push_back(&item);
+  }
+  std::stable_sort(order.begin(), order.end(), [](const Item* a, const Item* b) { return a->box.top > b->box.top; });
+  std::vector<Text> texts;
+  for (const Item* item : order) {
+    const auto goesOn = [&](const Text& text) {
+      const double white = text.items.back()->box.bottom - item->box.top;
+      return rectOverlapX(text.box, item->box) && white < whiteBetweenLines() + kMoreWhite && white > -0.5 * item->size;
+    };
+    const auto known = std::find_if(texts.begin(), texts.end(), goesOn);
+    Text& text = known == texts.end() ? texts.emplace_back(Text{{}, item->box}) : *known;
+    text.items.push_back(item);
+    text.box = rectUnion(text.box, item->box);
+    const auto isInRow = [item](const Mark& line) { return std::fabs(line.y - item->base + item->down) < 1; };
+    text.inRows +=
+        std::any_of(lines.begin(), lines.end(), isInRow) || (state_.cells && hasPartner(column, *item, galley));
+  }
+  std::unordered_map<const Item*, double> found;
+  for (const Text& text : texts) {
+    const auto full =
+        static_cast<std::size_t>(std::count_if(text.items.begin(), text.items.end(), [&text](const Item* item) {
+          return item->box.width() > kFull * text.box.width();
+        }));
+    const bool prose = text.items.size() > kFew && 2 * full > text.items.size() && text.box.width() > kWide * size_;
+    if (!prose && static_cast<double>(text.inRows) >= kMostInRows * static_cast<double>(text.items.size())) continue;
+    const Item& first = *text.items.front();
+    for (const Item* item : text.items) found[item] = (first.box.top + first.box.bottom) / 2 - first.down;
+  }
+  return found;
 }
 
 // Whether something stands at the same height below the text: they are cells of one row.
@@ -733,6 +774,7 @@ bool Flow::findNext(const Spot& spot, Spot& next) {
   std::size_t from = spot.column + 1;
   for (int pages = 0; pages <= kMostPages; ++pages, from = 0) {
     if (pages > 0) {
+      if (story_.keepsPages) return false;
       page = dkDocGetPage(page->doc, dkDocFindPage(page->doc, page->ref) + 1);
       if (!page || hasFields(page) || !dkPageIsEditable(page)) return vnkErrorClear(), false;
     }

@@ -87,8 +87,7 @@ class KindFinder {
         continue;
       }
       Rect box;
-      if (!dkVisGetVisibleRect(page_.page, visual, box)) continue;
-      if (visual->kind == DKVisualKind::Path) vnkGetDrawnBox(page_.page, visual, box);
+      if (!vnkGetSeenBox(page_.page, visual, box)) continue;
       box = dkRectTransform(box, upright);
       if (box.height() < kThin) {
         drawn.bar |= box.width() > size_ / 2;

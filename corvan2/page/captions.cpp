@@ -108,9 +108,7 @@ class CaptionFinder {
   // False when nobody sees it.
   bool findBox(const DKVisual* visual, Rect& box) const {
     DKMatrix upright;
-    const bool path = visual->kind == DKVisualKind::Path;
-    if (!calcInverseMatrix(upright, page_.turns[page_.mainTurn]) ||
-        !(path ? vnkGetDrawnBox(page_.page, visual, box) : dkVisGetVisibleRect(page_.page, visual, box)))
+    if (!calcInverseMatrix(upright, page_.turns[page_.mainTurn]) || !vnkGetSeenBox(page_.page, visual, box))
       return false;
     box = dkRectTransform(box, upright);
     return true;

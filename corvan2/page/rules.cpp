@@ -4,6 +4,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
 
@@ -26,6 +27,27 @@ bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box) {
   box = {std::min(own.top, seen.top), std::max(own.left, seen.left), std::max(own.bottom, seen.bottom),
          std::min(own.right, seen.right)};
   return box.top >= box.bottom && box.right >= box.left;
+}
+
+bool vnkGetFormBox(const DKPage* page, const DKVisual* form, Rect& box) {
+  const auto* group = static_cast<const DKGroup*>(form);
+  bool any = false, drawn = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    Rect seen;
+    if (each->kind == DKVisualKind::Group || !vnkGetSeenBox(page, each, seen)) continue;
+    drawn |= each->kind != DKVisualKind::Text;
+    box = any ? rectUnion(box, seen) : seen;
+    any = true;
+  }
+  return drawn;
+}
+
+bool vnkGetSeenBox(const DKPage* page, const DKVisual* visual, Rect& box) {
+  if (dkVisIsForm(visual)) return vnkGetFormBox(page, visual, box);
+  if (visual->kind != DKVisualKind::Text && visual->kind != DKVisualKind::Shading)
+    return vnkGetDrawnBox(page, visual, box);
+  return dkVisGetVisibleRect(page, visual, box) &&
+         (visual->kind == DKVisualKind::Shading || rectIntersect(box, Rect(box), visual->bbox));
 }
 
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {

@@ -108,7 +108,7 @@ class BlockFinder {
     for (DKVisual* each = root->first; each;) {
       DKVisual* next = dkVisGetNextInTree(each, root);
       Rect box;
-      if (dkVisIsForm(each) && dkVisGetVisibleRect(page_.page, each, box) && rectArea(box) < most && isPicture(each)) {
+      if (dkVisIsForm(each) && vnkGetFormBox(page_.page, each, box) && rectArea(box) < most) {
         for (; next && dkVisHasAncestor(next, static_cast<DKGroup*>(each)); next = dkVisGetNextInTree(next, root))
           inForms[next] = items_.size();
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
@@ -124,15 +124,6 @@ class BlockFinder {
       const auto form = inForms.find(page_.words[line(item).words.front()].text);
       if (form != inForms.end()) within_[form->second].push_back(static_cast<std::uint32_t>(item.line)), item.line = -2;
     }
-  }
-
-  // Some programs write text into forms; those that draw something are pictures.
-  static bool isPicture(const DKVisual* form) {
-    const auto* group = static_cast<const DKGroup*>(form);
-    for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group))
-      if (each->kind == DKVisualKind::Path || each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading)
-        return true;
-    return false;
   }
 
   // Whether something is drawn there, or letters that nobody can read.

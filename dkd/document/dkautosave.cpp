@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cstring>
+#include <future>
+#include <utility>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkhold.h"
+#include "global/vnklater.h"
 
 namespace {
 
@@ -19,14 +22,39 @@ void removeCopy(const std::string& copy) {
   vnkUnlink(copy + kNote);
 }
 
+struct Written {
+  int error = 0;
+  std::string reason;
+  std::shared_ptr<void> hold;  // tells other windows that this one is alive
+};
+
 // The copy that a document wrote; it goes with the document.
 struct AutosaveCopy {
   std::string original, path;
-  std::shared_ptr<void> hold;  // tells other windows that this one is alive
+  std::shared_ptr<void> hold;
+  std::string former;  // under the name that the document had before, until the new one is written
+  std::future<Written> writing;
+
+  AutosaveCopy() = default;
   ~AutosaveCopy() {
-    if (!path.empty()) removeCopy(path);
+    if (writing.valid()) writing.wait();
+    for (const std::string& each : {path, former}) {
+      if (!each.empty()) removeCopy(each);
+    }
   }
 };
+
+Written writeCopy(VNKLaterOutput& content, const std::string& copy, const std::string& original) {
+  const auto write = [&] {
+    VNKFileReplacement file;
+    if (const int error = file.Open(copy)) return error;
+    if (const int error = content.WriteTo(file)) return error;
+    if (const int error = file.Commit()) return error;
+    return original.empty() ? 0 : vnkWriteFile(copy + kNote, vnkAbsolutePath(original));
+  };
+  if (const int error = write()) return {error, vnkErrorMessage(), {}};
+  return {0, {}, vnkHoldFile(copy)};
+}
 
 // The first place where no other window has its copy. What a session left that broke off was offered when the document
 // was opened.
@@ -54,27 +82,41 @@ std::string dkDocAutosavePath(const std::string& path, int window) {
   return vnkPathJoin(place, stem.substr(0, 200) + "-" + vnkPathHash(vnkAbsolutePath(path)) + mark);
 }
 
-int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {
+int dkDocAutosaveBegin(DKDoc* doc, const std::string& path, VNKProgress* progress) {
   AutosaveCopy& record = dkDocCache<AutosaveCopy>(doc);
+  if (const int error = dkDocAutosaveEnd(doc)) return error;
   const bool again = record.hold && record.original == path;
   const std::string copy = again ? record.path : freePlace(path);
   if (copy.empty()) return vnkErrorSet(VNK_CREATE_FAILED, "No folder for the copy of '%s'", path.c_str());
   const DKModifyLock lock(doc);
-  VNKFileReplacement file;
-  if (const int error = file.Open(copy)) return error;
   DKSaveOptions options;
   options.touchInfo = false;
-  if (const int error = dkDocWrite(doc, file, progress, options)) return error;
-  if (const int error = file.Store(progress)) return error;
-  if (const int error = file.Commit()) return error;
-  if (!again && !path.empty()) {
-    if (const int error = vnkWriteFile(copy + kNote, vnkAbsolutePath(path))) return error;
-  }
-  if (!record.path.empty() && record.path != copy) removeCopy(record.path);  // the document has another name now
+  const auto content = std::make_shared<VNKLaterOutput>();
+  if (const int error = dkDocWrite(doc, *content, progress, options)) return error;
+  if (record.path != copy) record.former = std::exchange(record.path, copy);
   record.original = path;
-  record.path = copy;
-  record.hold = vnkHoldFile(copy);
+  record.writing = std::async(std::launch::async, [content, copy, path] { return writeCopy(*content, copy, path); });
   return 0;
+}
+
+bool dkDocAutosaveIsBusy(DKDoc* doc) {
+  const AutosaveCopy& record = dkDocCache<AutosaveCopy>(doc);
+  return record.writing.valid() && record.writing.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+}
+
+int dkDocAutosaveEnd(DKDoc* doc) {
+  AutosaveCopy& record = dkDocCache<AutosaveCopy>(doc);
+  if (!record.writing.valid()) return 0;
+  Written written = record.writing.get();
+  if (written.error) return vnkErrorSet(written.error, "%s", written.reason.c_str());
+  record.hold = std::move(written.hold);
+  if (!record.former.empty()) removeCopy(std::exchange(record.former, {}));
+  return 0;
+}
+
+int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress) {
+  const int error = dkDocAutosaveBegin(doc, path, progress);
+  return error ? error : dkDocAutosaveEnd(doc);
 }
 
 void dkDocPassAutosave(DKDoc* from, DKDoc* to) {
@@ -82,6 +124,8 @@ void dkDocPassAutosave(DKDoc* from, DKDoc* to) {
   std::swap(one.original, other.original);
   std::swap(one.path, other.path);
   std::swap(one.hold, other.hold);
+  std::swap(one.former, other.former);
+  std::swap(one.writing, other.writing);
 }
 
 void dkDocRemoveOldAutosaves(const std::string& path) {

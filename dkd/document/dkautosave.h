@@ -10,8 +10,15 @@ struct DKDoc;
 class VNKProgress;
 
 /// Writes the document as it is now. Neither the document nor its file changes. `path` names the document; it is empty
-/// for one that has no file yet, here and below.
+/// for one that has no file yet, here and below. Returns 0 or an error code.
 int dkDocAutosave(DKDoc* doc, const std::string& path, VNKProgress* progress = nullptr);
+/// The same, but only laid out when this returns: the file is written while people go on. A copy that is still being
+/// written is waited for.
+int dkDocAutosaveBegin(DKDoc* doc, const std::string& path, VNKProgress* progress = nullptr);
+/// Whether the copy is still being written.
+bool dkDocAutosaveIsBusy(DKDoc* doc);
+/// Waits for it. Returns 0 or an error code, once; also when none was begun.
+int dkDocAutosaveEnd(DKDoc* doc);
 
 /// Another state of the same document takes the place of this one: the copy stays, and goes with the other.
 void dkDocPassAutosave(DKDoc* from, DKDoc* to);

@@ -255,8 +255,12 @@ int dkTLSelectSetField(DKTLSelection& range, std::uint32_t id) {
   DKTLStory& story = *range.story;
   for (std::uint32_t i = dkTLParaOf(story, range.begin()); i <= dkTLParaOf(story, range.end()); ++i)
     dkTLParaTouch(story, i);
-  for (DKTLLine& line : story.lines)
-    if (line.first < range.end() && line.end > range.begin()) dkTLLineTouch(story, line);
+  for (DKTLLine& line : story.lines) {
+    if (line.first < range.end() && line.end > range.begin()) {
+      dkTLLineKeepBlanks(story, line);
+      dkTLLineTouch(story, line);
+    }
+  }
   for (std::uint32_t i = range.begin(); i < range.end(); ++i)
     if (hasField(story.chars[i])) story.chars[i].style = styleWithField(story, story.chars[i].style, id);
   story.edited = true;

@@ -89,16 +89,6 @@ void moveFrom(DKTLStory& story, DKTLLine& line, std::uint32_t at, double by) {
   if (unit != 0) before.adjust -= 1000 * by / unit;
 }
 
-// The blanks of a line of the file keep their widths when it is made anew.
-void keepBlanks(DKTLStory& story, DKTLLine& line) {
-  const std::vector<float> uneven = std::exchange(line.uneven, {});
-  for (std::size_t i = 0; i < uneven.size(); ++i) {
-    DKTLChar& c = story.chars[line.first + i];
-    const double unit = dkTLStyleUnit(story.styles[c.style]);
-    if (uneven[i] != 0 && unit != 0) c.adjust -= 1000 * static_cast<double>(uneven[i]) / unit;
-  }
-}
-
 // A field knows better what becomes of the text that is put into it.
 void dkReplaceInfoFromSelection(const DKTLSelection& range, DKReplaceInfo& info, istr& text) {
   const DKDict* field = dkDocFindField(range.story->pages.front().page->doc, dkTLSelectGetField(range));
@@ -167,7 +157,7 @@ int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info
   // Its line stays the one it is, but paragraphs around may get more lines, beside a text box that was put over them.
   const bool begins = range.begin() == story.lines[lineOf(range)].first;
   const auto line = [&]() -> DKTLLine& { return story.lines[dkTLLineOf(story, {range.begin(), !begins})]; };
-  keepBlanks(story, line());
+  dkTLLineKeepBlanks(story, line());
   const auto placeOf = [&](std::uint32_t at) { return placeIn(story, line(), at); };
   const double left = placeOf(range.begin()), right = placeOf(range.end());
   if (const int error = putText(range, text, info)) return error;

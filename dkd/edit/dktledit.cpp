@@ -399,6 +399,12 @@ int dkTLInsertChar(DKTLSelection& at, char32_t character) {
   return dkTLInsertText(at, text);
 }
 
+int dkTLInsertChars(DKTLSelection& at, const std::vector<DKTLChar>& made) {
+  if (const int error = dkTLSelectionCheck(at)) return error;
+  if (const int error = openLigature(at)) return error;
+  return made.empty() && at.empty() ? 0 : replace(at, made);
+}
+
 int dkTLInsertSign(DKTLSelection& at, const DKFontCharUse& sign) {
   if (const int error = dkTLSelectionCheck(at)) return error;
   if (const int error = openLigature(at)) return error;
@@ -453,5 +459,14 @@ void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t e
       *at = *at - (end - first) + count;
     else if (*at > first)
       *at = first + count;
+  }
+}
+
+void dkTLLineKeepBlanks(DKTLStory& story, DKTLLine& line) {
+  const std::vector<float> uneven = std::exchange(line.uneven, {});
+  for (std::size_t i = 0; i < uneven.size(); ++i) {
+    DKTLChar& c = story.chars[line.first + i];
+    const double unit = dkTLStyleUnit(story.styles[c.style]);
+    if (uneven[i] != 0 && unit != 0) c.adjust -= 1000 * static_cast<double>(uneven[i]) / unit;
   }
 }

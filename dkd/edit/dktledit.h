@@ -18,6 +18,8 @@ void dkTLReplaceChars(DKTLSelection& range, std::uint32_t first, std::uint32_t e
 /// error is VNK_NOT_AVAILABLE and nothing has changed.
 int dkTLInsertText(DKTLSelection& at, istrview text);
 int dkTLInsertChar(DKTLSelection& at, char32_t character);
+/// The same with characters that dkTLMakeChars has made, each in a style of its own.
+int dkTLInsertChars(DKTLSelection& at, const std::vector<DKTLChar>& made);
 /// The same for a sign that was chosen from a font. What is typed behind it looks like the text before it.
 int dkTLInsertSign(DKTLSelection& at, const DKFontCharUse& sign);
 /// Deletes what is selected, or the character before or behind the caret.
@@ -29,3 +31,6 @@ int dkTLDeleteChar(DKTLSelection& at, bool before);
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at);
 /// Whether text there can be changed, and replaced by this one: 0 or an error code.
 int dkTLSelectionCheck(const DKTLSelection& range);
+
+/// A line of the file is about to be made anew: its blanks keep their widths.
+void dkTLLineKeepBlanks(DKTLStory& story, DKTLLine& line);

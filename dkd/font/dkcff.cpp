@@ -1,8 +1,112 @@
 #include "dkd/font/dkcff.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/font/dkfontbytes.h"
+#include "dkd/font/dkfontface.h"
+
+namespace {
+
+constexpr std::uint32_t kStandardStrings = 391;  // names have these numbers before those of the font itself
+
+// A number of a drawing.
+void addOperand(std::string& bytes, int value) {
+  if (value >= -107 && value <= 107) {
+    dkFontAddNumber(bytes, static_cast<std::uint32_t>(value + 139), 1);
+  } else if (std::abs(value) >= 108 && std::abs(value) <= 1131) {
+    const int rest = std::abs(value) - 108;
+    dkFontAddNumber(bytes, static_cast<std::uint32_t>((value > 0 ? 247 : 251) + rest / 256), 1);
+    dkFontAddNumber(bytes, static_cast<std::uint32_t>(rest % 256), 1);
+  } else {
+    bytes += '\x1C';
+    dkFontAddNumber(bytes, static_cast<std::uint32_t>(std::clamp(value, -32768, 32767)), 2);
+  }
+}
+
+// A drawing in thousandths of the size. Each number is the way from the point before, as it was rounded.
+class GlyphWriter {
+ public:
+  explicit GlyphWriter(const DKCompactGlyph& glyph) : glyph_(glyph) {
+    addOperand(bytes_, static_cast<int>(std::lround(glyph.width * 1000)));
+  }
+
+  std::string Write() {
+    constexpr char kMove = 21, kLine = 5, kCurve = 8, kEnd = 14;
+    constexpr std::size_t kMostOperands = 48;
+    const DKGlyphOutline* outline = glyph_.outline;
+    std::size_t point = 0;
+    for (std::size_t i = 0; outline && i < outline->ops.size(); ++i) {
+      const DKGlyphOutline::Op op = outline->ops[i];
+      if (op == DKGlyphOutline::Close) continue;  // the next part begins, or the end comes
+      const char word = op == DKGlyphOutline::Move ? kMove : op == DKGlyphOutline::Line ? kLine : kCurve;
+      const std::size_t points = op == DKGlyphOutline::Curve ? 3 : 1;
+      if (word != open_ || word == kMove || operands_ + 2 * points > kMostOperands) finish();
+      open_ = word;
+      for (std::size_t k = 0; k < points && point < outline->points.size(); ++k) go(outline->points[point++]);
+    }
+    finish();
+    return bytes_ += kEnd;
+  }
+
+ private:
+  void finish() {
+    if (open_) bytes_ += open_;
+    open_ = 0;
+    operands_ = 0;
+  }
+  void go(Point to) {
+    const int x = static_cast<int>(std::lround(std::clamp(to.x * glyph_.stretch * 1000, -16000.0, 16000.0)));
+    const int y = static_cast<int>(std::lround(std::clamp(to.y * 1000, -16000.0, 16000.0)));
+    addOperand(bytes_, x - x_);
+    addOperand(bytes_, y - y_);
+    x_ = x;
+    y_ = y;
+    operands_ += 2;
+  }
+
+  const DKCompactGlyph& glyph_;
+  std::string bytes_;
+  char open_ = 0;  ///< the operator whose operands are being written
+  std::size_t operands_ = 0;
+  int x_ = 0, y_ = 0;
+};
+
+}  // namespace
+
+void DKCompactFont::Create(const std::string& name, const std::vector<DKCompactGlyph>& glyphs,
+                           const std::string& collection, int supplement) {
+  *this = {};
+  isCid_ = !collection.empty();
+  head_ = std::string("\1\0\4\4", 4);
+  names_ = {name};
+  glyphs_ = {GlyphWriter(DKCompactGlyph{}).Write()};
+  charset_ = {0};
+  Rect box;
+  for (const DKCompactGlyph& glyph : glyphs) {
+    glyphs_.push_back(GlyphWriter(glyph).Write());
+    charset_.push_back(isCid_ ? glyph.cid : kStandardStrings + static_cast<std::uint32_t>(strings_.size()));
+    if (!isCid_) strings_.push_back(glyph.name);
+    for (std::size_t i = 0; glyph.outline && i < glyph.outline->points.size(); ++i) {
+      const Point& point = glyph.outline->points[i];
+      box.left = std::min(box.left, point.x * glyph.stretch);
+      box.right = std::max(box.right, point.x * glyph.stretch);
+      box.bottom = std::min(box.bottom, point.y);
+      box.top = std::max(box.top, point.y);
+    }
+  }
+  const auto units = [](double value) { return static_cast<std::size_t>(std::lround(value * 1000)); };
+  put(top_, kBox, {units(box.left), units(box.bottom), units(box.right), units(box.top)});
+  privates_.emplace_back();
+  if (!isCid_) return;
+  const std::size_t dash = collection.find('-');
+  strings_ = {collection.substr(0, dash), dash == collection.npos ? "Identity" : collection.substr(dash + 1)};
+  put(top_, kRos, {kStandardStrings, kStandardStrings + 1, static_cast<std::size_t>(supplement)});
+  put(top_, kCidCount, {charset_.back() + std::size_t{1}});
+  fonts_.emplace_back();
+  select_ = std::string("\3\0\1\0\0\0", 6);  // one font draws them all
+  dkFontAddNumber(select_, static_cast<std::uint32_t>(glyphs_.size()), 2);
+}
 
 bool DKCompactFont::Read(std::string_view program) {
   program_ = program;
@@ -21,7 +125,6 @@ bool DKCompactFont::Read(std::string_view program) {
 }
 
 void DKCompactFont::Empty(const std::set<unsigned>& gone) {
-  constexpr std::uint32_t kStandardStrings = 391;
   for (const unsigned glyph : gone) {
     if (glyph == 0 || glyph >= glyphs_.size()) continue;
     glyphs_[glyph] = std::string(1, '\x0E');  // ends at once

@@ -10,8 +10,22 @@
 #include <utility>
 #include <vector>
 
+struct DKGlyphOutline;
+
+/// A glyph of a new program, in units of the font's size. It goes by its name, or by its CID.
+struct DKCompactGlyph {
+  std::string name;
+  std::uint32_t cid = 0;
+  const DKGlyphOutline* outline = nullptr;  ///< nullptr: nothing is to be seen
+  double stretch = 1, width = 0;
+};
+
 class DKCompactFont {
  public:
+  /// A program with these glyphs, behind one that stands for all that it lacks. With a `collection`, such as
+  /// "Adobe-Japan1", they go by their CIDs, which ascend.
+  void Create(const std::string& name, const std::vector<DKCompactGlyph>& glyphs, const std::string& collection = {},
+              int supplement = 0);
   /// False for other programs, and for damaged ones. The program has to last as long as this.
   bool Read(std::string_view program);
   /// Takes out outlines, names and codes. All other glyphs keep their numbers.
@@ -23,12 +37,14 @@ class DKCompactFont {
   // By operator; the operands as they stand.
   using Dict = std::map<int, std::string>;
   enum Operator {
+    kBox = 5,
     kCharset = 15,
     kEncoding = 16,
     kCharStrings = 17,
     kPrivate = 18,
     kSubrs = 19,
     kRos = 0xC00 + 30,
+    kCidCount = 0xC00 + 34,
     kFonts = 0xC00 + 36,
     kSelect = 0xC00 + 37
   };

@@ -366,6 +366,14 @@ void DKFont::loadCompositeWidths(const DKDict* descendant) {
   dkSpansMakeDisjoint(cidVerticals_, false);
 }
 
+bool DKFont::HasOneWidth() const {
+  constexpr double kWidest = 0.8, kSame = 0.002;
+  const double width = widthValues_.empty() ? defaultWidth_ : widthValues_.front();
+  const auto isSame = [width](double each) { return std::fabs(each - width) < kSame; };
+  return width > 0 && width < kWidest && std::ranges::all_of(widthValues_, isSame) &&
+         (widthValues_.size() > 4 || isSame(defaultWidth_));
+}
+
 // By the font's own map, where it has one.
 std::uint32_t DKFont::mappedCid(std::uint32_t cid) const {
   const std::size_t at = static_cast<std::size_t>(cid) * 2;

@@ -51,6 +51,8 @@ class DKFont {
 
   /// Takes the next character of a shown string.
   DKFontChar Next(std::string_view text, std::size_t& at) const;
+  /// Of a composite font: all its characters are equally wide, and narrower than ideographs.
+  bool HasOneWidth() const;
   /// Does the font itself, without help from others, have something to show for a code? A space needs only a width.
   bool CanShow(std::uint32_t code, int length) const;
   /// The characters that a code stands for; empty when nothing tells.

@@ -62,7 +62,7 @@ DKDict* descriptorOf(const DKFont* font) {
 // cannot be cut.
 std::string makeSubset(const FileFont& font) {
   const DKFontFace& face = *font.face;
-  const std::string& program = face.program();
+  const std::string_view program = face.program();
   const Blob blob(
       hb_blob_create(program.data(), static_cast<unsigned>(program.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr));
   const Face whole(hb_face_create(blob.get(), static_cast<unsigned>(face.index())));

@@ -1,15 +1,18 @@
 #include "dkd/font/dkfontface.h"
 
+#include <fcntl.h>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_CID_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
 
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cmath>
 #include <mutex>
-
-#include "global/vnkfile.h"
 
 namespace {
 
@@ -72,24 +75,49 @@ struct OutlineBuilder {
 
 }  // namespace
 
-std::shared_ptr<DKFontFace> DKFontFace::FromMemory(std::string program, int index) {
+std::shared_ptr<DKFontFace> DKFontFace::read(std::shared_ptr<const void> memory, std::string_view program, int index) {
   std::shared_ptr<DKFontFace> made(new DKFontFace);
-  made->program_ = std::move(program);
+  made->memory_ = std::move(memory);
+  made->program_ = program;
   made->index_ = index;
   const std::scoped_lock lock(libraryMutex());
-  if (FT_New_Memory_Face(library(), reinterpret_cast<const FT_Byte*>(made->program_.data()),
-                         static_cast<FT_Long>(made->program_.size()), index, &made->face_) != 0) {
+  if (FT_New_Memory_Face(library(), reinterpret_cast<const FT_Byte*>(program.data()),
+                         static_cast<FT_Long>(program.size()), index, &made->face_) != 0) {
     made->face_ = nullptr;
     return nullptr;
   }
   return made;
 }
 
+std::shared_ptr<DKFontFace> DKFontFace::FromMemory(std::string program, int index) {
+  const auto kept = std::make_shared<const std::string>(std::move(program));
+  return read(kept, *kept, index);
+}
+
+// Of some megabytes only the tables and glyphs that are asked for come into memory.
+static std::shared_ptr<const void> mapFile(const std::string& path, std::size_t& size) {
+  const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (descriptor < 0) return nullptr;
+  struct stat status;
+  void* start = MAP_FAILED;
+  if (fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) && status.st_size > 0) {
+    size = static_cast<std::size_t>(status.st_size);
+    start = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, descriptor, 0);
+  }
+  close(descriptor);
+  if (start == MAP_FAILED) return nullptr;
+  return {start, [size](const void* begin) { munmap(const_cast<void*>(begin), size); }};
+}
+
 std::shared_ptr<DKFontFace> DKFontFace::FromFile(const std::string& path, int index) {
   thread_local std::unordered_map<std::string, std::shared_ptr<DKFontFace>> faces;
   std::shared_ptr<DKFontFace>& face = faces[path + '#' + std::to_string(index)];
-  std::string program;
-  if (!face && vnkReadFile(path, program) == 0) face = FromMemory(std::move(program), index);
+  if (face) return face;
+  std::size_t size = 0;
+  if (auto memory = mapFile(path, size)) {
+    const std::string_view program(static_cast<const char*>(memory.get()), size);
+    face = read(std::move(memory), program, index);
+  }
   return face;
 }
 

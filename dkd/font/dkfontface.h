@@ -39,7 +39,7 @@ class DKFontFace {
 
   bool isTrueType() const;  ///< glyf outlines, whose glyphs go by number and not by name
   bool isCidKeyed() const;
-  const std::string& program() const { return program_; }
+  std::string_view program() const { return program_; }
   int index() const { return index_; }  ///< of the face in its program
   std::string name() const;             ///< as files name the font
   std::string family() const;           ///< as users know it
@@ -65,8 +65,11 @@ class DKFontFace {
 
  private:
   DKFontFace() = default;
+  static std::shared_ptr<DKFontFace> read(std::shared_ptr<const void> memory, std::string_view program, int index);
+
   FT_Face face_ = nullptr;
-  std::string program_;
+  std::shared_ptr<const void> memory_;  // that of the program
+  std::string_view program_;
   int index_ = 0;
   std::unordered_map<unsigned, DKGlyphOutline> outlines_;
   mutable std::unordered_map<std::uint32_t, unsigned> cids_;

@@ -18,9 +18,10 @@
 // Few files flag it. Subsets have their characters under any codes.
 bool dkFontIsFixedPitch(const DKFont* font) {
   if (font->wish().fixed) return true;
-  if (font->kind() != DKFont::Kind::Simple) return false;
   double width = 0;
   int letters = 0;
+  if (font->kind() == DKFont::Kind::Composite) return font->HasOneWidth();
+  if (font->kind() != DKFont::Kind::Simple) return false;
   for (std::uint32_t code = 0; code < 256; ++code) {
     if (!font->CanShow(code, 1)) continue;
     const char byte = static_cast<char>(code);

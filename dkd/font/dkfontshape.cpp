@@ -62,7 +62,7 @@ bool dkCharIsShaped(char32_t c) {
 }
 
 std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& length) {
-  const std::string& program = font->face()->program();
+  const std::string_view program = font->face()->program();
   const Blob blob(
       hb_blob_create(program.data(), static_cast<unsigned>(program.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr));
   const Face face(hb_face_create(blob.get(), static_cast<unsigned>(font->face()->index())));

@@ -33,7 +33,7 @@ unsigned glyphOf(const DKFontFace& face, char32_t character) {
 // Small capitals, old figures and the like: the font tells which glyph takes the place of which. What such a glyph is
 // made into stands for the same letter.
 std::unordered_map<unsigned, char32_t> readSources(const DKFontFace& face, const std::vector<DKFontSign>& signs) {
-  const std::string& program = face.program();
+  const std::string_view program = face.program();
   const Blob blob(
       hb_blob_create(program.data(), static_cast<unsigned>(program.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr));
   const Face table(hb_face_create(blob.get(), static_cast<unsigned>(face.index())));

@@ -5,6 +5,8 @@
 
 // A sweep over all places where a span begins or ends keeps the spans that are open there, the preferred one on top.
 void dkSpansMakeDisjoint(std::vector<DKSpan>& spans, bool lastWins) {
+  const auto meet = [](const DKSpan& a, const DKSpan& b) { return b.low <= a.high; };
+  if (std::ranges::adjacent_find(spans, meet) == spans.end()) return;  // as in most files
   std::vector<std::size_t> order(spans.size());
   for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
   std::stable_sort(order.begin(), order.end(),

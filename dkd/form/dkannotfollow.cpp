@@ -621,3 +621,7 @@ std::vector<DKTLUnder> dkTLGetUnder(DKTLStory& story) {
   }
   return under;
 }
+
+void dkTLPutOver(DKTLStory& story, std::size_t under, std::uint32_t first, std::uint32_t end) {
+  if (story.followers && under < story.followers->all.size()) story.followers->all[under].chars = {{first, end}};
+}

@@ -37,3 +37,6 @@ struct DKTLUnder {
   std::vector<Chars> chars;  ///< where they stand in the story
 };
 std::vector<DKTLUnder> dkTLGetUnder(DKTLStory& story);
+
+/// Puts one of them, by its place in that list, onto these characters of the changed text. The others keep theirs.
+void dkTLPutOver(DKTLStory& story, std::size_t under, std::uint32_t first, std::uint32_t end);

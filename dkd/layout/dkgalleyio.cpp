@@ -405,6 +405,9 @@ double lengthOf(const DKObj& value) {
   const double length = value.asReal();
   return std::fabs(length) <= kLargest ? length : 0;
 }
+std::int32_t numberOf(const DKObj& value) {
+  return static_cast<std::int32_t>(std::clamp<std::int64_t>(value.asInt(), 0, INT32_MAX));
+}
 DKObj lengthToObj(double length) {
   return rounded(length) == 0 ? DKObj() : DKObj(rounded(length));
 }
@@ -506,6 +509,10 @@ const ParaKey kParaKeys[] = {
     {dkNameCreate("Tabs"), readTabs, writeTabs},
     {dkNameCreate("KeepLines"), [](DKTLParaProps& p, const DKObj& v) { p.keepLines = v.asBool(); },
      [](const DKTLParaProps& p, DKDict*) { return p.keepLines ? DKObj(true) : DKObj(); }},
+    {dkNameCreate("Translation"), [](DKTLParaProps& p, const DKObj& v) { p.translation = numberOf(v); },
+     [](const DKTLParaProps& p, DKDict*) { return p.translation ? DKObj(p.translation) : DKObj(); }},
+    {dkNameCreate("TranslatedLook"), [](DKTLParaProps& p, const DKObj& v) { p.translatedLook = numberOf(v); },
+     [](const DKTLParaProps& p, DKDict*) { return p.translatedLook ? DKObj(p.translatedLook) : DKObj(); }},
 };
 
 }  // namespace

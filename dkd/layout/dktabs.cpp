@@ -251,7 +251,10 @@ static void findGaps(DKTLStory& story) {
   for (const DKTLLine& line : story.lines) {
     const DKTLParaProps& props = story.paras[dkTLParaOf(story, line.first)].props;
     double x = line.x - story.galleys[line.galley].box.left;
-    const bool sure = props.tabs && !props.keepLines;  // the blanks of a typewriter are wide, and end at few places
+    // The blanks of a typewriter are wide, and end at few places. Behind a number that hangs out a title begins at the
+    // indent.
+    const bool hangs = line.flags & DKTL_LINE_FIRST && props.start > props.first;
+    const bool sure = (props.tabs || hangs) && !props.keepLines;
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       DKTLChar& c = story.chars[i];
       const double width = dkTLCharWidth(story, c);
@@ -259,7 +262,8 @@ static void findGaps(DKTLStory& story) {
       const bool gap = c.flags & DKTL_GAP && c.length == 0 && i + 1 < line.end && width > least;
       if (const std::optional<DKTLTab> stop = gap ? dkTLTabNext(props, x) : std::nullopt) {
         const double end = stop->at - widthBeforeStop(story, stop->kind, i + 1, line.end);
-        const bool chance = !props.tabs && stop->at != props.start && props.align == DKTLAlign::Justify;
+        const bool chance = !props.tabs && stop->at != props.start &&
+                            (props.align == DKTLAlign::Justify || width <= kLeastUsual * std::abs(unitOf(story, c)));
         const bool widest = stop->kind == DKTLTabKind::Start || isWidestFrom(story, i, line.end);
         if (std::abs(x + width - end) < kAtStop && !chance && widest) makeTab(story, c, width);
       }

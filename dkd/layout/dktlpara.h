@@ -41,5 +41,7 @@ struct DKTLParaProps {
   std::uint8_t level = 0;                      ///< of a list item, from 1; else 0
   double initial = 1;                          ///< times the size of the text; see dkinitials.h
   std::optional<std::vector<DKTLTab>> tabs{};  ///< from the left; without them there is one every 72 points
+  /// Of translated text: by which number translations know it, and most of its letters.
+  std::int32_t translation = 0, translatedLook = 0;
   bool operator==(const DKTLParaProps&) const = default;
 };

@@ -218,6 +218,8 @@ struct DKTLStory {
   std::shared_ptr<VNKRowGrowth> row;
   /// Its frames grow as far down as their text goes, and hand on none: somebody else finds room for their lines.
   bool freeFoot = false;
+  /// What has no room on its pages doesn't go on to others: somebody fits it.
+  bool keepsPages = false;
   DKTLHabits habits;
   std::string_view patterns;  ///< by which its language parts words, as their files are named; empty: unknown
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next

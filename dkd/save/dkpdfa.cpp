@@ -105,7 +105,8 @@ int dkDocConvertToPDFA(DKDoc* copy, DKPDFALevel level, const std::set<int>* edit
   const auto found = std::ranges::find(kLevels, level, &LevelName::level);
   if (found == std::end(kLevels)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "No level of PDF/A");
   DKPDFARun run{copy, level, found->part, found->unicode, edited, changes, progress};
-  for (const auto step : {dkPDFAConvertAnnots, dkPDFAConvertContent, dkPDFAConvertObjects, dkPDFAConvertCatalog}) {
+  for (const auto step :
+       {dkPDFAConvertAnnots, dkPDFAConvertContent, dkPDFAConvertFonts, dkPDFAConvertObjects, dkPDFAConvertCatalog}) {
     if (const int error = step(run)) return error;
   }
   return 0;

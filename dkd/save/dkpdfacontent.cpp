@@ -18,6 +18,7 @@
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
 #include "global/vnkprogress.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -174,7 +175,7 @@ class ContentWalk {
   void showText(const TextState& state, std::string_view text, int depth) {
     DKFont* font = dkDocGetFont(doc_, DKObj(state.font));
     if (!font || text.empty()) return;
-    DKPDFAShown& shown = run_.fonts[state.font];
+    DKFontUse& shown = run_.fonts[state.font];
     if (shown.page < 0) shown.page = page_;
     std::map<std::uint32_t, int>& codes = state.mode == 3 ? shown.hidden : shown.visible;
     if (font->kind() == DKFont::Kind::Composite) {
@@ -410,4 +411,19 @@ class ContentWalk {
 
 int dkPDFAConvertContent(DKPDFARun& run) {
   return ContentWalk(run).Run();
+}
+
+int dkPDFAConvertFonts(DKPDFARun& run) {
+  const DKFontArchiveRules rules{run.part == 1, run.unicode};
+  for (const auto& [dict, use] : run.fonts) {
+    if (run.progress && run.progress->CheckCancel()) return VNK_CANCEL;
+    DKFont* font = dkDocGetFont(run.doc, DKObj(dict));
+    const istr name = utf8toistr(font->baseFont() ? stripSubsetTag(font->baseFont()->view()) : "Type 3");
+    const DKFontArchived done = dkFontArchive(font, use, rules);
+    if (done.what == DKFontArchived::NoLetters)
+      return run.Refuse(use.page, u"has letters that no font on this computer has (" + name + u")");
+    if (done.what == DKFontArchived::Replaced) run.Note(DKPDFAChange::FontReplaced, use.page, name);
+    if (done.untold) run.Note(DKPDFAChange::Unseen, use.page, u"letters without a text in " + name);
+  }
+  return 0;
 }

@@ -4,13 +4,8 @@
 #include <map>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/font/dkfontarchive.h"
 #include "dkd/save/dkpdfa.h"
-
-/// What texts show in a font.
-struct DKPDFAShown {
-  std::map<std::uint32_t, int> visible, hidden;  ///< codes with how many bytes they have
-  int page = -1;                                 ///< the first one with such a text
-};
 
 struct DKPDFARun {
   DKDoc* doc;
@@ -20,7 +15,7 @@ struct DKPDFARun {
   const std::set<int>* edited;  ///< nullptr: everything may change
   std::vector<DKPDFAChange>& changes;
   VNKProgress* progress;
-  std::map<DKDict*, DKPDFAShown> fonts = {};
+  std::map<DKDict*, DKFontUse> fonts = {};
   std::set<DKDict*> resources = {};  ///< of all that is drawn
   bool inks = false;                 ///< something is coloured by amounts of printing inks
 
@@ -34,6 +29,8 @@ int dkPDFAConvertAnnots(DKPDFARun& run);
 /// Goes through all that is drawn: mends operators, takes what nothing uses out of resources, and notes what fonts
 /// show.
 int dkPDFAConvertContent(DKPDFARun& run);
+/// Programs for fonts that lack one, or have a faulty one.
+int dkPDFAConvertFonts(DKPDFARun& run);
 /// Actions, pictures, graphics states, streams, numbers.
 int dkPDFAConvertObjects(DKPDFARun& run);
 /// Layers, attachments, scripts, colours, metadata.

@@ -5,14 +5,16 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
+#include "talvek3/writers/epub.h"
 #include "talvek3/writers/pptx.h"
+#include "talvek3/writers/sheets.h"
 #include "talvek3/writers/styledwriter.h"
 
 namespace {
 
 // Names of styles.
 constexpr char kCSS[] = "html4css", kHTML4[] = "html4", kHTML3[] = "html3", kSimple[] = "html", kRTF[] = "rtf",
-               kText[] = "text";
+               kText[] = "text", kBook[] = "epub", kBookCSS[] = "epubcss";
 
 constexpr ExportKind kKinds[] = {
     {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
@@ -22,6 +24,10 @@ constexpr ExportKind kKinds[] = {
     {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
     {"HTML 3", "html", {}, exportWriteStyle<kHTML3>},
     {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
+    {"Epub", "epub", {}, exportWriteEpub<kBook>},
+    {"Epub - CSS", "epub", {}, exportWriteEpub<kBookCSS>},
+    {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx},
+    {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv},
     {"Plain Text", "txt", {}, exportWriteStyle<kText>},
 };
 
@@ -43,6 +49,6 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
   if (const int error = vnkDocReadContent(doc, pages, kind.read, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
   if (content.items.empty() && count.scans > 0 && !kind.read.layout)
-    return vnkErrorSet(VNK_NOT_AVAILABLE, "The pages are pictures without text");
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages are pictures without text, so there is nothing to export.");
   return kind.write(doc, content, settings, path, progress);
 }

@@ -91,13 +91,7 @@ int writeFileName(ExportScene& scene, const Arguments&, std::string& out) {
 }
 
 int writeCleanFileName(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  const std::string name = arguments.empty() ? stemOf(scene) : arguments[0];
-  constexpr std::string_view kKept = "() +-.=";
-  for (const char c : name) {
-    const bool kept = vnkIsDigit(c) || (vnkToLower(c) >= 'a' && vnkToLower(c) <= 'z') ||
-                      static_cast<unsigned char>(c) >= 0x80 || kKept.find(c) != std::string_view::npos;
-    out += kept ? c : c == '[' ? '(' : c == ']' ? ')' : '_';
-  }
+  out += exportCleanName(arguments.empty() ? stemOf(scene) : arguments[0]);
   return 0;
 }
 
@@ -663,6 +657,17 @@ int run(const Macro& macro, ExportScene& scene, const Arguments& arguments, std:
 }
 
 }  // namespace
+
+std::string exportCleanName(std::string_view name) {
+  constexpr std::string_view kKept = "() +-.=";
+  std::string clean;
+  for (const char c : name) {
+    const bool kept = vnkIsDigit(c) || (vnkToLower(c) >= 'a' && vnkToLower(c) <= 'z') ||
+                      static_cast<unsigned char>(c) >= 0x80 || kKept.find(c) != std::string_view::npos;
+    clean += kept ? c : c == '[' ? '(' : c == ']' ? ')' : '_';
+  }
+  return clean;
+}
 
 void exportAddMacros(Srep& macros, ExportScene& scene) {
   for (const Macro& macro : kMacros)

@@ -3,6 +3,7 @@
 
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "corvan2/doc/ditem.h"
@@ -52,6 +53,9 @@ struct ExportScene {
   std::vector<DKRGB> colours;      ///< likewise
   std::vector<bool> looks;         ///< into VNKContent::styles: those that were written with a class
 };
+
+/// The name of a file without what some systems refuse or read otherwise.
+std::string exportCleanName(std::string_view name);
 
 /// Adds all macros that exports know. The scene must outlive them.
 void exportAddMacros(Srep& macros, ExportScene& scene);

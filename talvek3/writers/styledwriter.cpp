@@ -31,8 +31,8 @@ struct OpenMarkup {
 class StyledWriter {
  public:
   StyledWriter(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
-               VNKProgress& progress)
-      : content_(content), settings_(settings), progress_(progress), path_(path) {
+               VNKProgress& progress, const ExportSavePicture& save)
+      : content_(content), settings_(settings), progress_(progress), save_(save) {
     scene_.doc = doc;
     scene_.content = &content;
     scene_.path = path;
@@ -54,7 +54,7 @@ class StyledWriter {
     });
   }
 
-  int Run(std::string_view name) {
+  int Run(std::string_view name, std::string& text) {
     const auto isOn = [this](std::string_view setting) {
       return (setting == "images" && settings_.outputImages) || (setting == "links" && settings_.hyperlinks);
     };
@@ -77,9 +77,7 @@ class StyledWriter {
     include(settings_.pageFooter, settings_.pageFooterFile);
     put(style_.GetMarkup("DOCUMENT").end);
     encode();
-    if (!error_) error_ = vnkWriteFile(path_, out_);
-    if (error_)
-      for (const std::string& each : newFiles_) vnkUnlink(each);
+    text = std::move(out_);
     return error_;
   }
 
@@ -222,23 +220,25 @@ class StyledWriter {
       writePara(item, *para);
     } else if (const VNKTable* table = std::get_if<VNKTable>(&item.what)) {
       endLists(0);
-      writeTargets(item);
+      writeTargets(item, "Block Dest");
       writeTable(*table);
     } else {
       if (!plain_) endLists(0);
-      writeTargets(item);
+      writeTargets(item, "Block Dest");
       writePicture(item, "PIC");
       for (const DItem& caption : std::get<PictureInfo>(item.what).captions) writeItem(caption);
     }
     scene_.item = outer;
   }
 
-  void writeTargets(const DItem& item) {
+  // Between paragraphs some styles want another markup than within them.
+  void writeTargets(const DItem& item, const char* kind = "Dest") {
     if (!settings_.hyperlinks) return;
+    const std::string own = style_.GetText("HYPERLINKS", std::string(kind) + " Start").empty() ? "Dest" : kind;
     for (const int target : item.targets) {
       scene_.target = target;
-      put(style_.GetText("HYPERLINKS", "Dest Start"));
-      put(style_.GetText("HYPERLINKS", "Dest End"));
+      put(style_.GetText("HYPERLINKS", own + " Start"));
+      put(style_.GetText("HYPERLINKS", own + " End"));
     }
   }
 
@@ -419,6 +419,7 @@ class StyledWriter {
     scene_.target = to.target;
     scene_.address = to.target < 0 ? exportGetAddress(to.link) : "";
     if (to.target < 0 && scene_.address.empty()) return;
+    if (to.link.kind == DKLink::File && !style_.GetText("HYPERLINKS", "Without Files").empty()) return;
     const std::string kind = to.target >= 0 ? "Src" : "Web";
     const std::string& start = style_.GetText("HYPERLINKS", kind + " Start");
     if (start.empty()) return;
@@ -563,9 +564,7 @@ class StyledWriter {
     link.kind = DKLink::File;
     link.target = name;
     scene_.pictureFile = markupText(utf8toistr(exportGetAddress(link)), scene_.form);
-    const std::string path = path_.substr(0, path_.find_last_of('/') + 1) + name;
-    if (!vnkFileExists(path)) newFiles_.push_back(path);
-    return vnkWriteFile(path, picture.bytes);
+    return save_(name, picture);
   }
 
   void appendHexadecimal(std::string_view bytes) {
@@ -583,14 +582,13 @@ class StyledWriter {
   const VNKContent& content_;
   const ExportSettings& settings_;
   VNKProgress& progress_;
-  std::string path_;
+  const ExportSavePicture& save_;
   VNKStyle style_;
   Srep macros_;
   ExportScene scene_;
   std::string out_;
   std::vector<List> lists_;
   std::vector<OpenMarkup> open_;
-  std::vector<std::string> newFiles_;  ///< that go again after an error
   const std::string* lineBreak_ = nullptr;
   bool nests_ = false;  ///< lists stand within items
   bool plain_ = false;  ///< no markup of paragraphs
@@ -601,7 +599,23 @@ class StyledWriter {
 
 }  // namespace
 
+int exportMakeStyled(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
+                     const std::string& path, VNKProgress& progress, const ExportSavePicture& save, std::string& text) {
+  return StyledWriter(doc, content, settings, path, progress, save).Run(style, text);
+}
+
 int exportWriteStyled(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
                       const std::string& path, VNKProgress& progress) {
-  return StyledWriter(doc, content, settings, path, progress).Run(style);
+  std::vector<std::string> newFiles;  // that go again after an error
+  const auto save = [&](const std::string& name, const ExportPicture& picture) {
+    const std::string file = path.substr(0, path.find_last_of('/') + 1) + name;
+    if (!vnkFileExists(file)) newFiles.push_back(file);
+    return vnkWriteFile(file, picture.bytes);
+  };
+  std::string text;
+  int error = exportMakeStyled(style, doc, content, settings, path, progress, save, text);
+  if (!error) error = vnkWriteFile(path, text);
+  if (error)
+    for (const std::string& each : newFiles) vnkUnlink(each);
+  return error;
 }

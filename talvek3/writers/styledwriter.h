@@ -2,9 +2,17 @@
 // the styles in resources/export.
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "talvek3/writers/export.h"
+#include "talvek3/writers/exportpicture.h"
+
+/// Takes a picture, with the name by which the text calls it. Returns 0 or an error code.
+using ExportSavePicture = std::function<int(const std::string& name, const ExportPicture& picture)>;
+/// Makes the text alone, for files that hold it together with its pictures.
+int exportMakeStyled(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
+                     const std::string& path, VNKProgress& progress, const ExportSavePicture& save, std::string& text);
 
 /// `style` is the name of a style. Pictures become files beside `path`, where the style says so.
 int exportWriteStyled(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,

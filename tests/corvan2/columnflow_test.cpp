@@ -141,3 +141,25 @@ TEST(ColumnFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
   EXPECT_EQ(placeOf(edited.page(), u"113"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"113").substr(0, 3), "60 ") << placeOf(edited.page(1), u"113");
 }
+
+TEST(ColumnFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
+  std::string answers;
+  for (int i = 0; i < 5; ++i)
+    answers += "1 0 0 1 110 " + std::to_string(90 - 6 * i) + " Tm (a" + std::to_string(i) + ") Tj ";
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + answers +
+                           "1 0 0 1 150 78 Tm 7 TL (note one) Tj T* (note two) Tj T* (note three) Tj ET",
+                       kFonts));
+  const std::string first = placeOf(edited.page(), u"a1"), note = placeOf(edited.page(), u"note three");
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ') + 1));
+  };
+  const int before = heightOf(u"104");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_LT(heightOf(u"104"), before);
+  EXPECT_EQ(heightOf(u"a4"), heightOf(u"104"));
+  EXPECT_EQ(placeOf(edited.page(), u"a1"), first);
+  EXPECT_EQ(placeOf(edited.page(), u"note three"), note);
+}

@@ -204,3 +204,24 @@ TEST(TextFields, SayWhatBecomesOfNewText) {
   EXPECT_EQ(letter.Fill("Terms", u""), 1);
   EXPECT_EQ(letter.Find(u"Dear").story->paras.size(), paras - 1);
 }
+
+// Typesetting programs leave more room behind a sentence than between words, and a field is no reason to change that.
+TEST(TextFields, ChangeNoLine) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td [(aaa.)-900(bbb)-300(ccc)]TJ T* [(aaa.)-300(bbb)-900(ccc)]"
+                       "TJ T* [(aaa.)-600(bbb)-600(ccc)]TJ T* (aaa.)Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const auto find = [&] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    return findWords(stories, u"bbb");
+  };
+  const auto left = [&] { return dkTLGetCaret(*find().story, {find().first}).foot.x; };
+  const double before = left();
+  DKTLSelection range = find();
+  const DKDict* field = dkTLFieldCreate(edited.doc(), "Name");
+  ASSERT_EQ(dkTLSelectSetField(range, static_cast<std::uint32_t>(dkDictGetInt(field, DKN.ID))), 0);
+  ASSERT_EQ(vnkShowStory(*range.story), 0);
+  edited.SaveAndReopen(false);
+  EXPECT_NEAR(left(), before, 0.02);
+}

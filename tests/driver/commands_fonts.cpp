@@ -3,9 +3,11 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "corvan2/doc/readcodes.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontsigns.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/layout/dktlplace.h"
@@ -82,6 +84,23 @@ int insertSign(DKDoc* doc, const Options&, const Words& words) {
   return error ? error : dkDocSave(doc, words[1]);
 }
 
+int readCodes(DKDoc* doc, const Options&, const Words& words) {
+  const std::vector<DKFont*> fonts = vnkDocFindUnreadableFonts(doc);
+  VNKCodeReader reader(doc, fonts, words[2]);
+  if (const int error = reader.Run(nullptr)) return error;
+  for (DKFont* font : fonts) {
+    const DKCodeTexts texts = reader.GetTexts(font);
+    std::printf("%s\t%zu read\t%zu unknown\n", dkFontGetName(font).c_str(), texts.size(),
+                reader.GetUnknown(font).size());
+    if (!texts.empty()) dkFontWriteToUnicode(font, texts);
+  }
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kReadCodes(
+    "read-codes IN OUT LANGUAGE\n"
+    "         has the pages recognised for fonts that don't say what their letters are: eng, deu+fra ...",
+    3, 3, readCodes);
 const DriverCommand kSigns(
     "signs FONT | FILE FONT\n"
     "         what a font has: code, glyph, name and text",

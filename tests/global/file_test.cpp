@@ -181,6 +181,35 @@ TEST(Files, AFileInAFolderThatTakesNoNewOnesIsReplacedToo) {
   runInClosedFolder(folder, [&] { return vnkWriteFile(path, "short") == 0; });
   EXPECT_EQ(readWholeFile(path), "short");
   EXPECT_TRUE(fs::is_empty(folder.file("state/dovra/saves")));
+
+  // Services and guests have no home.
+  runInClosedFolder(folder, [&] {
+    unsetenv("XDG_STATE_HOME");
+    setenv("HOME", "/nonexistent", 1);
+    setenv("TMPDIR", folder.file("state").c_str(), 1);
+    return vnkWriteFile(path, "homeless") == 0;
+  });
+  EXPECT_EQ(readWholeFile(path), "homeless");
+}
+
+TEST(Files, NobodyElsesFolderIsTakenForOnesOwn) {
+  const TempFolder folder;
+  const std::string own = folder.file("dovra-of-" + std::to_string(geteuid()));
+  const pid_t child = fork();
+  if (child == 0) {
+    for (const char* name : {"HOME", "XDG_STATE_HOME"}) unsetenv(name);
+    setenv("TMPDIR", folder.path().c_str(), 1);
+    const bool first = vnkStateFolder("x") == own + "/dovra/x";
+    fs::permissions(own, fs::perms(0777));
+    const bool open = vnkStateFolder("x").empty();
+    fs::rename(own, folder.file("elsewhere"));
+    fs::permissions(folder.file("elsewhere"), fs::perms(0700));
+    fs::create_symlink(folder.file("elsewhere"), own);
+    _exit(first && open && vnkStateFolder("x").empty() ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 // Wherever a process is killed, the file has its old or its new content when it is opened the next time.

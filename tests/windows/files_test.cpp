@@ -258,10 +258,12 @@ TEST_F(Files, ChangesWithoutAnUndoStepAreCopiedForRecoveryToo) {
   preferences.doAutoSave = true;
   for (int times = 0; times < 2; ++times) {
     dkDocSetModified(document().GetDKDoc());
-    document().CheckAutoSave();
+    document().CheckAutoSave(false);  // the time has come, whoever goes on typing
+    EXPECT_EQ(dkDocAutosaveEnd(document().GetDKDoc()), 0);
     EXPECT_TRUE(vnkFileExists(copy));
     vnkUnlink(copy);
-    document().CheckAutoSave();
+    document().CheckAutoSave(true);
+    EXPECT_EQ(dkDocAutosaveEnd(document().GetDKDoc()), 0);
     EXPECT_FALSE(vnkFileExists(copy)) << "nothing has changed since";
     ASSERT_TRUE(document().DoSave());
   }

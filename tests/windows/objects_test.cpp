@@ -345,7 +345,8 @@ TEST_F(Objects, ObjectsAreHiddenAndLocked) {
   EXPECT_TRUE(click(40));
   ASSERT_TRUE(run(3044));
   EXPECT_FALSE(click(40));
-  ASSERT_TRUE(document().DoSave());
+  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()) << "the file would show it"; });
+  answering({press(QMessageBox::Save)}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_FALSE(click(40)) << "a save changes nothing of what is seen";
   EXPECT_TRUE(click(140));
   ASSERT_TRUE(run(3028));

@@ -82,9 +82,9 @@ void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportK
     error = exportWritePages(GetActiveDKDoc(), pages, kind, GetTalvekPreferences(), target.toStdString(),
                              progress.progress(), count);
   }
-  if (error == VNK_NOT_AVAILABLE && count.scans > 0) {
+  if (error == VNK_NOT_AVAILABLE) {
+    showMessage(QString::fromStdString(vnkErrorMessage()));
     vnkErrorClear();
-    showMessage(translated("These pages are pictures without text, so there is nothing to export."));
     return;
   }
   if (error) return showErrorMessage(translated("The pages could not be exported."));

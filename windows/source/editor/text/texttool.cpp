@@ -43,7 +43,7 @@ QString whyNotText(DKPage* page, QPointF shown) {
     case VNKUnreadable::Picture:
       return withHelp("This is a picture of text.", kRecogniseText, "Recognise Text makes it text.");
     case VNKUnreadable::Letters:
-      return withHelp("Other programs can't read these letters.", kRemapText, "Remap Selected Text helps.");
+      return withHelp("Other programs can't read these letters.", kRemapText, "Remap Fonts helps.");
     default:
       return {};
   }

@@ -173,6 +173,18 @@ bool CTalvekSevoDoc::confirmBackup(bool& wanted) {
   return wanted || box.clickedButton() == without;
 }
 
+// Whoever hides a price and sends the file sends the price. Asked once for each document. False: do not save.
+bool CTalvekSevoDoc::confirmHidden() {
+  const QString question = translated(
+      "Some objects are hidden on the screen only. Everybody who opens the saved file will see them.\n\n"
+      "Delete what is not to be seen.");
+  if (agreed.contains(question) || dkDocGetHiddenObjects(doc_.get()).empty()) return true;
+  if (askMessage(question, QMessageBox::Save | QMessageBox::Cancel, QMessageBox::Save) != QMessageBox::Save)
+    return false;
+  agreed.insert(question);
+  return true;
+}
+
 // Where there is an old file, it can become the backup. Returns 0 or an error code.
 int CTalvekSevoDoc::backupOnSave(VNKBackup& backup) const {
   const std::string path = path_.toStdString();
@@ -259,8 +271,8 @@ bool CTalvekSevoDoc::saveElsewhere(const QString& failed, const Writer& write) {
 
 bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   QString path = wanted;
-  if (!doc_ || (leaveEditingState && !leaveEditingState()) || !mayReplaceFile(path) || hasShortPassword() ||
-      !chooseMembers())
+  if (!doc_ || (leaveEditingState && !leaveEditingState()) || !confirmHidden() || !mayReplaceFile(path) ||
+      hasShortPassword() || !chooseMembers())
     return false;
   const auto later = qScopeGuard([this] { selectAllMembers(); });  // copies for recovery have everything
   if (!checkBeforeSave(doc_.get(), window_)) return false;
@@ -338,32 +350,34 @@ int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open)
   return error;
 }
 
-void CTalvekSevoDoc::CheckAutoSave() {
+// Between two keys there is time to lay a copy out. Its file is written by another thread.
+void CTalvekSevoDoc::CheckAutoSave(bool rests) {
   const TalvekPreferences& preferences = GetTalvekPreferences();
-  if (!preferences.doAutoSave || !IsModified() || countChanges() == autoSavedChanges_) {
-    lastAutoSave_.restart();
-    return;
-  }
+  if (!preferences.doAutoSave || !IsModified()) return lastAutoSave_.start();
+  DKDoc* doc = wholeDoc();
+  if (dkDocAutosaveIsBusy(doc)) return;
+  int error = dkDocAutosaveEnd(doc);
+  if (!error && countChanges() == autoSavedChanges_) return lastAutoSave_.start();
   // A copy that still has what was redacted since is made anew at once.
   const std::size_t redactions = countRedactions();
   const bool overdue = autoSavedChanges_ >= 0 && redactions > autoSavedRedactions_;
-  if (!overdue && lastAutoSave_.elapsed() < preferences.autoSaveInterval * 60'000LL) return;
+  const qint64 interval = preferences.autoSaveInterval * qint64{60'000}, passed = lastAutoSave_.elapsed();
+  const bool due = passed >= interval || (rests && (overdue || passed >= interval * 4 / 5));
+  if (!error && !due) return;
   SetStatusText(translated("Auto-saving backup..."));
-  int error = markForApproval();
+  if (!error) error = markForApproval();
   if (!error) {
-    CInputWatch input;  // whoever goes on working doesn't wait: the copy is made at the next rest
+    CInputWatch input;  // whoever goes on working doesn't wait: the next moment is taken
     VNKProgress progress;
     progress.SetCallbacks({{}, {}, [&] { return input.Poll(); }});
-    error = dkDocAutosave(wholeDoc(), path_.toStdString(), &progress);
+    error = dkDocAutosaveBegin(doc, path_.toStdString(), &progress);
   }
   if (error != VNK_CANCEL) {
-    lastAutoSave_.restart();
+    lastAutoSave_.start();
     autoSavedRedactions_ = redactions;
+    autoSavedChanges_ = error ? -1 : countChanges();
   }
-  if (!error)
-    autoSavedChanges_ = countChanges();
-  else if (error != VNK_CANCEL)
-    ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
+  if (error && error != VNK_CANCEL) ShowNotice(translated("The backup could not be saved: %1").arg(lastErrorText()));
   SetStatusText({});
   vnkErrorClear();
 }

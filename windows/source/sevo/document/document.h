@@ -116,8 +116,9 @@ class CTalvekSevoDoc : public QObject {
   /// Undoes the last step where it stands: somebody has given it up, or it came to nothing. There is no Redo of it.
   void ForgetUndoStep();
 
-  /// Writes a copy for recovery when it is time; called when the window is idle.
-  void CheckAutoSave();
+  /// Writes a copy for recovery when it is time; called when the window is idle. `rests`: nobody has edited for a
+  /// while.
+  void CheckAutoSave(bool rests);
 
   /// Ends what is being typed or dragged, so that the document is complete; false when that cannot be.
   std::function<bool()> leaveEditingState;
@@ -175,6 +176,7 @@ class CTalvekSevoDoc : public QObject {
   QString askSaveName();
   bool mayReplaceFile(QString& path);
   bool confirmBackup(bool& wanted);
+  bool confirmHidden();
   int backupOnSave(VNKBackup& backup) const;
   /// Writes the document to a file. Returns 0 or an error code.
   using Writer = std::function<int(const std::string& target, VNKProgress* progress)>;

@@ -1,5 +1,6 @@
 #include "sevo/shell/customisedlg.h"
 
+#include <QHeaderView>
 #include <QKeySequenceEdit>
 #include <QLabel>
 #include <QLineEdit>
@@ -88,7 +89,7 @@ void CustomiseDialog::listCommands() {
     const QAction* action = router.Action(id);
     keys_.insert(id, action->shortcuts());
     if (!action->isVisible() || (!places.contains(id) && action->icon().isNull())) continue;
-    names.insert(id, places.value(id, action->toolTip()));
+    names.insert(id, places.value(id, action->iconText()));
     auto* row = new QTreeWidgetItem(commands_, {names[id]});
     row->setData(0, Qt::UserRole, id);
     row->setIcon(0, action->icon().isNull() ? blank : action->icon());
@@ -96,7 +97,9 @@ void CustomiseDialog::listCommands() {
   }
   buttons_ = std::make_unique<BarButtons>(*this, frame_, names);
   commands_->sortItems(0, Qt::AscendingOrder);
-  commands_->setColumnWidth(0, commands_->fontMetrics().averageCharWidth() * 48);
+  commands_->header()->setStretchLastSection(false);
+  commands_->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+  commands_->header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
 }
 
 void CustomiseDialog::showKeys(QTreeWidgetItem& row) {

@@ -11,10 +11,12 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddObjects);
   FEATURE(AddText);
   FEATURE(AddFind);
+  FEATURE(AddFonts);
   FEATURE(AddFields);
   FEATURE(AddLinks);
   FEATURE(AddExport);
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
   FEATURE(AddSigning);
+  FEATURE(AddTranslate);
 }

@@ -642,9 +642,8 @@ void CMainFrame::OnIdle() {
   if (const auto state = GetDocState(); state != restsAt_) {
     restsAt_ = state;
     rest_.start();
-  } else if (rest_.hasExpired(kRest)) {
-    document_.CheckAutoSave();
   }
+  document_.CheckAutoSave(rest_.hasExpired(kRest));
   status_->Refresh();
   status_->ShowPageNumber(!IsStatusBesideBars());  // it stands on the bar
   if (IsDocumentOpen()) SaveBarState(kLayout);     // further windows begin with the same bars

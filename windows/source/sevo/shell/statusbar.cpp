@@ -2,6 +2,8 @@
 
 #include <QEvent>
 #include <QLabel>
+#include <QPainter>
+#include <QStyle>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
@@ -18,14 +20,33 @@ namespace {
 constexpr int kShortestTime = 250;  // milliseconds that a text stands at least
 constexpr char kCommand[] = "command";
 
+/// Ends a long text in dots, and shows all of it as its tip.
+class MessageLabel : public QLabel {
+ public:
+  using QLabel::QLabel;
+
+ protected:
+  void paintEvent(QPaintEvent*) override {
+    const QString shown = fontMetrics().elidedText(text(), Qt::ElideRight, width());
+    QPainter painter(this);
+    style()->drawItemText(&painter, rect(), Qt::AlignLeft | Qt::AlignVCenter, palette(), isEnabled(), shown,
+                          foregroundRole());
+  }
+  bool event(QEvent* event) override {
+    if (event->type() == QEvent::ToolTip)
+      setToolTip(fontMetrics().horizontalAdvance(text()) > width() ? text() : QString());
+    return QLabel::event(event);
+  }
+};
+
 }  // namespace
 
-MainStatusBar::MainStatusBar() : security_(new QLabel), message_(new QLabel(translated("Ready"))) {
+MainStatusBar::MainStatusBar() : security_(new QLabel), message_(new MessageLabel(translated("Ready"))) {
   security_->setProperty(kCommand, 3150);
   security_->installEventFilter(this);
   addWidget(security_);
   addWidget(message_, 1);
-  // A long text is cut off instead of widening the window.
+  // A long text doesn't widen the window.
   message_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
   objectSize_ = addField(0, "Object Size");
   pageLabel_ = addField(100, "Double-click to edit page labels", 4623);

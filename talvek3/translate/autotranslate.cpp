@@ -1,0 +1,91 @@
+// What stands between two tabs is translated by itself, so that each tab stays where it is.
+#include "talvek3/translate/autotranslate.h"
+
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "talvek3/translate/transmarkup.h"
+
+namespace {
+
+struct Piece {
+  std::size_t story, para;
+  std::vector<TransRun> runs;
+};
+
+std::vector<std::vector<TransRun>> partAtTabs(const std::vector<TransRun>& runs) {
+  std::vector<std::vector<TransRun>> parts(1);
+  for (const TransRun& run : runs) {
+    for (std::size_t at = 0; at <= run.text.size();) {
+      const std::size_t end = std::min(run.text.find(u'\t', at), run.text.size());
+      if (end > at) {
+        parts.back().push_back(run);
+        parts.back().back().text = run.text.substr(at, end - at);
+      }
+      if (end < run.text.size()) parts.emplace_back();
+      at = end + 1;
+    }
+  }
+  return parts;
+}
+
+// Who writes all with a typewriter doesn't mean program text by that.
+bool hasCode(const std::vector<TransStory>& stories) {
+  std::size_t code = 0, all = 0;
+  for (const TransStory& story : stories)
+    for (const TransPara& para : story.paras)
+      for (const TransRun& run : para.runs) {
+        all += run.text.size();
+        code += run.fixedPitch ? run.text.size() : 0;
+      }
+  return 2 * code < all;
+}
+
+// A program that reads it as a sentence gives other blanks at its ends.
+void keepBlanks(std::vector<TransRun>& now, const std::vector<TransRun>& old) {
+  const auto isBlank = [](ichar c) { return c == u' ' || c == u'\n'; };
+  if (now.empty() || old.empty()) return;
+  istr &head = now.front().text, &tail = now.back().text;
+  head.erase(0, std::min(head.find_first_not_of(u" \n"), head.size()));
+  while (!tail.empty() && isBlank(tail.back())) tail.pop_back();
+  if (isBlank(old.front().text.front())) head.insert(0, 1, u' ');
+  if (isBlank(old.back().text.back())) tail += u' ';
+}
+
+}  // namespace
+
+int dkTranslatePages(DKDoc* doc, Translator& translator, const TransTask& task, VNKProgress& progress,
+                     TransDone& done) {
+  std::vector<TransStory> stories;
+  if (const int error = dkTranslateExport(doc, {task.first, task.last, true}, progress, stories)) return error;
+  const bool keepCode = hasCode(stories);
+  std::vector<Piece> pieces;
+  std::vector<std::string> texts;
+  for (std::size_t story = 0; story < stories.size(); ++story) {
+    for (std::size_t para = 0; para < stories[story].paras.size(); ++para) {
+      TransPara& each = stories[story].paras[para];
+      for (std::vector<TransRun>& runs : partAtTabs(each.runs)) {
+        texts.emplace_back();
+        transAppendHTML(texts.back(), runs, keepCode);
+        pieces.push_back({story, para, std::move(runs)});
+      }
+      each.runs.clear();
+    }
+  }
+  if (texts.empty()) return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages have no text");
+  if (const int error = translator.Translate(texts, task.to, progress)) return error;
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    const Piece& piece = pieces[i];
+    std::vector<TransRun> runs;
+    if (!transReadHTML(texts[i], runs) || runs.empty()) {
+      done.broken += !piece.runs.empty();
+      runs = piece.runs;
+    }
+    keepBlanks(runs, piece.runs);
+    std::vector<TransRun>& all = stories[piece.story].paras[piece.para].runs;
+    if (i > 0 && pieces[i - 1].story == piece.story && pieces[i - 1].para == piece.para) all.push_back({u"\t"});
+    all.insert(all.end(), runs.begin(), runs.end());
+  }
+  TransHow how{.first = task.first, .last = task.last, .alone = true, .language = task.to};
+  how.fitting = kTransFitting;
+  return dkTranslateImport(doc, stories, how, progress, done);
+}

@@ -1,0 +1,412 @@
+// A style says what stands around each thing; its macros are functions of a place in the text. Where several marks
+// stand around the same letters, that with the higher nesting level stands within the others.
+//
+// In the text form every mark is a prefix, digits, and a suffix, with a blank behind it that doesn't count.
+#include "talvek3/translate/transfile.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <map>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontnames.h"
+#include "global/ezxml.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "global/vnkutils.h"
+#include "talvek3/macros/srep.h"
+#include "talvek3/macros/vnkstyle.h"
+#include "talvek3/translate/transmarkup.h"
+#include "talvek3/writers/xmltext.h"
+
+namespace {
+
+constexpr std::string_view kTextStart = "1D00D1", kFonts = "1FONTS2", kByteOrder = "\xEF\xBB\xBF";
+constexpr std::size_t kLongestName = 99;
+constexpr int kMostLevels = 9;
+constexpr ichar kLineBreak = 0x2028;
+
+// ---- Writing
+
+class Writer {
+ public:
+  Writer(const TransFile& file, std::string& out) : file_(file), out_(out) {}
+
+  int Run(std::string_view style, const std::vector<TransStory>& stories) {
+    if (const int error = style_.Load(style, [](std::string_view) { return false; })) return error;
+    isXML_ = style_.GetText("CHAR MAP", "Form") == "HTML";
+    addMacros();
+    out_ = kByteOrder;
+    if (const int error = start("DOC MARKUP")) return error;
+    for (const TransStory& story : stories)
+      if (const int error = write(story)) return error;
+    if (const int error = end("DOC MARKUP")) return error;
+    if (!style_.GetText("FONTLUT", "Start").empty()) writeFonts();
+    return 0;
+  }
+
+ private:
+  int start(std::string_view markup) { return macros_.Expand(style_.GetMarkup(markup).start, out_); }
+  int end(std::string_view markup) { return macros_.Expand(style_.GetMarkup(markup).end, out_); }
+
+  int write(const TransStory& story) {
+    story_ = &story;
+    int level = 0, error = start("STORY MARKUP");
+    const bool lists = !style_.GetMarkup("BULLET LIST").start.empty();
+    for (const TransPara& para : story.paras) {
+      para_ = &para;
+      const int wanted = lists ? std::min(para.level, kMostLevels) : 0;
+      for (; level < wanted && !error; ++level) error = start("BULLET LIST");
+      for (; level > wanted && !error; --level) error = end("BULLET LIST");
+      const char* markup = level > 0 ? "LIST ITEM" : "PARA MARKUP";
+      if (!error) error = start(markup);
+      for (const TransRun& run : para.runs)
+        if (!error) error = write(run);
+      if (!error) error = end(markup);
+      if (error) return error;
+    }
+    for (; level > 0 && !error; --level) error = end("BULLET LIST");
+    return error ? error : end("STORY MARKUP");
+  }
+
+  int write(const TransRun& run) {
+    run_ = &run;
+    const struct {
+      const char* markup;
+      bool applies;
+    } around[] = {{"CHARSTYLE_USE MARKUP", run.look != 0},
+                  {"FONT MARKUP", true},
+                  {"FONT SIZE MARKUP", true},
+                  {"BOLD MARKUP", run.seen.bold},
+                  {"ITALIC MARKUP", run.seen.italic},
+                  {"MONO SPACED MARKUP", run.fixedPitch},
+                  {"UNDERLINE MARKUP", run.seen.underline},
+                  {"SUPER SCRIPT MARKUP", run.seen.rise > 1},
+                  {"SUB SCRIPT MARKUP", run.seen.rise < -1},
+                  {"TEXT RISE MARKUP", std::fabs(run.seen.rise) > 0.1},
+                  {"TEXT SCALE MARKUP", std::fabs(run.seen.scale - 1) > 0.01},
+                  {"COLOUR", true}};
+    std::vector<const VNKMarkup*> open;
+    for (const auto& each : around)
+      if (each.applies && !style_.GetMarkup(each.markup).start.empty()) open.push_back(&style_.GetMarkup(each.markup));
+    std::ranges::stable_sort(open, {}, [](const VNKMarkup* each) { return each->nesting; });
+    for (const VNKMarkup* each : open)
+      if (const int error = macros_.Expand(each->start, out_)) return error;
+    writeText(run.text);
+    for (auto each = open.rbegin(); each != open.rend(); ++each)
+      if (const int error = macros_.Expand((*each)->end, out_)) return error;
+    return 0;
+  }
+
+  void writeText(istrview text) {
+    for (std::size_t at = 0; at < text.size();) {
+      const std::size_t end = std::min(text.find_first_of(u"\t\u2028", at), text.size());
+      if (isXML_)
+        xmlAppendText(out_, text.substr(at, end - at));
+      else
+        out_ += istrtoUTF8(text.substr(at, end - at));
+      if (end < text.size()) out_ += text[end] == kLineBreak ? "<BR/>" : "<TAB/>";
+      at = end + 1;
+    }
+  }
+
+  void writeFonts() {
+    out_ += std::string(kFonts) + '\n';
+    for (std::size_t i = 0; i < file_.fonts.size() && i <= 0xFFFF; ++i) {
+      char number[8];
+      std::snprintf(number, sizeof number, "%04x", static_cast<unsigned>(i));
+      out_ += number + file_.fonts[i].substr(0, kLongestName) + "9F ";
+    }
+  }
+
+  // ---- Macros
+
+  void add(const char* name, std::function<std::string()> text) {
+    macros_.Push(name, [text = std::move(text)](const Srep::Arguments&, std::string& out) {
+      out += text();
+      return 0;
+    });
+  }
+
+  static std::string hashOf(const TransPara& para) {
+    std::uint32_t hash = 0;
+    for (const ichar c : para.GetText()) hash = hash * 31 + c;
+    return std::to_string(static_cast<std::int32_t>(hash));
+  }
+
+  // Sentences, each within its own marks.
+  int addSegments(std::string& out) {
+    const VNKMarkup& markup = style_.GetMarkup("SEGMENTS MARKUP");
+    if (markup.start.empty()) return vnkErrorSet(VNK_DOES_NOT_EXIST, "No definition for [SEGMENTS]");
+    const TransPara* whole = para_;
+    const istr text = whole->GetText();
+    for (std::size_t at = 0; at < text.size();) {
+      std::size_t end = text.find_first_of(u".!?\u3002", at);
+      while (end < text.size() && end + 1 < text.size() && text[end] != u'\u3002' && !vnkIsSpace(text[end + 1]))
+        end = text.find_first_of(u".!?\u3002", end + 1);
+      end = std::min(end == istr::npos ? text.size() : end + 1, text.size());
+      TransPara segment = *whole;
+      segment.runs = {{.text = text.substr(at, end - at)}};
+      para_ = &segment;
+      int error = macros_.Expand(markup.start, out);
+      xmlAppendText(out, segment.runs[0].text);
+      if (!error) error = macros_.Expand(markup.end, out);
+      para_ = whole;
+      if (error) return error;
+      at = end;
+    }
+    return 0;
+  }
+
+  void addMacros() {
+    const auto number = [](double value) { return vnkFtoa(value, 1); };
+    const auto ofRun = [this](auto give) { return [this, give] { return run_ ? give(*run_) : std::string(); }; };
+    add("FNAME", [this] { return xmlText(file_.name); });
+    add("PAGECOUNT", [this] { return std::to_string(file_.pageCount); });
+    add("PAGE", [this] { return std::to_string((para_ ? para_->page : story_->page) + 1); });
+    add("GALLEY_IDS", [this] {
+      std::string ids;
+      for (const std::int64_t id : story_->galleys) ids += (ids.empty() ? "" : ",") + std::to_string(id);
+      return ids;
+    });
+    add("GALLEY_ID", [this] { return std::to_string(story_->galleys.empty() ? 0 : story_->galleys.front()); });
+    add("GALLEY_ORDER", [this] { return std::to_string(story_->mark); });
+    add("FID", [this] { return std::to_string(para_ ? para_->id : 0); });
+    add("LISTLEVEL", [this] { return std::to_string(para_ ? para_->level : 0); });
+    add("Align", [this] {
+      constexpr const char* kNames[] = {"left", "center", "right", "justify"};
+      return std::string(kNames[para_ && para_->align ? static_cast<int>(*para_->align) : 0]);
+    });
+    add("HASH", [this] { return para_ ? hashOf(*para_) : std::string(); });
+    add("HAS_ALPHA", [this] {
+      const istr text = para_ ? para_->GetText() : istr();
+      return std::string(std::ranges::any_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) ? "1" : "0");
+    });
+    macros_.Push("SEGMENTS", [this](const Srep::Arguments&, std::string& out) { return addSegments(out); });
+    add("STYLENUM", ofRun([](const TransRun& run) { return std::to_string(run.look); }));
+    add("FONTNAME", ofRun([](const TransRun& run) { return xmlText(run.seen.family); }));
+    add("FONTID", ofRun([this](const TransRun& run) {
+          const auto found = std::ranges::find(file_.fonts, run.seen.family);
+          return std::to_string(found == file_.fonts.end() ? 0 : found - file_.fonts.begin());
+        }));
+    add("FONTSIZE", ofRun([number](const TransRun& run) { return number(run.seen.size); }));
+    add("WEIGHT", ofRun([](const TransRun& run) { return std::string(run.seen.bold ? "bold" : "normal"); }));
+    add("FONTSTYLE", ofRun([](const TransRun& run) { return std::string(run.seen.italic ? "italic" : "normal"); }));
+    add("TEXTSCALE", ofRun([](const TransRun& run) { return std::to_string(std::lround(run.seen.scale * 100)); }));
+    add("TEXTRISE", ofRun([number](const TransRun& run) { return number(run.seen.rise); }));
+    add("UNDERLINE", ofRun([](const TransRun& run) { return std::string(run.seen.underline ? "1" : "0"); }));
+    for (const char* name : {"COLOR", "COLOUR"}) {
+      add(name, ofRun([](const TransRun& run) {
+            const auto part = [](float value) { return static_cast<unsigned>(std::lround(value * 255)); };
+            const unsigned rgb = part(run.seen.colour.r) << 16 | part(run.seen.colour.g) << 8 | part(run.seen.colour.b);
+            char text[8];
+            std::snprintf(text, sizeof text, rgb ? "%06x" : "0", rgb);
+            return std::string(text);
+          }));
+    }
+  }
+
+  const TransFile& file_;
+  std::string& out_;
+  VNKStyle style_;
+  Srep macros_;
+  bool isXML_ = false;
+  const TransStory* story_ = nullptr;
+  const TransPara* para_ = nullptr;
+  const TransRun* run_ = nullptr;
+};
+
+// ---- Reading
+
+void readParas(const ezxml& element, int level, TransStory& story) {
+  if (level > kMostLevels) return;
+  for (const auto& child : element.children) {
+    const std::string name = vnkStrLower(child->name);
+    if (name == "ul") readParas(*child, level + 1, story);
+    if (name != "p" && name != "li") continue;
+    TransPara para;
+    para.level = level;
+    if (const std::string* id = ezxml_attr_nocase(child.get(), "id"))
+      std::from_chars(id->data(), id->data() + id->size(), para.id);
+    transReadElement(*child, para);
+    if (para.id > 0) story.paras.push_back(std::move(para));
+    for (const auto& inner : child->children)  // a list within an item
+      if (vnkStrLower(inner->name) == "ul") readParas(*inner, level + 1, story);
+  }
+}
+
+int readXML(std::string_view content, const std::string& path, std::vector<TransStory>& stories) {
+  content = content.substr(std::min(content.find('<'), content.size()));
+  const std::unique_ptr<ezxml_root> root = ezxml_parse_str(content);
+  if (!root || root->name.empty() || !root->error.empty()) {
+    if (root && !root->error.empty())
+      return vnkErrorSet(VNK_SYNTAX, "XML Parse Error: %s\nin file %s", root->error.c_str(), path.c_str());
+    return vnkErrorSet(VNK_SYNTAX, "XML Parse Error: %s", path.c_str());
+  }
+  for (const auto& child : root->children)
+    if (vnkStrLower(child->name) == "story") readParas(*child, 0, stories.emplace_back());
+  return 0;
+}
+
+class TextReader {
+ public:
+  int Run(std::string_view content, std::string_view style, std::vector<TransStory>& stories) {
+    if (const int error = style_.Load(style, [](std::string_view) { return false; })) return error;
+    const std::size_t fonts = content.rfind(kFonts);
+    if (fonts == std::string_view::npos)
+      return vnkErrorSet(VNK_DOES_NOT_EXIST, "Missing font table in translation file");
+    readFonts(content.substr(fonts + kFonts.size()));
+    content = content.substr(0, fonts);
+    stories.emplace_back();
+    for (std::size_t at = 0; at < content.size();) {
+      Mark mark;
+      const std::size_t next = findMark(content, at, mark);
+      add(stories.back(), content.substr(at, next - at));
+      if (next == content.size()) break;
+      take(mark, stories);
+      at = mark.end + (mark.end < content.size() && content[mark.end] == ' ');
+    }
+    for (TransStory& story : stories)
+      for (TransPara& para : story.paras) trimEnd(para);
+    return 0;
+  }
+
+ private:
+  enum Kind { Doc, Story, Para, Look, Font, kKinds };
+  struct Mark {
+    Kind kind = Doc;
+    std::int64_t number = 0;
+    std::size_t end = 0;
+  };
+
+  bool readMark(std::string_view content, std::size_t at, Kind kind, Mark& mark) const {
+    static constexpr const char* kSections[] = {"DOC MARKUP", "STORY MARKUP", "PARA MARKUP", "CHARSTYLE_USE MARKUP",
+                                                "FONT MARKUP"};
+    const std::string &prefix = style_.GetText(kSections[kind], "Prefix"),
+                      &suffix = style_.GetText(kSections[kind], "Suffix");
+    const auto has = [&](std::size_t place, const std::string& text) {
+      return vnkStricmp(content.substr(std::min(place, content.size()), text.size()), text) == 0;
+    };
+    if (prefix.empty() || !has(at, prefix)) return false;
+    const std::size_t digits = at + prefix.size();
+    const auto read = std::from_chars(content.data() + digits, content.data() + content.size(), mark.number);
+    const auto end = static_cast<std::size_t>(read.ptr - content.data());
+    if (read.ec != std::errc() || end == digits || !has(end, suffix)) return false;
+    mark.kind = kind;
+    mark.end = end + suffix.size();
+    return true;
+  }
+
+  // The first one from a place on, or the end of the text.
+  std::size_t findMark(std::string_view content, std::size_t at, Mark& mark) const {
+    for (; at < content.size(); ++at) {
+      for (int kind = 0; kind < kKinds; ++kind)
+        if (readMark(content, at, static_cast<Kind>(kind), mark)) return at;
+    }
+    return content.size();
+  }
+
+  void take(const Mark& mark, std::vector<TransStory>& stories) {
+    look_ = mark.kind == Look ? static_cast<int>(std::clamp<std::int64_t>(mark.number, 0, INT32_MAX)) : 0;
+    if (mark.kind == Story) stories.emplace_back();
+    if (mark.kind == Font) {
+      const auto found = fonts_.find(mark.number);
+      family_ = found == fonts_.end() ? std::string() : found->second;
+    } else if (mark.kind != Look) {
+      family_.clear();
+      inPara_ = mark.kind == Para && mark.number > 0 && mark.number <= INT32_MAX;
+      if (inPara_) stories.back().paras.push_back({.id = static_cast<std::int32_t>(mark.number)});
+    }
+  }
+
+  void add(TransStory& story, std::string_view text) const {
+    if (!inPara_ || story.paras.empty()) return;
+    istr run;
+    const auto flush = [&] {
+      if (!run.empty())
+        story.paras.back().runs.push_back({.text = std::exchange(run, {}), .look = look_, .family = family_});
+    };
+    while (!text.empty()) {
+      const std::size_t end = std::min({text.find("<BR/>"), text.find("<TAB/>"), text.size()});
+      for (const ichar c : utf8toistr(text.substr(0, end))) run += c == u'\n' || c == u'\r' ? u' ' : c;
+      text.remove_prefix(end);
+      if (text.empty()) break;
+      const bool isBreak = text.starts_with("<BR/>");
+      run += isBreak ? kLineBreak : u'\t';
+      text.remove_prefix(isBreak ? 5 : 6);
+    }
+    flush();
+  }
+
+  static void trimEnd(TransPara& para) {
+    while (!para.runs.empty()) {
+      istr& text = para.runs.back().text;
+      while (!text.empty() && text.back() == u' ') text.pop_back();
+      if (!text.empty()) return;
+      para.runs.pop_back();
+    }
+  }
+
+  // Ends at what is no entry.
+  void readFonts(std::string_view text) {
+    for (;;) {
+      text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
+      int number = 0;
+      const std::size_t end = text.find("9F", 4);
+      if (text.size() < 4 || end == std::string_view::npos || end - 4 > kLongestName ||
+          std::from_chars(text.data(), text.data() + 4, number, 16).ptr != text.data() + 4)
+        return;
+      fonts_[number] = text.substr(4, end - 4);
+      text.remove_prefix(end + 2);
+    }
+  }
+
+  VNKStyle style_;
+  std::map<std::int64_t, std::string> fonts_;
+  std::string family_;
+  int look_ = 0;
+  bool inPara_ = false;
+};
+
+}  // namespace
+
+int transWrite(std::string_view style, const TransFile& file, const std::vector<TransStory>& stories,
+               std::string& out) {
+  return Writer(file, out).Run(style, stories);
+}
+
+int transRead(std::string_view content, std::string_view textStyle, const std::string& path,
+              std::vector<TransStory>& stories) {
+  if (content.starts_with(kByteOrder)) content.remove_prefix(kByteOrder.size());
+  const std::string_view text = content.substr(std::min(content.find_first_not_of(" \r\n\t"), content.size()));
+  if (text.starts_with(kTextStart)) return TextReader().Run(text, textStyle, stories);
+  if (text.empty()) return vnkErrorSet(VNK_INVALID_DATA, "Invalid Translation file");
+  return readXML(content, path, stories);
+}
+
+int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::string_view style, const TransWhat& what,
+                         const std::string& path, VNKProgress& progress, int& paragraphs) {
+  std::vector<TransStory> stories;
+  if (const int error = dkTranslateExport(doc, what, progress, stories)) return error;
+  paragraphs = 0;
+  for (const TransStory& story : stories) paragraphs += static_cast<int>(story.paras.size());
+  TransFile file{documentName, dkDocGetPageCount(doc), {}};
+  for (const DKFontListEntry& entry : dkDocGetFontList(doc)) {
+    const std::string family = dkFontGetFamilyAndStyle(entry.name).family;
+    if (std::ranges::find(file.fonts, family) == file.fonts.end()) file.fonts.push_back(family);
+  }
+  std::string text;
+  if (const int error = transWrite(style, file, stories, text)) return error;
+  return vnkWriteFile(path, text);
+}
+
+int dkTranslateReadFile(const std::string& path, std::string_view textStyle, std::vector<TransStory>& stories) {
+  std::string content;
+  if (!vnkFileExists(path)) return vnkErrorSet(VNK_OPEN_FAILED, "%s", path.c_str());
+  if (const int error = vnkReadFile(path, content)) return error;
+  return transRead(content, textStyle, path, stories);
+}

@@ -1,0 +1,219 @@
+#include "talvek3/translate/transmarkup.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+#include "global/ezxml.h"
+#include "global/vnkutils.h"
+#include "talvek3/writers/xmltext.h"
+
+namespace {
+
+constexpr int kDeepest = 64;  // elements within each other
+constexpr ichar kLineBreak = 0x2028;
+
+std::string lower(std::string_view text) {
+  std::string out(text);
+  for (char& c : out)
+    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+  return out;
+}
+
+std::string_view trimmed(std::string_view text) {
+  const std::size_t first = text.find_first_not_of(" \t\r\n");
+  if (first == std::string_view::npos) return {};
+  return text.substr(first, text.find_last_not_of(" \t\r\n") - first + 1);
+}
+
+bool readNumber(std::string_view text, double& number) {
+  text = trimmed(text);
+  return std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc();
+}
+
+// ---- Styles
+
+struct NamedSize {
+  std::string_view name;
+  double factor;
+};
+constexpr NamedSize kSizes[] = {{"xx-small", 0.57}, {"x-small", 0.71}, {"small", 0.86},   {"medium", 1.0},
+                                {"large", 1.29},    {"x-large", 1.71}, {"xx-large", 2.57}};
+
+// The longest name that a value begins with counts.
+std::optional<DKTLAlign> readAlign(std::string_view value) {
+  const std::string name = lower(trimmed(value));
+  if (name.starts_with("center")) return DKTLAlign::Centre;
+  if (name.starts_with("right")) return DKTLAlign::Right;
+  return name.starts_with("justify") ? DKTLAlign::Justify : DKTLAlign::Left;
+}
+
+void readColour(std::string_view value, std::optional<DKRGB>& colour) {
+  const auto isAlnum = [](char c) {
+    return (c >= '0' && c <= '9') || (lower({&c, 1})[0] >= 'a' && lower({&c, 1})[0] <= 'z');
+  };
+  value = value.substr(static_cast<std::size_t>(std::find_if(value.begin(), value.end(), isAlnum) - value.begin()));
+  unsigned rgb = 0;
+  if (!lower(value).starts_with("black")) {
+    value = value.substr(0, 6);
+    if (std::from_chars(value.data(), value.data() + value.size(), rgb, 16).ec != std::errc()) return;
+  }
+  const auto part = [rgb](int shift) { return static_cast<float>(rgb >> shift & 255) / 255; };
+  colour = DKRGB{part(16), part(8), part(0)};
+}
+
+void readSize(std::string_view value, TransRun& run) {
+  const std::string name = lower(trimmed(value));
+  for (const NamedSize& each : kSizes) {
+    if (!name.starts_with(each.name)) continue;
+    if (!run.resize && !run.own.size) run.resize = each.factor;
+    return;
+  }
+  double size = 0;
+  if (readNumber(value, size) && size > 0 && size < 1000 && !run.own.size && !run.resize) run.own.size = size;
+}
+
+// "italic bold 12 Family": each word says something by its place.
+void readFont(std::string_view value, TransRun& run) {
+  std::array<std::string_view, 3> words;
+  value = trimmed(value);
+  for (std::string_view& word : words) {
+    word = value.substr(0, value.find_first_of(" \t"));
+    value = trimmed(value.substr(word.size()));
+  }
+  const std::string slant = lower(words[0]);
+  if (!run.own.italic) run.own.italic = slant.starts_with("italic") || slant.starts_with("oblique");
+  if (!run.own.bold) run.own.bold = lower(words[1]).starts_with("bold");
+  readSize(words[2], run);
+  if (run.family.empty()) run.family = trimmed(value.substr(0, value.find(',')));
+}
+
+// What an element within another one says counts more.
+void readStyle(std::string_view style, TransRun& run, std::optional<DKTLAlign>& align) {
+  while (!style.empty()) {
+    const std::string_view each = style.substr(0, style.find(';'));
+    style = style.substr(std::min(each.size() + 1, style.size()));
+    const std::size_t colon = each.find(':');
+    if (colon == std::string_view::npos) continue;
+    const std::string key = lower(trimmed(each.substr(0, colon)));
+    const std::string_view value = trimmed(each.substr(colon + 1));
+    double number = 0;
+    const bool isNumber = readNumber(value, number);
+    if (key == "text-decoration" && !run.own.underline) {
+      run.own.underline = DKTLLineStyle{.on = lower(value).starts_with("underline")};
+    } else if (key == "underline" && !run.own.underline) {
+      run.own.underline = DKTLLineStyle{.on = isNumber && number != 0};
+    } else if (key == "text-rise" && isNumber && !run.own.rise) {
+      run.own.rise = number;  // in points; see the import
+    } else if (key == "text-scale" && isNumber && number > 0 && !run.own.scale) {
+      run.own.scale = std::clamp(number, 10.0, 1000.0) / 100;
+    } else if (key == "color" && !run.colour) {
+      readColour(value, run.colour);
+    } else if (key == "font-family" && run.family.empty()) {
+      run.family = value.substr(0, 511);
+    } else if (key == "font-size") {
+      readSize(value, run);
+    } else if (key == "font") {
+      readFont(value, run);
+    } else if (key == "text-align" && !align) {
+      align = readAlign(value);
+    }
+  }
+}
+
+class Reader {
+ public:
+  explicit Reader(TransPara& para) : para_(para) {}
+
+  void Read(const ezxml& element, int depth) {
+    if (depth > kDeepest) return;
+    std::size_t from = 0;
+    way_.push_back(&element);
+    for (const auto& child : element.children) {
+      const std::size_t at = std::clamp(child->offset, from, element.text.size());
+      add(std::string_view(element.text).substr(from, at - from));
+      from = at;
+      const std::string name = lower(child->name);
+      if (name == "br")
+        addText(istr(1, kLineBreak));
+      else if (name == "tab")
+        addText(u"\t");
+      else if (name != "p" && name != "li" && name != "ul")  // paragraphs of their own
+        Read(*child, depth + 1);
+    }
+    add(std::string_view(element.text).substr(from));
+    way_.pop_back();
+  }
+
+ private:
+  // Line ends of the file are blanks.
+  void add(std::string_view utf8) {
+    istr text = utf8toistr(utf8);
+    for (ichar& c : text)
+      if (c == u'\n' || c == u'\r') c = u' ';
+    if (!text.empty()) addText(std::move(text));
+  }
+
+  void addText(istr text) {
+    TransRun run;
+    run.text = std::move(text);
+    for (std::size_t i = way_.size(); i-- > 0;) {
+      const ezxml& each = *way_[i];
+      const std::string name = lower(each.name);
+      if ((name == "strong" || name == "b") && !run.own.bold) run.own.bold = true;
+      if ((name == "em" || name == "i") && !run.own.italic) run.own.italic = true;
+      if (name == "u" && !run.own.underline) run.own.underline = DKTLLineStyle{.on = true};
+      if (const std::string* style = ezxml_attr_nocase(&each, "style")) readStyle(*style, run, para_.align);
+      const std::string* look = name == "span" || name == "code" ? ezxml_attr_nocase(&each, "class") : nullptr;
+      int number = 0;
+      if (look && !run.look && std::from_chars(look->data(), look->data() + look->size(), number).ec == std::errc())
+        run.look = std::max(number, 0);
+    }
+    para_.runs.push_back(std::move(run));
+  }
+
+  TransPara& para_;
+  std::vector<const ezxml*> way_;
+};
+
+}  // namespace
+
+void transReadElement(const ezxml& element, TransPara& para) {
+  Reader(para).Read(element, 0);
+}
+
+void transAppendHTML(std::string& out, const std::vector<TransRun>& runs, bool keepCode) {
+  for (const TransRun& run : runs) {
+    const bool isCode = keepCode && run.fixedPitch;
+    const std::string name = isCode ? "code" : "span";
+    if (run.look || isCode) out += "<" + name + " class=\"" + std::to_string(run.look) + "\">";
+    for (std::size_t at = 0; at < run.text.size();) {
+      const std::size_t end = std::min(run.text.find(kLineBreak, at), run.text.size());
+      xmlAppendText(out, istrview(run.text).substr(at, end - at));
+      if (end < run.text.size()) out += "<br>";
+      at = end + 1;
+    }
+    if (run.look || isCode) out += "</" + name + ">";
+  }
+}
+
+bool transReadHTML(std::string_view html, std::vector<TransRun>& runs) {
+  std::string xml = "<p>";
+  for (std::size_t at = 0; at < html.size(); ++at) {
+    const std::string tag = html[at] == '<' ? lower(html.substr(at, 4)) : std::string();
+    const std::size_t end =
+        tag == "<br>" || tag == "<br " || tag == "<br/" ? html.find('>', at) : std::string_view::npos;
+    if (end == std::string_view::npos) {
+      xml += html[at];
+    } else {
+      xml += "<br/>";
+      at = end;
+    }
+  }
+  const std::unique_ptr<ezxml_root> root = ezxml_parse_str(xml + "</p>");
+  if (!root || !root->error.empty() || root->name != "p") return false;
+  TransPara para;
+  transReadElement(*root, para);
+  runs = std::move(para.runs);
+  return true;
+}

@@ -1,0 +1,15 @@
+// Runs of a paragraph as markup, for files and for services that take HTML.
+#pragma once
+
+#include "talvek3/translate/transtext.h"
+
+struct ezxml;
+
+/// Appends `<span class="N">` around what looks otherwise, and "<br>" where lines end. `keepCode`: translators leave
+/// text alone that has a fixed pitch.
+void transAppendHTML(std::string& out, const std::vector<TransRun>& runs, bool keepCode);
+/// Reads that again; false when it isn't whole. Blanks at line ends are no more than blanks.
+bool transReadHTML(std::string_view html, std::vector<TransRun>& runs);
+
+/// The text of an element with all that translators may write into it: strong, em, u, and span with a style.
+void transReadElement(const ezxml& element, TransPara& para);

@@ -1,0 +1,563 @@
+// Two rounds: the first one finds the paragraphs that differ, and what their fonts will have to show; the second one
+// puts the new text there, page by page, in the looks that the old one has.
+//
+// Pages change under way and their stories are made anew, so what is to come is known by the text that it replaces.
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <map>
+#include <unordered_map>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "dkd/document/dkchanges.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dklists.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvispaint.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "talvek3/translate/transread.h"
+
+namespace {
+
+const DKName kOriginals = dkNameCreate("Originals");
+
+bool isWhite(ichar c) {
+  return vnkIsSpace(char32_t{c});
+}
+
+// White space is one blank, unless the original has more.
+istr withBlanks(istrview text) {
+  istr out;
+  for (const ichar c : text) {
+    const bool blank = c != u'\t' && c != 0x2028 && isWhite(c) && c != 0xA0;
+    if (!blank)
+      out += c;
+    else if (!out.empty() && out.back() != u' ')
+      out += u' ';
+    else if (out.empty())
+      out += u' ';
+  }
+  return out;
+}
+
+// The text as units that each know their run.
+struct Unit {
+  ichar c;
+  int look;
+  std::size_t run;
+  bool operator==(const Unit& other) const { return c == other.c && look == other.look; }
+};
+
+std::vector<Unit> unitsOf(const TransRead& read) {
+  std::vector<Unit> units;
+  for (std::size_t i = 0; i < read.stretches.size(); ++i)
+    for (const ichar c : read.stretches[i].text) units.push_back({c == 0xA0 ? u' ' : c, read.stretches[i].look, i});
+  return units;
+}
+
+bool isPlain(const TransRun& run) {
+  return dkTLFormatIsEmpty(run.own) && run.family.empty() && !run.resize && !run.colour;
+}
+
+// What comes in the place of a paragraph. Blanks at its ends stay as they are.
+std::vector<Unit> unitsOf(const TransPara& para, const std::vector<Unit>& old) {
+  std::vector<Unit> units;
+  for (std::size_t i = 0; i < para.runs.size(); ++i) {
+    for (const ichar c : withBlanks(para.runs[i].text)) {
+      if (c == u' ' && !units.empty() && units.back().c == u' ') continue;
+      units.push_back({c, para.runs[i].look, i});
+    }
+  }
+  const auto isBlank = [](const Unit& unit) { return unit.c == u' '; };
+  const auto first = std::find_if_not(units.begin(), units.end(), isBlank);
+  units.erase(units.begin(), first);
+  while (!units.empty() && isBlank(units.back())) units.pop_back();
+  if (units.empty()) return units;
+  const auto begin = std::find_if_not(old.begin(), old.end(), isBlank);
+  units.insert(units.begin(), old.begin(), begin);
+  const auto end = std::find_if_not(old.rbegin(), std::make_reverse_iterator(begin), isBlank).base();
+  units.insert(units.end(), end, old.end());
+  return units;
+}
+
+// Where the original has more blanks than one, a text that only lost these is the same.
+bool isSame(const std::vector<Unit>& a, const std::vector<Unit>& b) {
+  std::size_t i = 0, j = 0;
+  const auto pass = [](const std::vector<Unit>& units, std::size_t at) {
+    while (at > 0 && at < units.size() && units[at].c == u' ' && units[at - 1].c == u' ') ++at;
+    return at;
+  };
+  for (;; ++i, ++j) {
+    i = pass(a, i);
+    j = pass(b, j);
+    if (i == a.size() || j == b.size()) return i == a.size() && j == b.size();
+    if (!(a[i] == b[j])) return false;
+  }
+}
+
+class Import {
+ public:
+  Import(DKDoc* doc, const TransHow& how, VNKProgress& progress, TransDone& done)
+      : doc_(doc), how_(how), progress_(progress), done_(done) {}
+
+  /// Finds what differs, and what its fonts will have to show.
+  int Look(const std::vector<TransStory>& stories, std::vector<DKFontNeed>& needs) {
+    for (const TransStory& story : stories)
+      for (const TransPara& para : story.paras)
+        if (how_.only.empty() || how_.only.contains(para.id)) wanted_.try_emplace(para.id, &para);
+    last_ = how_.last < 0 ? dkDocGetPageCount(doc_) - 1 : std::min(how_.last, dkDocGetPageCount(doc_) - 1);
+    if (const int error = look(last_)) return error;
+    for (const auto& [id, para] : wanted_)
+      if (!known_.contains(id)) done_.unknown.push_back(id);
+    std::sort(done_.unknown.begin(), done_.unknown.end());
+    for (const auto& [font, letters] : letters_) needs.push_back({.font = dkFontGetName(font), .letters = letters});
+    return 0;
+  }
+  int Count() const {
+    int count = 0;
+    for (const auto& [page, plan] : plans_)
+      count += static_cast<int>(std::ranges::count_if(plan, [](const Planned& each) { return each.now != nullptr; }));
+    return count;
+  }
+
+  int Put() {
+    if (plans_.empty()) return 0;
+    chooseFonts();
+    const VNKPagesRead pages(doc_);
+    for (auto& [page, plan] : plans_) {
+      for (Planned& each : plan) {
+        left_[page] += each.now != nullptr;
+        waiting_[each.text].push_back(std::move(each));
+      }
+    }
+    for (const auto& [page, plan] : plans_) {
+      if (left_[page] == 0) continue;
+      pages.Leave(page);
+      progress_.Status(0, "Importing page %d of %d", page + 1, last_ + 1);
+      if (progress_.CheckCancel()) return VNK_CANCEL;
+      if (const int error = putPage(dkDocGetPage(doc_, page))) return error;
+    }
+    return 0;
+  }
+
+ private:
+  struct Planned {
+    istr text;  ///< that is there
+    int page;
+    std::int32_t id;
+    const TransPara* now;  ///< nullptr: it stays
+  };
+  struct Wish {
+    std::uint32_t para;
+    const Planned* planned;
+    TransRead read;
+  };
+
+  // ---- What differs
+
+  int look(int last) {
+    TransNumbers numbers;
+    const VNKPagesRead pages(doc_);
+    for (int i = how_.alone ? how_.first : 0; i <= last; ++i) {
+      pages.Leave(i);
+      DKPage* page = dkDocGetPage(doc_, i);
+      if (!page) return vnkErrorCode();
+      std::vector<Planned> plan;
+      const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader& reader) {
+        noteLooks(story, read, reader);
+        const istr text = read.GetText();
+        const std::int32_t id = numbers.Get(story.paras[para].props, text);
+        const auto found = wanted_.find(id);
+        const TransPara* now = found == wanted_.end() ? nullptr : found->second;
+        if (now) known_.insert(id);
+        if (now && !differs(read, *now)) {
+          ++done_.same;
+          now = nullptr;
+        }
+        if (now) noteLetters(story, read, *now);
+        plan.push_back({text, i, id, now});
+      };
+      if (const int error = transForEachPara(page, {}, each)) return error;
+      if (i >= how_.first && std::any_of(plan.begin(), plan.end(), [](const Planned& each) { return each.now; }))
+        plans_.emplace(i, std::move(plan));
+      if (progress_.CheckCancel()) return VNK_CANCEL;
+    }
+    return 0;
+  }
+
+  static bool differs(const TransRead& read, const TransPara& now) {
+    const std::vector<Unit> old = unitsOf(read), wanted = unitsOf(now, old);
+    return !wanted.empty() && (!isSame(old, wanted) || now.align || !std::ranges::all_of(now.runs, isPlain));
+  }
+
+  // ---- Fonts
+
+  static const TransStretch& modelOf(const TransRead& read, int look) {
+    const TransStretch* plain = nullptr;
+    for (const TransStretch& each : read.stretches) {
+      if (!each.hasLetters) continue;
+      if (each.look == look) return each;
+      if (!plain || each.look == 0) plain = &each;
+    }
+    return plain ? *plain : read.stretches.front();
+  }
+
+  void noteLooks(const DKTLStory& story, const TransRead& read, const TransReader& reader) {
+    for (const TransStretch& each : read.stretches) {
+      const int number = each.look ? each.look : read.base;
+      if (each.hasLetters && !looks_.contains(number))
+        looks_.emplace(number, std::pair(story.styles[each.style].font, reader.See(each)));
+    }
+  }
+
+  void noteLetters(const DKTLStory& story, const TransRead& read, const TransPara& now) {
+    for (const TransRun& run : now.runs) {
+      istr& letters = letters_[story.styles[modelOf(read, run.look).style].font];
+      for (std::size_t at = 0; at < run.text.size();) {
+        const std::size_t from = at;
+        const char32_t c = istrNext(run.text, at);
+        if (!vnkIsSpace(c) && letters.find(run.text.substr(from, at - from)) == istr::npos)
+          letters.append(run.text, from, at - from);
+      }
+    }
+  }
+
+  // A font that lacks a letter gives way in all of the new text: no word has letters of two fonts. Single signs may
+  // come from elsewhere, and letters of other scripts are words of their own.
+  void chooseFonts() {
+    for (const auto& [font, letters] : letters_) {
+      istr missing, usual;
+      const istr all = dkFontFindMissing(font, letters);
+      for (std::size_t at = 0; at < all.size();)
+        if (const char32_t c = istrNext(all, at); vnkIsAlpha(c) || vnkIsMark(c)) istrAppend(missing, c);
+      if (missing.empty()) continue;
+      for (std::size_t at = 0; at < letters.size();)
+        if (const char32_t c = istrNext(letters, at); c < 0x250 && vnkIsAlnum(c)) istrAppend(usual, c);
+      const VNKErrorGuard guard;
+      DKFont* other = dkFontFindSubstituteForText(doc_, font, usual + missing);
+      if (!other) other = dkFontFindSubstituteForText(doc_, font, missing);
+      if (!other || other == font) continue;
+      fonts_[font] = other;
+      const auto nameOf = [](const DKFont* each) {
+        return each->baseFont() ? dkFontGetFamilyAndStyle(each->baseFont()->view()).family : std::string("?");
+      };
+      const std::string change = nameOf(font) + ": " + nameOf(other);
+      if (std::ranges::find(done_.fonts, change) == done_.fonts.end()) done_.fonts.push_back(change);
+    }
+  }
+
+  // ---- Putting it there
+
+  // What is to come in the place of a text: of several that are alike, that of the same page or the nearest one.
+  const Planned* take(istrview text, int page) {
+    const auto found = waiting_.find(istr(text));
+    if (found == waiting_.end() || found->second.empty()) return nullptr;
+    const auto nearest =
+        std::ranges::min_element(found->second, {}, [page](const Planned& each) { return std::abs(each.page - page); });
+    const TransPara* now = nearest->now;
+    if (now) --left_[nearest->page];
+    taken_.push_back(std::move(*nearest));
+    found->second.erase(nearest);
+    return now ? &taken_.back() : nullptr;
+  }
+
+  // Stories are changed as a whole: their paragraphs may come to other pages by that.
+  int putPage(DKPage* page) {
+    if (!page) return vnkErrorCode();
+    if (!dkPageIsEditable(page)) return 0;
+    std::vector<std::pair<DKTLStory*, std::vector<Wish>>> changes;
+    const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader&) {
+      const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para)})];
+      const Planned* planned = take(read.GetText(), dkDocFindPage(doc_, story.galleys[line.galley].page->ref));
+      if (!planned) return;
+      if (changes.empty() || changes.back().first != &story) changes.push_back({&story, {}});
+      changes.back().second.push_back({para, planned, std::move(read)});
+    };
+    if (const int error = transForEachPara(page, {}, each, true)) return error;
+    for (auto change = changes.rbegin(); change != changes.rend(); ++change) {
+      if (const int error = putStory(*change->first, change->second)) return error;
+      if (progress_.CheckCancel()) return VNK_CANCEL;
+    }
+    return 0;
+  }
+
+  static bool isOverset(const DKTLStory& story) { return std::ranges::any_of(story.galleys, &DKTLGalley::overset); }
+
+  int putStory(DKTLStory& story, const std::vector<Wish>& wishes) {
+    const bool before = isOverset(story);
+    story.keepsPages = how_.fitting.has_value();
+    const auto put = [&](DKTLStory&) {
+      for (auto wish = wishes.rbegin(); wish != wishes.rend(); ++wish) {
+        if (const int error = putPara(story, wish->para, *wish->planned, wish->read)) return error;
+        ++done_.replaced;
+      }
+      return 0;
+    };
+    if (const int error = vnkChangeStory(story, put)) return error;
+    if (before || !isOverset(story)) return 0;
+    if (how_.fitting) {
+      ++done_.fitted;
+      const auto fit = [&](DKTLStory&) {
+        const int error = dkTLStorySetAutofitSettings(story, *how_.fitting);
+        return error ? error : dkTLAutofit(story);
+      };
+      if (const int error = vnkChangeStory(story, fit)) return error;
+    }
+    done_.overset += isOverset(story);
+    return 0;
+  }
+
+  std::uint16_t styleFor(DKTLStory& story, std::uint16_t like) const {
+    DKTLStyle style = story.styles[like];
+    const auto other = fonts_.find(style.font);
+    if (other != fonts_.end()) dkTLStyleSetFont(style, other->second);
+    if (how_.resetSpacing) style.charSpace = style.wordSpace = 0;
+    if (how_.resetScale) style.scale = 1;
+    return dkTLStyleAdd(story, style, like);
+  }
+
+  int putPara(DKTLStory& story, std::uint32_t para, const Planned& planned, const TransRead& read) {
+    const std::vector<Unit> old = unitsOf(read), now = unitsOf(*planned.now, old);
+    std::vector<std::uint32_t> places;
+    for (const TransStretch& each : read.stretches) places.insert(places.end(), each.places.begin(), each.places.end());
+
+    // From the first to the last letter that differs, or that gets another font.
+    const auto stays = [&](const Unit& a, const Unit& b) {
+      return a == b && !fonts_.contains(story.styles[modelOf(read, a.look).style].font);
+    };
+    std::size_t head = 0, tail = 0;
+    const std::size_t most = std::min(old.size(), now.size());
+    while (head < most && stays(old[head], now[head])) ++head;
+    while (head > 0 && head < old.size() && places[head] == places[head - 1]) --head;  // within a ligature
+    while (tail < most - head && stays(old[old.size() - 1 - tail], now[now.size() - 1 - tail])) ++tail;
+    while (tail > 0 && tail < old.size() && places[old.size() - tail] == places[old.size() - tail - 1]) --tail;
+
+    std::vector<DKTLChar> made;
+    for (std::size_t at = head; at < now.size() - tail;) {
+      std::size_t end = at;
+      istr text;
+      while (end < now.size() - tail && now[end].look == now[at].look) text += now[end++].c;
+      const TransStretch& model = modelOf(read, now[at].look);
+      DKTLChar like = story.chars[model.places.front()];
+      like.style = styleFor(story, model.style);
+      like.home = model.home;
+      like.adjust = 0;
+      if (const int error = dkTLMakeChars(story, places.front(), like, text, made)) return error;
+      at = end;
+    }
+    const std::uint32_t first = head < places.size() ? places[head] : places.back() + 1;
+    const std::uint32_t last = tail < places.size() ? std::max(places[places.size() - tail - 1] + 1, first) : first;
+    DKTLSelection range{&story, first, last};
+    if (const int error = dkTLInsertChars(range, made)) return error;
+    if (story.paras[para].props.translation != planned.id) keepOriginal(planned);
+    story.paras[para].props.translation = planned.id;
+    story.paras[para].props.translatedLook = read.base;
+    putOver(story, para, read, now);
+    return setOwn(story, para, planned, read, now);
+  }
+
+  // ---- What the translator asked for
+
+  static std::vector<std::uint32_t> placesOf(const DKTLStory& story, std::uint32_t para) {
+    std::vector<std::uint32_t> places;
+    const std::uint32_t end = story.paras[para].end - 1;
+    for (std::uint32_t at = dkTLLabelEnd(story, para); at < end; ++at)
+      if (!(story.chars[at].flags & DKTL_SOFT_HYPHEN))
+        places.insert(places.end(), dkTLCharGetStr(story, at).size(), at);
+    return places;
+  }
+
+  // Looks that this paragraph doesn't have are those of another one.
+  DKTLFormat formatFor(DKPage* page, const TransRun& run, const TransRead& read, double size) const {
+    DKTLFormat format = run.own;
+    std::optional<DKRGB> colour = run.colour;
+    const auto isKnown = [&] {
+      return run.look == read.base ||
+             std::ranges::any_of(read.stretches, [&](const TransStretch& each) { return each.look == run.look; });
+    };
+    const auto look = run.look ? looks_.find(run.look) : looks_.end();
+    if (look != looks_.end() && !isKnown()) {
+      const TransSeen& seen = look->second.second;
+      if (!format.font) format.font = look->second.first;
+      if (!format.size) format.size = seen.size;
+      if (!format.underline && seen.underline) format.underline = DKTLLineStyle{.on = true};
+      if (!format.rise && seen.size > 0) format.rise = seen.rise / seen.size;
+      if (!colour) colour = seen.colour;
+    } else if (format.rise && size > 0) {
+      *format.rise /= format.size.value_or(size);
+    }
+    if (run.resize) format.size = std::round(*run.resize * size);
+    if (!run.family.empty()) {
+      const DKFontStyle style = dkFontStyleMake(format.bold.value_or(false), format.italic.value_or(false));
+      const VNKErrorGuard guard;
+      DKFont* font = dkDocFindFontByFamilyStyle(doc_, run.family, style);
+      if (!font) font = dkDocGetFontByName(doc_, run.family);
+      if (font) format.font = font;
+    }
+    if (colour) {
+      const double values[] = {static_cast<double>(colour->r), static_cast<double>(colour->g),
+                               static_cast<double>(colour->b)};
+      format.fill = DKTLPaint{true, dkPageMakeColour(page, DKColourSpace::Family::RGB, values)};
+    }
+    return format;
+  }
+
+  int setOwn(DKTLStory& story, std::uint32_t para, const Planned& planned, const TransRead& read,
+             const std::vector<Unit>& now) const {
+    const std::vector<TransRun>& runs = planned.now->runs;
+    DKPage* page = story.galleys[story.lines[dkTLLineOf(story, {dkTLParaStart(story, para)})].galley].page;
+    const double size = dkTLParaGetSize(story, para);
+    for (std::size_t end = now.size(); end > 0;) {
+      std::size_t first = end - 1;
+      while (first > 0 && now[first - 1].run == now[first].run) --first;
+      const DKTLFormat format =
+          now[first].run < runs.size() ? formatFor(page, runs[now[first].run], read, size) : DKTLFormat();
+      const std::vector<std::uint32_t> places =
+          dkTLFormatIsEmpty(format) ? std::vector<std::uint32_t>() : placesOf(story, para);
+      if (places.size() == now.size()) {
+        DKTLSelection range{&story, places[first], places[end - 1] + 1};
+        const VNKErrorGuard guard;  // letters that no such font has stay as they are
+        dkTLSelectSetFormat(range, format);
+      }
+      end = first;
+    }
+    const DKTLParaProps& props = story.paras[para].props;
+    DKTLParaFormat format{.align = planned.now->align};
+    const int level = planned.now->level;
+    if (props.list != DKTLList::None && level > 0 && level != std::max<int>(props.level, 1)) format.level = level;
+    if (!format.align && !format.level) return 0;
+    const std::uint32_t at = dkTLLabelEnd(story, para);
+    DKTLSelection range{&story, at, at};
+    return dkTLSelectSetParaFormat(range, format);
+  }
+
+  void keepOriginal(const Planned& planned) {
+    DKDict* originals = dkDictMakeDict(dkDocGetPrivateDict(doc_, true), kOriginals);
+    dkDictPut(originals, dkNameCreate(std::to_string(planned.id)),
+              DKObj(dkStringCreateText(*originals->pool, planned.text)));
+  }
+
+  // Links and highlights lie on the words that stand for theirs, from the first to the last of them.
+  static void putOver(DKTLStory& story, std::uint32_t para, const TransRead& read, const std::vector<Unit>& now) {
+    if (std::ranges::all_of(read.stretches, [](const TransStretch& each) { return each.over.empty(); })) return;
+    const std::vector<std::uint32_t> places = placesOf(story, para);
+    if (places.size() != now.size()) return;
+    std::map<int, std::vector<const TransStretch*>> stretches;  // of each look, in their order
+    for (const TransStretch& each : read.stretches)
+      if (each.hasLetters) stretches[each.look].push_back(&each);
+    std::map<int, std::size_t> counts;
+    struct Chars {
+      std::uint32_t first, end;
+    };
+    std::map<std::uint32_t, Chars> ranges;
+    for (std::size_t at = 0; at < now.size();) {
+      std::size_t behind = at;
+      while (behind < now.size() && now[behind].look == now[at].look && now[behind].run == now[at].run) ++behind;
+      std::size_t first = at, last = behind;
+      while (first < last && isWhite(now[first].c)) ++first;
+      while (last > first && isWhite(now[last - 1].c)) --last;
+      const auto found = stretches.find(now[at].look);
+      if (first < last && found != stretches.end()) {
+        const std::size_t number = std::min(counts[now[at].look]++, found->second.size() - 1);
+        for (const std::uint32_t over : found->second[number]->over) {
+          const Chars chars{places[first], places[last - 1] + 1};
+          const auto [range, fresh] = ranges.try_emplace(over, chars);
+          range->second = {std::min(range->second.first, chars.first), std::max(range->second.end, chars.end)};
+        }
+      }
+      at = behind;
+    }
+    for (const auto& [over, chars] : ranges) dkTLPutOver(story, over, chars.first, chars.end);
+  }
+
+  DKDoc* doc_;
+  int last_ = 0;
+  const TransHow& how_;
+  VNKProgress& progress_;
+  TransDone& done_;
+  std::unordered_map<std::int32_t, const TransPara*> wanted_;
+  std::unordered_set<std::int32_t> known_;
+  std::map<int, std::vector<Planned>> plans_;
+  std::unordered_map<istr, std::vector<Planned>> waiting_;  ///< by their texts
+  std::deque<Planned> taken_;
+  std::unordered_map<int, int> left_;          ///< paragraphs of each page that are still to be replaced
+  std::unordered_map<DKFont*, istr> letters_;  ///< that each font will have to show
+  std::unordered_map<DKFont*, DKFont*> fonts_;
+  std::unordered_map<int, std::pair<DKFont*, TransSeen>> looks_;  ///< of the document, by number
+};
+
+}  // namespace
+
+int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, std::vector<TransStory>& stories) {
+  TransNumbers numbers;
+  const VNKPagesRead pages(doc);
+  const int count = dkDocGetPageCount(doc), last = what.last < 0 ? count - 1 : std::min(what.last, count - 1);
+  for (int i = what.alone ? what.first : 0; i <= last; ++i) {
+    pages.Leave(i);
+    DKPage* page = dkDocGetPage(doc, i);
+    if (!page) return vnkErrorCode();
+    progress.Status(0, "Reading page %d of %d", i + 1, count);
+    if (progress.CheckCancel()) return VNK_CANCEL;
+    const DKTLStory* before = nullptr;
+    const auto each = [&](DKTLStory& story, std::uint32_t para, const TransRead& read, const TransReader& reader) {
+      const std::int32_t id = numbers.Get(story.paras[para].props, read.GetText());
+      if (i < what.first || (what.wants && !what.wants(story))) return;
+      if (before != &story) {
+        stories.push_back({.page = i});
+        for (const DKTLGalley& galley : story.galleys) stories.back().galleys.push_back(galley.id);
+      }
+      before = &story;
+      const DKTLParaProps& props = story.paras[para].props;
+      TransPara& made = stories.back().paras.emplace_back();
+      made.id = id;
+      made.page = i;
+      made.level = props.list == DKTLList::None ? 0 : std::max<int>(props.level, 1);
+      for (const TransStretch& stretch : read.stretches)
+        made.runs.push_back({.text = stretch.text,
+                             .look = stretch.look,
+                             .seen = reader.See(stretch),
+                             .fixedPitch = stretch.fixedPitch});
+    };
+    if (const int error = transForEachPara(page, {}, each)) return error;
+  }
+  return 0;
+}
+
+bool dkPageHasWords(DKPage* page) {
+  bool any = false;
+  const VNKErrorGuard guard;
+  return page && transForEachPara(page, {}, [&](auto&, auto, auto&, auto&) { any = true; }) == 0 && any;
+}
+
+int dkTranslateImport(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
+                      TransDone& done) {
+  Import import(doc, how, progress, done);
+  std::vector<DKFontNeed> needs;
+  const int error = import.Look(stories, needs);
+  return error ? error : import.Put();
+}
+
+int dkTransFlightCheck(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
+                       TransDone& done, std::vector<DKFontNeed>& needs) {
+  Import import(doc, how, progress, done);
+  const int error = import.Look(stories, needs);
+  done.replaced = import.Count();
+  return error;
+}
+
+istr dkTranslateGetOriginal(DKDoc* doc, std::int32_t id) {
+  const DKDict* originals = dkDictGetDict(dkDocGetPrivateDict(doc, false), kOriginals);
+  return dkString2ichar(dkDictGet(originals, dkNameCreate(std::to_string(id))).asString());
+}

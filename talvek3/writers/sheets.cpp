@@ -1,0 +1,181 @@
+#include "talvek3/writers/sheets.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <tuple>
+
+#include "global/icharencode.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "talvek3/writers/officefile.h"
+#include "talvek3/writers/sheetcells.h"
+#include "talvek3/writers/xmltext.h"
+
+namespace {
+
+constexpr char kMain[] = "http://schemas.openxmlformats.org/spreadsheetml/2006/main",
+               kRelations[] = "http://schemas.openxmlformats.org/officeDocument/2006/relationships",
+               kType[] = "application/vnd.openxmlformats-officedocument.spreadsheetml.";
+
+int noTables() {
+  return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages have no tables, so there is nothing to export.");
+}
+
+std::string digitsOf(double number, const char* format) {
+  char text[40];
+  std::snprintf(text, sizeof text, format, number);
+  return text;
+}
+
+// ---- Excel
+
+std::string columnName(int column) {
+  std::string name;
+  for (++column; column > 0; column = (column - 1) / 26)
+    name.insert(name.begin(), static_cast<char>('A' + (column - 1) % 26));
+  return name;
+}
+std::string placeOf(int row, int column) {
+  return columnName(column) + std::to_string(row + 1);
+}
+
+// The looks of cells, each of which stands once in the file.
+class Looks {
+ public:
+  int Find(const SheetCell& cell) {
+    std::string format;
+    if (cell.isNumber) {
+      format = cell.grouped ? "#,##0" : "0";
+      if (cell.decimals > 0) format += "." + std::string(static_cast<std::size_t>(cell.decimals), '0');
+      if (cell.percent) format += "%";
+    }
+    const Look look(format, cell.bold, cell.text.find(u'\n') != istr::npos);
+    const auto found = std::ranges::find(looks_, look);
+    if (found != looks_.end()) return static_cast<int>(found - looks_.begin());
+    looks_.push_back(look);
+    return static_cast<int>(looks_.size()) - 1;
+  }
+
+  std::string GetXML() const {
+    constexpr std::size_t kFirstOwn = 164;  // lower numbers are those that the program knows
+    std::string formats, cells;
+    for (std::size_t i = 0; i < looks_.size(); ++i) {
+      const auto& [format, bold, wraps] = looks_[i];
+      const std::string number = format.empty() ? "0" : std::to_string(kFirstOwn + i);
+      if (!format.empty()) formats += "<numFmt numFmtId=\"" + number + "\" formatCode=\"" + xmlText(format) + "\"/>";
+      cells += "<xf numFmtId=\"" + number + "\" fontId=\"" + (bold ? "1" : "0") +
+               "\" fillId=\"0\" borderId=\"0\" xfId=\"0\" applyNumberFormat=\"1\" applyFont=\"1\" "
+               "applyAlignment=\"1\"><alignment vertical=\"top\"" +
+               (wraps ? " wrapText=\"1\"" : "") + "/></xf>";
+    }
+    const auto count = [](const auto& list) { return std::to_string(list.size()); };
+    const auto formatted = std::ranges::count_if(looks_, [](const Look& look) { return !std::get<0>(look).empty(); });
+    return std::string(kXMLStart) + "<styleSheet xmlns=\"" + kMain + "\">" +
+           (formats.empty() ? "" : "<numFmts count=\"" + std::to_string(formatted) + "\">" + formats + "</numFmts>") +
+           "<fonts count=\"2\"><font><sz val=\"11\"/><name val=\"Calibri\"/></font><font><b/><sz val=\"11\"/><name "
+           "val=\"Calibri\"/></font></fonts><fills count=\"2\"><fill><patternFill patternType=\"none\"/></fill><fill>"
+           "<patternFill patternType=\"gray125\"/></fill></fills><borders count=\"1\"><border><left/><right/><top/>"
+           "<bottom/><diagonal/></border></borders><cellStyleXfs count=\"1\"><xf numFmtId=\"0\" fontId=\"0\" "
+           "fillId=\"0\" borderId=\"0\"/></cellStyleXfs><cellXfs count=\"" +
+           count(looks_) + "\">" + cells +
+           "</cellXfs><cellStyles count=\"1\"><cellStyle name=\"Normal\" xfId=\"0\" "
+           "builtinId=\"0\"/></cellStyles></styleSheet>";
+  }
+
+ private:
+  using Look = std::tuple<std::string, bool, bool>;  // format, bold, several lines
+  std::vector<Look> looks_ = {{"", false, false}};
+};
+
+// Column widths are those of digits in the usual font.
+std::string sheetOf(const std::vector<SheetCell>& cells, const std::vector<double>& widths, Looks& looks) {
+  constexpr double kDigit = 5.25, kLeast = 4, kMost = 120;
+  constexpr std::size_t kLongest = 32767;
+  std::string xml = std::string(kXMLStart) + "<worksheet xmlns=\"" + kMain + "\"><cols>", merged;
+  for (std::size_t i = 0; i < widths.size(); ++i) {
+    const std::string number = std::to_string(i + 1);
+    xml += "<col min=\"" + number + "\" max=\"" + number + "\" width=\"" +
+           digitsOf(std::clamp(widths[i] / kDigit, kLeast, kMost), "%.2f") + "\" customWidth=\"1\"/>";
+  }
+  xml += "</cols><sheetData>";
+  int row = -1, merges = 0;
+  for (const SheetCell& cell : cells) {
+    if (cell.row != row) {
+      if (row >= 0) xml += "</row>";
+      row = cell.row;
+      xml += "<row r=\"" + std::to_string(row + 1) + "\">";
+    }
+    const std::string place = placeOf(cell.row, cell.column);
+    xml += "<c r=\"" + place + "\" s=\"" + std::to_string(looks.Find(cell)) + "\"";
+    if (cell.isNumber)
+      xml += "><v>" + digitsOf(cell.number, "%.15g") + "</v></c>";
+    else if (cell.text.empty())
+      xml += "/>";
+    else
+      xml += " t=\"inlineStr\"><is><t xml:space=\"preserve\">" + xmlText(istrtoUTF8(cell.text.substr(0, kLongest))) +
+             "</t></is></c>";
+    if (cell.rowSpan == 1 && cell.columnSpan == 1) continue;
+    ++merges;
+    merged += "<mergeCell ref=\"" + place + ":" +
+              placeOf(cell.row + cell.rowSpan - 1, cell.column + cell.columnSpan - 1) + "\"/>";
+  }
+  if (row >= 0) xml += "</row>";
+  xml += "</sheetData>";
+  if (merges > 0) xml += "<mergeCells count=\"" + std::to_string(merges) + "\">" + merged + "</mergeCells>";
+  return xml + "</worksheet>";
+}
+
+// ---- Values parted by commas
+
+// Spreadsheets run what begins like a formula, and the text comes from a stranger's file.
+std::string valueOf(const SheetCell& cell) {
+  if (cell.isNumber) return digitsOf(cell.number, "%.15g");
+  std::string text = istrtoUTF8(cell.text);
+  if (!text.empty() && std::string_view("=+-@\t\r").find(text[0]) != std::string_view::npos) text.insert(0, "'");
+  if (text.find_first_of("\",\n\r") == std::string::npos) return text;
+  for (std::size_t at = 0; (at = text.find('"', at)) != std::string::npos; at += 2) text.insert(at, "\"");
+  return '"' + text + '"';
+}
+
+}  // namespace
+
+int exportWriteXlsx(DKDoc*, const VNKContent& content, const ExportSettings&, const std::string& path, VNKProgress&) {
+  const std::vector<SheetTable> tables = sheetReadTables(content);
+  if (tables.empty()) return noTables();
+  OfficeFile file;
+  if (const int error = file.Open(path)) return error;
+  Looks looks;
+  std::string sheets;
+  for (std::size_t i = 0; i < tables.size(); ++i) {
+    const std::string number = std::to_string(i + 1), name = "worksheets/sheet" + number + ".xml";
+    file.Add("xl/" + name, std::string(kType) + "worksheet+xml", sheetOf(tables[i].cells, tables[i].columns, looks));
+    sheets += "<sheet name=\"Table " + number + "\" sheetId=\"" + number + "\" r:id=\"" +
+              file.Relate("xl/workbook.xml", "worksheet", name) + "\"/>";
+  }
+  file.Add("xl/styles.xml", std::string(kType) + "styles+xml", looks.GetXML());
+  file.Relate("xl/workbook.xml", "styles", "styles.xml");
+  file.Add("xl/workbook.xml", std::string(kType) + "sheet.main+xml",
+           std::string(kXMLStart) + "<workbook xmlns=\"" + kMain + "\" xmlns:r=\"" + kRelations + "\"><sheets>" +
+               sheets + "</sheets></workbook>");
+  file.Relate("", "officeDocument", "xl/workbook.xml");
+  return file.Finish(content);
+}
+
+int exportWriteCsv(DKDoc*, const VNKContent& content, const ExportSettings&, const std::string& path, VNKProgress&) {
+  const std::vector<SheetTable> tables = sheetReadTables(content);
+  if (tables.empty()) return noTables();
+  std::string text = "\xEF\xBB\xBF";  // else some programs take it for an old encoding
+  for (const SheetTable& table : tables) {
+    if (&table != &tables.front()) text += "\r\n";
+    std::vector<std::vector<std::string>> rows(static_cast<std::size_t>(table.rows),
+                                               std::vector<std::string>(table.columns.size()));
+    for (const SheetCell& cell : table.cells)
+      rows[static_cast<std::size_t>(cell.row)][static_cast<std::size_t>(cell.column)] = valueOf(cell);
+    for (const auto& row : rows) {
+      for (std::size_t i = 0; i < row.size(); ++i) text += (i > 0 ? "," : "") + row[i];
+      text += "\r\n";
+    }
+  }
+  return vnkWriteFile(path, text);
+}

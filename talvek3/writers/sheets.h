@@ -1,0 +1,11 @@
+// The tables of documents for spreadsheet programs. Pages without a table are an error, and nothing is written.
+#pragma once
+
+#include "talvek3/writers/export.h"
+
+/// Excel: a sheet for each table.
+int exportWriteXlsx(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+                    VNKProgress& progress);
+/// Values parted by commas; an empty row parts the tables.
+int exportWriteCsv(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+                   VNKProgress& progress);

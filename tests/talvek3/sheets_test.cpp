@@ -1,0 +1,101 @@
+// Tables for spreadsheets: where cells stand, and what counts as a number.
+#include "talvek3/writers/sheets.h"
+
+#include <gtest/gtest.h>
+
+#include "global/icharencode.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "global/vnkzip.h"
+#include "talvek3/writers/sheetcells.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+VNKTableCell cell(istrview text, int rowSpan = 1, int columnSpan = 1) {
+  ParaInfo para;
+  para.runs = {{istr(text)}};
+  return {rowSpan, columnSpan, {{.what = para}}};
+}
+
+VNKContent withTable(std::vector<std::vector<VNKTableCell>> rows) {
+  VNKTable table;
+  for (const VNKTableCell& each : rows[0])
+    table.columns.resize(table.columns.size() + static_cast<std::size_t>(each.columnSpan), 50);
+  table.rows = std::move(rows);
+  VNKContent content;
+  content.items = {{.what = table}};
+  content.styles = {{.family = "Arial", .size = 10}};
+  return content;
+}
+
+// A column below a heading, as the numbers that it has: "-" for texts.
+std::string numbersOf(const std::vector<istr>& texts, const std::string& language = "") {
+  std::vector<std::vector<VNKTableCell>> rows = {{cell(u"Heading")}};
+  for (const istr& each : texts) rows.push_back({cell(each)});
+  VNKContent content = withTable(std::move(rows));
+  content.language = language;
+  std::string found;
+  const std::vector<SheetTable> tables = sheetReadTables(content);
+  for (const SheetCell& each : tables[0].cells) {
+    if (each.row == 0) continue;
+    char text[40] = "-";
+    if (each.isNumber) std::snprintf(text, sizeof text, "%.10g", each.number);
+    found += (found.empty() ? "" : " ") + std::string(text);
+  }
+  return found;
+}
+
+std::string csv(const VNKContent& content) {
+  const TempFolder folder;
+  VNKProgress progress;
+  EXPECT_EQ(exportWriteCsv(nullptr, content, {}, folder.file("a.csv"), progress), 0) << vnkErrorMessage();
+  return readWholeFile(folder.file("a.csv")).substr(3);
+}
+
+}  // namespace
+
+TEST(Sheets, DigitsAreNumbersWhenTheirWholeColumnIs) {
+  EXPECT_EQ(numbersOf({u"1,234.50", u"17", u"\u22123", u"\u2013"}), "1234.5 17 -3 -");
+  EXPECT_EQ(numbersOf({u"1.234,50", u"1.000"}), "1234.5 1000") << "the comma stands before decimals here";
+  EXPECT_EQ(numbersOf({u"1.000", u"2.500"}, "de-DE"), "1000 2500");
+  EXPECT_EQ(numbersOf({u"12 %", u"7.5%"}), "0.12 0.075");
+  EXPECT_EQ(numbersOf({u"007", u"12"}), "- -") << "codes";
+  EXPECT_EQ(numbersOf({u"12.03.2024", u"1.04.2024"}), "- -");
+  EXPECT_EQ(numbersOf({u"12", u"none"}), "- -");
+  EXPECT_EQ(numbersOf({u"1234567890123456"}), "-") << "more digits than spreadsheets count with";
+}
+
+TEST(Sheets, CellsStandWhereTheyStoodAndForeignTextRunsNothing) {
+  const VNKContent content = withTable({{cell(u"a", 2, 1), cell(u"b", 1, 2)},
+                                        {cell(u"=cmd|'/c calc'!A1"), cell(u"say \"x\", y")},
+                                        {cell(u"-5"), cell(u"@c"), cell(u"d")}});
+  EXPECT_EQ(csv(content), "a,b,\r\n,'=cmd|'/c calc'!A1,\"say \"\"x\"\", y\"\r\n-5,'@c,d\r\n");
+}
+
+TEST(Sheets, ExcelGetsASheetForEachTable) {
+  VNKContent content = withTable({{cell(u"Sum", 1, 2)}, {cell(u"<a>"), cell(u"1,200.5")}});
+  content.items.push_back(content.items[0]);
+  const TempFolder folder;
+  VNKProgress progress;
+  ASSERT_EQ(exportWriteXlsx(nullptr, content, {}, folder.file("a.xlsx"), progress), 0) << vnkErrorMessage();
+  std::shared_ptr<VNKSource> source;
+  ASSERT_EQ(VNKSource::Open(folder.file("a.xlsx"), source), 0);
+  VNKZipReader zip;
+  ASSERT_EQ(zip.Open(source), 0);
+  const VNKZipEntry* sheet = zip.Find("xl/worksheets/sheet2.xml");
+  ASSERT_TRUE(sheet);
+  std::string text;
+  ASSERT_EQ(zip.Read(*sheet, text), 0);
+  for (const char* part : {"<mergeCell ref=\"A1:B1\"/>", "&lt;a&gt;", "<v>1200.5</v>"})
+    EXPECT_NE(text.find(part), std::string::npos) << part << " in " << text;
+}
+
+TEST(Sheets, PagesWithoutATableAreToldAndNothingIsWritten) {
+  const TempFolder folder;
+  VNKProgress progress;
+  for (const ExportWriter write : {exportWriteXlsx, exportWriteCsv})
+    EXPECT_EQ(write(nullptr, {}, {}, folder.file("a"), progress), VNK_NOT_AVAILABLE);
+  EXPECT_FALSE(vnkFileExists(folder.file("a")));
+}

@@ -1,0 +1,226 @@
+// Text that goes to a translator and comes back: looks, links, and what stays as it is.
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "corvan2/flow/beginedit.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "talvek3/macros/vnkstyle.h"
+#include "talvek3/translate/autotranslate.h"
+#include "talvek3/translate/transfile.h"
+#include "talvek3/translate/transmarkup.h"
+#include "tests/driver/findwords.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+// Knows some texts by heart.
+class Table : public Translator {
+ public:
+  int GetLanguages(std::vector<TransLanguage>&) override { return 0; }
+  int Translate(std::vector<std::string>& paragraphs, const std::string&, VNKProgress&) override {
+    for (std::string& each : paragraphs) {
+      asked.push_back(each);
+      const auto found = texts.find(each);
+      if (found != texts.end()) each = found->second;
+    }
+    return 0;
+  }
+  std::vector<std::string> asked;
+  std::map<std::string, std::string> texts;
+};
+
+constexpr char kFonts[] =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
+
+PdfBuilder letter() {
+  return PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (We saw the ) Tj /B 10 Tf (red) Tj /F 10 Tf ( house.) Tj 0 -30 Td (12.50) Tj ET", kFonts);
+}
+
+istr textOf(DKPage* page) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page, stories), 0);
+  istr text;
+  for (const DKTLStory* story : stories) text += dkTLGetStr(*story, 0, dkTLStoryEnd(*story)) + u"|";
+  return text;
+}
+
+std::vector<TransStory> read(DKDoc* doc) {
+  std::vector<TransStory> stories;
+  VNKProgress progress;
+  EXPECT_EQ(dkTranslateExport(doc, {}, progress, stories), 0) << vnkErrorMessage();
+  return stories;
+}
+
+TransDone put(DKDoc* doc, const std::vector<TransStory>& stories) {
+  TransDone done;
+  VNKProgress progress;
+  EXPECT_EQ(dkTranslateImport(doc, stories, {}, progress, done), 0) << vnkErrorMessage();
+  return done;
+}
+
+DKTLFormat formatOf(DKPage* page, istrview words) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page, stories), 0);
+  const DKTLSelection found = findWords(stories, words);
+  EXPECT_TRUE(found.story) << istrtoUTF8(istr(words)) << " in " << istrtoUTF8(textOf(page));
+  return found.story ? dkTLSelectGetFormat(found) : DKTLFormat();
+}
+
+}  // namespace
+
+TEST(Translate, WordsKeepTheirLooksWhereverTheyGo) {
+  EditedPage edited(letter());
+  Table table;
+  VNKProgress progress;
+  TransDone done;
+  ASSERT_EQ(dkTranslatePages(edited.doc(), table, {0, 0, "es"}, progress, done), 0) << vnkErrorMessage();
+  ASSERT_EQ(table.asked.size(), 1U) << "a number is the same in all languages";
+  EXPECT_EQ(done.replaced, 0);
+  const std::string asked = table.asked[0];
+  const std::size_t open = asked.find("<span"), close = asked.find("</span>");
+  ASSERT_NE(open, std::string::npos) << asked;
+  const std::string mark = asked.substr(open, asked.find('>') + 1 - open);
+  EXPECT_EQ(asked.substr(close - 3, 3), "red");
+  Table spanish;
+  spanish.texts[asked] = " Vimos la casa " + mark + "roja</span> \n y m&aacute;s.";
+  ASSERT_EQ(dkTranslatePages(edited.doc(), spanish, {0, 0, "es"}, progress, done), 0) << vnkErrorMessage();
+  EXPECT_EQ(done.replaced, 1);
+  EXPECT_EQ(textOf(edited.page()), u"Vimos la casa roja y más.\n12.50|");
+  EXPECT_TRUE(formatOf(edited.page(), u"roja").bold.value_or(false));
+  EXPECT_FALSE(formatOf(edited.page(), u"Vimos la casa ").bold.value_or(true));
+  EXPECT_FALSE(formatOf(edited.page(), u" y más").bold.value_or(true));
+}
+
+TEST(Translate, ParagraphsAreFoundAgainInAnyCopy) {
+  EditedPage edited(letter());
+  std::vector<TransStory> stories = read(edited.doc());
+  ASSERT_EQ(stories.size(), 1U);
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 0);
+  TransPara& para = stories[0].paras[0];
+  ASSERT_EQ(para.runs.size(), 3U);
+  std::swap(para.runs[0], para.runs[2]);  // "house. red We saw the"
+  para.runs[0].text = u"House ";
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  EXPECT_EQ(textOf(edited.page()), u"House redWe saw the\n12.50|");
+  // A translator goes on with the same file, though the text is another one now.
+  edited.SaveAndReopen(false);
+  para.runs[2].text = u" we saw";
+  const TransDone done = put(edited.doc(), stories);
+  EXPECT_EQ(done.replaced, 1);
+  EXPECT_TRUE(done.unknown.empty());
+  EXPECT_EQ(textOf(edited.page()), u"House red we saw\n12.50|");
+  EXPECT_TRUE(formatOf(edited.page(), u"red").bold.value_or(false));
+  para.id += 5;
+  EXPECT_EQ(put(edited.doc(), stories).unknown.size(), 1U);
+}
+
+TEST(Translate, TranslatorsAddLooks) {
+  EditedPage edited(letter());
+  std::vector<TransStory> stories = read(edited.doc());
+  std::vector<TransRun>& runs = stories[0].paras[0].runs;
+  ASSERT_TRUE(
+      transReadHTML("Plain <em>slanted</em> <span style=\"font-size:large;color:#ff0000\">large</span> "
+                    "<span style=\"font-family:Courier;text-align:center\">code</span>",
+                    runs));
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  EXPECT_EQ(textOf(edited.page()), u"Plain slanted large code\n12.50|");
+  EXPECT_TRUE(formatOf(edited.page(), u"slanted").italic.value_or(false));
+  EXPECT_FALSE(formatOf(edited.page(), u"Plain").italic.value_or(true));
+  EXPECT_NEAR(formatOf(edited.page(), u"large").size.value_or(0), 13, 0.01);
+  EXPECT_EQ(formatOf(edited.page(), u"large").fill->colour.rgb().r, 1);
+  EXPECT_NE(formatOf(edited.page(), u"code").font, formatOf(edited.page(), u"Plain").font);
+}
+
+TEST(Translate, FilesBringBackWhatWasWritten) {
+  EditedPage edited(letter());
+  const std::vector<TransStory> stories = read(edited.doc());
+  for (const char* style : {kTransXML, kTransText}) {
+    std::string text;
+    ASSERT_EQ(transWrite(vnkStyleFind(style), {"a&b.pdf", 1, {"Helvetica"}}, stories, text), 0) << vnkErrorMessage();
+    std::vector<TransStory> back;
+    ASSERT_EQ(transRead(text, vnkStyleFind(kTransText), "a", back), 0) << vnkErrorMessage() << text;
+    EXPECT_EQ(put(edited.doc(), back).same, 1) << text;
+    const std::size_t red = text.find("red");
+    ASSERT_NE(red, std::string::npos);
+    text.replace(red, 3, "blue");
+    back.clear();
+    ASSERT_EQ(transRead(text, vnkStyleFind(kTransText), "a", back), 0);
+    TransDone done;
+    std::vector<DKFontNeed> needs;
+    VNKProgress progress;
+    ASSERT_EQ(dkTransFlightCheck(edited.doc(), back, {}, progress, done, needs), 0);
+    EXPECT_EQ(done.replaced, 1) << text;
+  }
+}
+
+TEST(Translate, BrokenFilesAreRefused) {
+  const struct {
+    const char *text, *message;
+  } cases[] = {{"", "Invalid Translation file"},
+               {"1D00D1 text", "Missing font table in translation file"},
+               {"<DOC><STORY><P id='1'>a</STORY>", "XML Parse Error: "},
+               {"no markup", "XML Parse Error: "}};
+  for (const auto& each : cases) {
+    std::vector<TransStory> stories;
+    EXPECT_NE(transRead(each.text, vnkStyleFind(kTransText), "a.xml", stories), 0) << each.text;
+    EXPECT_TRUE(vnkErrorMessage().starts_with(each.message)) << vnkErrorMessage();
+  }
+  std::vector<TransStory> stories;
+  std::string deep = "<DOC><STORY>";
+  for (int i = 0; i < 5000; ++i) deep += "<UL><LI id=\"7\">";
+  transRead(deep, {}, "a", stories);  // ends
+}
+
+TEST(Translate, LinksGoWithTheirWords) {
+  PdfBuilder pdf = letter();
+  EditedPage edited(pdf);
+  const DKTLSelection red = [&] {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    return findWords(stories, u"saw");
+  }();
+  const Rect box = rectFromQuad(dkTLSelectionGetBBoxes(red).front().quad);
+  DKDoc* doc = edited.doc();
+  DKDict* link = dkDictCreate(doc, doc->pool);
+  dkDictPut(link, DKN.Subtype, DKObj(DKN.Link));
+  dkDictPut(link, DKN.Rect, DKObj(dkRectToArray(doc, box)));
+  dkDocAddObj(doc, DKObj(link));
+  dkPageAddAnnot(edited.page(), link);
+  std::vector<TransStory> stories = read(doc);
+  std::vector<TransRun>& runs = stories[0].paras[0].runs;
+  const auto linked = std::ranges::find_if(runs, [](const TransRun& run) { return run.text == u"saw"; });
+  ASSERT_NE(linked, runs.end());
+  const TransRun run{.text = u"Vimos", .look = linked->look};
+  runs = {{.text = u"La casa que nosotros "}, run, {.text = u" ayer"}};
+  EXPECT_EQ(put(doc, stories).replaced, 1);
+  std::vector<DKTLStory*> now;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), now), 0);
+  const std::vector<DKTLUnder> under = dkTLGetUnder(*findWords(now, u"Vimos").story);
+  ASSERT_EQ(under.size(), 1U);
+  EXPECT_EQ(under[0].text, u"Vimos");
+}
+
+TEST(Translate, ReadsWhatTranslatorsWrite) {
+  std::vector<TransRun> runs;
+  ASSERT_TRUE(
+      transReadHTML("a<br>b <strong>c <em>d</em></strong><span class='7' style='color:#ff0000;font-size:12pt'>e"
+                    "</span>&eacute;",
+                    runs));
+  ASSERT_EQ(runs.size(), 7U);
+  EXPECT_EQ(runs[1].text, u"\u2028");
+  EXPECT_TRUE(runs[3].own.bold.value_or(false) && !runs[3].own.italic);
+  EXPECT_TRUE(runs[4].own.bold.value_or(false) && runs[4].own.italic.value_or(false));
+  EXPECT_EQ(runs[5].look, 7);
+  EXPECT_EQ(runs[5].own.size, 12);
+  EXPECT_EQ(runs[5].colour->r, 1);
+  EXPECT_EQ(runs[6].text, u"é");
+  EXPECT_FALSE(transReadHTML("<b>a", runs)) << "half a reply";
+}

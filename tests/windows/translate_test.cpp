@@ -1,0 +1,82 @@
+// Pages that are translated in the window.
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+
+#include "corvan2/page/vnkpagetext.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+class TranslateWindow : public EditorWindow {
+ protected:
+  void open(const char* content) {
+    const std::string path = folder().file("translate.pdf");
+    const PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+    ASSERT_EQ(vnkWriteFile(path, pdf.File()), 0);
+    ASSERT_TRUE(document().OnOpenDocument(QString::fromStdString(path)));
+  }
+  std::string text() { return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 0)).text); }
+};
+
+}  // namespace
+
+TEST_F(TranslateWindow, ReturnTranslatesAndUndoTakesItBack) {
+  open("BT /F 10 Tf 10 80 Td (We are in the red house and it is very good.) Tj ET");
+  const std::string before = text();
+  const auto takeSpanish = [](QDialog& dialog) {
+    auto* list = dialog.findChild<QComboBox*>();
+    list->setCurrentIndex(list->findText("Spanish - español"));
+    dialog.accept();
+  };
+  answering({takeSpanish}, [&] { EXPECT_TRUE(run(40358)); });
+  EXPECT_NE(text().find("la casa roja"), std::string::npos) << text();
+  EXPECT_EQ(document().GetUndoName(), "Translate Page");
+  document().Undo();
+  EXPECT_EQ(text(), before);
+  EXPECT_FALSE(document().CanUndo());
+}
+
+TEST_F(TranslateWindow, APageWithoutTextIsntAskedForALanguage) {
+  open("0 0 50 50 re f");
+  EXPECT_TRUE(messageOf([&] { run(40358); }).startsWith("There is no editable text on this page."));
+}
+
+TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
+  open("BT /F 10 Tf 10 80 Td (We are in the red house.) Tj 0 -30 Td (It is very good.) Tj ET");
+  const QString file = QString::fromStdString(folder().file("text.xml"));
+  answering({[](QDialog& dialog) { dialog.accept(); }, chooseFile(file)}, [&] { EXPECT_TRUE(run(3245)); });
+  EXPECT_FALSE(document().IsModified());
+  std::string text;
+  ASSERT_EQ(vnkReadFile(file.toStdString(), text), 0);
+  const std::size_t at = text.find("red house");
+  ASSERT_NE(at, std::string::npos) << text;
+  text.replace(at, 9, "<em>blue</em> house");
+  ASSERT_EQ(vnkWriteFile(file.toStdString(), text), 0);
+  const auto import = [&](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("file")->setText(file);
+    dialog.accept();
+  };
+  answering({import}, [&] { EXPECT_TRUE(run(3305)); });
+  EXPECT_NE(this->text().find("We are in the blue house."), std::string::npos) << this->text();
+  document().Undo();
+  EXPECT_NE(this->text().find("We are in the red house."), std::string::npos) << this->text();
+  EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(TranslateWindow, ADocumentBecomesAnotherOne) {
+  open("BT /F 10 Tf 10 80 Td (We are in the red house and it is very good.) Tj ET");
+  const QString file = QString::fromStdString(folder().file("translated.pdf"));
+  const auto choose = [](QDialog& dialog) {
+    auto* list = dialog.findChild<QComboBox*>("language");
+    list->setCurrentIndex(list->findText("Spanish - español"));
+    dialog.findChild<QCheckBox*>("beside")->click();
+    dialog.accept();
+  };
+  answering({choose, chooseFile(file)}, [&] { EXPECT_TRUE(run(40427)); });
+  EXPECT_EQ(document().GetPathName(), file);
+  EXPECT_NE(text().find("la casa roja"), std::string::npos) << text();
+  EXPECT_NE(text().find("the red house"), std::string::npos) << text();
+}

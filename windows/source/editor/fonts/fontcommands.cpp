@@ -1,0 +1,68 @@
+// What the frame gets to look after the fonts of a document.
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "editor/fonts/fontencoding.h"
+#include "platform/command.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
+#include "sevo/view/view.h"
+#include "utils/appservices.h"
+
+namespace {
+
+// The codes of marked text, each once.
+std::vector<DKFontCharUse> findMarked(DKDoc* doc, const MarkedText& marked) {
+  std::vector<DKFontCharUse> uses;
+  for (const auto& [index, quads] : marked.places) {
+    DKPage* page = dkDocGetPage(doc, index);
+    if (!page) continue;
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (const DKVisual* visual = root->first; visual; visual = dkVisGetNextInTree(visual, root)) {
+      if (visual->kind != DKVisualKind::Text) continue;
+      const auto* text = static_cast<const DKText*>(visual);
+      dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+        const Quad cell = dkTextCell(text, c);
+        const Point middle{(cell.p[0].x + cell.p[2].x) / 2, (cell.p[0].y + cell.p[2].y) / 2};
+        const auto isIn = [&](const Quad& quad) { return rectHasPoint(rectFromQuad(quad), middle); };
+        const auto isSame = [&](const DKFontCharUse& use) { return use.font == text->font && use.code.code == c.code; };
+        if (std::ranges::any_of(quads, isIn) && std::ranges::none_of(uses, isSame))
+          uses.push_back({{c.code, c.length}, text->font});
+      });
+    }
+  }
+  return uses;
+}
+
+class FontCommands : public CCmdTarget {
+ public:
+  explicit FontCommands(CMainFrame& frame) : frame_(frame) {
+    Command(3050, &FontCommands::OnRemap, &FontCommands::OnUpdateRemap);
+  }
+
+ private:
+  void OnUpdateRemap(CCmdUI& ui) {
+    ui.Enable(frame_.IsDocumentOpen());
+    const bool marked = frame_.IsDocumentOpen() && !frame_.GetSevoView().GetMarkedText().places.empty();
+    ui.SetText(translated(marked ? "&Remap Selected Characters..." : "&Remap Fonts..."));
+  }
+
+  void OnRemap() {
+    const std::vector<DKFontCharUse> marked = findMarked(GetActiveDKDoc(), frame_.GetSevoView().GetMarkedText());
+    QString font;
+    Q_EMIT GetWishes().AskTextFont(font);
+    if (!marked.empty()) font = QString::fromStdString(dkFontGetName(marked.front().font));
+    FontEncodingDlg dialog(frame_, font.toStdString(), marked);
+    if (dialog.DoModal() == QDialog::Accepted) WriteIntoFonts(frame_, dialog.GetChanges());
+  }
+
+  CMainFrame& frame_;
+};
+
+}  // namespace
+
+void AddFonts(CMainFrame& frame) {
+  frame.AddCommands(std::make_unique<FontCommands>(frame));
+}

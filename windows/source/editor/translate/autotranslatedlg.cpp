@@ -1,0 +1,62 @@
+#include "editor/translate/autotranslatedlg.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "utils/msgbox.h"
+
+static const char kLast[] = "GeneralInfo/TargetLang_Auto";
+
+AutoTranslateDialog::AutoTranslateDialog(Translator& translator, const QString& who, QWidget* parent, const char* form)
+    : CDialog(form, parent) {
+  auto* list = Item<QComboBox>("language");
+  const bool known = translator.GetLanguages(languages_) == 0;
+  const QString last = profile().value(kLast).toString();
+  for (const TransLanguage& each : languages_) {
+    const QString name = QString::fromStdString(each.name);
+    list->addItem(name + " - " + QString::fromStdString(each.nativeName));
+    if (name == last) list->setCurrentIndex(list->count() - 1);
+  }
+  Item<QLabel>("who")->setText(who);
+  auto* missing = Item<QLabel>("missing");
+  missing->setWordWrap(true);
+  missing->setVisible(!known);
+  if (!known) missing->setText(lastErrorText());
+  Enable({"language", "ok"}, known);
+}
+
+void AutoTranslateDialog::OnOK() {
+  const int chosen = Item<QComboBox>("language")->currentIndex();
+  if (chosen < 0) return;
+  language = languages_[static_cast<std::size_t>(chosen)];
+  profile().setValue(kLast, QString::fromStdString(language.name));
+  End(Accepted);
+}
+
+static const char kOriginal[] = "GeneralInfo/SourceLang";
+
+TranslateDocumentDialog::TranslateDocumentDialog(Translator& translator, const QString& who, QWidget* parent)
+    : AutoTranslateDialog(translator, who, parent, "TranslateDocument") {
+  auto* list = Item<QComboBox>("from");
+  list->addItem(translated("Find out"));
+  const QString last = profile().value(kOriginal).toString();
+  for (const TransLanguage& each : languages_) {
+    const QString name = QString::fromStdString(each.name);
+    list->addItem(name + " - " + QString::fromStdString(each.nativeName), QString::fromStdString(each.code));
+    if (name == last) list->setCurrentIndex(list->count() - 1);
+  }
+  Bind("preview", preview);
+  Bind("beside", sideBySide, "beside");
+}
+
+void TranslateDocumentDialog::OnOK() {
+  const int chosen = Item<QComboBox>("from")->currentIndex();
+  from = Item<QComboBox>("from")->currentData().toString().toStdString();
+  profile().setValue(kOriginal, chosen > 0
+                                    ? QString::fromStdString(languages_[static_cast<std::size_t>(chosen) - 1].name)
+                                    : QString());
+  AutoTranslateDialog::OnOK();
+}

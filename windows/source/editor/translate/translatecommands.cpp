@@ -1,0 +1,297 @@
+#include "editor/translate/translatecommands.h"
+
+#include <QFileInfo>
+#include <QLocale>
+
+#include "corvan2/flow/beginedit.h"
+#include "dkd/document/dkchanges.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/security/dksecurity.h"
+#include "editor/translate/autotranslatedlg.h"
+#include "editor/translate/transdialogs.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
+#include "sevo/view/view.h"
+#include "talvek3/macros/vnkstyle.h"
+#include "talvek3/translate/apertium.h"
+#include "talvek3/translate/transfile.h"
+#include "talvek3/translate/translatedoc.h"
+#include "utils/appservices.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/prefs.h"
+#include "utils/progress.h"
+
+namespace {
+
+constexpr int kRecogniseText = 4726;
+const DKName kLastFile = dkNameCreate("Last Import XML File"), kFit = dkNameCreate("Import XML Auto-fit"),
+             kResetSpacing = dkNameCreate("Import XML Reset Spacing");
+
+// What the status bar says of a translation that is done.
+QString doneText(const TransDone& done) {
+  QString text = translated("%1 paragraphs translated").arg(QLocale().toString(done.replaced));
+  if (done.broken) text += ", " + translated("%1 left as they were").arg(QLocale().toString(done.broken));
+  if (done.overset) text += ", " + translated("%1 texts without room").arg(QLocale().toString(done.overset));
+  return text;
+}
+
+// What the document remembers of its last import.
+QString storedText(DKName key) {
+  const DKDict* own = dkDocGetPrivateDict(GetActiveDKDoc(), false);
+  return QString::fromStdU16String(dkString2ichar(dkDictGet(own, key).asString()));
+}
+void storeText(DKName key, const QString& text) {
+  if (storedText(key) == text) return;
+  DKDict* own = dkDocGetPrivateDict(GetActiveDKDoc(), true);
+  dkDictPut(own, key, DKObj(dkStringCreateText(*own->pool, text.toStdU16String())));
+}
+
+// The user's own style by its path, or one that comes with the program.
+std::string readStyle(const std::string& setting, const char* usual) {
+  std::string text;
+  if (setting != std::string(usual) + ".cfg" &&
+      vnkReadFile(vnkPathJoin(GetProgramFolder() + "/translation", setting), text) == 0)
+    return text;
+  vnkErrorClear();
+  return std::string(vnkStyleFind(usual));
+}
+
+std::unordered_set<std::int32_t> numbersOf(DKDoc* doc, const DKTLStory* story) {
+  std::unordered_set<std::int32_t> numbers;
+  std::vector<TransStory> stories;
+  VNKProgress progress;
+  const TransWhat what{.last = dkDocFindPage(doc, story->pages.back().page->ref),
+                       .wants = [story](const DKTLStory& each) { return &each == story; }};
+  if (dkTranslateExport(doc, what, progress, stories)) vnkErrorClear();
+  for (const TransStory& each : stories)
+    for (const TransPara& para : each.paras) numbers.insert(para.id);
+  return numbers;
+}
+
+}  // namespace
+
+TranslateCommands::TranslateCommands(CMainFrame& frame) : frame_(frame) {
+  using Me = TranslateCommands;
+  Command(40358, &Me::OnAutoTranslate, &Me::OnUpdateChange);
+  Command(40427, &Me::OnTranslateDocument, &Me::OnUpdateOpen);
+  Command(3245, &Me::OnExport, &Me::OnUpdateOpen);
+  Command(3305, &Me::OnImport, &Me::OnUpdateOpen);
+  Command(3423, &Me::OnRefreshStory, &Me::OnUpdateRefresh);
+}
+
+void TranslateCommands::OnUpdateChange(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void TranslateCommands::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame_.IsDocumentOpen());
+}
+
+void TranslateCommands::OnUpdateRefresh(CCmdUI& ui) {
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  ui.Enable(document.CheckPermission(DK_PERM_MODIFY) && document.getSelection && document.getSelection().typing);
+}
+
+DKTLStory* TranslateCommands::currentStory() const {
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const DocSelection selection = document.getSelection ? document.getSelection() : DocSelection();
+  DKPage* page = selection.typing ? dkDocGetPage(document.GetDKDoc(), selection.page) : nullptr;
+  std::vector<DKTLStory*> stories;
+  if (!page || vnkPageBeginEdit(page, stories)) return nullptr;
+  DKTLPlace place;
+  constexpr double kReach = 20;  // points
+  return dkTLFindNearest(stories, page, selection.caret, kReach, place);
+}
+
+void TranslateCommands::OnAutoTranslate() {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const int page = frame_.GetSevoView().GetCurrentPage();
+  if (!document.MayEdit(DK_PERM_MODIFY) || !document.MayEditPage(page)) return;
+  if (!dkPageHasWords(dkDocGetPage(document.GetDKDoc(), page))) {
+    const bool canRecognise = CommandRouter::get().IsEnabled(kRecogniseText);
+    const QString none = translated(
+        "There is no editable text on this page. \nIf you can see text it may be a scanned image\nor text outlines "
+        "(drawings).");
+    if (!canRecognise)
+      showMessage(none);
+    else if (showMessage(none + "\n\n" + translated("Would you like to convert to editable text (OCR)?"), true))
+      CommandRouter::get().Run(kRecogniseText);
+    return;
+  }
+  Apertium translator;
+  AutoTranslateDialog dialog(translator, translated("Apertium, on this computer"), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  TransDone done;
+  const auto change = [&](VNKProgress* progress) {
+    return dkTranslatePages(document.GetDKDoc(), translator, {page, page, dialog.language.code}, *progress, done);
+  };
+  const bool finished = document.EditSlowly("Translate Page", DK_PERM_MODIFY,
+                                            {DocChange::Look | DocChange::Text | DocChange::Annots, page, page}, change,
+                                            "The page could not be translated.");
+  if (finished)
+    SetStatusText(doneText(done));
+  else if (done.replaced > 0)
+    document.ForgetUndoStep();
+}
+
+void TranslateCommands::OnTranslateDocument() {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (!document.MayEdit(DK_PERM_COPY)) return;
+  Apertium translator;
+  TranslateDocumentDialog dialog(translator, translated("Apertium, on this computer"), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const std::string name = QFileInfo(document.GetTitle()).completeBaseName().toStdString();
+  const QString target = askSaveFile(&frame_, translated("Save Translation As"),
+                                     QString::fromStdString(transProposeName(name, dialog.language.code)), kPdfFilter);
+  if (target.isEmpty()) return;
+  translator.from = dialog.from;
+  const int page = frame_.GetSevoView().GetCurrentPage();
+  TransFileTask task;
+  task.to = dialog.language.code;
+  task.sideBySide = dialog.sideBySide;
+  if (dialog.preview) task.first = task.last = page;
+  TransDone done;
+  std::string copy;
+  int error = vnkTmpName(copy, "pdf");
+  if (!error) error = document.SaveCopy(QString::fromStdString(copy));
+  if (!error) {
+    CProgressDialog window(translated("Translate Document"), &frame_);
+    error = dkTranslateToFile(copy, target.toStdString(), translator, task, window.progress(), done);
+  }
+  if (!copy.empty()) vnkUnlink(copy);
+  if (error) return showErrorMessage(translated("The document could not be translated."));
+  if (frame_.OpenFile(target)) SetStatusText(doneText(done));
+}
+
+// ---- Files for translators
+
+void TranslateCommands::OnExport() {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (!document.MayEdit(DK_PERM_COPY)) return;
+  const DKTLStory* story = currentStory();
+  TransExportDlg dialog(frame_, story != nullptr);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  DKDoc* doc = document.GetDKDoc();
+  TransWhat what{.first = dialog.first, .last = dialog.last, .markedOnly = dialog.markedOnly};
+  QString name = QFileInfo(document.GetTitle()).completeBaseName();
+  if (dialog.wholeStory) {
+    what.first = 0;
+    what.last = dkDocFindPage(doc, story->pages.back().page->ref);
+    what.wants = [story](const DKTLStory& each) { return &each == story; };
+    const int page = dkDocFindPage(doc, story->pages.front().page->ref);
+    std::vector<DKTLStory*> stories;
+    if (vnkPageBeginEdit(story->pages.front().page, stories)) vnkErrorClear();
+    const auto number = std::ranges::find(stories, story) - stories.begin() + 1;
+    name += QStringLiteral(" pge-%1 stry-%2").arg(page + 1, 3, 10, QChar('0')).arg(number, 3, 10, QChar('0'));
+  }
+  const QString path =
+      askSaveFile(&frame_, translated(dialog.wholeStory ? "Export Current Story" : "Save Exported Text As"), name,
+                  dialog.isXML ? "XML (*.xml)" : "Plain Text (*.txt)", dialog.isXML ? "xml" : "txt");
+  if (path.isEmpty()) return;
+  const TalvekPreferences& preferences = GetTalvekPreferences();
+  const std::string style = dialog.isXML ? readStyle(preferences.transXMLConfig, kTransXML)
+                                         : readStyle(preferences.transTextConfig, kTransText);
+  int count = 0, error = 0;
+  {
+    CProgressDialog window(translated("Exporting Document"), &frame_);
+    error = dkTranslateWriteFile(doc, document.GetTitle().toStdString(), style, what, path.toStdString(),
+                                 window.progress(), count);
+  }
+  if (error) return showErrorMessage(translated("Unable to export selection for translation"));
+  SetStatusText(translated("%1 paragraphs exported").arg(QLocale().toString(count)));
+}
+
+QString TranslateCommands::describe(const QString& file, const TransHow& how) const {
+  DKDoc* doc = frame_.GetActiveDocument().GetDKDoc();
+  const VNKErrorGuard guard;
+  const std::string style = readStyle(GetTalvekPreferences().transTextConfig, kTransText);
+  std::vector<TransStory> stories;
+  TransDone done;
+  std::vector<DKFontNeed> needs;
+  CProgressDialog window(translated("Reading Translation"), &frame_);
+  if (dkTranslateReadFile(file.toStdString(), style, stories) ||
+      dkTransFlightCheck(doc, stories, how, window.progress(), done, needs))
+    return lastErrorText();
+  QString text = translated("%1 paragraphs are new.").arg(QLocale().toString(done.replaced));
+  if (done.unknown.empty() || !how.only.empty()) return text;
+  text += ' ' + translated("%1 are not in the document, or have changed there since the export:")
+                    .arg(QLocale().toString(static_cast<qlonglong>(done.unknown.size())));
+  for (const TransStory& story : stories)
+    for (const TransPara& para : story.paras)
+      if (para.id == done.unknown.front())
+        return text + "\n\"" + QString::fromStdU16String(para.GetText()).simplified().left(60) + "\"";
+  return text;
+}
+
+void TranslateCommands::OnImport() {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (!document.MayEdit(DK_PERM_MODIFY)) return;
+  TransHow how;
+  const DKTLStory* story = currentStory();
+  if (story) how.only = numbersOf(document.GetDKDoc(), story);
+  CTransImport dialog(frame_,
+                      translated(story ? "Import Translation for Current Story" : "Import Document Translation"),
+                      [&](const QString& file) { return describe(file, how); });
+  const QString last = storedText(kLastFile);
+  if (QFileInfo(last).isFile()) {
+    dialog.file = last;
+    dialog.fit = storedText(kFit) != "0";
+    dialog.resetSpacing = storedText(kResetSpacing) != "0";
+  }
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  if (dialog.fit) how.fitting = dialog.fitting;
+  how.resetSpacing = dialog.resetSpacing;
+  importFrom(dialog.file, how);
+}
+
+void TranslateCommands::OnRefreshStory() {
+  const QString last = storedText(kLastFile);
+  const DKTLStory* story = currentStory();
+  if (!QFileInfo(last).isFile() || !story) return OnImport();
+  TransHow how{.only = numbersOf(GetActiveDKDoc(), story), .resetSpacing = storedText(kResetSpacing) != "0"};
+  if (storedText(kFit) != "0") how.fitting = kTransFitting;
+  importFrom(last, how);
+}
+
+void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  std::vector<TransStory> stories;
+  const std::string style = readStyle(GetTalvekPreferences().transTextConfig, kTransText);
+  constexpr char kFailed[] = "Unable to import for translation";
+  if (dkTranslateReadFile(file.toStdString(), style, stories)) return showErrorMessage(translated(kFailed));
+  DKDoc* doc = document.GetDKDoc();
+  {
+    TransDone found;
+    std::vector<DKFontNeed> needs;
+    VNKProgress progress;
+    if (dkTransFlightCheck(doc, stories, how, progress, found, needs)) return showErrorMessage(translated(kFailed));
+    bool goOn = true;
+    if (found.replaced > 0 && dkFontAuditNeeds(doc, needs)) Q_EMIT GetWishes().AskFonts(needs, &frame_, goOn);
+    if (!goOn) return;
+  }
+  TransDone done;
+  const DocChange all{DocChange::Look | DocChange::Text | DocChange::Annots, 0, dkDocGetPageCount(doc) - 1};
+  const auto change = [&](VNKProgress* progress) {
+    const int error = dkTranslateImport(doc, stories, how, *progress, done);
+    if (error || done.replaced == 0) return error;
+    storeText(kLastFile, file);
+    storeText(kFit, how.fitting ? "1" : "0");
+    storeText(kResetSpacing, how.resetSpacing ? "1" : "0");
+    return 0;
+  };
+  if (!document.EditSlowly("Import Translation", DK_PERM_MODIFY, all, change, kFailed)) {
+    if (done.replaced > 0) document.ForgetUndoStep();
+    return;
+  }
+  QString text = translated("%1 paragraphs imported").arg(QLocale().toString(done.replaced));
+  if (!done.fonts.empty()) text += "  (" + QString::fromStdString(done.fonts.front()) + ")";
+  SetStatusText(text);
+}
+
+void AddTranslate(CMainFrame& frame) {
+  frame.AddCommands(std::make_unique<TranslateCommands>(frame));
+}
