@@ -46,6 +46,13 @@ std::int64_t vnkFrameGetMark(VNKFrame frame) {
   return dkDictGetInt(frame.GetNotes(), kMark);
 }
 
+std::int64_t vnkStoryGetMark(const DKTLStory& story) {
+  for (const DKTLGalley& each : story.galleys) {
+    if (const std::int64_t mark = dkDictGetInt(each.dict, kMark)) return mark;
+  }
+  return 0;
+}
+
 void vnkFrameMark(VNKFrame frame, std::int64_t number) {
   vnkFrameNote(frame, [number](DKDict* notes) {
     number ? void(dkDictPut(notes, kMark, DKObj(number))) : void(dkDictRemove(notes, kMark));

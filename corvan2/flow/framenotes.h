@@ -26,7 +26,8 @@ struct VNKMarkedFrame {
   Quad quad;  ///< in page space
 };
 std::vector<VNKMarkedFrame> vnkPageGetMarkedFrames(DKPage* page);
-std::int64_t vnkFrameGetMark(VNKFrame frame);  ///< 0 for none
+std::int64_t vnkFrameGetMark(VNKFrame frame);          ///< 0 for none
+std::int64_t vnkStoryGetMark(const DKTLStory& story);  ///< of the first box that has one
 /// 0 takes the mark away.
 void vnkFrameMark(VNKFrame frame, std::int64_t number);
 /// Of all pages. Returns 0 or an error code.

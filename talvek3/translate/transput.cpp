@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/framenotes.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
@@ -513,9 +514,10 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
     const DKTLStory* before = nullptr;
     const auto each = [&](DKTLStory& story, std::uint32_t para, const TransRead& read, const TransReader& reader) {
       const std::int32_t id = numbers.Get(story.paras[para].props, read.GetText());
-      if (i < what.first || (what.wants && !what.wants(story))) return;
+      const std::int64_t mark = vnkStoryGetMark(story);
+      if (i < what.first || (what.wants && !what.wants(story)) || (what.markedOnly && !mark)) return;
       if (before != &story) {
-        stories.push_back({.page = i});
+        stories.push_back({.page = i, .mark = static_cast<int>(mark)});
         for (const DKTLGalley& galley : story.galleys) stories.back().galleys.push_back(galley.id);
       }
       before = &story;

@@ -192,7 +192,7 @@ TEST_F(Shell, WhatIsNotBuiltIsOfferedNowhere) {
   answering({look}, [&] { EXPECT_TRUE(run(3325)); });
 
   // It appears by itself once somebody can do it.
-  constexpr int kUnbuilt = 877;
+  constexpr int kUnbuilt = 4470;
   ASSERT_FALSE(CommandRouter::IsBuilt(kUnbuilt));
   class Feature : public CCmdTarget {
    public:

@@ -252,7 +252,6 @@ void LinkTextTool::OnUnlink() {
 
 void LinkTextTool::OnSplit(int id) {
   const std::uint32_t galley = find(selected_).galley;
-  edit(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLStory& story) {
-    return id == kSplit ? dkTLGalleySplitParas(story, galley) : MergeTextBoxes(story);
-  });
+  edit(id == kSplit ? "Split Text Box" : "Merge Text Boxes",
+       [&](DKTLStory& story) { return id == kSplit ? dkTLGalleySplitParas(story, galley) : MergeTextBoxes(story); });
 }

@@ -9,6 +9,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 constexpr int kOrder = 3249;   // the command
 constexpr double kReach = 12;  // pixels from the text of a box

@@ -330,7 +330,6 @@ void AddText(CMainFrame& frame) {
   auto order = std::make_unique<OrderTool>(frame);
   frame.GetSevoView().AddTool(OrderTool::kNumber, order.get());
   frame.AddCommands(std::move(order));
-  frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}, {4766, CTalvekSevoView::TextPlusTool}},
-                std::make_unique<TextPlusTool>(frame));
+  frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}}, std::make_unique<TextPlusTool>(frame));
   frame.AddTool({{3167, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
 }

@@ -31,7 +31,9 @@ DictAttributesDlg::DictAttributesDlg(const char* title, const char* section, con
       typing_(new QRegularExpressionValidator(this)) {
   setWindowTitle(translated(title));
   auto* type = Item<QComboBox>("type");
-  for (const std::string& each : types_) type->addItem(translated(each.c_str()));
+  for (const std::string& each : types_) {
+    if (types_.size() > 1) type->addItem(translated(each.c_str()));
+  }
   type->setCurrentIndex(static_cast<int>(type_));
   for (const char* control : {"type", "typeLabel"}) item(control)->setVisible(types_.size() > 1);
   OnUser("type", [this] { changeType(); });

@@ -32,8 +32,8 @@ class DictAttributesDlg : public CDialog {
   const char* section_;
   const DKDict* owner_;
   const std::string ownName_;
-  std::vector<std::string> types_;
   std::size_t type_ = 0;
+  std::vector<std::string> types_;
   std::vector<DKDictAttrib> attributes_;
   std::size_t row_ = 0;
   QRegularExpressionValidator* typing_;
