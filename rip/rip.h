@@ -19,6 +19,7 @@ enum class RipDevice : std::uint8_t { Bitmap = 1, Dithered, Grey, RGB, CMYK, RGB
 struct RipLook {
   bool outlines = false;             ///< paths and images as thin lines, for finding what lies under others
   bool texts = true;                 ///< false: for pictures whose text is written apart
+  bool images = true;                ///< false: leaves pictures out, but for those that letters are made of
   std::optional<RipColour> changes;  ///< that shows which texts were edited
   bool showClips = false;            ///< the paths that clip others as thin lines over them
   bool fadeLocked = false;           ///< locked objects nearly vanish, and other text is dark grey

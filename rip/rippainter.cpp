@@ -313,6 +313,7 @@ const DKPageContent& RipPainter::glyphContent(const DKText* object, std::uint32_
 // ---- Images
 
 void RipPainter::paint(const DKImage* object) {
+  if (!shared_.look.images && !inherited_) return;
   const DKMatrix toDevice = dkMatrixConcat(object->matrix, matrix_);
   if (shared_.look.outlines) return outline(kCrossedBox, toDevice);
   double width, height;

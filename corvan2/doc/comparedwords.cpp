@@ -10,6 +10,7 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/visual/dkgstate.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/icharexpand.h"
 #include "global/ichartype.h"
 
@@ -119,7 +120,8 @@ class Reader {
     VNKComparedLook look;
     if (text) {
       look.family = dkFontFamilyKey(dkFontGetName(text->font));
-      look.style = static_cast<int>(dkFontGetStyleCode(text->font));
+      // What else the file says of its fonts is written anew by each program.
+      look.style = static_cast<int>(dkFontGetStyleCode(std::string_view(dkFontGetName(text->font))));
       look.size = dkTextGetSize(text);
       look.filled = text->mode == 0 || text->mode == 2;
       look.stroked = text->mode == 1 || text->mode == 2;
@@ -161,5 +163,9 @@ std::uint64_t vnkComparedKey(istrview letters) {
 }
 
 VNKComparedPage vnkPageReadCompared(DKPage* page) {
-  return Reader(vnkPageAnalyse(page)).Run();
+  VNKComparedPage read = Reader(vnkPageAnalyse(page)).Run();
+  const DKPageContent* content = dkPageGetContent(page);
+  read.complete = content->complete;
+  read.scanned = read.words.empty() && read.running.empty() && content->root->first;
+  return read;
 }

@@ -43,6 +43,8 @@ struct VNKComparedPage {
     std::vector<VNKComparedWord> words;
   };
   std::vector<Running> running;
+  bool complete = true;  ///< false where the page can't be read to its end
+  bool scanned = false;  ///< shows something, but no words
 };
 
 VNKComparedPage vnkPageReadCompared(DKPage* page);

@@ -94,30 +94,23 @@ std::optional<VNKSpellingWord> VNKSpelling::FindNext(const DKTLStory& story, std
 }
 
 int vnkDocChangeWord(DKDoc* doc, istrview word, istrview by, VNKProgress* progress, int& changed) {
-  const VNKPagesRead read(doc);
-  return dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, [&](DKPage* page, int index) {
-    std::vector<DKTLStory*> stories;
-    if (const int error = vnkPageBeginEdit(page, stories)) return error;
-    for (DKTLStory* story : stories) {
-      std::vector<VNKSpellingWord> words;
-      std::uint32_t at = 0;
-      const auto same = [word](istrview other, bool) { return other == word; };
-      while (const auto next = findWord(*story, at, dkTLStoryEnd(*story), same)) {
-        at = next->end;
-        words.push_back(*next);
-      }
-      if (words.empty()) continue;
-      const int error = vnkChangeStory(*story, [&](DKTLStory& text) {
-        for (auto each = words.rbegin(); each != words.rend(); ++each) {
-          DKTLSelection range{&text, each->first, each->end};
-          if (const int failed = dkTLInsertText(range, by)) return failed;
-        }
-        return 0;
-      });
-      if (error) return error;
-      changed += static_cast<int>(words.size());
+  return vnkDocChangeStories(doc, progress, [&](DKTLStory& story) {
+    std::vector<VNKSpellingWord> words;
+    std::uint32_t at = 0;
+    const auto same = [word](istrview other, bool) { return other == word; };
+    while (const auto next = findWord(story, at, dkTLStoryEnd(story), same)) {
+      at = next->end;
+      words.push_back(*next);
     }
-    read.Leave(index);
-    return 0;
+    if (words.empty()) return 0;
+    const int error = vnkChangeStory(story, [&](DKTLStory& text) {
+      for (auto each = words.rbegin(); each != words.rend(); ++each) {
+        DKTLSelection range{&text, each->first, each->end};
+        if (const int failed = dkTLInsertText(range, by)) return failed;
+      }
+      return 0;
+    });
+    if (!error) changed += static_cast<int>(words.size());
+    return error;
   });
 }

@@ -421,18 +421,23 @@ class Rows {
   }
 
   // All page numbers of one page of contents are one row.
-  void addContents(VNKDifference& row) {
-    row.kind = VNKDifference::Contents;
-    if (!out_.differences.empty()) {
-      VNKDifference& last = out_.differences.back();
-      if (last.kind == VNKDifference::Contents && last.sides[1].page == row.sides[1].page) {
-        for (int side = 0; side < 2; ++side)
-          last.sides[side].places.insert(last.sides[side].places.end(), row.sides[side].places.begin(),
-                                         row.sides[side].places.end());
-        return;
-      }
+  void addContents(const VNKDifference& number) {
+    auto& all = out_.differences;
+    auto found = all.rbegin();
+    while (found != all.rend() && found->sides[1].page == number.sides[1].page &&
+           found->kind != VNKDifference::Contents)
+      ++found;
+    const bool known = found != all.rend() && found->sides[1].page == number.sides[1].page;
+    if (!known) {
+      all.push_back(number);
+      all.back().kind = VNKDifference::Contents;
     }
-    out_.differences.push_back(std::move(row));
+    VNKDifference& row = known ? *found : all.back();
+    for (int side = 0; side < 2 && known; ++side) {
+      const auto& more = number.sides[side].places;
+      row.sides[side].places.insert(row.sides[side].places.end(), more.begin(), more.end());
+    }
+    row.parts.push_back(number);
   }
 
   bool coversPages(int side) const {
@@ -467,6 +472,10 @@ class Rows {
       line = word.word->line;
       if (!rectIsEmpty(word.word->rest)) out.places.emplace_back(word.page, word.word->rest);
     }
+    if (from < to) return;
+    Rect edge = version.words[std::min(from, version.words.size() - 1)].word->place;
+    (from < version.words.size() ? edge.right : edge.left) = from < version.words.size() ? edge.left : edge.right;
+    out.places.emplace_back(out.page, edge);
   }
 
   // Of "covariance" and "covariances" only the last letter has changed.

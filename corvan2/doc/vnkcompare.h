@@ -19,11 +19,13 @@ struct VNKDifference {
   } kind = Changed;
   struct Side {
     int page = -1, pages = 1;  ///< where it begins; for words that are only on the other side, where they would stand
-    std::vector<std::pair<int, Rect>> places;  ///< pages, and boxes in their page space
+    std::vector<std::pair<int, Rect>> places;  ///< pages, and boxes in their page space; one without
+                                               ///< width is where words of the other side would stand
     istr text;                                 ///< with some words around it
     DKTextRange changed = {0, 0};              ///< of `text`
   } sides[2];                                  ///< of the other document, of the open one
   double percent = 0;                          ///< of Appearance
+  std::vector<VNKDifference> parts;            ///< of Contents: each number
 };
 
 /// The same line in both versions: tops of words in page space.

@@ -33,6 +33,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkattached.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
@@ -66,8 +67,10 @@ struct Item {
   bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
   Placed placed = Placed::Nowhere;
   double down = 0;       ///< how far the text above has pushed it
-  double longer = 0;     ///< a ground or border: how far its lower edge has gone down with the text on it
+  double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
   double stretched = 0;  ///< of that, so much is seen
+  std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
+  std::vector<Point> points;                          ///< of its path at first
 
   DKPage *home = nullptr, *page = nullptr;  ///< the second: where it is seen
   Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
@@ -102,6 +105,7 @@ struct Sheet {
   std::vector<Column> columns;  ///< in reading order
   VNKSurroundings around;
   double top = 0;
+  bool fields = false;  ///< a form: all that stands on it stays there
 };
 
 struct Place {
@@ -147,9 +151,12 @@ bool isUpright(const DKMatrix& turn) {
   return same(turn.a, 1) && same(turn.b, 0) && same(turn.c, 0) && same(turn.d, 1) && same(turn.e, 0) && same(turn.f, 0);
 }
 
+bool isField(const DKDict* annot) {
+  return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
+}
 bool hasFields(const DKPage* page) {
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i)
-    if (dkDictGetName(dkPageGetAnnot(page, i), DKN.Subtype) == DKN.Widget) return true;
+    if (isField(dkPageGetAnnot(page, i))) return true;
   return false;
 }
 
@@ -189,6 +196,7 @@ class SheetReader {
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
     for (const VNKColumn& column : reading_.columns) addColumn(column);
     findBelow();
+    addFields();
     bindAnnots();
     for (const VNKLine& line : reading_.lines)
       if (!line.running) sheet_.top = std::max(sheet_.top, line.top);
@@ -285,12 +293,35 @@ class SheetReader {
     }
   }
 
+  // Fields stand among the texts that say what belongs into them.
+  void addFields() {
+    for (int i = 0; i < dkPageGetAnnotCount(sheet_.page); ++i) {
+      DKDict* annot = dkPageGetAnnot(sheet_.page, i);
+      Item item;
+      if (!isField(annot) || !dkAnnotGetRect(annot, item.box) || rectArea(item.box) < 1) continue;
+      sheet_.fields = true;
+      Column* nearest = nullptr;
+      double least = 1e9;
+      for (Column& column : sheet_.columns) {
+        const Point middle = rectCentre(item.box);
+        const double off = std::max({column.box.left - middle.x, middle.x - column.box.right, 0.0}) +
+                           std::max({column.box.bottom - middle.y, middle.y - column.box.top, 0.0});
+        if (off < least) least = off, nearest = &column;
+      }
+      if (!nearest) continue;
+      item.annots = {annot};
+      nearest->bottom = std::min(nearest->bottom, item.box.bottom);
+      nearest->lowest = std::min(nearest->lowest, item.box.bottom);
+      add(*nearest, std::move(item));
+    }
+  }
+
   // Links, notes and highlights lie on what their middle lies on.
   void bindAnnots() {
     for (int i = 0; i < dkPageGetAnnotCount(sheet_.page); ++i) {
       DKDict* annot = dkPageGetAnnot(sheet_.page, i);
       Rect rect;
-      if (!annot || !dkAnnotGetRect(annot, rect)) continue;
+      if (!annot || isField(annot) || !dkAnnotGetRect(annot, rect)) continue;
       Item* nearest = nullptr;
       for (Column& column : sheet_.columns) {
         for (Item& item : column.items)
@@ -375,6 +406,7 @@ class Flow {
   void leave(Item& item);
   void comeBack(Item& item);
   void put(Item& item, DKPage* page, Point by);
+  static void lengthen(Item& item, double at, double growth);
   void stretch(Item& item);
   bool copyTo(Item& item, DKPage* page);
   static void moveToPage(DKDict* annot, DKPage* from, DKPage* to);
@@ -448,8 +480,7 @@ bool Flow::push(std::uint32_t number) {
   for (Item& item : column->items) {
     if (!column->Moves(item)) continue;
     if (spans(item, galley, edited)) {
-      item.longer += growth;
-      if (std::fabs(item.longer) < kSame) item.longer = 0;
+      lengthen(item, edited + item.down, growth);
       continue;
     }
     const auto own = beside.find(&item);
@@ -460,14 +491,40 @@ bool Flow::push(std::uint32_t number) {
   return true;
 }
 
+void Flow::lengthen(Item& item, double at, double growth) {
+  for (const auto& [from, by] : item.longerAt)
+    if (at + by <= from) at += by;
+  item.longerAt[at] += growth;
+  item.longer += growth;
+  if (std::fabs(item.longer) >= kSame) return;
+  item.longer = 0;
+  item.longerAt.clear();
+}
+
+// Lines and boxes, perhaps all those of a form.
+bool isRuled(const DKVisual* visual) {
+  constexpr double kUpright = 2;  // points; scanned forms are crooked
+  constexpr std::uint32_t kRectangle = 5;
+  if (visual->kind != DKVisualKind::Path) return false;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  if (path.opCount <= kRectangle) return true;
+  for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
+    if (path.ops[op] == DKPath::Curve) return false;
+    if (path.ops[op] == DKPath::Close) continue;
+    const Point to = path.points[point++];
+    if (path.ops[op] == DKPath::Move) continue;
+    const Point from = path.points[point - 2];
+    if (std::fabs(to.x - from.x) > kUpright && std::fabs(to.y - from.y) > kUpright) return false;
+  }
+  return true;
+}
+
 // The ground under a text, or a box around it. In a table its upright lines too.
 bool Flow::spans(const Item& item, const DKTLGalley& galley, double edited) const {
-  constexpr std::uint32_t kRectangle = 5;
   const double top = item.box.top - item.down, bottom = item.box.bottom - item.down - item.longer;
-  if (item.text || item.objects.size() != 1 || item.objects[0]->kind != DKVisualKind::Path || top < edited + 2 ||
-      bottom > edited - 1 || static_cast<const DKPathObject*>(item.objects[0])->path.opCount > kRectangle)
+  if (item.text || item.objects.size() != 1 || top < edited + 2 || bottom > edited - 1 || !isRuled(item.objects[0]))
     return false;
-  const bool covers = item.box.left < galley.box.left + 2 && item.box.right > galley.box.left + 2 * size_;
+  const bool covers = item.box.left < galley.box.left + size_ && item.box.right > galley.box.left + 2 * size_;
   return covers || (state_.cells && item.box.width() < kThin);
 }
 
@@ -712,6 +769,7 @@ bool Flow::settle(const Spot& spot) {
   }
 
   // The last lines go on.
+  if (sheet.fields) return false;
   const double width = column.box.width();
   std::size_t cut = bands.size();
   double rest = all;
@@ -877,14 +935,28 @@ void Flow::put(Item& item, DKPage* page, Point by) {
   item.moved = by;
 }
 
-// Its upper edge stays.
+// What stands above the text that grew stays.
 void Flow::stretch(Item& item) {
-  const double height = item.box.height(), by = item.longer - item.stretched;
-  if (std::fabs(by) < kSame || !(height + item.stretched > 0)) return;
-  const double times = (height + item.longer) / (height + item.stretched), top = item.box.top + item.own.y;
-  damage(item.home, item.objects[0]);
-  if (dkVisualTransform(item.home, item.objects[0], {1, 0, 0, times, 0, top * (1 - times)})) return vnkErrorClear();
-  damage(item.home, item.objects[0]);
+  if (std::fabs(item.longer - item.stretched) < kSame) return;
+  auto* path = static_cast<DKPathObject*>(item.objects[0]);
+  const std::uint32_t count = path->path.pointCount;
+  if (item.points.size() != count) {
+    item.points.assign(path->path.points, path->path.points + count);
+    for (Point& point : item.points) point = {point.x - item.own.x, point.y - item.own.y};
+  }
+  damage(item.home, path);
+  const DKAttachedOff attached(item.home, path);
+  auto* points = dkPageGetContent(item.home)->pool.NewArray<Point>(count);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    const Point& from = item.points[i];
+    points[i] = {from.x + item.own.x, from.y + item.own.y};
+    for (const auto& [at, by] : item.longerAt)
+      if (from.y < at) points[i].y -= by;
+  }
+  path->path.points = points;
+  dkVisUpdateBounds(path);
+  dkVisSetChanged(item.home, path);
+  damage(item.home, path);
   item.stretched = item.longer;
 }
 
@@ -1005,6 +1077,7 @@ void Flow::GiveUp() {
     for (Column& column : sheet.columns)
       for (Item& item : column.items) {
         item.longer = 0;
+        item.longerAt.clear();
         put(item, item.home, {});
       }
   tellOthers();
@@ -1029,7 +1102,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
   for (const DKTLGalley& galley : story.galleys) {
     if (!isUpright(galley.turn) || galley.overset || !dkTLGalleyCanGrow(galley) || !galley.around.empty() ||
         dkTLGalleyIsTextPlus(galley) || dkTLFrameIsPutOver(galley.dict) ||
-        dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top || hasFields(galley.page))
+        dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
       return false;
   }
   // Running heads have their own places, and so have cells that lines part: see rowflow.h.

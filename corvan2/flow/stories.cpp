@@ -8,7 +8,9 @@
 #include "corvan2/flow/rowflow.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 
 int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>* damage) {
   const auto isGone = [](const DKTLPageSeen& seen) { return seen.life.expired(); };
@@ -22,4 +24,29 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   if (error) ++story.pages.front().changeCount;
   if (damage) *damage = dkTLTakeDamage(story);
   return error;
+}
+
+static int changeStories(DKPage* page, const std::function<int(DKTLStory& story)>& each) {
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  for (std::size_t i = stories.size(); i-- > 0;) {
+    if (const int error = each(*stories[i])) return error;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    i = std::min(i, stories.size());
+  }
+  return 0;
+}
+
+int vnkDocChangeStories(DKDoc* doc, VNKProgress* progress, const std::function<int(DKTLStory& story)>& each) {
+  const VNKPagesRead read(doc);  // text flows over pages: they stay as long as a story needs them
+  const int count = dkDocGetPageCount(doc);
+  for (int i = 0; i < count; ++i) {
+    DKPage* page = dkDocGetPage(doc, i);
+    if (page && dkPageIsEditable(page)) {
+      if (const int error = changeStories(page, each)) return error;
+    }
+    read.Leave(i);
+    if (progress && progress->Add(progress->total() / count)) return VNK_CANCEL;
+  }
+  return 0;
 }

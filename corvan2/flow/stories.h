@@ -6,9 +6,17 @@
 
 #include "dkd/layout/dktlstory.h"
 
+class VNKProgress;
+struct DKDoc;
+
 /// Edits a story of a page (vnkPageBeginEdit) and brings it to its pages, where what stands below makes room for it.
 /// Other stories that are known still hold afterwards, but those whose lines went on to another page: so whoever
 /// changes several of a page begins with the last one. After an error, of the edit or of the pages, these are as
 /// they were, and the story is made anew for whoever asks next. `damage` gets what has to be drawn anew.
 int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
                    std::vector<DKTLDamage>* damage = nullptr);
+
+/// Calls `each` for all stories of a document, page by page and from the last one of a page on, while their edits may
+/// have others made anew. Pages that can't be edited are passed over. Ends with the first error, which it returns, or
+/// with VNK_CANCEL. `progress` may be nullptr.
+int vnkDocChangeStories(DKDoc* doc, VNKProgress* progress, const std::function<int(DKTLStory& story)>& each);

@@ -355,6 +355,8 @@ class Formatter {
     return isLetter(c) ? dkTLCharGetStr(story_, at) : istr();
   }
 
+  bool isLeftOut(const DKTLChar& c) const { return c.flags & DKTL_LABEL && !format_.labels; }
+
   // Nobody knows which codes of another font show the same.
   bool isUnread(std::uint32_t at) const { return isLetter(story_.chars[at]) && readAt(at).empty(); }
 
@@ -366,7 +368,7 @@ class Formatter {
     };
     std::map<std::uint16_t, Use> uses;
     for (std::uint32_t i = first_; i < end_; ++i) {
-      if (story_.chars[i].flags & DKTL_LABEL) continue;
+      if (isLeftOut(story_.chars[i])) continue;
       Use& use = uses.try_emplace(story_.chars[i].style, Use{i, {}}).first->second;
       if (const istr read = readAt(i); !read.empty()) use.reads.insert(read);
       use.unread |= isUnread(i);
@@ -596,7 +598,7 @@ class Formatter {
     const std::uint16_t change = dkDocGetChangeNumber(doc_);
     for (std::uint32_t i = first_; i < end_; ++i) {
       DKTLChar& c = story_.chars[i];
-      if (c.flags & DKTL_LABEL) continue;
+      if (isLeftOut(c)) continue;
       const istr read = readAt(i);
       auto look = looks_.find({c.style, isUnread(i) ? kUnread : read});
       if (look == looks_.end()) look = looks_.find({c.style, istr()});

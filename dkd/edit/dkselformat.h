@@ -23,6 +23,7 @@ struct DKTLFormat {
   std::optional<int> script = {};                            ///< 1 superscript, -1 subscript, 0 neither
   std::optional<DKTLLineStyle> underline = {}, strike = {};  ///< of the first letter, where all have one
   std::optional<DKTLPaint> fill = {}, stroke = {};
+  bool labels = false;  ///< those of list items, which have looks of their own, get it too
 };
 
 /// What all letters of a selection have in common; without one, what would be typed there.

@@ -124,6 +124,12 @@ bool DKCompactFont::Read(std::string_view program) {
   return readCharset() && readEncoding() && readPrivates();
 }
 
+std::vector<std::uint32_t> DKCompactFont::GetCids() const {
+  std::vector<std::uint32_t> cids = charset_;
+  for (std::uint32_t glyph = 0; !isCid_ && glyph < cids.size(); ++glyph) cids[glyph] = glyph;
+  return cids;
+}
+
 void DKCompactFont::Empty(const std::set<unsigned>& gone) {
   for (const unsigned glyph : gone) {
     if (glyph == 0 || glyph >= glyphs_.size()) continue;

@@ -7,6 +7,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkcff.h"
+#include "dkd/font/dkfontbytes.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkfontembed.h"
@@ -96,12 +97,32 @@ class Archiver {
     const std::string_view start = std::string_view(data.bytes).substr(0, 4);
     if (old) return start.starts_with("%!") && (kind == DKN.Type1 || kind == dkNameCreate("MMType1"));
     const bool isTrueType = start == std::string_view("\0\1\0\0", 4) || start == "true";
-    if (trueType) return isTrueType && (kind == DKN.TrueType || kind == DKN.CIDFontType2);
+    if (trueType) return isTrueType && hasWholeTables(data.bytes) && (kind == DKN.TrueType || kind == DKN.CIDFontType2);
     const DKName subtype = dkDictGetName(compact->dict, DKN.Subtype);
     if (subtype == DKN.OpenType) return !rules_.lists && (start == "OTTO" || isTrueType);
     DKCompactFont program;
     return kind != DKN.TrueType && kind != DKN.CIDFontType2 &&
-           subtype == (composite_ ? DKN.CIDFontType0C : DKN.Type1C) && program.Read(data.bytes);
+           subtype == (composite_ ? DKN.CIDFontType0C : DKN.Type1C) && program.Read(data.bytes) &&
+           program.hasOwnCharset();
+  }
+
+  // The lists of widths and names have to be as long as the program says; FreeType reads others too.
+  static bool hasWholeTables(std::string_view program) {
+    std::map<std::string_view, std::string_view> tables;
+    const std::uint32_t count = dkFontReadNumber(program, 4, 2);
+    for (std::size_t i = 0, at = 12; i < count && at + 16 <= program.size(); ++i, at += 16) {
+      const std::size_t start = dkFontReadNumber(program, at + 8, 4), length = dkFontReadNumber(program, at + 12, 4);
+      if (start > program.size() || length > program.size() - start) return false;
+      tables[program.substr(at, 4)] = program.substr(start, length);
+    }
+    for (const char* needed : {"head", "hhea", "hmtx", "maxp", "loca", "glyf"}) {
+      if (!tables.contains(needed)) return false;
+    }
+    const std::size_t glyphs = dkFontReadNumber(tables["maxp"], 4, 2), wide = dkFontReadNumber(tables["hhea"], 34, 2);
+    if (wide == 0 || wide > glyphs || tables["hmtx"].size() < 4 * wide + 2 * (glyphs - wide)) return false;
+    const std::string_view names = tables["post"];
+    return dkFontReadNumber(names, 0, 4) != 0x20000 ||
+           (dkFontReadNumber(names, 32, 2) == glyphs && names.size() >= 34 + 2 * glyphs);
   }
 
   bool hasWidths() const {
@@ -159,9 +180,11 @@ class Archiver {
       std::set<std::uint32_t> cids = {0};
       const std::string map = font_->cidToGlyph();
       const auto mapped = static_cast<std::uint32_t>(map.size() / 2);
-      if (!face->isTrueType()) {
-        for (unsigned glyph = 1; glyph < face->glyphCount(); ++glyph)
-          cids.insert(face->isCidKeyed() ? face->CidOfGlyph(glyph) : glyph);
+      DKStreamData data;
+      DKCompactFont program;
+      const DKStream* compact = dkDictGet(descriptor, DKN.FontFile3).asStream();
+      if (compact && dkStreamDecode(compact, data) == 0 && program.Read(data.bytes)) {
+        for (const std::uint32_t cid : program.GetCids()) cids.insert(cid);
       } else {
         for (std::uint32_t cid = 1; cid < (mapped ? mapped : face->glyphCount()); ++cid) {
           if (!mapped || map[2 * cid] || map[2 * cid + 1]) cids.insert(cid);
@@ -450,17 +473,13 @@ class Archiver {
   void tellTexts() {
     constexpr ichar kPrivate = 0xE000, kLastPrivate = 0xF8FF;
     DKCodeTexts texts;
-    bool complete = true;
     ichar unknown = kPrivate;
     for (const auto& [code, length] : allCodes()) {
       istr text = font_->toUnicode().Unicode(code);
       const auto isNothing = [](const istr& each) {
         return each.empty() || each[0] == 0 || each[0] == 0xFEFF || each[0] == 0xFFFE;
       };
-      if (isNothing(text)) {
-        complete = false;
-        text = font_->Unicode(code, length);
-      }
+      if (isNothing(text)) text = font_->Unicode(code, length);
       if (isNothing(text)) {
         text = istr(1, unknown);
         if (unknown < kLastPrivate) ++unknown;
@@ -468,7 +487,7 @@ class Archiver {
       }
       texts.emplace(code, std::move(text));
     }
-    if (!complete) writeTexts(texts);
+    if (!texts.empty()) writeTexts(texts);
   }
 
   DKFont* font_;

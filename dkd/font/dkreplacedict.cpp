@@ -94,6 +94,13 @@ std::string dkReplaceDictLookup(DKDoc* doc, std::string_view font) {
   for (const DKDictEntry& entry : *table) {
     if (dkFontNameKey(entry.key->view()) == key) return replacementOf(doc, entry.value);
   }
+  // What holds for a family's usual font holds for its bold and italic ones.
+  const std::string family = dkFontFamilyKey(font);
+  for (const DKDictEntry& entry : *table) {
+    const std::string_view name = entry.key->view();
+    if (dkFontGetStyleCode(name) == DKFontStyle::Regular && dkFontFamilyKey(name) == family)
+      return replacementOf(doc, entry.value);
+  }
   return {};
 }
 
@@ -104,7 +111,10 @@ bool dkReplaceDictSubstituteAllChars(DKDoc* doc) {
 DKFont* dkReplaceDictGetFont(DKDoc* doc, const DKFont* font) {
   if (!tableOf(doc)) return nullptr;
   const std::string by = dkReplaceDictLookup(doc, font->wish().name);
-  return by.empty() || by == kDKReplaceIgnore ? nullptr : dkDocGetFontByName(doc, by);
+  DKFont* found = by.empty() || by == kDKReplaceIgnore ? nullptr : dkDocGetFontByName(doc, by);
+  if (!found || dkFontGetStyleCode(found) != DKFontStyle::Regular) return found;
+  DKFont* styled = dkDocFindFamilyStyle(doc, found, dkFontGetStyleCode(font));
+  return styled ? styled : found;
 }
 
 int dkReplaceDictWriteFile(const std::string& path, std::string_view documentName,

@@ -29,7 +29,8 @@ std::string dkReplaceDictLookup(DKDoc* doc, std::string_view font);
 /// Is all text of a replaced font to be set in its replacement, and not only what it lacks?
 bool dkReplaceDictSubstituteAllChars(DKDoc* doc);
 
-/// The font that was chosen for another one; nullptr when none was, or when it is not there any more.
+/// The font that was chosen for another one, bold and italic where that is; nullptr when none was, or when it is not
+/// there any more.
 DKFont* dkReplaceDictGetFont(DKDoc* doc, const DKFont* font);
 
 // ---- Text files that take the pairs to other documents: "old -> new", and comments that begin with "%"

@@ -246,6 +246,40 @@ bool dkTLGalleyIsTextPlus(const DKTLGalley& galley) {
   return dkDictGetInt(galley.dict, kTextPlus) != 0;
 }
 
+static const DKName kMarkForExport = dkNameCreate("MarkForExport");
+
+int dkTLGalleyGetMark(const DKTLGalley& galley) {
+  return static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(galley.dict, kMarkForExport), 0, INT32_MAX));
+}
+void dkTLGalleySetMark(DKTLGalley& galley, int mark) {
+  DKDict* dict = dkTLGalleyOwnDict(galley);
+  mark > 0 ? dkDictPut(dict, kMarkForExport, DKObj(mark)) : void(dkDictRemove(dict, kMarkForExport));
+}
+
 bool dkTLGalleyIsCheckBox(const DKTLGalley& galley) {
   return dkDictGetInt(galley.dict, kCheckBox) != 0;
+}
+
+// The space of its frames is mirrored, so that lines follow x again; letters stand upright on the page all the same.
+int dkTLStoryTurnDirection(DKTLStory& story) {
+  if (const int error = dkTLCheckEditable(story)) return error;
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) dkTLParaTouch(story, i);
+  for (DKTLLine& line : story.lines) {
+    dkTLLineTouch(story, line);
+    const Rect& box = story.galleys[line.galley].box;
+    line.x -= box.left + box.right;  // as far from the edge where it begins
+  }
+  const auto mirror = [](Rect& box) { box = {box.top, -box.right, box.bottom, -box.left}; };
+  for (DKTLGalley& galley : story.galleys) {
+    galley.turn.a = -galley.turn.a;
+    galley.turn.b = -galley.turn.b;
+    mirror(galley.box);
+    for (Rect& each : galley.around) mirror(each);
+  }
+  for (DKTLStyle& style : story.styles) {
+    style.shape.a = -style.shape.a;
+    style.shape.c = -style.shape.c;
+  }
+  story.edited = true;
+  return dkTLReflow(story, 0, static_cast<std::uint32_t>(story.paras.size()));
 }

@@ -27,6 +27,9 @@ int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t galley);
 /// Joins all frames of a story that can be, and counts the places where two stay `apart`. An error when none can.
 int dkTLChainJoinGalleys(DKTLStory& story, int& apart);
 
+/// Text of all frames begins at the other side of them from now on: it is read from there.
+int dkTLStoryTurnDirection(DKTLStory& story);
+
 // ---- What a frame's dictionary says
 
 /// To be changed by whoever asks: no other frame has it.
@@ -35,4 +38,8 @@ DKDict* dkTLGalleyOwnDict(DKTLGalley& galley);
 /// Text that was filled into a form without fields; `cross`: into a small square.
 void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross);
 bool dkTLGalleyIsTextPlus(const DKTLGalley& galley);
+
+/// Where it stands in the order that people have given to text boxes for exports; 0 for none.
+int dkTLGalleyGetMark(const DKTLGalley& galley);
+void dkTLGalleySetMark(DKTLGalley& galley, int mark);
 bool dkTLGalleyIsCheckBox(const DKTLGalley& galley);

@@ -31,19 +31,10 @@ constexpr LevelName kLevels[] = {{DKPDFALevel::A1b, "PDF/A-1b", 1, false},
                                  {DKPDFALevel::A3b, "PDF/A-3b", 3, false},
                                  {DKPDFALevel::A3u, "PDF/A-3u", 3, true}};
 
-// The document as it would be saved now, opened again.
 int copyOf(DKDoc* doc, std::unique_ptr<DKDoc>& copy, VNKProgress* progress) {
-  const bool sealed = doc->saveSecurity ? doc->saveSecurity->version != 0 : doc->security != nullptr;
-  if (sealed)
-    return vnkErrorSet(VNK_TYPE_CHECK,
-                       "This document is Encrypted, please remove the encryption before saving as PDF/A");
-  VNKMemoryOutput file;
-  DKSaveOptions options;
-  options.touchInfo = false;
-  options.finalSave = true;
-  options.alone = true;
-  if (const int error = dkDocWrite(doc, file, progress, options)) return error;
-  return dkDocOpenSource(VNKSource::FromMemory(file.Take()), {}, copy);
+  std::string file;
+  const int error = dkDocWriteForPDFA(doc, file, progress);
+  return error ? error : dkDocOpenSource(VNKSource::FromMemory(std::move(file)), {}, copy);
 }
 
 }  // namespace
@@ -93,11 +84,11 @@ DKPDFALevel dkDocGetPDFALevel(DKDoc* doc) {
   return DKPDFALevel::None;
 }
 
-int DKPDFARun::Refuse(int page, istr what) {
-  const std::string reason = istrtoUTF8(what);
-  Note(DKPDFAChange::Impossible, page, std::move(what));
-  if (page < 0) return vnkErrorSet(VNK_INVALID_DATA, "%s", reason.c_str());
-  return vnkErrorSet(VNK_INVALID_DATA, "Page %d %s", page + 1, reason.c_str());
+int DKPDFARun::Refuse(int page, int error) {
+  const std::string reason = vnkErrorMessage();  // behind the text of its code
+  Note(DKPDFAChange::Impossible, page,
+       utf8toistr(reason.substr(reason.find(": ") == reason.npos ? 0 : reason.find(": ") + 2)));
+  return error;
 }
 
 int dkDocConvertToPDFA(DKDoc* copy, DKPDFALevel level, const std::set<int>* edited, std::vector<DKPDFAChange>& changes,
@@ -110,6 +101,21 @@ int dkDocConvertToPDFA(DKDoc* copy, DKPDFALevel level, const std::set<int>* edit
     if (const int error = step(run)) return error;
   }
   return 0;
+}
+
+int dkDocWriteForPDFA(DKDoc* doc, std::string& file, VNKProgress* progress) {
+  const bool sealed = doc->saveSecurity ? doc->saveSecurity->version != 0 : doc->security != nullptr;
+  if (sealed)
+    return vnkErrorSet(VNK_TYPE_CHECK,
+                       "This document is Encrypted, please remove the encryption before saving as PDF/A");
+  VNKMemoryOutput out;
+  DKSaveOptions options;
+  options.touchInfo = false;
+  options.finalSave = true;
+  options.alone = true;
+  const int error = dkDocWrite(doc, out, progress, options);
+  if (!error) file = out.Take();
+  return error;
 }
 
 int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress) {

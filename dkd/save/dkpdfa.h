@@ -37,6 +37,9 @@ DKPDFALevel dkDocGetPDFALevel(DKDoc* doc);
 /// knows any more whether it is true.
 void dkDocDropPDFAIntent(DKDoc* doc);
 
+/// The document as it would be saved now, for a copy that another thread can open. A protected one is refused.
+int dkDocWriteForPDFA(DKDoc* doc, std::string& file, VNKProgress* progress);
+
 /// Tells what a converted copy would have otherwise, and changes nothing.
 int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress);
 

@@ -71,7 +71,8 @@ class ContentWalk {
   int convertPage(DKPage* page, int index) {
     page_ = index;
     std::string program;
-    if (!dkPageGetProgram(page, program)) return run_.Refuse(index, u"could not be read to its end");
+    if (!dkPageGetProgram(page, program))
+      return run_.Refuse(index, vnkErrorSet(VNK_INVALID_DATA, "Page %d could not be read to its end", index + 1));
     if (page->resources && !dkDictFind(page->dict, DKN.Resources))
       dkDictPut(page->dict, DKN.Resources, own(page->resources));
     std::string changed;
@@ -256,10 +257,12 @@ class ContentWalk {
   bool run(std::string_view word, const std::vector<Operand>& operands, DKDict* resources, TextState& state,
            std::vector<TextState>& saved, Program& program, int depth) {
     const DKObj last = operands.empty() ? DKObj() : operands.back().value;
-    for (const Operand& operand : operands) mendNumber(operand, program);
+    for (const Operand& operand : operands) mendOperand(operand, program);
     if (word == "q") {
       saved.push_back(state);
-      if (saved.size() > kDeepestSaves) refused_ = run_.Refuse(page_, u"has drawings nested too deeply");
+      if (saved.size() > kDeepestSaves)
+        refused_ =
+            run_.Refuse(page_, vnkErrorSet(VNK_LIMIT, "The drawings of page %d are nested too deeply", page_ + 1));
     } else if (word == "Q") {
       if (saved.empty()) return false;
       state = saved.back();
@@ -269,6 +272,7 @@ class ContentWalk {
     } else if (word == "Tr") {
       state.mode = static_cast<int>(last.asInt());
     } else if (word == "Tj" || word == "'" || word == "\"") {
+      if (last.asString().empty() && word == "Tj") return false;
       showText(state, last.asString(), depth);
     } else if (word == "TJ") {
       for (std::uint32_t i = 0; i < dkArrayGetCount(last.asArray()); ++i)
@@ -301,8 +305,18 @@ class ContentWalk {
     return true;
   }
 
-  void mendNumber(const Operand& operand, Program& program) {
+  void mendOperand(const Operand& operand, Program& program) {
     const DKObj& value = operand.value;
+    if (value.type == DKType::Name && dkPDFAShortName(value.name) != value.name && operand.begin >= program.done) {
+      std::string text;
+      dkAppendName(text, dkPDFAShortName(value.name));
+      program.Replace(operand.begin, operand.end, text);
+    }
+    // "." and "-" stand for 0 in some files.
+    if (value.isNumber() &&
+        program.text.substr(operand.begin, operand.end - operand.begin).find_first_of("0123456789") ==
+            std::string_view::npos)
+      replaceNumber(operand, value.asReal(), program);
     if (value.type == DKType::Int && std::abs(value.integer) > kLargestInteger)
       replaceNumber(operand, value.integer < 0 ? -kLargestReal : kLargestReal, program);
     if (value.type == DKType::Real && run_.part == 1 && std::abs(value.real) > kLargestReal)
@@ -421,7 +435,9 @@ int dkPDFAConvertFonts(DKPDFARun& run) {
     const istr name = utf8toistr(font->baseFont() ? stripSubsetTag(font->baseFont()->view()) : "Type 3");
     const DKFontArchived done = dkFontArchive(font, use, rules);
     if (done.what == DKFontArchived::NoLetters)
-      return run.Refuse(use.page, u"has letters that no font on this computer has (" + name + u")");
+      return run.Refuse(use.page,
+                        vnkErrorSet(VNK_NOT_AVAILABLE, "No font on this computer has the letters of page %d (%s)",
+                                    use.page + 1, istrtoUTF8(name).c_str()));
     if (done.what == DKFontArchived::Replaced) run.Note(DKPDFAChange::FontReplaced, use.page, name);
     if (done.untold) run.Note(DKPDFAChange::Unseen, use.page, u"letters without a text in " + name);
   }

@@ -10,6 +10,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkpdfarun.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -47,13 +48,20 @@ class Objects {
     if (container.type == DKType::Array) {
       for (std::uint32_t i = 0; i < container.array->count; ++i) mendValue(container.array->items[i]);
       if (run_.part == 1 && container.array->count > kLargestArray)
-        refused_ = run_.Refuse(-1, u"a list is longer than the standard allows");
+        refused_ = run_.Refuse(-1, vnkErrorSet(VNK_LIMIT, "A list is longer than PDF/A-1b allows"));
       return;
     }
     DKDict* dict = container.asDict();
     if (run_.part == 1 && dict->count > kLargestDict)
-      refused_ = vnkErrorSet(kTooLarge, "Cannot convert to PDF/A, dict contains > 4095 items");
-    for (std::uint32_t i = 0; i < dict->count; ++i) mendValue(dict->entries[i].value);
+      refused_ = run_.Refuse(-1, vnkErrorSet(kTooLarge, "Cannot convert to PDF/A, dict contains > 4095 items"));
+    for (std::uint32_t i = 0; i < dict->count; ++i) {
+      mendValue(dict->entries[i].value);
+      const DKName key = dict->entries[i].key, name = dkPDFAShortName(key);
+      if (name == key) continue;
+      dkDictPut(dict, name, dict->entries[i].value);
+      dkDictRemove(dict, key);
+      i = 0;
+    }
     cleanActions(dict);
     if (DKDict* states = dkDictGetDict(dict, DKN.ExtGState)) {
       for (const DKDictEntry& entry : *states) cleanState(dkDocResolve(doc_, entry.value).asDict());
@@ -65,6 +73,7 @@ class Objects {
 
   void mendValue(DKObj& value) {
     run_.inks |= value.isName(DKN.DeviceCMYK);
+    if (value.type == DKType::Name) value.name = dkPDFAShortName(value.name);
     if (value.type == DKType::Int && std::abs(value.integer) > kLargestInteger)
       value = DKObj(value.integer < 0 ? -kLargestInteger : kLargestInteger);
     if (value.type == DKType::Real && run_.part == 1) value.real = std::clamp(value.real, -32767.0, 32767.0);
@@ -161,4 +170,10 @@ class Objects {
 
 int dkPDFAConvertObjects(DKPDFARun& run) {
   return Objects(run).Run();
+}
+
+DKName dkPDFAShortName(DKName name) {
+  constexpr std::size_t kLongest = 127, kKept = 100;
+  if (name->length <= kLongest) return name;
+  return dkNameCreate(std::string(name->view().substr(0, kKept)) + "-" + vnkPathHash(name->view()));
 }

@@ -20,8 +20,8 @@ struct DKPDFARun {
   bool inks = false;                 ///< something is coloured by amounts of printing inks
 
   void Note(DKPDFAChange::Kind kind, int page, istr what) { changes.push_back({kind, page, std::move(what)}); }
-  /// Why there can't be a file.
-  int Refuse(int page, istr what);
+  /// There can't be a file, for the reason that was just recorded. Gives back the error.
+  int Refuse(int page, int error);
 };
 
 /// Comments and form fields: kinds, flags, looks, actions.
@@ -35,3 +35,6 @@ int dkPDFAConvertFonts(DKPDFARun& run);
 int dkPDFAConvertObjects(DKPDFARun& run);
 /// Layers, attachments, scripts, colours, metadata.
 int dkPDFAConvertCatalog(DKPDFARun& run);
+
+/// The name itself, or the one that stands for it everywhere when it is longer than the standard allows.
+DKName dkPDFAShortName(DKName name);

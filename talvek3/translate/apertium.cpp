@@ -5,7 +5,6 @@
 #include <unicode/uloc.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <filesystem>
 #include <memory>
@@ -15,6 +14,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogram.h"
 #include "global/vnkprogress.h"
+#include "talvek3/translate/transmarkup.h"
 
 namespace {
 
@@ -175,26 +175,14 @@ int Apertium::Translate(std::vector<std::string>& paragraphs, const std::string&
   progress.Status(0, "Translating from %s into %s", source.name.c_str(), target.name.c_str());
 
   std::string page = "<html><body>\n";
-  for (std::size_t i = 0; i < paragraphs.size(); ++i)
-    page += "<p id=\"" + std::to_string(i) + "\">" + paragraphs[i] + "</p>\n";
+  for (std::size_t i = 0; i < paragraphs.size(); ++i) transAppendParagraph(page, i, paragraphs[i]);
   page += "</body></html>\n";
   Run run;
   if (const int error = run.Start(pair->mode, "html", page, false)) return error;
   if (const int error = run.Wait(progress)) return error;
 
-  const std::string_view reply = run.program.output;
   std::vector<std::string> translated(paragraphs.size());
-  constexpr std::string_view kStart = "<p id=\"", kEnd = "</p>";
-  for (std::size_t at = reply.find(kStart); at != std::string_view::npos; at = reply.find(kStart, at)) {
-    at += kStart.size();
-    std::size_t number = 0;
-    const char* behind = std::from_chars(reply.data() + at, reply.data() + reply.size(), number).ptr;
-    const std::size_t begin = reply.find('>', static_cast<std::size_t>(behind - reply.data()));
-    const std::size_t end = reply.find(kEnd, at);
-    if (begin == std::string_view::npos || end == std::string_view::npos || begin > end) break;
-    if (number < translated.size()) translated[number] = reply.substr(begin + 1, end - begin - 1);
-    at = end;
-  }
+  transTakeParagraphs(run.program.output, translated);
   paragraphs = std::move(translated);
   return 0;
 }

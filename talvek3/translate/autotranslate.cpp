@@ -1,6 +1,8 @@
 // What stands between two tabs is translated by itself, so that each tab stays where it is.
 #include "talvek3/translate/autotranslate.h"
 
+#include "corvan2/doc/pageflip.h"
+#include "dkd/document/dkpage.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/translate/transmarkup.h"
@@ -87,5 +89,13 @@ int dkTranslatePages(DKDoc* doc, Translator& translator, const TransTask& task, 
   }
   TransHow how{.first = task.first, .last = task.last, .alone = true, .language = task.to};
   how.fitting = kTransFitting;
-  return dkTranslateImport(doc, stories, how, progress, done);
+  if (const int error = dkTranslateImport(doc, stories, how, progress, done)) return error;
+  const int last = task.last < 0 ? dkDocGetPageCount(doc) - 1 : task.last;
+  for (int i = task.first; task.flip && i <= last; ++i) {
+    if (progress.CheckCancel()) return VNK_CANCEL;
+    DKPage* page = dkDocGetPage(doc, i);
+    if (!page) return vnkErrorCode();
+    if (const int error = vnkPageFlip(page)) return error;
+  }
+  return 0;
 }

@@ -217,3 +217,20 @@ bool transReadHTML(std::string_view html, std::vector<TransRun>& runs) {
   runs = std::move(para.runs);
   return true;
 }
+
+void transAppendParagraph(std::string& page, std::size_t number, std::string_view html) {
+  page += "<p id=\"" + std::to_string(number) + "\">" + std::string(html) + "</p>\n";
+}
+
+void transTakeParagraphs(std::string_view page, std::vector<std::string>& paragraphs) {
+  constexpr std::string_view kStart = "<p id=", kEnd = "</p>";
+  for (std::size_t at = page.find(kStart); at != std::string_view::npos; at = page.find(kStart, at)) {
+    at += kStart.size() + 1;  // quotes of either kind
+    std::size_t number = SIZE_MAX;
+    std::from_chars(page.data() + std::min(at, page.size()), page.data() + page.size(), number);
+    const std::size_t begin = page.find('>', at), end = page.find(kEnd, at);
+    if (begin == std::string_view::npos || end == std::string_view::npos || begin > end) break;
+    if (number < paragraphs.size()) paragraphs[number] = page.substr(begin + 1, end - begin - 1);
+    at = end;
+  }
+}

@@ -11,5 +11,10 @@ void transAppendHTML(std::string& out, const std::vector<TransRun>& runs, bool k
 /// Reads that again; false when it isn't whole. Blanks at line ends are no more than blanks.
 bool transReadHTML(std::string_view html, std::vector<TransRun>& runs);
 
+/// Many paragraphs as one page of HTML, each with its number; and back, whatever else the reply holds. Those that it
+/// lacks stay as they are.
+void transAppendParagraph(std::string& page, std::size_t number, std::string_view html);
+void transTakeParagraphs(std::string_view page, std::vector<std::string>& paragraphs);
+
 /// The text of an element with all that translators may write into it: strong, em, u, and span with a style.
 void transReadElement(const ezxml& element, TransPara& para);

@@ -9,7 +9,7 @@
 #include <unordered_map>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/framenotes.h"
+#include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
@@ -20,6 +20,8 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstyle.h"
@@ -136,6 +138,8 @@ class Import {
   int Put() {
     if (plans_.empty()) return 0;
     chooseFonts();
+    const bool fromRight = lettersFromRight_ > lettersFromLeft_;
+    if (fromRight != (framesFromRight_ > 0)) fromRight_ = fromRight;
     const VNKPagesRead pages(doc_);
     for (auto& [page, plan] : plans_) {
       for (Planned& each : plan) {
@@ -188,6 +192,7 @@ class Import {
           now = nullptr;
         }
         if (now) noteLetters(story, read, *now);
+        if (now) noteDirection(story, *now);
         plan.push_back({text, i, id, now});
       };
       if (const int error = transForEachPara(page, {}, each)) return error;
@@ -221,6 +226,14 @@ class Import {
       if (each.hasLetters && !looks_.contains(number))
         looks_.emplace(number, std::pair(story.styles[each.style].font, reader.See(each)));
     }
+  }
+
+  // Whether the new text is read otherwise than the old one.
+  void noteDirection(const DKTLStory& story, const TransPara& now) {
+    for (const TransRun& run : now.runs)
+      for (const ichar c : run.text)
+        if (vnkIsAlpha(char32_t{c})) ++(vnkIsRtl(char32_t{c}) ? lettersFromRight_ : lettersFromLeft_);
+    framesFromRight_ += dkTLGalleyIsFromRight(story.galleys.front()) ? 1 : -1;
   }
 
   void noteLetters(const DKTLStory& story, const TransRead& read, const TransPara& now) {
@@ -274,10 +287,30 @@ class Import {
     return now ? &taken_.back() : nullptr;
   }
 
+  // Where only some pages of a long text change their direction, their frames have to leave it first.
+  int partStories(DKPage* page) {
+    const auto stays = [this](const DKTLGalley& galley) {
+      return !plans_.contains(dkDocFindPage(doc_, galley.page->ref));
+    };
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    for (DKTLStory* story : stories) {
+      if (dkTLGalleyIsFromRight(story->galleys.front()) == *fromRight_ || std::ranges::none_of(story->galleys, stays))
+        continue;
+      for (std::size_t i = story->galleys.size(); i-- > 0 && story->galleys.size() > 1;) {
+        if (story->galleys[i].page != page) continue;
+        if (const int error = vnkUnlinkGalley(*story, static_cast<std::uint32_t>(i))) return error;
+      }
+    }
+    return 0;
+  }
+
   // Stories are changed as a whole: their paragraphs may come to other pages by that.
   int putPage(DKPage* page) {
     if (!page) return vnkErrorCode();
     if (!dkPageIsEditable(page)) return 0;
+    if (fromRight_)
+      if (const int error = partStories(page)) return error;
     std::vector<std::pair<DKTLStory*, std::vector<Wish>>> changes;
     const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader&) {
       const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para)})];
@@ -294,9 +327,19 @@ class Import {
     return 0;
   }
 
+  // Before its letters change: the space of its frames is another one afterwards.
+  int turnDirection(DKTLStory& story) const {
+    if (!fromRight_ || dkTLGalleyIsFromRight(story.galleys.front()) == *fromRight_) return 0;
+    story.flow = nullptr;
+    story.freeFoot = false;
+    if (const int error = dkTLStoryTurnDirection(story)) return error;
+    return vnkShowStory(story);
+  }
+
   static bool isOverset(const DKTLStory& story) { return std::ranges::any_of(story.galleys, &DKTLGalley::overset); }
 
   int putStory(DKTLStory& story, const std::vector<Wish>& wishes) {
+    if (const int error = turnDirection(story)) return error;
     const bool before = isOverset(story);
     story.keepsPages = how_.fitting.has_value();
     const auto put = [&](DKTLStory&) {
@@ -496,10 +539,17 @@ class Import {
   std::unordered_map<int, int> left_;          ///< paragraphs of each page that are still to be replaced
   std::unordered_map<DKFont*, istr> letters_;  ///< that each font will have to show
   std::unordered_map<DKFont*, DKFont*> fonts_;
+  std::optional<bool> fromRight_;  ///< the text changes its direction to this
+  std::ptrdiff_t lettersFromRight_ = 0, lettersFromLeft_ = 0, framesFromRight_ = 0;
   std::unordered_map<int, std::pair<DKFont*, TransSeen>> looks_;  ///< of the document, by number
 };
 
 }  // namespace
+
+static void keepMarked(std::vector<TransStory>& stories) {
+  std::erase_if(stories, [](const TransStory& story) { return story.mark == 0; });
+  std::ranges::stable_sort(stories, {}, &TransStory::mark);
+}
 
 int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, std::vector<TransStory>& stories) {
   TransNumbers numbers;
@@ -514,11 +564,13 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
     const DKTLStory* before = nullptr;
     const auto each = [&](DKTLStory& story, std::uint32_t para, const TransRead& read, const TransReader& reader) {
       const std::int32_t id = numbers.Get(story.paras[para].props, read.GetText());
-      const std::int64_t mark = vnkStoryGetMark(story);
-      if (i < what.first || (what.wants && !what.wants(story)) || (what.markedOnly && !mark)) return;
+      if (i < what.first || (what.wants && !what.wants(story))) return;
       if (before != &story) {
-        stories.push_back({.page = i, .mark = static_cast<int>(mark)});
-        for (const DKTLGalley& galley : story.galleys) stories.back().galleys.push_back(galley.id);
+        stories.push_back({.page = i});
+        for (const DKTLGalley& galley : story.galleys) {
+          stories.back().galleys.push_back(galley.id);
+          stories.back().mark = std::max(stories.back().mark, dkTLGalleyGetMark(galley));
+        }
       }
       before = &story;
       const DKTLParaProps& props = story.paras[para].props;
@@ -534,6 +586,7 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
     };
     if (const int error = transForEachPara(page, {}, each)) return error;
   }
+  if (what.markedOnly) keepMarked(stories);
   return 0;
 }
 

@@ -19,16 +19,16 @@ constexpr char kCSS[] = "html4css", kHTML4[] = "html4", kHTML3[] = "html3", kSim
 constexpr ExportKind kKinds[] = {
     {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
     {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
-    {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>},
-    {"HTML 4 - CSS", "html", {}, exportWriteStyle<kCSS>},
-    {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
-    {"HTML 3", "html", {}, exportWriteStyle<kHTML3>},
-    {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
+    {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>, true},
+    {"HTML 4 - CSS", "html", {}, exportWriteStyle<kCSS>, true},
+    {"HTML 4", "html", {}, exportWriteStyle<kHTML4>, true},
+    {"HTML 3", "html", {}, exportWriteStyle<kHTML3>, true},
+    {"Simple HTML", "html", {}, exportWriteStyle<kSimple>, true},
     {"Epub", "epub", {}, exportWriteEpub<kBook>},
     {"Epub - CSS", "epub", {}, exportWriteEpub<kBookCSS>},
     {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx},
     {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv},
-    {"Plain Text", "txt", {}, exportWriteStyle<kText>},
+    {"Plain Text", "txt", {}, exportWriteStyle<kText>, true},
 };
 
 }  // namespace

@@ -12,6 +12,7 @@ struct ExportKind {
   const char* suffix;  ///< without the point
   VNKReadOptions read;
   ExportWriter write;
+  bool inPieces = false;  ///< people can have a file for each page, or for each article
 };
 
 /// In the order of lists.

@@ -11,7 +11,7 @@ struct ExportSettings {
   int outputText = 1, outputFormat = 2, outputImages = 1, imageFormat = 0;
   bool rightToLeft = false, renderPage = false, imageSubfolder = false, subfolder = false;
   int includeCaptions = 0, retainLayout = 0, ignoreText = 1, interpretAsBook = 0, preserveLineBreaks = 0;
-  int dehyphenation = 1, filePerPage = 1, hyperlinks = 1, bookmarks = 1, pageBreaks = 0;
+  int dehyphenation = 1, filePerPage = 0, hyperlinks = 1, bookmarks = 1, pageBreaks = 0;
   istr pageBreakText;
   int characterEncoding = -1, complexLayout = 0, fontSizeLimit = 40, useThreads = 0;
   // Images

@@ -163,3 +163,23 @@ TEST(ColumnFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
   EXPECT_EQ(placeOf(edited.page(), u"a1"), first);
   EXPECT_EQ(placeOf(edited.page(), u"note three"), note);
 }
+
+TEST(ColumnFlow, FieldsAndLinesOfAFormGoWithItsTexts) {
+  // One path has the lines of both rows.
+  PdfBuilder pdf = PdfBuilder::Page(
+      "5 97 m 190 97 l 5 63 m 190 63 l S BT /F 5 Tf " + column(10, 90, 0, 4) + column(10, 57, 4, 5) + "ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[120 56 180 62]>>]>>");
+  const EditedPage edited(pdf);
+  ASSERT_NE(edited.Colour(100, 63), "FFFFFF");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_NE(edited.Colour(100, 97), "FFFFFF");
+  EXPECT_EQ(edited.Colour(100, 63), "FFFFFF");
+  EXPECT_NE(edited.Colour(100, 57), "FFFFFF");
+  Rect field;
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 0), field));
+  EXPECT_NEAR(field.bottom, 50, 0.1);
+  typed.Delete(kSentence.size());
+  EXPECT_NE(edited.Colour(100, 63), "FFFFFF");
+}

@@ -8,6 +8,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportkinds.h"
+#include "talvek3/writers/exportpieces.h"
 #include "tests/driver/commands.h"
 
 namespace {
@@ -83,6 +84,21 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   return 0;
 }
 
+int exportArticles(DKDoc* doc, const Options&, const Words& words) {
+  std::string folder, name, stem, suffix;
+  splitPath(words[1], folder, name);
+  splitExtension(name, stem, suffix);
+  const ExportKind* kind = exportFindKind(words.size() > 3 ? words[3] : suffix);
+  if (!kind) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Nothing writes %s", words[1].c_str());
+  const int page = words.size() > 2 ? std::atoi(words[2].c_str()) - 1 : -1;
+  VNKProgress progress;
+  return exportWriteArticles(doc, exportFindArticles(doc, page), *kind, {}, words[1], stem, progress);
+}
+
+const DriverCommand kExportArticles(
+    "export-articles IN OUT [PAGE [FORMAT]]     those that begin on a page, or with 0 all; a folder gets a file for "
+    "each",
+    2, 4, exportArticles);
 const DriverCommand kExport(
     "export IN OUT [pages=FIRST-LAST] [format=NAME]     else the ending of OUT tells the format", 2, 4, exportFile);
 const DriverCommand kContent("content FILE [FIRST [LAST]]     what exports read: kind, level, label, text", 1, 3,

@@ -3,17 +3,21 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "corvan2/doc/fontreport.h"
 #include "corvan2/doc/readcodes.h"
+#include "corvan2/doc/replacefonts.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontsigns.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/save/dksave.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "tests/driver/commands.h"
 
 namespace {
@@ -97,6 +101,64 @@ int readCodes(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+int exchange(DKDoc* doc, const std::string& out, const VNKFontExchange& what) {
+  VNKExchanged done;
+  if (const int error = vnkDocExchangeFont(doc, what, nullptr, done)) return error;
+  std::printf("%d letters changed, %d texts have no room now, missing: %s\n", done.letters, done.withoutRoom,
+              istrtoUTF8(done.missing).c_str());
+  return dkDocSave(doc, out);
+}
+
+int replaceFont(DKDoc* doc, const Options&, const Words& words) {
+  VNKFontExchange what;
+  what.font = words[2];
+  what.newFont = dkDocGetFontByName(doc, words[3], false);
+  if (!what.newFont) return vnkErrorSet(VNK_DOES_NOT_EXIST, "There is no font %s", words[3].c_str());
+  return exchange(doc, words[1], what);
+}
+
+int replaceSize(DKDoc* doc, const Options&, const Words& words) {
+  VNKFontExchange what;
+  what.size = std::atof(words[2].c_str());
+  what.newSize = std::atof(words[3].c_str());
+  if (words.size() > 4) what.font = words[4];
+  return exchange(doc, words[1], what);
+}
+
+// The last word is a language, a file whose first page has the letters, or nothing for the document's own letters.
+int fontReport(DKDoc* doc, const Options&, const Words& words) {
+  istr letters = dkLanguageGetLetters(words[2]);
+  if (letters.empty()) {
+    std::unique_ptr<DKDoc> other;
+    if (const int error = dkDocOpen(words[2], {}, other)) return error;
+    letters = dkPageGetLetters(dkDocGetPage(other.get(), 0));
+  }
+  VNKFontReport report;
+  report.fonts = dkDocCheckFonts(doc, letters);
+  report.colourSpaces = vnkDocListColourSpaces(doc, nullptr);
+  report.styles = true;
+  for (const DKFontAudit& font : report.fonts)
+    std::printf("%s\t%s\t%s\n", font.name.c_str(), istrtoUTF8(font.missing).c_str(),
+                istrtoUTF8(font.onlyInstalled).c_str());
+  return vnkWriteFile(words[1], vnkFontReportWrite(report, words[0]));
+}
+
+// Those of all installed fonts that the document uses.
+int embedLetters(DKDoc* doc, const Options&, const Words& words) {
+  int fixed = 0;
+  if (const int error = vnkDocEmbedMissingLetters(doc, dkDocCheckFonts(doc, dkLanguageGetLetters(words[2])), fixed))
+    return error;
+  std::printf("%d fonts\n", fixed);
+  return dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kFontReport(
+    "font-report FILE OUT.html LANGUAGE|FILE.pdf\n"
+    "         font, letters that are missing, and those that only the installed font has",
+    3, 3, fontReport);
+const DriverCommand kEmbedLetters("embed-letters IN OUT LANGUAGE", 3, 3, embedLetters);
+const DriverCommand kReplaceFont("replace-font IN OUT OLD NEW", 4, 4, replaceFont);
+const DriverCommand kReplaceSize("replace-size IN OUT OLD NEW [FONT]", 4, 5, replaceSize);
 const DriverCommand kReadCodes(
     "read-codes IN OUT LANGUAGE\n"
     "         has the pages recognised for fonts that don't say what their letters are: eng, deu+fra ...",

@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <string>
 
+#include "corvan2/doc/pageflip.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -43,7 +44,7 @@ int translateOut(DKDoc* doc, const Options&, const Words& given) {
   VNKProgress progress;
   int count = 0;
   const std::string_view style = vnkStyleFind(words[1].ends_with(".txt") ? kTransText : kTransXML);
-  const TransWhat what{.first = pages.first, .last = pages.last};
+  const TransWhat what{.first = pages.first, .last = pages.last, .markedOnly = marked};
   if (const int error = dkTranslateWriteFile(doc, words[0], style, what, words[1], progress, count)) return error;
   std::printf("%d paragraphs\n", count);
   return 0;
@@ -61,6 +62,14 @@ int translateIn(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[2]);
 }
 
+int flip(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return vnkErrorCode();
+  const int error = vnkPageFlip(page);
+  return error ? error : dkDocSave(doc, words[1]);
+}
+
+const DriverCommand kFlip("flip IN OUT PAGE", 3, 3, flip);
 const DriverCommand kTranslateOut("translate-out IN OUT.xml|.txt [FIRST [LAST]] [marked]", 2, 5, translateOut);
 const DriverCommand kTranslateIn("translate-in IN DATA OUT [fit]", 3, 4, translateIn);
 const DriverCommand kTranslate("translate IN OUT LANGUAGE [FIRST [LAST]] [flip]", 3, 6, translate);

@@ -5,6 +5,7 @@
 
 #include "dkd/edit/dksel.h"
 #include "dkd/layout/dktlplace.h"
+#include "global/icharfold.h"
 
 /// The first place of some words; without any nothing is selected, and `story` is nullptr.
 inline DKTLSelection findWords(const std::vector<DKTLStory*>& stories, istrview words) {
@@ -15,8 +16,11 @@ inline DKTLSelection findWords(const std::vector<DKTLStory*>& stories, istrview 
       text += dkTLCharGetStr(*story, i);
       places.resize(text.size(), i);
     }
-    const std::size_t found = words.empty() ? istr::npos : text.find(words);
-    if (found != istr::npos) return {story, places[found], places[found + words.size() - 1] + 1, false};
+    const IstrFolded folded(text), wanted(words);
+    const std::size_t found = wanted.text().empty() ? istr::npos : folded.text().find(wanted.text());
+    if (found == istr::npos) continue;
+    const IstrMatch match = folded.GetOriginal({found, wanted.text().size()});
+    if (match.length > 0) return {story, places[match.at], places[match.at + match.length - 1] + 1, false};
   }
   return {};
 }

@@ -69,6 +69,13 @@ TEST(Justify, BreaksThatAreThereStayWhereTheyAreSound) {
   EXPECT_NE(breaksOf("aa! bb|cc dd ee ff|gg", 110, DKTLAlign::Justify), "2 6 7 ");
 }
 
+TEST(Justify, WordProcessorsFillOneLineAfterTheOtherUnlessThatLeavesHoles) {
+  DKTLHabits habits;
+  habits.firstFit = true;
+  EXPECT_EQ(breaksOf("aaa! aaa aaa aaa aaa bbbb cccc dddddd eeeeeeeee", 200, DKTLAlign::Justify, habits), "5 8 9 ");
+  EXPECT_EQ(breaksOf("aaa! aaa aaa aaa aaa bbbb cc ddddd eeeeeeeee", 200, DKTLAlign::Justify, habits), "4 8 9 ");
+}
+
 TEST(Justify, LastLinesKeepTheirBlanks) {
   const std::vector<DKTLWord> words = wordsOf("aaaa bbbb cc dd");
   DKTLParaProps props;

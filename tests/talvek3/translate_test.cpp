@@ -3,10 +3,13 @@
 
 #include <map>
 
+#include "corvan2/doc/exportmarks.h"
+#include "corvan2/doc/pageflip.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -159,6 +162,55 @@ TEST(Translate, FilesBringBackWhatWasWritten) {
     ASSERT_EQ(dkTransFlightCheck(edited.doc(), back, {}, progress, done, needs), 0);
     EXPECT_EQ(done.replaced, 1) << text;
   }
+}
+
+TEST(Translate, MarkedBoxesGoOutInTheirOrder) {
+  EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 85 Td (First text) Tj 0 -65 Td (Second text) Tj ET", kFonts));
+  const auto toggle = [&](double y) { EXPECT_EQ(vnkPageToggleMark(edited.page(), {20, y}), 0) << vnkErrorMessage(); };
+  const auto marked = [&] {
+    std::vector<TransStory> stories;
+    VNKProgress progress;
+    EXPECT_EQ(dkTranslateExport(edited.doc(), {.markedOnly = true}, progress, stories), 0);
+    istr text;
+    for (const TransStory& story : stories) text += story.paras[0].GetText() + u"|";
+    return text;
+  };
+  EXPECT_EQ(marked(), u"");
+  toggle(22);
+  toggle(87);
+  EXPECT_EQ(marked(), u"Second text|First text|");
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(marked(), u"Second text|First text|");
+  EXPECT_EQ(vnkPageGetMarked(edited.page()).size(), 2U);
+  toggle(22);
+  EXPECT_EQ(marked(), u"First text|");
+  int count = 0;
+  EXPECT_EQ(vnkDocRemoveMarks(edited.doc(), nullptr, count), 0);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(marked(), u"");
+}
+
+TEST(Translate, PagesAreFlipped) {
+  EditedPage edited(PdfBuilder::Page("1 0 0 rg 0 0 20 20 re f 0 g BT /F 10 Tf 10 85 Td (First text) Tj ET", kFonts));
+  const double width = edited.page()->cropBox.width();
+  const DrawnPage before(edited.doc(), 2);
+  ASSERT_EQ(vnkPageFlip(edited.page()), 0) << vnkErrorMessage();
+  EXPECT_EQ(edited.Colour(width - 10, 10), DrawnPage(edited.doc(), 2).At(width - 5, 5));
+  EXPECT_EQ(textOf(edited.page()), u"First text|") << "it can still be read";
+  ASSERT_EQ(vnkPageFlip(edited.page()), 0);
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+}
+
+TEST(Translate, TextFromTheRightBeginsThere) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 85 Td (One text that is long.) Tj 0 -12 Td (And more.) Tj ET", kFonts));
+  std::vector<TransStory> stories = read(edited.doc());
+  for (TransPara& para : stories[0].paras) para.runs = {{.text = u"אבגד הוזח."}};
+  EXPECT_GE(put(edited.doc(), stories).replaced, 1);
+  edited.SaveAndReopen(false);
+  std::vector<DKTLStory*> now;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), now), 0);
+  EXPECT_TRUE(dkTLGalleyIsFromRight(now[0]->galleys[0]));
 }
 
 TEST(Translate, BrokenFilesAreRefused) {

@@ -470,10 +470,7 @@ void findNameless(QAccessibleInterface& in, QMap<QString, QAccessible::Role>& na
                                   QAccessible::Document};
   if (in.state().invisible || (in.object() && in.object()->objectName().startsWith("qt_"))) return;
   if (controls.contains(in.role())) {
-    QString name = in.text(QAccessible::Name);
-    // A list with a label before it has its value in the place of a name.
-    for (const auto& [label, relation] : in.relations(QAccessible::Label))
-      if (qobject_cast<const QLabel*>(label->object())) name = label->text(QAccessible::Name);
+    const QString name = in.text(QAccessible::Name);
     const QString what = QStringLiteral("%1 (role %2) in %3")
                              .arg(in.object() ? in.object()->objectName() : QString())
                              .arg(in.role())

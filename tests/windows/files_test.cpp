@@ -173,7 +173,6 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("open.pdf", 3))));
   const auto refuse = [](QDialog& dialog) { dialog.reject(); };
   const auto insert = [&](QDialog& dialog) {
-    EXPECT_TRUE(dialog.findChild<QRadioButton*>("action.compare")->isHidden()) << "nobody does it";
     dialog.findChild<QRadioButton*>("action.insert")->setChecked(true);
     dialog.accept();
   };

@@ -81,14 +81,12 @@ QString findStepsBack(const QWidget& form) {
 
 // Captions without a handler, by the issue that builds them, and commands that have no place yet.
 const std::map<const char*, QSet<int>> kUnbuilt = {
-    {"archive", {40417, 40437}},
     {"books", {4470}},
     {"compare", {4807, 4808, 40419, 40421, 40425, 40426}},
     {"export", {40432}},
-    {"fonts", {3050, 3244, 3250, 40147}},
     {"reading", {3064, 3118, 3119, 40127}},
     {"scans", {4697, 4726, 4728, 40435}},
-    {"translation", {3245, 3305, 3423, 4154, 4735, 4739, 4803, 4804, 4805, 4806, 40358}}};
+    {"translation", {3245, 3305, 3423, 4735, 4739, 4803, 4804, 4805, 4806, 40358}}};
 const QSet<int> kWithoutPlace = {3161, 3297,         // "shell": the edit bar
                                  3270, 3271, 4700};  // second numbers of others
 

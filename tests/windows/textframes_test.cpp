@@ -138,6 +138,25 @@ TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {
   EXPECT_EQ(stories[0]->galleys.size(), 1);
 }
 
+TEST_F(TextFramesTest, AnEmptyBoxWaitsForTheTextThatIsLinkedToIt) {
+  open(kTwoBoxes);
+  click("seven");
+  type("and some more words that have no room here ");
+  const QPoint place = placeOf("Beside") + QPoint(0, 60);
+  for (const bool link : {false, true}) {
+    drag(place, {150, 150});
+    if (!link) run(3163);  // with another tool between, it is gone
+    ASSERT_TRUE(run(3167));
+    click("two");
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place + QPoint(70, 70));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    EXPECT_EQ(stories[0]->galleys.size(), link ? 2 : 1);
+    EXPECT_EQ(stories[0]->lines.back().galley, link ? 1 : 0);
+    ASSERT_TRUE(run(3166));
+  }
+}
+
 TEST_F(TextFramesTest, ABoxIsDrawnWhereThereIsNoTextAndKeepsItsWidth) {
   open(kTwoBoxes);
   const QPoint place = placeOf("Beside") + QPoint(-20, 130);

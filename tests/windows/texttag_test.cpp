@@ -7,7 +7,7 @@
 #include <QRadioButton>
 #include <QTreeWidget>
 
-#include "corvan2/flow/framenotes.h"
+#include "corvan2/doc/exportmarks.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkselformat.h"
 #include "platform/dialog.h"
@@ -114,24 +114,30 @@ TEST_F(TextTag, TextBoxesAreOrderedByClicks) {
   constexpr int kOrder = 3249;
   open("BT /F 10 Tf 10 80 Td (First words) Tj 100 0 Td (Second words) Tj 0 -60 Td (Third words) Tj ET");
   const auto marks = [this] {
-    std::vector<std::int64_t> numbers;
-    for (const VNKMarkedFrame& each : vnkPageGetMarkedFrames(view().GetCurrentDKPage())) numbers.push_back(each.number);
+    std::vector<int> numbers;
+    for (const char* word : {"First", "Second", "Third"}) {
+      Point point;
+      view().PointToPageSpace(placeOf(word, 2), point);
+      const auto marked = vnkPageGetMarked(view().GetCurrentDKPage());
+      const auto box =
+          std::ranges::find_if(marked, [&](const auto& each) { return quadContainsPoint(each.frame, point); });
+      numbers.push_back(box == marked.end() ? 0 : box->mark);
+    }
     return numbers;
   };
   ASSERT_TRUE(run(kOrder));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Third", 2));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("First", 2));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Third", 2));
-  EXPECT_EQ(marks(), (std::vector<std::int64_t>{1, 2}));
-  EXPECT_LT(vnkPageGetMarkedFrames(view().GetCurrentDKPage())[0].quad.p[0].y, 40);
+  EXPECT_EQ(marks(), (std::vector{2, 0, 1}));
   ASSERT_TRUE(run(kOrder));
   EXPECT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
   ASSERT_TRUE(document().DoSave());
-  EXPECT_EQ(marks().size(), 2u) << "they stand in the file";
+  EXPECT_EQ(marks(), (std::vector{2, 0, 1})) << "they stand in the file";
   ASSERT_TRUE(run(kUndo));
-  EXPECT_EQ(marks().size(), 1u);
+  EXPECT_EQ(marks(), (std::vector{0, 0, 1}));
   ASSERT_TRUE(run(kOrder));
-  EXPECT_EQ(marks().size(), 0u) << "it begins anew";
+  EXPECT_EQ(marks(), (std::vector{0, 0, 0})) << "it begins anew";
 }
 
 TEST_F(TextTag, TextBoxesHaveTheAttributesOfTheEdition) {

@@ -13,6 +13,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
+#include "talvek3/writers/exportpieces.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
@@ -22,6 +23,7 @@
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
   Command(4469, &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
+  Command(4470, &ExportCommands::OnExportArticles, &ExportCommands::OnUpdateExtract);
   frame.AddTool({{40124, CTalvekSevoView::SnapshotTool}},
                 std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around a part of a page to copy or export it", 0,
                                            [this](int page, const QRectF& area) { takeSnapshot(page, area); }));
@@ -36,7 +38,7 @@ void ExportCommands::OnUpdateExtract(CCmdUI& ui) {
 void ExportCommands::OnExportAs() {
   ExportDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  if (const ExportKind* kind = dialog.GetKind()) return exportDocument(dialog.pages, *kind);
+  if (const ExportKind* kind = dialog.GetKind()) return exportDocument(dialog.pages, *kind, dialog.filePerPage());
   const PageFileSettings settings = dialog.GetSettings();
   const bool several = !settings.OneFile() && dialog.pages.size() > 1;
   const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
@@ -64,35 +66,82 @@ void ExportCommands::OnExportAs() {
                       .arg(QFileInfo(target).fileName()));
 }
 
-// The file is proposed beside the document, under its name.
-void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportKind& kind) {
+QString ExportCommands::askTarget(const QString& title, const ExportKind& kind) {
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const QString& own = document.GetPathName();
   const QString folder = own.isEmpty() ? GetDialogStartFolder() : QFileInfo(own).absolutePath();
   QString filter = translated(kind.name).replace("(.", "(*.");
   if (!filter.contains(u'(')) filter += QString(" (*.%1)").arg(kind.suffix);
+  return askSaveFile(&frame_, title, folder + u'/' + QFileInfo(document.GetTitle()).completeBaseName(), filter,
+                     kind.suffix);
+}
+
+bool ExportCommands::tell(int error, const char* text) {
+  if (error == VNK_NOT_AVAILABLE) {
+    showMessage(QString::fromStdString(vnkErrorMessage()));
+    vnkErrorClear();
+  } else if (error) {
+    showErrorMessage(translated(text));
+  }
+  return error != 0;
+}
+
+void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportKind& kind, bool eachPage) {
+  const std::string stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName().toStdString();
+  QStringList names;
+  if (eachPage)
+    for (const int page : pages) names << QString::fromStdString(exportGetPageName(stem, page) + '.' + kind.suffix);
   const QString target =
-      askSaveFile(&frame_, translated("Choose a filename for the output"),
-                  folder + u'/' + QFileInfo(document.GetTitle()).completeBaseName(), filter, kind.suffix);
+      eachPage ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
+               : askTarget(translated("Choose a filename for the output"), kind);
   if (target.isEmpty()) return;
   ExportCount count;
   int error = 0;
   {
     CProgressDialog progress(translated("Exporting Document"), &frame_);
-    error = exportWritePages(GetActiveDKDoc(), pages, kind, GetTalvekPreferences(), target.toStdString(),
-                             progress.progress(), count);
+    const std::string path = target.toStdString();
+    error = eachPage ? exportWriteEachPage(GetActiveDKDoc(), pages, kind, GetTalvekPreferences(), path, stem,
+                                           progress.progress(), count)
+                     : exportWritePages(GetActiveDKDoc(), pages, kind, GetTalvekPreferences(), path,
+                                        progress.progress(), count);
   }
-  if (error == VNK_NOT_AVAILABLE) {
-    showMessage(QString::fromStdString(vnkErrorMessage()));
-    vnkErrorClear();
-    return;
-  }
-  if (error) return showErrorMessage(translated("The pages could not be exported."));
+  if (tell(error, "The pages could not be exported.")) return;
   QString text =
       (count.pages == 1 ? translated("Exported 1 page to %2") : translated("Exported %1 pages to %2").arg(count.pages))
           .arg(QFileInfo(target).fileName());
   if (count.scans > 0) text += translated("; pages without text: %1").arg(count.scans);
   SetStatusText(text);
+}
+
+void ExportCommands::OnExportArticles() {
+  DKDoc* doc = GetActiveDKDoc();
+  const std::vector<int> all = exportFindArticles(doc, -1),
+                         onPage = exportFindArticles(doc, frame_.GetSevoView().GetCurrentPage());
+  if (all.empty())
+    return void(showMessage(
+        translated("This document contains no articles. Use the\n'Article Tool' to create some, then try again.")));
+  CExportArticlesDialog dialog(!onPage.empty(), &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const ExportKind& kind = dialog.GetKind();
+  const std::vector<int>& articles = dialog.all() ? all : onPage;
+  const std::string stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName().toStdString();
+  QStringList names;
+  for (const int each : articles) names << QString::fromStdString(exportGetArticleName(stem, each) + '.' + kind.suffix);
+  const QString target =
+      dialog.filePerArticle()
+          ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
+          : askTarget(translated("Save Exported Articles As"), kind);
+  if (target.isEmpty()) return;
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Exporting Document"), &frame_);
+    error = exportWriteArticles(doc, articles, kind, GetTalvekPreferences(), target.toStdString(), stem,
+                                progress.progress());
+  }
+  if (tell(error, "The articles could not be exported.")) return;
+  SetStatusText((articles.size() == 1 ? translated("Exported 1 article to %2")
+                                      : translated("Exported %1 articles to %2").arg(articles.size()))
+                    .arg(QFileInfo(target).fileName()));
 }
 
 void ExportCommands::takeSnapshot(int page, const QRectF& area, DKDict* marked) {

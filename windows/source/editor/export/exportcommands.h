@@ -7,6 +7,7 @@
 
 class CMainFrame;
 class QRectF;
+class QString;
 struct DKDict;
 struct ExportKind;
 
@@ -16,7 +17,12 @@ class ExportCommands : public CCmdTarget {
 
  private:
   void OnExportAs();
-  void exportDocument(const std::vector<int>& pages, const ExportKind& kind);
+  void OnExportArticles();
+  void exportDocument(const std::vector<int>& pages, const ExportKind& kind, bool eachPage);
+  /// Proposes a file beside the document, under its name. Empty when the user gave up.
+  QString askTarget(const QString& title, const ExportKind& kind);
+  /// Says what went wrong, and whether something did.
+  bool tell(int error, const char* text);
   void OnUpdateExtract(CCmdUI& ui);
   /// `marked` is an image box that keeps the settings, or nullptr.
   void takeSnapshot(int page, const QRectF& area, DKDict* marked = nullptr);

@@ -39,7 +39,9 @@ ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidge
   format_ = lastFormat();
   resolution_ = std::clamp(preferences.renderResolution, 0, static_cast<int>(std::size(kResolutions)) - 1);
   depth_ = std::clamp(preferences.renderDepth - kFirstDepth, 0, 4);
+  filePerPage_ = preferences.filePerPage != 0;
   Bind("format", format_);
+  Bind("filePerPage", filePerPage_);
   Bind("resolution", resolution_);
   Bind("depth", depth_);
   for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
@@ -60,6 +62,7 @@ void ExportDialog::allowWhatFits() {
     depth_ = std::clamp<int>(depth_, Grey, RGB);
   if (format == ExportFormat::PNG) depth_ = std::min<int>(depth_, RGB);
   Enable({"resolution", "resolutionLabel", "depth", "depthLabel", "dpi"}, !GetKind());
+  Enable({"filePerPage"}, GetKind() && GetKind()->inPieces);
   Enable({"settings"}, GetKind() && !GetKind()->read.layout);
   Show();
 }
@@ -84,8 +87,47 @@ void ExportDialog::OnOK() {
   TalvekPreferences& preferences = GetTalvekPreferences();
   const auto page = static_cast<std::size_t>(pageFormat());
   if (!GetKind()) preferences.imageFormat = kImageFormats[page];
+  if (GetKind() && GetKind()->inPieces) preferences.filePerPage = filePerPage_;
   profile().setValue(kLastFormat, GetKind() ? GetKind()->name : kPageFormats[page]);
   preferences.renderResolution = resolution_;
   preferences.renderDepth = depth_ + kFirstDepth;
   PageRangeDialog::OnOK();
+}
+
+// ---- Articles
+
+CExportArticlesDialog::CExportArticlesDialog(bool onPage, QWidget* parent)
+    : CDialog("ExportArticles", parent), filePerArticle_(GetTalvekPreferences().filePerPage != 0) {
+  for (const ExportKind& kind : exportGetKinds()) {
+    if (!kind.read.layout) Item<QComboBox>("format")->addItem(translated(kind.name), kind.name);
+  }
+  format_ = std::max(Item<QComboBox>("format")->findData(profile().value(kLastFormat)), 0);
+  Bind("range", choice_);
+  Bind("format", format_);
+  Bind("filePerPage", filePerArticle_);
+  Enable({"range.page"}, onPage);
+  OnUser("format", [this] { allowWhatFits(); });
+  OnUser("settings", [this] {
+    Read();
+    ExportFormatDialog(GetKind(), this).DoModal();
+  });
+  Item<QAbstractButton>("ok")->setText(translated("E&xport"));
+  allowWhatFits();
+}
+
+void CExportArticlesDialog::allowWhatFits() {
+  Enable({"filePerPage"}, GetKind().inPieces);
+}
+
+const ExportKind& CExportArticlesDialog::GetKind() const {
+  const QString name = Item<QComboBox>("format")->currentData().toString();
+  const ExportKind* kind = exportFindKind(name.toStdString());
+  return kind ? *kind : exportGetKinds()[0];
+}
+
+void CExportArticlesDialog::OnOK() {
+  Read();
+  profile().setValue(kLastFormat, GetKind().name);
+  if (GetKind().inPieces) GetTalvekPreferences().filePerPage = filePerArticle_;
+  CDialog::OnOK();
 }

@@ -14,6 +14,7 @@ class ExportDialog : public PageRangeDialog {
   /// The document that pages become; nullptr for pictures of them.
   const ExportKind* GetKind() const;
   PageFileSettings GetSettings() const;  ///< of those
+  bool filePerPage() const { return filePerPage_ && GetKind() && GetKind()->inPieces; }
 
  protected:
   void OnInitDialog() override { allowWhatFits(); }
@@ -25,4 +26,24 @@ class ExportDialog : public PageRangeDialog {
   ExportFormat pageFormat() const;
 
   int format_, resolution_, depth_;
+  bool filePerPage_;
+};
+
+/// Asks which articles are exported, and as what.
+class CExportArticlesDialog : public CDialog {
+ public:
+  /// `onPage`: whether some begin on the page that is shown.
+  CExportArticlesDialog(bool onPage, QWidget* parent);
+  const ExportKind& GetKind() const;
+  bool all() const { return choice_ == 0; }
+  bool filePerArticle() const { return filePerArticle_ && GetKind().inPieces; }
+
+ protected:
+  void OnOK() override;
+
+ private:
+  void allowWhatFits();
+
+  int choice_ = 0, format_;
+  bool filePerArticle_;
 };

@@ -4,6 +4,9 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "editor/fonts/fontencoding.h"
+#include "editor/fonts/fontreplace.h"
+#include "editor/fonts/fontreport.h"
+#include "editor/fonts/fontsubs.h"
 #include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -40,9 +43,17 @@ class FontCommands : public CCmdTarget {
  public:
   explicit FontCommands(CMainFrame& frame) : frame_(frame) {
     Command(3050, &FontCommands::OnRemap, &FontCommands::OnUpdateRemap);
+    Command(4154, &FontCommands::OnSubstitutions, &FontCommands::OnUpdateOpen);
+    QObject::connect(&GetWishes(), &Wishes::AskFonts, &frame,
+                     [&frame](std::vector<DKFontNeed>& needs, QWidget* parent, bool& goOn) {
+                       goOn = AskForFonts(frame, parent, needs);
+                     });
   }
 
  private:
+  void OnUpdateOpen(CCmdUI& ui) { ui.Enable(frame_.IsDocumentOpen()); }
+  void OnSubstitutions() { CFontSubs(frame_).DoModal(); }
+
   void OnUpdateRemap(CCmdUI& ui) {
     ui.Enable(frame_.IsDocumentOpen());
     const bool marked = frame_.IsDocumentOpen() && !frame_.GetSevoView().GetMarkedText().places.empty();
@@ -65,4 +76,7 @@ class FontCommands : public CCmdTarget {
 
 void AddFonts(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FontCommands>(frame));
+  frame.AddCommands(std::make_unique<FindRepFontDlg>(frame));
+  frame.AddCommands(std::make_unique<FontReportDialog>(frame));
+  frame.AddCommands(std::make_unique<FindRepFontSizeDlg>(frame));
 }

@@ -19,6 +19,7 @@
 #include "editor/objects/acrosspages.h"
 #include "editor/objects/colourcommands.h"
 #include "editor/objects/drawtool.h"
+#include "editor/objects/exportmarks.h"
 #include "editor/objects/imagecommands.h"
 #include "editor/objects/layerspane.h"
 #include "editor/objects/objectclipboard.h"
@@ -630,6 +631,7 @@ void AddObjects(CMainFrame& frame) {
   auto objects = std::make_unique<ObjectCommands>(frame, tool, *layers, drawing.style);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&objects = *objects] { objects.ShowChoices(); });
   frame.AddCommands(std::move(objects));
+  frame.AddCommands(std::make_unique<ExportMarks>(frame, tool));
   auto images = std::make_unique<ImageCommands>(frame, tool);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&images = *images] { images.NameSelected(); });
   const auto takes = [&frame](int command) {

@@ -404,6 +404,7 @@ void ObjectTool::clickBeneath() {
 
 // Without Shift the one object that was clicked.
 void ObjectTool::click(Qt::KeyboardModifiers keys) {
+  if (takesClick && takesClick(now_)) return;
   if (keys & Qt::AltModifier) return clickBeneath();
   if (selects_) return;
   if (keys & Qt::ShiftModifier) return Select(now_, true);
@@ -640,6 +641,7 @@ void ObjectTool::Paint(QPainter& painter, int index) {
     painter.drawPolygon(CSevoSelectRect::ToClient(view, index, hoverFrame_));
   }
   if (hasAbove()) above_->Paint(painter, index);
+  if (paintsMarks) paintsMarks(painter, index);
   if (index != page_ || selected_.empty()) return;
   const bool dragging = (drag_ == Drag::Move || drag_ == Drag::Handle) && hasMoved();
   const DKMatrix drag = dragging ? dragMatrix(now_) : DKMatrix();

@@ -44,6 +44,10 @@ class ObjectTool : public ViewTool, public CCmdTarget {
            : selected_.empty() ? GetContextMenu(tool, middle)
                                : "object";
   }
+  /// Another feature takes clicks for itself, and paints over the objects.
+  std::function<bool(QPoint client)> takesClick;
+  std::function<void(QPainter& painter, int page)> paintsMarks;
+
   /// A tool for what lies above the objects has the mouse and the keys first: what is seen is what is meant.
   void SetAbove(ViewTool* above) { above_ = above; }
   bool FillsFields() const override { return true; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "corvan2/page/scanmargins.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/form/dkplaces.h"
@@ -163,8 +164,10 @@ int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margi
 
 int AutoCrop(DKDoc* doc, const std::vector<int>& pages, bool mediaBox, int& cropped, VNKProgress* progress) {
   return forPages(doc, pages, [&](DKPage* page) {
-    const Rect box = dkPageVisibleBounds(page);
-    // Scans fill their pages: those stay as they are.
+    Rect box = dkPageVisibleBounds(page);
+    if (rectInsideTol(page->cropBox, box, 0.5)) {  // as scans fill their pages
+      if (const int error = vnkScanFindContent(page, progress, box)) return error;
+    }
     const bool crops = box.width() >= 1 && box.height() >= 1 && !rectInsideTol(page->cropBox, box, 0.5);
     if (crops) dkPageSetCropBox(page, box);
     const bool cuts = mediaBox && !rectInsideTol(page->mediaBox, page->cropBox, 0.01);

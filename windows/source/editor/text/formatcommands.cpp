@@ -110,6 +110,10 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
     const DKTLFormat& format = now();
     if (hasText_ && format.font && *format.font) name = QString::fromStdString((*format.font)->wish().name);
   });
+  connect(&GetWishes(), &Wishes::AskTextSize, this, [this](double& size) {
+    const DKTLFormat& format = now();
+    if (hasText_) size = format.size.value_or(0);
+  });
 }
 
 // ---- What a command acts on

@@ -45,7 +45,11 @@ LinkTextTool::LinkTextTool(CMainFrame& frame) : frame_(frame) {
   refresh_.setSingleShot(true);
   QObject::connect(&refresh_, &QTimer::timeout, &frame,
                    [this] { CBusyScope::busy() ? refresh_.start(kWait) : refresh(); });
-  QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, &frame, [this] {
+  QObject::connect(&frame.GetSevoView(), &CTalvekSevoView::ToolChanged, &frame, [this] {
+    if (frame_.GetSevoView().GetToolMode() != CTalvekSevoView::LinkTextTool) empty_.first = -1;
+  });
+  QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, &frame, [this](const DocChange& what) {
+    if (what.Has(DocChange::PageList)) empty_.first = -1;
     outlines_.clear();
     frame_.GetSevoView().viewport()->update();
   });
@@ -126,6 +130,10 @@ void LinkTextTool::Paint(QPainter& painter, int page) {
   if (known == outlines_.end()) return refresh_.start(0);
   painter.setRenderHint(QPainter::Antialiasing);
   const QColor colour = view.palette().highlight().color();
+  if (empty_.first == page) {
+    painter.setPen(QPen(colour, 1, Qt::DashLine));
+    painter.drawRect(view.PageRectToClient(page, empty_.second));
+  }
   const QFontMetrics letters(view.font());
   const int side = letters.height() + 4;
   for (const Outline& each : known->second) {
@@ -155,16 +163,27 @@ QCursor LinkTextTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
   const Point shown = dkPointTransform(place.middle, dkPageGetMatrix(page));
   const bool over = std::any_of(known->second.begin(), known->second.end(),
                                 [&](const Outline& each) { return quadContainsPoint(each.quad, shown); });
-  return over ? Qt::PointingHandCursor : HasSelection() ? Qt::CrossCursor : Qt::ArrowCursor;
+  return over || (HasSelection() && isEmptyBox(client)) ? Qt::PointingHandCursor
+         : HasSelection()                               ? Qt::CrossCursor
+                                                        : Qt::ArrowCursor;
 }
 
 bool LinkTextTool::OnMouse(QMouseEvent& event) {
   const bool pressed = event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
   if (!pressed || event.button() != Qt::LeftButton) return false;
-  const Place place = placeAt(event.position().toPoint());
-  if (!find(place).story) return false;
-  click(place);
+  const QPoint client = event.position().toPoint();
+  const Place place = placeAt(client);
+  if (find(place).story)
+    click(place);
+  else if (!isEmptyBox(client))
+    return false;
+  else if (HasSelection())
+    flowInto(empty_.first, empty_.second);
   return true;
+}
+
+bool LinkTextTool::isEmptyBox(QPoint client) const {
+  return empty_.first >= 0 && frame_.GetSevoView().PageRectToClient(empty_.first, empty_.second).contains(client);
 }
 
 bool LinkTextTool::OnKey(QKeyEvent& event) {
@@ -201,14 +220,16 @@ void LinkTextTool::unlink(const Place& place) {
 
 void LinkTextTool::OnArea(const QRect& document) {
   QRectF part;
-  const int index = frame_.GetSevoView().RectToPage(document, part);
+  const int page = frame_.GetSevoView().RectToPage(document, part);
+  if (page >= 0 && part.width() >= kLeastSide && part.height() >= kLeastSide) flowInto(page, part);
+}
+
+void LinkTextTool::flowInto(int index, const QRectF& area) {
   DKPage* page = frame_.GetSevoView().GetDKPage(index);
   DKMatrix turn;
-  if (!page || part.width() < kLeastSide || part.height() < kLeastSide ||
-      !calcInverseMatrix(turn, dkPageGetMatrix(page)))
-    return;
-  const Rect box{part.bottom(), part.left(), part.top(), part.right()};  // upward
-  edit("Link Text", [&](DKTLStory& story) { return dkTLAddGalley(story, page, turn, box); });
+  if (!page || !calcInverseMatrix(turn, dkPageGetMatrix(page))) return;
+  const Rect box{area.bottom(), area.left(), area.top(), area.right()};  // upward
+  if (edit("Link Text", [&](DKTLStory& story) { return dkTLAddGalley(story, page, turn, box); })) empty_.first = -1;
 }
 
 // ---- Changes

@@ -2,8 +2,10 @@
 // it out again; dragging over an empty place makes a new one for text that has no room.
 #pragma once
 
+#include <QRectF>
 #include <QTimer>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
@@ -29,6 +31,9 @@ class LinkTextTool : public ViewTool, public CCmdTarget {
   const char* GetContextMenu(int, QPoint) override { return HasSelection() ? "textConnect" : nullptr; }
 
   bool HasSelection() const { return selected_.page >= 0; }
+  /// An empty box that was drawn just before this tool is chosen: text can flow on into it. `box` is one of the page as
+  /// it is shown.
+  void OfferBox(int page, const QRectF& box) { empty_ = {page, box}; }
 
  private:
   /// A frame, whatever becomes of its story.
@@ -51,6 +56,8 @@ class LinkTextTool : public ViewTool, public CCmdTarget {
   void refresh();
   bool edit(const char* name, const std::function<int(DKTLStory& story)>& change);
   void click(const Place& place);
+  bool isEmptyBox(QPoint client) const;
+  void flowInto(int page, const QRectF& box);
   void unlink(const Place& place);
 
   void OnUnlink();
@@ -61,6 +68,7 @@ class LinkTextTool : public ViewTool, public CCmdTarget {
 
   CMainFrame& frame_;
   Place selected_;                                ///< the frame that was clicked last
+  std::pair<int, QRectF> empty_{-1, {}};          ///< see OfferBox
   std::map<int, std::vector<Outline>> outlines_;  ///< by page; found when the window rests
   QTimer refresh_;
 };

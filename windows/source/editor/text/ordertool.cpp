@@ -6,13 +6,13 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
+#include "global/vnkerror.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 
-constexpr int kOrder = 3249;   // the command
-constexpr double kReach = 12;  // pixels from the text of a box
+constexpr int kOrder = 3249;  // the command
 constexpr char kStep[] = "Order Text Boxes";
 
 OrderTool::OrderTool(CMainFrame& frame) : frame_(frame) {
@@ -35,18 +35,20 @@ void OrderTool::OnOrder() {
   before_ = view.GetToolMode();
   DKDoc* doc = GetActiveDKDoc();
   const bool cleared =
-      frame_.GetActiveDocument().EditSlowly(kStep, DK_PERM_MODIFY, {DocChange::Facts},
-                                            [doc](VNKProgress* progress) { return vnkDocUnmarkFrames(doc, progress); });
+      frame_.GetActiveDocument().EditSlowly(kStep, DK_PERM_MODIFY, {DocChange::Facts}, [doc](VNKProgress* progress) {
+        int count = 0;
+        return vnkDocRemoveMarks(doc, progress, count);
+      });
   if (!cleared) return;
   pages_.clear();
   view.SetToolMode(kNumber);
 }
 
-const std::vector<VNKMarkedFrame>& OrderTool::marksOf(int index) {
+const std::vector<VNKMarkedBox>& OrderTool::marksOf(int index) {
   DKPage* page = frame_.GetSevoView().GetDKPage(index);
   const auto [known, fresh] = pages_.try_emplace(index);
   if (page && (fresh || known->second.changes != page->changeCount))
-    known->second = {page->changeCount, vnkPageGetMarkedFrames(page)};
+    known->second = {page->changeCount, vnkPageGetMarked(page)};
   return known->second.marks;
 }
 
@@ -58,19 +60,14 @@ bool OrderTool::OnMouse(QMouseEvent& event) {
   Point point;
   const int index = view.PointToPageSpace(event.position().toPoint(), point);
   DKPage* page = view.GetDKPage(index);
-  if (!page) return true;
-  const auto find = [&] { return vnkPageFindFrame(page, point, kReach / view.column().zoom()); };
-  const VNKFrame frame = find();
-  if (!frame.story || vnkFrameGetMark(frame)) return true;
-  std::int64_t last = 0;
-  for (const auto& [number, known] : pages_) {
-    for (const VNKMarkedFrame& each : marksOf(number)) last = std::max(last, each.number);
-  }
+  const auto isHere = [&](const VNKMarkedBox& each) { return quadContainsPoint(each.frame, point); };
+  if (!page || std::ranges::any_of(marksOf(index), isHere)) return true;
+  int error = 0;
   frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, {DocChange::Facts, index, index}, [&] {
-    vnkFrameMark(find(), last + 1);
-    return 0;
+    error = vnkPageToggleMark(page, point);
+    return error == VNK_DOES_NOT_EXIST ? 0 : error;
   });
-  marksOf(index);
+  if (error == VNK_DOES_NOT_EXIST) vnkErrorClear();
   frame_.GetSevoView().viewport()->update();
   return true;
 }
@@ -91,9 +88,9 @@ void OrderTool::Paint(QPainter& painter, int index) {
   QFont font = view.font();
   font.setBold(true);
   painter.setFont(font);
-  for (const VNKMarkedFrame& each : marksOf(index)) {
-    const QPolygonF frame = CSevoSelectRect::ToClient(view, index, dkQuadTransform(each.quad, dkPageGetMatrix(page)));
-    const QString number = QString::number(each.number);
+  for (const VNKMarkedBox& each : marksOf(index)) {
+    const QPolygonF frame = CSevoSelectRect::ToClient(view, index, dkQuadTransform(each.frame, dkPageGetMatrix(page)));
+    const QString number = QString::number(each.mark);
     const int high = painter.fontMetrics().height() + 2;
     QRect badge(frame.boundingRect().topLeft().toPoint(),
                 QSize(std::max(painter.fontMetrics().horizontalAdvance(number) + 8, high), high));

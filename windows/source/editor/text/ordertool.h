@@ -4,7 +4,7 @@
 
 #include <map>
 
-#include "corvan2/flow/framenotes.h"
+#include "corvan2/doc/exportmarks.h"
 #include "platform/command.h"
 #include "sevo/view/viewtool.h"
 
@@ -25,13 +25,13 @@ class OrderTool : public ViewTool, public CCmdTarget {
   void OnOrder();
   void OnUpdateOrder(CCmdUI& ui);
   bool isChosen() const;
-  const std::vector<VNKMarkedFrame>& marksOf(int page);
+  const std::vector<VNKMarkedBox>& marksOf(int page);
 
   CMainFrame& frame_;
   int before_ = 0;  ///< the tool that comes back
   struct Known {
     std::uint32_t changes = 0;
-    std::vector<VNKMarkedFrame> marks;
+    std::vector<VNKMarkedBox> marks;
   };
   std::map<int, Known> pages_;  ///< that were looked at since the order began
 };

@@ -6,6 +6,10 @@
 #include "dkd/layout/dkreflow.h"
 #include "sevo/document/docedit.h"
 
+bool HasNoRoom(const DKTLStory& story) {
+  return std::ranges::any_of(story.galleys, &DKTLGalley::overset);
+}
+
 void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what) {
   for (const DKTLDamage& damage : damages) {
     const int page = dkDocFindPage(damage.page->doc, damage.page->ref);

@@ -7,5 +7,8 @@
 
 struct DocChange;
 
+/// Whether some of a text has no room, and isn't seen.
+bool HasNoRoom(const DKTLStory& story);
+
 /// Widens a change to all pages that have to be drawn anew.
 void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what);

@@ -1,12 +1,8 @@
 #include "editor/text/texteditor.h"
 
 #include <QApplication>
-#include <QClipboard>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
-#include <QMimeData>
-#include <QPainter>
-#include <QPainterPath>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <cmath>
@@ -15,7 +11,6 @@
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dkcopybytes.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
@@ -27,7 +22,6 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/text/richtext.h"
 #include "editor/text/textchange.h"
 #include "editor/text/textfitting.h"
 #include "global/ichartype.h"
@@ -44,32 +38,13 @@
 
 namespace {
 
-constexpr int kReach = 8;             // pixels beyond its frame from which a click still means a line
-constexpr int kPause = 3000;          // milliseconds after which typing is another step for Undo
-constexpr int kShown = 40;            // milliseconds after which a click has been answered
-constexpr int kRest = 500;            // milliseconds after which the user rests
-constexpr int kRoomAroundCaret = 24;  // pixels
-constexpr double kNewLine = 1.2;      // heights of letters from the top of a new box to below its first line
+constexpr int kReach = 8;         // pixels beyond its frame from which a click still means a line
+constexpr int kPause = 3000;      // milliseconds after which typing is another step for Undo
+constexpr int kShown = 40;        // milliseconds after which a click has been answered
+constexpr int kRest = 500;        // milliseconds after which the user rests
+constexpr double kNewLine = 1.2;  // heights of letters from the top of a new box to below its first line
 
 constexpr int kIndent = 40044, kOutdent = 40045, kLtrMark = 40422, kRtlMark = 40424;  // commands
-
-const QString kCopiedText = QStringLiteral("application/x-dovra-text");  // see dkcopybytes.h
-
-QPointF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, Point point) {
-  const Point place = dkPointTransform(point, shown);
-  return view.column().FromPage(page, {place.x, place.y}) - view.GetScrollPosition();
-}
-
-QRect toClient(const CTalvekSevoView& view, int page, Point a, Point b) {
-  const DKMatrix shown = dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), page));
-  return QRectF(toClient(view, page, shown, a), toClient(view, page, shown, b)).normalized().toAlignedRect();
-}
-
-QPolygonF toClient(const CTalvekSevoView& view, int page, const DKMatrix& shown, const Quad& quad) {
-  QPolygonF corners;
-  for (const Point& corner : quad.p) corners << toClient(view, page, shown, corner);
-  return corners;
-}
 
 // The page at a point of the window, or the nearest one, and the point in its own space.
 DKPage* nearestPage(const CTalvekSevoView& view, QPoint client, int& index, Point& point) {
@@ -102,17 +77,14 @@ bool isFittedUnasked() {
   return !GetTalvekPreferences().oversetAsk && (settings.shrink || settings.adjust);
 }
 
-bool hasNoRoom(const DKTLStory& story) {
-  return std::any_of(story.galleys.begin(), story.galleys.end(), [](const DKTLGalley& each) { return each.overset; });
-}
-
 }  // namespace
 
 TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
     : frame_(frame),
       textPlus_(textPlus),
       permission_(textPlus ? DK_PERM_FILL_FORMS : DK_PERM_MODIFY),
-      oversetNote_([this] { return GetSelection() && hasNoRoom(*selection_.story); }) {
+      caret_(frame.GetSevoView()),
+      oversetNote_([this] { return GetSelection() && HasNoRoom(*selection_.story); }) {
   using Me = TextEditor;
   Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, &Me::OnCut, &Me::OnUpdateCopy);
@@ -124,7 +96,6 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   for (const int id : {1273, 3206}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
   for (const int id : {3299, 3300}) Command(id, &Me::OnTag, &Me::OnUpdateTag);
   for (const int id : {kLtrMark, kRtlMark}) CommandRange(id, id, &Me::OnMark, &Me::OnUpdateEdit);
-  connect(&blinkTimer_, &QTimer::timeout, this, &TextEditor::blink);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
   connect(&fitTimer_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? fitTimer_.start() : fitNow(); });
@@ -154,7 +125,7 @@ void TextEditor::SetMark(const Mark& mark) {
 
 void TextEditor::SetMarkSoon(const Mark& mark) {
   forget(mark);
-  shape_ = {};
+  caret_.Take(TextCaret::Shape());
   QTimer::singleShot(0, this, [this] {
     CInputWatch::RunBetween([this] {  // the page may be being drawn
       if (IsOpen() && !fresh_ && !selection_.story) findCaret();
@@ -170,12 +141,12 @@ void TextEditor::forget(const Mark& mark) {
   next_.reset();
   EndRun();
   refused_ = false;
-  composed_.clear();
+  caret_.composed.clear();
 }
 
 void TextEditor::findCaret() {
   if (mark_.page >= 0 && renew())
-    showCaret();
+    caret_.Show();
   else
     Close();
 }
@@ -204,7 +175,7 @@ bool TextEditor::renew() {
   selection_.last = place.at;
   selection_.atLineEnd = place.atLineEnd;
   selection_.within = place.within;
-  takeShape();
+  caret_.Take(selection_);
   return true;
 }
 
@@ -215,40 +186,21 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   selection_.within = last.within;
   mark_.length = static_cast<std::int64_t>(last.at) - static_cast<std::int64_t>(first);
   // A place in text without room has no point on a page: then the last one stays.
-  takeShape();
-  if (shape_.page < 0) return;
-  mark_.page = shape_.page;
-  mark_.at = {(shape_.foot.x + shape_.head.x) / 2, (shape_.foot.y + shape_.head.y) / 2};
+  caret_.Take(selection_);
+  const TextCaret::Shape& shape = caret_.shape();
+  if (shape.page < 0) return;
+  mark_.page = shape.page;
+  mark_.at = {(shape.foot.x + shape.head.x) / 2, (shape.foot.y + shape.head.y) / 2};
 }
 
 void TextEditor::Select(const DKTLSelection& range) {
   EndRun();
   select(range.first, range.caret());
-  showCaret();
-}
-
-void TextEditor::takeShape() {
-  const DKTLStory& story = *selection_.story;
-  const auto indexOf = [doc = GetActiveDKDoc()](const DKPage* page) { return dkDocFindPage(doc, page->ref); };
-  shape_ = {};
-  for (const DKTLGalley& galley : story.galleys) {
-    Rect box = galley.box;
-    rectGrow(box, kFrameGap, kFrameGap);
-    shape_.frames.push_back({indexOf(galley.page), dkQuadTransform(quadFromRect(box), galley.turn), galley.overset});
-  }
-  for (const DKTLPageQuad& each : dkTLSelectionGetBBoxes(selection_))
-    shape_.marked.push_back({indexOf(each.page), each.quad});
-  shape_.frame = static_cast<int>(story.lines[dkTLLineOf(story, selection_.caret())].galley);
-  const DKTLCaret caret = dkTLGetCaret(story, selection_.caret());
-  if (!caret.page) return;
-  shape_.page = indexOf(caret.page);
-  shape_.foot = caret.foot;
-  shape_.head = caret.head;
+  caret_.Show();
 }
 
 bool TextEditor::KeepsPage(int page) const {
-  return std::any_of(shape_.frames.begin(), shape_.frames.end(),
-                     [page](const auto& each) { return each.page == page; });
+  return std::any_of(GetFrames().begin(), GetFrames().end(), [page](const auto& each) { return each.page == page; });
 }
 
 DKText* TextEditor::GetObject() {
@@ -260,7 +212,7 @@ DKText* TextEditor::GetObject() {
 
 std::map<int, std::vector<Quad>> TextEditor::GetMarked() const {
   std::map<int, std::vector<Quad>> places;
-  for (const Area& each : shape_.marked) places[each.page].push_back(each.quad);
+  for (const Area& each : caret_.shape().marked) places[each.page].push_back(each.quad);
   return places;
 }
 
@@ -274,14 +226,10 @@ void TextEditor::Close() {
   frame_.GetSevoView().viewport()->update();
   mark_ = {};
   selection_ = {};
-  shape_ = {};
   fresh_ = false;
   next_.reset();
-  composed_.clear();
   EndRun();
-  blinkTimer_.stop();
-  QGuiApplication::inputMethod()->reset();
-  frame_.GetSevoView().setAttribute(Qt::WA_InputMethodEnabled, false);
+  caret_.Clear();
 }
 
 // ---- The mouse
@@ -311,7 +259,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   column_.reset();
   EndRun();
   select(clicked_.first, clicked_.caret());
-  lightCaret();  // the page stays under the mouse, for the next click means the same place
+  caret_.Light();  // the page stays under the mouse, for the next click means the same place
   QTimer::singleShot(kShown, this, [this] {
     if (IsOpen()) frame_.GetActiveDocument().PrepareEdit();
   });
@@ -344,11 +292,13 @@ void TextEditor::Begin(int index, const QRectF& box, double size) {
   box_ = box;
   mark_ = {index, dkPointTransform({box.left(), top - size}, toPage), 0};
   const Rect frame{top, box.left(), std::min(box.top(), top - kNewLine * size), box.right()};
-  shape_.frames.push_back({index, dkQuadTransform(quadFromRect(frame), toPage)});
-  shape_.page = index;
-  shape_.foot = dkPointTransform({box.left(), top - kNewLine * size}, toPage);
-  shape_.head = dkPointTransform({box.left(), top - (kNewLine - 1) * size}, toPage);
-  lightCaret();
+  caret_.Take({{{index, dkQuadTransform(quadFromRect(frame), toPage)}},
+               {},
+               -1,
+               index,
+               dkPointTransform({box.left(), top - kNewLine * size}, toPage),
+               dkPointTransform({box.left(), top - (kNewLine - 1) * size}, toPage)});
+  caret_.Light();
 }
 
 // The place of the story that is nearest; `other`: the mouse is over text that belongs to another story.
@@ -387,105 +337,8 @@ bool TextEditor::DragTo(QPoint client) {
   return true;
 }
 
-// ---- Caret and selection on the page
-
-QRect TextEditor::caretRect() const {
-  return shape_.page < 0 ? QRect() : toClient(frame_.GetSevoView(), shape_.page, shape_.foot, shape_.head);
-}
-
-QRect TextEditor::GetSubject() const {
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  QRect all = caretRect();
-  for (const Area& each : shape_.marked) {
-    const DKPage* page = dkDocGetPage(GetActiveDKDoc(), each.page);
-    if (page) all |= toClient(view, each.page, dkPageGetMatrix(page), each.quad).boundingRect().toAlignedRect();
-  }
-  return all;
-}
-
-// It is lit while it moves, and blinks when it rests.
-void TextEditor::lightCaret() {
-  CTalvekSevoView& view = frame_.GetSevoView();
-  const int flash = QApplication::cursorFlashTime();
-  lit_ = true;
-  flash > 0 ? blinkTimer_.start(flash / 2) : blinkTimer_.stop();
-  view.viewport()->update();
-  view.setAttribute(Qt::WA_InputMethodEnabled);
-  QGuiApplication::inputMethod()->update(Qt::ImQueryAll);
-}
-
-// The page goes along as little as it must.
-void TextEditor::showCaret() {
-  CTalvekSevoView& view = frame_.GetSevoView();
-  const QRect place = caretRect();
-  if (!place.isNull()) {
-    const QRect window =
-        view.viewport()->rect().adjusted(kRoomAroundCaret, kRoomAroundCaret, -kRoomAroundCaret, -kRoomAroundCaret);
-    const auto beyond = [](int low, int high, int least, int most) {
-      return low < least ? low - least : high > most ? std::min(high - most, low - least) : 0;
-    };
-    const QPoint step(beyond(place.left(), place.right(), window.left(), window.right()),
-                      beyond(place.top(), place.bottom(), window.top(), window.bottom()));
-    if (!step.isNull()) view.SetScrollPosition(view.GetScrollPosition() + step);
-  }
-  lightCaret();
-}
-
-void TextEditor::blink() {
-  lit_ = !lit_;
-  const QRect place = caretRect();
-  if (!place.isNull()) frame_.GetSevoView().viewport()->update(place.adjusted(-2, -2, 2, 2));
-}
-
-void TextEditor::Paint(QPainter& painter, int index) const {
-  const CTalvekSevoView& view = frame_.GetSevoView();
-  const DKPage* page = IsOpen() ? dkDocGetPage(GetActiveDKDoc(), index) : nullptr;
-  if (!page) return;
-  const DKMatrix shown = dkPageGetMatrix(page);
-  painter.setRenderHint(QPainter::Antialiasing);
-  QColor colour = view.palette().highlight().color();
-
-  colour.setAlpha(140);
-  for (const Area& each : shape_.frames) {
-    if (each.page != index) continue;
-    const QPolygonF frame = toClient(view, index, shown, each.quad);
-    painter.setPen(QPen(colour, 1, Qt::DashLine));
-    painter.setBrush(Qt::NoBrush);
-    painter.drawPolygon(frame);
-    if (!each.overset) continue;
-    // Text without room: a red square where it would go on.
-    constexpr double kSquare = 9;  // pixels
-    painter.fillRect(QRectF(frame[3] + QPointF(kSquare, -kSquare / 2), QSizeF(kSquare, kSquare)), Qt::red);
-  }
-
-  QPainterPath marked;
-  marked.setFillRule(Qt::WindingFill);
-  for (const Area& each : shape_.marked) {
-    if (each.page == index) marked.addPolygon(toClient(view, index, shown, each.quad));
-  }
-  colour.setAlpha(90);
-  painter.fillPath(marked, colour);
-
-  if (shape_.page != index) return;
-  const QPointF foot = toClient(view, index, shown, shape_.foot), head = toClient(view, index, shown, shape_.head);
-  if (!composed_.isEmpty()) {  // what an input method has not finished covers the page at the caret
-    QFont font = view.font();
-    font.setPixelSize(std::clamp(qRound(QLineF(foot, head).length() * 0.8), 9, 200));
-    font.setUnderline(true);
-    painter.setFont(font);
-    const QFontMetricsF letters(font);
-    const QRectF place(std::min(foot.x(), head.x()), std::min(foot.y(), head.y()), letters.horizontalAdvance(composed_),
-                       std::max(letters.height(), std::abs(foot.y() - head.y())));
-    painter.fillRect(place, view.palette().base());
-    painter.setPen(view.palette().text().color());
-    painter.drawText(place, Qt::AlignCenter | Qt::TextSingleLine, composed_);
-  } else if (lit_ && view.hasFocus()) {
-    const bool level = std::abs(foot.x() - head.x()) < 0.5 || std::abs(foot.y() - head.y()) < 0.5;
-    painter.setRenderHint(QPainter::Antialiasing, !level);
-    painter.setCompositionMode(QPainter::CompositionMode_Difference);  // seen on every ground
-    painter.setPen(QPen(Qt::white, std::max(1.0, std::round(QLineF(foot, head).length() / 24))));
-    painter.drawLine(QLineF(foot, head));
-  }
+void TextEditor::Paint(QPainter& painter, int page) const {
+  if (IsOpen()) caret_.Paint(painter, page);
 }
 
 // ---- Moving by keys
@@ -493,7 +346,7 @@ void TextEditor::Paint(QPainter& painter, int index) const {
 void TextEditor::moveTo(DKTLPlace place, bool extend) {
   EndRun();
   select(extend ? selection_.first : place.at, place);
-  showCaret();
+  caret_.Show();
 }
 
 // The line above or below, in the same column.
@@ -744,7 +597,7 @@ bool TextEditor::typeFirst(const istr& text) {
   fresh_ = false;
   selection_ = made;
   select(made.first, made.caret());
-  lightCaret();
+  caret_.Light();
   run_ = true;
   typed_.start();
   if (format) {
@@ -805,7 +658,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   DKTLStory& story = *selection_.story;
   DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
   int error = 0;
-  const bool hadRoom = !hasNoRoom(story);
+  const bool hadRoom = !HasNoRoom(story);
   changing_ = true;
   const bool allowed = document.Edit(joins ? nullptr : name, permission_, what, [&] {
     std::vector<DKTLDamage> damages;
@@ -827,11 +680,11 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story)) {
     if (!fitting_) fitLater();
-  } else if (hasNoRoom(story) && isFittedUnasked()) {
+  } else if (HasNoRoom(story) && isFittedUnasked()) {
     fitLater();
-  } else if (hadRoom && hasNoRoom(story)) {
+  } else if (hadRoom && HasNoRoom(story)) {
     oversetNote_.Begin();
-  } else if (!hadRoom && !hasNoRoom(story)) {
+  } else if (!hadRoom && !HasNoRoom(story)) {
     oversetNote_.End();
   }
   if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
@@ -842,7 +695,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   column_.reset();
   selection_ = after;
   select(after.first, after.caret());
-  showCaret();
+  caret_.Show();
   return true;
 }
 
@@ -867,7 +720,7 @@ void TextEditor::fit() {
   Drag("Text Fitting", true, [](DKTLSelection& range) {
     DKTLStory& story = *range.story;
     if (dkTLStoryIsFitted(story)) return dkTLAutofit(story);
-    if (!hasNoRoom(story)) return 0;
+    if (!HasNoRoom(story)) return 0;
     if (const int error = dkTLStorySetAutofitSettings(story, LoadGalleyFittingSettings())) return error;
     return dkTLAutofit(story);
   });
@@ -889,7 +742,7 @@ bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&
 
 void TextEditor::compose(const QInputMethodEvent& event) {
   if (!fresh_ && !renew()) return;
-  composed_ = event.preeditString();
+  caret_.composed = event.preeditString();
   if (event.replacementLength() > 0 && !fresh_) {
     const auto begin = static_cast<std::int64_t>(selection_.last) + event.replacementStart();
     const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
@@ -904,7 +757,7 @@ void TextEditor::compose(const QInputMethodEvent& event) {
 QVariant TextEditor::inputState(Qt::InputMethodQuery query) const {
   if (query == Qt::ImEnabled) return true;
   if (query == Qt::ImCursorRectangle || query == Qt::ImAnchorRectangle)
-    return caretRect().translated(frame_.GetSevoView().viewport()->pos());
+    return caret_.GetPlace().translated(frame_.GetSevoView().viewport()->pos());
   if (fresh_) return {};
   const DKTLStory& story = *selection_.story;
   const std::uint32_t para = dkTLParaOf(story, selection_.last);
@@ -974,8 +827,7 @@ void TextEditor::OnUpdateEdit(CCmdUI& ui) {
 }
 
 void TextEditor::OnUpdatePaste(CCmdUI& ui) {
-  const QMimeData* data = QApplication::clipboard()->mimeData();
-  ui.Enable(IsOpen() && data && data->hasText() && frame_.GetActiveDocument().CheckPermission(permission_));
+  ui.Enable(IsOpen() && TextClipboard::HasText() && frame_.GetActiveDocument().CheckPermission(permission_));
 }
 
 void TextEditor::OnUpdateSelected(CCmdUI& ui) {
@@ -983,17 +835,7 @@ void TextEditor::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void TextEditor::OnCopy() {
-  if (!renew() || selection_.empty()) return;
-  auto* data = new QMimeData;
-  data->setText(GetSelectedText());
-  data->setHtml(QString::fromStdU16String(dkTLSelectionGetRichText(selection_)));
-  copied_ = dkTLCopy(selection_);
-  copiedBytes_.clear();
-  if (std::string bytes; dkTLCopyWrite(copied_, bytes) == 0) {
-    copiedBytes_ = QByteArray::fromStdString(bytes);
-    data->setData(kCopiedText, copiedBytes_);
-  }
-  QApplication::clipboard()->setMimeData(data);
+  if (renew() && !selection_.empty()) clipboard_.Copy(selection_, GetSelectedText());
 }
 
 void TextEditor::OnCut() {
@@ -1007,42 +849,17 @@ void TextEditor::OnDelete() {
   EndRun();
 }
 
-// Text keeps its looks: that of this program exactly, from whatever window and document, that of others as far as HTML
-// tells them.
-int TextEditor::putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html, const istr& plain) {
-  DKDoc* doc = GetActiveDKDoc();
-  if (!bytes.isEmpty() && bytes == copiedBytes_ && dkTLCopyHolds(copied_, doc)) return dkTLPaste(at, copied_);
-  DKTLCopy copy;
-  {
-    const VNKErrorGuard guard;
-    if (bytes.isEmpty() || dkTLCopyRead(doc, bytes.toStdString(), copy)) copy = dkTLCopyRich(at, ReadRichText(html));
-  }
-  // A picture out of a web page has no text there, but an address.
-  return copy.text.empty() ? dkTLInsertText(at, plain) : dkTLPaste(at, copy);
-}
-
-// Other systems end lines with two signs.
 void TextEditor::OnPaste(int id) {
-  const QMimeData* data = QApplication::clipboard()->mimeData();
-  if (!data) return;
-  QString text = data->text().remove(QChar(u'\0'));
-  text.replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
-  if (text.isEmpty()) return;
-  const QByteArray bytes = data->data(kCopiedText);
-  const QString html = data->html();
-  const bool formatted = id == 57637 && GetTalvekPreferences().pasteWithFormatting && !html.isEmpty();
-  const istr plain = text.toStdU16String();
-  const bool replaces = fresh_ && formatted;
+  const auto content = TextClipboard::Read(id == 57637 && GetTalvekPreferences().pasteWithFormatting);
+  if (!content) return;
+  const bool replaces = fresh_ && content->formatted;
   if (fresh_) {
-    if (!typeFirst(formatted ? u"x" : plain) || !formatted) return;
+    if (!typeFirst(replaces ? u"x" : content->plain) || !replaces) return;
     select(0, {selection_.last});  // in its place comes the text
   } else {
     EndRun();
   }
-  const auto put = [&](DKTLSelection& at) {
-    return formatted ? putCopied(at, bytes, html, plain) : dkTLInsertText(at, plain);
-  };
-  const bool pasted = change("Paste", put);
+  const bool pasted = change("Paste", [&](DKTLSelection& at) { return clipboard_.Paste(at, *content); });
   EndRun();
   if (!pasted && replaces) frame_.GetActiveDocument().ForgetUndoStep();
 }

@@ -6,7 +6,6 @@
 // known last, and never asks the engine.
 #pragma once
 
-#include <QByteArray>
 #include <QElapsedTimer>
 #include <QPointF>
 #include <QString>
@@ -16,11 +15,12 @@
 #include <optional>
 #include <vector>
 
-#include "dkd/edit/dkselcopy.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontcodes.h"
 #include "editor/text/fontnote.h"
 #include "editor/text/oversetnote.h"
+#include "editor/text/textcaret.h"
+#include "editor/text/textclipboard.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -93,7 +93,7 @@ class TextEditor : public QObject, public CCmdTarget {
   QString GetSelectedText();
   void Paint(QPainter& painter, int page) const;
   /// Caret and marked text in the window.
-  QRect GetSubject() const;
+  QRect GetSubject() const { return caret_.GetSubject(); }
   /// The object that shows the letter at the caret; nullptr when there is none.
   struct DKText* GetObject();
   int GetPage() const { return mark_.page; }
@@ -110,16 +110,11 @@ class TextEditor : public QObject, public CCmdTarget {
   /// Changes the text while the mouse is down; with `goesOn` it is one step for Undo with the change before.
   bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);
 
-  /// Around a frame or a piece of text, in page space.
-  struct Area {
-    int page;
-    Quad quad;
-    bool overset = false;
-  };
-  static constexpr double kFrameGap = 3;  ///< points between text and its outline
+  using Area = TextCaret::Area;
+  static constexpr double kFrameGap = TextCaret::kFrameGap;
   /// The outlines of the text's frames, in their order, and which of them has the caret; -1: none.
-  const std::vector<Area>& GetFrames() const { return shape_.frames; }
-  int GetFrame() const { return shape_.frame; }
+  const std::vector<Area>& GetFrames() const { return caret_.shape().frames; }
+  int GetFrame() const { return caret_.shape().frame; }
 
   /// Where the caret is, whatever becomes of the objects.
   struct Mark {
@@ -137,25 +132,12 @@ class TextEditor : public QObject, public CCmdTarget {
   bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
-  /// What is painted, in page space.
-  struct Shape {
-    std::vector<Area> frames, marked;
-    int frame = -1;  ///< with the caret
-    int page = -1;   ///< of the caret; -1 where it is not seen
-    Point foot, head;
-  };
-
   int findStories(DKPage* page, std::vector<DKTLStory*>& stories) const;
   bool renew();
   void forget(const Mark& mark);
   void findCaret();
   DKTLPlace placeAt(QPoint client, bool& other);
   void select(std::uint32_t first, DKTLPlace last);
-  void takeShape();
-  void lightCaret();
-  void showCaret();  ///< also scrolls to it
-  void blink();
-  QRect caretRect() const;
 
   void moveTo(DKTLPlace place, bool extend);
   bool takesKey(const QKeyEvent& event) const;
@@ -175,7 +157,6 @@ class TextEditor : public QObject, public CCmdTarget {
 
   void OnCopy();
   void OnCut();
-  int putCopied(DKTLSelection& at, const QByteArray& bytes, const QString& html, const istr& plain);
   void OnPaste(int id);
   void OnDelete();
   void OnSelectAll();
@@ -195,7 +176,8 @@ class TextEditor : public QObject, public CCmdTarget {
   const int permission_;  ///< that it needs
   Mark mark_;
   DKTLSelection selection_;  ///< of the mark; without a story until it is needed
-  Shape shape_;
+  TextCaret caret_;          ///< shows it
+  TextClipboard clipboard_;
   Unit unit_ = Character;
   DKTLSelection clicked_;         ///< what the mouse went down on
   std::optional<double> column_;  ///< that Up and Down keep
@@ -206,15 +188,10 @@ class TextEditor : public QObject, public CCmdTarget {
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
-  QTimer blinkTimer_;
-  bool lit_ = true;
   std::optional<DKTLFormat> next_;  ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;        ///< the place that it was set for
-  DKTLCopy copied_;                 ///< what this editor put onto the clipboard last
-  QByteArray copiedBytes_;          ///< the same as other windows get it
   FontNote fontNote_;
   OversetNote oversetNote_;
   QTimer fitTimer_;                       ///< runs until typing rests
   bool waits_ = false, fitting_ = false;  ///< for that, and right now
-  QString composed_;                      ///< by an input method, and not typed yet
 };

@@ -11,7 +11,9 @@
 #include "dkd/visual/dkvisplaces.h"
 #include "editor/text/textchange.h"
 #include "global/vnkerror.h"
+#include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "utils/appservices.h"
 
 namespace {
 
@@ -92,11 +94,13 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
   const int index = dkDocFindPage(document.GetDKDoc(), objects.page->ref);
   DocChange what{DocChange::Look | DocChange::Text, index, index};
   int error = 0;
+  bool lost = false;  // the room for some of the text
   document.Edit(name, DK_PERM_MODIFY, what, [&] {
     std::set<const DKTLStory*> changed;
     for (std::size_t i = ranges.size(); i-- > 0;) {  // those behind may go to another page
       DKTLStory* const each = ranges[i].story;
       if (!changed.insert(each).second) continue;
+      const bool hadRoom = !HasNoRoom(*each);
       std::vector<DKTLDamage> damage;
       const auto changeAll = [&](DKTLStory& story) {
         for (DKTLSelection& range : ranges) {
@@ -106,9 +110,12 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
       };
       if (const int failed = vnkChangeStory(*each, changeAll, &damage)) return failed;
       NoteDamage(damage, what);
+      lost |= hadRoom && HasNoRoom(*each);
     }
     return 0;
   });
+  if (lost)
+    SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
   // Texts were made anew; pictures and groups are what they were.
   std::erase_if(objects.all, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
   for (const DKTLSelection& range : objects.texts) addObjects(objects.all, range);

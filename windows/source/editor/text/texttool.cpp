@@ -86,6 +86,7 @@ TextTool::TextTool(CMainFrame& frame)
 }
 
 void TextTool::Leave() {
+  if (editor_.IsNew() && drew_ && offerBox) offerBox(editor_.GetPage(), drawn_);
   editor_.Close();
   selection_.Clear();
   marking_ = false;
@@ -227,7 +228,8 @@ void TextTool::beginText(QPoint client) {
 
 void TextTool::release(QPoint client) {
   if (!selection_.IsEmpty()) editor_.Close();
-  if (drawnPage_ >= 0) return editor_.Begin(std::exchange(drawnPage_, -1), drawn_);
+  drew_ = drawnPage_ >= 0;
+  if (drew_) return editor_.Begin(std::exchange(drawnPage_, -1), drawn_);
   if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) {
     beginText(client);
     return;
@@ -331,5 +333,6 @@ void AddText(CMainFrame& frame) {
   frame.GetSevoView().AddTool(OrderTool::kNumber, order.get());
   frame.AddCommands(std::move(order));
   frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}}, std::make_unique<TextPlusTool>(frame));
-  frame.AddTool({{3167, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
+  LinkTextTool& links = frame.AddTool({{3167, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
+  tool.offerBox = [&links](int page, const QRectF& box) { links.OfferBox(page, box); };
 }

@@ -16,6 +16,8 @@ class TextTool : public ViewTool, public CCmdTarget {
   explicit TextTool(CMainFrame& frame);
   TextEditor& GetEditor() { return editor_; }
   TextFrames& GetFrames() { return frames_; }
+  /// A box that was drawn and has no text yet goes with the tool, unless somebody takes it.
+  std::function<void(int page, const QRectF& box)> offerBox;
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
@@ -61,6 +63,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   int drawnPage_ = -1;                                          ///< of the new text box that the mouse draws
   QRectF drawn_;                                                ///< on the page as it is shown
   bool marking_ = false, dragged_ = false, following_ = false;  ///< what the pressed button does
+  bool drew_ = false;                                           ///< the box in which the caret is
   bool given_ = false;                                          ///< that went to the comments, after a double click
   QElapsedTimer doubled_;                                       ///< since a double click, which a third one follows
 };

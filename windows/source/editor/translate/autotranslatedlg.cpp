@@ -6,26 +6,39 @@
 
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "talvek3/translate/webtranslator.h"
 #include "utils/msgbox.h"
 
 static const char kLast[] = "GeneralInfo/TargetLang_Auto";
 
-AutoTranslateDialog::AutoTranslateDialog(Translator& translator, const QString& who, QWidget* parent, const char* form)
+AutoTranslateDialog::AutoTranslateDialog(const ChosenTranslator& chosen, QWidget* parent, const char* form)
     : CDialog(form, parent) {
   auto* list = Item<QComboBox>("language");
-  const bool known = translator.GetLanguages(languages_) == 0;
+  const bool known = chosen.translator->GetLanguages(languages_) == 0;
   const QString last = profile().value(kLast).toString();
   for (const TransLanguage& each : languages_) {
     const QString name = QString::fromStdString(each.name);
     list->addItem(name + " - " + QString::fromStdString(each.nativeName));
     if (name == last) list->setCurrentIndex(list->count() - 1);
   }
-  Item<QLabel>("who")->setText(who);
+  Item<QLabel>("who")->setText(chosen.who);
   auto* missing = Item<QLabel>("missing");
   missing->setWordWrap(true);
   missing->setVisible(!known);
   if (!known) missing->setText(lastErrorText());
   Enable({"language", "ok"}, known);
+  if (!Has("flip")) return;
+  Bind("flip", flip, "AutoTrans/FlipHoz");
+  // Another language is read from another side, or not.
+  OnUser("language", [this] {
+    Read();
+    flip = false;
+    Show();
+  });
+  auto* web = dynamic_cast<const WebTranslator*>(chosen.translator.get());
+  const QString usage = web && known ? QString::fromStdString(web->GetUsage()) : QString();
+  item("usage")->setVisible(!usage.isEmpty());
+  OnUser("usage", [usage] { showMessage(usage); });
 }
 
 void AutoTranslateDialog::OnOK() {
@@ -38,8 +51,8 @@ void AutoTranslateDialog::OnOK() {
 
 static const char kOriginal[] = "GeneralInfo/SourceLang";
 
-TranslateDocumentDialog::TranslateDocumentDialog(Translator& translator, const QString& who, QWidget* parent)
-    : AutoTranslateDialog(translator, who, parent, "TranslateDocument") {
+TranslateDocumentDialog::TranslateDocumentDialog(const ChosenTranslator& chosen, QWidget* parent)
+    : AutoTranslateDialog(chosen, parent, "TranslateDocument") {
   auto* list = Item<QComboBox>("from");
   list->addItem(translated("Find out"));
   const QString last = profile().value(kOriginal).toString();

@@ -3,15 +3,16 @@
 
 #include <vector>
 
+#include "editor/translate/translationsetup.h"
 #include "platform/dialog.h"
-#include "talvek3/translate/transtext.h"
 
 class AutoTranslateDialog : public CDialog {
  public:
-  /// `who` says what will translate, and where the text goes for that.
-  AutoTranslateDialog(Translator& translator, const QString& who, QWidget* parent, const char* form = "AutoTranslate");
+  explicit AutoTranslateDialog(const ChosenTranslator& chosen, QWidget* parent, const char* form = "AutoTranslate");
 
-  TransLanguage language;  ///< after OK
+  // After OK
+  TransLanguage language;
+  bool flip = false;  ///< the page
 
  protected:
   void OnOK() override;
@@ -20,7 +21,7 @@ class AutoTranslateDialog : public CDialog {
 
 class TranslateDocumentDialog : public AutoTranslateDialog {
  public:
-  TranslateDocumentDialog(Translator& translator, const QString& who, QWidget* parent);
+  TranslateDocumentDialog(const ChosenTranslator& chosen, QWidget* parent);
 
   std::string from;  ///< empty: it is found out
   bool preview = false, sideBySide = false;

@@ -8,6 +8,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/translate/autotranslatedlg.h"
+#include "editor/translate/onlinecommands.h"
 #include "editor/translate/transdialogs.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -16,7 +17,6 @@
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "talvek3/macros/vnkstyle.h"
-#include "talvek3/translate/apertium.h"
 #include "talvek3/translate/transfile.h"
 #include "talvek3/translate/translatedoc.h"
 #include "utils/appservices.h"
@@ -122,12 +122,13 @@ void TranslateCommands::OnAutoTranslate() {
       CommandRouter::get().Run(kRecogniseText);
     return;
   }
-  Apertium translator;
-  AutoTranslateDialog dialog(translator, translated("Apertium, on this computer"), &frame_);
+  const ChosenTranslator chosen = GetTranslator(true);
+  AutoTranslateDialog dialog(chosen, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   TransDone done;
   const auto change = [&](VNKProgress* progress) {
-    return dkTranslatePages(document.GetDKDoc(), translator, {page, page, dialog.language.code}, *progress, done);
+    const TransTask task{page, page, dialog.language.code, dialog.flip};
+    return dkTranslatePages(document.GetDKDoc(), *chosen.translator, task, *progress, done);
   };
   const bool finished = document.EditSlowly("Translate Page", DK_PERM_MODIFY,
                                             {DocChange::Look | DocChange::Text | DocChange::Annots, page, page}, change,
@@ -141,14 +142,14 @@ void TranslateCommands::OnAutoTranslate() {
 void TranslateCommands::OnTranslateDocument() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   if (!document.MayEdit(DK_PERM_COPY)) return;
-  Apertium translator;
-  TranslateDocumentDialog dialog(translator, translated("Apertium, on this computer"), &frame_);
+  const ChosenTranslator chosen = GetTranslator(false);
+  TranslateDocumentDialog dialog(chosen, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const std::string name = QFileInfo(document.GetTitle()).completeBaseName().toStdString();
   const QString target = askSaveFile(&frame_, translated("Save Translation As"),
                                      QString::fromStdString(transProposeName(name, dialog.language.code)), kPdfFilter);
   if (target.isEmpty()) return;
-  translator.from = dialog.from;
+  chosen.translator->from = dialog.from;
   const int page = frame_.GetSevoView().GetCurrentPage();
   TransFileTask task;
   task.to = dialog.language.code;
@@ -160,7 +161,7 @@ void TranslateCommands::OnTranslateDocument() {
   if (!error) error = document.SaveCopy(QString::fromStdString(copy));
   if (!error) {
     CProgressDialog window(translated("Translate Document"), &frame_);
-    error = dkTranslateToFile(copy, target.toStdString(), translator, task, window.progress(), done);
+    error = dkTranslateToFile(copy, target.toStdString(), *chosen.translator, task, window.progress(), done);
   }
   if (!copy.empty()) vnkUnlink(copy);
   if (error) return showErrorMessage(translated("The document could not be translated."));
@@ -294,4 +295,6 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
 
 void AddTranslate(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<TranslateCommands>(frame));
+  frame.AddCommands(std::make_unique<OnlineCommands>(frame));
+  AddTranslationPreferences(frame);
 }

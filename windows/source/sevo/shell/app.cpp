@@ -14,6 +14,7 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "platform/accessiblelists.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
@@ -29,6 +30,7 @@
 #include "sevo/shell/prefssheet.h"
 #include "sevo/shell/printing.h"
 #include "sevo/shell/updates.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
@@ -125,6 +127,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   GlyphGrid::Register();
   COriginButton::Register();
   CustomiseDialog::Register();
+  nameAccessibleLists();
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();
   frame_->AddCommandTarget(this);
@@ -140,6 +143,8 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
 }
 
 namespace {
+
+constexpr int kCompareBeside = 4807, kCompareAbove = 4808;  // commands
 
 // What an edition shows its users at their first start; as a rule there is none.
 QString welcomeDocument() {
@@ -180,6 +185,13 @@ void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) 
   CTalvekSevoDoc& document = frame_->GetActiveDocument();
   if (commandLine.newDocument) {
     document.OnNewDocument(commandLine.width, commandLine.height, commandLine.newPages);
+    return;
+  }
+  const bool beside = commandLine.view == kCompareBeside || commandLine.view == kCompareAbove;
+  if (beside && commandLine.files.size() == 2) {
+    if (!document.OnOpenDocument(commandLine.files[0])) return;
+    Q_EMIT GetWishes().CompareWith(commandLine.files[1],
+                                   commandLine.view == kCompareBeside ? Qt::Horizontal : Qt::Vertical);
     return;
   }
   if (commandLine.files.size() > 1) return frame_->DropFiles(commandLine.files);

@@ -15,8 +15,10 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddFields);
   FEATURE(AddLinks);
   FEATURE(AddExport);
+  FEATURE(AddArchive);
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);
   FEATURE(AddSigning);
+  FEATURE(AddCompare);
   FEATURE(AddTranslate);
 }

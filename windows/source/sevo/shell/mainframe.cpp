@@ -1,6 +1,7 @@
 #include "sevo/shell/mainframe.h"
 
 #include <QApplication>
+#include <QBoxLayout>
 #include <QCloseEvent>
 #include <QComboBox>
 #include <QDesktopServices>
@@ -55,6 +56,7 @@ namespace {
 constexpr int kRecentFiles = 4;
 constexpr int kRest = 1000;          // milliseconds without an edit, before the copy for recovery is made
 constexpr int kStatusLetters = 110;  // the sentence about a tool and the cells behind it
+constexpr int kBetweenSides = 4;     // pixels between the page view and what stands beside it
 constexpr int kCustomise = 3325;     // a command
 constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
 // Each major version begins with its own bars.
@@ -115,7 +117,12 @@ CMainFrame::CMainFrame()
   status_->setSizeGripEnabled(false);
   SetStatus(status_, kStatusLetters);
   centre_->addWidget(start_);
-  centre_->addWidget(view_);
+  auto* sides = new QWidget;
+  sides_ = new QBoxLayout(QBoxLayout::LeftToRight, sides);
+  sides_->setContentsMargins({});
+  sides_->setSpacing(kBetweenSides);
+  sides_->addWidget(view_, 1);
+  centre_->addWidget(sides);
   notices_ = new NoticeBar;
   auto* middle = new QWidget;
   auto* column = new QVBoxLayout(middle);
@@ -230,6 +237,14 @@ void CMainFrame::AddBarControl(const QString& name, QWidget* control) {
   control->setParent(this);
   control->hide();  // until its bar takes it
   barControls_.insert(name, control);
+}
+
+// The place in the document stays, though half of the window may fit other zooms.
+void CMainFrame::ShowBeside(QWidget* other, Qt::Orientation direction) {
+  if (beside_ && beside_ != other) beside_->setParent(nullptr);
+  beside_ = other;
+  sides_->setDirection(direction == Qt::Horizontal ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+  if (other && other->parentWidget() != view_->parentWidget()) sides_->insertWidget(0, other, 1);
 }
 
 CDockablePane* CMainFrame::GetPane(int command) const {
@@ -380,7 +395,7 @@ bool CMainFrame::OpenFile(const QString& path) {
 void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   const bool again = how == CTalvekSevoDoc::Load::Again, member = how == CTalvekSevoDoc::Load::Member;
   const QString& path = document_.GetPathName();
-  centre_->setCurrentWidget(view_);
+  centre_->setCurrentWidget(view_->parentWidget());
   if (again) {
     view_->SetUpDocument(place_.page, place_.tool);
     view_->SetZoom(place_.zoom, place_.mode);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QElapsedTimer>
+#include <QPointer>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -17,6 +18,7 @@ class CTalvekSevoView;
 class MainStatusBar;
 class NoticeBar;
 class OEMFrame;
+class QBoxLayout;
 class QComboBox;
 class QLabel;
 class QLineEdit;
@@ -71,6 +73,10 @@ class CMainFrame : public CFrameWndEx {
   }
   /// Who is asked for a command behind the focused pane, the view and the frame: the first one that was added first.
   void AddCommandTarget(CCmdTarget* target) { targets_.push_back(target); }
+
+  /// Puts a window to the left of the page view or above it, with half of the room; nullptr takes it away, and leaves
+  /// it to its owner.
+  void ShowBeside(QWidget* other, Qt::Orientation direction = Qt::Horizontal);
 
   /// By the command that shows it; nullptr when there is none.
   CDockablePane* GetPane(int command) const;
@@ -154,6 +160,8 @@ class CMainFrame : public CFrameWndEx {
   CTalvekSevoView* view_;
   StartPage* start_;
   QStackedWidget* centre_;
+  QBoxLayout* sides_;  ///< the page view, and what stands beside it
+  QPointer<QWidget> beside_;
   NoticeBar* notices_;
   MainStatusBar* status_;
   std::vector<std::pair<int, CDockablePane*>> panes_;  ///< with their commands

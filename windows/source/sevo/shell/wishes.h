@@ -36,8 +36,12 @@ class Wishes : public QObject {
   void AskFonts(std::vector<DKFontNeed>& needs, QWidget* parent, bool& goOn);
   /// The font of the letters that are selected or under the caret, as files name it; it stays empty for several.
   void AskTextFont(QString& name);
+  /// Their size in points; it stays 0 for several.
+  void AskTextSize(double& size);
   /// Words are parted at line ends in another way, or not any more.
   void HyphenationChanged();
+  /// Shows a file beside the open document and in step with it: to the left, or above it.
+  void CompareWith(const QString& path, Qt::Orientation direction);
   /// Shows what a document says of itself: the shown one, or its portfolio.
   void ShowProperties(DKDoc* doc);
 };

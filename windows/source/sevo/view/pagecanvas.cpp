@@ -2,7 +2,9 @@
 
 #include <QPainter>
 #include <QScrollBar>
+#include <QWheelEvent>
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -68,6 +70,39 @@ void PageCanvas::scrollContentsBy(int, int) {
   drawSoon();
 }
 
+// A notch of the wheel is 120; touch pads send less at a time.
+void PageCanvas::wheelEvent(QWheelEvent* event) {
+  if (event->modifiers() & Qt::ControlModifier) {
+    ZoomAbout(event->position().toPoint(), std::pow(1.2, event->angleDelta().y() / 120.0));
+  } else if (event->modifiers() & Qt::ShiftModifier) {
+    horizontalScrollBar()->setValue(horizontalScrollBar()->value() - event->angleDelta().y());
+  } else {
+    const QPoint pixels = event->pixelDelta().isNull() ? event->angleDelta() : event->pixelDelta();
+    SetScrollPosition(GetScrollPosition() - pixels);
+  }
+  event->accept();
+}
+
+bool PageCanvas::viewportEvent(QEvent* event) {
+  if (event->type() == QEvent::NativeGesture) {
+    const auto* gesture = static_cast<QNativeGestureEvent*>(event);
+    if (gesture->gestureType() == Qt::ZoomNativeGesture) {
+      ZoomAbout(gesture->position().toPoint(), 1 + gesture->value());
+      return true;
+    }
+  }
+  return QAbstractScrollArea::viewportEvent(event);
+}
+
+void PageCanvas::ZoomToRect(const QRect& document) {
+  if (document.width() < 3 || document.height() < 3) return;
+  const double factor = std::min(static_cast<double>(viewport()->width()) / document.width(),
+                                 static_cast<double>(viewport()->height()) / document.height());
+  const QPoint centre = DocToClient(document.center());
+  ZoomAbout(centre, factor);
+  SetScrollPosition(GetScrollPosition() + centre - middle());
+}
+
 std::pair<int, int> PageCanvas::GetVisiblePages() const {
   const int top = verticalScrollBar()->value();
   return column_.Between(top, top + viewport()->height() - 1);
@@ -100,6 +135,7 @@ void PageCanvas::EnsureRectVisible(int page, const QRectF& rect, const QRect& co
 // ---- Drawing
 
 void PageCanvas::Redraw() {
+  Q_EMIT Redrawn();
   pictures_.DropAll();
   viewport()->update();
   drawSoon();

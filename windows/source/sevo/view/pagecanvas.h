@@ -29,6 +29,10 @@ class PageCanvas : public QAbstractScrollArea {
   /// Scrolls there when needed, and out from under a window that covers a part of the screen.
   void EnsureRectVisible(int page, const QRectF& rect, const QRect& covered = {});
 
+  /// The point stays in place.
+  virtual void ZoomAbout(QPoint client, double factor) = 0;
+  virtual void ZoomToRect(const QRect& document);
+
   void Redraw();  ///< draws all pages anew
   void RedrawPage(int page);
   /// Lets a page's objects go from memory, unless they are seen or held.
@@ -42,6 +46,7 @@ class PageCanvas : public QAbstractScrollArea {
 
  Q_SIGNALS:
   void Scrolled();
+  void Redrawn();  ///< all pages, because they are to look otherwise
 
  protected:
   virtual DKDoc* shownDoc() const = 0;  ///< nullptr when there is none
@@ -55,7 +60,9 @@ class PageCanvas : public QAbstractScrollArea {
   /// Paints what reaches beyond its page.
   virtual void paintOver(QPainter&, int) {}
 
+  bool viewportEvent(QEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
+  void wheelEvent(QWheelEvent* event) override;
   void scrollContentsBy(int dx, int dy) override;
 
   void measurePages();        ///< takes the sizes of the document's pages, which are then to be arranged

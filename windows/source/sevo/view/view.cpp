@@ -242,13 +242,8 @@ void CTalvekSevoView::zoomTo(QPoint client, double zoom) {
 }
 
 void CTalvekSevoView::ZoomToRect(const QRect& document) {
-  if (document.width() < 3 || document.height() < 3) return;
-  const double factor = std::min(static_cast<double>(viewport()->width()) / document.width(),
-                                 static_cast<double>(viewport()->height()) / document.height());
   RememberPlace();
-  const QPoint centre = DocToClient(document.center());
-  ZoomAbout(centre, factor);
-  SetScrollPosition(GetScrollPosition() + centre - middle());
+  PageCanvas::ZoomToRect(document);
 }
 
 // ---- Scrolling and pages

@@ -64,8 +64,8 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   double GetZoomScale() const;
   void ZoomIn() { ZoomAbout(middle(), kZoomStep); }
   void ZoomOut() { ZoomAbout(middle(), 1 / kZoomStep); }
-  void ZoomAbout(QPoint client, double factor);  ///< the point stays in place
-  void ZoomToRect(const QRect& document);
+  void ZoomAbout(QPoint client, double factor) override;
+  void ZoomToRect(const QRect& document) override;
 
   // ---- Places: besides those of PageCanvas
   /// The page under a point of the window, and the point in the page's own space, where its objects lie.
@@ -119,7 +119,6 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
-  void wheelEvent(QWheelEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
   void keyReleaseEvent(QKeyEvent* event) override;
 

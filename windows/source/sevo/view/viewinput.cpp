@@ -117,30 +117,10 @@ bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
   return true;
 }
 
-// A notch of the wheel is 120; touch pads send less at a time.
-void CTalvekSevoView::wheelEvent(QWheelEvent* event) {
-  if (event->modifiers() & Qt::ControlModifier) {
-    ZoomAbout(event->position().toPoint(), std::pow(1.2, event->angleDelta().y() / 120.0));
-  } else if (event->modifiers() & Qt::ShiftModifier) {
-    horizontalScrollBar()->setValue(horizontalScrollBar()->value() - event->angleDelta().y());
-  } else {
-    const QPoint pixels = event->pixelDelta().isNull() ? event->angleDelta() : event->pixelDelta();
-    SetScrollPosition(GetScrollPosition() - pixels);
-  }
-  event->accept();
-}
-
 bool CTalvekSevoView::viewportEvent(QEvent* event) {
   if (event->type() == QEvent::ToolTip) {
     if (!ShowTip(static_cast<QHelpEvent*>(event)->pos())) QToolTip::hideText();
     return true;
-  }
-  if (event->type() == QEvent::NativeGesture) {
-    const auto* gesture = static_cast<QNativeGestureEvent*>(event);
-    if (gesture->gestureType() == Qt::ZoomNativeGesture) {
-      ZoomAbout(gesture->position().toPoint(), 1 + gesture->value());
-      return true;
-    }
   }
   return PageCanvas::viewportEvent(event);
 }

@@ -1,0 +1,9 @@
+// Pages whose layout is mirrored, for text that is read from the other side.
+#pragma once
+
+struct DKPage;
+
+/// What stood on the left of the page as it is shown stands on its right, and the other way round. Drawings are
+/// mirrored; texts, pictures, links, fields and comments only change their places. Twice gives the page that it was.
+/// Returns 0 or an error code.
+int vnkPageFlip(DKPage* page);

@@ -1,0 +1,118 @@
+#include "corvan2/doc/replacefonts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "corvan2/flow/stories.h"
+#include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dktlplace.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kSameSize = 0.051;  // points: what is shown has one decimal
+
+class Exchange {
+ public:
+  Exchange(const VNKFontExchange& what, VNKExchanged& done)
+      : what_(what),
+        done_(done),
+        key_(what.font.empty()  ? std::string()
+             : what.wholeFamily ? dkFontFamilyKey(what.font)
+                                : dkFontNameKey(what.font)) {
+    if (what.newFont) format_.font = what.newFont;
+    if (what.newSize > 0) format_.size = what.newSize;
+    format_.labels = true;
+  }
+
+  int Change(DKTLStory& story) {
+    std::vector<std::optional<bool>> known(story.styles.size());
+    const auto isWanted = [&](std::uint32_t i) {
+      std::optional<bool>& answer = known[story.chars[i].style];
+      if (!answer) answer = hasOld(story, i);
+      return *answer;
+    };
+    struct Run {
+      std::uint32_t first, end;
+    };
+    std::vector<Run> runs;
+    for (std::uint32_t i = 0, end = dkTLStoryEnd(story); i < end; ++i) {
+      if (story.chars[i].code == kNoCode || !isWanted(i)) continue;
+      const auto isSign = [&](std::uint32_t at) { return story.chars[at].code == kNoCode; };
+      std::uint32_t from = i;
+      while (!runs.empty() && from > runs.back().end && isSign(from - 1)) --from;
+      if (!runs.empty() && from == runs.back().end)
+        runs.back().end = i + 1;
+      else
+        runs.push_back({i, i + 1});
+    }
+    if (runs.empty()) return 0;
+    const bool hadRoom = hasRoom(story);
+    const int error = vnkChangeStory(story, [&](DKTLStory& text) {
+      for (auto run = runs.rbegin(); run != runs.rend(); ++run) {
+        const istr lacking = what_.newFont ? findMissing(text, run->first, run->end) : istr();
+        DKTLSelection range{&text, run->first, run->end};
+        if (const int failed = dkTLSelectSetFormat(range, format_)) {
+          if (failed != VNK_NOT_AVAILABLE) return failed;
+          vnkErrorClear();  // the new font has none of these letters
+          continue;
+        }
+        done_.letters += static_cast<int>(run->end - run->first - lacking.size());
+      }
+      return 0;
+    });
+    if (!error && hadRoom && !hasRoom(story)) ++done_.withoutRoom;
+    return error;
+  }
+
+ private:
+  bool hasOld(DKTLStory& story, std::uint32_t at) const {
+    const DKFont* font = story.styles[story.chars[at].style].font;
+    if (!font) return false;
+    const std::string& name = font->wish().name;
+    if (what_.newFont && font == what_.newFont) return false;
+    if (!key_.empty() && (what_.wholeFamily ? dkFontFamilyKey(name) : dkFontNameKey(name)) != key_) return false;
+    if (what_.size <= 0 && what_.newSize <= 0) return true;
+    const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
+    const auto has = [&](double size) { return format.size && std::fabs(*format.size - size) < kSameSize; };
+    return what_.size > 0 ? has(what_.size) : !has(what_.newSize);
+  }
+
+  // The letters of a run that the font lacks, each as often as it stands there.
+  istr findMissing(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
+    istr lacking;
+    for (std::uint32_t i = first; i < end; ++i) {
+      if (story.chars[i].code == kNoCode || story.chars[i].flags & (DKTL_TAB | DKTL_BLANK)) continue;
+      const istr letter = dkTLCharGetStr(story, i);
+      if (letter.empty()) continue;
+      const auto [known, fresh] = lacks_.try_emplace(letter, false);
+      if (fresh) known->second = !dkFontFindMissing(what_.newFont, letter).empty();
+      if (!known->second) continue;
+      lacking += letter[0];
+      if (done_.missing.find(letter) == istr::npos) done_.missing += letter;
+    }
+    return lacking;
+  }
+
+  static bool hasRoom(const DKTLStory& story) {
+    return std::ranges::none_of(story.lines, [](const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; });
+  }
+
+  const VNKFontExchange& what_;
+  VNKExchanged& done_;
+  const std::string key_;
+  DKTLFormat format_;
+  std::map<istr, bool> lacks_;
+};
+
+}  // namespace
+
+int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done) {
+  Exchange exchange(what, done);
+  return vnkDocChangeStories(doc, progress, [&](DKTLStory& story) { return exchange.Change(story); });
+}

@@ -1,0 +1,249 @@
+#include "talvek3/translate/onlineservice.h"
+
+#include <chrono>
+#include <nlohmann/json.hpp>
+#include <thread>
+
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkhttp.h"
+#include "global/vnkprogress.h"
+
+using Json = nlohmann::json;
+
+namespace {
+
+constexpr char kBoundary[] = "CDE2A169B42C923ED7CDBF141AFAF823";
+constexpr char kClient[] = "Dovra v7";
+constexpr int kEachTask = 2000, kStep = 50;  // milliseconds between two questions, and until the user is asked
+
+// A missing value is 0, empty or false.
+int numberOf(const Json& object, const char* key) {
+  const auto found = object.find(key);
+  return found != object.end() && found->is_number_integer() ? found->get<int>() : 0;
+}
+std::string textOf(const Json& object, const char* key) {
+  const auto found = object.find(key);
+  return found != object.end() && found->is_string() ? found->get<std::string>() : std::string();
+}
+bool isTrue(const Json& object, const char* key) {
+  const auto found = object.find(key);
+  return found != object.end() && found->is_boolean() && found->get<bool>();
+}
+
+int readObject(const std::string& reply, Json& object) {
+  object = Json::parse(reply, nullptr, false);
+  return object.is_object() ? 0 : vnkErrorSet(VNK_INVALID_DATA, "Returned data from server invalid");
+}
+
+std::string field(const char* name, std::string_view value) {
+  return std::string(name) + '=' + vnkHttpEncode(value);
+}
+
+// ---- Bodies of several parts
+
+std::string part(const char* name, const std::string& value) {
+  return std::string("--") + kBoundary + "\r\nContent-Disposition: form-data; name=\"" + name + "\"\r\n\r\n" + value +
+         "\r\n";
+}
+std::string fileHead(std::string name, const char* type) {
+  for (char& c : name)
+    if (c == '"' || c == '\r' || c == '\n') c = '_';
+  return std::string("--") + kBoundary + "\r\nContent-Disposition: form-data; name=\"filename\"; filename=\"" + name +
+         "\"\r\nContent-Type: " + type + "\r\nContent-Transfer-Encoding: binary\r\n\r\n";
+}
+std::string nameOf(const std::string& path) {
+  return path.substr(path.rfind('/') + 1);
+}
+std::string stemOf(const std::string& path) {
+  const std::string name = nameOf(path);
+  return name.substr(0, name.rfind('.'));
+}
+
+}  // namespace
+
+OnlineService::OnlineService(std::string_view address) : address_(vnkHttpComplete(address)) {
+  while (!address_.empty() && (address_.back() == '/' || address_.back() == ' ')) address_.pop_back();
+}
+
+int OnlineService::post(const char* path, const std::string& fields, std::string& reply, VNKProgress* progress) const {
+  const VNKHttpRequest request{.address = address_ + path,
+                               .headers = {"Content-Type: application/x-www-form-urlencoded"},
+                               .post = true,
+                               .body = (session_.empty() ? "" : field("session_id", session_) + '&') + fields,
+                               .isSecret = true};
+  return vnkHttpAsk(request, reply, progress);
+}
+
+int OnlineService::upload(const char* path, const std::string& head, const std::string& file, std::string& reply,
+                          VNKProgress* progress) const {
+  std::string content;
+  if (const int error = vnkReadFile(file, content)) return error;
+  const VNKHttpRequest request{.address = address_ + path,
+                               .headers = {std::string("Content-Type: multipart/form-data; boundary=") + kBoundary},
+                               .post = true,
+                               .body = head + content + "\r\n--" + kBoundary + "--\r\n",
+                               .isSecret = true};
+  return vnkHttpAsk(request, reply, progress);
+}
+
+std::string OnlineService::ofTarget() const {
+  return "target_id=" + std::to_string(target);
+}
+
+int OnlineService::Login(const std::string& user, const std::string& password, const std::string& clientKey) {
+  session_.clear();
+  if (user.empty() || password.empty()) return vnkErrorSet(VNK_PERMISSION, "Invalid Username or Password.");
+  const std::string fields = field("username", user) + '&' + field("password", password) + '&' +
+                             field("api_key", clientKey) + '&' + field("cat_tool", kClient);
+  VNKHttpReply reply;
+  const VNKHttpRequest request{.address = address_ + "/accounts/remote_login/",
+                               .headers = {"Content-Type: application/x-www-form-urlencoded"},
+                               .post = true,
+                               .body = fields,
+                               .isSecret = true};
+  if (const int error = vnkHttpSend(request, reply)) return error;
+  if (reply.status != 200 || reply.bytes.empty()) return vnkErrorSet(VNK_PERMISSION, "Invalid Username or Password.");
+  session_ = reply.bytes;
+  return 0;
+}
+
+int OnlineService::GetLanguages(std::vector<OnlineLanguage>& languages) {
+  std::string reply;
+  if (const int error = post("/segments/get_languages/", "auto_trans=0", reply, nullptr)) return error;
+  const Json all = Json::parse(reply, nullptr, false);
+  if (all.is_array())
+    for (const Json& each : all)
+      if (each.is_object())
+        languages.push_back({textOf(each, "lang_name"), textOf(each, "language"), textOf(each, "lang_code"),
+                             textOf(each, "variation"), textOf(each, "nativeName"), numberOf(each, "lang_id")});
+  return languages.empty() ? vnkErrorSet(VNK_INVALID_DATA, "Returned data from server invalid") : 0;
+}
+
+// ---- Tasks
+
+int OnlineService::waitForTask(int task, VNKProgress& progress) const {
+  for (;;) {
+    if (progress.CheckCancel()) return VNK_CANCEL;
+    std::string reply;
+    if (const int error = post("/segments/remote_task_status/", "task_id=" + std::to_string(task), reply, &progress))
+      return error;
+    Json state;
+    if (const int error = readObject(reply, state)) return error;
+    std::string text = state.contains("msg") ? textOf(state, "msg") : textOf(state, "status");
+    if (text == "ERROR") {
+      text = state.contains("error_detail") ? textOf(state, "error_detail") : textOf(state, "result");
+      return vnkErrorSet(VNK_SYSTEM, "%s", text.empty() ? "Lantrove Error" : text.c_str());
+    }
+    progress.Status(0, text);
+    progress.Percent(1, "Done", 100, std::min(numberOf(state, "value"), 100));
+    if (const std::string left = textOf(state, "timeLeft"); !left.empty())
+      progress.Status(1, "Time remaining: %s", left.c_str());
+    if (!isTrue(state, "active")) return 0;
+    for (int waited = 0; waited < kEachTask; waited += kStep) {
+      if (progress.PollStep()) return vnkErrorSet(VNK_CANCEL);
+      std::this_thread::sleep_for(std::chrono::milliseconds(kStep));
+    }
+  }
+}
+
+int OnlineService::runTask(const char* path, const std::string& fields, VNKProgress& progress) const {
+  std::string reply;
+  if (const int error = post(path, fields, reply, &progress)) return error;
+  Json task;
+  if (const int error = readObject(reply, task)) return error;
+  if (!task.contains("task_id") || !task["task_id"].is_number_integer())
+    return vnkErrorSet(VNK_INVALID_DATA, "Returned data from server invalid");
+  return waitForTask(numberOf(task, "task_id"), progress);
+}
+
+// ---- Documents
+
+int OnlineService::UploadDocument(const std::string& path, const OnlineLanguage& from, const OnlineLanguage& to,
+                                  VNKProgress& progress) {
+  const auto codeOf = [](const OnlineLanguage& each) {
+    return each.code.empty() ? std::to_string(each.id) : each.code;
+  };
+  const std::string head = part("session_id", session_) + part("auto_trans", "0") + part("final", "1") +
+                           part("original_lang", codeOf(from)) + part("target_lang", codeOf(to)) +
+                           part("target_lang_name", to.displayName) + fileHead(nameOf(path), "application/pdf");
+  std::string reply;
+  if (const int error = upload("/segments/remote_upload/", head, path, reply, &progress)) return error;
+  Json document;
+  if (readObject(reply, document)) return vnkErrorSet(VNK_URL_REQUEST, "%s", reply.substr(0, 500).c_str());
+  target = numberOf(document, "target_lang_id");
+  stem = textOf(document, "file_name");
+  language = textOf(document, "target_lang");
+  if (const int error = runTask("/segments/remote_export2/", ofTarget() + "&can_ocr=True", progress)) return error;
+  // Recognised text makes another document of it.
+  if (post("/segments/get_ocr_doc_id/", ofTarget(), reply, &progress) == 0 && readObject(reply, document) == 0)
+    target = numberOf(document, "target_lang_id");
+  vnkErrorClear();
+  return runTask("/segments/remote_build_xliff/", ofTarget(), progress);
+}
+
+int OnlineService::DownloadXliff(const std::string& path, VNKProgress* progress) {
+  std::string reply;
+  if (const int error = post("/segments/remote_download_xliff2/", ofTarget(), reply, progress)) return error;
+  return vnkWriteFile(path, reply);
+}
+
+int OnlineService::UploadXliff(const std::string& path, std::string& summary, VNKProgress& progress) {
+  // The service wants an empty part in the middle.
+  const std::string head = part("session_id", session_) + "--" + kBoundary + "\r\n" + part("target_lang_only", "1") +
+                           fileHead(nameOf(path), "application/xlf");
+  std::string reply;
+  if (const int error = upload("/segments/remote_upload_xliff/", head, path, reply, &progress)) return error;
+  Json result;
+  if (const int error = readObject(reply, result)) return error;
+  target = numberOf(result, "target_lang_id");
+  stem = stemOf(path);
+  if (!isTrue(result, "success")) return vnkErrorSet(VNK_INVALID_DATA, "%s", textOf(result, "msg").c_str());
+  summary = "Added " + textOf(result, "msg");
+  progress.Status(0, "Importing Translation");
+  const std::string fields = ofTarget() + '&' + field("existing_xlf", textOf(result, "existing_xlf"));
+  if (const int error = runTask("/segments/remote_upload_xliff2/", fields, progress)) return error;
+  if (post("/segments/remote_get_target_history/", ofTarget(), reply, &progress) == 0 && readObject(reply, result) == 0)
+    summary = textOf(result, "msg");
+  vnkErrorClear();
+  return 0;
+}
+
+int OnlineService::DownloadPdf(bool final, const std::string& path, VNKProgress& progress) {
+  const std::string fields = ofTarget() + "&final=" + (final ? "1" : "0") + "&dovra_uuid=";
+  if (const int error = runTask("/segments/remote_translate_pdf/", fields, progress)) return error;
+  progress.Status(0, "Reading PDF data...");
+  std::string reply;
+  if (const int error = post("/segments/remote_download_pdf2/", fields, reply, &progress)) return error;
+  if (reply.find("%PDF-") > 1024) return vnkErrorSet(VNK_INVALID_DATA, "Returned data from server invalid");
+  return vnkWriteFile(path, reply);
+}
+
+int OnlineService::GetOldestDocument(std::string& name) {
+  std::string reply;
+  Json document;
+  if (const int error = post("/segments/remote_get_oldest/", {}, reply, nullptr)) return error;
+  if (const int error = readObject(reply, document)) return error;
+  name = textOf(document, "doc");
+  return 0;
+}
+
+int OnlineService::DeleteOldestDocument() {
+  std::string reply;
+  Json document;
+  if (const int error = post("/segments/remote_delete_oldest/", {}, reply, nullptr)) return error;
+  if (const int error = readObject(reply, document)) return error;
+  return isTrue(document, "success") ? 0 : vnkErrorSet(VNK_URL_REQUEST, "%s", textOf(document, "msg").c_str());
+}
+
+std::string onlineFindServer(const std::string& path) {
+  constexpr std::size_t kHead = 1024;
+  constexpr std::string_view kKey = "server-url=";
+  std::string content;
+  if (vnkReadFile(path, content)) return vnkErrorClear(), std::string();
+  const std::string_view head = std::string_view(content).substr(0, kHead);
+  const std::size_t key = head.find(kKey);
+  const std::size_t begin = key == std::string_view::npos ? key : head.find_first_of("'\"", key + kKey.size());
+  if (begin == std::string_view::npos) return {};
+  return std::string(head.substr(begin + 1, head.find(head[begin], begin + 1) - begin - 1));
+}

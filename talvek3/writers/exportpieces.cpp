@@ -1,0 +1,260 @@
+#include "talvek3/writers/exportpieces.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <set>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkthread.h"
+#include "dkd/object/dknames.h"
+#include "global/icharcase.h"
+#include "global/icharencode.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "global/vnkutils.h"
+#include "talvek3/writers/exportscene.h"
+
+namespace {
+
+// ---- Parts of a document
+
+template <class Visit>
+void forEachItem(std::vector<DItem>& items, const Visit& visit) {
+  for (DItem& item : items) {
+    visit(item);
+    if (auto* picture = std::get_if<PictureInfo>(&item.what)) forEachItem(picture->captions, visit);
+    if (auto* table = std::get_if<VNKTable>(&item.what))
+      for (auto& row : table->rows)
+        for (VNKTableCell& cell : row) forEachItem(cell.items, visit);
+  }
+}
+
+DItem paragraph(istrview text, int heading = 0) {
+  ParaInfo para;
+  para.runs = {{istr(text)}};
+  para.heading = heading;
+  return {.what = para};
+}
+
+class PieceWriter {
+ public:
+  PieceWriter(const VNKContent& content, const std::vector<ExportPiece>& pieces, const ExportKind& kind)
+      : pieces_(pieces), kind_(kind), whole_(content) {
+    whole_.items.clear();
+    whole_.outline.clear();
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+      std::vector<DItem> items = pieces[i].items;
+      forEachItem(items, [&](const DItem& item) {
+        for (const int target : item.targets) places_.emplace(target, i);
+      });
+    }
+  }
+
+  std::string fileOf(const std::string& name) const { return name + '.' + kind_.suffix; }
+
+  /// Only its own notes, and links that lead to where things are now.
+  VNKContent Take(std::size_t index) const {
+    VNKContent part = whole_;
+    part.items = pieces_[index].items;
+    part.notes.clear();
+    if (!pieces_[index].title.empty()) part.title = pieces_[index].title;
+    std::map<int, int> notes;
+    forEachItem(part.items, [&](DItem& item) {
+      auto* para = std::get_if<ParaInfo>(&item.what);
+      for (TextRun& run : para ? para->runs : none_) {
+        if (run.note < 0 || static_cast<std::size_t>(run.note) >= whole_.notes.size()) continue;
+        const auto [place, fresh] = notes.try_emplace(run.note, static_cast<int>(notes.size()));
+        if (fresh) part.notes.push_back(whole_.notes[static_cast<std::size_t>(run.note)]);
+        run.note = place->second;
+      }
+    });
+    for (VNKContentLink& link : part.links) {
+      const auto place = places_.find(link.target);
+      if (link.target < 0 || (place != places_.end() && place->second == index)) continue;
+      link.link = {};
+      if (place != places_.end()) {
+        link.link.kind = DKLink::File;
+        link.link.target = fileOf(pieces_[place->second].name) + "#Place" + std::to_string(link.target);
+      }
+      link.target = -1;
+    }
+    return part;
+  }
+
+ private:
+  const std::vector<ExportPiece>& pieces_;
+  const ExportKind& kind_;
+  VNKContent whole_;  // without its items
+  std::map<int, std::size_t> places_;
+  mutable std::vector<TextRun> none_;
+};
+
+// One line with links to files.
+DItem linksTo(VNKContent& content, const std::vector<std::pair<istr, std::string>>& files) {
+  DItem line = paragraph(u"");
+  ParaInfo& para = std::get<ParaInfo>(line.what);
+  para.runs.clear();
+  for (const auto& [text, file] : files) {
+    if (!para.runs.empty()) para.runs.push_back({u" \u00A0 "});
+    VNKContentLink link;
+    link.link.kind = DKLink::File;
+    link.link.target = file;
+    para.runs.push_back({.text = text, .link = static_cast<int>(content.links.size())});
+    content.links.push_back(link);
+  }
+  return line;
+}
+
+// ---- Articles
+
+istr titleOf(const DKDict* thread) {
+  const istr title = dkThreadGetiInfo(thread, DKN.Title);
+  return title.empty() ? u"No Title" : title;
+}
+
+// What stands in the rectangles of an article, in their order. A paragraph that goes on in another column reaches over
+// both, so it needs only a part of itself within one.
+std::vector<DItem> itemsOf(DKDoc* doc, const VNKContent& content, int thread) {
+  constexpr double kLeast = 0.3;
+  std::vector<DItem> items;
+  std::set<const DItem*> taken;
+  std::vector<DKBeadPlace> beads;
+  for (const DKBeadPlace& bead : dkDocGetBeads(doc))
+    if (bead.threadIndex == thread) beads.push_back(bead);
+  std::ranges::sort(beads, {}, &DKBeadPlace::index);
+  for (const DKBeadPlace& bead : beads) {
+    const DKPage* page = dkDocGetPage(doc, bead.page);
+    if (!page) continue;
+    const Rect area = dkRectTransform(bead.rect, dkPageGetMatrix(page));
+    for (const DItem& item : content.items) {
+      if (item.page != bead.page || taken.contains(&item)) continue;
+      Rect common;
+      if (!rectIntersect(common, area, item.box) || rectArea(common) < kLeast * rectArea(item.box)) continue;
+      taken.insert(&item);
+      items.push_back(item);
+    }
+  }
+  return items;
+}
+
+}  // namespace
+
+int exportWritePieces(DKDoc* doc, const VNKContent& content, const std::vector<ExportPiece>& pieces,
+                      const ExportKind& kind, const ExportSettings& settings, const std::string& folder,
+                      const std::string& first, VNKProgress& progress) {
+  const PieceWriter writer(content, pieces, kind);
+  const bool linked = std::string_view(kind.suffix) == "html" && settings.pageLinks && pieces.size() > 1;
+  std::vector<std::string> fresh;
+  const double total = progress.total();
+  int error = 0;
+  for (std::size_t i = 0; i < pieces.size() && !error; ++i) {
+    VNKContent part = writer.Take(i);
+    if (linked) {
+      std::vector<std::pair<istr, std::string>> files;
+      const auto add = [&](const istr& text, const std::string& file) {
+        if (!text.empty()) files.emplace_back(text, file);
+      };
+      if (i > 0) add(settings.linkPrevious, writer.fileOf(pieces[i - 1].name));
+      if (i > 0 || !first.empty()) add(settings.linkFirst, writer.fileOf(first.empty() ? pieces[0].name : first));
+      if (i + 1 < pieces.size()) add(settings.linkNext, writer.fileOf(pieces[i + 1].name));
+      const DItem line = linksTo(part, files);
+      part.items.insert(part.items.begin(), line);
+      part.items.push_back(line);
+    }
+    const std::string path = vnkPathJoin(folder, writer.fileOf(pieces[i].name));
+    if (!vnkFileExists(path)) fresh.push_back(path);
+    error = kind.write(doc, part, settings, path, progress);
+    if (!error && progress.Add(total / 2 / static_cast<double>(pieces.size()))) error = VNK_CANCEL;
+  }
+  if (error)
+    for (const std::string& path : fresh) vnkUnlink(path);
+  return error;
+}
+
+std::string exportGetPageName(const std::string& name, int page) {
+  char number[16];
+  std::snprintf(number, sizeof number, "%02d", page + 1);
+  return exportCleanName(name) + number;
+}
+
+int exportWriteEachPage(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind,
+                        const ExportSettings& settings, const std::string& folder, const std::string& name,
+                        VNKProgress& progress, ExportCount& count) {
+  VNKContent content;
+  if (const int error = vnkDocReadContent(doc, pages, kind.read, progress, content)) return error;
+  count = {static_cast<int>(pages.size()), content.scans};
+  std::map<int, ExportPiece> pieces;
+  for (const int page : pages) pieces[page].name = exportGetPageName(name, page);
+  for (DItem& item : content.items) pieces[item.page].items.push_back(std::move(item));
+  std::vector<ExportPiece> all;
+  for (auto& [page, piece] : pieces) all.push_back(std::move(piece));
+  return exportWritePieces(doc, content, all, kind, settings, folder, "", progress);
+}
+
+std::string exportGetArticleName(const std::string& name, int thread) {
+  char number[16];
+  std::snprintf(number, sizeof number, "_T%02d", thread + 1);
+  return exportCleanName(name) + number;
+}
+
+std::vector<int> exportFindArticles(DKDoc* doc, int page) {
+  std::set<int> found;
+  for (const DKBeadPlace& bead : dkDocGetBeads(doc))
+    if (page < 0 || (bead.page == page && bead.index == 0)) found.insert(bead.threadIndex);
+  return {found.begin(), found.end()};
+}
+
+int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const ExportKind& kind,
+                        const ExportSettings& settings, const std::string& path, const std::string& name,
+                        VNKProgress& progress) {
+  std::set<int> pages;
+  for (const DKBeadPlace& bead : dkDocGetBeads(doc))
+    if (std::ranges::find(threads, bead.threadIndex) != threads.end()) pages.insert(bead.page);
+  VNKContent content;
+  if (const int error = vnkDocReadContent(doc, {pages.begin(), pages.end()}, kind.read, progress, content))
+    return error;
+  std::vector<ExportPiece> pieces;
+  for (const int thread : threads) {
+    pieces.push_back(
+        {titleOf(dkDocGetThread(doc, thread)), exportGetArticleName(name, thread), itemsOf(doc, content, thread)});
+  }
+  std::ranges::stable_sort(pieces, {}, [](const ExportPiece& piece) { return istrLower(piece.title); });
+  content.header.clear();
+  content.footer.clear();
+
+  const bool single = !vnkIsDirectory(path), listed = pieces.size() > 1;
+  VNKContent index = content;
+  index.items = {paragraph(utf8toistr("Extracted " + std::to_string(pieces.size()) + " threads from " + name), 2)};
+  for (ExportPiece& piece : pieces) {
+    VNKContentLink link;
+    if (single) {
+      link.target = content.targets++;
+    } else {
+      link.link.kind = DKLink::File;
+      link.link.target = piece.name + '.' + kind.suffix;
+    }
+    DItem entry = paragraph(piece.title), title = paragraph(piece.title, 1);
+    std::get<ParaInfo>(entry.what).runs[0].link = static_cast<int>(index.links.size());
+    index.links.push_back(link);
+    index.items.push_back(std::move(entry));
+    if (single) title.targets = {link.target};
+    piece.items.insert(piece.items.begin(), std::move(title));
+  }
+  if (!single) {
+    const std::string first = exportCleanName(name) + "-Index";
+    if (const int error = exportWritePieces(doc, content, pieces, kind, settings, path, listed ? first : "", progress))
+      return error;
+    index.notes.clear();
+    return listed ? kind.write(doc, index, settings, vnkPathJoin(path, first + '.' + kind.suffix), progress) : 0;
+  }
+  if (!listed) index.items.clear();
+  index.targets = content.targets;
+  for (ExportPiece& piece : pieces)
+    index.items.insert(index.items.end(), std::make_move_iterator(piece.items.begin()),
+                       std::make_move_iterator(piece.items.end()));
+  const std::vector<ExportPiece> whole = {{{}, {}, std::move(index.items)}};
+  return kind.write(doc, PieceWriter(index, whole, kind).Take(0), settings, path, progress);
+}

@@ -1,0 +1,42 @@
+// Exports in several files that belong together.
+#include "talvek3/writers/exportpieces.h"
+
+#include <gtest/gtest.h>
+
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+DItem text(istrview words, int link = -1, int note = -1) {
+  ParaInfo para;
+  para.runs = {{.text = istr(words), .link = link}};
+  if (note >= 0) para.runs.push_back({.text = u"*", .note = note});
+  return {.what = para};
+}
+
+}  // namespace
+
+TEST(Pieces, LinksLeadToTheFileWhereTheirPlaceIsAndEachHasItsOwnNotes) {
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}};
+  content.links = {{{}, 7}};  // to the second piece
+  content.targets = 8;
+  content.notes = {{text(u"First note")}, {text(u"Second note")}};
+  std::vector<ExportPiece> pieces = {{u"", "a01", {text(u"There", 0, 1)}}, {u"", "a02", {text(u"Here", 0, 0)}}};
+  pieces[1].items[0].targets = {7};
+  const TempFolder folder;
+  VNKProgress progress;
+  const ExportKind* kind = exportFindKind("Simple HTML");
+  ASSERT_EQ(exportWritePieces(nullptr, content, pieces, *kind, {}, folder.path(), "", progress), 0)
+      << vnkErrorMessage();
+  const std::string first = readWholeFile(folder.file("a01.html")), second = readWholeFile(folder.file("a02.html"));
+  const auto has = [](const std::string& file, const char* part) { return file.find(part) != std::string::npos; };
+  EXPECT_TRUE(has(first, "<A HREF=\"a02.html#Place7\">There</A>")) << first;
+  EXPECT_TRUE(has(first, "Second note") && !has(first, "First note")) << first;
+  EXPECT_TRUE(has(first, "<A HREF=\"a02.html\">Next -&gt;</A>") && !has(first, "Previous")) << first;
+  EXPECT_TRUE(has(second, "<A HREF=\"#Place7\">Here</A>") && has(second, "First note")) << second;
+  EXPECT_TRUE(has(second, "<A HREF=\"a01.html\">")) << second;
+}

@@ -1,0 +1,97 @@
+// A translation service on the web, and what becomes of its faults. The server is a program on this computer.
+#include "talvek3/translate/webtranslator.h"
+
+#include <gtest/gtest.h>
+
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkhttp.h"
+#include "global/vnkprogram.h"
+#include "global/vnkprogress.h"
+#include "talvek3/translate/onlineservice.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+class WebTranslation : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(server.Start({DOVRA_SERVER, "0"}), 0) << vnkErrorMessage();
+    for (int i = 0; i < 500 && server.output.find('\n') == std::string::npos; ++i) server.Wait(20);
+    ASSERT_TRUE(server.output.starts_with("ready ")) << server.complaints;
+    address = "127.0.0.1:" + std::to_string(std::stoi(server.output.substr(6)));
+  }
+  std::string translate(const std::string& folder, std::vector<std::string> paragraphs) {
+    WebTranslator translator(address + folder, "secret");
+    VNKProgress progress;
+    if (translator.Translate(paragraphs, "es", progress)) return vnkErrorMessage();
+    std::string all = translator.from;
+    for (const std::string& each : paragraphs) all += '|' + each;
+    return all;
+  }
+  VNKProgram server;
+  std::string address;
+};
+
+}  // namespace
+
+TEST_F(WebTranslation, TranslatesInBatches) {
+  WebTranslator translator(address + "/", "secret");
+  std::vector<TransLanguage> languages;
+  ASSERT_EQ(translator.GetLanguages(languages), 0) << vnkErrorMessage();
+  ASSERT_EQ(languages.size(), 2U);
+  EXPECT_TRUE(languages[0].fromRight && languages[0].name == "Hebrew");
+  EXPECT_EQ(translator.GetUsage(), "3 of 100 pages");
+  const std::string mark = "<span class=\"7\">caf\xC3\xA9</span> \xF0\x9F\x98\x80";
+  EXPECT_EQ(translate("/", {"a", mark}), "en|A|<span class=\"7\">CAF&#x00e9;</span> &#x1f600;");
+  EXPECT_EQ(translate("/", std::vector<std::string>(3, std::string(1500, 'x'))).size(), 2 + 3 * 1501U);
+  server.Poll();
+  EXPECT_NE(server.output.find("POST /translate?api-version=3.0&to=es&textType=html secret"), std::string::npos);
+}
+
+TEST_F(WebTranslation, TellsWhatWentWrongAndKeepsTheKey) {
+  const struct {
+    const char *folder, *message;
+  } cases[] = {{"/status500/", "answers with an error: 500"},
+               {"/refused/", "The key is not valid."},
+               {"/half/", "makes no sense"},
+               {"/elsewhere/", "must not get the key"}};
+  for (const auto& each : cases)
+    EXPECT_NE(translate(each.folder, {"a"}).find(each.message), std::string::npos) << translate(each.folder, {"a"});
+  server.Poll();
+  EXPECT_EQ(server.output.find("/caught"), std::string::npos) << "another host has seen the key";
+}
+
+TEST_F(WebTranslation, TheOnlineServiceTakesAndGivesDocuments) {
+  const TempFolder folder;
+  const std::string pdf = folder.file("my report.pdf"), xliff = folder.file("back.xlf"), made = folder.file("made.pdf");
+  ASSERT_EQ(vnkWriteFile(pdf, "%PDF-1.4 \r\n--CDE2 \xFF"), 0);
+  ASSERT_EQ(vnkWriteFile(xliff, "<xliff server-url='https://other.example.com'/>"), 0);
+  OnlineService service(address + "/");
+  VNKProgress progress;
+  std::vector<OnlineLanguage> languages;
+  EXPECT_NE(service.Login("me@example.com", "wrong", ""), 0);
+  EXPECT_FALSE(service.IsLoggedIn());
+  ASSERT_EQ(service.Login("me@example.com", "a+b&c", "key"), 0) << vnkErrorMessage();
+  ASSERT_EQ(service.GetLanguages(languages), 0) << vnkErrorMessage();
+  ASSERT_EQ(languages.size(), 4U);
+  ASSERT_EQ(service.UploadDocument(pdf, languages[0], languages[1], progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(service.target, 7);
+  ASSERT_EQ(service.DownloadXliff(made, nullptr), 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(made), "<xliff/>");
+  std::string summary;
+  ASSERT_EQ(service.UploadXliff(xliff, summary, progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(summary, "All segments are translated.");
+  EXPECT_EQ(service.stem, "back");
+  ASSERT_EQ(service.DownloadPdf(true, made, progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(made), readWholeFile(pdf)) << "byte for byte";
+  EXPECT_EQ(onlineFindServer(xliff), "https://other.example.com");
+}
+
+TEST(Http, AddressesAreCompleted) {
+  EXPECT_EQ(vnkHttpComplete("translate.example.com/v3/"), "https://translate.example.com/v3/");
+  EXPECT_EQ(vnkHttpComplete("http://example.com"), "https://example.com");
+  EXPECT_EQ(vnkHttpComplete("localhost:80/a"), "http://localhost:80/a");
+  EXPECT_EQ(vnkHttpGetHost("https://me:pass@Example.com:8/a@b"), "example.com:8");
+  EXPECT_EQ(vnkHttpEncode("a+b&c d"), "a%2Bb%26c%20d");
+}

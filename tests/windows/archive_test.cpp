@@ -1,0 +1,39 @@
+// File > Save As Other > PDF/A in the window.
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTest>
+
+#include "dkd/save/dkpdfa.h"
+#include "dkd/security/dkprotection.h"
+#include "dkd/security/dksecurity.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+using Archive = EditorWindow;
+
+TEST_F(Archive, SavesACopyAndLeavesTheDocumentAsItIs) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf 20 20 Td (Words) Tj ET");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Names<</JavaScript<<>>>>>>");
+  const std::string path = folder().write("report.pdf", pdf.File());
+  ASSERT_TRUE(document().OnOpenDocument(QString::fromStdString(path)));
+  ASSERT_TRUE(document().Edit("Title", 0, {DocChange::Facts}, [&] {
+    dkDocSetInfo(GetActiveDKDoc(), "Title", u"New");
+    return 0;
+  }));
+  const QString copy = QString::fromStdString(folder().file("report-pdfa.pdf"));
+  const auto choose = [](QDialog& dialog) {
+    auto* changes = dialog.findChild<QPlainTextEdit*>();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return changes->toPlainText().contains("Scripts are left out."); }));
+    dialog.findChild<QAbstractButton*>("level.2")->click();
+    dialog.accept();
+  };
+  answering({choose, chooseFile(copy)}, [&] { EXPECT_TRUE(run(40417)); });
+  EXPECT_TRUE(document().IsModified());
+  EXPECT_EQ(document().GetPathName().toStdString(), path);
+  EXPECT_EQ(dkDocGetPDFALevel(GetActiveDKDoc()), DKPDFALevel::None);
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocOpen(copy.toStdString(), {}, saved), 0);
+  EXPECT_EQ(dkDocGetPDFALevel(saved.get()), DKPDFALevel::A2b);
+  EXPECT_EQ(dkDocGetInfo(saved.get(), "Title"), u"New");
+  dkDocSetUnmodified(GetActiveDKDoc());
+}

@@ -1,0 +1,198 @@
+// Two versions of a document side by side: what is listed, how both keep in step, and what edits make of it.
+#include <QDialogButtonBox>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QRegularExpression>
+#include <QTest>
+#include <QTreeWidget>
+#include <QWheelEvent>
+
+#include "dkd/document/dkdocpages.h"
+#include "editor/compare/comparisonview.h"
+#include "editor/compare/dropfileedit.h"
+#include "platform/profile.h"
+#include "tests/support/pdfbuilder.h"
+#include "tests/windows/editorwindow.h"
+
+namespace {
+
+constexpr int kCompare = 40419, kMarks = 40421, kRefresh = 40425, kPane = 40426, kBeside = 4807, kAbove = 4808;
+
+class Compare : public EditorWindow {
+ protected:
+  void SetUp() override {
+    EditorWindow::SetUp();
+    frame().resize(1200, 800);
+    frame().show();
+  }
+  void TearDown() override {
+    EditorWindow::TearDown();
+    profile().clear();  // other tests begin with their own choices
+  }
+
+  // Pages of ten lines, from their texts.
+  static QString write(const char* name, const std::vector<std::string>& lines) {
+    constexpr std::size_t kLines = 10;
+    PdfBuilder pdf;
+    pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
+    pdf.Add("");
+    pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
+    std::string kids;
+    for (std::size_t first = 0; first < lines.size(); first += kLines) {
+      std::string content = "BT /F 12 Tf 14 TL 50 700 Td";
+      for (std::size_t i = first; i < std::min(first + kLines, lines.size()); ++i)
+        content += " (" + lines[i] + ") Tj T* T*";
+      const int stream = pdf.AddStream("", content + " ET");
+      const int page =
+          pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Resources<</Font<</F 3 0 R>>>>/Contents " +
+                  std::to_string(stream) + " 0 R>>");
+      kids += std::to_string(page) + " 0 R ";
+    }
+    pdf.Replace(
+        2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string((lines.size() + kLines - 1) / kLines) + ">>");
+    return QString::fromStdString(folder().write(name, pdf.File()));
+  }
+  static std::vector<std::string> text(int count) {
+    static constexpr const char* kWords[] = {"apples", "bridges", "clouds", "doors", "engines", "fields", "gardens"};
+    std::vector<std::string> lines;
+    for (int i = 0; i < count; ++i)
+      lines.push_back("Line " + std::to_string(i * 37 + 100) + " is about " + kWords[i % 7] + " and " + kWords[i % 5]);
+    return lines;
+  }
+
+  static std::function<void(QDialog&)> choose(const QString& second) {
+    return [second](QDialog& dialog) {
+      dialog.findChild<CDropFileEdit*>("second")->SetPath(second);
+      dialog.findChild<QRadioButton*>("kind.text")->click();
+      dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+    };
+  }
+  CComparisonView* other() { return frame().findChild<CComparisonView*>(); }
+  QTreeWidget* list() { return frame().GetPane(kPane)->findChild<QTreeWidget*>(); }
+  QStringList rows() {
+    QStringList all;
+    for (QTreeWidgetItemIterator each(list()); *each; ++each) all << (*each)->text(0);
+    return all;
+  }
+};
+
+}  // namespace
+
+TEST_F(Compare, ChangesAreListedAndTheListFollowsEdits) {
+  std::vector<std::string> lines = text(60);
+  const QString before = write("before.pdf", lines);
+  lines[32] = "Line 1284 is about nothing and engines";
+  for (int i = 0; i < 20; ++i) lines.insert(lines.begin() + 5, "New words stand here now " + std::to_string(i * i));
+  const QString kRow = "1.  1284 is about engines and clouds → nothing and engines Line 1321 is";
+  ASSERT_TRUE(frame().OpenFile(write("now.pdf", lines)));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(kPane));
+  answering({choose(before)}, [&] { run(kCompare); });
+  ASSERT_TRUE(other());
+  EXPECT_TRUE(frame().GetPane(kPane)->isVisible());
+  EXPECT_TRUE(rows().contains(kRow)) << rows().join('\n').toStdString();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(other()->width() - view().width()) <= 1; }));
+
+  // The same line has the same height, whoever of both is scrolled.
+  const auto heights = [&] {
+    const auto heightOf = [](const PageCanvas& canvas, int page) {
+      return canvas.viewport()->mapToGlobal(canvas.PageRectToClient(page, {50, 700, 10, 10}).topLeft()).y();
+    };
+    return std::pair(heightOf(*other(), 4), heightOf(view(), 6));
+  };
+  view().SetScrollPosition({0, view().column().page(6).top() - 100});
+  EXPECT_NEAR(heights().first, heights().second, 3);
+  other()->SetScrollPosition({0, other()->column().page(4).top() - 50});
+  EXPECT_NEAR(heights().first, heights().second, 3);
+  QWheelEvent zoom({100, 100}, other()->viewport()->mapToGlobal(QPointF(100, 100)), {}, {0, 120}, Qt::NoButton,
+                   Qt::ControlModifier, Qt::NoScrollPhase, false);
+  QApplication::sendEvent(other()->viewport(), &zoom);
+  EXPECT_EQ(other()->column().zoom(), view().column().zoom());
+
+  // A row leads to its place on both sides, and pages that go take their rows along.
+  list()->setCurrentItem(list()->topLevelItem(list()->topLevelItemCount() - 1)->child(0));
+  EXPECT_EQ(view().GetCurrentPage(), 5);
+  const int all = static_cast<int>(rows().size());
+  ASSERT_TRUE(document().Edit("Delete", 0, {DocChange::PageList, 4, 4},
+                              [&] { return dkDocDeletePages(document().GetDKDoc(), 5, 5); }));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return list()->isEnabled(); }));
+  EXPECT_FALSE(rows().contains(kRow));
+  document().Undo();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return list()->isEnabled() && rows().size() == all; }));
+
+  run(kAbove);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(other()->height() - view().height()) <= 1; }));
+  run(kAbove);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !other(); }));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(kRefresh));
+}
+
+TEST_F(Compare, AFileWrittenAnewIsReadAgain) {
+  std::vector<std::string> lines = text(20);
+  ASSERT_TRUE(frame().OpenFile(write("open.pdf", lines)));
+  const QString same = write("same.pdf", lines);
+  const auto mistype = [&](QDialog& dialog) {
+    choose("/nowhere.pdf")(dialog);
+    EXPECT_TRUE(dialog.isVisible());
+    choose(same)(dialog);
+  };
+  answering({mistype, press(QMessageBox::Ok), press(QMessageBox::Ok)}, [&] { run(kCompare); });
+  EXPECT_FALSE(other()) << "they are the same";
+  lines[3] = "Something else";
+  const QString path = write("other.pdf", lines);
+  answering({choose(path)}, [&] { run(kCompare); });
+  ASSERT_TRUE(other());
+  EXPECT_EQ(rows().size(), 2);
+  run(kMarks);
+  lines[17] = "And another one";
+  write("other.pdf", lines);
+  run(kRefresh);
+  EXPECT_EQ(rows().size(), 4) << rows().join('\n').toStdString();
+  ASSERT_TRUE(frame().OpenFile(same));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !other(); }));
+}
+
+// Two scans are never the same because they have no words.
+TEST_F(Compare, PagesWithoutTextAreComparedByTheirLooks) {
+  const auto draw = [](const char* name, const char* content) {
+    return QString::fromStdString(folder().write(name, PdfBuilder::Page(content).File()));
+  };
+  const QString square = draw("square.pdf", "20 20 30 30 re f"),
+                both = draw("both.pdf", "20 20 30 30 re 84 24 12 12 re f");
+  ASSERT_TRUE(frame().OpenFile(both));
+  answering({choose(square), press(QMessageBox::Yes)}, [&] { run(kCompare); });
+  ASSERT_TRUE(other());
+  EXPECT_EQ(rows().join("/").remove(QRegularExpression("\\d(?=%)")).toStdString(),
+            "Page 1: 0.7% different/Difference 1");
+  document().OnCloseDocument();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !other(); }));
+  const auto beside = [](QDialog& dialog) {
+    dialog.findChild<QRadioButton*>("action.compare")->click();
+    dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+  };
+  answering({beside}, [&] { frame().DropFiles({both, square}); });
+  EXPECT_TRUE(other()) << "two files on an empty window";
+  start({"/view=CompareVert", both, square});
+  ASSERT_TRUE(other());
+  EXPECT_TRUE(QTest::qWaitFor([&] { return other()->y() < view().y(); }));
+}
+
+TEST_F(Compare, FieldsTakeDocumentsOnly) {
+  CDropPDFEdit field;
+  const auto drop = [&field](const QString& path) {
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(path)});
+    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(&field, &enter);
+    QDropEvent event({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(&field, &event);
+  };
+  const QString file = write("A.PDF", text(3));
+  drop(file);
+  EXPECT_EQ(field.text(), "A.PDF");
+  EXPECT_EQ(field.GetPath(), file);
+  drop(QString::fromStdString(folder().write("damaged.pdf", "no document")));
+  drop(QString::fromStdString(folder().write("a.pdf.txt", "text")));
+  EXPECT_EQ(field.GetPath(), file);
+}

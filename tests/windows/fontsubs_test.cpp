@@ -1,0 +1,73 @@
+// Substitutes for fonts: the table, and the questions before a text comes that needs them.
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+#include <QTreeWidget>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/font/dkfontaudit.h"
+#include "dkd/font/dkreplacedict.h"
+#include "sevo/shell/wishes.h"
+#include "tests/windows/typingwindow.h"
+
+namespace {
+class FontSubstitutions : public TypingWindow {
+ protected:
+  static void press(QDialog& dialog, const char* button) { dialog.findChild<QPushButton*>(button)->click(); }
+  static void add(QDialog& dialog, const char* old, const char* by) {
+    dialog.findChild<QComboBox*>("old")->setEditText(old);
+    dialog.findChild<QComboBox*>("new")->setEditText(by);
+    press(dialog, "add");
+  }
+  std::vector<DKFontReplacement> table() { return dkReplaceDictGet(GetActiveDKDoc()); }
+};
+}  // namespace
+
+TEST_F(FontSubstitutions, AreKeptByOKAndNotByCancel) {
+  open(kText);
+  const auto change = [](QDialog& dialog) {
+    add(dialog, "Helvetica", "Carlito");
+    add(dialog, "Arial", "DejaVuSans");
+    dialog.findChild<QTreeWidget*>("pairs")->topLevelItem(1)->setSelected(true);
+    EXPECT_EQ(dialog.findChild<QPushButton*>("add")->text().remove('&'), "Change");
+    add(dialog, "Helvetica", "Caladea");
+    if (const char* pictures = std::getenv("DOVRA_PICTURES")) dialog.grab().save(QString(pictures) + "/fontsubs.png");
+  };
+  answering({[&](QDialog& dialog) {
+              change(dialog);
+              dialog.reject();
+            }},
+            [&] { ASSERT_TRUE(run(4154)); });
+  EXPECT_TRUE(table().empty());
+  EXPECT_EQ(GetActiveDKDoc()->changes, 0U);
+  answering({[&](QDialog& dialog) {
+              change(dialog);
+              dialog.accept();
+            }},
+            [&] { ASSERT_TRUE(run(4154)); });
+  const std::vector<DKFontReplacement> expected{{"Arial", "DejaVuSans"}, {"Helvetica", "Caladea"}};
+  EXPECT_EQ(table(), expected);
+  ASSERT_TRUE(run(57643));
+  EXPECT_TRUE(table().empty());
+}
+
+TEST_F(FontSubstitutions, AreAskedForWhenATextNeedsThem) {
+  open(kText);
+  std::vector<DKFontNeed> needs{{.font = "Helvetica", .letters = u"aЖ"}};
+  ASSERT_TRUE(dkFontAuditNeeds(GetActiveDKDoc(), needs));
+  bool goOn = false;
+  answering({[&](QDialog& dialog) {
+              auto& substitute = *dialog.findChild<QComboBox*>("substitute");
+              substitute.setEditText("D050000L");
+              press(dialog, "change");
+              EXPECT_TRUE(dialog.findChild<QLabel*>("status")->text().contains("U+"));
+              substitute.setEditText("DejaVu Sans");
+              if (const char* pictures = std::getenv("DOVRA_PICTURES"))
+                dialog.grab().save(QString(pictures) + "/fontproblems.png");
+              press(dialog, "change");
+            }},
+            [&] { Q_EMIT GetWishes().AskFonts(needs, nullptr, goOn); });
+  EXPECT_TRUE(goOn);
+  EXPECT_FALSE(dkFontAuditNeeds(GetActiveDKDoc(), needs));
+  EXPECT_EQ(dkReplaceDictLookup(GetActiveDKDoc(), "Helvetica-Bold"), "DejaVuSans") << "and its other styles";
+}

@@ -1,0 +1,64 @@
+// A font or a size is exchanged in the whole document.
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+
+#include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfont.h"
+#include "tests/windows/typingwindow.h"
+
+namespace {
+
+constexpr char kTwoFonts[] =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"
+    "/T<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>";
+constexpr char kTwoFontText[] = "BT /F 11.955 Tf 10 80 Td (Plain ) Tj /B 11.955 Tf (strong ) Tj /T 8 Tf (other) Tj ET";
+
+class ReplaceFonts : public TypingWindow {
+ protected:
+  CDialog& dialog(const char* name) {
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+      if (window->objectName() == QLatin1String(name)) return dynamic_cast<CDialog&>(*window);
+    }
+    ADD_FAILURE() << name;
+    std::abort();
+  }
+  std::string looksOf(const char* word) {
+    click(word, 1);
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    const istr read = dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0]));
+    const auto at = static_cast<std::uint32_t>(read.find(utf8toistr(word)));
+    const DKTLFormat format = dkTLSelectGetFormat({stories[0], at, at + 1});
+    return (*format.font)->wish().name + " " + QString::number(*format.size, 'f', 1).toStdString();
+  }
+};
+
+}  // namespace
+
+TEST_F(ReplaceFonts, AFamilyKeepsItsStylesAndSizesAreThoseThatPeopleRead) {
+  open(kTwoFontText, kTwoFonts);
+  click("strong", 2);
+  ASSERT_TRUE(run(3250));
+  CDialog& fonts = dialog("ReplaceFont");
+  EXPECT_EQ(fonts.Item<QComboBox>("old")->currentText(), "Helvetica");
+  fonts.Item<QComboBox>("new")->setEditText("DejaVu Sans");
+  fonts.Item<QPushButton>("replaceAll")->click();
+  EXPECT_EQ(looksOf("Plain"), "DejaVuSans 12.0");
+  EXPECT_EQ(looksOf("strong"), "DejaVuSans-Bold 12.0");
+  EXPECT_EQ(looksOf("other"), "Times-Roman 8.0");
+  if (const char* pictures = std::getenv("DOVRA_PICTURES")) fonts.grab().save(QString(pictures) + "/replacefont.png");
+
+  click("strong", 2);
+  ASSERT_TRUE(run(40147));
+  CDialog& sizes = dialog("ReplaceFontSize");
+  EXPECT_EQ(sizes.Item<QComboBox>("oldSize")->currentText(), "12");
+  sizes.Item<QComboBox>("old")->setCurrentIndex(0);
+  sizes.Item<QComboBox>("newSize")->setEditText("9,5");
+  sizes.Item<QPushButton>("replaceAll")->click();
+  EXPECT_EQ(looksOf("Plain"), "DejaVuSans 9.5");
+  EXPECT_EQ(looksOf("other"), "Times-Roman 8.0");
+  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(looksOf("strong"), "Helvetica-Bold 12.0") << "a step for each";
+}

@@ -1,0 +1,32 @@
+#include "editor/compare/filenamewindow.h"
+
+#include <QEvent>
+#include <QFileInfo>
+
+#include "sevo/view/pagecanvas.h"
+
+CFileNameWindow::CFileNameWindow(const PageCanvas& canvas, const QString& path)
+    : QLabel(QFileInfo(path).fileName(), canvas.viewport()) {
+  setAttribute(Qt::WA_TransparentForMouseEvents);
+  setFocusPolicy(Qt::NoFocus);
+  setTextFormat(Qt::PlainText);
+  setAutoFillBackground(true);
+  setBackgroundRole(QPalette::Window);
+  setFrameShape(QFrame::Box);
+  setMargin(4);
+  parentWidget()->installEventFilter(this);
+  place();
+  show();
+}
+
+bool CFileNameWindow::eventFilter(QObject*, QEvent* event) {
+  if (event->type() == QEvent::Resize) place();
+  return false;
+}
+
+void CFileNameWindow::place() {
+  constexpr int kFromEdge = 20;
+  const QSize room = parentWidget()->size();
+  const QSize size = sizeHint().boundedTo({std::max(room.width() - 2 * kFromEdge, 0), room.height()});
+  setGeometry({{kFromEdge, room.height() - kFromEdge - size.height()}, size});
+}

@@ -1,0 +1,164 @@
+#include "editor/fonts/fontreplace.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/security/dksecurity.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "platform/windowplace.h"
+#include "sevo/document/document.h"
+#include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
+#include "utils/appservices.h"
+#include "utils/fontlist.h"
+#include "utils/qttext.h"
+
+namespace {
+
+constexpr int kProblemReport = 3032, kFont = 3250, kSize = 40147;
+constexpr int kWholeFamily = Qt::UserRole + 1;
+constexpr double kLeastSize = 1, kMostSize = 1000;
+constexpr const char* kSizes[] = {"6",  "8",  "9",  "10", "11", "12", "14", "16",
+                                  "18", "20", "24", "28", "36", "48", "72"};
+
+QString writeSize(double size) {
+  const QString text = QString::number(size, 'f', 1);
+  return text.endsWith(u".0") ? text.chopped(2) : text;
+}
+
+}  // namespace
+
+// ---- Both
+
+FindRepFormatDlg::FindRepFormatDlg(const char* form, int command, CMainFrame& frame)
+    : CDialog(form, &frame), frame_(frame) {
+  Command(command, &FindRepFormatDlg::OnOpen, &FindRepFormatDlg::OnUpdateOpen);
+  Item<QPushButton>("replaceAll")->setDefault(true);
+  connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
+  connect(Item<QPushButton>("problems"), &QPushButton::clicked, this, [] { CommandRouter::get().Run(kProblemReport); });
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentClosed, this, [this] { hide(); });
+}
+
+void FindRepFormatDlg::OnUpdateOpen(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void FindRepFormatDlg::OnOpen() {
+  QString font;
+  Q_EMIT GetWishes().AskTextFont(font);
+  begin(font);
+  say({});
+  item("problems")->hide();
+  show();
+  raise();
+  activateWindow();
+}
+
+void FindRepFormatDlg::OnCancel() {
+  keepWindowPlace(*this, objectName());
+  hide();
+}
+
+void FindRepFormatDlg::say(const QString& text) {
+  Item<QLabel>("status")->setText(text);
+}
+
+void FindRepFormatDlg::listOld(const QString& font, const QString& first) {
+  auto* box = Item<QComboBox>("old");
+  box->clear();
+  if (!first.isEmpty()) box->addItem(first);
+  const QString family = font.isEmpty() ? QString() : GetFamilyName(font.toStdString());
+  for (const FontFamily& each : GetDocumentFamilies(GetActiveDKDoc())) {
+    box->addItem(each.name, QString::fromStdString(each.variations.front().name));
+    box->setItemData(box->count() - 1, true, kWholeFamily);
+    if (each.name == family) box->setCurrentIndex(box->count() - 1);
+    if (each.variations.size() == 1) continue;
+    for (const FontVariation& style : each.variations)
+      box->addItem(QStringLiteral("      %1 %2").arg(each.name, style.style), QString::fromStdString(style.name));
+  }
+}
+
+void FindRepFormatDlg::takeOld(VNKFontExchange& what) const {
+  const auto* box = Item<QComboBox>("old");
+  what.font = box->currentData().toString().toStdString();
+  what.wholeFamily = box->currentData(kWholeFamily).toBool();
+}
+
+void FindRepFormatDlg::replaceAll() {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  VNKExchanged done;
+  bool ready = true;
+  const DocChange all{DocChange::Look | DocChange::Text, 0, dkDocGetPageCount(document.GetDKDoc()) - 1};
+  const bool changed = document.EditSlowly("Replace Fonts", DK_PERM_MODIFY, all, [&](VNKProgress* progress) {
+    VNKFontExchange what;
+    takeOld(what);
+    ready = getExchange(document.GetDKDoc(), what);
+    return ready ? vnkDocExchangeFont(document.GetDKDoc(), what, progress, done) : 0;
+  });
+  if (!ready || (!changed && !done.letters)) return;
+  QStringList lines(done.letters ? translated("%1 letters have been changed.").arg(done.letters)
+                                 : translated("No text has been changed."));
+  if (!done.missing.empty()) lines += translated("The new font lacks %1").arg(toQt(done.missing.substr(0, 40)));
+  if (done.withoutRoom) lines += translated("Texts without room now: %1").arg(done.withoutRoom);
+  say(lines.join(u'\n'));
+  item("problems")->setVisible(done.withoutRoom > 0);
+  adjustSize();
+}
+
+// ---- Fonts
+
+FindRepFontDlg::FindRepFontDlg(CMainFrame& frame) : FindRepFormatDlg("ReplaceFont", kFont, frame) {}
+
+void FindRepFontDlg::begin(const QString& font) {
+  listOld(font);
+  Item<CCustFontComboBox>("new")->SelectFont(font.toStdString());
+  item("new")->setFocus();
+}
+
+bool FindRepFontDlg::getExchange(DKDoc* doc, VNKFontExchange& what) {
+  what.newFont = LoadFont(doc, Item<CCustFontComboBox>("new")->GetChoice());
+  if (!what.newFont) say(translated("Choose the new font first."));
+  return what.newFont;
+}
+
+// ---- Sizes
+
+FindRepFontSizeDlg::FindRepFontSizeDlg(CMainFrame& frame) : FindRepFormatDlg("ReplaceFontSize", kSize, frame) {
+  auto *old = Item<QComboBox>("oldSize"), *wanted = Item<QComboBox>("newSize");
+  old->addItem(translated("Any"));
+  for (const char* size : kSizes) {
+    old->addItem(size);
+    wanted->addItem(size);
+  }
+}
+
+void FindRepFontSizeDlg::begin(const QString& font) {
+  listOld(font, translated("Any"));
+  double size = 0;
+  Q_EMIT GetWishes().AskTextSize(size);
+  const QString before = profile().value("FindRepFontSizeDlg/initFindSize", "Any").toString();
+  Item<QComboBox>("oldSize")->setEditText(size > 0 ? writeSize(size) : before == u"Any" ? translated("Any") : before);
+  auto* wanted = Item<QComboBox>("newSize");
+  wanted->setEditText(profile().value("FindRepFontSizeDlg/initRepSize", "12").toString());
+  wanted->setFocus();
+  wanted->lineEdit()->selectAll();
+}
+
+double FindRepFontSizeDlg::sizeIn(const char* control) const {
+  const double size = Item<QComboBox>(control)->currentText().replace(u',', u'.').toDouble();
+  return size >= kLeastSize && size <= kMostSize ? size : 0;
+}
+
+bool FindRepFontSizeDlg::getExchange(DKDoc*, VNKFontExchange& what) {
+  what.size = sizeIn("oldSize");
+  what.newSize = sizeIn("newSize");
+  if (what.newSize <= 0) return say(translated("Type the new size first.")), false;
+  profile().setValue("FindRepFontSizeDlg/initFindSize", what.size > 0 ? writeSize(what.size) : QStringLiteral("Any"));
+  profile().setValue("FindRepFontSizeDlg/initRepSize", writeSize(what.newSize));
+  return true;
+}

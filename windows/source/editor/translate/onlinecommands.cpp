@@ -1,0 +1,169 @@
+#include "editor/translate/onlinecommands.h"
+
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QUrl>
+
+#include "editor/translate/onlinedialogs.h"
+#include "editor/translate/translationsetup.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "platform/resource.h"
+#include "sevo/shell/dropfiledlg.h"
+#include "sevo/shell/mainframe.h"
+#include "utils/appservices.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+#include "utils/progress.h"
+
+namespace {
+
+constexpr int kProblemReport = 3032;
+
+bool isXliff(const QString& path) {
+  const QString ending = QFileInfo(path).suffix().toLower();
+  return ending == "xlf" || ending == "xlif" || ending == "xliff";
+}
+
+// A finished file of the service, which goes where the user wants it.
+int moveTo(const std::string& from, const QString& to) {
+  const int error = vnkCopyFile(from, to.toStdString());
+  vnkUnlink(from);
+  return error;
+}
+
+}  // namespace
+
+OnlineCommands::OnlineCommands(CMainFrame& frame) : frame_(frame) {
+  using Me = OnlineCommands;
+  Command(4803, &Me::OnExportXliff, &Me::OnUpdateExport);
+  Command(4804, &Me::OnImportXliff, &Me::OnUpdateOnline);
+  Command(4805, &Me::OnDownloadFinal, &Me::OnUpdateFinal);
+  Command(4806, &Me::OnGotoAccount, &Me::OnUpdateOnline);
+  frame.TakeDropped(
+      nullptr, [](const DroppedFiles& files) { return files.paths.size() == 1 && isXliff(files.paths[0]); },
+      [this](const DroppedFiles& files) { ImportXliff(files.paths[0]); });
+}
+
+OnlineCommands::~OnlineCommands() = default;
+
+// Without a server there is no such service.
+void OnlineCommands::OnUpdateOnline(CCmdUI& ui) {
+  ui.SetVisible(!GetOnlineAddress().isEmpty());
+  ui.Enable(ui.visible());
+}
+void OnlineCommands::OnUpdateExport(CCmdUI& ui) {
+  OnUpdateOnline(ui);
+  ui.Enable(ui.visible() && frame_.IsDocumentOpen());
+}
+void OnlineCommands::OnUpdateFinal(CCmdUI& ui) {
+  OnUpdateOnline(ui);
+  ui.Enable(ui.visible() && service_ && service_->target >= 0);
+}
+
+bool OnlineCommands::ensureLogin(const QString& server) {
+  if (service_ && (server.isEmpty() || OnlineService(server.toStdString()).address() == service_->address()))
+    return true;
+  DovraOnlineLogin dialog(server, &frame_);
+  if (!dialog.AutoLogin() && dialog.DoModal() != QDialog::Accepted) return false;
+  service_ = std::move(dialog.service);
+  return true;
+}
+
+// The service says so by signs in its message. Whether to try again.
+bool OnlineCommands::askAboutFullAccount() {
+  const QString message = lastErrorText();
+  std::string oldest;
+  const bool full = message.contains("[-TMF-]") || message.contains("[-FTL-]");
+  if (!full || service_->GetOldestDocument(oldest)) {
+    vnkErrorClear();
+    showMessage(translated("There was a problem processing your PDF.") + "\n\n" + message);
+    return false;
+  }
+  const QString question = translated("Delete the oldest PDF of your account, \"%1\", and try again?");
+  if (!showMessage(message + "\n\n" + question.arg(QString::fromStdString(oldest)), true)) return false;
+  if (service_->DeleteOldestDocument() == 0) return true;
+  showErrorMessage(translated("The document could not be deleted."));
+  return false;
+}
+
+void OnlineCommands::OnExportXliff() {
+  QString path;
+  if (!frame_.GetActiveDocument().SaveForReading(path) || path.isEmpty() || !ensureLogin()) return;
+  std::vector<OnlineLanguage> languages;
+  if (service_->GetLanguages(languages)) {
+    service_.reset();  // the session may have ended
+    return showErrorMessage(translated("Unable to get list of languages from the translation server."));
+  }
+  DovraOnlineExport dialog(languages, *service_, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  for (;;) {
+    int error = 0;
+    {
+      CProgressDialog window(translated("Uploading Document"), &frame_);
+      error = service_->UploadDocument(path.toStdString(), dialog.from, dialog.to, window.progress());
+    }
+    if (error == VNK_CANCEL) return vnkErrorClear();
+    if (!error) break;
+    if (!askAboutFullAccount()) return;
+  }
+  std::string made;
+  if (vnkTmpName(made, "xlf") || service_->DownloadXliff(made, nullptr))
+    return showErrorMessage(translated("Unable to download XLIFF"));
+  const QString name = QFileInfo(path).completeBaseName() + "_(" + QString::fromStdString(service_->language) + ")";
+  const QString target = askSaveFile(&frame_, translated("Save XLIFF"), name, "XLIFF (*.xlf)", "xlf");
+  if (target.isEmpty()) return void(vnkUnlink(made));
+  if (moveTo(made, target)) return showErrorMessage(translated("Unable to download XLIFF"));
+  showDone(translated("You have exported your PDF as XLIFF.\n\nTo get your translated PDF, follow these 3 steps:\n\n"
+                      "1. Translate the XLIFF you just saved.\n"
+                      "2. Drag && Drop your translation on to Dovra for a PDF preview.\n"
+                      "3. Choose Translate > Download Final PDF.")
+               .replace("&&", "&"));
+}
+
+void OnlineCommands::OnImportXliff() {
+  DovraOnlineUploadXLIFF dialog(&frame_);
+  if (dialog.DoModal() == QDialog::Accepted) ImportXliff(dialog.file);
+}
+
+void OnlineCommands::ImportXliff(const QString& file) {
+  if (!ensureLogin(QString::fromStdString(onlineFindServer(file.toStdString())))) return;
+  std::string summary;
+  int error = 0;
+  {
+    CProgressDialog window(translated("Uploading XLIFF"), &frame_);
+    error = service_->UploadXliff(file.toStdString(), summary, window.progress());
+  }
+  if (error) return showErrorMessage(translated("Unable to upload document"));
+  const QString question = translated("%1\n\nDo you want to view the (read-only) PDF preview?");
+  if (showMessage(question.arg(QString::fromStdString(summary)), true)) downloadPdf(false);
+}
+
+void OnlineCommands::OnDownloadFinal() {
+  downloadPdf(true);
+}
+
+void OnlineCommands::downloadPdf(bool final) {
+  std::string made;
+  int error = vnkTmpName(made, "pdf");
+  if (!error) {
+    CProgressDialog window(translated(final ? "Building Final PDF" : "Building PDF Preview"), &frame_);
+    error = service_->DownloadPdf(final, made, window.progress());
+  }
+  if (error) {
+    if (!made.empty()) vnkUnlink(made);
+    return showErrorMessage(translated("Unable to download PDF"));
+  }
+  const QString name =
+      QString::fromStdString(service_->stem + '-' + service_->language + (final ? "-final" : "-preview"));
+  const QString target = askSaveFile(
+      &frame_, translated(final ? "Save final PDF from Lantrove" : "Save preview PDF from Lantrove"), name, kPdfFilter);
+  if (target.isEmpty()) return void(vnkUnlink(made));
+  if (moveTo(made, target)) return showErrorMessage(translated("Unable to download PDF"));
+  if (frame_.OpenFile(target) && final) CommandRouter::get().Run(kProblemReport);
+}
+
+void OnlineCommands::OnGotoAccount() {
+  const std::string page = OnlineService(GetOnlineAddress().toStdString()).GetAccountPage();
+  QDesktopServices::openUrl(QUrl(QString::fromStdString(page)));
+}

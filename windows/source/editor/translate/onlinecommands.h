@@ -1,0 +1,34 @@
+// The online translation service: documents go there, and translations come back as XLIFF and as PDF files.
+#pragma once
+
+#include <memory>
+
+#include "platform/command.h"
+
+class CMainFrame;
+class OnlineService;
+
+class OnlineCommands : public CCmdTarget {
+ public:
+  explicit OnlineCommands(CMainFrame& frame);
+  ~OnlineCommands() override;
+  /// A translated file, which was dropped on the window or chosen.
+  void ImportXliff(const QString& file);
+
+ private:
+  void OnExportXliff();
+  void OnImportXliff();
+  void OnDownloadFinal();
+  void OnGotoAccount();
+  void OnUpdateExport(CCmdUI& ui);
+  void OnUpdateOnline(CCmdUI& ui);
+  void OnUpdateFinal(CCmdUI& ui);
+
+  /// Asks for the account unless there is a session at this server; none: the usual one.
+  bool ensureLogin(const QString& server = {});
+  bool askAboutFullAccount();
+  void downloadPdf(bool final);
+
+  CMainFrame& frame_;
+  std::unique_ptr<OnlineService> service_;
+};

@@ -1,0 +1,138 @@
+#include "editor/translate/onlinedialogs.h"
+
+#include <QComboBox>
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QLabel>
+#include <QLineEdit>
+#include <QUrl>
+
+#include "editor/translate/secrets.h"
+#include "editor/translate/translationsetup.h"
+#include "global/vnkhttp.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/document/restrictions.h"
+#include "utils/filedialogs.h"
+#include "utils/msgbox.h"
+
+static const char kUser[] = "GeneralInfo/DovraUserName", kFrom[] = "GeneralInfo/SourceLang",
+                  kTo[] = "GeneralInfo/TargetLang", kLastFile[] = "UploadXLF/Last XLF";
+static const QString kSecret = QStringLiteral("online account");
+
+// ---- Login
+
+DovraOnlineLogin::DovraOnlineLogin(const QString& named, QWidget* parent)
+    : CDialog("OnlineLogin", parent),
+      user_(profile().value(kUser).toString()),
+      server_(named.isEmpty() ? GetOnlineAddress() : named) {
+  const auto hostOf = [](const QString& address) { return vnkHttpGetHost(vnkHttpComplete(address.toStdString())); };
+  if (hostOf(server_) == hostOf(GetOnlineAddress())) password_ = ReadSecret(kSecret);
+  Bind("user", user_);
+  Bind("password", password_);
+  Bind("server", server_);
+  Bind("remember", remember_);
+  item("remember")->setVisible(CanKeepSecrets());
+  Item<QLabel>("wrong")->hide();
+  OnUser("reset", [this] { Item<QLineEdit>("server")->setText(GetRestrictions().GetText("DovraOnlineURL")); });
+  const auto open = [this](const char* page) {
+    Read();
+    const std::string address = OnlineService(server_.toStdString()).address() + page;
+    QDesktopServices::openUrl(QUrl(QString::fromStdString(address)));
+  };
+  OnUser("forgotten", [=] { open("/accounts/password/reset/"); });
+  OnUser("account", [=] { open("/accounts/register/"); });
+}
+
+bool DovraOnlineLogin::login() {
+  service = std::make_unique<OnlineService>(server_.trimmed().toStdString());
+  const std::string key = GetRestrictions().GetText("DovraOnlineAPIKey").toStdString();
+  return service->Login(user_.trimmed().toStdString(), password_.toStdString(), key) == 0;
+}
+
+bool DovraOnlineLogin::AutoLogin() {
+  if (user_.isEmpty() || password_.isEmpty() || server_.isEmpty()) return false;
+  if (login()) return true;
+  lastErrorText();
+  return false;
+}
+
+void DovraOnlineLogin::OnOK() {
+  if (!login()) {
+    auto* wrong = Item<QLabel>("wrong");
+    wrong->setText(lastErrorText());
+    wrong->setWordWrap(true);
+    wrong->show();
+    return Item<QLineEdit>("password")->setFocus();
+  }
+  profile().setValue(kUser, user_);
+  if (remember_) {
+    profile().setValue("GeneralInfo/DovraUserName3", server_);
+    StoreSecret(kSecret, password_);
+  }
+  End(Accepted);
+}
+
+// ---- Languages
+
+DovraOnlineExport::DovraOnlineExport(std::vector<OnlineLanguage> languages, const OnlineService& service,
+                                     QWidget* parent)
+    : CDialog("OnlineExport", parent), languages_(std::move(languages)) {
+  auto* where = Item<QLabel>("where");
+  where->setWordWrap(true);
+  where->setText(translated("Your document will be uploaded to %1, where the XLIFF will be generated from it and "
+                            "returned to you immediately.")
+                     .arg(QString::fromStdString(vnkHttpGetHost(service.address()))));
+  for (const auto& [control, key] : {std::pair("from", kFrom), std::pair("to", kTo)}) {
+    auto* list = Item<QComboBox>(control);
+    const QString last = profile().value(key).toString();
+    list->setCurrentIndex(-1);
+    for (const OnlineLanguage& each : languages_) {
+      QString name = QString::fromStdString(each.displayName);
+      if (!each.nativeName.empty()) name += " - " + QString::fromStdString(each.nativeName);
+      list->addItem(name);
+      if (QString::fromStdString(each.displayName) == last) list->setCurrentIndex(list->count() - 1);
+    }
+  }
+}
+
+void DovraOnlineExport::OnOK() {
+  const int source = Item<QComboBox>("from")->currentIndex(), target = Item<QComboBox>("to")->currentIndex();
+  if (source < 0 || target < 0 || source == target)
+    return void(showMessage(translated("Please choose two different languages.")));
+  from = languages_[static_cast<std::size_t>(source)];
+  to = languages_[static_cast<std::size_t>(target)];
+  profile().setValue(kFrom, QString::fromStdString(from.displayName));
+  profile().setValue(kTo, QString::fromStdString(to.displayName));
+  End(Accepted);
+}
+
+// ---- Files
+
+DovraOnlineUploadXLIFF::DovraOnlineUploadXLIFF(QWidget* parent)
+    : CDialog("OnlineUpload", parent), file(profile().value(kLastFile).toString()) {
+  if (!QFileInfo(file).isFile()) file.clear();
+  Bind("file", file);
+  const auto tell = [this] {
+    const std::string named = onlineFindServer(Item<QLineEdit>("file")->text().toStdString());
+    const std::string address = vnkHttpComplete(named.empty() ? GetOnlineAddress().toStdString() : named);
+    Item<QLabel>("where")->setText(
+        translated("The file is sent to %1").arg(QString::fromStdString(vnkHttpGetHost(address))));
+  };
+  OnUser("file", tell);
+  OnUser("browse", [this, tell] {
+    const QString chosen =
+        askOpenFile(this, translated("Select translated XLIFF"), "XLIFF (*.xlf *.xliff *.xlif);;All Files (*)");
+    if (chosen.isEmpty()) return;
+    Item<QLineEdit>("file")->setText(chosen);
+    tell();
+  });
+  Show();
+  tell();
+}
+
+void DovraOnlineUploadXLIFF::OnOK() {
+  if (!QFileInfo(file).isFile()) return void(showMessage(translated("Please choose a translated file to import")));
+  profile().setValue(kLastFile, file);
+  End(Accepted);
+}
