@@ -38,6 +38,45 @@ void separateAlpha(VNKImage& image, std::size_t samples) {
   image.rows.resize(pixels * colours);
 }
 
+// A palette's colours in the place of its indexes.
+int expandPalette(VNKPackedImage& image) {
+  const auto width = static_cast<std::size_t>(image.width), height = static_cast<std::size_t>(image.height),
+             bits = static_cast<std::size_t>(image.bits), row = (width * bits + 7) / 8;
+  if (width * height > kMostBytes / 3) return unsupported();
+  std::string colours(width * height * 3, '\0');
+  for (std::size_t y = 0; y < height; ++y) {
+    for (std::size_t x = 0; x < width; ++x) {
+      const auto byte = static_cast<unsigned char>(image.rows[y * row + x * bits / 8]);
+      const std::size_t index = (byte >> (8 - bits - x * bits % 8) & ((1U << bits) - 1)) * 3;
+      if (index + 3 <= image.palette.size()) std::copy_n(&image.palette[index], 3, &colours[(y * width + x) * 3]);
+    }
+  }
+  image.rows = std::move(colours);
+  image.palette.clear();
+  image.channels = 3;
+  image.bits = 8;
+  return 0;
+}
+
+// What cameras note: a little TIFF file without a picture, of which the first list tells how the camera was held.
+int readOrientation(std::string_view exif) {
+  const bool little = exif.starts_with("II");
+  const auto number = [&](std::size_t at, std::size_t bytes) {
+    std::size_t value = 0;
+    if (at > exif.size() || exif.size() - at < bytes) return value;
+    for (std::size_t i = 0; i < bytes; ++i)
+      value = value << 8 | static_cast<unsigned char>(exif[at + (little ? bytes - 1 - i : i)]);
+    return value;
+  };
+  if (!little && !exif.starts_with("MM")) return 1;
+  const std::size_t list = number(4, 4), count = number(list, 2);
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::size_t entry = list + 2 + 12 * i, value = number(entry + 8, 2);
+    if (number(entry, 2) == 0x112) return value >= 1 && value <= 8 ? static_cast<int>(value) : 1;
+  }
+  return 1;
+}
+
 // ---- JPEG
 
 struct JPEGHeader {
@@ -50,6 +89,7 @@ struct JPEGHeader {
     if (setjmp(errors.escape)) return false;
     jpeg_create_decompress(&info);
     jpeg_mem_src(&info, reinterpret_cast<const unsigned char*>(file.data()), file.size());
+    jpeg_save_markers(&info, JPEG_APP0 + 1, 0xFFFF);
     return jpeg_read_header(&info, TRUE) == JPEG_HEADER_OK;
   }
 };
@@ -65,6 +105,11 @@ int readJPEG(std::string_view file, VNKPackedImage& image) {
   const double unit = info.density_unit == 1 ? 1 : info.density_unit == 2 ? 2.54 : 0;
   image.dotsPerInchX = info.X_density * unit;
   image.dotsPerInchY = info.Y_density * unit;
+  for (const jpeg_marker_struct* marker = info.marker_list; marker; marker = marker->next) {
+    constexpr std::string_view kExif("Exif\0\0", 6);
+    const std::string_view data(reinterpret_cast<const char*>(marker->data), marker->data_length);
+    if (data.starts_with(kExif)) image.orientation = readOrientation(data.substr(kExif.size()));
+  }
   return 0;
 }
 
@@ -72,10 +117,10 @@ int readJPEG(std::string_view file, VNKPackedImage& image) {
 
 class PNGReader {
  public:
-  explicit PNGReader(std::string_view file) : file_(file) {}
+  PNGReader(std::string_view file, bool packed) : file_(file), packed_(packed) {}
   ~PNGReader() { png_destroy_read_struct(&png_, &info_, nullptr); }
 
-  int Read(VNKImage& image) {
+  int Read(VNKPackedImage& image) {
     if (!headersFit()) return damaged("PNG");
     png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, leave, ignore);
     info_ = png_ ? png_create_info_struct(png_) : nullptr;
@@ -103,12 +148,19 @@ class PNGReader {
     }
     return false;
   }
-  bool readHeader(VNKImage& image) {
+  bool readHeader(VNKPackedImage& image) {
     if (setjmp(png_jmpbuf(png_))) return false;
     png_read_info(png_, info_);
     const int colour = png_get_color_type(png_, info_);
     if (png_get_bit_depth(png_, info_) == 16) png_set_scale_16(png_);
-    if (colour == PNG_COLOR_TYPE_PALETTE) {
+    png_colorp colours = nullptr;
+    int colourCount = 0;
+    if (packed_ && colour == PNG_COLOR_TYPE_PALETTE && !png_get_valid(png_, info_, PNG_INFO_tRNS) &&
+        png_get_PLTE(png_, info_, &colours, &colourCount)) {
+      for (const png_color* each = colours; each != colours + colourCount; ++each) {
+        for (const png_byte value : {each->red, each->green, each->blue}) image.palette += static_cast<char>(value);
+      }
+    } else if (colour == PNG_COLOR_TYPE_PALETTE) {
       png_set_palette_to_rgb(png_);
       if (png_get_valid(png_, info_, PNG_INFO_tRNS)) png_set_tRNS_to_alpha(png_);
     }
@@ -120,7 +172,10 @@ class PNGReader {
     samples_ = png_get_channels(png_, info_);
     image.channels = samples_ <= 2 ? 1 : 3;
     rowBytes_ = png_get_rowbytes(png_, info_);
-    png_uint_32 x = 0, y = 0;
+    png_uint_32 x = 0, y = 0, exifSize = 0;
+    png_bytep exif = nullptr;
+    if (png_get_eXIf_1(png_, info_, &exifSize, &exif))
+      image.orientation = readOrientation({reinterpret_cast<const char*>(exif), exifSize});
     int unit = PNG_RESOLUTION_UNKNOWN;
     png_get_pHYs(png_, info_, &x, &y, &unit);
     if (unit == PNG_RESOLUTION_METER) {
@@ -146,6 +201,7 @@ class PNGReader {
   static void ignore(png_structp, png_const_charp) {}
 
   std::string_view file_;
+  bool packed_;
   std::size_t at_ = 0, rowBytes_ = 0;
   png_structp png_ = nullptr;
   png_infop info_ = nullptr;
@@ -196,10 +252,12 @@ class TIFFReader {
     image.width = static_cast<int>(width);
     image.height = static_cast<int>(height);
     readResolution(image);
+    if (const int turn = field(TIFFTAG_ORIENTATION); turn >= 1 && turn <= 8) image.orientation = turn;
     image.bits = field(TIFFTAG_BITSPERSAMPLE);
     samples_ = field(TIFFTAG_SAMPLESPERPIXEL);
     photometric_ = field(TIFFTAG_PHOTOMETRIC);
-    if (image.bits > 8 || samples_ == 0 || samples_ > 16 || field(TIFFTAG_SAMPLEFORMAT) > SAMPLEFORMAT_INT)
+    const bool wide = image.bits == 16;
+    if ((image.bits > 8 && !wide) || samples_ == 0 || samples_ > 16 || field(TIFFTAG_SAMPLEFORMAT) > SAMPLEFORMAT_INT)
       return unsupported();
     if (packed && takePacked(image)) {
       readProfile(image);
@@ -210,16 +268,17 @@ class TIFFReader {
       photometric_ = PHOTOMETRIC_RGB;
     }
     image.channels = channels();
-    const bool alpha = image.bits == 8 && samples_ == image.channels + 1;
+    const bool bytes = image.bits == 8 || (wide && photometric_ != PHOTOMETRIC_PALETTE),
+               alpha = bytes && samples_ == image.channels + 1;
     const bool plain = image.channels && (samples_ == image.channels || alpha) &&
-                       (image.bits == 8 || (samples_ == 1 && photometric_ != PHOTOMETRIC_PALETTE &&
-                                            (image.bits == 1 || image.bits == 2 || image.bits == 4)));
+                       (bytes || (samples_ == 1 && (image.bits == 1 || image.bits == 2 || image.bits == 4)));
     if (!plain) return readConverted(image);
     if (packed) {
       image.fax = isFax();
       image.differences = !alpha && keepDifferences(image);
     }
     if (const int error = readBlocks(image)) return error;
+    if (wide) shorten(image);
     if (alpha) {
       separateAlpha(image, static_cast<std::size_t>(samples_));
       divideByAlpha(image);
@@ -227,7 +286,7 @@ class TIFFReader {
     if (photometric_ == PHOTOMETRIC_MINISWHITE) {
       for (char& byte : image.rows) byte = static_cast<char>(~byte);
     }
-    if (photometric_ == PHOTOMETRIC_PALETTE) return expandPalette(image);
+    if (photometric_ == PHOTOMETRIC_PALETTE) return readPalette(image);
     readProfile(image);
     return 0;
   }
@@ -346,6 +405,7 @@ class TIFFReader {
       TIFFGetFieldDefaulted(tiff_, TIFFTAG_ROWSPERSTRIP, &blockHeight);
       blockHeight = std::min(blockHeight, height_);
     }
+    const std::size_t sampleBytes = image.bits == 16 ? 2 : 1;
     const std::uint64_t blockSize = tiled ? TIFFTileSize64(tiff_) : TIFFStripSize64(tiff_),
                         blockRow = tiled ? TIFFTileRowSize64(tiff_) : TIFFScanlineSize64(tiff_);
     const std::uint64_t row = (std::uint64_t{width_} * samples * static_cast<std::uint64_t>(image.bits) + 7) / 8;
@@ -367,7 +427,8 @@ class TIFFReader {
             const char* from = block.get() + blockRow * i;
             char* to = image.rows.data() + row * (y + i);
             if (apart) {
-              for (std::size_t p = 0; p < pixels; ++p) to[(x + p) * samples + s] = from[p];
+              for (std::size_t p = 0; p < pixels; ++p)
+                std::memcpy(to + ((x + p) * samples + s) * sampleBytes, from + p * sampleBytes, sampleBytes);
             } else {
               const std::uint64_t start = x * samples * static_cast<std::size_t>(image.bits) / 8;
               std::memcpy(to + start, from, std::min(blockRow, row - start));
@@ -393,30 +454,36 @@ class TIFFReader {
     }
   }
 
+  // Samples of 16 bits, which the library gives in this machine's order, become bytes.
+  static void shorten(VNKImage& image) {
+    for (std::size_t i = 0; i < image.rows.size() / 2; ++i) {
+      std::uint16_t value;
+      std::memcpy(&value, &image.rows[2 * i], 2);
+      image.rows[i] = static_cast<char>((value * 255 + 32767) / 65535);
+    }
+    image.rows.resize(image.rows.size() / 2);
+    image.bits = 8;
+  }
+
   // Some writers give the colours 8 bits instead of 16.
-  int expandPalette(VNKImage& image) const {
+  int readPalette(VNKPackedImage& image) const {
     std::uint16_t* maps[3] = {};
     if (!image.alpha.empty() || !TIFFGetField(tiff_, TIFFTAG_COLORMAP, &maps[0], &maps[1], &maps[2]))
       return unsupported();
-    const bool wide = std::any_of(maps, maps + 3, [](const std::uint16_t* map) {
-      return std::any_of(map, map + 256, [](std::uint16_t value) { return value > 255; });
+    const std::size_t count = std::size_t{1} << image.bits;
+    const bool wide = std::any_of(maps, maps + 3, [count](const std::uint16_t* map) {
+      return std::any_of(map, map + count, [](std::uint16_t value) { return value > 255; });
     });
-    if (image.rows.size() > kMostBytes / 3) return damaged("TIFF");
-    std::string colours(image.rows.size() * 3, '\0');
-    for (std::size_t i = 0; i < image.rows.size(); ++i) {
-      for (std::size_t c = 0; c < 3; ++c) {
-        const int value = maps[c][static_cast<unsigned char>(image.rows[i])];
-        colours[3 * i + c] = static_cast<char>(wide ? value * 255 / 65535 : value);
-      }
+    for (std::size_t i = 0; i < count; ++i) {
+      for (const std::uint16_t* map : maps) image.palette += static_cast<char>(wide ? map[i] * 255 / 65535 : map[i]);
     }
-    image.rows = std::move(colours);
-    image.channels = 3;
     return 0;
   }
 
   // The library's own way to RGB, for rarer colours.
   int readConverted(VNKImage& image) const {
     char message[1024];
+    TIFFSetField(tiff_, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);  // all are turned later, and by the same
     if (photometric_ == PHOTOMETRIC_PALETTE || !TIFFRGBAImageOK(tiff_, message)) return unsupported();
     const std::uint64_t pixels = std::uint64_t{width_} * height_;
     if (pixels > kMostBytes / 4) return damaged("TIFF");
@@ -441,41 +508,84 @@ class TIFFReader {
 
 // ---- BMP
 
-int readBMP(std::string_view file, VNKImage& image) {
+// How many bits of a pixel have a colour, and where they begin.
+struct BMPField {
+  std::uint32_t mask = 0;
+  int Read(std::uint32_t pixel) const {
+    if (mask == 0) return 0;
+    const std::uint64_t unit = mask & (~mask + 1), most = mask / unit;
+    return static_cast<int>(((pixel & mask) / unit * 255 + most / 2) / most);
+  }
+};
+
+int readBMP(std::string_view file, VNKPackedImage& image) {
   const auto number = [&](std::size_t at, int bytes) {
     std::uint32_t value = 0;
     for (int i = 0; i < bytes; ++i)
       value |= std::uint32_t{static_cast<unsigned char>(file[at + static_cast<std::size_t>(i)])} << 8 * i;
     return value;
   };
-  if (file.size() <= 56 || number(14, 4) != 40) return unsupported("This kind of bitmap file is not supported");
-  const std::uint32_t start = number(10, 4), bits = number(28, 2);
+  constexpr std::uint32_t kShortHeader = 40, kHeaderWithAlpha = 56, kMasks = 3;
+  const std::uint32_t header = file.size() > 56 ? number(14, 4) : 0;
+  if (header < kShortHeader || header > file.size() - 14 - 4)
+    return unsupported("This kind of bitmap file is not supported");
+  const std::uint32_t start = number(10, 4), bits = number(28, 2), packing = number(30, 4);
   const auto width = static_cast<std::int32_t>(number(18, 4)), height = static_cast<std::int32_t>(number(22, 4));
-  if (number(46, 4) != 0 && bits > 1) return unsupported("Indexed Bitmap Images are not supported");
-  if (number(30, 4) != 0) return unsupported("Compressed Bitmaps are not supported");
-  if (number(26, 2) != 1 || (bits != 1 && bits != 24 && bits != 32)) return unsupported();
+  const bool indexed = bits == 1 || bits == 4 || bits == 8, masked = bits == 16 || bits == 32;
+  if (packing != 0 && !(packing == kMasks && masked)) return unsupported("Compressed Bitmaps are not supported");
+  if (number(26, 2) != 1 || !(indexed || masked || bits == 24)) return unsupported();
   const std::uint64_t columns = static_cast<std::uint64_t>(std::abs(std::int64_t{width})),
                       rows = static_cast<std::uint64_t>(std::abs(std::int64_t{height}));
   const std::uint64_t stored = (columns * bits + 31) / 32 * 4;
   if (columns == 0 || rows == 0 || start > file.size() || rows > (file.size() - start) / stored) return damaged("BMP");
   image.width = static_cast<int>(columns);
   image.height = static_cast<int>(rows);
-  image.bits = bits == 1 ? 1 : 8;
-  image.channels = bits == 1 ? 1 : 3;
+  image.bits = indexed ? static_cast<int>(bits) : 8;
+  image.channels = indexed ? 1 : 3;
   image.dotsPerInchX = number(38, 4) * 0.0254;
   image.dotsPerInchY = number(42, 4) * 0.0254;
-  // Usually 0 is black; a palette that begins with white turns that round.
-  const bool inverted = bits == 1 && start > 56 && number(56, 1) == 0xFF;
-  const std::size_t row = bits == 1 ? (columns + 7) / 8 : columns * 3, step = bits / 8;
-  image.rows.resize(row * rows);
-  for (std::uint64_t y = 0; y < rows; ++y) {
-    const char* from = file.data() + start + stored * (height < 0 ? y : rows - 1 - y);
-    char* to = image.rows.data() + row * y;
-    if (bits == 1) {
-      for (std::size_t i = 0; i < row; ++i) to[i] = inverted ? static_cast<char>(~from[i]) : from[i];
-    } else {
-      for (std::size_t x = 0; x < columns; ++x, from += step, to += 3) std::reverse_copy(from, from + 3, to);
+  if (indexed) {
+    const std::size_t colours = 14 + std::size_t{header}, most = std::size_t{1} << bits, told = number(46, 4),
+                      count = std::min(told == 0 ? most : std::min(told, most),
+                                       (std::max(std::size_t{start}, colours) - colours) / 4);
+    for (std::size_t i = 0; i < count; ++i) {
+      for (const std::size_t c : {2, 1, 0}) image.palette += file[colours + 4 * i + c];
     }
+  }
+  BMPField fields[4] = {
+      {bits == 16 ? 0x7C00U : 0xFF0000U}, {bits == 16 ? 0x3E0U : 0xFF00U}, {bits == 16 ? 0x1FU : 0xFFU}, {}};
+  if (packing == kMasks) {
+    const std::size_t count = header >= kHeaderWithAlpha ? 4 : 3;
+    if (file.size() < 54 + 4 * count) return damaged("BMP");
+    for (std::size_t i = 0; i < count; ++i) fields[i].mask = number(54 + 4 * i, 4);
+  }
+  const std::size_t row = indexed ? (columns * bits + 7) / 8 : columns * 3, step = bits / 8;
+  image.rows.resize(row * rows);
+  if (fields[3].mask) image.alpha.reserve(columns * rows);
+  for (std::uint64_t y = 0; y < rows; ++y) {
+    std::size_t from = start + stored * (height < 0 ? y : rows - 1 - y);
+    char* to = image.rows.data() + row * y;
+    if (indexed) {
+      std::copy_n(file.data() + from, row, to);
+      continue;
+    }
+    for (std::size_t x = 0; x < columns; ++x, from += step, to += 3) {
+      if (!masked) {
+        std::reverse_copy(file.data() + from, file.data() + from + 3, to);
+        continue;
+      }
+      const std::uint32_t pixel = number(from, static_cast<int>(step));
+      for (std::size_t c = 0; c < 3; ++c) to[c] = static_cast<char>(fields[c].Read(pixel));
+      if (fields[3].mask) image.alpha.push_back(static_cast<std::uint8_t>(fields[3].Read(pixel)));
+    }
+  }
+  // Black and white needs no palette.
+  const std::string black(3, '\0'), white(3, '\xFF');
+  if (bits == 1 && (image.palette == white + black || image.palette == black + white || image.palette.empty())) {
+    if (image.palette.starts_with(white)) {
+      for (char& byte : image.rows) byte = static_cast<char>(~byte);
+    }
+    image.palette.clear();
   }
   return 0;
 }
@@ -491,7 +601,7 @@ int isTIFF(const std::string& path, bool& is) {
 
 }  // namespace
 
-static int readImage(const std::string& path, VNKPackedImage& image, int page, bool packed) {
+static int readFile(const std::string& path, VNKPackedImage& image, int page, bool packed) {
   image = {};
   bool tiff = false;
   if (const int error = isTIFF(path, tiff)) return error;
@@ -513,7 +623,7 @@ static int readImage(const std::string& path, VNKPackedImage& image, int page, b
   }
   if (file.starts_with("\x89PNG\r\n\x1A\n")) {
     image.format = VNKImageFormat::PNG;
-    return PNGReader(file).Read(image);
+    return PNGReader(file, packed).Read(image);
   }
   if (file.starts_with("BM")) {
     image.format = VNKImageFormat::BMP;
@@ -524,13 +634,14 @@ static int readImage(const std::string& path, VNKPackedImage& image, int page, b
 
 int vnkImageRead(const std::string& path, VNKImage& image, int page) {
   VNKPackedImage read;
-  const int error = readImage(path, read, page, false);
+  int error = readFile(path, read, page, false);
+  if (!error && !read.palette.empty()) error = expandPalette(read);
   image = std::move(read);
   return error;
 }
 
 int vnkImageReadPacked(const std::string& path, VNKPackedImage& image, int page) {
-  return readImage(path, image, page, true);
+  return readFile(path, image, page, true);
 }
 
 int vnkImageGetPageCount(const std::string& path) {

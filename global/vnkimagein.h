@@ -20,11 +20,15 @@ struct VNKImage {
   std::string rows;  ///< from the top down, each filled to whole bytes, larger values lighter (more ink for CMYK)
   std::vector<std::uint8_t> alpha;  ///< a byte for each pixel, or empty
   std::string profile;              ///< the ICC profile of a TIFF file
+  /// What the file says of how it was held, from 1 to 8 as photographs and TIFF files count: 1 is upright, 3 on its
+  /// head, 6 and 8 are to be turned a quarter clockwise or back, and 2, 4, 5 and 7 are mirrored besides.
+  int orientation = 1;
 };
 
 /// An image as documents take it: where they know how it is packed, `rows` has the file's own data.
 struct VNKPackedImage : VNKImage {
   VNKImagePacking packing = VNKImagePacking::None;
+  std::string palette;        ///< red, green and blue of each index; empty where samples are colours themselves
   bool blackIsOne = false;    ///< Group 4: a set bit is black
   bool fax = false;           ///< the file had it as a fax, in a form that documents can't take as it is
   bool differences = false;   ///< behind the first pixel of a row, samples are differences to the one before

@@ -49,6 +49,10 @@ CommandRouter& CommandRouter::get() {
 
 // A line is: number icon keys "caption" ["tip"]; "-" stands for no icon or no keys, "|" separates several keys.
 void CommandRouter::Load(const QString& resource) {
+  qDeleteAll(actions_);  // their captions may be in another language
+  actions_.clear();
+  keys_.clear();
+  marked_.clear();
   for (const ResLine& line : readResource(resource)) {
     if (line.tokens.size() < 4) qFatal("%s, line %d: too short", qPrintable(resource), line.number);
     const int id = line.tokens[0].text.toInt();

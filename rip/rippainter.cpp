@@ -5,10 +5,10 @@
 
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdoc.h"
-#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontfind.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dktextchars.h"
 #include "global/vnkprogress.h"
 #include "rip/ripimage.h"
 #include "rip/rippath.h"
@@ -204,6 +204,25 @@ void RipPainter::paint(const DKPathObject* object) {
 
 // ---- Text
 
+// Many programs give recognised text a font whose glyphs are all the same box, or empty: nobody was to see it. Letters
+// of a usual one take their places, as wide as the file has them.
+DKFontGlyph RipPainter::glyphToCorrect(DKFont* font, const DKPlacedChar& c) {
+  const DKFontGlyph glyph = font->Glyph(c.code, c.length);
+  if (glyph.face && glyph.glyph > 1 && glyph.face->HasInk(glyph.glyph)) return glyph;
+  const istr text = font->Unicode(c.code, c.length);
+  std::size_t at = 0;
+  if (text.empty()) return glyph;
+  if (!shared_.usualFace) {
+    DKFontWish wish;
+    wish.name = "Helvetica";
+    shared_.usualFace = dkFontFindInstalled(wish);
+  }
+  DKFontFace* face = shared_.usualFace.get();
+  const unsigned usual = face ? face->GlyphByUnicode(istrNext(text, at)) : 0;
+  const double width = usual ? face->Advance(usual) : 0;
+  return width > 0 ? DKFontGlyph{face, usual, (c.next.x - c.pen.x) / width} : DKFontGlyph{};
+}
+
 void RipPainter::paint(const DKText* object) {
   if ((object->mode != 3 || shared_.look.hiddenText || shared_.look.outlines) && shared_.look.texts) glyphs(object);
 }
@@ -222,7 +241,8 @@ void RipPainter::glyphs(const DKText* object) {
   const RipClip clip = plain ? clip_ : clipFor(state);
   const DKBlend blend = plain ? DKBlend::Normal : state.blend;
   const RipBox area = ripBoxAround(ripDeviceRect(ripReachOf(object), matrix_), clip.box);
-  const int mode = plain || (object->mode == 3 && shared_.look.hiddenText) ? 0 : object->mode;
+  const bool corrected = object->mode == 3 && shared_.look.hiddenText;
+  const int mode = plain || corrected ? 0 : object->mode;
   const bool fills = mode == 0 || mode == 2, strokes = mode == 1 || mode == 2;
   // A pattern is drawn to make its paint, so only what the mode asks for is made.
   Paint fill, stroke;
@@ -243,7 +263,7 @@ void RipPainter::glyphs(const DKText* object) {
       type3Glyph(object, c, marked);
       return;
     }
-    const DKFontGlyph glyph = object->font->Glyph(c.code, c.length);
+    const DKFontGlyph glyph = corrected ? glyphToCorrect(object->font, c) : object->font->Glyph(c.code, c.length);
     if (!glyph.face) return;
     const DKMatrix place = glyph.stretch == 1 ? toDevice : dkMatrixConcat({glyph.stretch, 0, 0, 1, 0, 0}, toDevice);
     if (fills && !inside.nothing) {

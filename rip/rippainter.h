@@ -6,8 +6,10 @@
 #include <set>
 
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "rip/rip.h"
 #include "rip/ripcolour.h"
 #include "rip/ripglyphs.h"
@@ -45,6 +47,8 @@ struct RipShared {
   bool stopped = false;
   bool flawed = false;  ///< something could not be shown
   RipLook look;
+  std::shared_ptr<DKFontFace>
+      usualFace;               ///< for recognised text whose own font has no letters; see RipLook::hiddenText
   bool blackAndWhite = false;  ///< there are no greys
   RipScreen screen = RipScreen::None;
   const RipSurface* paper = nullptr;  ///< of the page itself, when nothing shines through it
@@ -137,6 +141,7 @@ class RipPainter {
   void outline(const DKPath& path, const DKMatrix& matrix);
   void paint(const DKPathObject* object);
   void paint(const DKText* object);
+  DKFontGlyph glyphToCorrect(DKFont* font, const DKPlacedChar& c);
   void glyphs(const DKText* object);
   /// One that is `marked` was edited, and is shown as such.
   void type3Glyph(const DKText* object, const DKPlacedChar& c, bool marked);

@@ -37,20 +37,7 @@ class Exchange {
       if (!answer) answer = hasOld(story, i);
       return *answer;
     };
-    struct Run {
-      std::uint32_t first, end;
-    };
-    std::vector<Run> runs;
-    for (std::uint32_t i = 0, end = dkTLStoryEnd(story); i < end; ++i) {
-      if (story.chars[i].code == kNoCode || !isWanted(i)) continue;
-      const auto isSign = [&](std::uint32_t at) { return story.chars[at].code == kNoCode; };
-      std::uint32_t from = i;
-      while (!runs.empty() && from > runs.back().end && isSign(from - 1)) --from;
-      if (!runs.empty() && from == runs.back().end)
-        runs.back().end = i + 1;
-      else
-        runs.push_back({i, i + 1});
-    }
+    const std::vector<VNKLookRun> runs = vnkStoryFindRuns(story, isWanted);
     if (runs.empty()) return 0;
     const bool hadRoom = hasRoom(story);
     const int error = vnkChangeStory(story, [&](DKTLStory& text) {
@@ -115,4 +102,20 @@ class Exchange {
 int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done) {
   Exchange exchange(what, done);
   return vnkDocChangeStories(doc, progress, [&](DKTLStory& story) { return exchange.Change(story); });
+}
+
+std::vector<VNKLookRun> vnkStoryFindRuns(const DKTLStory& story,
+                                         const std::function<bool(std::uint32_t at)>& isWanted) {
+  std::vector<VNKLookRun> runs;
+  const auto isSign = [&story](std::uint32_t at) { return story.chars[at].code == kNoCode; };
+  for (std::uint32_t i = 0, end = dkTLStoryEnd(story); i < end; ++i) {
+    if (isSign(i) || !isWanted(i)) continue;
+    std::uint32_t from = i;
+    while (!runs.empty() && from > runs.back().end && isSign(from - 1)) --from;
+    if (!runs.empty() && from == runs.back().end)
+      runs.back().end = i + 1;
+    else
+      runs.push_back({i, i + 1});
+  }
+  return runs;
 }

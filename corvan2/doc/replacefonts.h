@@ -1,7 +1,10 @@
 // Exchanges a font or a size in a whole document. The text flows on as after any other edit.
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <string>
+#include <vector>
 
 #include "global/ichar.h"
 
@@ -27,3 +30,9 @@ struct VNKExchanged {
 /// Does it in all text that flows, labels of lists with it. What was done is counted also when the progress object
 /// stops it. Returns 0 or an error code.
 int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done);
+
+/// Characters of a story that are to look different; gaps between such letters belong to them.
+struct VNKLookRun {
+  std::uint32_t first, end;
+};
+std::vector<VNKLookRun> vnkStoryFindRuns(const DKTLStory& story, const std::function<bool(std::uint32_t at)>& isWanted);

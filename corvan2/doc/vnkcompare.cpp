@@ -103,6 +103,7 @@ class Matcher {
     const std::size_t ends[2] = {sides_[0]->words.size(), sides_[1]->words.size()};
     const std::size_t begins[2] = {0, 0};
     match(begins, ends, 0);
+    dropChance();
     matchLeftovers();
   }
   std::vector<::Run> moved;
@@ -246,6 +247,28 @@ class Matcher {
     }
   }
 
+  // A word or two in the middle of texts that have nothing else in common are equal by chance.
+  void dropChance() {
+    Version &other = *sides_[0], &open = *sides_[1];
+    const auto isAmongOthers = [](const Version& version, std::size_t first, std::size_t end) {
+      constexpr std::size_t kOthers = 4;
+      if (first < kOthers || end + kOthers > version.words.size()) return false;
+      for (std::size_t i = 1; i <= kOthers; ++i)
+        if (version.partner[first - i] >= 0 || version.partner[end + i - 1] >= 0) return false;
+      return true;
+    };
+    for (std::size_t first = 0, end = 0; first < open.words.size(); first = std::max(end, first + 1)) {
+      if (open.partner[first] < 0) continue;
+      end = first + 1;
+      while (end < open.words.size() && open.partner[end] == open.partner[end - 1] + 1) ++end;
+      const auto there = static_cast<std::size_t>(open.partner[first]);
+      if (end - first > kBetween || !isAmongOthers(open, first, end) ||
+          !isAmongOthers(other, there, there + end - first))
+        continue;
+      for (std::size_t i = first; i < end; ++i) other.partner[there + i - first] = open.partner[i] = -1;
+    }
+  }
+
   // ---- What is left over on both sides
 
   bool isLeft(int side, std::size_t i) const {
@@ -271,31 +294,36 @@ class Matcher {
     };
     forEachStart(0, [&](std::size_t i, std::size_t length) { known[hashOf(0, i, length)].push_back(i); });
     std::vector<::Run> runs;
+    std::unordered_map<std::int64_t, std::size_t> ends;  // of the last run, by how far its words lie apart
     forEachStart(1, [&](std::size_t i, std::size_t length) {
       const auto found = known.find(hashOf(1, i, length));
       if (found == known.end() || found->second.size() > kMostAlike) return;
       for (const std::size_t other : found->second) {
-        if (i > 0 && other > 0 && isLeft(1, i - 1) && isLeft(0, other - 1) && same(other - 1, i - 1)) continue;
-        std::size_t all = 0;
+        std::size_t& known = ends[static_cast<std::int64_t>(other) - static_cast<std::int64_t>(i)];
+        if (i < known) continue;  // within a run that was found
+        std::size_t before = 0, all = 0;
+        while (before < std::min(other, i) && isLeft(0, other - before - 1) && isLeft(1, i - before - 1) &&
+               same(other - before - 1, i - before - 1))
+          ++before;
         while (isLeft(0, other + all) && isLeft(1, i + all) && same(other + all, i + all)) ++all;
-        if (all > 0) runs.push_back({{other, i}, all});
+        known = i + all;
+        if (all > 0) runs.push_back({{other - before, i - before}, before + all});
       }
     });
     std::stable_sort(runs.begin(), runs.end(), [](const ::Run& a, const ::Run& b) { return a.length > b.length; });
     for (const ::Run& each : runs) take(each);
   }
 
-  // A piece that is whole on both sides and less than a page away was only moved by a page end: no change.
+  // A piece that ends where a paragraph or page does, and lies less than a page away, was only moved by a page end: no
+  // change. That a page ends within a paragraph, ahead of its footnotes, is seen in one of the versions only.
   void take(const ::Run& run) {
     for (std::size_t i = 0; i < run.length; ++i) {
       if (!isLeft(0, run.first[0] + i) || !isLeft(1, run.first[1] + i)) return;
     }
-    bool whole = true;
-    for (int side = 0; side < 2; ++side) {
-      const std::size_t last = run.first[side] + run.length - 1;
-      whole = whole && isBorder(side, run.first[side]) &&
-              (last + 1 == sides_[side]->words.size() || isBorder(side, last + 1));
-    }
+    const auto isBorderInOne = [&](std::size_t at) {
+      return isBorder(0, run.first[0] + at) || isBorder(1, run.first[1] + at);
+    };
+    const bool whole = isBorderInOne(0) && isBorderInOne(run.length);
     const int expected = expectedPage(run.first[0]);
     const bool near = std::abs(sides_[1]->words[run.first[1]].page - expected) <= 1;
     if (!(whole && near) && run.length < kMoved) return;
@@ -305,7 +333,7 @@ class Matcher {
   }
   bool isBorder(int side, std::size_t i) const {
     const Version& version = *sides_[side];
-    return version.beginsPara(i) || version.words[i - 1].page != version.words[i].page;
+    return i == version.words.size() || version.beginsPara(i) || version.words[i - 1].page != version.words[i].page;
   }
   // On which page of the open version a word would stand if nothing had moved.
   int expectedPage(std::size_t other) const {
@@ -404,7 +432,7 @@ class Rows {
       for (std::size_t i = last_.from[side]; i < last_.to[side]; ++i) {
         if (sides_[side]->quiet[i]) continue;
         all += sides_[side]->text(i);
-        numbers = numbers && isNumber(sides_[side]->text(i));
+        numbers = numbers && (sides_[side]->partner[i] >= 0 || isNumber(sides_[side]->text(i)));
         leaders = leaders || sides_[side]->words[i].word->leader;
       }
       letters[side] = vnkComparedKey(all);
@@ -456,7 +484,8 @@ class Rows {
     if (version.words.empty()) return;
     out.page = version.words[std::min(from, version.words.size() - 1)].page;
     const std::size_t first = from - std::min(from, kContext), end = std::min(to + kContext, version.words.size());
-    std::uint32_t line = 0;
+    constexpr std::uint32_t kNoLine = UINT32_MAX;
+    std::uint32_t line = kNoLine;
     for (std::size_t i = first; i < end; ++i) {
       if (i > first) out.text += u' ';
       if (i <= from) out.changed.first = out.text.size();
@@ -465,14 +494,18 @@ class Rows {
       out.changed.length = out.text.size() - out.changed.first;
       const Word& word = version.words[i];
       out.pages = word.page - out.page + 1;
-      if (!out.places.empty() && line == word.word->line && out.places.back().first == word.page)
+      if (row.kind == VNKDifference::Changed && (version.partner[i] >= 0 || version.quiet[i])) {
+        line = kNoLine;  // a word between two changes
+        continue;
+      }
+      if (line != kNoLine && line == word.word->line && out.places.back().first == word.page)
         out.places.back().second = rectUnion(out.places.back().second, word.word->place);
       else
         out.places.emplace_back(word.page, word.word->place);
       line = word.word->line;
       if (!rectIsEmpty(word.word->rest)) out.places.emplace_back(word.page, word.word->rest);
     }
-    if (from < to) return;
+    if (!out.places.empty()) return;
     Rect edge = version.words[std::min(from, version.words.size() - 1)].word->place;
     (from < version.words.size() ? edge.right : edge.left) = from < version.words.size() ? edge.left : edge.right;
     out.places.emplace_back(out.page, edge);

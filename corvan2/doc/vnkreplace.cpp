@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "corvan2/doc/replacefonts.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -25,6 +27,45 @@ std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& t
            });
   });
   return found;
+}
+
+// Letters that only get another look are found in the stories themselves: what pages read of labels and leaders differs
+// from what stands there.
+static int changeLooks(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count) {
+  DKTLFormat format = what.how.format;
+  format.labels = true;
+  return vnkPageChangeStories(page, [&](DKTLStory& story) {
+    std::vector<std::optional<bool>> known(story.styles.size());
+    const std::vector<VNKLookRun> runs = vnkStoryFindRuns(story, [&](std::uint32_t at) {
+      std::optional<bool>& answer = known[story.chars[at].style];
+      if (!answer) {
+        const DKTLStyle& style = story.styles[story.chars[at].style];
+        DKText looks{};
+        looks.kind = DKVisualKind::Text;
+        looks.font = style.font;
+        looks.size = style.size;
+        looks.matrix = style.shape;
+        looks.mode = style.mode;
+        looks.gstate = style.gstate;
+        answer = dkTextHasFormat(&looks, what.search.format);
+      }
+      return *answer && story.galleys[story.lines[dkTLLineOf(story, {at, false})].galley].page == page;
+    });
+    if (runs.empty()) return 0;
+    return vnkChangeStory(story, [&](DKTLStory& text) {
+      for (auto run = runs.rbegin(); run != runs.rend(); ++run) {
+        DKTLSelection range{&text, run->first, run->end};
+        if (const int failed = dkTLSelectSetFormat(range, format)) {
+          if (failed != VNK_NOT_AVAILABLE) return failed;
+          vnkErrorClear();
+          ++count.left;
+        } else {
+          ++count.replaced;
+        }
+      }
+      return 0;
+    });
+  });
 }
 
 int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
@@ -50,8 +91,17 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
     return static_cast<int>(found);
   };
   const int before = countOverset();
+  const bool looksOnly =
+      match < 0 && what.search.text.empty() && what.how.keepLetters && what.areas.empty() && !what.how.fit;
+  if (looksOnly) {
+    std::erase_if(replacements, [&](const DKReplacement& each) {
+      return dkFindInStories(stories, page, pageText, each.range).story != nullptr;
+    });
+  }
   const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
-  const int error = dkPageReplace(page, stories, pageText, replacements, what.how, change, count);
+  int error = dkPageReplace(page, stories, pageText, replacements, what.how, change, count);
+  if (!error && looksOnly) error = changeLooks(page, what, count);
+  if (!error) error = vnkPageBeginEdit(page, stories);
   count.overset += std::max(countOverset() - before, 0);
   return error;
 }

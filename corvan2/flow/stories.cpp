@@ -26,7 +26,7 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   return error;
 }
 
-static int changeStories(DKPage* page, const std::function<int(DKTLStory& story)>& each) {
+int vnkPageChangeStories(DKPage* page, const std::function<int(DKTLStory& story)>& each) {
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
   for (std::size_t i = stories.size(); i-- > 0;) {
@@ -43,7 +43,7 @@ int vnkDocChangeStories(DKDoc* doc, VNKProgress* progress, const std::function<i
   for (int i = 0; i < count; ++i) {
     DKPage* page = dkDocGetPage(doc, i);
     if (page && dkPageIsEditable(page)) {
-      if (const int error = changeStories(page, each)) return error;
+      if (const int error = vnkPageChangeStories(page, each)) return error;
     }
     read.Leave(i);
     if (progress && progress->Add(progress->total() / count)) return VNK_CANCEL;

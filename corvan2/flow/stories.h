@@ -16,7 +16,9 @@ struct DKDoc;
 int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
                    std::vector<DKTLDamage>* damage = nullptr);
 
-/// Calls `each` for all stories of a document, page by page and from the last one of a page on, while their edits may
-/// have others made anew. Pages that can't be edited are passed over. Ends with the first error, which it returns, or
-/// with VNK_CANCEL. `progress` may be nullptr.
+/// Calls `each` for all stories of a page, from the last one on, while their edits may have others made anew. Ends with
+/// the first error, which it returns.
+int vnkPageChangeStories(DKPage* page, const std::function<int(DKTLStory& story)>& each);
+/// The same for all pages of a document. Pages that can't be edited are passed over. Ends with the first error, which
+/// it returns, or with VNK_CANCEL. `progress` may be nullptr.
 int vnkDocChangeStories(DKDoc* doc, VNKProgress* progress, const std::function<int(DKTLStory& story)>& each);

@@ -6,11 +6,15 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <unordered_map>
 
 #include "corvan2/page/stems.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/document/dksettings.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
+#include "global/vnkerror.h"
+#include "global/vnkspell.h"
 
 namespace {
 
@@ -77,10 +81,26 @@ istr stemOf(istrview word) {
   return letters.size() < kLeast ? istr() : utf8toistr(vnkPorterStem(std::move(letters))) + u'~';
 }
 
+// Which languages have a word, a bit for each.
+using FrequentWords = std::unordered_map<istrview, std::uint32_t>;
+FrequentWords readFrequent() {
+  static_assert(std::size(kLanguages) <= 32);
+  FrequentWords known;
+  for (std::size_t i = 0; i < std::size(kLanguages); ++i) {
+    const istrview all = kLanguages[i].words;
+    for (std::size_t at = 1; at < all.size();) {
+      const std::size_t end = all.find(u' ', at);
+      known[all.substr(at, end - at)] |= 1u << i;
+      at = end + 1;
+    }
+  }
+  return known;
+}
+
 void countFrequent(istrview word, std::vector<std::uint16_t>& counts) {
-  const istr between = u' ' + istr(word) + u' ';
-  for (std::size_t i = 0; i < std::size(kLanguages); ++i)
-    counts[i] += kLanguages[i].words.find(between) != istrview::npos;
+  static const FrequentWords kFrequent = readFrequent();
+  const auto found = kFrequent.find(word);
+  for (std::size_t i = 0; found != kFrequent.end() && i < counts.size(); ++i) counts[i] += found->second >> i & 1;
 }
 
 // `parted`: the line begins within a word.
@@ -117,6 +137,16 @@ istrview firstWord(istrview text) {
   return text.substr(0, end);
 }
 
+// "celle-ci" is a word, "celleci" is none. Dictionaries take any two words for one with a hyphen, so the whole word is
+// asked for first.
+bool hasHyphenInDictionary(const istr& first, const istr& second) {
+  const std::string& language = dkSettings().spelling;
+  if (language.empty()) return false;
+  const VNKErrorGuard guard;
+  VNKSpeller* speller = vnkSpellGet(language);
+  return speller && !vnkSpellIsWord(*speller, first + second) && vnkSpellIsWord(*speller, first + u'-' + second);
+}
+
 }  // namespace
 
 VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* const> lines) {
@@ -141,7 +171,8 @@ bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind)
   if (has(known, begin + u'-' + end)) return false;
   if (vnkIsLower(char32_t{first.back()}) != vnkIsLower(char32_t{second.front()})) return false;
   const bool ending = std::find(std::begin(kEndings), std::end(kEndings), end) != std::end(kEndings);
-  return begin.size() < 2 || ending || !has(known, begin) || !has(known, end) || has(known, stemOf(begin + end));
+  if (begin.size() < 2 || ending || has(known, stemOf(begin + end))) return true;
+  return (!has(known, begin) || !has(known, end)) && !hasHyphenInDictionary(first, second);
 }
 
 std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {

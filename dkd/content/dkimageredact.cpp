@@ -25,12 +25,13 @@ namespace {
 
 struct RowPart {
   int row, left, right;
+  const DKRGB* paper;  ///< nullptr: blank
 };
 
 // Places in the unit square of a picture, as it is written: from the top to the bottom.
 class Places {
  public:
-  Places(const DKMatrix& toImage, std::span<const Quad> places) {
+  Places(const DKMatrix& toImage, std::span<const Quad> places, std::span<const DKRGB> papers) : papers_(papers) {
     for (const Quad& place : places) {
       Quad& quad = quads_.emplace_back(dkQuadTransform(place, toImage));
       for (Point& p : quad.p) p.y = 1 - p.y;
@@ -40,14 +41,16 @@ class Places {
   /// The samples that they touch in a picture of this size.
   std::vector<RowPart> GetRuns(double width, double height) const {
     std::vector<RowPart> runs;
-    for (Quad quad : quads_) {
+    for (std::size_t i = 0; i < quads_.size(); ++i) {
+      Quad quad = quads_[i];
+      const DKRGB* paper = i < papers_.size() ? &papers_[i] : nullptr;
       for (Point& p : quad.p) p = {p.x * width, p.y * height};
       const Rect bounds = rectFromQuad(quad);
       const int last = sample(std::ceil(bounds.top - kEdge), height);
       for (int row = sample(std::floor(bounds.bottom + kEdge), height); row < last; ++row) {
         double left = width, right = 0;
         extent(quad, row, left, right);
-        const RowPart run{row, sample(std::floor(left + kEdge), width), sample(std::ceil(right - kEdge), width)};
+        const RowPart run{row, sample(std::floor(left + kEdge), width), sample(std::ceil(right - kEdge), width), paper};
         if (run.right > run.left) runs.push_back(run);
       }
     }
@@ -75,7 +78,13 @@ class Places {
   }
 
   std::vector<Quad> quads_;
+  std::span<const DKRGB> papers_;
 };
+
+double lightOf(const DKRGB& colour) {
+  return 0.299 * static_cast<double>(colour.r) + 0.587 * static_cast<double>(colour.g) +
+         0.114 * static_cast<double>(colour.b);
+}
 
 // ---- Rows of samples
 
@@ -84,6 +93,7 @@ struct Rows {
   int width, height;
   std::size_t bits;    ///< of all components of a pixel
   std::size_t stride;  ///< bytes of a row
+  int lights = 0;      ///< 1 or 3, where pixels are bytes of grey, or of red, green and blue
 };
 
 std::size_t bytesFor(int width, std::size_t bits) {
@@ -105,9 +115,19 @@ void blankBits(char* row, std::size_t bit, std::size_t end, bool ones) {
 
 void blank(Rows& rows, const Places& places, bool ones) {
   rows.bytes.resize(rows.stride * static_cast<std::size_t>(rows.height));
-  for (const RowPart& run : places.GetRuns(rows.width, rows.height))
-    blankBits(rows.bytes.data() + rows.stride * static_cast<std::size_t>(run.row),
-              static_cast<std::size_t>(run.left) * rows.bits, static_cast<std::size_t>(run.right) * rows.bits, ones);
+  for (const RowPart& run : places.GetRuns(rows.width, rows.height)) {
+    char* row = rows.bytes.data() + rows.stride * static_cast<std::size_t>(run.row);
+    if (!run.paper || rows.lights == 0) {
+      blankBits(row, static_cast<std::size_t>(run.left) * rows.bits, static_cast<std::size_t>(run.right) * rows.bits,
+                ones);
+      continue;
+    }
+    const double grey = lightOf(*run.paper);
+    const double values[3] = {rows.lights == 1 ? grey : static_cast<double>(run.paper->r),
+                              static_cast<double>(run.paper->g), static_cast<double>(run.paper->b)};
+    for (int i = run.left * rows.lights; i < run.right * rows.lights; ++i)
+      row[i] = static_cast<char>(std::lround(255 * values[i % rows.lights]));
+  }
 }
 
 // ---- JPEG data: each block is packed by itself, so only those below the places are packed anew
@@ -193,8 +213,16 @@ class JpegRedactor {
 
  private:
   // White, where the components say it plainly; of opacity none.
-  double blankOf(int component) const {
+  double blankOf(int component, const DKRGB* paper) const {
     if (opacity_) return -128;
+    if (paper && in_.num_components == 1) return 255 * lightOf(*paper) - 128;
+    if (paper && in_.num_components == 3) {
+      const double light = lightOf(*paper), r = static_cast<double>(paper->r), g = static_cast<double>(paper->g),
+                   b = static_cast<double>(paper->b);
+      const double plain[3] = {255 * r - 128, 255 * g - 128, 255 * b - 128},
+                   parted[3] = {255 * light - 128, 255 * (b - light) / 1.772, 255 * (r - light) / 1.402};
+      return (in_.jpeg_color_space == JCS_RGB ? plain : parted)[component];
+    }
     const bool light = in_.num_components < 4 && (component == 0 || in_.jpeg_color_space == JCS_RGB);
     return light ? 127 : 0;
   }
@@ -206,24 +234,26 @@ class JpegRedactor {
               rows = static_cast<int>(component.height_in_blocks);
     const double width = double{1} * in_.image_width * component.h_samp_factor / in_.max_h_samp_factor,
                  height = double{1} * in_.image_height * component.v_samp_factor / in_.max_v_samp_factor;
-    touched_.assign(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows), 0);
-    const auto touch = [&](int row, int left, int right) {
-      for (int x = left; x < right; ++x)
-        touched_[static_cast<std::size_t>(row / kSide * columns + x / kSide)] |= std::uint64_t{1}
-                                                                                 << (row % kSide * kSide + x % kSide);
+    touched_.assign(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows), {});
+    const auto touch = [&](int row, int left, int right, const DKRGB* paper) {
+      for (int x = left; x < right; ++x) {
+        Touched& block = touched_[static_cast<std::size_t>(row / kSide * columns + x / kSide)];
+        block.samples |= std::uint64_t{1} << (row % kSide * kSide + x % kSide);
+        block.paper = paper;
+      }
     };
     for (const RowPart& run : places_.GetRuns(width, height)) {
       // Behind its edges the picture goes on to the end of the block, mostly with copies of its last samples.
       const int right = run.right >= width ? columns * kSide : run.right;
       const int end = run.row + 1 >= height ? rows * kSide : run.row + 1;
-      for (int row = run.row; row < end; ++row) touch(row, run.left, std::min(right, columns * kSide));
+      for (int row = run.row; row < end; ++row) touch(row, run.left, std::min(right, columns * kSide), run.paper);
     }
     for (int y = 0; y < rows; ++y) {
       JBLOCKARRAY line = in_.mem->access_virt_barray(reinterpret_cast<j_common_ptr>(&in_), blocks,
                                                      static_cast<JDIMENSION>(y), 1, TRUE);
       for (int x = 0; x < columns; ++x) {
-        const std::uint64_t samples = touched_[static_cast<std::size_t>(y * columns + x)];
-        if (samples) blankBlock(line[0][x], component.quant_table, samples, blankOf(index));
+        const Touched& block = touched_[static_cast<std::size_t>(y * columns + x)];
+        if (block.samples) blankBlock(line[0][x], component.quant_table, block.samples, blankOf(index, block.paper));
       }
     }
   }
@@ -235,7 +265,11 @@ class JpegRedactor {
   jpeg_compress_struct out_{};
   unsigned char* bytes_ = nullptr;
   unsigned long size_ = 0;
-  std::vector<std::uint64_t> touched_;  // a bit for each sample of each block
+  struct Touched {
+    std::uint64_t samples = 0;  ///< a bit for each
+    const DKRGB* paper = nullptr;
+  };
+  std::vector<Touched> touched_;  ///< by block
 };
 
 // ---- Streams
@@ -304,6 +338,11 @@ class Redactor {
     rows.bits = static_cast<std::size_t>(bits) * (stencil ? 1 : space->components);
     rows.stride = bytesFor(rows.width, rows.bits);
     rows.bytes = std::move(data.bytes);
+    using Family = DKColourSpace::Family;
+    const bool light = space && space->family != Family::Indexed && space->family != Family::Separation &&
+                       space->family != Family::DeviceN && space->family != Family::Lab;
+    if (light && ones && bits == 8 && (space->components == 1 || space->components == 3) && !opacity_)
+      rows.lights = static_cast<int>(space->components);
     blank(rows, places_, ones);
     dkStreamSetContent(stream, rows.bytes);
     return true;
@@ -349,6 +388,7 @@ class Redactor {
     Rows rows{{}, pixels->width, pixels->height, grey ? std::size_t{8} : std::size_t{24}, 0};
     rows.stride = bytesFor(rows.width, rows.bits);
     for (std::size_t i = 0; i < pixels->rgb.size(); i += grey ? 3 : 1) rows.bytes += static_cast<char>(pixels->rgb[i]);
+    if (!opacity_) rows.lights = grey ? 1 : 3;
     blank(rows, places_, !opacity_);
     std::string jpeg;
     if (dkJPEGEncode(reinterpret_cast<const std::uint8_t*>(rows.bytes.data()), rows.width, rows.height,
@@ -375,12 +415,13 @@ class Redactor {
 
 }  // namespace
 
-int dkImageRedact(DKDoc* doc, const DKImage* image, std::span<const Quad> quads, DKImage& redacted) {
+int dkImageRedact(DKDoc* doc, const DKImage* image, std::span<const Quad> quads, DKImage& redacted,
+                  std::span<const DKRGB> papers) {
   redacted = *image;
   DKMatrix toImage;
   int width, height;
   if (!calcInverseMatrix(toImage, image->matrix) || !dkImageGetSize(image->stream, width, height)) return 0;
-  const Places places(toImage, quads);
+  const Places places(toImage, quads, papers);
   if (places.GetRuns(width, height).empty()) return 0;
   redacted.stream = Redactor(doc, places).Run(*image);
   if (!redacted.stream)

@@ -10,5 +10,6 @@
 
 /// The image without what lies in these places, which are in page space: its stream is a new one, for others may draw
 /// the old one too. Where nothing lies in them it is the same. Returns 0, or an error code when its data cannot be
-/// read.
-int dkImageRedact(DKDoc* doc, const DKImage* image, std::span<const Quad> places, DKImage& redacted);
+/// read. The places become blank, or get a colour each where `papers` has them and the picture's own code can tell it.
+int dkImageRedact(DKDoc* doc, const DKImage* image, std::span<const Quad> places, DKImage& redacted,
+                  std::span<const DKRGB> papers = {});

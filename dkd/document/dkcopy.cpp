@@ -15,6 +15,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontembed.h"
 #include "dkd/form/dkfieldnames.h"
+#include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "global/vnkerror.h"
@@ -408,6 +409,7 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
   linkLayers(target, source, importer.layers());
   linkFields(target, source, copies);
   dkDocImportFields(target, pages, copies);
+  if (target != source) dkDocImportThreads(target, pages, copies);
   if (target != source) dkDocPassRedactions(source, target, [&](DKRef font) { return importer.GetCopy(font); });
   target->version = std::max(target->version, source->version);
   return 0;

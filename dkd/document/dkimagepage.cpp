@@ -19,7 +19,15 @@ namespace {
 constexpr double kPageWidth = 594, kPageHeight = 828;
 
 // The colours as the profile of the file describes them, or those of the device.
-DKObj coloursOf(DKDoc* doc, const VNKImage& image) {
+DKObj coloursOf(DKDoc* doc, const VNKPackedImage& image) {
+  if (!image.palette.empty()) {
+    DKArray* space = dkArrayCreate(doc, doc->pool, 4);
+    dkArrayAppend(space, DKObj(dkNameCreate("Indexed")));
+    dkArrayAppend(space, DKObj(DKN.DeviceRGB));
+    dkArrayAppend(space, DKObj(static_cast<std::int64_t>(image.palette.size() / 3 - 1)));
+    dkArrayAppend(space, DKObj(dkStringCreate(doc->pool, image.palette)));
+    return DKObj(space);
+  }
   const DKObj device(image.channels == 1 ? DKN.DeviceGray : image.channels == 3 ? DKN.DeviceRGB : DKN.DeviceCMYK);
   if (image.profile.empty()) return device;
   DKDict* dict = dkDictCreate(doc, doc->pool);
@@ -64,16 +72,25 @@ DKPackedData dataOf(VNKPackedImage& image) {
   return data;
 }
 
-// In the middle of the page.
-std::string placeImage(const DKImageXObject& image) {
-  const double scale = std::min({1.0, kPageWidth / image.width, kPageHeight / image.height});
-  const double width = image.width * scale, height = image.height * scale;
-  std::string content = "q ";
-  for (const double value : {width, 0.0, 0.0, height, (kPageWidth - width) / 2, (kPageHeight - height) / 2}) {
-    vnkAppendFixed(content, value, 5);
-    content += ' ';
+// Where the corners of the unit square come to lie.
+DKMatrix uprightMatrix(int orientation) {
+  static constexpr DKMatrix kTurns[] = {{1, 0, 0, 1, 0, 0},  {-1, 0, 0, 1, 1, 0},  {-1, 0, 0, -1, 1, 1},
+                                        {1, 0, 0, -1, 0, 1}, {0, -1, -1, 0, 1, 1}, {0, -1, 1, 0, 0, 1},
+                                        {0, 1, 1, 0, 0, 0},  {0, 1, -1, 0, 1, 0}};
+  return kTurns[orientation - 1];
+}
+
+/// The size of a page that the image fills.
+void sizeOnPaper(const DKImageXObject& image, double& width, double& height) {
+  constexpr double kCoarsest = 100, kLargest = 14400;  // dots per inch, less tells of a screen and not of paper; points
+  if (std::min(image.dotsPerInchX, image.dotsPerInchY) >= kCoarsest) {
+    width = image.width * 72 / image.dotsPerInchX;
+    height = image.height * 72 / image.dotsPerInchY;
+    if (std::max(width, height) <= kLargest) return;
   }
-  return content + "cm /Image Do Q\n";
+  const double scale = std::min({1.0, kPageWidth / image.width, kPageHeight / image.height});
+  width = image.width * scale;
+  height = image.height * scale;
 }
 
 }  // namespace
@@ -87,31 +104,49 @@ int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& obj
   object.ref = object.stream->dict->ref;
   object.width = image.width;
   object.height = image.height;
+  object.dotsPerInchX = image.dotsPerInchX;
+  object.dotsPerInchY = image.dotsPerInchY;
+  object.upright = uprightMatrix(image.orientation);
+  if (object.upright.a == 0) {
+    std::swap(object.width, object.height);
+    std::swap(object.dotsPerInchX, object.dotsPerInchY);
+  }
   return 0;
 }
 
-static int addPage(DKDoc* doc, const std::string& path, int filePage, bool useFirstPage) {
+static int insertPage(DKDoc* doc, const std::string& path, int filePage, int index) {
   DKImageXObject image;
   if (const int error = dkImageBuildXObject(doc, path, image, filePage)) return error;
-  const int index = useFirstPage ? 0 : dkDocGetPageCount(doc);
-  DKPage* page = dkDocInsertBlankPage(doc, index, kPageWidth, kPageHeight);
+  double width, height;
+  sizeOnPaper(image, width, height);
+  DKPage* page = dkDocInsertBlankPage(doc, index, width, height);
   if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
-  if (useFirstPage) {
-    if (const int error = dkDocDeletePages(doc, 1, 1)) return error;
-  }
   DKDict* images = dkDictCreate(doc, doc->pool);
   dkDictPut(images, DKN.Image, DKObj::Ref(image.ref));
   dkDictPut(page->resources, DKN.XObject, DKObj(images));
-  const DKObj content(dkStreamCreate(doc, doc->pool, nullptr, placeImage(image)));
+  const DKMatrix place = dkMatrixConcat(image.upright, {width, 0, 0, height, 0, 0});
+  std::string program = "q ";
+  for (const double value : {place.a, place.b, place.c, place.d, place.e, place.f}) {
+    vnkAppendFixed(program, value, 5);
+    program += ' ';
+  }
+  const DKObj content(dkStreamCreate(doc, doc->pool, nullptr, program + "cm /Image Do Q\n"));
   dkDictPut(page->dict, DKN.Contents, DKObj::Ref(dkDocAddObj(doc, content)));
   dkDocSetModified(doc);
   return 0;
 }
 
-int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+int dkDocInsertFileAsPages(DKDoc* doc, const std::string& path, int index, int& count) {
   const int pages = vnkImageGetPageCount(path);
-  for (int page = 0; page < pages; ++page) {
-    if (const int error = addPage(doc, path, page, useFirstPage && page == 0)) return error;
+  for (count = 0; count < pages; ++count) {
+    if (const int error = insertPage(doc, path, count, index + count)) return error;
   }
   return 0;
+}
+
+int dkDocAddFileAsPage(DKDoc* doc, const std::string& path, bool useFirstPage) {
+  int count = 0;
+  if (const int error = dkDocInsertFileAsPages(doc, path, useFirstPage ? 0 : dkDocGetPageCount(doc), count))
+    return error;
+  return useFirstPage ? dkDocDeletePages(doc, count, count) : 0;
 }

@@ -518,8 +518,27 @@ void mendInfo(DKDoc* doc) {
 
 }  // namespace
 
-void dkDocMakeArchiveMetadata(DKDoc* doc, const DKArchiveClaim& claim) {
+// False when there is none of this part.
+static bool changeConformance(DKDoc* doc, const DKArchiveClaim& claim) {
+  if (dkDocGetArchiveClaim(doc).part != claim.part) return false;
+  Packet packet(doc);
+  PacketReader reader(packet.text);
+  if (!reader.Run()) return false;
+  std::vector<std::pair<Range, std::string>> changes;
+  for (const Property& property : reader.properties) {
+    if (property.space == kClaim && property.name == "conformance" &&
+        cut(packet.text, property.value) != std::string(1, claim.conformance))
+      changes.push_back({property.value, std::string(1, claim.conformance)});
+  }
+  if (changes.empty()) return true;
+  change(packet.text, std::move(changes));
+  packet.Store();
+  return true;
+}
+
+void dkDocMakeArchiveMetadata(DKDoc* doc, const DKArchiveClaim& claim, bool keep) {
   mendInfo(doc);
+  if (keep && changeConformance(doc, claim)) return dkDocUpdateMetadata(doc);
   const std::string old = Packet(doc).text;
   PacketReader reader(old);
   const bool known = reader.Run();

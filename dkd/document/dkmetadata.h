@@ -21,6 +21,7 @@ DKArchiveClaim dkDocGetArchiveClaim(DKDoc* doc);
 
 /// New metadata with this claim and the document information. Of the old ones it keeps whatever stands in schemas that
 /// the standard knows. Texts and dates of the document information are mended where the standard refuses them.
-void dkDocMakeArchiveMetadata(DKDoc* doc, const DKArchiveClaim& claim);
+/// With `keep` those that have a claim of this part already stay, and only what differs changes.
+void dkDocMakeArchiveMetadata(DKDoc* doc, const DKArchiveClaim& claim, bool keep = false);
 /// Takes the claim out of the metadata.
 void dkDocDropArchiveClaim(DKDoc* doc);

@@ -20,6 +20,9 @@ struct DKSettings {
   /// File with the patterns that part words of texts that don't tell their language; those of other languages lie
   /// beside it. Only the folder, with its slash: such texts stay whole. Empty: all do. See global/hyphenate.h.
   std::string hyphenation;
+  /// Whose dictionary tells whether a word that a line end parts has its hyphen, where the document itself doesn't; see
+  /// global/vnkspell.h. Empty: nobody is asked.
+  std::string spelling;
   bool noSystemFonts = false;      ///< set text in fonts of the document only
   bool savePDF14 = false;          ///< write files that old readers can open
   bool showFields = true;          ///< draw form fields

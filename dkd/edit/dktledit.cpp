@@ -8,7 +8,9 @@
 #include <cmath>
 
 #include "dkd/document/dkchanges.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkcorrect.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
@@ -306,7 +308,7 @@ void widenToLabels(const DKTLStory& story, std::uint32_t& first, std::uint32_t& 
     end = dkTLLabelEnd(story, next);
 }
 
-int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
+int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   Edit edit(*at.story);
   std::uint32_t first = at.begin(), end = at.end();
   const bool otherParas = std::any_of(made.begin(), made.end(), endsPara) ||
@@ -335,6 +337,11 @@ int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   // The caret stays behind the letter that was typed, also where the line ends.
   at.atLineEnd = !made.empty() && first > 0 && !(made.back().flags & (kEnd | kBlank));
   return 0;
+}
+
+int replace(DKTLSelection& at, const std::vector<DKTLChar>& made) {
+  const bool correcting = dkDocGetOCRCorrectionMode(at.story->pages.front().page->doc);
+  return correcting ? dkTLCorrect(at, made, replaceFreely) : replaceFreely(at, made);
 }
 
 // Letters in place of the ligature that the caret stands in.

@@ -248,6 +248,7 @@ class Archiver {
       dkDictPut(owner_, DKN.BaseFont, DKObj(dkNameCreate(name)));
       embedCMap();
     }
+    dkDictRemove(dict_, dkFontGrowsKey());
     dkDictPut(dict_, DKN.BaseFont, DKObj(dkNameCreate(name)));
     dkDictPut(owner_, DKN.FontDescriptor, DKObj::Ref(dkDocAddObj(doc_, DKObj(descriptor))));
     return true;

@@ -34,11 +34,11 @@ istr numbered(const istr& name, int number) {
 // The actions on pages, which name fields. The changed ones are copies: a button elsewhere may share the old ones.
 class ActionNames {
  public:
-  ActionNames(DKDoc* doc, const std::vector<DKRef>& pages, const Names& names)
-      : doc_(doc), pages_(pages), names_(names) {}
+  /// `form` are the pages with the fields that "all" means.
+  ActionNames(DKDoc* doc, const std::vector<DKRef>& form, const Names& names) : doc_(doc), form_(form), names_(names) {}
 
-  void Rename() {
-    for (const DKRef ref : pages_) {
+  void Rename(const std::vector<DKRef>& pages) {
+    for (const DKRef ref : pages) {
       DKDict* page = dkDocGetObj(doc_, ref).asDict();
       renameOf(page);
       const DKArray* annots = dkDictGetArray(page, DKN.Annots);
@@ -164,12 +164,12 @@ class ActionNames {
     return true;
   }
 
-  // The fields of these pages that can be reset or sent.
+  // The fields that can be reset or sent.
   const std::vector<istr>& all() {
     if (all_) return *all_;
     all_.emplace();
     std::unordered_set<istr> known{istr()};
-    for (const DKRef ref : pages_) {
+    for (const DKRef ref : form_) {
       const DKArray* annots = dkDictGetArray(dkDocGetObj(doc_, ref).asDict(), DKN.Annots);
       for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
         const DKDict* widget = dkArrayGet(annots, i).asDict();
@@ -182,11 +182,17 @@ class ActionNames {
   }
 
   DKDoc* doc_;
-  const std::vector<DKRef>& pages_;
+  const std::vector<DKRef>& form_;
   const Names& names_;
   std::unordered_set<const DKDict*> done_;
   std::optional<std::vector<istr>> all_;
   int left_ = 0;
+};
+
+// Pages whose actions name their fields by now: whoever joins a thousand files doesn't look through all of them each
+// time.
+struct PagesApart {
+  std::unordered_set<DKRef> pages;
 };
 
 // Names that are taken, and the new ones for them.
@@ -213,14 +219,19 @@ Names freeNames(DKDoc* doc, const DKArray* known, const std::vector<DKRef>& fiel
 void dkFormSetApart(DKDoc* doc, const std::vector<DKRef>& fields, const std::vector<DKRef>& pages) {
   const DKArray* known = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
   if (dkArrayGetCount(known) == 0 || fields.empty()) return;
-  std::vector<DKRef> before;
-  for (const DKPageSlot& slot : doc->pages) before.push_back(slot.ref);
-  ActionNames(doc, before, {}).Rename();
+  std::unordered_set<DKRef>& apart = dkDocCache<PagesApart>(doc).pages;
+  std::vector<DKRef> before, fresh;
+  for (const DKPageSlot& slot : doc->pages) {
+    before.push_back(slot.ref);
+    if (apart.insert(slot.ref).second) fresh.push_back(slot.ref);
+  }
+  ActionNames(doc, before, {}).Rename(fresh);
   const Names names = freeNames(doc, known, fields);
   for (const DKRef ref : fields) {
     DKDict* field = dkDocGetObj(doc, ref).asDict();
     if (const auto renamed = names.find(nameOf(field)); renamed != names.end())
       dkDictSetText(field, DKN.T, renamed->second);
   }
-  ActionNames(doc, pages, names).Rename();
+  ActionNames(doc, pages, names).Rename(pages);
+  apart.insert(pages.begin(), pages.end());
 }

@@ -1,6 +1,7 @@
 #include "dkd/form/dkthread.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -10,7 +11,7 @@
 
 namespace {
 
-const DKName kThreads = dkNameCreate("Threads");
+const DKName kThreads = dkNameCreate("Threads"), kKeywords = dkNameCreate("Keywords");
 
 // Damaged files name anything as an article or a part, and what is deleted must not be a page.
 DKDict* asKind(DKDict* dict, const char* kind) {
@@ -167,11 +168,10 @@ void dkThreadSetiInfo(DKDict* thread, DKName key, istrview text) {
 
 // ---- Changes
 
-static DKDict* createBead(const DKDict* thread, const DKPage* page, const Rect& rect) {
-  DKDoc* doc = page->doc;
+static DKDict* createBead(const DKDict* thread, DKDoc* doc, DKRef page, const Rect& rect) {
   DKDict* bead = dkDictCreate(doc, doc->pool);
   dkDocAddObj(doc, DKObj(bead));
-  dkDictPut(bead, DKN.P, DKObj::Ref(page->dict->ref));
+  dkDictPut(bead, DKN.P, DKObj::Ref(page));
   if (thread->ref) dkDictPut(bead, DKN.T, DKObj::Ref(thread->ref));
   dkDictPut(bead, DKN.R, DKObj(dkRectToArray(doc, rect)));
   return bead;
@@ -180,7 +180,7 @@ static DKDict* createBead(const DKDict* thread, const DKPage* page, const Rect& 
 DKDict* dkThreadInsertBead(DKDict* thread, DKPage* page, const Rect& rect, const DKDict* after) {
   if (!thread) thread = addThread(page->doc);
   std::vector<DKDict*> beads = dkThreadGetBeads(thread);
-  DKDict* bead = createBead(thread, page, rect);
+  DKDict* bead = createBead(thread, page->doc, page->dict->ref, rect);
   const auto place = std::ranges::find(beads, after);
   beads.insert(place == beads.end() ? place : place + 1, bead);
   closeRing(page->doc, thread, beads);
@@ -197,7 +197,7 @@ int dkThreadExtendToPages(DKDoc* doc, DKDict* thread, const DKDict* bead, int la
   if (first < 0) return vnkErrorSet(VNK_MISSING_KEY, "No Page reference in article");
   std::vector<DKDict*> copies;
   for (int page = first + 1; page <= std::min(lastPage, dkDocGetPageCount(doc) - 1); ++page)
-    copies.push_back(createBead(thread, dkDocGetPage(doc, page), rect));
+    copies.push_back(createBead(thread, doc, dkDocGetPage(doc, page)->dict->ref, rect));
   beads.insert(place + 1, copies.begin(), copies.end());
   closeRing(doc, thread, beads);
   return 0;
@@ -227,5 +227,26 @@ int dkThreadDeleteBeadsOnPages(DKDoc* doc, DKDict* thread, int firstPage, int la
 void dkDocDeleteBeadsOnPages(DKDoc* doc, int firstPage, int lastPage) {
   for (int i = dkDocGetThreadCount(doc); i-- > 0;) {
     if (DKDict* thread = dkDocGetThread(doc, i)) dkThreadDeleteBeadsOnPages(doc, thread, firstPage, lastPage);
+  }
+}
+
+void dkDocImportThreads(DKDoc* doc, const std::vector<DKPage*>& pages, const std::vector<DKRef>& copies) {
+  if (pages.empty() || dkDocGetThreadCount(pages[0]->doc) == 0) return;
+  std::unordered_map<int, DKRef> copyOf;
+  for (std::size_t i = 0; i < pages.size(); ++i) copyOf.emplace(dkDocFindPage(pages[i]->doc, pages[i]->ref), copies[i]);
+  std::map<int, std::vector<DKBeadPlace>> threads;
+  for (const DKBeadPlace& bead : dkDocGetBeads(pages[0]->doc))
+    if (copyOf.contains(bead.page)) threads[bead.threadIndex].push_back(bead);
+  for (const auto& [index, places] : threads) {
+    DKDict* thread = addThread(doc);
+    for (const DKName key : {DKN.Title, DKN.Subject, DKN.Author, kKeywords})
+      if (const istr text = dkThreadGetiInfo(places[0].thread, key); !text.empty()) dkThreadSetiInfo(thread, key, text);
+    std::vector<DKDict*> beads;
+    for (const DKBeadPlace& place : places) {
+      const DKRef page = copyOf[place.page];
+      beads.push_back(createBead(thread, doc, page, place.rect));
+      dkArrayAppend(dkDictMakeArray(dkDocGetObj(doc, page).asDict(), DKN.B), DKObj::Ref(beads.back()->ref));
+    }
+    closeRing(doc, thread, beads);
   }
 }

@@ -48,3 +48,7 @@ int dkThreadDeleteBeads(DKDoc* doc, DKDict* thread, int first, int last);
 /// The same for the beads on these pages. Returns how many these were.
 int dkThreadDeleteBeadsOnPages(DKDoc* doc, DKDict* thread, int firstPage, int lastPage);
 void dkDocDeleteBeadsOnPages(DKDoc* doc, int firstPage, int lastPage);
+
+/// Gives pages that were copied from another document the articles of that document, as far as they lie on these pages.
+/// `copies` are the new ones, which may not have their places in the document yet.
+void dkDocImportThreads(DKDoc* doc, const std::vector<DKPage*>& pages, const std::vector<DKRef>& copies);

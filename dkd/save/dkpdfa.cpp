@@ -37,6 +37,13 @@ int copyOf(DKDoc* doc, std::unique_ptr<DKDoc>& copy, VNKProgress* progress) {
   return error ? error : dkDocOpenSource(VNKSource::FromMemory(std::move(file)), {}, copy);
 }
 
+DKSaveOptions formOf(DKPDFALevel level) {
+  DKSaveOptions options;
+  options.touchInfo = false;
+  options.form = level == DKPDFALevel::A1b ? DKSaveOptions::Form::Table : DKSaveOptions::Form::Stream;
+  return options;
+}
+
 }  // namespace
 
 bool dkDocIsPDFA(DKDoc* doc) {
@@ -92,12 +99,12 @@ int DKPDFARun::Refuse(int page, int error) {
 }
 
 int dkDocConvertToPDFA(DKDoc* copy, DKPDFALevel level, const std::set<int>* edited, std::vector<DKPDFAChange>& changes,
-                       VNKProgress* progress) {
+                       VNKProgress* progress, const DKPDFADraw& draw) {
   const auto found = std::ranges::find(kLevels, level, &LevelName::level);
   if (found == std::end(kLevels)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "No level of PDF/A");
-  DKPDFARun run{copy, level, found->part, found->unicode, edited, changes, progress};
-  for (const auto step :
-       {dkPDFAConvertAnnots, dkPDFAConvertContent, dkPDFAConvertFonts, dkPDFAConvertObjects, dkPDFAConvertCatalog}) {
+  DKPDFARun run{copy, level, found->part, found->unicode, edited, changes, progress, draw};
+  for (const auto step : {dkPDFAConvertAnnots, dkPDFAConvertPages, dkPDFAConvertContent, dkPDFAConvertFonts,
+                          dkPDFAConvertObjects, dkPDFAConvertCatalog}) {
     if (const int error = step(run)) return error;
   }
   return 0;
@@ -118,20 +125,57 @@ int dkDocWriteForPDFA(DKDoc* doc, std::string& file, VNKProgress* progress) {
   return error;
 }
 
-int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress) {
+int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress,
+                  const DKPDFADraw& draw) {
   std::unique_ptr<DKDoc> copy;
   if (const int error = copyOf(doc, copy, progress)) return error;
-  return dkDocConvertToPDFA(copy.get(), level, nullptr, changes, progress);
+  return dkDocConvertToPDFA(copy.get(), level, nullptr, changes, progress, draw);
 }
 
 int dkDocSavePDFA(DKDoc* doc, const std::string& path, DKPDFALevel level, std::vector<DKPDFAChange>& changes,
-                  VNKProgress* progress) {
+                  VNKProgress* progress, const DKPDFADraw& draw) {
   std::unique_ptr<DKDoc> copy;
   if (const int error = copyOf(doc, copy, progress)) return error;
-  if (const int error = dkDocConvertToPDFA(copy.get(), level, nullptr, changes, progress)) return error;
-  DKSaveOptions options;
-  options.touchInfo = false;
+  if (const int error = dkDocConvertToPDFA(copy.get(), level, nullptr, changes, progress, draw)) return error;
+  DKSaveOptions options = formOf(level);
   options.finalSave = true;
-  options.form = level == DKPDFALevel::A1b ? DKSaveOptions::Form::Table : DKSaveOptions::Form::Stream;
   return dkDocSave(copy.get(), path, progress, options);
+}
+
+const DKPDFALoss& dkDocGetPDFALoss(DKDoc* doc) {
+  return dkDocCache<DKPDFALoss>(doc);
+}
+
+int dkDocWriteKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options) {
+  DKPDFALoss& loss = dkDocCache<DKPDFALoss>(doc);
+  loss = {};
+  const DKPDFALevel level = dkDocGetPDFALevel(doc);
+  const bool sealed = doc->saveSecurity ? doc->saveSecurity->version != 0 : doc->security != nullptr;
+  if (level == DKPDFALevel::None || sealed || !options.touchInfo) return dkDocWrite(doc, out, progress, options);
+  const bool modified = dkDocIsModified(doc);
+  VNKMemoryOutput file;
+  DKSaveOptions first = options;
+  first.keepClaim = true;
+  first.form = formOf(level).form;
+  if (const int error = dkDocWrite(doc, file, progress, first)) return error;
+  std::string bytes = file.Take();
+  std::unique_ptr<DKDoc> copy;
+  std::vector<DKPDFAChange> changes;
+  const std::set<int> edited;
+  if (const int error = dkDocOpenSource(VNKSource::FromMemory(bytes), {}, copy)) return error;
+  const int error = dkDocConvertToPDFA(copy.get(), level, &edited, changes, progress, {});
+  if (error == VNK_CANCEL) return error;
+  const auto seen = std::ranges::find_if(changes, [](const DKPDFAChange& each) {
+    return each.kind == DKPDFAChange::Pictured || each.kind == DKPDFAChange::LeftOut ||
+           each.kind == DKPDFAChange::Impossible;
+  });
+  if (!error && seen == changes.end()) return dkDocWrite(copy.get(), out, progress, formOf(level));
+  vnkErrorClear();
+  if (!modified) {  // whatever it says, nobody has made it untrue
+    out.Write(bytes);
+    return out.error();
+  }
+  if (seen != changes.end()) loss = {level, *seen};
+  dkDocDropPDFAIntent(doc);
+  return dkDocWrite(doc, out, progress, options);
 }

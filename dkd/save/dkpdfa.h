@@ -5,14 +5,19 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "global/ichar.h"
+#include "global/quad.h"
 
 struct DKDoc;
+struct DKPage;
+class VNKOutput;
 class VNKProgress;
+struct DKSaveOptions;
 
 enum class DKPDFALevel : std::uint8_t { None, A1b, A2b, A2u, A3b, A3u };
 
@@ -40,15 +45,36 @@ void dkDocDropPDFAIntent(DKDoc* doc);
 /// The document as it would be saved now, for a copy that another thread can open. A protected one is refused.
 int dkDocWriteForPDFA(DKDoc* doc, std::string& file, VNKProgress* progress);
 
+/// Pixels of a page as it is shown.
+struct DKPDFAPicture {
+  Rect place;  ///< in points from the lower left corner of the shown page
+  int width = 0, height = 0;
+  std::string rgb;
+};
+/// Draws a part of a page, with so many pixels a point, without its comments. Returns 0 or an error code. Files with
+/// transparent objects become PDF/A-1b by it; see rip/riparchive.h.
+using DKPDFADraw = std::function<int(DKPage* page, const Rect& place, double scale, DKPDFAPicture& picture)>;
+
 /// Tells what a converted copy would have otherwise, and changes nothing.
-int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress);
+int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress,
+                  const DKPDFADraw& draw);
 
 /// For a copy. With `edited`, the pages of a document that had the level before, it changes only what nobody sees, and
 /// ends with `Impossible` where that isn't enough. Returns 0 or an error code.
 int dkDocConvertToPDFA(DKDoc* copy, DKPDFALevel level, const std::set<int>* edited, std::vector<DKPDFAChange>& changes,
-                       VNKProgress* progress);
+                       VNKProgress* progress, const DKPDFADraw& draw);
 
 /// Writes a converted copy into a file; the document stays as it is. Returns 0 or an error code, and then there is no
 /// new file.
 int dkDocSavePDFA(DKDoc* doc, const std::string& path, DKPDFALevel level, std::vector<DKPDFAChange>& changes,
-                  VNKProgress* progress);
+                  VNKProgress* progress, const DKPDFADraw& draw);
+
+/// Writes a document that says it is PDF/A such that it stays so, though it was edited: only what nobody sees changes.
+/// Where that isn't enough it no longer says so. Part of `dkDocSave`.
+int dkDocWriteKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options);
+/// Why the document lost its level with the last save: a change with the level that it had. `None` when it didn't.
+struct DKPDFALoss {
+  DKPDFALevel level = DKPDFALevel::None;
+  DKPDFAChange reason = {};
+};
+const DKPDFALoss& dkDocGetPDFALoss(DKDoc* doc);

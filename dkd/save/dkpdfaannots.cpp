@@ -41,6 +41,7 @@ class Annots {
     if (!annots) return 0;
     std::vector<DKObj> kept, notes;
     std::vector<const DKDict*> drawn;  // that become a part of the page
+    std::vector<DKDict*> clear;        // of these, those that stay as comments
     for (const DKObj& each : *annots) {
       DKDict* annot = dkDocResolve(doc_, each).asDict();
       if (!annot) continue;
@@ -54,8 +55,19 @@ class Annots {
       }
       if (const int error = convert(page, annot)) return error;
       kept.push_back(each);
+      if (run_.part > 1 || !isSeenThrough(annot)) continue;
+      run_.Note(DKPDFAChange::Pictured, index, u"transparent comment");
+      if (run_.edited) continue;
+      clear.push_back(annot);
+      drawn.push_back(annot);
     }
     if (const int error = drawn.empty() ? 0 : dkPageMergeAnnots(page, {}, &drawn)) return error;
+    for (DKDict* annot : clear) {  // the page shows them now
+      dkDictRemove(annot, DKN.CA);
+      DKDict* looks = dkDictCreate(doc_, doc_->pool);
+      dkDictPut(looks, DKN.N, numbered(DKObj(emptyLook(annot))));
+      dkDictPut(annot, DKN.AP, DKObj(looks));
+    }
     kept.insert(kept.end(), notes.begin(), notes.end());
     if (drawn.empty() && kept.size() == annots->count) return 0;
     DKArray* list = dkArrayCreate(doc_, doc_->pool, static_cast<std::uint32_t>(kept.size()));
@@ -85,6 +97,26 @@ class Annots {
                 isOneOf(kind, {"Sound", "Movie", "Screen", "RichMedia"}) ? u"sound or film" : u"comment");
     }
     return Fate::Drawn;
+  }
+
+  // Highlights darken the text below them, other comments may let it through.
+  bool isSeenThrough(const DKDict* annot) const {
+    if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) && dkDictGetReal(annot, DKN.CA, 1) != 1) return true;
+    const DKStream* look = dkAnnotGetAppearance(annot);
+    return look && isSeenThrough(look->dict, 0);
+  }
+  bool isSeenThrough(const DKDict* form, int depth) const {
+    constexpr int kDeepest = 5;
+    const DKDict* resources = dkDictGetDict(form, DKN.Resources);
+    const DKDict *states = dkDictGetDict(resources, DKN.ExtGState), *objects = dkDictGetDict(resources, DKN.XObject);
+    for (std::uint32_t i = 0; states && i < states->count; ++i) {
+      if (dkPDFAIsTransparent(dkDictGetDict(states, states->entries[i].key))) return true;
+    }
+    for (std::uint32_t i = 0; depth < kDeepest && objects && i < objects->count; ++i) {
+      const DKDict* each = dkDictGetDict(objects, objects->entries[i].key);
+      if (dkPDFAIsTransparent(each) || isSeenThrough(each, depth + 1)) return true;
+    }
+    return false;
   }
 
   // What somebody wrote to a comment stays where it was, though its look is the page's.
@@ -172,7 +204,7 @@ class Annots {
         run_.Note(DKPDFAChange::LeftOut, -1, u"action of a field");
       // What a signature was made over is another file.
       const DKDict* value = dkDictGetDict(field, DKN.V);
-      if (value && dkDictFind(value, DKN.ByteRange)) {
+      if (value && dkDictFind(value, DKN.ByteRange) && !run_.edited) {
         dkDictRemove(field, DKN.V);
         run_.Note(DKPDFAChange::LeftOut, -1, u"signature");
       }

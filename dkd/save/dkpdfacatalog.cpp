@@ -32,7 +32,7 @@ class Catalog {
     if (const int error = convertAttachments(names)) return error;
     run_.part == 1 ? void(dkDictRemove(catalog_, DKN.OCProperties)) : convertLayers();
     setColours();
-    dkDocMakeArchiveMetadata(doc_, {run_.part, run_.unicode ? 'U' : 'B'});
+    dkDocMakeArchiveMetadata(doc_, {run_.part, run_.unicode ? 'U' : 'B'}, run_.edited != nullptr);
     return 0;
   }
 
@@ -138,6 +138,7 @@ class Catalog {
 
   // Screen colours mean what the file says as a whole. Inks get their own meaning wherever they are named.
   void setColours() {
+    if (run_.edited && hasScreenIntent()) return;
     std::string press = vnkPressProfile();
     const DKArray* old = dkDictGetArray(catalog_, DKN.OutputIntents);
     for (std::uint32_t i = 0; i < dkArrayGetCount(old); ++i) {  // the press that the document was made for
@@ -175,6 +176,19 @@ class Catalog {
       DKDict* group = dkDictGetDict(container.asDict(), DKN.Group);
       if (dkDictGet(group, DKN.CS).isName(DKN.DeviceCMYK)) dkDictPut(group, DKN.CS, inks);
     });
+  }
+
+  // An edited file goes on meaning the colours that it did.
+  bool hasScreenIntent() const {
+    static const DKName kProfile = dkNameCreate("DestOutputProfile");
+    const DKArray* intents = dkDictGetArray(catalog_, DKN.OutputIntents);
+    bool found = false;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(intents); ++i) {
+      const DKDict* intent = dkArrayGet(intents, i).asDict();
+      const DKStream* profile = dkDictGet(intent, kProfile).asStream();
+      found |= profile && dkDictGet(intent, DKN.S).isName(DKN.GTS_PDFA1) && dkDictGetInt(profile->dict, DKN.N) == 3;
+    }
+    return found && !run_.inks;
   }
 
   bool isForInks(std::string_view profile) const {

@@ -63,7 +63,7 @@ class ContentWalk {
       return convertPage(page, index);
     };
     if (const int error = dkDocForEachPage(doc_, dkDocGetAllPages(doc_), run_.progress, convert, 0.5)) return error;
-    dropUnused();
+    if (!run_.edited) dropUnused();
     return 0;
   }
 

@@ -66,8 +66,11 @@ class Objects {
     if (DKDict* states = dkDictGetDict(dict, DKN.ExtGState)) {
       for (const DKDictEntry& entry : *states) cleanState(dkDocResolve(doc_, entry.value).asDict());
     }
-    if (dict != doc_->catalog) dkDictRemove(dict, DKN.Metadata);
-    dkDictRemove(dict, DKN.PieceInfo);
+    if (!run_.edited) {
+      if (dict != doc_->catalog) dkDictRemove(dict, DKN.Metadata);
+      dkDictRemove(dict, DKN.PieceInfo);
+    }
+    if (run_.part == 1) makeOpaque(dict);
     if (container.type == DKType::Stream) convertStream(container.stream);
   }
 
@@ -109,6 +112,15 @@ class Objects {
   }
 
   // ---- Drawing
+
+  // Pages have pictures of what was transparent. What is left draws the same without groups.
+  static void makeOpaque(DKDict* dict) {
+    const DKDict* group = dkDictGetDict(dict, DKN.Group);
+    if (group && dkDictGet(group, DKN.S).isName(DKN.Transparency)) dkDictRemove(dict, DKN.Group);
+    dkDictRemove(dict, DKN.OC);
+    if (!dkPDFAIsTransparent(dict)) return;
+    for (const DKName key : {DKN.ca, DKN.CA, DKN.BM, DKN.SMask, DKN.SMaskInData}) dkDictRemove(dict, key);
+  }
 
   void cleanState(DKDict* state) {
     static const DKName kHalftonePhase = dkNameCreate("HTP"), kHalftone = dkNameCreate("HT");

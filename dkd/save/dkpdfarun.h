@@ -15,6 +15,7 @@ struct DKPDFARun {
   const std::set<int>* edited;  ///< nullptr: everything may change
   std::vector<DKPDFAChange>& changes;
   VNKProgress* progress;
+  const DKPDFADraw& draw;
   std::map<DKDict*, DKFontUse> fonts = {};
   std::set<DKDict*> resources = {};  ///< of all that is drawn
   bool inks = false;                 ///< something is coloured by amounts of printing inks
@@ -26,6 +27,10 @@ struct DKPDFARun {
 
 /// Comments and form fields: kinds, flags, looks, actions.
 int dkPDFAConvertAnnots(DKPDFARun& run);
+/// Pictures in place of what is transparent, for part 1.
+int dkPDFAConvertPages(DKPDFARun& run);
+/// Whether a graphics state, a picture or a comment lets something through.
+bool dkPDFAIsTransparent(const DKDict* dict);
 /// Goes through all that is drawn: mends operators, takes what nothing uses out of resources, and notes what fonts
 /// show.
 int dkPDFAConvertContent(DKPDFARun& run);

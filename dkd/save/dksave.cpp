@@ -463,7 +463,7 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
   const bool modified = dkDocIsModified(doc);
   if (const int error = dkDocSettle(doc, progress)) return error;
   if (options.touchInfo) {
-    if (modified) dkDocDropPDFAIntent(doc);
+    if (modified && !options.keepClaim) dkDocDropPDFAIntent(doc);
     if (modified && !options.finalSave) dkDocAddChangeInfo(doc);
     touchInfo(doc);
     dkDocUpdateMetadata(doc);
@@ -497,7 +497,9 @@ static int replaceFile(DKDoc* doc, const std::string& path, const std::function<
 int dkDocSave(DKDoc* doc, const std::string& path, VNKProgress* progress, const DKSaveOptions& options) {
   DKDoc* portfolio = dkDocGetCollectionParent(doc);
   if (portfolio && !options.alone) return dkDocSave(portfolio, path, progress, options);
-  const auto write = [&](VNKOutput& file) { return dkDocWrite(doc, file, progress, options); };
+  const auto write = [&](VNKOutput& file) {
+    return portfolio ? dkDocWrite(doc, file, progress, options) : dkDocWriteKeepingPDFA(doc, file, progress, options);
+  };
   if (const int error = replaceFile(doc, path, write, options.complete)) return error;
   // A portfolio still has to get the changes of its member. What is written under a lock is a copy.
   if (!portfolio && !doc->modifyLocked) markSaved(doc, !options.alone);

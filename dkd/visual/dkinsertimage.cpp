@@ -124,6 +124,7 @@ int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& ima
   DKMatrix back;
   if (!(target ? calcInverseMatrix(back, image->matrix) : placeFreely(page, request, file, image->matrix)))
     return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no room for the image");
+  image->matrix = dkMatrixConcat(file.upright, image->matrix);
   image->stream = file.stream;
   image->ref = file.ref;
   if (target) {

@@ -24,13 +24,6 @@ class Copier {
 
   DKVisual* Copy(const DKVisual* visual) { return settle(copyRecord(visual), visual); }
 
-  /// With what it clips by, and nothing in it.
-  DKGroup* CopyEmpty(const DKGroup* group) {
-    DKGroup* copy = copyEmptyGroup(group);
-    settle(copy, group);
-    return copy;
-  }
-
  private:
   DKVisual* settle(DKVisual* copy, const DKVisual* visual) {
     copy->parent = nullptr;
@@ -87,11 +80,6 @@ class Copier {
   }
 
   DKGroup* copyGroup(const DKGroup* source) {
-    DKGroup* group = copyEmptyGroup(source);
-    for (const DKVisual* each = source->first; each; each = each->next) dkGroupAppend(group, Copy(each));
-    return group;
-  }
-  DKGroup* copyEmptyGroup(const DKGroup* source) {
     auto* group = pool_.New<DKGroup>(*source);
     group->first = group->last = nullptr;
     group->path = copyPath(source->path);
@@ -107,6 +95,7 @@ class Copier {
       *end = Copy(each);
       end = &(*end)->next;
     }
+    for (const DKVisual* each = source->first; each; each = each->next) dkGroupAppend(group, Copy(each));
     return group;
   }
 
@@ -184,41 +173,4 @@ class Copier {
 
 DKVisual* dkVisCopyToPage(DKPage* page, const DKVisual* visual) {
   return Copier(page).Copy(visual);
-}
-
-static int putOnTop(DKPage* page, Copier& copier, const DKVisual* source, const DKMatrix& matrix, DKVisual*& copy,
-                    DKVisual*& outermost) {
-  outermost = copy = copier.Copy(source);
-  for (const DKGroup* clip = source->parent; clip && clip->type == DKGroup::Type::Clip; clip = clip->parent) {
-    if (!dkVisIsCutBy(source, clip)) continue;
-    DKGroup* own = copier.CopyEmpty(clip);
-    dkGroupAppend(own, outermost);
-    dkVisUpdateBounds(own);
-    outermost = own;
-  }
-  DKGroup* const root = dkPageGetContent(page)->root;
-  if (const int error = dkVisInsertAfter(page, root, root->last, outermost)) return outermost = nullptr, error;
-  if (source->layer) dkVisListSetLayer(page, {outermost}, source->layer->layer.asDict());
-  return dkVisualTransform(page, outermost, matrix);
-}
-
-int dkVisMoveToPage(DKPage* from, DKPage* to, std::vector<DKVisual*>& objects, const DKMatrix& matrix) {
-  if (const int error = dkPageCheckEditable(to)) return error;
-  for (const DKVisual* each : objects)
-    if (const int error = dkPageCheckEditable(from, each->parent)) return error;
-  Copier copier(to);
-  std::vector<DKVisual*> copies, added;
-  for (const DKVisual* each : objects) {
-    DKVisual *copy = nullptr, *outermost = nullptr;
-    const int error = putOnTop(to, copier, each, matrix, copy, outermost);
-    copies.push_back(copy);
-    if (outermost) added.push_back(outermost);
-    if (!error) continue;
-    for (DKVisual* gone : added) dkPageRemoveVisObject(to, gone);
-    return error;
-  }
-  for (DKVisual* each : objects)
-    if (const int error = dkPageRemoveVisObject(from, each)) return error;
-  objects = std::move(copies);
-  return 0;
 }

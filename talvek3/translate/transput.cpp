@@ -20,6 +20,7 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/font/dkreplacedict.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dklists.h"
@@ -144,7 +145,7 @@ class Import {
     for (auto& [page, plan] : plans_) {
       for (Planned& each : plan) {
         left_[page] += each.now != nullptr;
-        waiting_[each.text].push_back(std::move(each));
+        waiting_[transKeyOf(each.text)].push_back(std::move(each));
       }
     }
     for (const auto& [page, plan] : plans_) {
@@ -154,6 +155,10 @@ class Import {
       if (progress_.CheckCancel()) return VNK_CANCEL;
       if (const int error = putPage(dkDocGetPage(doc_, page))) return error;
     }
+    // Others were read otherwise once their pages had changed.
+    for (const auto& [text, left] : waiting_)
+      done_.broken +=
+          static_cast<int>(std::ranges::count_if(left, [](const Planned& each) { return each.now != nullptr; }));
     return 0;
   }
 
@@ -252,6 +257,8 @@ class Import {
   // come from elsewhere, and letters of other scripts are words of their own.
   void chooseFonts() {
     for (const auto& [font, letters] : letters_) {
+      const std::string chosen = dkReplaceDictLookup(doc_, dkFontGetName(font));
+      if (chosen == kDKReplaceIgnore) continue;
       istr missing, usual;
       const istr all = dkFontFindMissing(font, letters);
       for (std::size_t at = 0; at < all.size();)
@@ -260,7 +267,8 @@ class Import {
       for (std::size_t at = 0; at < letters.size();)
         if (const char32_t c = istrNext(letters, at); c < 0x250 && vnkIsAlnum(c)) istrAppend(usual, c);
       const VNKErrorGuard guard;
-      DKFont* other = dkFontFindSubstituteForText(doc_, font, usual + missing);
+      DKFont* other = chosen.empty() ? nullptr : dkReplaceDictGetFont(doc_, font);
+      if (!other) other = dkFontFindSubstituteForText(doc_, font, usual + missing);
       if (!other) other = dkFontFindSubstituteForText(doc_, font, missing);
       if (!other || other == font) continue;
       fonts_[font] = other;
@@ -276,7 +284,7 @@ class Import {
 
   // What is to come in the place of a text: of several that are alike, that of the same page or the nearest one.
   const Planned* take(istrview text, int page) {
-    const auto found = waiting_.find(istr(text));
+    const auto found = waiting_.find(transKeyOf(text));
     if (found == waiting_.end() || found->second.empty()) return nullptr;
     const auto nearest =
         std::ranges::min_element(found->second, {}, [page](const Planned& each) { return std::abs(each.page - page); });

@@ -250,13 +250,17 @@ int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& 
   return 0;
 }
 
+istr transKeyOf(istrview text) {
+  istr key;
+  for (const ichar c : text)
+    if (!vnkIsSpace(char32_t{c}) && !vnkIsHyphen(char32_t{c})) key += c;
+  return key;
+}
+
 std::int32_t TransNumbers::Get(const DKTLParaProps& props, istrview text) {
   if (props.translation > 0 && used_.insert(props.translation).second) return props.translation;
-  std::string words;  // white space may be read otherwise in another copy
-  for (std::size_t at = 0; at < text.size();) {
-    const char32_t c = istrNext(text, at);
-    if (!vnkIsSpace(c)) words += std::to_string(static_cast<std::uint32_t>(c)) + ' ';
-  }
+  std::string words;
+  for (const ichar c : transKeyOf(text)) words += std::to_string(c) + ' ';
   auto id = static_cast<std::int32_t>(hashOf(words) & INT32_MAX);
   do {
     id = id == INT32_MAX ? 1 : id + 1;

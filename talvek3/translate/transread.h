@@ -50,6 +50,10 @@ using TransEach = std::function<void(DKTLStory& story, std::uint32_t para, Trans
 int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each,
                      bool whole = false);
 
+/// What a text is known by. White space may be read otherwise in another copy, and a hyphen at a line end once more of
+/// the document is known.
+istr transKeyOf(istrview text);
+
 /// Gives paragraphs their numbers; to be asked in the order in which they are read.
 class TransNumbers {
  public:

@@ -81,7 +81,7 @@ constexpr DKTLAutofitSettings kTransFitting{.shrink = true, .shrinkFonts = true,
 
 struct TransDone {
   int replaced = 0, same = 0;
-  int broken = 0;                          ///< that a translator couldn't give back
+  int broken = 0;                          ///< that a translator couldn't give back, or that weren't found again
   int overset = 0, fitted = 0;             ///< stories
   std::vector<std::int32_t> unknown = {};  ///< numbers that no paragraph has
   std::vector<std::string> fonts = {};     ///< that came in place of others, "Old: New"

@@ -3,7 +3,9 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/layout/dktlplace.h"
+#include "global/vnkspell.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -40,6 +42,17 @@ TEST(Hyphens, StayWithWordsThatHaveThemAnywhere) {
             "an able man may think it is thinkable, and the other one is not so");
   EXPECT_EQ(firstText({"some texts speak of that well known non-", "English way to write in their books"}),
             "some texts speak of that well known non-English way to write in their books");
+}
+
+TEST(Hyphens, DictionariesTellWhereTheTextDoesNot) {
+  if (!vnkSpellGet("en_GB")) GTEST_SKIP() << "no English dictionary is installed";
+  const std::vector<std::string> kept{"he is a good and kind-", "hearted man of whom we know"},
+      parted{"it is written by an experi-", "enced man of whom we know"};
+  EXPECT_EQ(firstText(kept), "he is a good and kindhearted man of whom we know");
+  const DKSettingsScope settings;
+  dkSettings().spelling = "en_GB";
+  EXPECT_EQ(firstText(kept), "he is a good and kind-hearted man of whom we know");
+  EXPECT_EQ(firstText(parted), "it is written by an experienced man of whom we know");
 }
 
 TEST(Hyphens, FrequentWordsTellTheLanguage) {

@@ -3,6 +3,7 @@
 
 #include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkpdfa.h"
@@ -75,7 +76,7 @@ TEST(Archive, ACopyClaimsItsLevelAndTheDocumentStaysAsItIs) {
     const auto doc = open(kPacket, "/AA<<>>/Names<</JavaScript<<>>>>", "0 0 0 1 k 0 0 9 9 re f 1 2 nonsense Q");
     const std::string path = folder.file("a.pdf");
     std::vector<DKPDFAChange> changes;
-    ASSERT_EQ(dkDocSavePDFA(doc.get(), path, level, changes, nullptr), 0);
+    ASSERT_EQ(dkDocSavePDFA(doc.get(), path, level, changes, nullptr, {}), 0);
     EXPECT_FALSE(dkDocIsModified(doc.get()));
     EXPECT_NE(dkDictFind(doc->catalog, DKN.AA), nullptr);
     ASSERT_EQ(changes.size(), 1u);
@@ -94,5 +95,25 @@ TEST(Archive, ACopyClaimsItsLevelAndTheDocumentStaysAsItIs) {
     ASSERT_EQ(dkStreamDecode(dkDictGet(page->dict, DKN.Contents).asStream(), content), 0);
     EXPECT_EQ(content.bytes.find("nonsense"), std::string::npos);
     EXPECT_EQ(content.bytes.find('Q'), std::string::npos);
+  }
+}
+
+TEST(Archive, AnEditedFileStaysOneUnlessItsLevelForbidsWhatCameIn) {
+  const TempFolder folder;
+  const std::string first = folder.file("a.pdf"), second = folder.file("b.pdf");
+  std::vector<DKPDFAChange> changes;
+  ASSERT_EQ(dkDocSavePDFA(open(kPacket).get(), first, DKPDFALevel::A1b, changes, nullptr, {}), 0);
+  for (const bool allowed : {true, false}) {
+    std::unique_ptr<DKDoc> doc, saved;
+    ASSERT_EQ(dkDocOpen(first, {}, doc), 0);
+    dkDocSetInfo(doc.get(), "Title", u"Other");
+    if (!allowed) dkDictPut(doc->catalog, DKN.OpenAction, dkDocReadValue(doc.get(), "<</S/JavaScript/JS(1)>>"));
+    ASSERT_EQ(dkDocSave(doc.get(), second), 0);
+    EXPECT_EQ(dkDocGetPDFALoss(doc.get()).level, allowed ? DKPDFALevel::None : DKPDFALevel::A1b);
+    ASSERT_EQ(dkDocOpen(second, {}, saved), 0);
+    EXPECT_EQ(dkDocGetPDFALevel(saved.get()), allowed ? DKPDFALevel::A1b : DKPDFALevel::None);
+    EXPECT_EQ(dkDocIsPDFA(saved.get()), allowed);
+    EXPECT_EQ(dkDictFind(saved->catalog, DKN.OpenAction) != nullptr, !allowed);
+    EXPECT_NE(metadataOf(saved.get()).find("Other"), std::string::npos);
   }
 }

@@ -376,31 +376,6 @@ TEST(Save, TheDocumentsTitleStaysWhereAPageTakesItForItsFonts) {
   EXPECT_EQ(dkDocGetInfo(saved.get(), "Title"), u"Kept");
 }
 
-TEST(Save, AnEditedDocumentDoesNotClaimToBeAnArchiveFileAnyMore) {
-  PdfBuilder pdf = PdfBuilder::Page("");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/OutputIntents[<</S/GTS_PDFA1>><</S/GTS_PDFX>>]>>");
-  pdf.AddStream(
-      "/Type/Metadata/Subtype/XML",
-      "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:i='http://www.aiim.org/pdfa/ns/id/'>"
-      "<r:Description i:rev='2 b' about=''><i:part>1</i:part> kept </r:Description></r:RDF>");
-  const TempFolder folder;
-  const std::string path = folder.file("out.pdf");
-  for (const bool edited : {false, true}) {
-    std::unique_ptr<DKDoc> doc, saved;
-    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
-    if (edited) dkDocSetModified(doc.get());
-    ASSERT_EQ(dkDocSave(doc.get(), path), 0);
-    ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
-    EXPECT_EQ(dkDocIsPDFA(saved.get()), !edited);
-    EXPECT_EQ(dkArrayGetCount(dkDictGetArray(saved->catalog, DKN.OutputIntents)), edited ? 1u : 2u);
-    DKStreamData metadata;
-    ASSERT_EQ(dkStreamDecode(dkDictGet(saved->catalog, DKN.Metadata).asStream(), metadata), 0);
-    if (edited) {
-      EXPECT_NE(metadata.bytes.find("<r:Description about=''> kept </r:Description>"), std::string::npos);
-    }
-  }
-}
-
 TEST(Save, ACopyLeavesTheDocumentToBeSaved) {
   const TempFolder folder;
   std::unique_ptr<DKDoc> doc;

@@ -4,6 +4,7 @@
 
 #include "dkd/save/dkpdfa.h"
 #include "global/vnkerror.h"
+#include "rip/riparchive.h"
 #include "tests/driver/commands.h"
 
 namespace {
@@ -26,8 +27,8 @@ int pdfa(DKDoc* doc, const Options&, const Words& words) {
   const DKPDFALevel level = dkPDFALevelByName(words.back());
   if (level == DKPDFALevel::None) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The levels are 1b, 2b, 2u, 3b and 3u");
   std::vector<DKPDFAChange> changes;
-  const int error = words.size() == 2 ? dkDocLookPDFA(doc, level, changes, nullptr)
-                                      : dkDocSavePDFA(doc, words[1], level, changes, nullptr);
+  const int error = words.size() == 2 ? dkDocLookPDFA(doc, level, changes, nullptr, ripArchiveDraw)
+                                      : dkDocSavePDFA(doc, words[1], level, changes, nullptr, ripArchiveDraw);
   print(changes);
   return error;
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "dkd/content/dkimage.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkfontpreview.h"
@@ -43,7 +44,7 @@ int render(DKDoc* doc, const Options&, const Words& words) {
   constexpr std::pair<std::string_view, RipDevice> kDevices[] = {
       {"bitmap", RipDevice::Bitmap}, {"dithered", RipDevice::Dithered}, {"grey", RipDevice::Grey},
       {"rgb", RipDevice::RGB},       {"cmyk", RipDevice::CMYK},         {"rgba", RipDevice::RGBA},
-      {"paper", RipDevice::RGB}};
+      {"paper", RipDevice::RGB},     {"correct", RipDevice::RGB}};
   const double dpi = std::atof(words[2].c_str());
   RipParams params;
   params.page = findPage(doc, words[1]);
@@ -53,6 +54,7 @@ int render(DKDoc* doc, const Options&, const Words& words) {
   std::unique_ptr<DKPageContent> preview;
   if (words.size() == 6) preview = dkPageShowFontFamily(params.page, words[5]);
   params.content = preview.get();
+  dkDocSetOCRCorrectionMode(doc, words.size() > 4 && words[4] == "correct");
   const VNKImageFormat format = words[3].ends_with(".tif")   ? VNKImageFormat::TIFF
                                 : words[3].ends_with(".jpg") ? VNKImageFormat::JPEG
                                 : words[3].ends_with(".bmp") ? VNKImageFormat::BMP
@@ -152,7 +154,8 @@ int streams(DKDoc* doc, const Options&, const Words&) {
 const DriverCommand kBoxes("boxes FILE [FIRST [LAST]]", 1, 3, boxes);
 const DriverCommand kRender(
     "render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]\n"
-    "         where DEVICE is bitmap, dithered, grey, rgb, cmyk, rgba, or paper for what is printed",
+    "         where DEVICE is bitmap, dithered, grey, rgb, cmyk, rgba, paper for what is printed,\n"
+    "         or correct for recognised text while it is corrected",
     4, 6, render);
 const DriverCommand kTime("time FILE FIRST LAST DPI", 4, 4, time);
 const DriverCommand kHashes("hashes FILE [FIRST [LAST]]", 1, 3, hashes);

@@ -68,6 +68,20 @@ TEST(Articles, StayWholeWhileTheyAndTheirPagesChange) {
     EXPECT_FALSE(dkDictFind(dkDocGetPage(doc.get(), i)->dict, DKN.B));
 }
 
+TEST(Articles, GoAlongWithCopiedPages) {
+  auto source = dkDocCreate(200, 300), target = dkDocCreate(200, 300);
+  while (dkDocGetPageCount(source.get()) < 4) dkDocInsertBlankPage(source.get(), 1, 200, 300);
+  const DKDict* first = dkThreadInsertBead(nullptr, dkDocGetPage(source.get(), 0), {100, 10, 50, 90});
+  DKDict* thread = dkDocGetThread(source.get(), 0);
+  ASSERT_EQ(dkThreadExtendToPages(source.get(), thread, first, 3), 0);
+  dkThreadSetiInfo(thread, DKN.Title, u"Harvest");
+  ASSERT_EQ(dkDocInsertPages(target.get(), 1, source.get(), 2, 3), 0);
+  ASSERT_EQ(dkDocGetThreadCount(target.get()), 1);
+  thread = dkDocGetThread(target.get(), 0);
+  EXPECT_EQ(pagesOf(target.get(), thread), (std::vector{1, 2}));
+  EXPECT_EQ(dkThreadGetiInfo(thread, DKN.Title), u"Harvest");
+}
+
 TEST(Articles, OfDamagedFilesAreWhatCanBeReached) {
   const TempFolder folder;
   PdfBuilder pdf;

@@ -251,7 +251,19 @@ TEST(ImageFiles, BitmapHeaders) {
   EXPECT_EQ(bytes.size(), 54u + 64 + 4);
   EXPECT_EQ(bytes.substr(54, 9), std::string("\3\2\1\0\6\5\4\0\0", 9));
   VNKImage image;
-  EXPECT_EQ(vnkImageRead(path, image), VNK_UNSUPPORTED_IMAGE);
+  ASSERT_EQ(vnkImageRead(path, image), 0);
+  EXPECT_EQ(image.rows, "\1\2\3\4\5\6\1\2\3");
+  // Newer headers tell where the colours lie, also that of opacity.
+  std::string masked = bytes.substr(0, 54);
+  masked[10] = 70;
+  masked[14] = 56;
+  masked[18] = 1;
+  masked[28] = 32;
+  masked[30] = 3;
+  masked += std::string("\0\0\0\xFF\0\0\xFF\0\0\xFF\0\0\xFF\0\0\0", 16) + "\x80\x10\x20\x30";
+  ASSERT_EQ(vnkImageRead(folder.write("b.bmp", masked), image), 0) << vnkErrorMessage();
+  EXPECT_EQ(image.rows, "\x30\x20\x10");
+  EXPECT_EQ(image.alpha, Bytes{0x80});
 }
 
 TEST(ImageFiles, PalettesBecomeColours) {
@@ -306,8 +318,9 @@ TEST(ImageFiles, TIFFFilesInTilesAndPlanes) {
   ASSERT_EQ(vnkImageRead(writeTIFF(folder, {20, 18, 8, 1, PHOTOMETRIC_MINISBLACK, true}, tiles), image), 0);
   ASSERT_EQ(image.rows.size(), 360u);
   for (std::size_t i = 0; i < 360; ++i) ASSERT_EQ(image.rows[i], static_cast<char>(i)) << i;
-  EXPECT_EQ(vnkImageRead(writeTIFF(folder, {1, 1, 16, 1, PHOTOMETRIC_MINISBLACK}, {1, 2}), image),
-            VNK_UNSUPPORTED_IMAGE);
+  ASSERT_EQ(vnkImageRead(writeTIFF(folder, {1, 1, 16, 1, PHOTOMETRIC_MINISBLACK}, {0x99, 0x98}), image), 0);
+  EXPECT_EQ(image.bits, 8);
+  EXPECT_EQ(image.rows, "\x98");
 }
 
 // Truncated anywhere, or with any byte changed, a file gives an error or an image of the size that it claims.

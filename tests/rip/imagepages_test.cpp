@@ -87,7 +87,7 @@ TEST(ImagePages, OfTIFFFilesKeepTheirCompressedData) {
     const bool differences = each.page.predictor != PREDICTOR_NONE && each.page.photometric == PHOTOMETRIC_RGB;
     EXPECT_EQ(dkDictGetInt(dkDictGetDict(image, DKN.DecodeParms), dkNameCreate("Predictor"), 1), differences ? 2 : 1);
     const DrawnPage drawn(doc.get(), 1, i);
-    const double left = (594 - kWidth) / 2.0, top = (828 + kHeight) / 2.0;
+    const double left = 0, top = kHeight;
     for (const double x : {left + 5, left + kWidth - 5}) {
       EXPECT_EQ(drawn.At(x, top - 10), each.above);
       EXPECT_EQ(drawn.At(x, top - 40), each.above);
@@ -114,4 +114,45 @@ TEST(ImagePages, StripsOfJPEGDataMayBeFilledUp) {
   TIFFClose(tiff);
   ASSERT_FALSE(vnkJoinJPEGStrips(exact).empty());
   EXPECT_EQ(vnkJoinJPEGStrips(filled), vnkJoinJPEGStrips(exact));
+}
+
+TEST(ImagePages, StandUprightAndAreAsLargeAsThePaper) {
+  constexpr int kLong = 40, kShort = 20;
+  const TempFolder folder;
+  const std::string path = folder.file("turned.tif");
+  TIFF* tiff = TIFFOpen(path.c_str(), "w");
+  for (std::uint16_t turn = 1; turn <= 8; ++turn) {
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, kLong);
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, kShort);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 1);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+    TIFFSetField(tiff, TIFFTAG_ORIENTATION, turn);
+    TIFFSetField(tiff, TIFFTAG_XRESOLUTION, 144.0);
+    TIFFSetField(tiff, TIFFTAG_YRESOLUTION, 144.0);
+    for (std::uint32_t y = 0; y < kShort; ++y) {  // black in the quarter where the file's first pixel lies
+      std::vector<std::uint8_t> row(kLong, 255);
+      if (y < kShort / 2) std::fill_n(row.begin(), kLong / 2, std::uint8_t{0});
+      TIFFWriteScanline(tiff, row.data(), y);
+    }
+    TIFFWriteDirectory(tiff);
+  }
+  TIFFClose(tiff);
+  const auto doc = dkDocCreate(1, 1);
+  ASSERT_EQ(dkDocAddFileAsPage(doc.get(), path, true), 0);
+  for (int turn = 1; turn <= 8; ++turn) {
+    SCOPED_TRACE(turn);
+    const DKPage* page = dkDocGetPage(doc.get(), turn - 1);
+    const double width = turn <= 4 ? kLong / 2 : kShort / 2, height = turn <= 4 ? kShort / 2 : kLong / 2;
+    EXPECT_EQ(dkPageGetShownWidth(page), width);
+    EXPECT_EQ(dkPageGetShownHeight(page), height);
+    const DrawnPage drawn(doc.get(), 1, turn - 1);
+    const bool right = turn == 2 || turn == 3 || turn == 6 || turn == 7,
+               below = turn == 3 || turn == 4 || turn == 7 || turn == 8;
+    for (const bool x : {false, true}) {
+      for (const bool y : {false, true})
+        EXPECT_EQ(drawn.At(width * (x ? 0.75 : 0.25), height * (y ? 0.25 : 0.75)),
+                  x == right && y == below ? "000000" : "FFFFFF");
+    }
+  }
 }

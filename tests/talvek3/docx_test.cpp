@@ -9,15 +9,9 @@
 #include "global/vnkprogress.h"
 #include "global/vnkzip.h"
 #include "tests/support/tempfolder.h"
+#include "tests/talvek3/textitem.h"
 
 namespace {
-
-DItem text(istrview words, int heading = 0) {
-  ParaInfo para;
-  para.runs = {{istr(words)}};
-  para.heading = heading;
-  return {.what = para};
-}
 
 DItem item(istrview label, istrview words, bool first = false) {
   DItem made = text(words);

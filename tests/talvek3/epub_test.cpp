@@ -8,15 +8,9 @@
 #include "global/vnkprogress.h"
 #include "global/vnkzip.h"
 #include "tests/support/tempfolder.h"
+#include "tests/talvek3/textitem.h"
 
 namespace {
-
-DItem text(istrview words, int heading = 0) {
-  ParaInfo para;
-  para.runs = {{istr(words)}};
-  para.heading = heading;
-  return {.what = para};
-}
 
 class Books : public ::testing::Test {
  protected:

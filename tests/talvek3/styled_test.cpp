@@ -10,15 +10,9 @@
 #include "talvek3/macros/vnkstyle.h"
 #include "talvek3/writers/exportencodings.h"
 #include "tests/support/tempfolder.h"
+#include "tests/talvek3/textitem.h"
 
 namespace {
-
-DItem text(istrview words, int heading = 0) {
-  ParaInfo para;
-  para.runs = {{istr(words)}};
-  para.heading = heading;
-  return {.what = para};
-}
 
 DItem item(istrview label, istrview words, int level = 1) {
   DItem made = text(words);

@@ -55,8 +55,6 @@ TEST(ColourValue, ItGoesToTheEngineAndComesBack) {
   ColourValue value(Grey, {50});
   value.Set(RGB, ColourValue::State::Colour, {1, 2, 3});
   EXPECT_EQ(value.model(), RGB);
-  value.Set(HSL, ColourValue::State::Colour, {240, 0, 50});
-  EXPECT_EQ(value.savedHue(), 240);
 }
 
 TEST_F(ColourPicker, AChosenColourStaysInTheInksOfTheOldOne) {

@@ -11,6 +11,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/save/dksave.h"
 #include "platform/busy.h"
+#include "platform/profile.h"
 #include "platform/style.h"
 #include "sevo/shell/commandline.h"
 #include "tests/support/qtapplication.h"
@@ -27,6 +28,7 @@ void EditorWindow::SetUpTestSuite() {
 
   applyLooks(Looks::Light);
   // What others chose in this process is forgotten. Tests choose their tools; the hand changes nothing.
+  profile().clear();
   if (!initTalvekPreferences()) {
     TalvekPreferences usual;
     usual.defaultTool = 1;

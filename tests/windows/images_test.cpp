@@ -67,10 +67,10 @@ TEST_F(Images, APictureBecomesThePageOfANewDocument) {
     EXPECT_FALSE(document().IsModified());
     DKDoc* doc = document().GetDKDoc();
     ASSERT_EQ(dkDocGetPageCount(doc), 1);
-    // Half its size, in the middle of 594 by 828 points.
-    EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 350), Qt::red)) << each.name;
-    EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 470), each.below)) << each.name;
-    EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 300), Qt::white)) << each.name;
+    // At half its size it is as wide as paper.
+    EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 50), Qt::red)) << each.name;
+    EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 150), each.below)) << each.name;
+    EXPECT_EQ(dkPageGetShownHeight(dkDocGetPage(doc, 0)), 200);
   }
   const std::string broken = folder().write("broken.png", "no picture");
   const QString message = messageOf([&] { EXPECT_FALSE(frame().OpenFile(QString::fromStdString(broken))); });
@@ -85,7 +85,7 @@ TEST_F(Images, PicturesAndDocumentsAreJoined) {
   ASSERT_EQ(joinFiles({picture(folder(), "first.jpg", 100, 100), pages}, target, progress), 0);
   ASSERT_TRUE(frame().OpenFile(target));
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
-  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 297, 400), Qt::red));
+  EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 20), Qt::red));
 }
 
 TEST_F(Images, PagesAreExportedAsPicturesAndText) {
@@ -303,8 +303,8 @@ TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
   ASSERT_TRUE(dkImageGetInfo(doc, image, info));
   EXPECT_EQ(info.columns, 297) << "half a pixel a point";
   EXPECT_LT(lengthOf(), before);
-  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 300), Qt::red));
-  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 500), Qt::green));
+  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 100), Qt::red));
+  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 400), Qt::green));
   EXPECT_TRUE(run(57643));
   EXPECT_EQ(lengthOf(), before);
 }
@@ -312,7 +312,7 @@ TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
 TEST_F(Images, ImagesThatBecomeGreyAreShownSo) {
   ASSERT_TRUE(frame().OpenFile(picture(folder(), "red.bmp", 1188, 1000)));
   DKDoc* doc = document().GetDKDoc();
-  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 300), Qt::red));
+  EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 100), Qt::red));
   const auto choose = [](QDialog& dialog) {
     if (auto* limited = dialog.findChild<QAbstractButton*>("colourLimited"); limited->isChecked()) limited->click();
     dialog.findChild<QComboBox*>("colourFormat")->setCurrentIndex(2);

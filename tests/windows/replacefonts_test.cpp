@@ -2,6 +2,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QTreeWidget>
 
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
@@ -61,4 +62,20 @@ TEST_F(ReplaceFonts, AFamilyKeepsItsStylesAndSizesAreThoseThatPeopleRead) {
   ASSERT_TRUE(run(57643));
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(looksOf("strong"), "Helvetica-Bold 12.0") << "a step for each";
+}
+
+TEST_F(ReplaceFonts, TheListOfFontsLeadsToTheirReplacement) {
+  open(kTwoFontText, kTwoFonts);
+  answering({[&](QDialog& dialog) {
+              auto& table = *dialog.findChild<QTreeWidget*>("fonts");
+              ASSERT_EQ(table.topLevelItemCount(), 3);
+              table.setCurrentItem(table.topLevelItem(2));
+              if (const char* pictures = std::getenv("DOVRA_PICTURES"))
+                dialog.grab().save(QString(pictures) + "/documentfonts.png");
+              dialog.findChild<QPushButton*>("replace")->click();
+            }},
+            [&] { ASSERT_TRUE(run(3009)); });
+  CDialog& fonts = dialog("ReplaceFont");
+  EXPECT_TRUE(fonts.isVisible());
+  EXPECT_EQ(fonts.Item<QComboBox>("old")->currentText(), "Times");
 }

@@ -41,7 +41,11 @@ TEST_F(TranslateWindow, ReturnTranslatesAndUndoTakesItBack) {
 
 TEST_F(TranslateWindow, APageWithoutTextIsntAskedForALanguage) {
   open("0 0 50 50 re f");
-  EXPECT_TRUE(messageOf([&] { run(40358); }).startsWith("There is no editable text on this page."));
+  const auto refuse = [](QDialog& dialog) {
+    EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().startsWith("There is no editable text on this page."));
+    press(QMessageBox::No)(dialog);
+  };
+  answering({refuse}, [&] { run(40358); });  // it offers to recognise some
 }
 
 TEST_F(TranslateWindow, AFileForATranslatorComesBack) {

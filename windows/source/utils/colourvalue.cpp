@@ -110,7 +110,6 @@ void ColourValue::Set(ColourModel model, State state, const ColourChannels& chan
   else if (model_ == ColourModel::RGB && model == ColourModel::Grey)
     model_ = ColourModel::Grey;
   channels_ = HasColour() ? convertColour(model, channels, model_) : ColourChannels();
-  if (model == ColourModel::HSL) savedHue_ = channels[0];
 }
 
 ColourChannels ColourValue::Get(ColourModel model) const {

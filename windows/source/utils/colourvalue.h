@@ -42,14 +42,11 @@ class ColourValue {
   void Set(ColourModel model, State state, const ColourChannels& channels);
   /// The channels in another model; zeros without a colour.
   ColourChannels Get(ColourModel model) const;
-  /// The hue that was chosen last, for colours that have lost theirs by being grey.
-  float savedHue() const { return savedHue_; }
 
  private:
   ColourModel model_ = ColourModel::Grey;
   State state_ = State::Colour;
   ColourChannels channels_{};
-  float savedHue_ = 0;
 };
 
 /// The engine's colour in the nearest device model. Its values lie in the page's pool. An empty colour for None.

@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr double kBlank = 0.28;  // of the size
+
 // Letters of a program, one after the other.
 class Line {
  public:
@@ -23,6 +25,7 @@ class Line {
     AddGlyphTo(path_, face, glyph, {pen_, 0}, size_, stretch);
     pen_ += advance * size_;
   }
+  void Skip(double width) { pen_ += width * size_; }
   QPainterPath Take() {
     path_.setFillRule(Qt::WindingFill);
     return std::move(path_);
@@ -129,7 +132,9 @@ QPainterPath DrawInFont(DKDoc* doc, const FontVariation& variation, istrview tex
                                      : DKFontGlyph{};
     if (glyph.face && glyph.glyph) {
       line.Add(*glyph.face, glyph.glyph, glyph.face->Advance(glyph.glyph) * glyph.stretch, glyph.stretch);
-    } else if (!vnkIsSpace(character) && missing) {
+    } else if (vnkIsSpace(character)) {
+      line.Skip(kBlank);  // many fonts of documents have none
+    } else if (missing) {
       istrAppend(*missing, character);
     }
   }

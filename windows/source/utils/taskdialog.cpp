@@ -115,3 +115,48 @@ bool showXFAFormTaskDlg(QWidget* parent) {
                           "with a viewer without LiveCycle capability. Changes you make will be visible in all "
                           "viewers.")}}) == kLoad;
 }
+
+OcrAnswer showOcrTaskDlg(QWidget* parent, int page, std::optional<OcrAnswer>& forAll) {
+  constexpr int kYes = 6, kNo = 7, kCancel = 40146;
+  const auto [chosen, remember] =
+      ask(parent, translated("Page %1 already contains editable text.").arg(page + 1),
+          translated("This text would be lost if OCR is performed on it.\n\nDo you wish to OCR this page?\n\n"
+                     "Press Cancel to stop OCR."),
+          {{kNo, translated("No"), {}}, {kYes, translated("Yes"), {}}, {kCancel, translated("Cancel"), {}}}, true);
+  const OcrAnswer answer = chosen == kYes ? OcrAnswer::Replace : chosen == kNo ? OcrAnswer::Keep : OcrAnswer::Cancel;
+  if (remember) forAll = answer;
+  return answer;
+}
+
+bool showOCRCorrectionsTaskDlg(QWidget* parent) {
+  constexpr int kStart = 1, kStay = 10;
+  return runTaskDialog(
+             parent, translated("OCR Corrections Mode"),
+             translated("Make corrections to hidden text in scanned PDFs produced by OCR applications.\n\nIn this "
+                        "mode images are locked and made semi-transparent while hidden (OCR) text is made visible to "
+                        "make editing easier. When you finish, hidden text will become invisible again."),
+             {{kStart, translated("Start &OCR mode"),
+               translated("Only use this mode for documents made from scanned images.")},
+              {kStay, translated("&Stay in normal editing mode"), {}, true}}) == kStart;
+}
+
+std::optional<bool> showRecognizeTextTaskDlg(QWidget* parent, const QString& language) {
+  constexpr int kEditable = 1, kSearchable = 10, kCancel = 40146;
+  const int chosen = runTaskDialog(
+      parent, translated("Recognize Text (OCR)"),
+      translated("Choose the kind of PDF you want to make:") + QStringLiteral("\n\n") +
+          translated(
+              "The text is read as %1. All pages will be processed. The finished PDF will be opened at the end of "
+              "the process.")
+              .arg(language),
+      {{kEditable, translated("Fully Editable"),
+        translated(
+            "The final PDF may look different to the original but will be fully editable.\nBest for modifying the "
+            "PDF.")},
+       {kSearchable, translated("Searchable"),
+        translated(
+            "The final PDF will look identical to the original with a hidden layer of text which can be used for "
+            "searching. The PDF will not be editable.\nBest for archiving.")},
+       {kCancel, translated("Cancel"), {}, true}});
+  return chosen == kCancel ? std::nullopt : std::optional(chosen == kEditable);
+}

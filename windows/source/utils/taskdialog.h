@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QString>
+#include <optional>
 #include <vector>
 
 class QWidget;
@@ -26,3 +27,15 @@ bool showTextProblemsTaskDlg(QWidget* parent);
 
 /// Whether a document with an XML form is to have the fields that it has for other programs, and lose the XML.
 bool showXFAFormTaskDlg(QWidget* parent);
+
+enum class OcrAnswer { Keep, Replace, Cancel };
+/// Asked before text is recognised on a page, counted from 0, that has such text already. An answer that is to hold for
+/// the rest of the run comes back in `forAll`.
+OcrAnswer showOcrTaskDlg(QWidget* parent, int page, std::optional<OcrAnswer>& forAll);
+
+/// Whether a copy with recognised text is to be editable, or to look like the original; nothing when there is to be
+/// none.
+std::optional<bool> showRecognizeTextTaskDlg(QWidget* parent, const QString& language);
+
+/// Whether to begin correcting recognised text.
+bool showOCRCorrectionsTaskDlg(QWidget* parent);

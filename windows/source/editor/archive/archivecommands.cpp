@@ -8,6 +8,7 @@
 #include "editor/archive/archivedlg.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "rip/riparchive.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
 #include "utils/appservices.h"
@@ -67,7 +68,8 @@ void ArchiveCommands::OnSavePDFA() {
   int error = 0;
   {
     CProgressDialog progress(translated("Save As PDF/A"), &frame_);
-    error = dkDocSavePDFA(document.GetDKDoc(), path.toStdString(), dialog.GetLevel(), changes, &progress.progress());
+    error = dkDocSavePDFA(document.GetDKDoc(), path.toStdString(), dialog.GetLevel(), changes, &progress.progress(),
+                          ripArchiveDraw);
   }
   if (error) return showErrorMessage(translated("The copy could not be saved."));
   ShowNotice(translated("Saved as %1: %2")

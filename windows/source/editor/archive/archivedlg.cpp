@@ -15,6 +15,7 @@
 #include "global/vnkprogress.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "rip/riparchive.h"
 
 namespace {
 
@@ -109,7 +110,7 @@ void ArchiveDialog::look() {
     progress.SetCallbacks({{}, {}, [&look] { return look.stopped.load(); }});
     std::unique_ptr<DKDoc> copy;
     if (dkDocOpenSource(VNKSource::FromMemory(file), {}, copy) == 0)
-      dkDocConvertToPDFA(copy.get(), level, nullptr, look.changes, &progress);
+      dkDocConvertToPDFA(copy.get(), level, nullptr, look.changes, &progress, ripArchiveDraw);
   }));
   connect(look_->thread.get(), &QThread::finished, this, [this, thread = look_->thread.get()] {
     if (!look_ || look_->thread.get() != thread) return;  // another level was chosen meanwhile

@@ -6,13 +6,14 @@
 
 #include "editor/comments/annotmaster.h"
 #include "platform/command.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/trackers.h"
 #include "sevo/view/viewtool.h"
 
 class CommentTool : public ViewTool, public CCmdTarget {
  public:
-  enum Tool { Note = 22, Square = 31, Ellipse, Polygon, Scribble, Line, Stamp, TextBox = 38 };
+  enum Tool { Note = kNoteTool, Square = 31, Ellipse, Polygon, Scribble, Line, Stamp, TextBox = 38 };
 
   CommentTool(CMainFrame& frame, CAnnotMaster& master);
 

@@ -3,6 +3,7 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "editor/fonts/documentfonts.h"
 #include "editor/fonts/fontencoding.h"
 #include "editor/fonts/fontreplace.h"
 #include "editor/fonts/fontreport.h"
@@ -41,8 +42,9 @@ std::vector<DKFontCharUse> findMarked(DKDoc* doc, const MarkedText& marked) {
 
 class FontCommands : public CCmdTarget {
  public:
-  explicit FontCommands(CMainFrame& frame) : frame_(frame) {
+  FontCommands(CMainFrame& frame, FindRepFontDlg& replace) : frame_(frame), replace_(replace) {
     Command(3050, &FontCommands::OnRemap, &FontCommands::OnUpdateRemap);
+    Command(3009, &FontCommands::OnDocumentFonts, &FontCommands::OnUpdateOpen);
     Command(4154, &FontCommands::OnSubstitutions, &FontCommands::OnUpdateOpen);
     QObject::connect(&GetWishes(), &Wishes::AskFonts, &frame,
                      [&frame](std::vector<DKFontNeed>& needs, QWidget* parent, bool& goOn) {
@@ -52,6 +54,12 @@ class FontCommands : public CCmdTarget {
 
  private:
   void OnUpdateOpen(CCmdUI& ui) { ui.Enable(frame_.IsDocumentOpen()); }
+  void OnDocumentFonts() {
+    CDocumentFonts dialog(GetActiveDKDoc(), &frame_);
+    const int wanted = dialog.DoModal();
+    if (wanted == CDocumentFonts::kReplace) replace_.OpenWith(QString::fromStdString(dialog.GetFont()));
+    if (wanted == CDocumentFonts::kRemap) remap(dialog.GetFont(), {});
+  }
   void OnSubstitutions() { CFontSubs(frame_).DoModal(); }
 
   void OnUpdateRemap(CCmdUI& ui) {
@@ -65,18 +73,23 @@ class FontCommands : public CCmdTarget {
     QString font;
     Q_EMIT GetWishes().AskTextFont(font);
     if (!marked.empty()) font = QString::fromStdString(dkFontGetName(marked.front().font));
-    FontEncodingDlg dialog(frame_, font.toStdString(), marked);
+    remap(font.toStdString(), marked);
+  }
+  void remap(const std::string& font, const std::vector<DKFontCharUse>& marked) {
+    FontEncodingDlg dialog(frame_, font, marked);
     if (dialog.DoModal() == QDialog::Accepted) WriteIntoFonts(frame_, dialog.GetChanges());
   }
 
   CMainFrame& frame_;
+  FindRepFontDlg& replace_;
 };
 
 }  // namespace
 
 void AddFonts(CMainFrame& frame) {
-  frame.AddCommands(std::make_unique<FontCommands>(frame));
-  frame.AddCommands(std::make_unique<FindRepFontDlg>(frame));
+  auto replace = std::make_unique<FindRepFontDlg>(frame);
+  frame.AddCommands(std::make_unique<FontCommands>(frame, *replace));
+  frame.AddCommands(std::move(replace));
   frame.AddCommands(std::make_unique<FontReportDialog>(frame));
   frame.AddCommands(std::make_unique<FindRepFontSizeDlg>(frame));
 }

@@ -51,6 +51,10 @@ void FindRepFormatDlg::OnUpdateOpen(CCmdUI& ui) {
 void FindRepFormatDlg::OnOpen() {
   QString font;
   Q_EMIT GetWishes().AskTextFont(font);
+  OpenWith(font);
+}
+
+void FindRepFormatDlg::OpenWith(const QString& font) {
   begin(font);
   say({});
   item("problems")->hide();

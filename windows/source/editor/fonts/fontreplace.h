@@ -10,6 +10,10 @@ class QComboBox;
 
 /// What both windows do.
 class FindRepFormatDlg : public CDialog, public CCmdTarget {
+ public:
+  /// Opens the window with a font to be replaced.
+  void OpenWith(const QString& font);
+
  protected:
   FindRepFormatDlg(const char* form, int command, CMainFrame& frame);
 

@@ -30,6 +30,7 @@
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/statusbar.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -615,7 +616,6 @@ void AddObjects(CMainFrame& frame) {
   using View = CTalvekSevoView;
   ObjectTool& tool =
       frame.AddTool({{3163, View::ObjectTool}, {3164, View::RotateTool}}, std::make_unique<ObjectTool>(frame));
-  constexpr int kNoteTool = 22;  // CommentTool
   tool.SetAbove(frame.GetSevoView().GetTool(kNoteTool));
   frame.AddPane(new TransformPane(frame, tool), 4712);
   DrawTool& drawing = frame.AddTool({{3403, DrawTool::Pencil},

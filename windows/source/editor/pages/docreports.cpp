@@ -3,11 +3,8 @@
 #include <QLabel>
 #include <QLocale>
 #include <QPushButton>
-#include <QTreeWidget>
 
 #include "corvan2/page/vnkpagetext.h"
-#include "dkd/font/dkfontface.h"
-#include "dkd/font/dkfontlist.h"
 #include "dkd/visual/dkpagetext.h"
 #include "global/ichartype.h"
 #include "global/icharwords.h"
@@ -16,27 +13,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
-#include "utils/pagenumber.h"
 #include "utils/progress.h"
-
-CDocumentFonts::CDocumentFonts(DKDoc* doc, QWidget* parent) : CDialog("DocumentFonts", parent) {
-  auto* list = Item<QTreeWidget>("fonts");
-  CProgressDialog progress(translated("Document Fonts"), parent);
-  const std::vector<DKFontListEntry>& fonts = dkDocGetFontList(doc, &progress.progress());
-  vnkErrorClear();  // a cancelled search shows what it has
-  for (const DKFontListEntry& entry : fonts) {
-    DKFont* font = dkDocGetFont(doc, DKObj(entry.dict));
-    const std::string program = font->face() ? font->face()->name() : std::string();
-    new QTreeWidgetItem(
-        list,
-        {QString::fromStdString(entry.name), translated(dkFontListGetTypeText(entry)),
-         dkFontListEntryIsEmbedded(entry) ? translated("Embedded") : QString::fromStdString(program),
-         dkFontListEntryHasToUnicode(entry) ? translated("Yes") : QString(),
-         QString::number(dkFontGetMappableCount(font)), entry.page >= 0 ? GetPageName(doc, entry.page) : QString()});
-  }
-  for (int column = 0; column < 5; ++column) list->resizeColumnToContents(column);
-  Item<QLabel>("count")->setText(translated("Number of fonts: %1").arg(fonts.size()));
-}
 
 WordCount countWords(const std::u16string& text) {
   WordCount count;

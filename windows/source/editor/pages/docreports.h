@@ -1,14 +1,9 @@
-// Dialogs that only tell about the text of a document: its fonts, and how many words it has.
+// Tells how many words and characters pages have.
 #pragma once
 
 #include "utils/pagecontrols.h"
 
 struct DKDoc;
-
-class CDocumentFonts : public CDialog {
- public:
-  CDocumentFonts(DKDoc* doc, QWidget* parent);
-};
 
 class WordCountDlg : public CDialog {
  public:

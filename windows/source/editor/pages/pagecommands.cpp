@@ -127,7 +127,6 @@ PageCommands::PageCommands() {
   Command(3149, &Me::OnDocProperties, &Me::OnUpdateOpen);
   Command(3150, &Me::OnSecurity, &Me::OnUpdateOpen);
   Command(3006, &Me::OnUserConfig, &Me::OnUpdateUserConfig);
-  Command(3009, &Me::OnDocFonts, &Me::OnUpdateOpen);
   Command(3247, &Me::OnWordCount, &Me::OnUpdateOpen);
   Command(3141, &Me::OnViewChangeLog, &Me::OnUpdateOpen);
   Command(3321, &Me::OnAddResourcePage, &Me::OnUpdateAssemble);
@@ -359,10 +358,6 @@ void PageCommands::OnUpdateUserConfig(CCmdUI& ui) {
 
 void PageCommands::OnUserConfig() {
   UserConfigDialog(GetActiveDKDoc(), &frame()).DoModal();
-}
-
-void PageCommands::OnDocFonts() {
-  CDocumentFonts(GetActiveDKDoc(), &frame()).DoModal();
 }
 
 void PageCommands::OnWordCount() {

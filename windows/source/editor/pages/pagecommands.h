@@ -48,7 +48,6 @@ class PageCommands : public CCmdTarget {
   void OnDocProperties();
   void OnSecurity();
   void OnViewChangeLog();
-  void OnDocFonts();
   void OnUserConfig();
   void OnUpdateUserConfig(CCmdUI& ui);
   void OnWordCount();

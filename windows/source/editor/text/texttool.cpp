@@ -112,7 +112,6 @@ void TextTool::Paint(QPainter& painter, int page) {
 
 // A double click on a comment opens it, as with the hand.
 bool TextTool::givesComments(QMouseEvent& event) {
-  constexpr int kNoteTool = 22;  // CommentTool
   ViewTool* comments = frame_.GetSevoView().GetTool(kNoteTool);
   if (event.type() == QEvent::MouseButtonDblClick && event.button() == Qt::LeftButton && !frames_.IsHeld())
     given_ = comments && comments->OnMouse(event);

@@ -204,13 +204,17 @@ bool CTalvekSevoDoc::RecoverNewDocument() {
 bool CTalvekSevoDoc::OnNewDocument(double width, double height, int pages) {
   auto doc = dkDocCreate(width, height);
   for (int i = 1; i < pages; ++i) dkDocInsertBlankPage(doc.get(), i, width, height);
+  TakeNewDocument(std::move(doc));
+  dkDocSetUnmodified(doc_.get());
+  return true;
+}
+
+void CTalvekSevoDoc::TakeNewDocument(std::unique_ptr<DKDoc> doc) {
   const QString& title = GetApplicationTitle();
   const bool own = title == QLatin1String(kProductName);
   dkDocSetInfo(doc.get(), "Creator", own ? u"Dovra PDF Editor" : title.toStdU16String());
   dkDocSetInfo(doc.get(), "Author", getUserName().toStdU16String());
-  dkDocSetUnmodified(doc.get());
   takeContent(std::move(doc), {}, Load::Created);
-  return true;
 }
 
 // The old engine document goes only now, when there is a new one.

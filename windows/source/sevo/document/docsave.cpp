@@ -12,6 +12,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkapproval.h"
+#include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
@@ -64,6 +65,30 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
   if (!hides || !showTextProblemsTaskDlg(window)) return true;
   CommandRouter::get().Run(kProblemReport);
   return false;
+}
+
+// An edited file for archives may have got something that its level doesn't allow.
+void tellLostLevel(const DKPDFALoss& loss) {
+  constexpr int kSavePDFA = 40417;
+  constexpr std::pair<const char*, const char*> kReasons[] = {
+      {"transparent object", "it has a transparent object."},
+      {"transparent comment", "it has a transparent comment."},
+      {"attachment", "it has an attachment."},
+      {"script", "it has a script."},
+      {"action", "a link or a bookmark runs something."},
+      {"action of a field", "a field runs something."},
+      {"hidden comment", "it has a hidden comment."},
+      {"hidden field", "it has a hidden field."},
+  };
+  if (loss.level == DKPDFALevel::None) return;
+  const std::string what = istrtoUTF8(loss.reason.what);
+  const auto known = std::ranges::find(kReasons, std::string_view(what),
+                                       [](const auto& each) { return std::string_view(each.first); });
+  QString reason = known == std::end(kReasons) ? QString::fromStdString(what) : translated(known->second);
+  if (loss.reason.page >= 0) reason = translated("Page %1: %2").arg(loss.reason.page + 1).arg(reason);
+  ShowNotice(
+      translated("This file is no longer %1: %2").arg(QString::fromStdString(dkPDFALevelName(loss.level)), reason),
+      {kSavePDFA});
 }
 
 int copyContent(const std::string& path, VNKSource& source) {
@@ -309,10 +334,12 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   }
   dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
   onDisk_ = saved->source;
+  const DKPDFALoss loss = dkDocGetPDFALoss(doc_.get());
   portfolioSaved(path);
   dkDocRemoveOldAutosaves(target);
   takeContent(portfolio_ ? doc_ : std::move(saved), path, Load::Again);
   dropHandOff();
+  tellLostLevel(loss);
   if (!noBackup.isEmpty())
     showMessage(translated("The backup of this document could not be made. It is saved without one.") +
                 QStringLiteral("\n\n") + noBackup);

@@ -64,6 +64,8 @@ class CTalvekSevoDoc : public QObject {
 
   bool OnOpenDocument(const QString& path);
   bool OnNewDocument(double width, double height, int pages);
+  /// Takes a document that was made elsewhere and has no file yet. Nobody is asked about the one that was open.
+  void TakeNewDocument(std::unique_ptr<DKDoc> doc);
   /// Offers a new document that had no file yet when its session broke off; true when the user took it.
   bool RecoverNewDocument();
   /// Asks whether to save changes, and saves them. False: whatever was to happen to the document must not.

@@ -119,7 +119,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   settings.cmapFolder = vnkPathJoin(GetProgramFolder(), "cmaps");
 
   CommandRouter& router = CommandRouter::get();
-  if (router.Ids().isEmpty()) router.Load(":/commands.txt");
+  router.Load(":/commands.txt");
   PageNumberBox::Register();
   CDialog::SetHelp(ShowHelpTopic);
   CColourButton::Register();

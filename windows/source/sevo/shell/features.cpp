@@ -15,6 +15,7 @@ void AddFeatures(CMainFrame& frame) {
   FEATURE(AddFields);
   FEATURE(AddLinks);
   FEATURE(AddExport);
+  FEATURE(AddScan);
   FEATURE(AddArchive);
   FEATURE(AddStamping);
   FEATURE(AddPortfolio);

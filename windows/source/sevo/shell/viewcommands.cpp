@@ -37,8 +37,6 @@ ViewCommands::ViewCommands() {
   CommandRange(3394, 3396, &Me::OnFitMode, &Me::OnUpdateFitMode);
   CommandRange(3020, 3020, &Me::OnFitMode, &Me::OnUpdateFitMode);
   Command(4758, &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
-  CommandRange(3315, 3315, &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
-  CommandRange(3316, 3316, &Me::OnOCRCorrection, &Me::OnUpdateOCRCorrection);
   CommandRange(4745, 4747, &Me::OnWorkMode, &Me::OnUpdateWorkMode);
   Command(3325, &Me::OnCustomise);
 }
@@ -114,24 +112,6 @@ void ViewCommands::OnShowWidgets() {
 void ViewCommands::OnUpdateShowWidgets(CCmdUI& ui) {
   ui.Enable(frame().IsDocumentOpen());
   ui.SetCheck(dkSettings().showFields);
-}
-
-void ViewCommands::OnOCRCorrection(int id) {
-  const bool start = id == 3315;
-  if (start &&
-      !showMessage(
-          translated("Make corrections to hidden text in scanned PDFs produced by OCR applications.\n\nIn this "
-                     "mode images are locked and made semi-transparent while hidden (OCR) text is made visible "
-                     "to make editing easier. Only use this mode for documents made from scanned images."),
-          true))
-    return;
-  dkDocSetOCRCorrectionMode(GetActiveDKDoc(), start);
-  view().Redraw();
-}
-
-void ViewCommands::OnUpdateOCRCorrection(CCmdUI& ui) {
-  ui.Enable(frame().GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
-            dkDocGetOCRCorrectionMode(GetActiveDKDoc()) == (ui.m_nID == 3316));
 }
 
 void ViewCommands::OnWorkMode(int id) {

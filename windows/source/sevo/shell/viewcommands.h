@@ -19,8 +19,6 @@ class ViewCommands : public CCmdTarget {
   void OnUpdateFitMode(CCmdUI& ui);
   void OnShowWidgets();
   void OnUpdateShowWidgets(CCmdUI& ui);
-  void OnOCRCorrection(int id);
-  void OnUpdateOCRCorrection(CCmdUI& ui);
   void OnWorkMode(int id);
   void OnUpdateWorkMode(CCmdUI& ui);
   void OnCustomise();

@@ -14,6 +14,9 @@ struct DKFontNeed;
 struct DKTLAutofitSettings;
 struct DKVisual;
 
+/// The number of the tool for notes, to which others give what is done to comments.
+constexpr int kNoteTool = 22;
+
 class Wishes : public QObject {
   Q_OBJECT
  Q_SIGNALS:

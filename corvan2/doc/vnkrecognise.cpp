@@ -1,0 +1,140 @@
+// Pages are drawn here, one after the other, while those before them are recognised by processes of their own, of which
+// there are as many as processors.
+#include "corvan2/doc/vnkrecognise.h"
+
+#include <algorithm>
+#include <list>
+#include <thread>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkocrlayer.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkimagein.h"
+#include "global/vnkprogress.h"
+#include "rip/ripfile.h"
+
+namespace {
+
+/// A page that is being recognised. Its picture is as secret as the page, and goes with it.
+struct Job {
+  Job(int index, bool isHeld) : page(index), held(isHeld) {}
+  ~Job() {
+    const VNKErrorGuard guard;
+    ocr.reset();  // ends the process
+    if (!picture.empty()) vnkUnlink(picture);
+  }
+  Job(const Job&) = delete;
+  Job& operator=(const Job&) = delete;
+
+  int page;
+  bool held;  ///< its objects were in memory before
+  double dotsPerInch = 0;
+  std::string picture;
+  std::optional<VNKOCR> ocr{std::in_place};
+};
+
+class Recogniser {
+ public:
+  Recogniser(DKDoc* doc, VNKRecognition& recognition, VNKProgress* progress)
+      : doc_(doc), recognition_(recognition), progress_(progress) {
+    step_ = progress->total() / static_cast<double>(std::max<std::size_t>(recognition.pages.size(), 1));
+  }
+
+  int Run() {
+    const std::size_t most = std::max(1U, std::thread::hardware_concurrency());
+    for (const int index : recognition_.pages) {
+      if (const int error = start(index)) return error;
+      while (jobs_.size() >= most) {
+        if (const int error = wait()) return error;
+      }
+    }
+    while (!jobs_.empty()) {
+      if (const int error = wait()) return error;
+    }
+    return 0;
+  }
+
+ private:
+  int start(int index) {
+    DKPage* page = dkDocGetPage(doc_, index);
+    if (!page) return 0;
+    Job& job = jobs_.emplace_back(index, page->content != nullptr);
+    if (!dkPageGetContent(page, progress_)) return VNK_CANCEL;
+    if (dkPageCheckEditable(page)) {
+      vnkErrorClear();
+      recognition_.refused.push_back(index);
+      return finish(jobs_.back());
+    }
+    job.dotsPerInch = dkPageGetRecognisingDpi(page);
+    if (job.dotsPerInch == 0) return finish(job);
+    progress_->Status(0, "Recognising Text On Page %d...", index + 1);
+    if (const int error = vnkTmpName(job.picture, ".bmp")) return error;
+    RipParams params;
+    params.page = page;
+    params.device = recognition_.editable ? RipDevice::RGB : RipDevice::Grey;
+    params.scaleX = params.scaleY = job.dotsPerInch / 72;
+    params.texts = params.annotations = false;
+    params.progress = progress_;
+    RipImageFile file;
+    file.path = job.picture;
+    file.format = VNKImageFormat::BMP;
+    file.dotsPerInch = job.dotsPerInch;
+    if (const int error = ripRenderImage(params, file)) return error;
+    return job.ocr->Start(job.picture, job.dotsPerInch, recognition_.codes, VNKOCRLayout::Page);
+  }
+
+  int wait() {
+    constexpr int kPatience = 20;  // milliseconds between two looks at all of them
+    if (progress_->PollStep()) return VNK_CANCEL;
+    jobs_.front().ocr->Wait(kPatience);
+    for (auto each = jobs_.begin(); each != jobs_.end();) {
+      Job& job = *each++;
+      if (!job.ocr->Poll()) continue;
+      std::vector<VNKOCRLine> lines;
+      if (const int error = job.ocr->Finish(lines)) return error;
+      if (const int error = use(job, lines)) return error;
+      ++recognition_.recognised;
+      if (const int error = finish(job)) return error;
+    }
+    return 0;
+  }
+
+  int use(const Job& job, const std::vector<VNKOCRLine>& lines) {
+    DKPage* page = dkDocGetPage(doc_, job.page);
+    if (!recognition_.editable) return dkPageSetRecognised(page, lines, job.dotsPerInch);
+    VNKImage print;
+    if (const int error = vnkImageRead(job.picture, print)) return error;
+    return dkPageSetEditable(page, lines, job.dotsPerInch, print);
+  }
+
+  int finish(Job& job) {
+    if (!job.held) {
+      const VNKErrorGuard guard;
+      dkPageRelease(doc_, job.page);
+    }
+    jobs_.remove_if([&job](const Job& each) { return &each == &job; });
+    return progress_->Add(step_) ? VNK_CANCEL : 0;
+  }
+
+  DKDoc* doc_;
+  VNKRecognition& recognition_;
+  VNKProgress* progress_;
+  double step_;
+  std::list<Job> jobs_;
+};
+
+}  // namespace
+
+int vnkDocFindHiddenText(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress, std::vector<int>& found) {
+  return dkDocForEachPage(doc, pages, progress, [&found](DKPage* page, int index) {
+    if (dkPageGetRecognisingDpi(page) > 0 && !dkPageGetHiddenTexts(page).empty()) found.push_back(index);
+    return 0;
+  });
+}
+
+int vnkDocRecognise(DKDoc* doc, VNKRecognition& recognition, VNKProgress* progress) {
+  VNKProgress own;
+  return Recogniser(doc, recognition, progress ? progress : &own).Run();
+}

@@ -1,0 +1,299 @@
+// A word is a text object of its own, as wide as its picture and on the baseline of its line. All pages share a font.
+#include "dkd/edit/dkocrlayer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dkd/content/dkimageinfo.h"
+#include "dkd/content/dkimageredact.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dknewtext.h"
+#include "dkd/edit/dkocrlooks.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr int kInvisible = 3;       // the mode of such text
+constexpr double kSmallest = 0.25;  // a word that would be squeezed to this part of its usual width was misread
+constexpr double kCoarsest = 150, kFinest = 300;  // dots per inch; more don't tell more words
+constexpr double kMostPixels = 1e8;
+constexpr float kBlack = 0.35F;  // ink that is darker was black
+constexpr int kDrawings = 10;    // paths; pages with so few have lines and frames, and no letters among them
+
+/// Whether a picture lets nothing through that lies below it.
+bool isOpaque(const DKImage* image) {
+  if (!image->stream || image->gstate->fillAlpha < 1 || image->gstate->blend != DKBlend::Normal) return false;
+  const DKDict* dict = image->stream->dict;
+  const bool see = dkDictFind(dict, DKN.SMask) || dkDictFind(dict, DKN.Mask) || dkDictFind(dict, DKN.ImageMask);
+  return !see && !image->gstate->softMask;
+}
+
+double turnedBy(const DKImage* image) {
+  return std::min(std::abs(image->matrix.b) + std::abs(image->matrix.c),
+                  std::abs(image->matrix.a) + std::abs(image->matrix.d));
+}
+
+}  // namespace
+
+std::vector<DKText*> dkPageGetHiddenTexts(DKPage* page) {
+  std::vector<DKText*> hidden, shown;
+  DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Text) {
+      auto* text = static_cast<DKText*>(each);
+      (text->mode == kInvisible ? hidden : shown).push_back(text);
+    } else if (each->kind == DKVisualKind::Image) {
+      const auto* image = static_cast<const DKImage*>(each);
+      Rect seen;
+      if (turnedBy(image) > 1 || !isOpaque(image) || !dkVisGetVisibleRect(page, image, seen)) continue;
+      const auto covered = [&seen](const DKText* text) { return rectInsideTol(text->bbox, seen, 1); };
+      const auto first = std::stable_partition(shown.begin(), shown.end(), std::not_fn(covered));
+      hidden.insert(hidden.end(), first, shown.end());
+      shown.erase(first, shown.end());
+    }
+  }
+  return hidden;
+}
+
+double dkPageGetRecognisingDpi(DKPage* page) {
+  constexpr double kWide = 20, kHigh = 8;  // points; smaller pictures are bullets and icons
+  double finest = 0;
+  for (const DKImage* image : dkPageGetImageArray(page, true)) {
+    DKImageInfo info;
+    Rect seen;
+    if (!dkImageGetInfo(page->doc, image, info) || !dkVisGetVisibleRect(page, image, seen)) continue;
+    if (seen.width() >= kWide && seen.height() >= kHigh) finest = std::max({finest, info.dpiX, info.dpiY});
+  }
+  if (finest == 0) {  // letters may have been turned into shapes
+    const DKGroup* root = dkPageGetContent(page)->root;
+    int drawings = 0;
+    for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Text) return 0;
+      drawings += each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
+    }
+    if (drawings <= kDrawings) return 0;
+    finest = kFinest;
+  }
+  const double area = dkPageGetShownWidth(page) * dkPageGetShownHeight(page) / (72 * 72);
+  return std::min(std::clamp(finest, kCoarsest, kFinest), std::sqrt(kMostPixels / std::max(area, 1e-3)));
+}
+
+namespace {
+
+/// What the words of a page have in common.
+class Layer {
+ public:
+  Layer(DKPage* page, double dotsPerInch) : page_(page), unit_(72 / dotsPerInch) {
+    const double height = dkPageGetShownHeight(page);
+    calcInverseMatrix(toPage_, dkPageGetMatrix(page));
+    toPage_ = dkMatrixConcat({unit_, 0, 0, unit_, 0, height - std::ceil(height / unit_ - 1e-3) * unit_}, toPage_);
+    font_ = dkDocGetFontByName(page->doc, "Arial", false);
+    if (!font_) font_ = dkDocGetDefaultFont(page->doc);
+    if (font_) dkFontAddCharacters(font_, u" ");  // else gaps take the place of blanks
+  }
+
+  /// Letters in the place of printed ones. All of a line stand on one level, as in any text. They are as wide as usual
+  /// in their line, unless they would come too near to the next word, which begins behind so many pixels.
+  int AddLetters(const VNKOCRLine& line, const VNKOCRWord& word, const DKPrintedLine& looks, const DKRGB& ink,
+                 double room) {
+    constexpr double kLeastBlank = 0.18;  // of the size
+    constexpr double kLevel = 0.5;        // degrees; scans lie so far askew by chance
+    const Rect all = rectUnion(line.words.front().box, line.words.back().box);
+    double width;
+    const DKMatrix place = placeOf(levelled(line, rectCentre(all), kLevel), word, width);
+    DKFont* font = dkDocGetFontByName(page_->doc, looks.font, false);
+    if (font) dkFontAddCharacters(font, u" ");
+    DKText* first = nullptr;
+    if (const int error = dkPageInsertText(page_, {}, font ? font : font_, 1, word.text + u' ', first)) return error;
+    const double most = (room - kLeastBlank * looks.size) / std::max(measure(first) * looks.size, 1e-6);
+    const double scale = most > 0 ? std::min(looks.scale, most) : looks.scale;
+    put(first, place, looks.size, std::floor(scale * 100) / 100, 0);
+    if (std::max({ink.r, ink.g, ink.b}) < kBlack) return 0;
+    const double values[3] = {static_cast<double>(ink.r), static_cast<double>(ink.g), static_cast<double>(ink.b)};
+    const DKColour colour = dkPageMakeColour(page_, DKColourSpace::Family::RGB, values);
+    for (DKVisual* each = first; each; each = each->next) dkVisSetFillColour(page_, each, colour);
+    return 0;
+  }
+
+  /// An invisible word over the printed one. Each is level by itself: many programs take slanted words apart.
+  int Add(const VNKOCRLine& line, const VNKOCRWord& word) {
+    constexpr double kLevel = 3;  // degrees
+    double width;
+    const DKMatrix place = placeOf(levelled(line, rectCentre(word.box), kLevel), word, width);
+    DKVisual* before = dkPageGetContent(page_)->root->last;
+    DKText* first = nullptr;
+    if (const int error = dkPageInsertText(page_, {}, font_, 1, word.text + u' ', first)) return error;
+    const double size = line.size / kDKLetterHeight, natural = measure(first);
+    const double scale = natural > 0 ? width / (natural * size) : 0;
+    if (scale >= kSmallest) {
+      put(first, place, size, scale, kInvisible);
+      return 0;
+    }
+    while (dkPageGetContent(page_)->root->last != before) dkVisRemove(dkPageGetContent(page_)->root->last);
+    return 0;
+  }
+
+  Quad GetQuad(const Rect& box) const { return dkQuadTransform(quadFromRect(box), toPage_); }
+
+ private:
+  struct Baseline {
+    Point base;
+    double angle, size;
+  };
+
+  /// The baseline without a slight slant; it stays as high as it is below `where`.
+  static Baseline levelled(const VNKOCRLine& line, Point where, double most) {
+    const double turn = std::round(line.angle / 90) * 90;
+    if (std::abs(line.angle - turn) >= most) return {line.base, line.angle, line.size};
+    const Point along = directionOf(line.angle), straight = directionOf(turn);
+    const double far = (where.x - line.base.x) * along.x + (where.y - line.base.y) * along.y;
+    return {{line.base.x + far * (along.x - straight.x), line.base.y + far * (along.y - straight.y)}, turn, line.size};
+  }
+  static Point directionOf(double angle) { return {std::cos(degToRad(angle)), std::sin(degToRad(angle))}; }
+
+  /// From a space in which the word begins at the origin and runs to the right, in pixels.
+  DKMatrix placeOf(const Baseline& line, const VNKOCRWord& word, double& width) const {
+    const double turn = std::round(line.angle / 90) * 90, slant = degToRad(line.angle - turn);
+    const Point along = directionOf(line.angle);
+    // The box around a slanted word is wider than the word.
+    const double box = std::lround(turn / 90) % 2 == 0 ? word.box.width() : word.box.height();
+    width = std::max(box - line.size * std::abs(std::sin(slant)), box / 2);
+    const Point middle = rectCentre(word.box);
+    const double begin = (middle.x - line.base.x) * along.x + (middle.y - line.base.y) * along.y - width / 2;
+    return dkMatrixConcat(
+        {along.x, along.y, -along.y, along.x, line.base.x + begin * along.x, line.base.y + begin * along.y}, toPage_);
+  }
+
+  /// How wide a new word is, in parts of its size. Letters that its font lacks stand behind the others, in texts of
+  /// their own. The blank at its end, which keeps it apart from the next word, doesn't count.
+  static double measure(const DKVisual* first) {
+    double width = 0, blank = 0;
+    for (const DKVisual* each = first; each; each = each->next) {
+      const auto note = [&blank](const DKPlacedChar& c) { blank = c.next.x - c.pen.x; };
+      width += dkTextForEachChar(static_cast<const DKText*>(each), note).x;
+    }
+    return width - blank;
+  }
+
+  static void put(DKVisual* first, const DKMatrix& place, double size, double scale, int mode) {
+    const double unit = std::hypot(place.c, place.d);
+    double pen = 0;
+    for (DKVisual* each = first; each; each = each->next) {
+      auto* text = static_cast<DKText*>(each);
+      const double own = dkTextForEachChar(text, [](const DKPlacedChar&) {}).x;
+      text->matrix = dkMatrixConcat({1 / unit, 0, 0, 1 / unit, pen * size * scale, 0}, place);
+      text->size = std::round(size * unit * 100) / 100;
+      text->scale = scale;
+      text->mode = mode;
+      pen += own;
+      dkVisUpdateBounds(text);
+    }
+  }
+
+  DKPage* page_;
+  double unit_;
+  DKMatrix toPage_;
+  DKFont* font_ = nullptr;
+};
+
+}  // namespace
+
+static int removeHidden(DKPage* page) {
+  if (const int error = dkPageCheckEditable(page)) return error;
+  for (DKText* text : dkPageGetHiddenTexts(page)) {
+    if (dkPageIsEditable(page, text)) dkPageRemoveVisObject(page, text);
+  }
+  return 0;
+}
+
+int dkPageSetRecognised(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch) {
+  if (const int error = removeHidden(page)) return error;
+  Layer layer(page, dotsPerInch);
+  for (const VNKOCRLine& line : lines) {
+    for (const VNKOCRWord& word : line.words) {
+      const VNKErrorGuard guard;
+      layer.Add(line, word);  // a word that no installed font can show is left out
+    }
+  }
+  return 0;
+}
+
+int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print) {
+  constexpr double kSure = 60;   // percent
+  constexpr double kAround = 2;  // pixels, where letters fade into the paper
+  if (const int error = removeHidden(page)) return error;
+  Layer layer(page, dotsPerInch);
+  const std::vector<DKPrintedLine> looks = dkPrintReadLines(lines);
+  std::vector<Quad> places;
+  std::vector<DKRGB> papers, inks;
+  std::vector<std::pair<std::size_t, const VNKOCRWord*>> words;
+  std::vector<std::pair<const VNKOCRLine*, const VNKOCRWord*>> unsure;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    for (const VNKOCRWord& word : lines[i].words) {
+      const DKPrintedWord look = dkPrintReadWord(print, word.box);
+      if (word.confidence < kSure || !look.stands) {
+        unsure.push_back({&lines[i], &word});
+        continue;
+      }
+      Rect box = word.box;
+      rectGrow(box, kAround, kAround);
+      places.push_back(layer.GetQuad(box));
+      papers.push_back(look.paper);
+      inks.push_back(look.ink);
+      words.push_back({i, &word});
+    }
+  }
+  std::vector<std::pair<DKImage*, DKImage>> wiped;
+  for (DKImage* image : dkPageGetImageArray(page, true)) {
+    DKImage changed;
+    if (!dkPageIsEditable(page, image)) continue;
+    if (const int error = dkImageRedact(page->doc, image, places, changed, papers)) return error;
+    if (changed.stream != image->stream) wiped.push_back({image, changed});
+  }
+  for (const auto& [image, changed] : wiped) {
+    image->stream = changed.stream;
+    image->ref = changed.ref;
+    dkVisSetChanged(page, image);
+  }
+  const VNKErrorGuard guard;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    const auto& [number, word] = words[i];
+    const VNKOCRLine& line = lines[number];
+    const double room = word == &line.words.back() ? 1e9
+                                                   : std::max(std::abs((word + 1)->box.left - word->box.left),
+                                                              std::abs((word + 1)->box.top - word->box.top));
+    layer.AddLetters(line, *word, looks[number], inks[i], room);
+  }
+  for (const auto& [line, word] : unsure) layer.Add(*line, *word);
+  return 0;
+}
+
+int dkPageHideTextOverPictures(DKPage* page) {
+  DKGroup* root = dkPageGetContent(page)->root;
+  std::vector<Rect> pictures;
+  std::vector<DKText*> found;
+  for (DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    Rect seen;
+    if (each->kind == DKVisualKind::Image && dkVisGetVisibleRect(page, each, seen)) pictures.push_back(seen);
+    if (each->kind != DKVisualKind::Text) continue;
+    auto* text = static_cast<DKText*>(each);
+    const bool over = std::any_of(pictures.begin(), pictures.end(),
+                                  [text](const Rect& picture) { return rectInsideTol(text->bbox, picture, 1); });
+    if (over && text->mode < kInvisible && dkPageIsEditable(page, text)) found.push_back(text);
+  }
+  for (DKText* text : found) {
+    text->mode = kInvisible;
+    dkVisUpdateBounds(text);
+    dkVisSetChanged(page, text);
+  }
+  return static_cast<int>(found.size());
+}

@@ -1,0 +1,149 @@
+// A font is told by its widths: in the right one all words are wider than usual by the same part.
+#include "dkd/edit/dkocrlooks.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontfind.h"
+
+namespace {
+
+constexpr const char* kFonts[] = {"Arial", "Times New Roman", "Courier New"};
+constexpr std::size_t kFewWords = 4;
+constexpr double kClearly = 0.4;  // a line has another font than most when its widths differ by this part
+constexpr double kSameSize = 0.08;
+
+DKFontWish wishFor(const char* name) {
+  DKFontWish wish;
+  wish.name = name;
+  return wish;
+}
+
+double widthOf(DKFontFace& face, istrview text) {
+  double width = 0;
+  for (std::size_t at = 0; at < text.size();) width += face.Advance(face.GlyphByUnicode(istrNext(text, at)));
+  return width;
+}
+
+double median(std::vector<double> values) {
+  if (values.empty()) return 0;
+  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+  std::nth_element(values.begin(), middle, values.end());
+  return *middle;
+}
+
+// How far they lie apart, in parts of their middle.
+double spread(const std::vector<double>& values) {
+  const double middle = median(values);
+  std::vector<double> off;
+  for (const double value : values) off.push_back(std::abs(value - middle) / std::max(middle, 1e-6));
+  return median(off);
+}
+
+double distance(const DKRGB& a, const DKRGB& b) {
+  return static_cast<double>(std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)}));
+}
+
+}  // namespace
+
+DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
+  constexpr int kAround = 3, kSteps = 16;                   // pixels; of a colour's channel
+  constexpr double kNear = 0.12, kInk = 0.7, kEven = 0.45;  // of the way from black to white, from paper to ink, of all
+  DKPrintedWord word;
+  const int left = std::max(0, static_cast<int>(box.left) - kAround),
+            right = std::min(picture.width, static_cast<int>(box.right) + kAround),
+            top = std::max(0, picture.height - static_cast<int>(box.top) - kAround),
+            bottom = std::min(picture.height, picture.height - static_cast<int>(box.bottom) + kAround);
+  std::vector<DKRGB> pixels;
+  std::vector<int> counts(kSteps * kSteps * kSteps);
+  const auto step = [](const DKRGB& c) {
+    const auto of = [](float value) { return std::min(kSteps - 1, static_cast<int>(value * kSteps)); };
+    return static_cast<std::size_t>((of(c.r) * kSteps + of(c.g)) * kSteps + of(c.b));
+  };
+  for (int y = top; y < bottom; ++y) {
+    for (int x = left; x < right; ++x) {
+      const std::size_t at =
+          (static_cast<std::size_t>(y) * static_cast<std::size_t>(picture.width) + static_cast<std::size_t>(x)) * 3;
+      const auto value = [&](std::size_t c) {
+        return static_cast<float>(static_cast<unsigned char>(picture.rows[at + c])) / 255;
+      };
+      pixels.push_back({value(0), value(1), value(2)});
+      ++counts[step(pixels.back())];
+    }
+  }
+  if (pixels.empty()) return word;
+  const auto most = static_cast<std::size_t>(std::max_element(counts.begin(), counts.end()) - counts.begin());
+  const auto average = [&pixels](const auto& is) {
+    DKRGB sum;
+    float count = 0;
+    for (const DKRGB& pixel : pixels) {
+      if (!is(pixel)) continue;
+      sum = {sum.r + pixel.r, sum.g + pixel.g, sum.b + pixel.b};
+      ++count;
+    }
+    return count > 0 ? DKRGB{sum.r / count, sum.g / count, sum.b / count} : sum;
+  };
+  word.paper = average([&](const DKRGB& pixel) { return step(pixel) == most; });
+  double farthest = 0;
+  std::size_t even = 0;
+  for (const DKRGB& pixel : pixels) {
+    const double off = distance(pixel, word.paper);
+    farthest = std::max(farthest, off);
+    even += off < kNear;
+  }
+  word.ink = average([&](const DKRGB& pixel) { return distance(pixel, word.paper) >= kInk * farthest; });
+  word.stands = farthest > 2 * kNear && static_cast<double>(even) > kEven * static_cast<double>(pixels.size());
+  return word;
+}
+
+std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines) {
+  std::array<std::shared_ptr<DKFontFace>, std::size(kFonts)> faces;
+  for (std::size_t i = 0; i < faces.size(); ++i) faces[i] = dkFontFindInstalled(wishFor(kFonts[i]));
+  // Sizes of lines are measured by their letters, of which few may reach up and down.
+  std::vector<DKPrintedLine> looks(lines.size());
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    std::vector<double> near;
+    for (const VNKOCRLine& other : lines) {
+      if (std::abs(other.size - lines[i].size) < kSameSize * lines[i].size) near.push_back(other.size);
+    }
+    looks[i].size = median(near) / kDKLetterHeight;
+  }
+  // By font: how wide the words of a line are, and those of the page.
+  std::vector<std::array<std::vector<double>, std::size(kFonts)>> widths(lines.size());
+  std::array<std::vector<double>, std::size(kFonts)> all;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const bool upright = std::lround(lines[i].angle / 90) % 2 == 0;
+    for (const VNKOCRWord& word : lines[i].words) {
+      for (std::size_t f = 0; f < faces.size() && word.text.size() > 2; ++f) {
+        const double usual = faces[f] ? widthOf(*faces[f], word.text) * looks[i].size : 0;
+        if (usual <= 0) continue;
+        widths[i][f].push_back((upright ? word.box.width() : word.box.height()) / usual);
+        all[f].push_back(widths[i][f].back());
+      }
+    }
+  }
+  const auto best = [](const auto& of) {
+    return static_cast<std::size_t>(
+        std::min_element(of.begin(), of.end(), [](const auto& a, const auto& b) { return spread(a) < spread(b); }) -
+        of.begin());
+  };
+  const std::size_t usual = best(all);
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const std::size_t own = best(widths[i]);
+    const bool other =
+        widths[i][own].size() >= kFewWords && spread(widths[i][own]) < kClearly * spread(widths[i][usual]);
+    const std::size_t font = other ? own : usual;
+    looks[i].font = kFonts[font];
+    // Titles can have another font than the text, of which only the width is known.
+    std::vector<double> alike;
+    for (std::size_t j = 0; j < lines.size(); ++j) {
+      if (looks[j].size == looks[i].size) alike.insert(alike.end(), widths[j][font].begin(), widths[j][font].end());
+    }
+    const double scale = median(alike.empty() ? all[font] : alike);
+    if (scale > 0) looks[i].scale = std::clamp(scale, 0.7, 1.4);
+  }
+  return looks;
+}
