@@ -35,14 +35,9 @@ QString textOf(const DKBookmark& bookmark) {
   return QString::fromStdU16String(bookmark.title).simplified();
 }
 
-// The upper left corner of what the window shows, at whatever zoom it has then. Only on pages that lie on their side
-// both coordinates tell how far down that is.
+// The upper left corner of what the window shows, and its zoom.
 DKDest placeOf(const CTalvekSevoView& view) {
-  DKDest dest = GetDestOfView(view, DKDest::Position);
-  const DKPage* page = view.GetCurrentDKPage();
-  dest.hasLeft = page && page->rotation % 2 != 0;
-  dest.zoom = 0;
-  return dest;
+  return GetDestOfView(view, DKDest::Position);
 }
 
 bool mayEdit() {
