@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
 #include <string_view>
 
 #include "global/vnkerror.h"
@@ -224,16 +225,23 @@ class TIFFReader {
     if (tiff_) TIFFClose(tiff_);
   }
 
-  // Small versions of pages, and masks, have places of their own in the file.
+  // Small versions of pages, and masks, have places of their own in the file. Pages come by their numbers, where all
+  // have one.
   std::vector<tdir_t> GetPages() const {
     std::vector<tdir_t> pages;
+    std::map<int, tdir_t> numbered;
     if (!tiff_) return pages;
     tdir_t place = 0;
     do {
       std::uint32_t kind = 0;
       TIFFGetField(tiff_, TIFFTAG_SUBFILETYPE, &kind);
-      if (!(kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK))) pages.push_back(place);
+      if (kind & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK)) continue;
+      std::uint16_t number = 0, count = 0;
+      if (TIFFGetField(tiff_, TIFFTAG_PAGENUMBER, &number, &count)) numbered.emplace(number, place);
+      pages.push_back(place);
     } while (++place < kMostPages && TIFFReadDirectory(tiff_));
+    if (numbered.size() == pages.size())
+      std::transform(numbered.begin(), numbered.end(), pages.begin(), [](const auto& each) { return each.second; });
     return pages;
   }
 

@@ -432,7 +432,7 @@ class Rows {
       for (std::size_t i = last_.from[side]; i < last_.to[side]; ++i) {
         if (sides_[side]->quiet[i]) continue;
         all += sides_[side]->text(i);
-        numbers = numbers && isNumber(sides_[side]->text(i));
+        numbers = numbers && (sides_[side]->partner[i] >= 0 || isNumber(sides_[side]->text(i)));
         leaders = leaders || sides_[side]->words[i].word->leader;
       }
       letters[side] = vnkComparedKey(all);
@@ -484,7 +484,8 @@ class Rows {
     if (version.words.empty()) return;
     out.page = version.words[std::min(from, version.words.size() - 1)].page;
     const std::size_t first = from - std::min(from, kContext), end = std::min(to + kContext, version.words.size());
-    std::uint32_t line = 0;
+    constexpr std::uint32_t kNoLine = UINT32_MAX;
+    std::uint32_t line = kNoLine;
     for (std::size_t i = first; i < end; ++i) {
       if (i > first) out.text += u' ';
       if (i <= from) out.changed.first = out.text.size();
@@ -493,14 +494,18 @@ class Rows {
       out.changed.length = out.text.size() - out.changed.first;
       const Word& word = version.words[i];
       out.pages = word.page - out.page + 1;
-      if (!out.places.empty() && line == word.word->line && out.places.back().first == word.page)
+      if (row.kind == VNKDifference::Changed && (version.partner[i] >= 0 || version.quiet[i])) {
+        line = kNoLine;  // a word between two changes
+        continue;
+      }
+      if (line != kNoLine && line == word.word->line && out.places.back().first == word.page)
         out.places.back().second = rectUnion(out.places.back().second, word.word->place);
       else
         out.places.emplace_back(word.page, word.word->place);
       line = word.word->line;
       if (!rectIsEmpty(word.word->rest)) out.places.emplace_back(word.page, word.word->rest);
     }
-    if (from < to) return;
+    if (!out.places.empty()) return;
     Rect edge = version.words[std::min(from, version.words.size() - 1)].word->place;
     (from < version.words.size() ? edge.right : edge.left) = from < version.words.size() ? edge.left : edge.right;
     out.places.emplace_back(out.page, edge);

@@ -104,18 +104,23 @@ class Layer {
   /// Letters in the place of printed ones. All of a line stand on one level, as in any text. They are as wide as usual
   /// in their line, unless they would come too near to the next word, which begins behind so many pixels.
   int AddLetters(const VNKOCRLine& line, const VNKOCRWord& word, const DKPrintedLine& looks, const DKRGB& ink,
-                 double room) {
+                 double room, bool bold) {
     constexpr double kLeastBlank = 0.18;  // of the size
     constexpr double kLevel = 0.5;        // degrees; scans lie so far askew by chance
+    constexpr double kNarrowest = 0.7, kWidest = 1.4;
     const Rect all = rectUnion(line.words.front().box, line.words.back().box);
     double width;
     const DKMatrix place = placeOf(levelled(line, rectCentre(all), kLevel), word, width);
     DKFont* font = dkDocGetFontByName(page_->doc, looks.font, false);
+    DKFont* heavy = bold && font ? dkDocFindFamilyStyle(page_->doc, font, DKFontStyle::Bold, word.text) : nullptr;
+    if (heavy) font = heavy;
     if (font) dkFontAddCharacters(font, u" ");
     DKText* first = nullptr;
     if (const int error = dkPageInsertText(page_, {}, font ? font : font_, 1, word.text + u' ', first)) return error;
-    const double most = (room - kLeastBlank * looks.size) / std::max(measure(first) * looks.size, 1e-6);
-    const double scale = most > 0 ? std::min(looks.scale, most) : looks.scale;
+    const double natural = std::max(measure(first) * looks.size, 1e-6),
+                 most = (room - kLeastBlank * looks.size) / natural;
+    const double usual = heavy ? std::clamp(width / natural, kNarrowest, kWidest) : looks.scale;
+    const double scale = most > 0 ? std::min(usual, most) : usual;
     put(first, place, looks.size, std::floor(scale * 100) / 100, 0);
     if (std::max({ink.r, ink.g, ink.b}) < kBlack) return 0;
     const double values[3] = {static_cast<double>(ink.r), static_cast<double>(ink.g), static_cast<double>(ink.b)};
@@ -228,18 +233,21 @@ int dkPageSetRecognised(DKPage* page, const std::vector<VNKOCRLine>& lines, doub
 }
 
 int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print) {
-  constexpr double kSure = 60;   // percent
-  constexpr double kAround = 2;  // pixels, where letters fade into the paper
+  constexpr double kSure = 60;         // percent
+  constexpr double kAround = 2;        // pixels, where letters fade into the paper
+  constexpr double kBoldStem = 0.115;  // of the size
   if (const int error = removeHidden(page)) return error;
   Layer layer(page, dotsPerInch);
   const std::vector<DKPrintedLine> looks = dkPrintReadLines(lines);
   std::vector<Quad> places;
   std::vector<DKRGB> papers, inks;
+  std::vector<int> boldWords(lines.size());
   std::vector<std::pair<std::size_t, const VNKOCRWord*>> words;
   std::vector<std::pair<const VNKOCRLine*, const VNKOCRWord*>> unsure;
   for (std::size_t i = 0; i < lines.size(); ++i) {
     for (const VNKOCRWord& word : lines[i].words) {
       const DKPrintedWord look = dkPrintReadWord(print, word.box);
+      boldWords[i] += look.stem > kBoldStem * looks[i].size ? 1 : -1;
       if (word.confidence < kSure || !look.stands) {
         unsure.push_back({&lines[i], &word});
         continue;
@@ -271,7 +279,7 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
     const double room = word == &line.words.back() ? 1e9
                                                    : std::max(std::abs((word + 1)->box.left - word->box.left),
                                                               std::abs((word + 1)->box.top - word->box.top));
-    layer.AddLetters(line, *word, looks[number], inks[i], room);
+    layer.AddLetters(line, *word, looks[number], inks[i], room, boldWords[number] > 0);
   }
   for (const auto& [line, word] : unsure) layer.Add(*line, *word);
   return 0;

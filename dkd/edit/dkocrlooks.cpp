@@ -50,8 +50,9 @@ double distance(const DKRGB& a, const DKRGB& b) {
 }  // namespace
 
 DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
-  constexpr int kAround = 3, kSteps = 16;                   // pixels; of a colour's channel
-  constexpr double kNear = 0.12, kInk = 0.7, kEven = 0.45;  // of the way from black to white, from paper to ink, of all
+  constexpr int kAround = 3, kSteps = 16;  // pixels; of a colour's channel
+  constexpr double kNear = 0.12, kInk = 0.7,
+                   kEven = 0.85;  // of the way from black to white, from paper to ink, of those pixels
   DKPrintedWord word;
   const int left = std::max(0, static_cast<int>(box.left) - kAround),
             right = std::min(picture.width, static_cast<int>(box.right) + kAround),
@@ -87,15 +88,31 @@ DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
     return count > 0 ? DKRGB{sum.r / count, sum.g / count, sum.b / count} : sum;
   };
   word.paper = average([&](const DKRGB& pixel) { return step(pixel) == most; });
+  const int width = right - left, height = bottom - top;
   double farthest = 0;
-  std::size_t even = 0;
-  for (const DKRGB& pixel : pixels) {
-    const double off = distance(pixel, word.paper);
-    farthest = std::max(farthest, off);
-    even += off < kNear;
+  int around = 0, even = 0;  // of the pixels beside the word
+  for (int y = 0, i = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x, ++i) {
+      const double off = distance(pixels[static_cast<std::size_t>(i)], word.paper);
+      farthest = std::max(farthest, off);
+      if (std::min({x, y, width - 1 - x, height - 1 - y}) >= kAround - 1) continue;
+      ++around;
+      even += off < kNear;
+    }
   }
   word.ink = average([&](const DKRGB& pixel) { return distance(pixel, word.paper) >= kInk * farthest; });
-  word.stands = farthest > 2 * kNear && static_cast<double>(even) > kEven * static_cast<double>(pixels.size());
+  // Mostly a row of pixels crosses strokes that go up and down.
+  std::vector<double> strokes;
+  for (std::size_t i = 0, length = 0; i < pixels.size(); ++i) {
+    const bool ink = distance(pixels[i], word.paper) > farthest / 2;
+    length += ink;
+    if (length > 0 && (!ink || static_cast<int>(i) % width == width - 1)) {
+      strokes.push_back(static_cast<double>(length));
+      length = 0;
+    }
+  }
+  word.stem = median(strokes);
+  word.stands = farthest > 2 * kNear && even > kEven * around;
   return word;
 }
 

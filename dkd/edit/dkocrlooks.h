@@ -12,6 +12,7 @@ constexpr double kDKLetterHeight = 0.93;
 
 struct DKPrintedWord {
   DKRGB paper, ink;
+  double stem = 0;      ///< how thick its strokes are, in pixels
   bool stands = false;  ///< on even paper, with nothing else in its place
 };
 /// `picture` has 8 bits a sample, in red, green and blue.

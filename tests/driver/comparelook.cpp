@@ -9,6 +9,7 @@
 #include <QTreeWidget>
 #include <QWheelEvent>
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <ctime>
 
@@ -48,6 +49,7 @@ double milliseconds() {
 struct Step {
   int apart = 0, page = 0;
   double time = 0;
+  std::array<int, 4> line = {};  ///< both pages, and both heights
 };
 
 Step turnWheel(PageCanvas& canvas, const CComparisonView& other, const CTalvekSevoView& open,
@@ -73,6 +75,7 @@ Step turnWheel(PageCanvas& canvas, const CComparisonView& other, const CTalvekSe
     const int off = std::abs((&canvas == &open ? b : a) - read);
     if (off >= nearest) continue;
     nearest = off;
+    step.line = {each.page[0], each.page[1], a, b};
     step.apart = std::abs(a - b);
   }
   return step;
@@ -95,7 +98,7 @@ void scroll(PageCanvas& canvas, const CComparisonView& other, const CTalvekSevoV
   const auto off = std::ranges::count_if(steps, [](const Step& step) { return step.apart > 3; });
   std::printf("%s leads: %zu stops, %td with the line more than 3 pixels apart:", name, steps.size(), off);
   for (std::size_t i = 0; i < std::min<std::size_t>(steps.size(), 8); ++i)
-    std::printf(" %d (page %d)", steps[i].apart, steps[i].page + 1);
+    std::printf(" %d (pages %d and %d)", steps[i].apart, steps[i].line[0] + 1, steps[i].line[1] + 1);
   std::printf("; longest turn %.1f ms\n", std::ranges::max(steps, {}, &Step::time).time);
 }
 

@@ -266,6 +266,28 @@ TEST(ImageFiles, BitmapHeaders) {
   EXPECT_EQ(image.alpha, Bytes{0x80});
 }
 
+TEST(ImageFiles, PhotographsTellHowTheCameraWasHeld) {
+  const TempFolder folder;
+  const std::string path = folder.file("a.jpg");
+  ASSERT_EQ(writeImage(VNKImageFormat::JPEG, path, makePage(VNKPixelKind::RGB, 8, 4), pattern(VNKPixelKind::RGB, 8, 4)),
+            0);
+  const std::string plain = readWholeFile(path);
+  VNKImage image;
+  ASSERT_EQ(vnkImageRead(path, image), 0);
+  EXPECT_EQ(image.orientation, 1);
+  const std::string little(
+      "\xFF\xE1\0\x22"
+      "Exif\0\0II*\0\x08\0\0\0\1\0\x12\1\3\0\1\0\0\0\6\0\0\0\0\0\0\0",
+      36),
+      big("\xFF\xE1\0\x22"
+          "Exif\0\0MM\0*\0\0\0\x08\0\1\1\x12\0\3\0\0\0\1\0\x08\0\0\0\0\0\0",
+          36);
+  ASSERT_EQ(vnkImageRead(folder.write("b.jpg", plain.substr(0, 2) + little + plain.substr(2)), image), 0);
+  EXPECT_EQ(image.orientation, 6);
+  ASSERT_EQ(vnkImageRead(folder.write("c.jpg", plain.substr(0, 2) + big + plain.substr(2)), image), 0);
+  EXPECT_EQ(image.orientation, 8);
+}
+
 TEST(ImageFiles, PalettesBecomeColours) {
   const TempFolder folder;
   VNKImage image;

@@ -121,6 +121,15 @@ TEST_F(Compare, ChangesAreListedAndTheListFollowsEdits) {
   document().Undo();
   EXPECT_TRUE(QTest::qWaitFor([&] { return list()->isEnabled() && rows().size() == all; }));
 
+  // Saving keeps the comparison, and pages that are deleted afterwards are still told apart.
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_TRUE(other());
+  QTest::qWait(50);
+  ASSERT_TRUE(document().Edit("Delete", 0, {DocChange::PageList, 0, 0},
+                              [&] { return dkDocDeletePages(document().GetDKDoc(), 0, 0); }));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return list()->isEnabled(); }));
+  EXPECT_TRUE(rows().contains(kRow)) << rows().join('\n').toStdString();
+
   run(kAbove);
   EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(other()->height() - view().height()) <= 1; }));
   run(kAbove);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
 #include "editor/compare/comparisonview.h"
 #include "editor/compare/differenceview.h"
 #include "editor/compare/dropfileedit.h"
@@ -51,9 +52,7 @@ CompareCommands::CompareCommands(CMainFrame& frame)
   connect(&document, &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     if (how != CTalvekSevoDoc::Load::Again) return end();
     // Undo says afterwards which pages it has changed; by then they may have other references.
-    if (view_)
-      QMetaObject::invokeMethod(
-          this, [this] { pages_[1].Rename(GetActiveDKDoc()); }, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, &Me::afterReload, Qt::QueuedConnection);
   });
   connect(&document, &CTalvekSevoDoc::Edited, this, &Me::noteEdit);
   connect(&GetWishes(), &Wishes::CompareWith, this, &Me::openBeside);
@@ -181,8 +180,7 @@ bool CompareCommands::compare(const QString& path, const CompareOptions& options
   result_ = std::move(result);
   compared_ = marked_ = true;
   showResult();
-  pane_->show();
-  pane_->raise();
+  pane_->Activate();  // the arrow keys lead from change to change
   return true;
 }
 
@@ -217,7 +215,10 @@ bool CompareCommands::offerAppearance(const VNKComparedPages (&pages)[2], DKDoc*
 }
 
 void CompareCommands::showResult() {
-  view_->SetAnchors(result_.anchors);
+  // Translations have some names and numbers in common, which say less than their pages do.
+  constexpr std::size_t kLeastOnPage = 2;
+  const bool unlike = result_.anchors.size() < kLeastOnPage * pages_[1].GetPages().size();
+  view_->SetAnchors(!compared_ && unlike ? std::span<const VNKAnchor>() : result_.anchors);
   if (!compared_) return;
   marks_.Set(result_.differences, other_.get(), GetActiveDKDoc());
   pane_->Fill(result_, other_.get(), GetActiveDKDoc(), QFileInfo(path_).fileName());
@@ -227,6 +228,12 @@ void CompareCommands::showResult() {
 }
 
 // ---- After edits
+
+void CompareCommands::afterReload() {
+  if (!view_) return;
+  pages_[1].Rename(GetActiveDKDoc());
+  names_[1] = std::make_unique<CFileNameWindow>(frame_.GetSevoView(), frame_.GetActiveDocument().GetTitle());
+}
 
 void CompareCommands::noteEdit(const DocChange& what) {
   if (!view_ || !what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::PageList)) return;
@@ -284,9 +291,14 @@ void CompareCommands::showDifference(int difference, int part, int page) {
     const auto& all = shown.sides[side].places;
     const std::size_t first = !contents && part >= 0 ? static_cast<std::size_t>(part) : 0;
     pages[side] = shown.sides[side].page;
-    if (first >= all.size()) continue;
+    DKDoc* doc = side ? GetActiveDKDoc() : other_.get();
+    if (first >= all.size()) {  // the page as a whole
+      const DKPage* record = dkDocGetPage(doc, pages[side]);
+      places[side] = {0, record ? dkPageGetShownHeight(record) : 0, 1, 0};
+      continue;
+    }
     pages[side] = all[first].first;
-    places[side] = GetShownPlace(side ? GetActiveDKDoc() : other_.get(), all[first].first, all[first].second);
+    places[side] = GetShownPlace(doc, all[first].first, all[first].second);
   }
   view_->ShowPlaces(pages[0], places[0], pages[1], places[1]);
 }

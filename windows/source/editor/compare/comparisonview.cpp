@@ -7,8 +7,10 @@
 #include <cmath>
 
 #include "dkd/document/dkdoc.h"
+#include "editor/compare/filenamewindow.h"
 #include "platform/resource.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 CComparisonView::CComparisonView(std::shared_ptr<DKDoc> doc, CTalvekSevoView& open) : PageCanvas(nullptr), open_(open) {
   setFocusPolicy(Qt::NoFocus);
@@ -86,9 +88,17 @@ void CComparisonView::align(PageCanvas& follower, const PageCanvas& leader) {
 }
 
 void CComparisonView::ShowPlaces(int page, const QRectF& place, int openPage, const QRectF& openPlace) {
-  if (openPage >= 0) open_.EnsureRectVisible(openPage, openPlace);
+  if (openPage >= 0 && openPage < open_.column().count())
+    open_.EnsureRectVisible(openPage, openPlace, CFileNameWindow::GetCovered(open_));
   const QScopedValueRollback<bool> scope(aligning_, true);
-  if (page >= 0 && page < column().count()) EnsureRectVisible(page, place);
+  if (page >= 0 && page < column().count()) EnsureRectVisible(page, place, CFileNameWindow::GetCovered(*this));
+}
+
+// Its file may have been written anew meanwhile.
+void CComparisonView::tellFlaw(int) {
+  constexpr int kRefresh = 40425;  // a command
+  ShowNotice(translated("Some pages of the other file could not be shown. If it has changed, read it again."),
+             {kRefresh});
 }
 
 void CComparisonView::resizeEvent(QResizeEvent*) {

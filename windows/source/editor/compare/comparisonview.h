@@ -30,6 +30,7 @@ class CComparisonView : public PageCanvas {
  protected:
   DKDoc* shownDoc() const override { return gone_ ? nullptr : doc_.get(); }
   DKAnnotView looks() const override;
+  void tellFlaw(int page) override;
   void resizeEvent(QResizeEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;

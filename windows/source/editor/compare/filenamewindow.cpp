@@ -5,8 +5,11 @@
 
 #include "sevo/view/pagecanvas.h"
 
+static constexpr char kName[] = "FileName";
+
 CFileNameWindow::CFileNameWindow(const PageCanvas& canvas, const QString& path)
     : QLabel(QFileInfo(path).fileName(), canvas.viewport()) {
+  setObjectName(kName);
   setAttribute(Qt::WA_TransparentForMouseEvents);
   setFocusPolicy(Qt::NoFocus);
   setTextFormat(Qt::PlainText);
@@ -22,6 +25,11 @@ CFileNameWindow::CFileNameWindow(const PageCanvas& canvas, const QString& path)
 bool CFileNameWindow::eventFilter(QObject*, QEvent* event) {
   if (event->type() == QEvent::Resize) place();
   return false;
+}
+
+QRect CFileNameWindow::GetCovered(const PageCanvas& canvas) {
+  const auto* name = canvas.viewport()->findChild<QWidget*>(kName);
+  return name ? QRect(name->mapToGlobal(QPoint()), name->size()) : QRect();
 }
 
 void CFileNameWindow::place() {

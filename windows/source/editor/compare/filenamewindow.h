@@ -8,6 +8,8 @@ class PageCanvas;
 class CFileNameWindow : public QLabel {
  public:
   CFileNameWindow(const PageCanvas& canvas, const QString& path);
+  /// What such a name covers of the screen; empty when the view has none.
+  static QRect GetCovered(const PageCanvas& canvas);
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;
