@@ -50,6 +50,9 @@ int ripRender(const RipParams& params, std::unique_ptr<RipSurface>& surface) {
       area, paper && !group, params.device == RipDevice::CMYK ? RipPixel::CMYK : RipPixel::RGB, params.progress);
   if (params.device == RipDevice::Bitmap) surface->SetHardEdges();
   updates.SetSurface(*surface);
+  shared.screen = params.screen;
+  // Where letters are mixed with what lies below them later, their edges can't have colours.
+  if (paper && !group && params.device == RipDevice::RGB) shared.paper = surface.get();
   const DKMatrix toDevice = dkMatrixConcat(
       dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, dkPageGetShownHeight(page) * params.scaleY});
   RipPainter painter(shared, *surface, {area, {}});

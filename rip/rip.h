@@ -27,11 +27,16 @@ struct RipLook {
   double strength = 1;               ///< of the opacity of paths and images; they are pale behind such text
 };
 
+/// For pages on a screen thin lines stand on whole rows of pixels, and letters are as sharp as its colours let them be:
+/// in which order these lie in a pixel. Grey where they are not to show.
+enum class RipScreen : std::uint8_t { None, Grey, RGB, BGR };  // None: not for the screen
+
 struct RipParams : RipLook {
   DKPage* page = nullptr;
   RipDevice device = RipDevice::RGB;  ///< the surface has RGB pixels for all but CMYK
   double scaleX = 1, scaleY = 1;      ///< pixels a point
   RipBox area;                        ///< of the shown page in pixels, from its upper left corner; empty: all of it
+  RipScreen screen = RipScreen::None;
   bool annotations = true;
   DKAnnotView annotView;
   const DKPageContent* content = nullptr;  ///< drawn in the place of the page's own, without annotations

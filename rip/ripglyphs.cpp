@@ -23,11 +23,26 @@ std::size_t RipGlyphCache::Hash::operator()(const Key& key) const {
   const auto mix = [&](std::size_t value) { hash = (hash ^ value) * 0x9E3779B97F4A7C15u; };
   mix(key.glyph);
   for (const float each : {key.a, key.b, key.c, key.d}) mix(std::bit_cast<std::uint32_t>(each));
-  mix(static_cast<std::size_t>(key.partX) << 8 | key.partY);
+  mix(static_cast<std::size_t>(key.thirds) << 16 | static_cast<std::size_t>(key.partX) << 8 | key.partY);
   return hash ^ hash >> 32;
 }
 
-const RipMask* RipGlyphCache::Get(DKFontFace* face, unsigned glyph, const DKMatrix& m, int& x, int& y) {
+// Colours of neighbours are mixed as much as is needed for the eye to see grey. Ink stays the same.
+static void soften(RipMask& mask) {
+  constexpr unsigned kShares[] = {8, 77, 86, 77, 8};  // of 256
+  std::vector<std::uint8_t> sharp(static_cast<std::size_t>(mask.box.width()) + 4);
+  for (int y = mask.box.top; y < mask.box.bottom; ++y) {
+    std::uint8_t* row = mask.row(y);
+    std::copy_n(row, mask.box.width(), sharp.begin() + 2);
+    for (std::size_t x = 0; x + 4 < sharp.size(); ++x) {
+      unsigned sum = 0;
+      for (std::size_t i = 0; i < 5; ++i) sum += kShares[i] * sharp[x + i];
+      row[x] = static_cast<std::uint8_t>(std::min(sum >> 8, 255U));
+    }
+  }
+}
+
+const RipMask* RipGlyphCache::Get(DKFontFace* face, unsigned glyph, const DKMatrix& m, int& x, int& y, bool thirds) {
   double sx, sy;
   dkMatrixGetScale(m, sx, sy);
   if (!(std::max(sx, sy) <= kLargestKept) || !(std::fabs(m.e) < 1e8) || !(std::fabs(m.f) < 1e8)) return nullptr;
@@ -36,9 +51,15 @@ const RipMask* RipGlyphCache::Get(DKFontFace* face, unsigned glyph, const DKMatr
   y = static_cast<int>(std::floor(placeY / kParts));
   const auto partX = static_cast<std::uint8_t>(placeX - x * kParts),
              partY = static_cast<std::uint8_t>(placeY - y * kParts);
-  const Key key{
-      face,  glyph, static_cast<float>(m.a), static_cast<float>(m.b), static_cast<float>(m.c), static_cast<float>(m.d),
-      partX, partY};
+  const Key key{face,
+                glyph,
+                static_cast<float>(m.a),
+                static_cast<float>(m.b),
+                static_cast<float>(m.c),
+                static_cast<float>(m.d),
+                partX,
+                partY,
+                thirds};
   if (const auto found = masks_.find(key); found != masks_.end()) return &found->second;
   if (total_ > kBudget) {
     masks_.clear();
@@ -50,6 +71,7 @@ const RipMask* RipGlyphCache::Get(DKFontFace* face, unsigned glyph, const DKMatr
   DKMatrix place = m;
   place.e = static_cast<double>(partX) / kParts;
   place.f = static_cast<double>(partY) / kParts;
+  if (thirds) place.a *= 3, place.c *= 3, place.e *= 3;
   const DKPath path = ripGlyphPath(outline);
   Rect bounds{1e9, 1e9, -1e9, -1e9};  // device rows count downward: top is the smaller one here
   for (const Point& p : outline.points) {
@@ -58,10 +80,16 @@ const RipMask* RipGlyphCache::Get(DKFontFace* face, unsigned glyph, const DKMatr
               std::max(bounds.right, q.x)};
   }
   mask.box = ripBoxAround(bounds, {-4096, -4096, 4096, 4096});
+  if (thirds) {  // whole pixels, with room for what is softened
+    const auto down = [](int third) { return (third >= 0 ? third : third - 2) / 3 * 3; };
+    mask.box.left = down(mask.box.left - 2);
+    mask.box.right = down(mask.box.right + 4);
+  }
   mask.data.resize(static_cast<std::size_t>(mask.box.width()) * static_cast<std::size_t>(mask.box.height()));
   total_ += mask.data.size() + sizeof(Key) + sizeof(RipMask);
   ripFillPath(path, place, false, mask.box, [&](int left, int row, int count, const std::uint8_t* covers) {
     std::copy_n(covers, count, mask.row(row) + (left - mask.box.left));
   });
+  if (thirds) soften(mask);
   return &mask;
 }

@@ -15,7 +15,9 @@ class RipGlyphCache {
  public:
   /// The glyph's coverage, with its box relative to the pixel of its origin; nullptr for a glyph that is too large to
   /// keep and is filled as a path. `x` and `y` get the pixel.
-  const RipMask* Get(DKFontFace* face, unsigned glyph, const DKMatrix& toDevice, int& x, int& y);
+  /// With `thirds` each pixel has three coverages from left to right, softened so that colours don't show; the columns
+  /// of the box are thirds of pixels then.
+  const RipMask* Get(DKFontFace* face, unsigned glyph, const DKMatrix& toDevice, int& x, int& y, bool thirds = false);
 
  private:
   struct Key {
@@ -23,6 +25,7 @@ class RipGlyphCache {
     unsigned glyph;
     float a, b, c, d;
     std::uint8_t partX, partY;
+    bool thirds;
     bool operator==(const Key&) const = default;
   };
   struct Hash {

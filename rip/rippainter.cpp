@@ -161,6 +161,7 @@ void RipPainter::span(int x, int y, int count, const std::uint8_t* covers, const
 RipStroke RipPainter::strokeOf(const DKGState& state, const DKMatrix& pen) const {
   RipStroke stroke{state.lineWidth, pen, state.lineCap, state.lineJoin, state.miterLimit, state.dash};
   if (shared_.blackAndWhite) stroke.thinnest = 1;
+  stroke.wholeRows = shared_.screen != RipScreen::None;
   return stroke;
 }
 
@@ -226,6 +227,14 @@ void RipPainter::paint(const DKText* object) {
   if ((object->mode != 3 || shared_.look.hiddenText || shared_.look.outlines) && shared_.look.texts) glyphs(object);
 }
 
+bool RipPainter::showsThirds(const Paint& paint, const RipClip& clip, const DKMatrix& letter, DKBlend blend) const {
+  constexpr double kUpright = 1e-3;  // of the letter's size
+  const bool colours = shared_.screen == RipScreen::RGB || shared_.screen == RipScreen::BGR;
+  return colours && &surface_ == shared_.paper && !shape_ && !paint.source && paint.colour.a == 255 &&
+         blend == DKBlend::Normal && clip.masks.empty() && std::fabs(letter.b) < kUpright * std::fabs(letter.a) &&
+         letter.a > 0;
+}
+
 void RipPainter::glyphs(const DKText* object) {
   const DKGState& state = *object->gstate;
   const bool plain = shared_.look.outlines;  // black and whole, for people look there for what they can't see
@@ -259,7 +268,10 @@ void RipPainter::glyphs(const DKText* object) {
     const DKMatrix place = glyph.stretch == 1 ? toDevice : dkMatrixConcat({glyph.stretch, 0, 0, 1, 0, 0}, toDevice);
     if (fills && !inside.nothing) {
       int x, y;
-      if (const RipMask* mask = masks.Get(glyph.face, glyph.glyph, place, x, y)) {
+      const bool thirds = showsThirds(inside, clip, place, blend);
+      if (const RipMask* mask = masks.Get(glyph.face, glyph.glyph, place, x, y, thirds); mask && thirds) {
+        surface_.StampThirds(*mask, x, y, clip, inside.colour, shared_.screen == RipScreen::BGR);
+      } else if (mask) {
         const RipBox& box = mask->box;
         if (!inside.source) surface_.Stamp(*mask, x, y, clip, inside.colour, blend);
         for (int row = std::max(box.top, clip.box.top - y);

@@ -50,6 +50,8 @@ struct RipShared {
   std::shared_ptr<DKFontFace>
       usualFace;               ///< for recognised text whose own font has no letters; see RipLook::hiddenText
   bool blackAndWhite = false;  ///< there are no greys
+  RipScreen screen = RipScreen::None;
+  const RipSurface* paper = nullptr;  ///< of the page itself, when nothing shines through it
   RipUpdates* updates = nullptr;
   struct MaskKey {
     const DKDict* mask;
@@ -170,6 +172,8 @@ class RipPainter {
   /// What glyphs, patterns and masks are made of keeps its own.
   double strength() const { return shared_.depth == 0 ? shared_.look.strength : 1; }
   Paint paintOf(const DKVisual* object, bool stroke, const RipBox& area, double strength = 1);
+  /// Letters of this colour can be told apart by the colours of the screen.
+  bool showsThirds(const Paint& paint, const RipClip& clip, const DKMatrix& letter, DKBlend blend) const;
   RipColour colourOf(const DKColour& colour, double alpha) const {
     return ripPrepareColour(surface_.pixel(), colour, alpha);
   }

@@ -174,6 +174,34 @@ void ripFillPath(const DKPath& path, const DKMatrix& matrix, bool evenOdd, const
   sweep(out, span);
 }
 
+// Moves the lines of a path into the middle of rows and columns. False when one of them is slanted or curved.
+static bool moveOntoGrid(const DKPath& path, const DKMatrix& matrix, std::vector<Point>& points) {
+  constexpr double kStraight = 0.05;  // pixels
+  DKMatrix back;
+  if (!calcInverseMatrix(back, matrix)) return false;
+  const auto middle = [](double v) { return std::floor(v) + 0.5; };
+  std::vector<Point> shown(path.pointCount), snapped(path.pointCount);
+  for (std::uint32_t i = 0; i < path.pointCount; ++i) snapped[i] = shown[i] = dkPointTransform(path.points[i], matrix);
+  const auto join = [&](std::size_t a, std::size_t b) {
+    const bool flat = std::fabs(shown[a].y - shown[b].y) < kStraight;
+    if (!flat && !(std::fabs(shown[a].x - shown[b].x) < kStraight)) return false;
+    double Point::*side = flat ? &Point::y : &Point::x;
+    snapped[a].*side = snapped[b].*side = middle(shown[a].*side);
+    return true;
+  };
+  std::size_t at = 0, begin = 0;
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    if (path.ops[i] == DKPath::Curve) return false;
+    if (path.ops[i] == DKPath::Move) begin = at;
+    if (path.ops[i] == DKPath::Line && (at == 0 || !join(at - 1, at))) return false;
+    if (path.ops[i] == DKPath::Close && (at == 0 || !join(at - 1, begin))) return false;
+    if (path.ops[i] != DKPath::Close) ++at;
+  }
+  points.resize(path.pointCount);
+  for (std::size_t i = 0; i < points.size(); ++i) points[i] = dkPointTransform(snapped[i], back);
+  return true;
+}
+
 void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& s, const RipBox& box,
                    const RipSpanFunction& span) {
   if (box.empty() || path.opCount == 0) return;
@@ -187,6 +215,23 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
   }
   const double scale = std::sqrt(std::fabs(toDevice.a * toDevice.d - toDevice.b * toDevice.c));
   if (!(scale > 1e-9) || !(scale < 1e9)) return;
+  constexpr std::uint32_t kMostPoints = 100'000;
+  std::vector<Point> points;
+  if (s.wholeRows && s.width * scale < 1 && path.pointCount < kMostPoints && moveOntoGrid(path, matrix, points)) {
+    DKPath moved = path;
+    moved.points = points.data();
+    RipStroke whole = s;
+    whole.thinnest = 1;
+    whole.wholeRows = false;
+    const auto ink = static_cast<unsigned>(std::lround(255 * std::max(std::sqrt(s.width * scale), s.thinnest)));
+    std::vector<std::uint8_t> paler;
+    return ripStrokePath(moved, matrix, whole, box, [&](int x, int y, int count, const std::uint8_t* covers) {
+      paler.resize(static_cast<std::size_t>(count));
+      for (std::size_t i = 0; i < paler.size(); ++i)
+        paler[i] = static_cast<std::uint8_t>((covers ? covers[i] : 255U) * ink / 255);
+      span(x, y, count, paler.data());
+    });
+  }
   // Points far outside would only cost time; they are pulled in after the way to device space is known.
   agg::path_storage storage;
   addPath(storage, path, toPen, kFarthest / scale);

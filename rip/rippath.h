@@ -20,6 +20,9 @@ struct RipStroke {
   double miterLimit = 10;
   DKDash dash;
   double thinnest = 0.4;  ///< pixels; a thinner line would fade away
+  /// Lines along the grid of pixels that are thinner than one fill a whole row or column each, so that all of a table
+  /// look alike. For screens.
+  bool wholeRows = false;
 };
 void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& stroke, const RipBox& box,
                    const RipSpanFunction& span);

@@ -1,6 +1,7 @@
 #include "corvan2/doc/vnkreplace.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "corvan2/doc/replacefonts.h"
 #include "corvan2/flow/beginedit.h"
@@ -94,9 +95,11 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   const bool looksOnly =
       match < 0 && what.search.text.empty() && what.how.keepLetters && what.areas.empty() && !what.how.fit;
   if (looksOnly) {
-    std::erase_if(replacements, [&](const DKReplacement& each) {
-      return dkFindInStories(stories, page, pageText, each.range).story != nullptr;
-    });
+    std::unordered_set<const DKText*> flowing;
+    for (const DKTLStory* story : stories)
+      for (const DKTLLine& line : story->lines) flowing.insert(line.texts.begin(), line.texts.end());
+    std::erase_if(replacements,
+                  [&](const DKReplacement& each) { return flowing.contains(pageText.owners[each.range.first]); });
   }
   const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
   int error = dkPageReplace(page, stories, pageText, replacements, what.how, change, count);

@@ -49,6 +49,7 @@ constexpr double kSame = 0.01, kSpare = 1.5;  // points
 constexpr double kUp = 0.7, kDown = 0.2;      // of the size, that letters take from their baseline
 // Of the white that is more than between lines. Pages look alike with the first; the others are better than lost text.
 constexpr double kGives[] = {0.3, 0.6, 0.85};
+constexpr int kMostLower = 2;         // lines below the last one of a full page, where nothing else helps
 constexpr double kMoreWhite = 1.5;    // points beyond the gap between lines, that part blocks
 constexpr double kThin = 3.5;         // points; lines are no higher
 constexpr double kSameColumn = 0.12;  // of their width
@@ -81,6 +82,7 @@ struct Item {
 struct Column {
   Rect box;
   double bottom = 0;  ///< down to there it has room
+  double floor = 0;   ///< and down to there where text would be lost otherwise
   double lowest = 0;  ///< where all that stands in it ends at first
   double left = 0;    ///< where most of its lines begin
   std::deque<Item> items;
@@ -197,6 +199,7 @@ class SheetReader {
     for (const VNKColumn& column : reading_.columns) addColumn(column);
     findBelow();
     addFields();
+    findFloors();
     bindAnnots();
     for (const VNKLine& line : reading_.lines)
       if (!line.running) sheet_.top = std::max(sheet_.top, line.top);
@@ -293,6 +296,32 @@ class SheetReader {
     }
   }
 
+  // Half of the white below the text, as far as nothing stands there.
+  void findFloors() {
+    constexpr double kApart = 8;  // points
+    const std::vector<Column>& columns = sheet_.columns;
+    const double page = sheet_.page->cropBox.bottom;
+    for (Column& column : sheet_.columns) {
+      column.floor = (column.bottom + page) / 2;
+      const auto keepOff = [&column](const Rect& box) {
+        if (box.left < column.box.right && box.right > column.box.left && box.bottom < column.bottom)
+          column.floor = std::max(column.floor, box.top + kApart);
+      };
+      for (const VNKBlock& block : reading_.blocks)
+        if (block.column < 0) keepOff(block.box);
+      for (const Column& other : columns)
+        if (&other != &column) keepOff(other.box);
+      // A line below all of it closes the page.
+      double last = 1e9;
+      for (const std::uint32_t i : reading_.columns[static_cast<std::size_t>(&column - columns.data())].blocks)
+        last = std::min(last, reading_.blocks[i].box.bottom);
+      const bool closed = std::any_of(column.items.begin(), column.items.end(),
+                                      [last](const Item& item) { return !item.text && item.box.bottom < last + 1; });
+      if (closed || column.foot > -1e8) column.floor = column.bottom;
+      column.floor = std::min(column.floor, column.bottom);
+    }
+  }
+
   // Fields stand among the texts that say what belongs into them.
   void addFields() {
     for (int i = 0; i < dkPageGetAnnotCount(sheet_.page); ++i) {
@@ -354,9 +383,10 @@ class Flow {
     return true;
   }
 
-  /// `gives`: how much of the white that is more than between lines.
-  bool Run(double gives) {
+  /// `gives`: how much of the white that is more than between lines. `lower`: how many lines columns may have more.
+  bool Run(double gives, int lower) {
     gives_ = gives;
+    lower_ = lower;
     rows_.clear();
     fixed_.clear();
     open_.clear();
@@ -436,6 +466,7 @@ class Flow {
   std::vector<std::pair<std::uint32_t, double>> fixed_;  ///< lines of the story that stay at their baselines
   const double size_, leading_;
   double gives_ = 0;
+  int lower_ = 0;
   std::unordered_map<const DKVisual*, Point> moved_;  ///< now, on their pages
   std::unordered_set<const DKVisual*> gone_;          ///< from their pages, or back
 };
@@ -730,7 +761,8 @@ bool Flow::settle(const Spot& spot) {
   std::vector<Band> bands = bandsOf(rows);
   if (bands.empty()) return true;
   if (leaveApart(rows, bands)) bands = bandsOf(rows);
-  const double excess = column.bottom - bands.back().box.bottom;
+  const double bottom = lower_ ? std::max(column.floor, column.bottom - lower_ * leading_) : column.bottom;
+  const double excess = bottom - bands.back().box.bottom;
   if (excess < kSpare) return true;
 
   std::vector<double> gives(bands.size());  // above each band
@@ -780,7 +812,7 @@ bool Flow::settle(const Spot& spot) {
       const Band &above = bands[i - 1], &below = bands[i];
       const bool parts = above.plain && below.plain && above.base - below.base > 0.9 * leading_;
       if (i > first && !parts) continue;
-      if (column.bottom - above.box.bottom - kSpare > rest) continue;
+      if (bottom - above.box.bottom - kSpare > rest) continue;
       if (i == first && block > 0 && isHeading(rows, bands, block > 1 ? ends[block - 2] : 0, first, width)) continue;
       cut = i;
       break;
@@ -788,7 +820,7 @@ bool Flow::settle(const Spot& spot) {
     if (cut < bands.size()) break;
   }
   if (cut == bands.size()) return false;
-  const double left = column.bottom - bands[cut - 1].box.bottom;
+  const double left = bottom - bands[cut - 1].box.bottom;
   if (left > kSpare) shrink(left, cut, rest);
   std::vector<Row> going, staying;
   std::vector<bool> gone(rows.size());
@@ -1180,8 +1212,14 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   VNKColumnFlow& state = *story.flow;
   Flow flow(story, state);
   const VNKErrorGuard guard;
-  const auto finds = [&flow](double gives) { return flow.Run(gives); };
-  if (flow.Push() && std::any_of(std::begin(kGives), std::end(kGives), finds)) {
+  const auto finds = [&flow] {
+    for (const double gives : kGives)
+      if (flow.Run(gives, 0)) return true;
+    for (int lower = 1; lower <= kMostLower; ++lower)
+      if (flow.Run(kGives[0], lower)) return true;
+    return false;
+  };
+  if (flow.Push() && finds()) {
     error = flow.Show();
     return true;
   }

@@ -133,17 +133,25 @@ class KindFinder {
     if (behindNote) return true;
     if (block.box.top > (column.box.top + column.box.bottom) / 2) return false;
     const VNKLine& first = line(block.lines.front());
+    const VNKWord& mark = page_.words[first.words.front()];
+    const istrview name = vnkWordText(page_, mark);
+    // Where notes are numbered their line may be as wide as the text.
+    const bool numbered = !name.empty() && name.size() < 4 && std::all_of(name.begin(), name.end(), [](ichar c) {
+      return (c >= '0' && c <= '9') || istrview(u"*\u2020\u2021\u00A7").find(c) != istrview::npos;
+    });
+    const auto isNear = [&](double left) {
+      return std::min(std::abs(left - column.box.left), std::abs(left - first.left)) < 2 * size_;
+    };
     for (const DKVisual* visual : block.drawn) {
       Rect box;
       if (!vnkGetDrawnBox(page_.page, visual, box)) continue;
       DKMatrix upright;
       if (calcInverseMatrix(upright, page_.turns[page_.mainTurn])) box = dkRectTransform(box, upright);
-      if (box.height() < kThin && box.bottom > first.base && box.width() < 0.7 * column.box.width() &&
-          std::abs(box.left - column.box.left) < 2 * size_)
+      if (box.height() < kThin && box.bottom > first.base && isNear(box.left) &&
+          (numbered || box.width() < 0.7 * column.box.width()))
         return true;
     }
     // A number or a sign that is raised.
-    const VNKWord& mark = page_.words[first.words.front()];
     return mark.length < 4 && mark.size < 0.85 * first.size && mark.base > first.base + 0.1 * first.size;
   }
 

@@ -142,8 +142,14 @@ istrview firstWord(istrview text) {
 bool hasHyphenInDictionary(const istr& first, const istr& second) {
   const std::string& language = dkSettings().spelling;
   if (language.empty()) return false;
-  const VNKErrorGuard guard;
-  VNKSpeller* speller = vnkSpellGet(language);
+  // It is read when the first word needs it, and one that isn't installed is looked for once.
+  thread_local std::string asked;
+  thread_local VNKSpeller* speller = nullptr;
+  if (asked != language) {
+    const VNKErrorGuard guard;
+    asked = language;
+    speller = vnkSpellGet(language);
+  }
   return speller && !vnkSpellIsWord(*speller, first + second) && vnkSpellIsWord(*speller, first + u'-' + second);
 }
 

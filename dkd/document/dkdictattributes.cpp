@@ -9,7 +9,7 @@
 
 namespace {
 
-const DKName kVariant = dkNameCreate("VelnoTypeName");
+const DKName kType = dkNameCreate("VelnoTypeName");
 constexpr char kTrue[] = "True", kFalse[] = "False";
 
 DKType typeOf(std::string_view word) {
@@ -91,27 +91,44 @@ bool read(const ezxml& element, const DKDict* values, DKDictAttrib& attribute) {
 
 }  // namespace
 
-std::vector<DKDictAttrib> dkDictGetAttribsArray(const DKDict* owner, const ezxml* definition,
-                                                std::string_view section) {
+std::vector<std::string> dkDictAttribsGetTypes(const DKDict* owner, const ezxml* definition, std::string_view section,
+                                               std::size_t& own) {
+  const DKName known = dkDictGetName(dkDictGetDict(owner, dkNameCreate(section)), kType);
+  std::vector<std::string> types;
+  own = 0;
+  for (const ezxml* each = ezxml_child(definition, section); each; each = ezxml_next(each)) {
+    const std::string name = attributeOf(*each, "name");
+    if (known && known->view() == name) own = types.size();
+    types.push_back(name.empty() ? std::string(section) : name);
+  }
+  return types;
+}
+
+std::vector<DKDictAttrib> dkDictGetAttribsArray(const DKDict* owner, const ezxml* definition, std::string_view section,
+                                                std::string_view type, std::string_view ownName) {
   const DKDict* values = dkDictGetDict(owner, dkNameCreate(section));
-  const DKName variant = dkDictGetName(values, kVariant);
+  if (const DKName known = dkDictGetName(values, kType); known && type.empty()) type = known->view();
   const ezxml* found = ezxml_child(definition, section);
-  for (const ezxml* each = variant ? found : nullptr; each; each = ezxml_next(each)) {
-    if (attributeOf(*each, "name") == variant->view()) found = each;
+  for (const ezxml* each = type.empty() ? nullptr : found; each; each = ezxml_next(each)) {
+    if (attributeOf(*each, "name") == type) found = each;
   }
   std::vector<DKDictAttrib> attributes;
   for (std::size_t i = 0; found && i < found->children.size(); ++i) {
     DKDictAttrib attribute;
-    if (read(*found->children[i], values, attribute)) attributes.push_back(std::move(attribute));
+    if (!read(*found->children[i], values, attribute)) continue;
+    if (attribute.type == DKType::Name && attribute.value.empty()) attribute.value = ownName;
+    attributes.push_back(std::move(attribute));
   }
   if (attributes.empty())
     vnkErrorSet(VNK_INVALID_DATA, "Your product.xml file has an invalid/missing Attributes dictionary section");
   return attributes;
 }
 
-int dkDictAttribsApply(DKDict* owner, std::string_view section, const std::vector<DKDictAttrib>& attributes) {
+int dkDictAttribsApply(DKDict* owner, std::string_view section, const std::vector<DKDictAttrib>& attributes,
+                       std::string_view type) {
   if (!owner || section.empty()) return vnkErrorSet(VNK_MISSING_ARGUMENTS, "There is nothing to give attributes to");
   DKDict* values = dkDictMakeDict(owner, dkNameCreate(section));
+  if (!type.empty()) dkDictPut(values, kType, DKObj(dkNameCreate(type)));
   for (const DKDictAttrib& each : attributes) dkDictPut(values, dkNameCreate(each.key), valueOf(*values->pool, each));
   dkDocSetModified(owner->doc);
   return 0;

@@ -28,9 +28,16 @@ struct DKDictAttrib {
   std::vector<Choice> choices;  ///< when it can hold nothing else
 };
 
-/// The attributes of an object: what it has, and the defaults of all others. Empty, with an error, when the definition
-/// has none for such objects.
-std::vector<DKDictAttrib> dkDictGetAttribsArray(const DKDict* owner, const ezxml* definition, std::string_view section);
+/// The types of attributes that such objects can have, by their names, and the one that an object has. A section that
+/// occurs once has its own name.
+std::vector<std::string> dkDictAttribsGetTypes(const DKDict* owner, const ezxml* definition, std::string_view section,
+                                               std::size_t& own);
 
-/// Gives them to the object. Returns 0 or an error code.
-int dkDictAttribsApply(DKDict* owner, std::string_view section, const std::vector<DKDictAttrib>& attributes);
+/// The attributes of an object: what it has, and the defaults of all others; of its own type where `type` is empty. A
+/// name without a default is that of the object. Empty, with an error, when the definition has none for such objects.
+std::vector<DKDictAttrib> dkDictGetAttribsArray(const DKDict* owner, const ezxml* definition, std::string_view section,
+                                                std::string_view type = {}, std::string_view ownName = {});
+
+/// Gives them to the object, with their `type` where there are several. Returns 0 or an error code.
+int dkDictAttribsApply(DKDict* owner, std::string_view section, const std::vector<DKDictAttrib>& attributes,
+                       std::string_view type = {});

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 
@@ -87,6 +88,7 @@ DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot) {
     const DKObj wide = dkDictGet(specification, dkNameCreate("UF"));
     const DKObj name = !wide.isNull() ? wide : specification ? dkDictGet(specification, DKN.F) : file;
     link.kind = DKLink::File;
+    link.newWindow = dkAnnotGetNewWindow(action).value_or(false);
     link.target = istrtoUTF8(dkString2ichar(name.asString()));
   } else if (dkDocReadDest(doc, dest, link.dest)) {
     link.kind = DKLink::Place;

@@ -20,7 +20,8 @@ struct DKLink {
   enum Kind { None, Place, File, URI } kind = None;
   Rect box;  ///< on the page
   DKDest dest;
-  std::string target;  ///< of a file or URI
+  std::string target;      ///< of a file or URI
+  bool newWindow = false;  ///< a file is to be opened beside this one
 };
 
 /// Reads a destination: an array, or the name of one. False when it leads nowhere.

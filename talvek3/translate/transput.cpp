@@ -218,11 +218,12 @@ class Import {
   static const TransStretch& modelOf(const TransRead& read, int look) {
     const TransStretch* plain = nullptr;
     for (const TransStretch& each : read.stretches) {
-      if (!each.hasLetters) continue;
+      if (!each.hasLetters || each.places.empty()) continue;  // some letters read as nothing
       if (each.look == look) return each;
       if (!plain || each.look == 0) plain = &each;
     }
-    return plain ? *plain : read.stretches.front();
+    if (plain) return *plain;
+    return *std::ranges::find_if(read.stretches, [](const TransStretch& each) { return !each.places.empty(); });
   }
 
   void noteLooks(const DKTLStory& story, const TransRead& read, const TransReader& reader) {
@@ -300,15 +301,20 @@ class Import {
     const auto stays = [this](const DKTLGalley& galley) {
       return !plans_.contains(dkDocFindPage(doc_, galley.page->ref));
     };
-    std::vector<DKTLStory*> stories;
-    if (const int error = vnkPageBeginEdit(page, stories)) return error;
-    for (DKTLStory* story : stories) {
-      if (dkTLGalleyIsFromRight(story->galleys.front()) == *fromRight_ || std::ranges::none_of(story->galleys, stays))
-        continue;
-      for (std::size_t i = story->galleys.size(); i-- > 0 && story->galleys.size() > 1;) {
-        if (story->galleys[i].page != page) continue;
-        if (const int error = vnkUnlinkGalley(*story, static_cast<std::uint32_t>(i))) return error;
-      }
+    const auto parts = [&](const DKTLStory* story) {
+      return story->galleys.size() > 1 && dkTLGalleyIsFromRight(story->galleys.front()) != *fromRight_ &&
+             std::ranges::any_of(story->galleys, stays);
+    };
+    constexpr int kMostFrames = 100;
+    for (int i = 0; i < kMostFrames; ++i) {  // stories are other ones each time
+      std::vector<DKTLStory*> stories;
+      if (const int error = vnkPageBeginEdit(page, stories)) return error;
+      const auto story = std::ranges::find_if(stories, parts);
+      if (story == stories.end()) return 0;
+      const auto own = std::ranges::find((*story)->galleys, page, &DKTLGalley::page);
+      if (own == (*story)->galleys.end()) return 0;
+      if (const int error = vnkUnlinkGalley(**story, static_cast<std::uint32_t>(own - (*story)->galleys.begin())))
+        return error;
     }
     return 0;
   }
@@ -319,17 +325,43 @@ class Import {
     if (!dkPageIsEditable(page)) return 0;
     if (fromRight_)
       if (const int error = partStories(page)) return error;
-    std::vector<std::pair<DKTLStory*, std::vector<Wish>>> changes;
+    constexpr int kMostRounds = 8;
+    for (int round = 0; round < kMostRounds; ++round) {
+      bool again = false;
+      if (const int error = putStories(page, again)) return error;
+      if (!again) break;
+    }
+    return 0;
+  }
+
+  // A change can make other stories of the page anew. They are read `again` then.
+  int putStories(DKPage* page, bool& again) {
+    struct Change {
+      DKTLStory* story;
+      std::size_t length;
+      std::vector<Wish> wishes;
+    };
+    std::vector<Change> changes;
     const auto each = [&](DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader&) {
       const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para)})];
       const Planned* planned = take(read.GetText(), dkDocFindPage(doc_, story.galleys[line.galley].page->ref));
       if (!planned) return;
-      if (changes.empty() || changes.back().first != &story) changes.push_back({&story, {}});
-      changes.back().second.push_back({para, planned, std::move(read)});
+      if (changes.empty() || changes.back().story != &story) changes.push_back({&story, story.chars.size(), {}});
+      changes.back().wishes.push_back({para, planned, std::move(read)});
     };
     if (const int error = transForEachPara(page, {}, each, true)) return error;
     for (auto change = changes.rbegin(); change != changes.rend(); ++change) {
-      if (const int error = putStory(*change->first, change->second)) return error;
+      std::vector<DKTLStory*> stories;
+      if (const int error = vnkPageBeginEdit(page, stories)) return error;
+      if (std::ranges::find(stories, change->story) == stories.end() || change->story->chars.size() != change->length) {
+        for (const Wish& wish : change->wishes) {
+          ++left_[wish.planned->page];
+          waiting_[transKeyOf(wish.planned->text)].push_back(*wish.planned);
+        }
+        again = true;
+        continue;
+      }
+      if (const int error = putStory(*change->story, change->wishes)) return error;
       if (progress_.CheckCancel()) return VNK_CANCEL;
     }
     return 0;
@@ -410,7 +442,9 @@ class Import {
       at = end;
     }
     const std::uint32_t first = head < places.size() ? places[head] : places.back() + 1;
-    const std::uint32_t last = tail < places.size() ? std::max(places[places.size() - tail - 1] + 1, first) : first;
+    std::uint32_t last = tail < places.size() ? std::max(places[places.size() - tail - 1] + 1, first) : first;
+    // What a letter that goes is shown by besides goes too.
+    while (last > first && last + 1 < story.paras[para].end && story.chars[last].flags & DKTL_PART) ++last;
     DKTLSelection range{&story, first, last};
     if (const int error = dkTLInsertChars(range, made)) return error;
     if (story.paras[para].props.translation != planned.id) keepOriginal(planned);

@@ -183,3 +183,14 @@ TEST(ColumnFlow, FieldsAndLinesOfAFormGoWithItsTexts) {
   typed.Delete(kSentence.size());
   EXPECT_NE(edited.Colour(100, 63), "FFFFFF");
 }
+
+TEST(ColumnFlow, AFullLastPageTakesALineMoreBeforeTextIsLost) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", kFonts));
+  const std::string last = placeOf(edited.page(), u"112");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(), u"112"), last);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(), u"112"), last);
+}

@@ -3,8 +3,6 @@
 #include <QClipboard>
 #include <QListWidget>
 #include <QPushButton>
-#include <QTcpServer>
-#include <QTcpSocket>
 #include <QTest>
 #include <QTimer>
 
@@ -19,6 +17,7 @@
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "tests/windows/webserver.h"
 
 namespace {
 
@@ -249,37 +248,6 @@ TEST_F(Fields, TextAndObjectToolsFillInToo) {
     EXPECT_EQ(QApplication::focusWidget(), &view()) << "other tools have no use for it";
   }
 }
-
-namespace {
-
-/// Takes what is sent to it, and answers, refuses or says nothing.
-class WebServer : public QTcpServer {
- public:
-  enum Answer { Takes, Refuses, BreaksOff, Hangs } answer = Takes;
-  QByteArray got;
-
-  WebServer() {
-    EXPECT_TRUE(listen(QHostAddress::LocalHost));
-    connect(this, &QTcpServer::newConnection, this, [this] {
-      QTcpSocket* client = nextPendingConnection();
-      got.clear();
-      connect(client, &QTcpSocket::readyRead, client, [this, client] {
-        got += client->readAll();
-        const qsizetype head = got.indexOf("\r\n\r\n");
-        const QByteArray length = got.mid(got.toLower().indexOf("content-length:") + 15).split('\r')[0];
-        if (head < 0 || got.size() < head + 4 + length.trimmed().toLongLong()) return;
-        if (answer == Hangs) return;
-        if (answer != BreaksOff)
-          client->write(answer == Takes ? "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nOK"
-                                        : "HTTP/1.1 500 No\r\nContent-Length: 0\r\n\r\n");
-        client->disconnectFromHost();
-      });
-    });
-  }
-  std::string address() const { return "http://127.0.0.1:" + std::to_string(serverPort()) + "/form?x=1"; }
-};
-
-}  // namespace
 
 TEST_F(Fields, FormsAreSentAndSaySoOnlyWhenTheyWere) {
   open();

@@ -86,10 +86,9 @@ const std::map<const char*, QSet<int>> kUnbuilt = {
     {"export", {40432}},
     {"reading", {3064, 3118, 3119, 40127}},
     {"scans", {4697, 4726, 4728, 40435}},
-    {"shell: to be taken out", {877, 3162, 3198, 3233, 3273, 4509, 4510, 4710, 4713, 10000}},
-    {"translation", {3245, 3249, 3305, 3423, 4735, 4739, 4803, 4804, 4805, 4806, 40358}}};
-const QSet<int> kWithoutPlace = {3161, 3297,                     // "shell": the edit bar
-                                 3270, 3271, 3272, 4700, 4766};  // second numbers of others
+    {"translation", {3245, 3305, 3423, 4735, 4739, 4803, 4804, 4805, 4806, 40358}}};
+const QSet<int> kWithoutPlace = {3161, 3297,         // "shell": the edit bar
+                                 3270, 3271, 4700};  // second numbers of others
 
 class Commands : public EditorWindow {};
 

@@ -923,3 +923,16 @@ TEST_F(Objects, ThePipetteGivesColoursToTheSelectedObjects) {
   EXPECT_TRUE(dkVisIsFilled(both->last) && !dkVisIsStroked(both->last));
   EXPECT_EQ(both->last->gstate->fill.rgb().r, 1);
 }
+
+// Without a clip it has no end.
+TEST_F(Objects, AGradientIsAsLargeAsItsPage) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("/S sh",
+                       "/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 200 0]/Extend[true true]"
+                       "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0]/C1[1]>>>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("gradient.pdf", pdf.File()))));
+  view().SetZoom(0, CTalvekSevoView::FitPage);
+  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(3203));
+  EXPECT_NEAR(view().GetSubject().width(), view().PageRectToClient(0, {0, 0, 200, 100}).width(), 12);
+}

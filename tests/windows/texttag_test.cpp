@@ -5,10 +5,13 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QTreeWidget>
 
+#include "corvan2/doc/exportmarks.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkselformat.h"
 #include "platform/dialog.h"
+#include "sevo/document/restrictions.h"
 #include "tests/windows/typingwindow.h"
 
 namespace {
@@ -104,4 +107,64 @@ TEST_F(TextTag, CancelTakesBackWhatWasApplied) {
   EXPECT_FALSE(document().CanUndo());
   EXPECT_FALSE(document().CanRedo());
   EXPECT_EQ(text(), before);
+}
+
+// Translators get them in this order.
+TEST_F(TextTag, TextBoxesAreOrderedByClicks) {
+  constexpr int kOrder = 3249;
+  open("BT /F 10 Tf 10 80 Td (First words) Tj 100 0 Td (Second words) Tj 0 -60 Td (Third words) Tj ET");
+  const auto marks = [this] {
+    std::vector<int> numbers;
+    for (const char* word : {"First", "Second", "Third"}) {
+      Point point;
+      view().PointToPageSpace(placeOf(word, 2), point);
+      const auto marked = vnkPageGetMarked(view().GetCurrentDKPage());
+      const auto box =
+          std::ranges::find_if(marked, [&](const auto& each) { return quadContainsPoint(each.frame, point); });
+      numbers.push_back(box == marked.end() ? 0 : box->mark);
+    }
+    return numbers;
+  };
+  ASSERT_TRUE(run(kOrder));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Third", 2));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("First", 2));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Third", 2));
+  EXPECT_EQ(marks(), (std::vector{2, 0, 1}));
+  ASSERT_TRUE(run(kOrder));
+  EXPECT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
+  ASSERT_TRUE(document().DoSave());
+  EXPECT_EQ(marks(), (std::vector{2, 0, 1})) << "they stand in the file";
+  ASSERT_TRUE(run(kUndo));
+  EXPECT_EQ(marks(), (std::vector{0, 0, 1}));
+  ASSERT_TRUE(run(kOrder));
+  EXPECT_EQ(marks(), (std::vector{0, 0, 0})) << "it begins anew";
+}
+
+TEST_F(TextTag, TextBoxesHaveTheAttributesOfTheEdition) {
+  const std::string type = "<String key=\"Who\" name=\"Reviewer\">nobody</String></GalleyAttributes>";
+  const std::string setup = "<DovraSetup><Attributes><GalleyAttributes name=\"Title\">" + type +
+                            "<GalleyAttributes name=\"Note\"><Integer key=\"Days\" name=\"Days\">3</Integer>" + type +
+                            "</Attributes></DovraSetup>";
+  ASSERT_EQ(GetRestrictions().LoadRestrictions(folder().write("product.xml", setup)), 0);
+  open("BT /F 10 Tf 10 80 Td (Some words) Tj ET");
+  ASSERT_TRUE(run(3163));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Some", 2));
+  edit([](CDialog& dialog) {
+    dialog.Item<QLineEdit>("value")->setText("Ann");
+    Q_EMIT dialog.Item<QLineEdit>("value")->textEdited("Ann");
+    dialog.Item<QComboBox>("type")->setCurrentIndex(1);
+    Q_EMIT dialog.Item<QComboBox>("type")->activated(1);
+    EXPECT_EQ(dialog.Item<QTreeWidget>("attributes")->topLevelItem(1)->text(1), "Ann") << "both types have it";
+    dialog.accept();
+  });
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_TRUE(run(3163));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Some", 2));
+  edit([](CDialog& dialog) {
+    EXPECT_EQ(dialog.Item<QComboBox>("type")->currentIndex(), 1);
+    EXPECT_EQ(dialog.Item<QTreeWidget>("attributes")->topLevelItem(0)->text(1), "3");
+    EXPECT_EQ(dialog.Item<QTreeWidget>("attributes")->topLevelItem(1)->text(1), "Ann");
+    dialog.reject();
+  });
+  EXPECT_EQ(GetRestrictions().LoadRestrictions(folder().write("product.xml", "<DovraSetup></DovraSetup>")), 0);
 }

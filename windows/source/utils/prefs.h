@@ -39,7 +39,8 @@ struct TalvekPreferences : ExportSettings {
   bool savePDF14 = false, checkForOverset = true, oversetAsk = true, oversetRemedy = false;
   int defaultZoom = 1;  ///< 0 actual size, 1 fit page, 2 fit width, 4 fit visible
   bool overrideOpenAction = false;
-  int batchPages = 150, updateCheck = 0;
+  int batchPages = 150;
+  int updateCheck = 0;      ///< 0: a newer version is looked for once a day
   bool diagnostic = false;  ///< until the program ends: text is read as the file has it, without what was detected
   std::string transXMLConfig = "transXML.cfg", transTextConfig = "transText.cfg";
 

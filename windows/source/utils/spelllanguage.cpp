@@ -59,6 +59,6 @@ void SetHyphenationDictionary(DKDoc* doc) {
   if (!language) language = &kSpellLanguages[GetSpellLanguageIndex()];
   const std::string file = *language->patterns ? std::string("hyph-") + language->patterns + ".tex" : std::string();
   dkSettings().hyphenation = vnkPathJoin(GetProgramFolder(), "hyphenation") + "/" + file;
-  dkSettings().spelling = SpellerAvailable(*language) ? language->code : "";
+  dkSettings().spelling = language->code;
   dkDocSetHyphenation(doc, GetTalvekPreferences().hyphenation);
 }

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "corvan2/flow/framenotes.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/file/dkstream.h"
@@ -19,6 +20,7 @@
 #include "global/vnkimageout.h"
 #include "global/vnkprogress.h"
 #include "platform/resource.h"
+#include "sevo/document/attributesdlg.h"
 #include "sevo/document/passworddlg.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -84,7 +86,7 @@ ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame
   Command(4695, &Me::OnResample, &Me::OnUpdateInsert);
   Command(40357, &Me::OnReduceSize, &Me::OnUpdateInsert);
   Command(4759, &Me::OnProperties, &Me::OnUpdateImage);
-  for (const int id : {3299, 3300}) Command(id, &Me::OnAttributes, &Me::OnUpdateImage);
+  for (const int id : {3299, 3300}) Command(id, &Me::OnAttributes, &Me::OnUpdateAttributes);
   CommandRange(40104, 40104, &Me::OnEdit, &Me::OnUpdateEdit);
   CommandRange(40106, 40106, &Me::OnEdit, &Me::OnUpdateEdit);
   Command(3238, &Me::OnNameImages, &Me::OnUpdateNameImages);
@@ -129,7 +131,31 @@ void ImageCommands::OnProperties() {
   SevoPicProps(GetActiveDKDoc(), images()[0], &frame_).DoModal();
 }
 
+// Text boxes have those that the edition names.
+static constexpr char kBoxAttributes[] = "GalleyAttributes";
+
+void ImageCommands::OnUpdateAttributes(CCmdUI& ui) {
+  const std::vector<DKVisual*>& selected = tool_.selected();
+  const bool box = !selected.empty() && tool_.GetCount() == 1 && selected.front()->kind == DKVisualKind::Text &&
+                   DictAttributesDlg::HasAttributes(kBoxAttributes);
+  ui.Enable((box || !images().empty()) && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void ImageCommands::tagTextBox() {
+  const DKVisual* text = tool_.selected().front();
+  const VNKFrame box = vnkPageFindFrame(tool_.page(), text);
+  if (!box.story) return showErrorMessage(translated("This text can't be edited"));
+  DictAttributesDlg dialog("Tag (for dynamic text box adjustment)", kBoxAttributes, box.GetNotes(), &frame_);
+  if (!dialog.Ask()) return;
+  tool_.EditPage(tool_.GetKeptPage(), "Text Tag", [&](DKPage* page) {
+    int error = 0;
+    vnkFrameNote(vnkPageFindFrame(page, text), [&](DKDict* notes) { error = dialog.Apply(notes); });
+    return error;
+  });
+}
+
 void ImageCommands::OnAttributes() {
+  if (images().empty()) return tagTextBox();
   DKImage* image = images()[0];
   ImageAttributesDialog dialog(tool_.page(), image, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;

@@ -34,6 +34,8 @@ class ImageCommands : public CCmdTarget {
   void OnUpdateExtract(CCmdUI& ui);
   void OnProperties();
   void OnAttributes();
+  void OnUpdateAttributes(CCmdUI& ui);
+  void tagTextBox();
   void OnExtract();
   void OnUpdateInsert(CCmdUI& ui);
   void OnResample();

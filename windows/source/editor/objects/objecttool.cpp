@@ -201,6 +201,13 @@ ObjectTool::Places& ObjectTool::places() const {
   return *places_;
 }
 
+// Gradients without a clip have no end: what is seen of them is their frame.
+static Quad frameOf(const DKPage* page, const DKVisual* visual) {
+  Rect seen;
+  return visual->kind == DKVisualKind::Shading && dkVisGetVisibleRect(page, visual, seen) ? quadFromRect(seen)
+                                                                                          : dkVisGetFrame(visual);
+}
+
 void ObjectTool::setPlaces(std::vector<VNKTextBox> boxes) const {
   places_ = Places{GetDocState(), {}, {}};
   places_->boxes = std::move(boxes);
@@ -215,7 +222,7 @@ void ObjectTool::setPlaces(std::vector<VNKTextBox> boxes) const {
     add(places_->boxes[i].frame);
   }
   for (const DKVisual* each : selected_) {
-    if (!places_->boxOf.contains(each)) add(dkVisGetFrame(each));
+    if (!places_->boxOf.contains(each)) add(frameOf(page(), each));
   }
   if (places_->frames.size() > kMostFrames) places_->frames = {quadOf(places_->bounds)};
 }
@@ -240,7 +247,7 @@ const DKVisual* ObjectTool::GetWhole(const DKVisual* visual) const {
 
 Quad ObjectTool::GetFrameOf(const DKVisual* visual) const {
   const VNKTextBox* box = boxOf(visual);
-  return dkQuadTransform(box ? box->frame : dkVisGetFrame(visual), dkPageGetMatrix(page()));
+  return dkQuadTransform(box ? box->frame : frameOf(page(), visual), dkPageGetMatrix(page()));
 }
 
 QRectF ObjectTool::GetBox(const DKVisual* visual) const {

@@ -13,6 +13,7 @@
 #include "dkd/form/dkbookmark.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/pages/bookmarkfonts.h"
+#include "global/vnkprogress.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -21,7 +22,6 @@
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
-#include "utils/progress.h"
 
 namespace {
 
@@ -35,14 +35,9 @@ QString textOf(const DKBookmark& bookmark) {
   return QString::fromStdU16String(bookmark.title).simplified();
 }
 
-// The upper left corner of what the window shows, at whatever zoom it has then. Only on pages that lie on their side
-// both coordinates tell how far down that is.
+// The upper left corner of what the window shows, and its zoom.
 DKDest placeOf(const CTalvekSevoView& view) {
-  DKDest dest = GetDestOfView(view, DKDest::Position);
-  const DKPage* page = view.GetCurrentDKPage();
-  dest.hasLeft = page && page->rotation % 2 != 0;
-  dest.zoom = 0;
-  return dest;
+  return GetDestOfView(view, DKDest::Position);
 }
 
 bool mayEdit() {
@@ -281,14 +276,15 @@ void BookmarksPane::OnAutoBookmarks() {
   for (const QString& font : fonts_) families.push_back(dkFontFamilyKey(font.toStdString()));
   int count = 0;
   bool stopped = false;
-  const auto create = [&] {
-    CProgressDialog dialog(translated("Creating Bookmarks"), &frame_);
-    const int error = vnkDocCreateBookmarks(GetActiveDKDoc(), frame_.GetSevoView().GetCurrentPage(), families,
-                                            &dialog.progress(), count);
-    stopped = dialog.progress().cancelled();
+  const auto create = [&](VNKProgress* progress) {
+    const int error =
+        vnkDocCreateBookmarks(GetActiveDKDoc(), frame_.GetSevoView().GetCurrentPage(), families, progress, count);
+    stopped = progress->cancelled();
     return error;
   };
-  if (!edit("Automatic Bookmarks", create, "Unable to insert automatic bookmarks") || stopped) return;
+  const bool done = frame_.GetActiveDocument().EditSlowly(
+      "Automatic Bookmarks", DK_PERM_ASSEMBLE, {DocChange::Bookmarks}, create, "Unable to insert automatic bookmarks");
+  if (!done || stopped) return;
   show();
   if (count == 0) showMessage(translated("No headings were found from this page on."));
 }

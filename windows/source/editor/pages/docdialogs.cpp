@@ -11,13 +11,16 @@
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/object/dknames.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"
+#include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/document/document.h"
 #include "utils/appservices.h"
@@ -98,6 +101,25 @@ DocPropsDialog::DocPropsDialog(DKDoc* doc, QWidget* parent) : CDialog("DocumentP
   show("linearised", yesNo(dkDocIsLinearized(doc_)));
   show("tagged", yesNo(dkDocIsMarked(doc_)));
   show("form", yesNo(dkDocHasFormFields(doc_)));
+  show("resource", yesNo(!dkDocGetResourcePages(doc_).empty()));
+  show("layout", dkDocLayoutInfoValid(doc_)
+                     ? yesNo(true)
+                     : translated(dkDictFind(dkDocGetPrivateDict(doc_, false), DKN.ModDate) ? "Invalid" : "No"));
+  // The windows about them are those of the shown document.
+  constexpr struct {
+    const char* control;
+    int command;
+    const char* tip;
+  } kLinks[] = {{"modified", 3141, "Click to open 'Change Log'"}, {"security", 3150, "Click to open 'Security'"}};
+  for (const auto& link : kLinks) {
+    auto* label = Item<QLabel>(link.control);
+    if (doc_ != document.GetDKDoc() || label->text().isEmpty()) continue;
+    label->setTextFormat(Qt::RichText);
+    label->setText(QStringLiteral("<a href=\"#\">%1</a>").arg(label->text().toHtmlEscaped()));
+    label->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+    label->setToolTip(translated(link.tip));
+    connect(label, &QLabel::linkActivated, this, [id = link.command] { CommandRouter::get().Run(id); });
+  }
   Enable({"title", "subject", "author", "keywords"},
          dkDocHasOwnerAccess(doc_) && document.CheckPermission(DK_PERM_MODIFY));
 }

@@ -25,6 +25,11 @@ WordCount countWords(const std::u16string& text) {
 WordCountDlg::WordCountDlg(DKDoc* doc, const PageSelection& selection, QWidget* parent)
     : CDialog("WordCount", parent), doc_(doc), range_(*this, dkDocGetPageCount(doc), selection) {
   range_.ChooseAll();
+  const QString marked = GetMainFrame()->GetSevoView().GetMarkedText().text;
+  const WordCount words = countWords(marked.toStdU16String());
+  Item<QLabel>("marked")->setVisible(!marked.isEmpty());
+  Item<QLabel>("marked")->setText(translated("Marked text: %1 (%2 chars)")
+                                      .arg(QLocale().toString(words.words), QLocale().toString(words.characters)));
   auto* button = Item<QPushButton>("start");
   button->setAutoDefault(true);
   button->setDefault(true);

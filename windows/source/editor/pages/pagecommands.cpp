@@ -27,6 +27,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/progress.h"
 
 namespace {
@@ -328,7 +329,7 @@ void PageCommands::OnPageLabels() {
 void PageCommands::OnPageAttributes() {
   const int number = currentPage();
   DKDict* page = dkDocGetPage(GetActiveDKDoc(), number)->dict;
-  DictAttributesDlg dialog("Page Attributes", kPageAttributes, page, &frame());
+  DictAttributesDlg dialog("Page Attributes", kPageAttributes, page, &frame(), GetPageName(GetActiveDKDoc(), number));
   if (dialog.Ask())
     frame().GetActiveDocument().Edit("Page Attributes", DK_PERM_MODIFY, {DocChange::Facts, number, number},
                                      [&] { return dialog.Apply(page); });

@@ -16,6 +16,7 @@
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
+#include "sevo/document/docidle.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -377,7 +378,15 @@ void ThumbnailPane::deleteSelected() {
 
 void ThumbnailPane::movePages(int target) {
   const std::vector<int> pages = selectedPages();
-  if (!pages.empty() && CommandRouter::get().IsEnabled(3168)) MovePagesTo(pages, target);
+  if (pages.empty() || !CommandRouter::get().IsEnabled(3168)) return;
+  const auto before = GetDocState();
+  MovePagesTo(pages, target);
+  if (GetDocState() == before) return;
+  // They stay selected, all of them.
+  const int first = target - static_cast<int>(std::ranges::lower_bound(pages, target) - pages.begin());
+  const int last = first + static_cast<int>(pages.size()) - 1;
+  list_->selectionModel()->select({model_->index(first, 0), model_->index(last, 0)},
+                                  QItemSelectionModel::ClearAndSelect);
 }
 
 // All files are opened first: one that cannot be leaves the document as it is.

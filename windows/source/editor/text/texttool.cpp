@@ -12,6 +12,7 @@
 #include "editor/text/charpalette.h"
 #include "editor/text/formatcommands.h"
 #include "editor/text/linktexttool.h"
+#include "editor/text/ordertool.h"
 #include "editor/text/pagenumbers.h"
 #include "editor/text/paracommands.h"
 #include "editor/text/problemreport.h"
@@ -327,8 +328,10 @@ void AddText(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<SpellingCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<InsertCharDialog>(frame, tool.GetEditor()));
   frame.AddCommandTarget(&tool.GetFrames());
-  frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}, {4766, CTalvekSevoView::TextPlusTool}},
-                std::make_unique<TextPlusTool>(frame));
+  auto order = std::make_unique<OrderTool>(frame);
+  frame.GetSevoView().AddTool(OrderTool::kNumber, order.get());
+  frame.AddCommands(std::move(order));
+  frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}}, std::make_unique<TextPlusTool>(frame));
   LinkTextTool& links = frame.AddTool({{3167, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
   tool.offerBox = [&links](int page, const QRectF& box) { links.OfferBox(page, box); };
 }

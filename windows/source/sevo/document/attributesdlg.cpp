@@ -21,26 +21,60 @@ const char* patternOf(DKType type) {
 
 }  // namespace
 
-DictAttributesDlg::DictAttributesDlg(const char* title, const char* section, const DKDict* owner, QWidget* parent)
+DictAttributesDlg::DictAttributesDlg(const char* title, const char* section, const DKDict* owner, QWidget* parent,
+                                     const QString& ownName)
     : CDialog("DictAttributes", parent),
       section_(section),
-      attributes_(dkDictGetAttribsArray(owner, GetRestrictions().GetAttributesDefinition(), section)),
+      owner_(owner),
+      ownName_(ownName.toStdString()),
+      types_(dkDictAttribsGetTypes(owner, GetRestrictions().GetAttributesDefinition(), section, type_)),
       typing_(new QRegularExpressionValidator(this)) {
   setWindowTitle(translated(title));
-  for (DKDictAttrib& each : attributes_) {
-    if (each.type == DKType::Bool && each.choices.empty())
-      each.choices = {{"True", translated("True").toStdString()}, {"False", translated("False").toStdString()}};
+  auto* type = Item<QComboBox>("type");
+  for (const std::string& each : types_) {
+    if (types_.size() > 1) type->addItem(translated(each.c_str()));
   }
+  type->setCurrentIndex(static_cast<int>(type_));
+  for (const char* control : {"type", "typeLabel"}) item(control)->setVisible(types_.size() > 1);
+  OnUser("type", [this] { changeType(); });
   auto* list = Item<QTreeWidget>("attributes");
-  for (const DKDictAttrib& each : attributes_)
-    new QTreeWidgetItem(list, {QString::fromStdString(each.label), shownValue(each)});
   connect(list, &QTreeWidget::currentItemChanged, this, [this, list](QTreeWidgetItem* row) {
     row_ = static_cast<std::size_t>(std::max(list->indexOfTopLevelItem(row), 0));
-    showRow();
+    if (row) showRow();
   });
   Item<QLineEdit>("value")->setValidator(typing_);
   OnUser("value", [this] { takeValue(); });
   OnUser("choice", [this] { takeValue(); });
+  addRows();
+  showAll();
+}
+
+void DictAttributesDlg::addRows() {
+  const std::string type = types_.size() > 1 ? types_[type_] : std::string();
+  attributes_ = dkDictGetAttribsArray(owner_, GetRestrictions().GetAttributesDefinition(), section_, type, ownName_);
+  for (DKDictAttrib& each : attributes_) {
+    if (each.type == DKType::Bool && each.choices.empty()) each.choices = {{"True", "True"}, {"False", "False"}};
+  }
+}
+
+// What both types have keeps the value that it has now.
+void DictAttributesDlg::changeType() {
+  const std::vector<DKDictAttrib> before = std::move(attributes_);
+  type_ = static_cast<std::size_t>(Item<QComboBox>("type")->currentIndex());
+  addRows();
+  for (DKDictAttrib& each : attributes_) {
+    const auto same = std::ranges::find_if(
+        before, [&](const DKDictAttrib& old) { return old.key == each.key && old.type == each.type; });
+    if (same != before.end()) each.value = same->value;
+  }
+  showAll();
+}
+
+void DictAttributesDlg::showAll() {
+  auto* list = Item<QTreeWidget>("attributes");
+  list->clear();
+  for (const DKDictAttrib& each : attributes_)
+    new QTreeWidgetItem(list, {translated(each.label.c_str()), shownValue(each)});
   list->resizeColumnToContents(0);
   list->setCurrentItem(list->topLevelItem(0));
 }
@@ -56,26 +90,27 @@ bool DictAttributesDlg::Ask() {
 }
 
 int DictAttributesDlg::Apply(DKDict* owner) const {
-  return dkDictAttribsApply(owner, section_, attributes_);
+  return dkDictAttribsApply(owner, section_, attributes_, types_.size() > 1 ? types_[type_] : std::string());
 }
 
 QString DictAttributesDlg::shownValue(const DKDictAttrib& attribute) const {
   const auto choice = std::ranges::find(attribute.choices, attribute.value, &DKDictAttrib::Choice::value);
-  return QString::fromStdString(choice == attribute.choices.end() ? attribute.value : choice->label);
+  return choice == attribute.choices.end() ? QString::fromStdString(attribute.value)
+                                           : translated(choice->label.c_str());
 }
 
 void DictAttributesDlg::showRow() {
   const DKDictAttrib& attribute = attributes_[row_];
   auto* text = Item<QLineEdit>("value");
   auto* choices = Item<QComboBox>("choice");
-  Item<QLabel>("name")->setText(QString::fromStdString(attribute.label));
+  Item<QLabel>("name")->setText(translated(attribute.label.c_str()));
   text->setVisible(attribute.choices.empty());
   choices->setVisible(!attribute.choices.empty());
   typing_->setRegularExpression(QRegularExpression(patternOf(attribute.type)));
   text->setText(QString::fromStdString(attribute.value));
   choices->clear();
   for (const DKDictAttrib::Choice& each : attribute.choices)
-    choices->addItem(QString::fromStdString(each.label), QString::fromStdString(each.value));
+    choices->addItem(translated(each.label.c_str()), QString::fromStdString(each.value));
   choices->setCurrentIndex(choices->findData(QString::fromStdString(attribute.value)));
 }
 

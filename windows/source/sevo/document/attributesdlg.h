@@ -9,8 +9,9 @@ class QRegularExpressionValidator;
 
 class DictAttributesDlg : public CDialog {
  public:
-  /// `section` is that of the configuration.
-  DictAttributesDlg(const char* title, const char* section, const DKDict* owner, QWidget* parent);
+  /// `section` is that of the configuration; `ownName` how the object is called.
+  DictAttributesDlg(const char* title, const char* section, const DKDict* owner, QWidget* parent,
+                    const QString& ownName = {});
 
   /// Whether the edition has any for this kind of object.
   static bool HasAttributes(const char* section);
@@ -21,11 +22,18 @@ class DictAttributesDlg : public CDialog {
   int Apply(DKDict* owner) const;
 
  private:
+  void addRows();
+  void changeType();
+  void showAll();
   void showRow();
   void takeValue();
   QString shownValue(const DKDictAttrib& attribute) const;
 
   const char* section_;
+  const DKDict* owner_;
+  const std::string ownName_;
+  std::size_t type_ = 0;
+  std::vector<std::string> types_;
   std::vector<DKDictAttrib> attributes_;
   std::size_t row_ = 0;
   QRegularExpressionValidator* typing_;

@@ -1,6 +1,7 @@
 #include "sevo/shell/aboutdlg.h"
 
 #include <QLabel>
+#include <QUrl>
 
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
@@ -22,4 +23,15 @@ AboutDlg::AboutDlg(QWidget* parent) : CDialog("About", parent) {
   auto* version = Item<QLabel>("version");
   version->setAlignment(Qt::AlignCenter);
   version->setText(translated("Version %1").arg(kProductVersion) + (message.isEmpty() ? QString() : u'\n' + message));
+  const QUrl address(GetRestrictions().GetText("URL"), QUrl::StrictMode);
+  auto* link = Item<QLabel>("link");
+  link->setVisible(address.scheme().startsWith(u"http"));
+  link->setTextFormat(Qt::RichText);
+  link->setText(QStringLiteral("<a href=\"%1\">%2</a>")
+                    .arg(QString::fromLatin1(address.toEncoded()).toHtmlEscaped(), address.host().toHtmlEscaped()));
+  link->setOpenExternalLinks(true);
+  const QString copyright = GetRestrictions().GetText("Copyright");
+  Item<QLabel>("copyright")->setVisible(!copyright.isEmpty());
+  Item<QLabel>("copyright")->setText(copyright);
+  for (const char* each : {"link", "copyright"}) Item<QLabel>(each)->setAlignment(Qt::AlignCenter);
 }

@@ -29,6 +29,7 @@
 #include "sevo/shell/oemdll.h"
 #include "sevo/shell/prefssheet.h"
 #include "sevo/shell/printing.h"
+#include "sevo/shell/updates.h"
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -67,8 +68,7 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   Command(3185, &App::OnPreferences);
   Command(3199, &App::OnQuickStart);
   Command(4682, &App::OnUserManual);
-  for (const int page : {3310, 3129, 3276, 3120})
-    CommandRange(page, page, &App::OnServicePage, &App::OnUpdateServicePage);
+  for (const int page : {3310, 3129}) CommandRange(page, page, &App::OnServicePage, &App::OnUpdateServicePage);
   Command(57664, &App::OnAppAbout, &App::OnUpdateAppAbout);
 }
 
@@ -131,6 +131,9 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   router.SetGate(GetCommandGate, GetWorkModeMark);
   frame_ = std::make_unique<CMainFrame>();
   frame_->AddCommandTarget(this);
+  auto updates = std::make_unique<UpdateCheck>(*frame_);
+  updates->CheckDaily();
+  frame_->AddCommands(std::move(updates));
   router.UpdateAll();
   if (commandLine.windowLeft >= 0) frame_->move(commandLine.windowLeft + 50, commandLine.windowTop + 50);
   frame_->show();
@@ -353,7 +356,8 @@ void CTalvekSevoApp::OnUserManual() {
 
 // Each edition has its own addresses; without one the command is grey.
 void CTalvekSevoApp::OnUpdateServicePage(CCmdUI& ui) {
-  ui.Enable(!GetServicePage(ui.m_nID).isEmpty());
+  ui.SetVisible(!GetServicePage(ui.m_nID).isEmpty());
+  ui.Enable(ui.visible());
 }
 
 void CTalvekSevoApp::OnServicePage(int id) {

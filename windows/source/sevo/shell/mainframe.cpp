@@ -452,7 +452,7 @@ static QUrl plainMail(QUrl address) {
 }
 
 // PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
-void CMainFrame::followLink(const QString& target, bool file) {
+void CMainFrame::followLink(const QString& target, bool file, bool newWindow) {
   // Many documents leave the "http://" out.
   QUrl address(!file && vnkIsWebAddress(target.toStdString()) ? QStringLiteral("http://") + target : target);
   if (address.scheme() == u"mailto") address = plainMail(address);
@@ -460,7 +460,7 @@ void CMainFrame::followLink(const QString& target, bool file) {
   const QFileInfo info(QFileInfo(document_.GetPathName()).dir(),
                        address.isLocalFile() ? address.toLocalFile() : target);
   if (local && info.exists() && info.suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
-    OpenFile(info.absoluteFilePath());
+    newWindow ? LaunchNewWindow(info.absoluteFilePath()) : void(OpenFile(info.absoluteFilePath()));
     return;
   }
   SetStatusText(translated("Opening Link...") + ' ' + target);

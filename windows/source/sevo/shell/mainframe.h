@@ -151,7 +151,7 @@ class CMainFrame : public CFrameWndEx {
   void showInitialView();
   void addRecentFile(const QString& path);
   void showPosition();
-  void followLink(const QString& target, bool file);
+  void followLink(const QString& target, bool file, bool newWindow);
 
   void pageTyped();
   void zoomTyped();

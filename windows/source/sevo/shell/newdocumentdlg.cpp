@@ -1,9 +1,25 @@
 #include "sevo/shell/newdocumentdlg.h"
 
+#include <QPushButton>
+
+#include "platform/command.h"
+
 NewDocumentDialog::NewDocumentDialog(QWidget* parent) : CDialog("NewDocument", parent), size_(*this) {
   size_.HideCurrent();
   Bind("pages", pages);
   Bind("newWindow", newWindow, "newWindow");
+  // What else a document can begin with.
+  constexpr std::pair<const char*, int> kOthers[] = {{"scanner", 4727}, {"portfolio", 40005}};
+  for (const auto& [name, command] : kOthers) {
+    auto* button = Item<QPushButton>(name);
+    button->setVisible(CommandRouter::IsBuilt(command) && CommandRouter::get().Action(command) &&
+                       CommandRouter::get().IsEnabled(command));
+    connect(button, &QPushButton::clicked, this, [this, id = command] {
+      End(Rejected);
+      QMetaObject::invokeMethod(
+          &CommandRouter::get(), [id] { CommandRouter::get().Run(id); }, Qt::QueuedConnection);
+    });
+  }
 }
 
 void NewDocumentDialog::OnOK() {

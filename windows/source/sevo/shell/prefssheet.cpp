@@ -15,6 +15,7 @@
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/updates.h"
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -202,6 +203,8 @@ class LoadingPage : public CPropertyPage {
                                                                            : 1;
     Bind("zoom", zoom_);
     Bind("override", preferences.overrideOpenAction);
+    Bind("updates", updates_);
+    item("updates")->setVisible(!UpdateCheck::GetAddress().isEmpty());
     Bind("view", view_);
     Bind("initialZoom", initialZoom_);
     Bind("page", page_);
@@ -217,6 +220,7 @@ class LoadingPage : public CPropertyPage {
   }
   bool OnOK() override {
     preferences_.defaultZoom = kDefaultZooms[zoom_];
+    preferences_.updateCheck = !updates_;
     return !changesDocument() || GetActiveDocument().MayEdit(DK_PERM_MODIFY);
   }
   void OnApply() override {
@@ -240,6 +244,7 @@ class LoadingPage : public CPropertyPage {
 
   TalvekPreferences& preferences_;
   DKDoc* doc_;
+  bool updates_ = !preferences_.updateCheck;
   int zoom_ = 1, view_ = 0, initialZoom_ = 0, page_ = 1;
   int shownView_ = 0, shownZoom_ = 0, shownPage_ = 1;
 };

@@ -1,5 +1,6 @@
 #include "sevo/view/pagepictures.h"
 
+#include <QLabel>
 #include <QPainter>
 #include <cmath>
 #include <cstring>
@@ -26,6 +27,30 @@ QImage imageOn(RipSurface& surface, QImageCleanupFunction release = nullptr) {
 // The same; the surface goes with the image.
 QImage imageOf(std::unique_ptr<RipSurface> surface) {
   return imageOn(*surface.release(), [](void* held) { delete static_cast<RipSurface*>(held); });
+}
+
+// As the desktop draws its own text: black letters have colours at their left edge when it uses those of the screen.
+RipScreen screenOfDesktop() {
+  constexpr int kColoured = 20;  // of 255
+  QLabel letter(QStringLiteral("l"));
+  QPalette colours;
+  colours.setColor(QPalette::Window, Qt::white);
+  colours.setColor(QPalette::WindowText, Qt::black);
+  letter.setPalette(colours);
+  letter.setAutoFillBackground(true);
+  letter.resize(letter.sizeHint());
+  const QImage picture = letter.grab().toImage().convertToFormat(QImage::Format_RGB32);
+  int most = 0;
+  for (int y = 0; y < picture.height(); ++y) {
+    for (int x = 0; x < picture.width(); ++x) {
+      const QRgb pixel = picture.pixel(x, y);
+      if (pixel == qRgb(255, 255, 255)) continue;
+      const int difference = qRed(pixel) - qBlue(pixel);
+      if (std::abs(difference) > std::abs(most)) most = difference;
+      break;
+    }
+  }
+  return most > kColoured ? RipScreen::RGB : most < -kColoured ? RipScreen::BGR : RipScreen::Grey;
 }
 
 // The whole page, or what is seen with half as much again on every side.
@@ -55,6 +80,8 @@ RipParams PagePictures::paramsFor(DKPage* page, double scale, const QRect& part,
   params.annotView = annots;
   params.fadeLocked = dkSettings().fadeLocked;
   params.showClips = clips_;
+  static const RipScreen screen = screenOfDesktop();
+  params.screen = screen;
   if (const TalvekPreferences& preferences = GetTalvekPreferences(); preferences.showChanges) {
     const ChangeColour& colour = preferences.GetChangeColour();
     params.changes = {colour.red, colour.green, colour.blue};

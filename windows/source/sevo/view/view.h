@@ -101,7 +101,7 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   void PositionChanged();  ///< another page or zoom
   void ToolChanged();
   /// A link leads out of the document: to a file, as its name stands there, or to an address.
-  void LinkActivated(const QString& target, bool file);
+  void LinkActivated(const QString& target, bool file, bool newWindow = false);
   /// The menu of this name is to open at a point of the window.
   void MenuWanted(const char* name, QPoint client);
 

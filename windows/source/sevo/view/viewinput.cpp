@@ -185,7 +185,7 @@ void CTalvekSevoView::FollowLink(const DKLink& link) {
   if (link.kind == DKLink::Place)
     ShowDest(link.dest);
   else if (link.kind != DKLink::None)
-    Q_EMIT LinkActivated(QString::fromStdString(link.target), link.kind == DKLink::File);
+    Q_EMIT LinkActivated(QString::fromStdString(link.target), link.kind == DKLink::File, link.newWindow);
 }
 
 void CTalvekSevoView::ShowDest(const DKDest& dest, bool remember) {

@@ -211,7 +211,7 @@ ViewSwitches::ViewSwitches(CTalvekSevoView& view, CTalvekSevoDoc& document)
   Command(4151, &Me::OnShowGuides, &Me::OnUpdateGuides);
   Command(3308, &Me::OnOutlines, &Me::OnUpdateSwitch);
   Command(3433, &Me::OnOutlines, &Me::OnUpdateSwitch);
-  for (const int id : {3005, 3272}) Command(id, &Me::OnFadeLocked, &Me::OnUpdateSwitch);
+  Command(3005, &Me::OnFadeLocked, &Me::OnUpdateSwitch);
   Command(3279, &Me::OnFieldShading, &Me::OnUpdateSwitch);
   Command(3309, &Me::OnBoundaries, &Me::OnUpdateSwitch);
   Command(3393, &Me::OnInvisibles, &Me::OnUpdateSwitch);
@@ -428,11 +428,11 @@ void ViewSwitches::OnRulers() {
 void ViewSwitches::OnUpdateSwitch(CCmdUI& ui) {
   const TalvekPreferences& preferences = GetTalvekPreferences();
   ui.Enable(document_.GetDKDoc());
-  ui.SetCheck(ui.m_nID == 3279                       ? preferences.showFields
-              : ui.m_nID == 3309                     ? preferences.showTextBoxes
-              : ui.m_nID == 40413                    ? preferences.showChanges
-              : ui.m_nID == 3019                     ? preferences.rulerVisible
-              : ui.m_nID == 3393                     ? preferences.showInvisibles
-              : ui.m_nID == 3005 || ui.m_nID == 3272 ? dkSettings().fadeLocked
-                                                     : preferences.showOutlines);
+  ui.SetCheck(ui.m_nID == 3279    ? preferences.showFields
+              : ui.m_nID == 3309  ? preferences.showTextBoxes
+              : ui.m_nID == 40413 ? preferences.showChanges
+              : ui.m_nID == 3019  ? preferences.rulerVisible
+              : ui.m_nID == 3393  ? preferences.showInvisibles
+              : ui.m_nID == 3005  ? dkSettings().fadeLocked
+                                  : preferences.showOutlines);
 }

@@ -1,0 +1,65 @@
+// Looks that are exchanged everywhere reach the labels of lists too.
+#include <gtest/gtest.h>
+
+#include "corvan2/doc/replacefonts.h"
+#include "corvan2/doc/vnkreplace.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/save/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "tests/support/tempfolder.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kList[] =
+    "BT /F 10 Tf 10 150 Td (1.) Tj 15 0 Td (First item of the list) Tj -15 -12 Td (2.) Tj 15 0 Td (Second item) Tj "
+    "-15 -12 Td (3.) Tj 15 0 Td (Third item) Tj ET";
+
+PdfBuilder listPage() {
+  return PdfBuilder::Page(kList, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+}
+
+// In the file as it is saved.
+int countTexts(DKDoc* doc, std::string_view font) {
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> saved;
+  EXPECT_EQ(dkDocSave(doc, folder.file("saved.pdf")), 0);
+  EXPECT_EQ(dkDocOpen(folder.file("saved.pdf"), {}, saved), 0);
+
+  int count = 0;
+  const DKGroup* root = dkPageGetContent(dkDocGetPage(saved.get(), 0))->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    count += each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->font->wish().name == font;
+  return count;
+}
+
+}  // namespace
+
+TEST(ReplaceFonts, NoTextKeepsTheOldOne) {
+  for (const bool search : {false, true}) {
+    const EditedPage edited(listPage());
+    DKDoc* doc = edited.page()->doc;
+    DKFont* wanted = dkDocGetFontByName(doc, "DejaVuSans");
+    if (!wanted) GTEST_SKIP() << "DejaVu Sans is not installed";
+    ASSERT_GT(countTexts(doc, "Helvetica"), 0);
+    if (search) {
+      VNKReplaceWhat what;
+      what.search.format.fontKey = "helvetica";
+      what.how.keepLetters = true;
+      what.how.format.font = wanted;
+      DKReplaceCount count;
+      ASSERT_EQ(vnkDocReplaceText(doc, what, nullptr, count), 0);
+      EXPECT_GT(count.replaced, 0);
+      EXPECT_EQ(count.left, 0);
+    } else {
+      VNKFontExchange what;
+      what.font = "Helvetica";
+      what.newFont = wanted;
+      VNKExchanged done;
+      ASSERT_EQ(vnkDocExchangeFont(doc, what, nullptr, done), 0);
+      EXPECT_GT(done.letters, 40);
+      EXPECT_EQ(done.missing, u"");
+    }
+    EXPECT_EQ(countTexts(doc, "Helvetica"), 0);
+  }
+}

@@ -1,0 +1,77 @@
+// What the program hears from the server of its edition, and sends there.
+#include <QPlainTextEdit>
+#include <QTest>
+
+#include "platform/profile.h"
+#include "sevo/document/restrictions.h"
+#include "sevo/shell/updates.h"
+#include "tests/windows/editorwindow.h"
+#include "tests/windows/webserver.h"
+
+namespace {
+
+constexpr int kCheck = 3276, kSuggest = 3120;
+
+class Updates : public EditorWindow {
+ protected:
+  void TearDown() override {
+    EditorWindow::TearDown();
+    EXPECT_EQ(GetRestrictions().LoadRestrictions(folder().write("product.xml", "<DovraSetup></DovraSetup>")), 0);
+  }
+  void configure(const std::string& elements) {
+    ASSERT_EQ(
+        GetRestrictions().LoadRestrictions(folder().write("product.xml", "<DovraSetup>" + elements + "</DovraSetup>")),
+        0);
+  }
+  bool isSeen(int command) {
+    CommandRouter::get().Update(*CommandRouter::get().Action(command));
+    return CommandRouter::get().Action(command)->isVisible();
+  }
+};
+
+}  // namespace
+
+TEST_F(Updates, OnlyHigherNumbersAreNewVersions) {
+  for (const char* reply : {"OK", "", "0.9", "1.0.0", "<html>2.0</html>", "2.0 for free", "-3"})
+    EXPECT_EQ(UpdateCheck::GetNewer(reply).toStdString(), "") << reply;
+  for (const char* reply : {"1.0.1", "2", " 10.1.3 \n", "3.1:beta"})
+    EXPECT_EQ(UpdateCheck::GetNewer(reply), QString(reply).section(':', 0, 0).trimmed());
+}
+
+TEST_F(Updates, TheServerIsAskedAndTheUserAnswers) {
+  configure("");
+  EXPECT_FALSE(isSeen(kCheck) || isSeen(kSuggest)) << "there is nobody to ask";
+  WebServer server;
+  configure("<CheckForUpgradeURL>" + server.address() + "</CheckForUpgradeURL>");
+  ASSERT_TRUE(isSeen(kCheck));
+  QString said;
+  const auto read = [&](QDialog& dialog) {
+    if (const auto* message = qobject_cast<QMessageBox*>(&dialog)) said = message->text();
+    dialog.done(QMessageBox::Ok);
+  };
+  answering({read}, [&] { EXPECT_TRUE(run(kCheck)); });
+  EXPECT_EQ(said.toStdString(), "You have the latest version of the software.");
+  EXPECT_TRUE(server.got.endsWith("product=Dovra&version=1.0.0&lang=en")) << server.got.toStdString();
+  server.answer = WebServer::Refuses;
+  answering({read}, [&] { EXPECT_TRUE(run(kCheck)); });
+  EXPECT_TRUE(said.startsWith("Nobody could be asked")) << said.toStdString();
+  server.answer = WebServer::Takes;
+  server.reply = "7.5";
+  const auto skip = [](QDialog& dialog) { dialog.findChild<QAbstractButton*>("choice603")->click(); };
+  answering({skip}, [&] { EXPECT_TRUE(run(kCheck)); });
+  EXPECT_EQ(profile().value("Update/Ignore"), "7.5");
+  configure("<CheckForUpgradeURL>http://example.org/new</CheckForUpgradeURL>");
+  EXPECT_FALSE(isSeen(kCheck)) << "others could answer";
+}
+
+TEST_F(Updates, SuggestionsAreSent) {
+  WebServer server;
+  configure("<SuggestionsURL>" + server.address() + "</SuggestionsURL>");
+  const auto write = [](QDialog& dialog) {
+    EXPECT_FALSE(dialog.findChild<QAbstractButton*>("ok")->isEnabled());
+    dialog.findChild<QPlainTextEdit*>("text")->setPlainText("More & better");
+    dialog.accept();
+  };
+  answering({write}, [&] { EXPECT_TRUE(run(kSuggest)); });
+  EXPECT_TRUE(server.got.contains("Suggestion=More%20%26%20better&email=&Product=Dovra")) << server.got.toStdString();
+}

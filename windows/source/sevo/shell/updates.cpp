@@ -1,0 +1,161 @@
+#include "sevo/shell/updates.h"
+
+#include <QDate>
+#include <QDesktopServices>
+#include <QHostAddress>
+#include <QLineEdit>
+#include <QNetworkReply>
+#include <QPlainTextEdit>
+#include <QUrlQuery>
+#include <QVersionNumber>
+
+#include "platform/dialog.h"
+#include "platform/profile.h"
+#include "platform/resource.h"
+#include "sevo/document/restrictions.h"
+#include "sevo/shell/help.h"
+#include "sevo/shell/languages.h"
+#include "sevo/shell/mainframe.h"
+#include "utils/appservices.h"
+#include "utils/msgbox.h"
+#include "utils/prefs.h"
+#include "utils/taskdialog.h"
+#include "utils/webaccess.h"
+
+namespace {
+
+constexpr int kCheck = 3276, kSuggest = 3120;
+constexpr int kPatience = 15'000;        // milliseconds
+constexpr qint64 kLongestReply = 1'000;  // bytes
+constexpr char kIgnored[] = "Update/Ignore", kChecked[] = "Update/Checked";
+
+// What somebody else could read or change on its way says nothing for sure.
+bool isPrivate(const QUrl& address) {
+  return address.scheme() == u"https" || (address.scheme() == u"http" && QHostAddress(address.host()).isLoopback());
+}
+
+class SuggestionDialog : public CDialog {
+ public:
+  explicit SuggestionDialog(QWidget* parent) : CDialog("Suggestion", parent) {
+    Bind("text", text);
+    Bind("email", email);
+    const auto enable = [this] { Enable({"ok"}, !Item<QPlainTextEdit>("text")->toPlainText().trimmed().isEmpty()); };
+    OnUser("text", enable);
+    enable();
+  }
+  QString text, email;
+};
+
+}  // namespace
+
+UpdateCheck::UpdateCheck(CMainFrame& frame) : frame_(frame) {
+  using Me = UpdateCheck;
+  Command(kCheck, &Me::OnCheck, &Me::OnUpdateCheck);
+  Command(kSuggest, &Me::OnSuggest, &Me::OnUpdateSuggest);
+  // Notices go with their document.
+  QObject::connect(
+      &frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, &network_, [this] { notify(); },
+      Qt::QueuedConnection);
+}
+
+QUrl UpdateCheck::GetAddress() {
+  const QUrl address(GetRestrictions().GetText("CheckForUpgradeURL"), QUrl::StrictMode);
+  return isPrivate(address) ? address : QUrl();
+}
+
+QString UpdateCheck::GetNewer(const QByteArray& reply) {
+  const QString named = QString::fromUtf8(reply).section(u':', 0, 0).trimmed();
+  qsizetype end = 0;
+  const QVersionNumber version = QVersionNumber::fromString(named, &end);
+  const QVersionNumber own = QVersionNumber::fromString(QLatin1String(kProductVersion));
+  return !version.isNull() && end == named.size() && version > own ? named : QString();
+}
+
+void UpdateCheck::ask(Answered answered) {
+  QUrlQuery form;
+  form.addQueryItem("product", GetProductName());
+  form.addQueryItem("version", QLatin1String(kProductVersion));
+  form.addQueryItem("lang", QLatin1String(GetUILanguage().code));
+  QNetworkRequest request(GetAddress());
+  request.setHeader(QNetworkRequest::ContentTypeHeader, "application/x-www-form-urlencoded");
+  request.setHeader(QNetworkRequest::UserAgentHeader, QByteArray());
+  request.setTransferTimeout(kPatience);
+  QNetworkReply* reply = network_.post(request, form.toString(QUrl::FullyEncoded).toUtf8());
+  QObject::connect(reply, &QNetworkReply::finished, &network_, [reply, answered = std::move(answered)] {
+    reply->deleteLater();
+    const bool failed = reply->error() != QNetworkReply::NoError;
+    answered(failed ? QString() : GetNewer(reply->read(kLongestReply)), failed ? reply->errorString() : QString());
+  });
+}
+
+void UpdateCheck::CheckDaily() {
+  const QString today = QDate::currentDate().toString(Qt::ISODate);
+  if (GetAddress().isEmpty() || GetTalvekPreferences().updateCheck || profile().value(kChecked) == today) return;
+  profile().setValue(kChecked, today);
+  ask([this](const QString& newer, const QString&) {
+    if (newer.isEmpty() || profile().value(kIgnored) == newer) return;
+    found_ = newer;
+    notify();
+  });
+}
+
+void UpdateCheck::notify() {
+  if (found_.isEmpty()) return;
+  ShowNotice(translated("A newer version is available."),
+             {{translated("Version %1...").arg(found_), [this] { offer(std::exchange(found_, {})); }}});
+}
+
+void UpdateCheck::offer(const QString& version) {
+  constexpr int kDownload = 601, kLater = 602, kSkip = 603;
+  const int answer = runTaskDialog(
+      &frame_, translated("A newer version is available."),
+      translated("You are currently running version %1.\nWould you like to download version %2?")
+          .arg(QLatin1String(kProductVersion), version),
+      {{kDownload, translated("&Download"), translated("Opens the web page where the new version is.")},
+       {kLater, translated("Download &Later"), translated("Ask me again next time.")},
+       {kSkip, translated("&Skip this update"),
+        translated("Ignore this update and don't ask me to update again until a newer version is released")}});
+  if (answer == kSkip) profile().setValue(kIgnored, version);
+  if (answer == kDownload && !QDesktopServices::openUrl(GetServicePage(kCheck)))
+    showMessage(translated("The page could not be opened: %1").arg(GetServicePage(kCheck).toDisplayString()));
+}
+
+void UpdateCheck::OnUpdateCheck(CCmdUI& ui) {
+  ui.SetVisible(!GetAddress().isEmpty() || !GetServicePage(kCheck).isEmpty());
+  ui.Enable(ui.visible());
+}
+
+// Some editions only have a page that tells.
+void UpdateCheck::OnCheck() {
+  if (GetAddress().isEmpty()) return void(QDesktopServices::openUrl(GetServicePage(kCheck)));
+  SetStatusText(translated("Looking for a newer version..."));
+  ask([this](const QString& newer, const QString& error) {
+    SetStatusText({});
+    if (!newer.isEmpty()) return offer(newer);
+    showMessage(error.isEmpty() ? translated("You have the latest version of the software.")
+                                : translated("Nobody could be asked for newer versions: %1").arg(error));
+  });
+}
+
+void UpdateCheck::OnUpdateSuggest(CCmdUI& ui) {
+  ui.SetVisible(!GetServicePage(kSuggest).isEmpty());
+  ui.Enable(ui.visible());
+}
+
+void UpdateCheck::OnSuggest() {
+  const QUrl address = GetServicePage(kSuggest);
+  if (address.scheme() == u"mailto") return void(QDesktopServices::openUrl(address));
+  SuggestionDialog dialog(&frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const std::pair<const char*, QString> fields[] = {{"Suggestion", dialog.text},
+                                                    {"email", dialog.email},
+                                                    {"Product", GetProductName()},
+                                                    {"lang", QLatin1String(GetUILanguage().code)}};
+  QByteArray form;
+  for (const auto& [name, value] : fields)
+    form += (form.isEmpty() ? "" : "&") + QByteArray(name) + '=' + QUrl::toPercentEncoding(value);
+  if (CWebAccess(&frame_).Post(address, form))
+    showErrorMessage(translated("Your suggestion could not be sent."));
+  else
+    SetStatusText(translated("Your suggestion was sent. Thank you."));
+}
