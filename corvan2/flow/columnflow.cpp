@@ -905,7 +905,6 @@ void Flow::damage(DKPage* page, const DKVisual* visual) {
 void Flow::transform(DKPage* page, DKVisual* visual, Point by) {
   damage(page, visual);
   if (dkVisualTransform(page, visual, dkMatrixTranslation(by.x, by.y))) return vnkErrorClear();
-  dkVisLeaveClip(page, visual);
   damage(page, visual);
 }
 
@@ -992,11 +991,32 @@ void Flow::stretch(Item& item) {
   item.stretched = item.longer;
 }
 
+// Tags belong to the page that they were made for.
+static void dropMarks(DKVisual* copy) {
+  while (copy && copy->kind == DKVisualKind::Group && static_cast<DKGroup*>(copy)->type == DKGroup::Type::Clip) {
+    DKVisual* inside = nullptr;
+    for (DKVisual *each = static_cast<DKGroup*>(copy)->first, *next; each; each = next) {
+      next = each->next;
+      each->kind == DKVisualKind::Mark ? dkVisRemove(each) : void(inside = each);
+    }
+    copy = inside;
+  }
+}
+
 bool Flow::copyTo(Item& item, DKPage* page) {
   DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each : item.objects) {
+  // What a clip cuts is cut there too.
+  std::vector<DKVisual*> objects = item.objects;
+  if (dkVisListLeaveClips(item.home, objects)) return vnkErrorClear(), false;
+  // Lines of the story may have come there first, which stand on grounds and not under them.
+  const auto known = std::find(story_.homePages.begin(), story_.homePages.end(), page);
+  const DKVisual* home = nullptr;
+  if (known != story_.homePages.end() && !item.text) home = story_.homes[known - story_.homePages.begin()];
+  for (const DKVisual* each : objects) {
     DKVisual* copy = dkVisCopyToPage(page, each);
-    if (dkVisInsertAfter(page, root, root->last, copy)) return vnkErrorClear(), false;
+    dropMarks(copy);
+    if (dkVisInsertAfter(page, root, home && home->parent == root ? home->prev : root->last, copy))
+      return vnkErrorClear(), false;
     item.copies.push_back(copy);
   }
   return true;
@@ -1072,17 +1092,51 @@ void Flow::fitGalleys() {
   while (story_.galleys.size() > state_.galleys && !used[story_.galleys.size() - 1]) story_.galleys.pop_back();
 }
 
+static void sortAsDrawn(std::vector<std::pair<const Row*, DKPage*>>& going) {
+  std::unordered_map<const DKVisual*, std::size_t> order;
+  std::unordered_set<const DKPage*> known;
+  for (const auto& [row, page] : going) {
+    if (!known.insert(row->item->home).second) continue;
+    const DKGroup* root = dkPageGetContent(row->item->home)->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) order.emplace(each, order.size());
+  }
+  std::stable_sort(going.begin(), going.end(), [&order](const auto& a, const auto& b) {
+    return order[a.first->item->objects.front()] < order[b.first->item->objects.front()];
+  });
+}
+
 int Flow::Show() {
   state_.places.clear();
   for (const DKTLLine& line : story_.lines) state_.places.push_back({line.galley, line.x, line.y});
+  std::vector<std::pair<const Row*, DKPage*>> going, there;
+  std::unordered_set<const DKPage*> fuller;
   for (auto& [spot, rows] : rows_) {
+    DKPage* page = state_.sheets[spot.sheet].page;
     for (Row& row : rows) {
-      if (row.item)
-        put(*row.item, state_.sheets[spot.sheet].page, row.by);
-      else
+      if (!row.item)
         placeLine(spot, row);
+      else if (row.item->home == page)
+        put(*row.item, page, row.by);
+      else if (row.item->page == page)
+        there.emplace_back(&row, page);
+      else {
+        going.emplace_back(&row, page);
+        fuller.insert(page);
+      }
     }
   }
+  // What arrives comes behind or over what is there already, as it was drawn: a ground stays behind its text.
+  for (const auto& [row, page] : there) {
+    Item& item = *row->item;
+    if (fuller.contains(page)) {
+      comeBack(item);
+      item.page = item.home;
+      item.moved = item.own;
+    }
+    going.emplace_back(row, page);
+  }
+  if (!fuller.empty()) sortAsDrawn(going);
+  for (const auto& [row, page] : going) put(*row->item, page, row->by);
   for (Sheet& sheet : state_.sheets)
     for (Column& column : sheet.columns)
       for (Item& item : column.items)

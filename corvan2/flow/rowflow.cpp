@@ -238,7 +238,6 @@ class RowMover {
   void move(DKVisual* visual, double down) {
     damage(visual);
     if (dkVisualTransform(page_, visual, dkMatrixTranslation(0, -down))) return vnkErrorClear();
-    dkVisLeaveClip(page_, visual);
     damage(visual);
     moved_[visual] = {0, -down};
   }
@@ -251,10 +250,12 @@ class RowMover {
     for (std::uint32_t i = 0; i < old.pointCount; ++i)
       points[i] = {old.points[i].x, old.points[i].y - (old.points[i].y < row_.edge + kOnEdge ? down : 0)};
     const bool whole = dkPathGetBounds(old).top < row_.edge + kOnEdge;
+    const DKGroup* clip = path->parent;
+    const bool cut = clip && clip->type == DKGroup::Type::Clip && dkVisIsCutBy(path, clip);
     path->path.points = points;
     dkVisUpdateBounds(path);
     dkVisSetChanged(page_, path);
-    dkVisLeaveClip(page_, path);
+    if (!cut) dkVisLeaveClip(page_, path);
     damage(path);
     if (whole) moved_[path] = {0, -down};
   }

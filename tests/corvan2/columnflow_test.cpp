@@ -90,9 +90,11 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
 }
 
 TEST(ColumnFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 4) +
-                                        "ET 1 0 0 rg 20 50 30 10 re f 0 g BT /F 5 Tf " + column(10, 40, 4, 3) + "ET",
-                                    kFonts);
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 4) +
+                           "ET q 20 50 30 10 re W n 1 0 0 rg 20 50 99 10 re f 0 g 22 50 1 1 re f Q BT /F 5 Tf " +
+                           column(10, 40, 4, 3) + "ET",
+                       kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
                      ">>/Annots[<</Type/Annot/Subtype/Link/Rect[25 52 40 58]/Border[0 0 0]>>]>>");
   const EditedPage edited(pdf);
@@ -101,11 +103,32 @@ TEST(ColumnFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
   typed.Type(kSentence);
   EXPECT_NE(edited.Colour(30, 58), "FF0000");
   EXPECT_EQ(edited.Colour(30, 45), "FF0000");
+  EXPECT_NE(edited.Colour(60, 45), "FF0000") << "cut by its clip as before";
   Rect link;
   ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 0), link));
   EXPECT_NEAR(link.top, 52, 0.1);
   typed.Delete(kSentence.size());
   EXPECT_EQ(edited.Colour(30, 58), "FF0000");
+}
+
+TEST(ColumnFlow, WhatGoesToTheNextPageIsCutAndCoveredAsBefore) {
+  const std::string drawing = " q 115 16 50 14 re W n 1 0 0 rg 115 16 80 14 re f 0.9 0 0 rg 117 28 4 1 re f Q 0 g ";
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 9) + "ET" + drawing +
+                                    "BT /F 6 Tf 119 20 Td (HHHH HHHH) Tj ET",
+                                "BT /F 5 Tf " + column(10, 90, 23, 13) + column(105, 90, 36, 5) + "ET"));
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  const DrawnPage next(edited.doc(), 2, 1);
+  std::size_t red = 0, outside = 0, letters = 0;
+  for (int y = 2; y < 98; ++y) {
+    const bool ground = next.At(68, y) == "FF0000";
+    red += ground;
+    outside += next.At(73, y) == "FF0000";
+    for (int x = 22; ground && x < 60; ++x) letters += next.At(x, y) < "A";
+  }
+  EXPECT_GT(red, 10);
+  EXPECT_EQ(outside, 0);
+  EXPECT_GT(letters, 12);
 }
 
 TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
