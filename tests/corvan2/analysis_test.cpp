@@ -130,7 +130,8 @@ TEST(Analysis, HyphensHangOverTheEdgeOfJustifiedText) {
   for (int i = 0; i < 90; ++i) widths += " 500";
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (Some men leave stones on high hills) Tj T* (when the water pushes at them there) Tj "
-      "T* 0.17 Tw (that all other people in town thin-) Tj T* (king why those stones do move slow-) Tj T* 0 Tw (ly there "
+      "T* 0.17 Tw (that all other people in town thin-) Tj T* (king why those stones do move slow-) Tj T* 0 Tw (ly "
+      "there "
       "with waters up there think) Tj T* (so.) Tj ET",
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
   std::vector<DKTLStory*> stories;
