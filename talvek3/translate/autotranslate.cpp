@@ -83,7 +83,27 @@ void forEachWord(const std::vector<TransRun>& runs,
   if (!word.empty()) found(word, at - word.size());
 }
 
-// Programs give a word one look. In one that they leave as it is, as "H2O", each letter has its own again.
+// Signs that look alike wherever they stand, with that look: the mark of a footnote is one.
+struct Sign {
+  std::ptrdiff_t times = 0;
+  int look = 0;
+  bool alike = true;
+};
+std::map<ichar, Sign> signsOf(const std::vector<TransRun>& runs) {
+  std::map<ichar, Sign> signs;
+  for (const TransRun& run : runs) {
+    for (const ichar c : run.text) {
+      if (vnkIsAlnum(char32_t{c}) || vnkIsSpace(char32_t{c})) continue;
+      Sign& sign = signs[c];
+      sign.alike &= sign.times++ == 0 || sign.look == run.look;
+      sign.look = run.look;
+    }
+  }
+  return signs;
+}
+
+// Programs give a word one look, with the signs at its ends. In one that they leave as it is, as "H2O", each letter has
+// its own again, and so have the signs.
 void keepLooks(std::vector<TransRun>& now, const std::vector<TransRun>& old) {
   std::map<istr, std::vector<int>> mixed;
   const std::vector<int> before = looksOf(old);
@@ -92,16 +112,21 @@ void keepLooks(std::vector<TransRun>& now, const std::vector<TransRun>& old) {
     const std::vector<int> own(first, first + static_cast<std::ptrdiff_t>(word.size()));
     if (std::ranges::count(own, own.front()) < std::ssize(own)) mixed.emplace(word, own);
   });
-  if (mixed.empty()) return;
   std::vector<int> looks = looksOf(now);
   forEachWord(now, [&](const istr& word, std::size_t at) {
     if (const auto known = mixed.find(word); known != mixed.end())
       std::ranges::copy(known->second, looks.begin() + static_cast<std::ptrdiff_t>(at));
   });
+  const std::map<ichar, Sign> signs = signsOf(old), left = signsOf(now);
+  const auto keepsLook = [&](ichar c) {
+    const auto sign = signs.find(c);
+    return sign != signs.end() && sign->second.alike && left.at(c).times == sign->second.times;
+  };
   std::vector<TransRun> runs;
   std::size_t at = 0;
   for (const TransRun& run : now) {
     for (std::size_t i = 0; i < run.text.size(); ++i, ++at) {
+      if (keepsLook(run.text[i])) looks[at] = signs.at(run.text[i]).look;
       if (i == 0 || runs.back().look != looks[at]) {
         runs.push_back(run);
         runs.back().text.clear();
