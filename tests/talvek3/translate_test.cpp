@@ -102,10 +102,10 @@ TEST(Translate, WordsKeepTheirLooksWhereverTheyGo) {
 }
 
 TEST(Translate, WordsThatStayKeepTheLookOfEachLetter) {
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (We drink H) Tj /B 10 Tf (2) Tj /F 10 Tf (O here) Tj /B 10 Tf (*) Tj /F 10 "
-                         "Tf (.) Tj ET",
-                         kFonts));
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (We drink H) Tj /B 10 Tf (2) Tj /F 10 Tf (O here) Tj /B 10 Tf (*) Tj /F 10 "
+      "Tf (.) Tj ET",
+      kFonts));
   Table table;
   VNKProgress progress;
   TransDone done;
