@@ -133,10 +133,11 @@ void cutDesignSize(std::string& family) {
 
 bool dkFontNameLooksSerif(std::string_view name) {
   return !hasWord(name, {"sans", "gothic"}) &&
-         hasWord(name, {"serif",   "roman",   "times",    "nimbusrom", "p052",    "c059",   "palatino", "palladio",
-                        "bookman", "century", "garamond", "georgia",   "cambria", "minion", "caslon",   "cmr",
-                        "cmbx",    "cmti",    "cmsl",     "cmmi",      "sfsl",    "sfrm",   "sfbx",     "sfti",
-                        "cmcsc",   "mincho",  "ming",     "song",      "simsun",  "batang"});
+         hasWord(name, {"serif",     "roman",   "times",       "nimbusrom", "p052",    "c059",   "palatino", "palladio",
+                        "bookman",   "century", "garamond",    "georgia",   "cambria", "minion", "caslon",   "cmr",
+                        "cmbx",      "cmti",    "cmsl",        "cmmi",      "sfsl",    "sfrm",   "sfbx",     "sfti",
+                        "cmcsc",     "mincho",  "ming",        "song",      "simsun",  "batang", "charter",  "utopia",
+                        "libertine", "sabon",   "baskerville", "bodoni"});
 }
 
 bool dkFontNameLooksNarrow(std::string_view name) {

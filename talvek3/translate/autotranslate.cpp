@@ -1,8 +1,13 @@
 // What stands between two tabs is translated by itself, so that each tab stays where it is.
 #include "talvek3/translate/autotranslate.h"
 
+#include <algorithm>
+#include <functional>
+#include <map>
+
 #include "corvan2/doc/pageflip.h"
 #include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/translate/transmarkup.h"
@@ -53,6 +58,86 @@ void keepBlanks(std::vector<TransRun>& now, const std::vector<TransRun>& old) {
   if (isBlank(old.back().text.back())) tail += u' ';
 }
 
+// The look of each letter.
+std::vector<int> looksOf(const std::vector<TransRun>& runs) {
+  std::vector<int> looks;
+  for (const TransRun& run : runs) looks.insert(looks.end(), run.text.size(), run.look);
+  return looks;
+}
+
+void forEachWord(const std::vector<TransRun>& runs,
+                 const std::function<void(const istr& word, std::size_t at)>& found) {
+  istr word;
+  std::size_t at = 0;
+  for (const TransRun& run : runs) {
+    for (const ichar c : run.text) {
+      if (vnkIsAlnum(char32_t{c})) {
+        word += c;
+      } else if (!word.empty()) {
+        found(word, at - word.size());
+        word.clear();
+      }
+      ++at;
+    }
+  }
+  if (!word.empty()) found(word, at - word.size());
+}
+
+// Signs that look alike wherever they stand, with that look: the mark of a footnote is one.
+struct Sign {
+  std::ptrdiff_t times = 0;
+  int look = 0;
+  bool alike = true;
+};
+std::map<ichar, Sign> signsOf(const std::vector<TransRun>& runs) {
+  std::map<ichar, Sign> signs;
+  for (const TransRun& run : runs) {
+    for (const ichar c : run.text) {
+      if (vnkIsAlnum(char32_t{c}) || vnkIsSpace(char32_t{c})) continue;
+      Sign& sign = signs[c];
+      sign.alike &= sign.times++ == 0 || sign.look == run.look;
+      sign.look = run.look;
+    }
+  }
+  return signs;
+}
+
+// Programs give a word one look, with the signs at its ends. In one that they leave as it is, as "H2O", each letter has
+// its own again, and so have the signs.
+void keepLooks(std::vector<TransRun>& now, const std::vector<TransRun>& old) {
+  std::map<istr, std::vector<int>> mixed;
+  const std::vector<int> before = looksOf(old);
+  forEachWord(old, [&](const istr& word, std::size_t at) {
+    const auto first = before.begin() + static_cast<std::ptrdiff_t>(at);
+    const std::vector<int> own(first, first + static_cast<std::ptrdiff_t>(word.size()));
+    if (std::ranges::count(own, own.front()) < std::ssize(own)) mixed.emplace(word, own);
+  });
+  std::vector<int> looks = looksOf(now);
+  forEachWord(now, [&](const istr& word, std::size_t at) {
+    if (const auto known = mixed.find(word); known != mixed.end())
+      std::ranges::copy(known->second, looks.begin() + static_cast<std::ptrdiff_t>(at));
+  });
+  const std::map<ichar, Sign> signs = signsOf(old), left = signsOf(now);
+  const auto keepsLook = [&](ichar c) {
+    const auto sign = signs.find(c);
+    return sign != signs.end() && sign->second.alike && left.at(c).times == sign->second.times;
+  };
+  std::vector<TransRun> runs;
+  std::size_t at = 0;
+  for (const TransRun& run : now) {
+    for (std::size_t i = 0; i < run.text.size(); ++i, ++at) {
+      if (keepsLook(run.text[i])) looks[at] = signs.at(run.text[i]).look;
+      if (i == 0 || runs.back().look != looks[at]) {
+        runs.push_back(run);
+        runs.back().text.clear();
+        runs.back().look = looks[at];
+      }
+      runs.back().text += run.text[i];
+    }
+  }
+  now = std::move(runs);
+}
+
 }  // namespace
 
 int dkTranslatePages(DKDoc* doc, Translator& translator, const TransTask& task, VNKProgress& progress,
@@ -83,6 +168,7 @@ int dkTranslatePages(DKDoc* doc, Translator& translator, const TransTask& task, 
       runs = piece.runs;
     }
     keepBlanks(runs, piece.runs);
+    keepLooks(runs, piece.runs);
     std::vector<TransRun>& all = stories[piece.story].paras[piece.para].runs;
     if (i > 0 && pieces[i - 1].story == piece.story && pieces[i - 1].para == piece.para) all.push_back({u"\t"});
     all.insert(all.end(), runs.begin(), runs.end());

@@ -41,10 +41,15 @@ class FontLookup : public testing::Test {
 
 TEST_F(FontLookup, ByName) {
   const std::pair<const char*, const char*> cases[] = {
-      {"Times-Roman", "Times-Roman"},          {"XYZABC+Times-Roman", "Times-Roman"},
-      {"Arial-BoldMT", "Arial,Bold"},          {"DejaVuSans", "DejaVuSans"},
-      {"dejavu sans bold", "DejaVuSans-Bold"}, {"Helvetica-Oblique", "NimbusSans-Italic"},
-      {"No Such Font At All", "none"},         {"", "none"},
+      {"Times-Roman", "Times-Roman"},
+      {"XYZABC+Times-Roman", "Times-Roman"},
+      {"Arial-BoldMT", "Arial,Bold"},
+      {"DejaVuSans", "DejaVuSans"},
+      {"dejavu sans bold", "DejaVuSans-Bold"},
+      {"Helvetica-Oblique", "NimbusSans-Italic"},
+      {"TeXGyrePagella-Bold", "P052-Bold"},
+      {"No Such Font At All", "none"},
+      {"", "none"},
   };
   for (const auto& [name, found] : cases) EXPECT_EQ(nameOf(dkDocGetFontByName(doc.get(), name)), found) << name;
   EXPECT_EQ(dkDocGetFontByName(doc.get(), "DejaVuSans"), dkDocGetFontByName(doc.get(), "DejaVu Sans"));

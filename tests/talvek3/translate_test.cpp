@@ -101,6 +101,28 @@ TEST(Translate, WordsKeepTheirLooksWhereverTheyGo) {
   EXPECT_FALSE(formatOf(edited.page(), u" y más").bold.value_or(true));
 }
 
+TEST(Translate, WordsThatStayKeepTheLookOfEachLetter) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (We drink H) Tj /B 10 Tf (2) Tj /F 10 Tf (O here) Tj /B 10 Tf (*) Tj /F 10 "
+      "Tf (.) Tj ET",
+      kFonts));
+  Table table;
+  VNKProgress progress;
+  TransDone done;
+  ASSERT_EQ(dkTranslatePages(edited.doc(), table, {0, 0, "es"}, progress, done), 0) << vnkErrorMessage();
+  const std::string asked = table.asked.at(0);
+  const std::size_t open = asked.find("<span");
+  ASSERT_NE(open, std::string::npos) << asked;
+  Table spanish;
+  spanish.texts[asked] = "Bebemos " + asked.substr(open, asked.find('>') + 1 - open) + "H2O</span> hoy*.";
+  ASSERT_EQ(dkTranslatePages(edited.doc(), spanish, {0, 0, "es"}, progress, done), 0) << vnkErrorMessage();
+  EXPECT_EQ(textOf(edited.page()), u"Bebemos H2O hoy*.|");
+  EXPECT_FALSE(formatOf(edited.page(), u"Bebemos H").bold.value_or(true));
+  EXPECT_TRUE(formatOf(edited.page(), u"2").bold.value_or(false));
+  EXPECT_FALSE(formatOf(edited.page(), u"O hoy").bold.value_or(true));
+  EXPECT_TRUE(formatOf(edited.page(), u"*").bold.value_or(false));
+}
+
 TEST(Translate, ParagraphsAreFoundAgainInAnyCopy) {
   EditedPage edited(letter());
   std::vector<TransStory> stories = read(edited.doc());
