@@ -125,14 +125,6 @@ bool rectInsideTol(const Rect& a, const Rect& b, double tolerance) {
          a.top - b.top <= tolerance && b.bottom - a.bottom <= tolerance;
 }
 
-bool rectVerticalOverlap(const Rect& a, const Rect& b, double& percent) {
-  if (!rectOverlapY(a, b)) return false;
-  const double lower = std::min(a.height(), b.height());
-  percent =
-      near(lower, 0) ? 0 : std::min(100.0, (std::min(a.top, b.top) - std::max(a.bottom, b.bottom)) * (100 / lower));
-  return true;
-}
-
 bool rectHasPoint(const Rect& r, Point p) {
   return rectHasPointTol(r, p, 0);
 }
@@ -148,13 +140,6 @@ void rectListSimplify(std::vector<Rect>& rects) {
     }
   }
   std::erase_if(rects, rectIsEmpty);
-}
-
-std::string rectPrint(const Rect& r) {
-  char text[200];
-  std::snprintf(text, sizeof text, "l=%.1f t=%.1f r=%.1f b=%.1f w=%.1f h=%.1f", r.left, r.top, r.right, r.bottom,
-                r.width(), r.height());
-  return text;
 }
 
 Quad quadFromRect(const Rect& r) {
@@ -237,42 +222,4 @@ bool quadHasPointTol(const Quad& q, Point p, double tolerance) {
 }
 bool quadContainsPoint(const Quad& q, Point p) {
   return quadHasPointTol(q, p, 0);
-}
-
-QuadSpace quadSpaceMake(double boxWidth, double boxHeight, int quadrant) {
-  quadrant &= 3;
-  return quadrant & 1 ? QuadSpace{boxHeight, boxWidth, quadrant} : QuadSpace{boxWidth, boxHeight, quadrant};
-}
-
-void quadSpaceUnrotatePoint(const QuadSpace& s, Point& p) {
-  switch (s.quadrant) {
-    case 1:
-      p = {p.y, s.height - p.x};
-      break;
-    case 2:
-      p = {s.width - p.x, s.height - p.y};
-      break;
-    case 3:
-      p = {s.width - p.y, p.x};
-      break;
-    default:
-      break;
-  }
-  if (s.mirrored) p.x = s.width - p.x;
-}
-
-void quadSpaceRotatePoint(const QuadSpace& s, Point& p) {
-  switch (s.quadrant) {
-    case 1:
-      p = {s.height - p.y, p.x};
-      break;
-    case 2:
-      p = {s.width - p.x, s.height - p.y};
-      break;
-    case 3:
-      p = {p.y, s.width - p.x};
-      break;
-    default:
-      break;
-  }
 }

@@ -66,12 +66,10 @@ bool rectInsideTol(const Rect& a, const Rect& b, double tolerance);  ///< a stic
 inline bool rectInside(const Rect& a, const Rect& b) {
   return rectInsideTol(a, b, 0.1);
 }
-bool rectVerticalOverlap(const Rect& a, const Rect& b, double& percent);  ///< of the lower one's height
 bool rectHasPoint(const Rect& r, Point p);                                ///< edges included
 bool rectHasPointTol(const Rect& r, Point p, double tolerance);
 /// Drops empty rectangles and those that lie inside an earlier one.
 void rectListSimplify(std::vector<Rect>& rects);
-std::string rectPrint(const Rect& r);
 
 // ---- Quads
 
@@ -87,18 +85,6 @@ Quad quadFromLine(Point p, Point q, double width);  ///< the outline of a line w
 bool quadUnion(Quad& out, const Quad& a, const Quad& b);
 bool quadContainsPoint(const Quad& q, Point p);
 bool quadHasPointTol(const Quad& q, Point p, double tolerance);
-
-// ---- Turned pages
-
-/// Maps between page space, the page's own coordinates, and upright space, the page as it is shown.
-struct QuadSpace {
-  double width = 0, height = 0;  ///< of the upright space
-  int quadrant = 0;              ///< 0 to 3: turned clockwise by 0, 90, 180, 270 degrees
-  bool mirrored = false;         ///< right-to-left pages; only the way to upright space mirrors
-};
-QuadSpace quadSpaceMake(double boxWidth, double boxHeight, int quadrant);
-void quadSpaceUnrotatePoint(const QuadSpace& space, Point& p);  ///< page space to upright space
-void quadSpaceRotatePoint(const QuadSpace& space, Point& p);    ///< upright space to page space
 
 // ---- Matrices
 

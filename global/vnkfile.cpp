@@ -733,6 +733,15 @@ std::string vnkStateFolder(std::string_view name) {
   return folder.empty() ? madeIn(ownTmpFolder()) : folder;
 }
 
+int vnkWriteTmpFile(const std::string& path, std::string_view content) {
+  const int descriptor = open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC);
+  if (descriptor < 0) return systemError(VNK_WRITE_FAILED, "Cannot write", path);
+  const bool written = writeFully(descriptor, content.data(), 0, content.size());
+  const int error = written ? 0 : systemError(VNK_WRITE_FAILED, "Cannot write", path);
+  close(descriptor);
+  return error;
+}
+
 int vnkTmpName(std::string& path, std::string_view extension) {
   const std::string& folder = vnkTmpDir();
   if (folder.empty()) return vnkErrorSet(VNK_CREATE_FAILED, "Temporary file %s", "folder");

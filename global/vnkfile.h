@@ -209,6 +209,8 @@ const std::string& vnkTmpDir();
 std::string vnkStateFolder(std::string_view name);
 /// A new, empty temporary file that only this user can read. Returns 0 or an error code.
 int vnkTmpName(std::string& path, std::string_view extension = {});
+/// Fills such a file. Nobody needs it after a crash, so nothing waits for the disk. Returns 0 or an error code.
+int vnkWriteTmpFile(const std::string& path, std::string_view content);
 
 // ---- The diagnostics log
 

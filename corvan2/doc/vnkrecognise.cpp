@@ -78,10 +78,14 @@ class Recogniser {
     params.texts = params.annotations = false;
     params.progress = progress_;
     RipImageFile file;
-    file.path = job.picture;
     file.format = VNKImageFormat::BMP;
     file.dotsPerInch = job.dotsPerInch;
-    if (const int error = ripRenderImage(params, file)) return error;
+    VNKMemoryOutput out;
+    std::unique_ptr<VNKImageOutput> image;
+    if (const int error = VNKImageOutput::Create(file.format, out, image)) return error;
+    if (const int error = ripRenderImage(params, file, *image)) return error;
+    if (const int error = image->End()) return error;
+    if (const int error = vnkWriteTmpFile(job.picture, out.Take())) return error;
     return job.ocr->Start(job.picture, job.dotsPerInch, recognition_.codes, VNKOCRLayout::Page);
   }
 

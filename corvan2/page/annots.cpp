@@ -48,7 +48,7 @@ int alterArea(DKDict* annot, const VNKAnnotSetup& setup, const VNKAnnotSetup& no
     if (const int error = dkLinkSetActionFlags(annot, flags)) return error;
   }
   if (setup.pages != now.pages || isNew) {
-    if (const int error = dkLinkSetActionEnd(annot, {{{0, setup.pages - 1}}})) return error;
+    if (const int error = dkLinkSetActionEnd(annot, setup.pages)) return error;
   }
   if (setup.label != now.label) dkAnnotSetIID(annot, setup.label);
   return 0;

@@ -548,7 +548,6 @@ class LineFinder {
       styles[{std::round(each.size * 20) / 20, std::round(each.base * 20) / 20}] += each.length;
       fonts[each.text->font] += each.length;
       line.right = std::max(line.right, each.right);
-      line.vertical |= each.text->font->vertical();
     }
     const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
     std::size_t letters = 0;

@@ -74,7 +74,7 @@ struct VNKLine {
   bool hyphen = false;               ///< ends with a hyphen behind a letter
   bool sentenceEnd = false;          ///< ends one
   bool lower = false;                ///< begins with a small letter
-  bool rightToLeft = false, vertical = false;
+  bool rightToLeft = false;
   bool running = false;                  ///< the header or footer of the page
   VNKCellPlace place = {};               ///< of a table that lines part
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame

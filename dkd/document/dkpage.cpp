@@ -28,7 +28,6 @@ void loadBoxes(DKPage* page) {
   page->cropBox = within(DKN.CropBox, media, true);
   page->bleedBox = within(DKN.BleedBox, page->cropBox, false);
   page->trimBox = within(DKN.TrimBox, page->cropBox, false);
-  page->quadSpace = quadSpaceMake(media.width(), media.height(), page->rotation);
 }
 
 }  // namespace

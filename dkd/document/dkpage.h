@@ -25,7 +25,6 @@ struct DKPage {
   Rect mediaBox, cropBox;       ///< the crop box lies within the media box
   Rect bleedBox, trimBox;       ///< within the crop box; equal to it when not given
   int rotation = 0;             ///< quadrants clockwise, 0 to 3
-  QuadSpace quadSpace;          ///< of the media box
   bool changed = false;         ///< its objects say something else than its content stream
   std::uint32_t changeCount = 0, savedChangeCount = 0;
 

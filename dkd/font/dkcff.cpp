@@ -80,6 +80,8 @@ void DKCompactFont::Create(const std::string& name, const std::vector<DKCompactG
   isCid_ = !collection.empty();
   head_ = std::string("\1\0\4\4", 4);
   names_ = {name};
+  std::ranges::replace_if(
+      names_[0], [](char c) { return c <= ' ' || c >= 0x7F; }, '-');  // programs have no others
   glyphs_ = {GlyphWriter(DKCompactGlyph{}).Write()};
   charset_ = {0};
   Rect box;

@@ -30,8 +30,8 @@ class DKCompactFont {
   bool Read(std::string_view program);
   /// The CIDs of all glyphs, or their numbers where they go by names.
   std::vector<std::uint32_t> GetCids() const;
-  /// Whether a CID-keyed program says which glyph has which CID; some readers want that.
-  bool hasOwnCharset() const { return !isCid_ || top_.contains(kCharset); }
+  /// Whether the program itself says which glyph has which name or CID; some readers want that.
+  bool hasOwnCharset() const { return top_.contains(kCharset); }
   /// Takes out outlines, names and codes. All other glyphs keep their numbers.
   void Empty(const std::set<unsigned>& gone);
   std::string Write();

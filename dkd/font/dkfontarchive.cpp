@@ -394,6 +394,9 @@ class Archiver {
   // Names of CMaps mean something only where these are installed.
   void embedCMap() {
     const DKObj encoding = dkDictGet(dict_, DKN.Encoding);
+    const DKObj* letters = dkDictFind(encoding.asDict(), DKN.CIDSystemInfo);
+    if (letters && moved_.empty())
+      dkDictPut(owner_, DKN.CIDSystemInfo, *letters);  // both have to name the same letters
     const DKName name = encoding.asName();
     const bool identity = name && name->view().starts_with("Identity-");
     if (moved_.empty() && (identity || encoding.type == DKType::Stream || (name && !rules_.lists))) return;

@@ -407,9 +407,8 @@ int dkLinkSetActionFlags(DKDict* annot, int flags) {
   return setActionNumber(annot, DKN.Flags, flags);
 }
 
-int dkLinkSetActionEnd(DKDict* annot, const PageRange& pages) {
-  if (pages.parts.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "The page range is empty");
-  return setActionNumber(annot, dkNameCreate("End"), pages.parts[0].last - pages.parts[0].first + 1);
+int dkLinkSetActionEnd(DKDict* annot, int pages) {
+  return setActionNumber(annot, dkNameCreate("End"), pages);
 }
 
 struct ImageBoxKey {

@@ -8,7 +8,6 @@
 
 #include "dkd/content/dkcolour.h"
 #include "dkd/form/dklink.h"
-#include "global/range.h"
 
 // ---- The list of a page
 
@@ -106,8 +105,8 @@ void dkAnnotSetIID(DKDict* annot, std::string_view text);
 /// Switches of a link's action; bit 0 ignores borders when a table is worked out. An error for other annotations.
 int dkLinkGetActionFlags(const DKDict* annot, int& flags);
 int dkLinkSetActionFlags(DKDict* annot, int flags);
-/// The number of pages that a marked area holds for: those of the first part of a range.
-int dkLinkSetActionEnd(DKDict* annot, const PageRange& pages);
+/// The number of pages that a marked area holds for.
+int dkLinkSetActionEnd(DKDict* annot, int pages);
 
 /// How the image of an area is written; what is not given is left to the export.
 struct DKImageBoxSettings {

@@ -167,7 +167,7 @@ int dkDocWriteKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress, con
   if (error == VNK_CANCEL) return error;
   const auto seen = std::ranges::find_if(changes, [](const DKPDFAChange& each) {
     return each.kind == DKPDFAChange::Pictured || each.kind == DKPDFAChange::LeftOut ||
-           each.kind == DKPDFAChange::Impossible;
+           each.kind == DKPDFAChange::Recoloured || each.kind == DKPDFAChange::Impossible;
   });
   if (!error && seen == changes.end()) return dkDocWrite(copy.get(), out, progress, formOf(level));
   vnkErrorClear();

@@ -73,6 +73,8 @@ class ContentWalk {
     std::string program;
     if (!dkPageGetProgram(page, program))
       return run_.Refuse(index, vnkErrorSet(VNK_INVALID_DATA, "Page %d could not be read to its end", index + 1));
+    if (run_.part > 1 && !hasFittingSize(page))
+      return run_.Refuse(index, vnkErrorSet(VNK_LIMIT, "Page %d is smaller or larger than PDF/A allows", index + 1));
     if (page->resources && !dkDictFind(page->dict, DKN.Resources))
       dkDictPut(page->dict, DKN.Resources, own(page->resources));
     std::string changed;
@@ -90,6 +92,22 @@ class ContentWalk {
     }
     if (run_.progress && run_.progress->CheckCancel()) return VNK_CANCEL;
     return refused_;
+  }
+
+  // The other boxes only tell printers where to cut.
+  static bool hasFittingSize(DKPage* page) {
+    constexpr double kSmallest = 3, kLargest = 14400;
+    const auto fits = [](const Rect& box) {
+      return std::min(box.width(), box.height()) >= kSmallest && std::max(box.width(), box.height()) <= kLargest;
+    };
+    for (const DKName key : {DKN.TrimBox, DKN.BleedBox, DKN.ArtBox}) {
+      Rect box;
+      if (dkArrayToRect(dkDictGetArray(page->dict, key), box) && !fits(box)) dkDictRemove(page->dict, key);
+    }
+    Rect crop;  // only what lies on the page counts
+    if (dkArrayToRect(dkDictGetArray(page->dict, DKN.CropBox), crop) && !fits(crop) && fits(page->cropBox))
+      dkDictPut(page->dict, DKN.CropBox, DKObj(dkRectToArray(page->doc, page->cropBox)));
+    return fits(page->mediaBox) && fits(page->cropBox);
   }
 
   static DKObj own(DKDict* dict) { return dict->ref ? DKObj::Ref(dict->ref) : DKObj(dict); }
@@ -278,7 +296,8 @@ class ContentWalk {
       for (std::uint32_t i = 0; i < dkArrayGetCount(last.asArray()); ++i)
         showText(state, dkArrayGet(last.array, i).asString(), depth);
     } else if (word == "Do") {
-      if (resource(resources, DKN.XObject, last.asName()).type != DKType::Stream) return false;
+      const DKObj object = resource(resources, DKN.XObject, last.asName());
+      if (object.type != DKType::Stream || dkDictGet(object.stream->dict, DKN.Subtype).isName(DKN.PS)) return false;
       drawObject(resources, last.asName(), state, depth);
     } else if (word == "gs") {
       if (!resource(resources, DKN.ExtGState, last.asName()).asDict()) return false;

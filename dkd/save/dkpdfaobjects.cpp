@@ -4,8 +4,10 @@
 #include <array>
 #include <cmath>
 
+#include "dkd/content/dkfunction.h"
 #include "dkd/document/dkdocwalk.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkpdfarun.h"
@@ -47,6 +49,7 @@ class Objects {
   void convert(const DKObj& container) {
     if (container.type == DKType::Array) {
       for (std::uint32_t i = 0; i < container.array->count; ++i) mendValue(container.array->items[i]);
+      mendInks(container.array);
       if (run_.part == 1 && container.array->count > kLargestArray)
         refused_ = run_.Refuse(-1, vnkErrorSet(VNK_LIMIT, "A list is longer than PDF/A-1b allows"));
       return;
@@ -109,6 +112,89 @@ class Objects {
       }
     }
     if (dkDictGet(dict, DKN.AA).type == DKType::Dict) dkDictRemove(dict, DKN.AA);
+  }
+
+  // ---- Inks
+
+  // An ink is mixed in one way everywhere: as the file does it first.
+  void mendInks(DKArray* space) {
+    const DKName kind = space->count >= 4 ? dkArrayGet(space, 0).asName() : nullptr;
+    if (kind == DKN.DeviceN) return mendMixture(space);
+    const DKName ink = kind == DKN.Separation ? dkArrayGet(space, 1).asName() : nullptr;
+    if (!ink || run_.part == 1) return;
+    const auto [place, fresh] = inks_.try_emplace(ink, space);
+    const DKArray* first = place->second;
+    if (fresh || (textOf(first, 2) == textOf(space, 2) && textOf(first, 3) == textOf(space, 3))) return;
+    space->items[2] = first->items[2];
+    space->items[3] = first->items[3];
+    run_.Note(DKPDFAChange::Recoloured, -1, utf8toistr(std::string(ink->view())));
+  }
+
+  static std::string textOf(const DKArray* array, std::uint32_t index) {
+    const DKObj value = dkArrayGet(array, index);
+    DKStreamData data;
+    if (value.type == DKType::Stream && dkStreamDecode(value.stream, data) == 0) return data.bytes;
+    std::string text;
+    DKValueWriter().Append(text, value);
+    return text;
+  }
+
+  // Of several inks together the file says what each is by itself.
+  void mendMixture(DKArray* space) {
+    const DKArray* names = dkArrayGet(space, 1).asArray();
+    const std::uint32_t most = run_.part == 1 ? 8 : 32;
+    if (dkArrayGetCount(names) > most) {
+      refused_ = run_.Refuse(-1, vnkErrorSet(VNK_LIMIT, "A colour is mixed of more inks than PDF/A allows"));
+      return;
+    }
+    if (run_.part == 1) return;
+    const auto mix = DKFunction::Load(dkArrayGet(space, 3));
+    if (!mix || mix->inputs() != names->count || mix->outputs() > 4) return;
+    if (space->count == 4) dkArrayAppend(space, DKObj(dkDictCreate(doc_, doc_->pool)));
+    DKDict* attributes = dkArrayGet(space, 4).asDict();
+    if (!attributes) return;
+    DKDict* known = dkDictMakeDict(attributes, DKN.Colorants);
+    for (std::uint32_t i = 0; i < names->count; ++i) {
+      static constexpr const char* kPress[] = {"Cyan", "Magenta", "Yellow", "Black", "None"};
+      const DKName ink = dkArrayGet(names, i).asName();
+      if (!ink || isOneOf(ink, kPress) || dkDictFind(known, ink)) continue;
+      DKArray* alone = dkArrayCreate(doc_, doc_->pool);
+      dkArrayAppend(alone, DKObj(DKN.Separation));
+      dkArrayAppend(alone, DKObj(ink));
+      if (const auto found = inks_.find(ink); found != inks_.end()) {
+        dkArrayAppend(alone, found->second->items[2]);
+        dkArrayAppend(alone, found->second->items[3]);
+      } else {
+        dkArrayAppend(alone, space->items[2]);
+        dkArrayAppend(alone, DKObj::Ref(dkDocAddObj(doc_, DKObj(functionOf(*mix, i)))));
+        inks_.emplace(ink, alone);
+      }
+      dkDictPut(known, ink, DKObj(alone));
+    }
+  }
+
+  // What the mixture makes of one ink alone, as a table.
+  DKStream* functionOf(const DKFunction& mix, std::uint32_t ink) {
+    constexpr int kSteps = 17;
+    std::string samples;
+    std::vector<double> in(mix.inputs()), out(mix.outputs());
+    for (int step = 0; step < kSteps; ++step) {
+      in[ink] = static_cast<double>(step) / (kSteps - 1);
+      mix.Evaluate(in, out.data());
+      for (const double value : out) samples += static_cast<char>(std::lround(std::clamp(value, 0.0, 1.0) * 255));
+    }
+    DKDict* dict = dkDictCreate(doc_, doc_->pool);
+    DKArray *domain = dkArrayCreate(doc_, doc_->pool), *range = dkArrayCreate(doc_, doc_->pool),
+            *size = dkArrayCreate(doc_, doc_->pool);
+    for (const int side : {0, 1}) dkArrayAppend(domain, DKObj(side));
+    for (std::size_t i = 0; i < 2 * out.size(); ++i) dkArrayAppend(range, DKObj(static_cast<int>(i % 2)));
+    dkArrayAppend(size, DKObj(kSteps));
+    dkDictPut(dict, DKN.FunctionType, DKObj(0));
+    dkDictPut(dict, DKN.Domain, DKObj(domain));
+    dkDictPut(dict, DKN.Range, DKObj(range));
+    dkDictPut(dict, DKN.Size, DKObj(size));
+    dkDictPut(dict, DKN.BitsPerSample, DKObj(8));
+    return dkStreamCreate(doc_, doc_->pool, dict, samples);
   }
 
   // ---- Drawing
@@ -175,6 +261,7 @@ class Objects {
 
   DKPDFARun& run_;
   DKDoc* doc_;
+  std::map<DKName, const DKArray*> inks_;  ///< the first colour space of each
   int refused_ = 0;
 };
 

@@ -179,8 +179,8 @@ TEST(TextSelection, HasABoxForEachLineThatOverlapsNoOther) {
   text.story.lines[1].ascent = 30;  // large letters reach into the line above
   const std::vector<DKTLPageQuad> boxes = dkTLSelectionGetBBoxes({&text.story, 9, 1});
   ASSERT_EQ(boxes.size(), 3U);
-  EXPECT_EQ(rectPrint(rectFromQuad(boxes[0].quad)), rectPrint({110, 10, 97, 40}));
-  EXPECT_EQ(rectPrint(rectFromQuad(boxes[1].quad)), rectPrint({97, 0, 82, 40}));
+  EXPECT_TRUE(rectEqual(rectFromQuad(boxes[0].quad), {110, 10, 97, 40}));
+  EXPECT_TRUE(rectEqual(rectFromQuad(boxes[1].quad), {97, 0, 82, 40}));
   EXPECT_GT(rectFromQuad(boxes[2].quad).width(), 1) << "an empty paragraph is seen";
 }
 

@@ -127,7 +127,7 @@ TEST(Annots, MarkedAreasKeepTheirSettings) {
   dkAnnotSetImageBoxSettings(area, settings);
   dkAnnotSetIID(area, "box-1");
   EXPECT_EQ(dkLinkSetActionFlags(area, 1), 0);
-  EXPECT_EQ(dkLinkSetActionEnd(area, {{{2, 4}, {7, 7}}}), 0);
+  EXPECT_EQ(dkLinkSetActionEnd(area, 3), 0);
 
   const auto saved = reopen(doc.get());
   area = dkPageGetAnnot(dkDocGetPage(saved.get(), 0), 0);

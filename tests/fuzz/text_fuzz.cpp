@@ -10,7 +10,6 @@
 #include "global/icharcase.h"
 #include "global/icharfind.h"
 #include "global/prefs.h"
-#include "global/range.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -60,8 +59,6 @@ void decode(const std::string& bytes) {
   base64_decode(bytes, out);
   std::int64_t seconds;
   pdDateParse(bytes, seconds);
-  PageRange range;
-  rangeParse(range, bytes);
 }
 
 void decodeFax(const std::string& bytes) {

@@ -22,9 +22,6 @@ TEST(Geometry, RectanglesThatOnlyTouchHaveNoCommonArea) {
   EXPECT_FALSE(rectIntersect(common, a, b));
   EXPECT_TRUE(rectEqual(common, {}));
   EXPECT_TRUE(rectOverlapX(a, b));
-  double percent = -1;
-  EXPECT_TRUE(rectVerticalOverlap(a, b, percent));
-  EXPECT_EQ(percent, 100);
   std::vector<Rect> rects{{10, 0, 0, 10}, {5, 2, 2, 5}, {}};
   rectListSimplify(rects);
   EXPECT_EQ(rects.size(), 1u);
@@ -42,15 +39,4 @@ TEST(Geometry, QuadsKnowTheirAngle) {
     EXPECT_TRUE(quadContainsPoint(q, quadCentre(q)));
   }
   EXPECT_NEAR(quadGetAngle({{{0, 0}, {0, 5}, {0, 5}, {0, 0}}}), 0, 1e-9) << "the left edge decides";
-}
-
-TEST(Geometry, TurnedPagesMapBothWays) {
-  for (int quadrant = 0; quadrant < 4; ++quadrant) {
-    const QuadSpace space = quadSpaceMake(600, 800, quadrant);
-    Point p{10, 20};
-    quadSpaceUnrotatePoint(space, p);
-    EXPECT_TRUE(rectHasPoint({space.height, 0, 0, space.width}, p));
-    quadSpaceRotatePoint(space, p);
-    EXPECT_TRUE(pointsEqual(p, {10, 20})) << quadrant;
-  }
 }

@@ -5,7 +5,7 @@
 #include "global/icharexpand.h"
 #include "global/icharfind.h"
 #include "global/ichartype.h"
-#include "global/range.h"
+#include "global/vnkhistory.h"
 #include "global/roman.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
@@ -121,31 +121,6 @@ TEST(Words, RomanNumerals) {
     EXPECT_EQ(romanNumeral(c.number), c.numeral) << c.number;
     EXPECT_EQ(vnkRomanLabel(c.number), c.label) << c.number;
   }
-}
-
-TEST(PageRanges, AreReadAndWritten) {
-  PageRange range;
-  std::string text;
-  for (const char* same : {"1-3,7,10-#", "#", "5"}) {
-    ASSERT_EQ(rangeParse(range, same), 0) << same;
-    ASSERT_EQ(rangeToStr(text, range), 0) << same;
-    EXPECT_EQ(text, same);
-  }
-  ASSERT_EQ(rangeParse(range, " 1 - 3 ,10-#"), 0);
-  for (const auto& [page, inside] : {std::pair{0, true}, {2, true}, {3, false}, {9, true}, {20, true}, {21, false}})
-    EXPECT_EQ(rangeContains(range, page, 20), inside) << page;
-  ASSERT_EQ(rangeParse(range, "-1"), 0);
-  EXPECT_TRUE(rangeContains(range, 0, 5) && rangeContains(range, 4, 5));
-  ASSERT_EQ(rangeParse(range, "4-"), 0);
-  EXPECT_FALSE(rangeContains(range, 3, 5));
-  EXPECT_EQ(rangeParse(range, "5x"), VNK_SYNTAX);
-  EXPECT_EQ(rangeParse(range, "99999999999999999999-#"), 0);
-  std::string many = "1";
-  for (int i = 1; i < 24; ++i) many += ",1";
-  EXPECT_EQ(rangeParse(range, many), 0);
-  EXPECT_EQ(rangeParse(range, many + ",1"), VNK_BUFFER_TOO_SMALL);
-  ASSERT_EQ(rangeParse(range, "100-200,300-400"), 0);
-  EXPECT_EQ(rangeToStr(text, range), VNK_BUFFER_TOO_SMALL);
 }
 
 TEST(History, GoesBackAndForward) {

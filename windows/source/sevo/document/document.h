@@ -16,7 +16,7 @@
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkvisflags.h"
 #include "global/ichar.h"
-#include "global/range.h"
+#include "global/vnkhistory.h"
 #include "sevo/document/docedit.h"
 
 class DKDocStates;

@@ -9,7 +9,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "global/range.h"
+#include "global/vnkhistory.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/document/document.h"

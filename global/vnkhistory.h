@@ -1,31 +1,9 @@
-// Page ranges as users write them ("1-3,7,10-#"), and the places that a view went through.
+// The places that a view went through.
 #pragma once
 
-#include <climits>
 #include <deque>
-#include <string>
-#include <string_view>
-#include <vector>
 
 #include "global/quad.h"
-
-/// Stands for the last page of the document, whatever its number.
-constexpr int kRangeEnd = 1000000;
-
-struct PageRange {
-  struct Part {
-    int first, last;  ///< counted from 0
-  };
-  std::vector<Part> parts;
-};
-
-/// Reads a range of at most 24 parts. "#" is the last page and "-1" means all pages. Returns 0 or an error code.
-int rangeParse(PageRange& range, std::string_view text);
-
-/// The text of a range, which has at most 12 characters. Returns 0 or an error code.
-int rangeToStr(std::string& text, const PageRange& range);
-
-bool rangeContains(const PageRange& range, int page, int pageCount);
 
 /// A place in a document that Back and Forward return to.
 struct VNKHistoryPos {
