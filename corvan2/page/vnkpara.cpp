@@ -18,6 +18,7 @@ namespace {
 
 constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
 constexpr double kSameEdge = 0.5;    // points
+constexpr double kHangs = 0.3;       // ems that a hyphen or a full stop may hang over the edge of justified text
 constexpr double kTwoBlanks = 1.1;   // ems; a little less than those of a typewriter
 constexpr double kLongestWord = 6;   // ems; more room tells nothing of the edge
 constexpr double kSameWord = 0.1;    // points
@@ -196,8 +197,12 @@ class ParaFinder {
     std::vector<double> own, around;
     const auto isProgram = [this](std::uint32_t i) { return page_.lines[i].fixed; };  // it runs over any edge
     const bool program = std::all_of(galley_->lines.begin(), galley_->lines.end(), isProgram);
-    for (const std::uint32_t i : galley_->lines)
-      if (program || !isProgram(i)) own.push_back(page_.lines[i].right);
+    double hangs = kSameEdge;
+    for (const std::uint32_t i : galley_->lines) {
+      if (!program && isProgram(i)) continue;
+      own.push_back(page_.lines[i].right);
+      hangs = std::max(hangs, kHangs * page_.lines[i].size);
+    }
     for (const VNKSurroundings::Extent& extent : around_.extents) {
       if (std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1)
         around.push_back(static_cast<double>(extent.right));
@@ -205,7 +210,7 @@ class ParaFinder {
     std::sort(own.begin(), own.end());
     std::sort(around.begin(), around.end());
     for (const double edge : {sharedEdge(around), sharedEdge(own)}) {
-      const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + kSameEdge);
+      const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + hangs);
       if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
     }
     // A footnote of two lines has one that tells: it ends where all other text does.
@@ -411,19 +416,23 @@ class ParaFinder {
 
   // ---- How a paragraph was set
 
+  // Where a line ends, without what hangs over the edge.
+  double endOf(const VNKLine& each) const {
+    return each.right > edge_ && each.right < edge_ + kHangs * each.size ? edge_ : each.right;
+  }
   void describe(VNKPara& para) const {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
     double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge ? head.left : head.textLeft;
-    double right = head.right;
-    double least = head.left, most = head.left, shortest = head.right;
+    double right = endOf(head);
+    double least = head.left, most = head.left, shortest = right;
     for (std::size_t i = para.first; i < para.end; ++i) {
       const VNKLine& each = line(i);
       props.keepLines |= each.fixed && lines > 1;
       if (each.endsAtEdge) props.tabs = {{each.right - galley_->box.left, DKTLTabKind::End}};
-      right = std::max(right, each.right);
-      if (i + 1 < para.end) shortest = std::min(shortest, each.right);
+      right = std::max(right, endOf(each));
+      if (i + 1 < para.end) shortest = std::min(shortest, endOf(each));
       if (i > para.first) {
         left = std::min(left, each.left);
         least = i == para.first + 1 ? each.left : std::min(least, each.left);

@@ -125,6 +125,22 @@ TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
   EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
 }
 
+TEST(Analysis, HyphensHangOverTheEdgeOfJustifiedText) {
+  std::string widths = "300";  // of the blank; all else is as wide as anything
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (Some men leave stones on high hills) Tj T* (when the water pushes at them there) Tj "
+      "T* 0.17 Tw (that all other people in town thin-) Tj T* (king why those stones do move slow-) Tj T* 0 Tw (ly "
+      "there "
+      "with waters up there think) Tj T* (so.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 1u);
+  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Justify);
+}
+
 TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
   const std::string line = "(these lines are as long as all of the others here and there) Tj T* ";
   const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line +

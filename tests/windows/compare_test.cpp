@@ -15,6 +15,7 @@
 #include "platform/profile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/appservices.h"
 
 namespace {
 
@@ -204,4 +205,7 @@ TEST_F(Compare, FieldsTakeDocumentsOnly) {
   drop(QString::fromStdString(folder().write("damaged.pdf", "no document")));
   drop(QString::fromStdString(folder().write("a.pdf.txt", "text")));
   EXPECT_EQ(field.GetPath(), file);
+  SetDialogStartFolder(file);
+  field.setText("b.pdf");
+  EXPECT_EQ(field.GetPath(), QFileInfo(file).absolutePath() + "/b.pdf");
 }

@@ -5,7 +5,9 @@
 #include <QTest>
 
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
 #include "editor/find/finddlg.h"
@@ -192,4 +194,11 @@ TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
   EXPECT_EQ(QApplication::clipboard()->text(), "One two\nthree");
   EXPECT_TRUE(run(3059));
   EXPECT_FALSE(run(57634));
+
+  view().GoToPageIndex(1);
+  EXPECT_TRUE(run(3203));
+  CTalvekSevoDoc& document = frame().GetActiveDocument();
+  ASSERT_TRUE(document.Edit("Delete Pages", DK_PERM_ASSEMBLE, {DocChange::PageList, 0, 0},
+                            [&] { return dkDocDeletePages(document.GetDKDoc(), 1, 1); }));
+  EXPECT_FALSE(run(57634)) << "the marked text is gone";
 }

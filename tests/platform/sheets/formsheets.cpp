@@ -4,6 +4,7 @@
 #include <QDir>
 #include <QPainter>
 
+#include "editor/compare/dropfileedit.h"
 #include "platform/dialog.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
@@ -78,6 +79,7 @@ int main(int argc, char** argv) {
   CColourButton::Register();
   CCustFontComboBox::Register();
   GlyphGrid::Register();
+  CDropPDFEdit::Register();
   COriginButton::Register();
   CustomiseDialog::Register();
   applyLooks(looks == "dark" ? Looks::Dark : Looks::Light);

@@ -1,6 +1,8 @@
 #include "utils/filedialogs.h"
 
 #include <QFileDialog>
+#include <QHeaderView>
+#include <QTreeView>
 
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -9,7 +11,16 @@
 
 namespace {
 
+// Sizes and dates can be read; long names have what room is left. Dialogs of the desktop have no such list.
+void widenColumns(const QFileDialog& dialog) {
+  const auto* files = dialog.findChild<QTreeView*>(QStringLiteral("treeView"));
+  if (!files) return;
+  files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+  files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+}
+
 QStringList run(QFileDialog& dialog) {
+  widenColumns(dialog);
   if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty()) return {};
   SetDialogStartFolder(dialog.selectedFiles().constFirst());
   return dialog.selectedFiles();

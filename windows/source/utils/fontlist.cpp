@@ -59,5 +59,9 @@ FontVariation CCustFontComboBox::GetChoice() {
 }
 
 void CCustFontComboBox::Register() {
-  Form::RegisterKind("fonts", [] { return new CCustFontComboBox; });
+  Form::RegisterKind("fonts", [] {
+    auto* fonts = new CCustFontComboBox;  // as wide as its form wants
+    fonts->setMaximumWidth(QWIDGETSIZE_MAX);
+    return fonts;
+  });
 }

@@ -39,6 +39,18 @@ CCompareDialog::CCompareDialog(const QString& first, const QString& second, cons
   OnUser("browseFirst", [this] { browse("first"); });
   OnUser("browseSecond", [this] { browse("second"); });
   Item<QPushButton>("ok")->setText(translated("Compare"));
+  for (const char* field : {"first", "second"})
+    connect(Item<QLineEdit>(field), &QLineEdit::textChanged, this, [this] { showNames(); });
+}
+
+void CCompareDialog::OnInitDialog() {
+  showOptions();
+  showNames();
+  if (GetSecond().isEmpty()) Item<QLineEdit>("second")->setFocus();
+}
+
+void CCompareDialog::showNames() {
+  Enable({"ok"}, !Item<QLineEdit>("first")->text().isEmpty() && !Item<QLineEdit>("second")->text().isEmpty());
 }
 
 // The other button of the set is checked when this one is not.

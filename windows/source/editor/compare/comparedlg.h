@@ -22,12 +22,13 @@ class CCompareDialog : public CDialog {
   const CompareOptions& GetOptions() const { return options_; }
 
  protected:
-  void OnInitDialog() override { showOptions(); }
+  void OnInitDialog() override;
   void OnOK() override;
 
  private:
   void browse(const char* field);
   void showOptions();
+  void showNames();
   bool exists(const char* field);
 
   QString untitled_;

@@ -8,6 +8,7 @@
 #include "dkd/document/dkdoc.h"
 #include "global/vnkerror.h"
 #include "platform/form.h"
+#include "utils/appservices.h"
 
 // The first file that was dropped; empty when there is none.
 static QString droppedFile(const QDropEvent& event) {
@@ -26,6 +27,11 @@ void CDropFileEdit::SetPath(const QString& path) {
   shown_ = QFileInfo(path).fileName();
   setText(shown_);
   setToolTip(QDir::toNativeSeparators(path));
+}
+
+QString CDropFileEdit::GetPath() const {
+  if (text() == shown_) return path_;
+  return text().isEmpty() ? QString() : QDir(GetDialogStartFolder()).absoluteFilePath(text());
 }
 
 void CDropFileEdit::dragEnterEvent(QDragEnterEvent* event) {

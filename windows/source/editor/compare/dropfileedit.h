@@ -8,8 +8,8 @@ class CDropFileEdit : public QLineEdit {
   CDropFileEdit();
 
   void SetPath(const QString& path);
-  /// Of the file, or what was typed instead.
-  QString GetPath() const { return text() == shown_ ? path_ : text(); }
+  /// Of the file, or what was typed instead; a name without a folder is looked for where the last file was.
+  QString GetPath() const;
 
  protected:
   virtual bool Accepts(const QString& path) const = 0;

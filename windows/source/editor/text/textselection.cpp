@@ -4,6 +4,7 @@
 #include <QPainterPath>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "corvan2/page/vnkpagetext.h"
 #include "platform/busy.h"
@@ -137,6 +138,16 @@ void TextSelection::Clear() {
   from_ = to_ = {};
   texts_.clear();
   view_.viewport()->update();
+}
+
+void TextSelection::Renew() {
+  const std::map<int, DKPageText> before = std::exchange(texts_, {});
+  if (IsEmpty()) return;
+  const int pages = dkDocGetPageCount(GetActiveDKDoc());
+  const bool same = std::all_of(before.begin(), before.end(), [&](const auto& each) {
+    return each.first < pages && textOf(each.first).text == each.second.text;
+  });
+  same ? view_.viewport()->update() : Clear();
 }
 
 DKTextRange TextSelection::rangeOn(int page) const {

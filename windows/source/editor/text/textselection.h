@@ -19,6 +19,8 @@ class TextSelection {
   void ExtendTo(QPoint client);
   void SelectPage(int page);
   void Clear();
+  /// Pages have changed: what is marked goes with its text, and ends when that says something else.
+  void Renew();
 
   /// Whether there is any text within a rectangle of a page, in points of the page as it is shown.
   bool HasTextIn(int page, const QRectF& area);

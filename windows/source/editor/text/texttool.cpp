@@ -76,6 +76,9 @@ TextTool::TextTool(CMainFrame& frame)
     if (selection.typing && view.GetTool(view.GetToolMode()) == this)
       editor_.SetMarkSoon({selection.page, selection.caret, selection.marked});
   };
+  QObject::connect(&document, &CTalvekSevoDoc::Edited, &frame, [this](const DocChange& change) {
+    if (change.Has(DocChange::Look | DocChange::Text | DocChange::PageList)) selection_.Renew();
+  });
   QObject::connect(&GetWishes(), &Wishes::EditTextAt, &frame, [this](QPoint client) {
     frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
     edit(client);

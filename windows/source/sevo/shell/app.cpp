@@ -312,7 +312,9 @@ void CTalvekSevoApp::OnUpdateRevert(CCmdUI& ui) {
   ui.Enable(document.IsModified() && !document.GetPathName().isEmpty());
 }
 
+// What the status bar tells of the edit holds no more.
 void CTalvekSevoApp::OnEditUndo() {
+  SetStatusText({});
   frame_->GetActiveDocument().Undo();
 }
 
