@@ -229,17 +229,19 @@ void FormBuilder::row(QGridLayout& grid, const ResLine& line) {
     if (dynamic_cast<QAbstractScrollArea*>(widgets[0])) growRow(grid, at);
     return;
   }
-  if (widgets[0]) grid.addWidget(widgets[0], at, 0);
+  // A text that takes what room there is would make the first column as wide as itself.
+  const bool whole = dynamic_cast<QLabel*>(widgets[0]) && isWide(widgets[0]);
+  if (widgets[0] && !whole) grid.addWidget(widgets[0], at, 0);
   auto* beside = new QHBoxLayout;
   bool filled = false;
-  for (qsizetype i = 1; i < widgets.size(); ++i) {
+  for (qsizetype i = whole ? 0 : 1; i < widgets.size(); ++i) {
     if (!widgets[i]) continue;
     const bool wide = isWide(widgets[i]);
     beside->addWidget(widgets[i], wide ? 1 : 0);
     filled |= wide;
   }
   if (!filled) beside->addStretch();
-  grid.addLayout(beside, at, 1);
+  grid.addLayout(beside, at, whole ? 0 : 1, 1, whole ? 2 : 1);
 }
 
 // Screen readers call a field by the text that leads to it. A field without one is named after the last text in its

@@ -1,6 +1,7 @@
 // Form fields on pages.
 #include <QApplication>
 #include <QClipboard>
+#include <QContextMenuEvent>
 #include <QListWidget>
 #include <QPushButton>
 #include <QTest>
@@ -247,6 +248,20 @@ TEST_F(Fields, TextAndObjectToolsFillInToo) {
     ASSERT_TRUE(run(3156));
     EXPECT_EQ(QApplication::focusWidget(), &view()) << "other tools have no use for it";
   }
+}
+
+// It has the keyboard then, so what is pasted goes into it.
+TEST_F(Fields, TheRightButtonOpensAMenuForTheField) {
+  open();
+  ASSERT_TRUE(run(3166));
+  const QPoint place = placeOf(Name, 0.9);
+  QContextMenuEvent event(QContextMenuEvent::Mouse, place, view().viewport()->mapToGlobal(place));
+  QApplication::sendEvent(view().viewport(), &event);
+  QWidget* menu = QApplication::activePopupWidget();
+  ASSERT_NE(menu, nullptr);
+  menu->close();
+  type("!");
+  EXPECT_EQ(value(Name), "Oslo!");
 }
 
 TEST_F(Fields, FormsAreSentAndSaySoOnlyWhenTheyWere) {

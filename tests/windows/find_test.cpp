@@ -287,6 +287,25 @@ TEST_F(Find, NothingToReplaceChangesNothing) {
   profile().remove("Replace Format");
 }
 
+TEST_F(Find, TheTextOfAScanIsSeenInItsPicture) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "q 90 0 0 35 5 60 cm BI /W 1 /H 1 /CS /G /BPC 8 ID \x99 EI Q BT 3 Tr /F 10 Tf 10 70 Td (scanned) Tj "
+      "0 -50 Td (unseen) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scan.pdf", pdf.File()))));
+  ASSERT_TRUE(run(57636));
+  auto& find = dialog<CFindDialog>();
+  const int field = find.findChild<QComboBox*>("text")->width();
+  for (const char* word : {"scanned", "unseen"}) {
+    find.findChild<QComboBox*>("text")->setEditText(word);
+    click(find, "next");
+    EXPECT_EQ(status(find).contains("cannot be seen"), word[0] == 'u') << word;
+  }
+  QTest::qWait(30);
+  EXPECT_EQ(find.findChild<QComboBox*>("text")->width(), field) << "words below it don't push it aside";
+  find.reject();
+}
+
 TEST_F(Find, LettersThatAreTooSmallBecomeLegible) {
   openPages();
   view().SetZoom(0.3, CTalvekSevoView::Custom);

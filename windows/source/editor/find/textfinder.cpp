@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
 #include "editor/find/searchedpages.h"
 #include "global/vnkerror.h"
@@ -23,6 +24,15 @@ std::size_t FindNearestLetter(const DKPageText& text, Point point) {
     return rectIsEmpty(letter) ? HUGE_VAL : std::hypot(middle.x - point.x, middle.y - point.y);
   };
   return static_cast<std::size_t>(std::ranges::min_element(text.boxes, {}, distance) - text.boxes.begin());
+}
+
+// Scans have their text with the picture that shows it.
+static bool isOnPicture(DKPage* page, const Rect& letters) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Image && !each->excluded && rectOverlap(each->bbox, letters)) return true;
+  }
+  return false;
 }
 
 TextFinder::TextFinder(CMainFrame& frame) : frame_(frame) {
@@ -59,7 +69,8 @@ bool TextFinder::searchPage(int index) {
     if (boxes.empty()) continue;
     const DKText* owner = text.owners[range.first];
     const Rect& letter = text.boxes[range.first];
-    const bool seen = (!owner || owner->mode != 3) && rectOverlap(boxes.front(), page->cropBox);
+    const bool drawn = !owner || owner->mode != 3 || isOnPicture(page, boxes.front());
+    const bool seen = drawn && rectOverlap(boxes.front(), page->cropBox);
     for (Rect& box : boxes) box = dkRectTransform(box, shown);
     const double height = dkTextBoxIsUpright(letter) ? letter.height() : letter.width();
     matches_.push_back({number - 1, range, std::move(boxes), height, seen});

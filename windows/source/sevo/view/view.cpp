@@ -149,6 +149,13 @@ void CTalvekSevoView::contextMenuEvent(QContextMenuEvent* event) {
   QRect subject = byKey ? GetSubject() : QRect();
   if (!subject.isEmpty()) subject.moveTopLeft(viewport()->mapFromGlobal(subject.topLeft()));
   const QPoint place = subject.isEmpty() ? event->pos() : subject.center();
+  if (!byKey && tool && tool->FillsFields() && items_.IsFilledIn(place)) {
+    // A text field has the keyboard then, and the menu is about what it holds.
+    const bool text = items_.Press(place);
+    items_.Release();
+    Q_EMIT MenuWanted(text ? "text" : "page", place);
+    return;
+  }
   const char* menu = !tool   ? nullptr
                      : byKey ? tool->GetMenuOfSelected(tool_, place)
                              : tool->GetContextMenu(tool_, place);
