@@ -112,9 +112,29 @@ class LineFinder {
     }
     return gap;
   }
+  // Small text in the margin comes as near to a column as two words to each other, but behind it all lines begin.
+  template <typename Next>
+  bool isInMargin(const VNKLine& note, const Next& next) const {
+    constexpr double kSmaller = 0.8, kSamePlace = 0.02;  // times the size; points
+    constexpr std::size_t kFewestLetters = 4;
+    constexpr std::ptrdiff_t kFewestLines = 5;
+    if (note.size > kSmaller * next.size || next.left - note.right < kBlank * next.size ||
+        std::abs(note.base - next.base) > kSameBase * next.size || vnkLineText(page_, note).size() < kFewestLetters)
+      return false;
+    std::vector<double>& begins = begins_[next.turn];
+    if (begins.empty()) {
+      for (const VNKWord& each : page_.words)
+        if (each.turn == next.turn && !each.blank) begins.push_back(each.left);
+      std::sort(begins.begin(), begins.end());
+    }
+    return std::upper_bound(begins.begin(), begins.end(), next.left + kSamePlace) -
+               std::lower_bound(begins.begin(), begins.end(), next.left - kSamePlace) >=
+           kFewestLines;
+  }
   // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
+    if (isInMargin(line, next)) return true;
     constexpr double kTouches = 0.5;     // points
     constexpr double kWithinWord = 0.1;  // ems; a long word runs over the edge of its cell
     if (!page_.grids.empty() && next.left - line.right > kWithinWord * next.size) {
@@ -630,7 +650,8 @@ class LineFinder {
 
   VNKPage& page_;
   const VNKWhiteGaps columns_;
-  std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
+  std::vector<std::vector<Rect>> redacted_;                      ///< boxes in each upright space
+  mutable std::map<std::uint16_t, std::vector<double>> begins_;  ///< of all words, sorted
   std::vector<std::uint32_t> order_;
   std::vector<TypedTable> typedTables_;
   std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is

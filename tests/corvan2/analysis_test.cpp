@@ -125,6 +125,16 @@ TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
   EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
 }
 
+TEST(Analysis, NotesInTheMarginAreNoPartOfTheLineBesideThem) {
+  const EditedPage edited(pageWith(
+      "6 TL 30 90 Td (The first line of this text) Tj T* (has some others below it and) Tj /F 3.5 Tf -8.8 -6 Td "
+      "(note) Tj /F 5 Tf 8.8 0 Td (begins where all of them do,) Tj T* (so that no word before it can) Tj T* "
+      "(ever be one of them.) Tj"));
+  EXPECT_EQ(read(edited.page()),
+            "The first line of this text has some others below it and begins where all of them do, so that no word "
+            "before it can ever be one of them.#note#");
+}
+
 TEST(Analysis, HyphensHangOverTheEdgeOfJustifiedText) {
   std::string widths = "300";  // of the blank; all else is as wide as anything
   for (int i = 0; i < 90; ++i) widths += " 500";
