@@ -242,6 +242,38 @@ void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots
   known->annots |= annots;
 }
 
+// Some programs draw the ground of a text line by line, each line on its own strip. What is typed there, and the lines
+// that move down for it, would lie under the strips of the lines below: so these go beneath the whole text first.
+static void lowerGrounds(const DKTLStory& story) {
+  constexpr std::size_t kMost = 2000;  // objects among the text; drawings are no grounds
+  std::unordered_set<const DKVisual*> homes(story.homes.begin(), story.homes.end());
+  std::unordered_set<const DKGroup*> seen;
+  for (DKText* home : story.homes) {
+    DKGroup* group = home->parent;
+    if (!group || !seen.insert(group).second) continue;
+    DKVisual* first = group->first;
+    while (!homes.contains(first)) first = first->next;
+    std::vector<DKVisual*> between, grounds;
+    std::size_t passed = 0;  // of the grounds, that more of the text comes behind
+    for (DKVisual* each = first; each && each->kind != DKVisualKind::Mark && between.size() < kMost;
+         each = each->next) {
+      if (homes.contains(each)) passed = grounds.size();
+      const auto isCovered = [each](const DKVisual* below) {
+        return below->kind == DKVisualKind::Text ? rectHasPoint(each->bbox, rectCentre(below->bbox))
+                                                 : rectOverlap(each->bbox, below->bbox);
+      };
+      const bool filled = each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
+      const bool ground = filled && std::none_of(between.begin(), between.end(), isCovered);
+      (ground ? grounds : between).push_back(each);
+    }
+    grounds.resize(passed);
+    for (DKVisual* each : grounds) {
+      dkVisRemove(each);
+      dkVisLinkAfter(group, first->prev, each);
+    }
+  }
+}
+
 static int check(DKTLStory& story) {
   DKTLShown& shown = *story.shown;
   if (shown.checked) return 0;
@@ -258,6 +290,7 @@ static int check(DKTLStory& story) {
     if (const int error = dkPageCheckEditable(page, home)) return error;
   }
   shown.checked = true;
+  lowerGrounds(story);
   dkTLFindRules(story);
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) story.paras[i].width = dkTLParaGetWidth(story, i);
   for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);

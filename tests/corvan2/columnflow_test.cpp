@@ -146,6 +146,26 @@ TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
   EXPECT_EQ(placeOf(edited.page(), u"107"), below);
 }
 
+TEST(ColumnFlow, StripsBelowEachLineCoverNoTextThatMoves) {
+  std::string content;
+  for (int i = 0; i < 5; ++i)
+    content += "0.5 1 1 rg 5 " + std::to_string(88 - 6 * i) + " 190 6 re f 0 g BT /F 5 Tf " +
+               column(10, 90 - 6 * i, i, 1) + "ET ";
+  const EditedPage edited(PdfBuilder::Page(content, kFonts));
+  const auto ink = [&edited] {
+    const DrawnPage drawn(edited.doc(), 4);
+    std::size_t dark = 0;
+    for (int y = 180; y < 380; ++y)
+      for (int x = 20; x < 380; ++x) dark += drawn.At(x / 4.0, y / 4.0) < "4";
+    return dark;
+  };
+  const std::size_t before = ink();
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  typed.Type(kSentence);
+  EXPECT_GT(ink(), before);
+}
+
 TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   const std::string full = "BT /F 5 Tf " + column(10, 90, 0, 14) + "ET";
   const EditedPage edited(pages(full, "BT /F 12 Tf 10 80 Td (Chapter) Tj /F 5 Tf " + column(10, 60, 14, 6) + "ET"));
