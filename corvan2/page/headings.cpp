@@ -34,6 +34,7 @@ constexpr double kOwnLook = 0.6;         // of its letters, that a look sets in 
 constexpr std::size_t kTitlePage = 300;  // letters of running text; with less a page shows a title
 constexpr int kTitleDepth = -1;          // of what stands alone on a page, above its chapters
 constexpr int kFewLeaders = 2;           // lines that dots lead through; more are a table of contents
+constexpr std::size_t kEntryText = 60;   // letters behind an entry of contents: the rest of it, and page numbers
 constexpr int kLabel = 4;                // times that something comes again which is no heading: "Note", "Caution"
 constexpr double kNextLine = 1.5;        // ems within a title
 
@@ -215,6 +216,7 @@ class Ranker {
       findOutline(doc, sources.outline);
       findHeadings();
       join();
+      dropEntries();
       dropRepeated();
       rank();
     }
@@ -319,6 +321,32 @@ class Ranker {
       return true;
     return std::abs(looks_[para.look].size - looks_[next.look].size) <= kSameSize && para.last > next.first &&
            para.last - next.first < kNextLine * next.size;
+  }
+
+  // A table of contents whose numbers stand apart looks like headings without any text. Each comes again where it
+  // leads.
+  void dropEntries() {
+    std::multimap<istr, std::size_t> numbers;
+    const auto labelOf = [this](const Found& each) {
+      const Para& head = paras_[each.first];
+      return istr(head.title.substr(0, std::min(head.number.end, head.title.size())));
+    };
+    for (std::size_t i = 0; i < found_.size(); ++i)
+      if (istr label = labelOf(found_[i]); !label.empty()) numbers.emplace(std::move(label), i);
+    const auto isEntry = [&](std::size_t i) {
+      std::size_t text = 0;
+      for (std::size_t para = found_[i].end; i + 1 < found_.size() && para < found_[i + 1].first; ++para)
+        text += paras_[para].letters;
+      if (text > kEntryText) return false;
+      const auto [begin, end] = numbers.equal_range(labelOf(found_[i]));
+      return std::any_of(begin, end, [&](const auto& other) {
+        return other.second > i && paras_[found_[other.second].first].title.starts_with(paras_[found_[i].first].title);
+      });
+    };
+    std::vector<Found> kept;
+    for (std::size_t i = 0; i < found_.size(); ++i)
+      if (!isEntry(i)) kept.push_back(found_[i]);
+    found_ = std::move(kept);
   }
 
   void dropRepeated() {

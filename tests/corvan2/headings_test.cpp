@@ -80,4 +80,14 @@ TEST(Headings, AreRankedByLooksNumbersAndBookmarks) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 1.1 Less|2 1.1.1 Least|");
 }
 
+TEST(Headings, ATableOfContentsHasNone) {
+  const EditedPage edited(PdfBuilder::Page(
+      withText("/B 9 Tf 1 0 0 1 10 88 Tm (1 Large) Tj 1 0 0 1 150 88 Tm (1) Tj 1 0 0 1 10 76 Tm (2 Wide) "
+               "Tj 1 0 0 1 150 76 Tm (1) Tj 1 0 0 1 10 60 Tm (1 Large) Tj /F 5 Tf 1 0 0 1 10 53 Tm (It "
+               "is said here with more letters than pages have numbers.) Tj /B 9 Tf 1 0 0 1 10 43 Tm (2 "
+               "Wide) Tj 1 0 0 1 0 0 Tm"),
+      kFonts));
+  EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 2 Wide|");
+}
+
 }  // namespace

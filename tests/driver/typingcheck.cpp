@@ -364,6 +364,8 @@ class Checker {
     for (std::uint32_t i = 0; i < kTimes; ++i) words += kTyped;
     if (change(caret, [&](DKTLSelection& at) { return dkTLInsertText(at, words); })) return vnkErrorClear();
     const std::vector<DKTLStory*> all = storiesOf(page);
+    // Where lines of another text went on to the next page, all of this one are made anew.
+    if (std::find(all.begin(), all.end(), &story) == all.end()) return;
     for (const DKTLStory* each : all) hidden += countLines(*each, [](auto& line) { return isHidden(line); });
     if (before > 0) {
       ++coveredBefore;
