@@ -365,6 +365,7 @@ class Checker {
     if (change(caret, [&](DKTLSelection& at) { return dkTLInsertText(at, words); })) return vnkErrorClear();
     const std::vector<DKTLStory*> all = storiesOf(page);
     for (const DKTLStory* each : all) hidden += countLines(*each, [](auto& line) { return isHidden(line); });
+    if (std::find(all.begin(), all.end(), &story) == all.end()) return;  // it was found anew, and is gone
     if (before > 0) {
       ++coveredBefore;
     } else {
