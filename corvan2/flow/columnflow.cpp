@@ -268,12 +268,19 @@ class SheetReader {
     }
     for (DKVisual* visual : block.drawn) {
       Item item;
-      if (marks_.contains(visual) || !findBox(visual, item.box)) continue;
+      if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box)) continue;
       item.objects = {visual};
       item.whole = whole;
       item.placed = placed;
       add(column, std::move(item));
     }
+  }
+  // Marks for folding and punching belong to the paper.
+  bool isOnEdge(const Rect& box) const {
+    constexpr double kEdge = 30;  // points
+    const Rect& paper = sheet_.page->cropBox;
+    return box.width() > 0 && box.width() < kEdge &&
+           (box.right < paper.left + kEdge || box.left > paper.right - kEdge) && paper.width() > 10 * kEdge;
   }
   bool findBox(const DKVisual* visual, Rect& box) const {
     if (visual->kind == DKVisualKind::Text) return dkTextGetInk(static_cast<const DKText*>(visual), box);

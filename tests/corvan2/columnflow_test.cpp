@@ -185,6 +185,18 @@ TEST(ColumnFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
   EXPECT_EQ(placeOf(edited.page(1), u"113").substr(0, 3), "60 ") << placeOf(edited.page(1), u"113");
 }
 
+TEST(ColumnFlow, MarksForFoldingStayWhereThePaperIsFolded) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("10 50 10 1 re f BT /F 5 Tf " + column(100, 90, 0, 6) + column(100, 49, 6, 3) + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+  const EditedPage edited(pdf);
+  const std::string mark = edited.Colour(15, 50.5);
+  ASSERT_NE(mark, "FFFFFF");
+  Typed typed(edited, u"101 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(15, 50.5), mark);
+}
+
 TEST(ColumnFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
   std::string answers;
   for (int i = 0; i < 5; ++i)

@@ -367,6 +367,7 @@ class Checker {
     // Where lines of another text went on to the next page, all of this one are made anew.
     if (std::find(all.begin(), all.end(), &story) == all.end()) return;
     for (const DKTLStory* each : all) hidden += countLines(*each, [](auto& line) { return isHidden(line); });
+    if (std::find(all.begin(), all.end(), &story) == all.end()) return;  // it was found anew, and is gone
     if (before > 0) {
       ++coveredBefore;
     } else {
