@@ -52,6 +52,7 @@ constexpr double kGives[] = {0.3, 0.6, 0.85};
 constexpr int kMostLower = 2;         // lines below the last one of a full page, where nothing else helps
 constexpr double kMoreWhite = 1.5;    // points beyond the gap between lines, that part blocks
 constexpr double kThin = 3.5;         // points; lines are no higher
+constexpr double kSameLeft = 1;       // points between columns that begin alike on their pages
 constexpr double kSameColumn = 0.12;  // of their width
 constexpr int kMostColumns = 120;
 constexpr int kMostPages = 3;  // without running text, that text passes
@@ -843,7 +844,9 @@ bool Flow::settle(const Spot& spot) {
   const std::vector<Band> known = bandsOf(there), arriving = bandsOf(going);
   const Band &first = arriving.front(), &last = arriving.back();
   const bool lines = first.plain && known.front().plain;
-  const double dx = to.left - column.left;
+  // Of a column that is one long list most lines are indented.
+  const bool below = std::fabs(to.box.left - column.box.left) < kSameLeft;
+  const double dx = below ? 0 : to.left - column.left;
   const double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
   const std::vector<std::size_t> theirs = blocksOf(known);
   double push = first.box.top - last.box.bottom + whiteBetweenLines();

@@ -89,6 +89,14 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+TEST(ColumnFlow, LinesKeepTheirIndentOnAPageThatIsOneLongList) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET",
+                                "BT /F 5 Tf " + column(25, 90, 13, 7) + column(10, 48, 20, 3) + "ET"));
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "10 ") << placeOf(edited.page(1), u"112");
+}
+
 TEST(ColumnFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
   PdfBuilder pdf =
       PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 4) +
