@@ -780,9 +780,9 @@ class StoryMaker {
       const DKTLLine &line = story_.lines[i], &next = story_.lines[i + 1];
       const DKTLChar& last = story_.chars[line.end - 1];
       if (!isJustified(line) || last.flags & DKTL_SOFT_HYPHEN || next.galley != line.galley) continue;
-      const auto blanks =
-          std::count_if(story_.chars.begin() + line.first + line.firm, story_.chars.begin() + line.end - 1,
-                        [](const DKTLChar& c) { return (c.flags & (DKTL_GAP | DKTL_BLANK)) != 0; });
+      const std::uint32_t behindTabs = std::min(line.first + line.firm, line.end - 1);  // some lines end with one
+      const auto blanks = std::count_if(story_.chars.begin() + behindTabs, story_.chars.begin() + line.end - 1,
+                                        [](const DKTLChar& c) { return (c.flags & (DKTL_GAP | DKTL_BLANK)) != 0; });
       const double natural = line.width - static_cast<double>(line.gap) * static_cast<double>(blanks);
       ++all;
       fitting += natural < line.width + kSame &&
