@@ -202,6 +202,10 @@ void FontEncodingDlg::autoCorrect() {
       if (std::ranges::find(fonts, font) == fonts.end()) fonts.push_back(font);
     }
   }
+  if (fonts.empty()) {
+    Item<QLabel>("status")->setText(translated("There are no signs to read"));
+    return;
+  }
   int error = 0;
   VNKCodeReader reader(GetActiveDKDoc(), fonts, Item<QComboBox>("language")->currentData().toString().toStdString());
   {
