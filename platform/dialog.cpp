@@ -94,6 +94,7 @@ bool CDialog::event(QEvent* event) {
   const bool taken = QDialog::event(event);
   if (event->type() == QEvent::LayoutRequest && isVisible() && layout()->hasHeightForWidth())
     resize(width(), std::max(height(), layout()->totalMinimumHeightForWidth(width())));
+  if (event->type() == QEvent::Resize && !event->spontaneous() && isVisible()) keepWindowOnScreen(*this);
   return taken;
 }
 

@@ -113,3 +113,8 @@ void moveWindowOff(QWidget& window, const QRect& subject) {
   if (!owner || !window.frameGeometry().intersects(subject)) return;
   giveWay(window, *owner, subject, QRect(wantedPlace(window), window.size()));
 }
+
+void keepWindowOnScreen(QWidget& window) {
+  const QRect place = movedInto(window.screen()->availableGeometry(), window.geometry());
+  if (place != window.geometry()) window.setGeometry(place);
+}

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QTest>
 #include <QTreeWidget>
 
@@ -303,6 +304,20 @@ TEST_F(Find, TheTextOfAScanIsSeenInItsPicture) {
   }
   QTest::qWait(30);
   EXPECT_EQ(find.findChild<QComboBox*>("text")->width(), field) << "words below it don't push it aside";
+  find.reject();
+}
+
+TEST_F(Find, ReplacingMakesTheWindowLargerWithinTheScreen) {
+  openPages();
+  ASSERT_TRUE(run(57636));
+  auto& find = dialog<CFindDialog>();
+  find.adjustSize();
+  const QRect screen = find.screen()->availableGeometry();
+  find.setGeometry(QRect(screen.bottomRight() - find.rect().bottomRight(), find.size()));
+  const int height = find.height();
+  click(find, "replace");
+  EXPECT_GT(find.height(), height);
+  EXPECT_TRUE(screen.contains(find.geometry()));
   find.reject();
 }
 
