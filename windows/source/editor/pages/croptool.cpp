@@ -110,8 +110,7 @@ QCursor CropTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
 
 const char* CropTool::GetHint(int) const {
   return page_ < 0 ? "Drag around what is to stay of the page"
-                   : "Resize by dragging the handles, move by dragging the middle of the crop box, finish by pressing "
-                     "Return, delete by pressing Escape";
+                   : "Return crops the page, Escape drops the frame; drag its handles or its middle to change it";
 }
 
 int CropTool::GetPermission(int) const {

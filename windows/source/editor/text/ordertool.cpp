@@ -73,7 +73,7 @@ bool OrderTool::OnMouse(QMouseEvent& event) {
 }
 
 const char* OrderTool::GetHint(int) const {
-  return "Click on each text box to give it the next number; finish by choosing Text > Tag > Ordering again";
+  return "Click text boxes in the order that they are to have; Text > Tag > Ordering ends it";
 }
 
 int OrderTool::GetPermission(int) const {
