@@ -206,9 +206,10 @@ void vnkReadyMemory() {
   if (!block) return;
   std::thread([block] {
     const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + kHugePage - 1) / kHugePage * kHugePage;
-    void* whole = reinterpret_cast<void*>(begin);
-    madvise(whole, kSize - kHugePage, MADV_HUGEPAGE);
-    madvise(whole, kSize - kHugePage, MADV_POPULATE_WRITE);
+    madvise(reinterpret_cast<void*>(begin), kSize - kHugePage, MADV_HUGEPAGE);
+    // One by one, for others have to wait with their own wishes meanwhile.
+    for (std::uintptr_t at = begin; at < begin + kSize - kHugePage; at += kHugePage)
+      madvise(reinterpret_cast<void*>(at), kHugePage, MADV_POPULATE_WRITE);
     std::free(block);
   }).detach();
 }

@@ -68,6 +68,6 @@ std::string vnkRandomString(std::size_t length);  ///< letters and "_"
 /// Memory that was given back stays with the process, up to a limit: asking the system for that of each picture anew
 /// takes longer than drawing it. To be called once, when a program starts.
 void vnkKeepMemory();
-/// Has the system hand out memory for the first pages while the window is still being built, in large pieces, for which
-/// it may have to tidy up first. Afterwards it belongs to whoever asks for some. Wants `vnkKeepMemory`.
+/// Has the system hand out memory for the next pages, on a thread and in large pieces, for which it may have to tidy up
+/// first. Afterwards it belongs to whoever asks for some. Wants `vnkKeepMemory`.
 void vnkReadyMemory();

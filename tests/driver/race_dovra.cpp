@@ -32,7 +32,8 @@ class Document {
 
 int main(int argc, char** argv) {
   vnkKeepMemory();
-  // As when a document is opened in the window: the memory is there, and the list of fonts was read for the menus.
+  // As when a document is opened in a window that stands: memory is there, and the list of fonts was read for the
+  // menus.
   vnkReadyMemory();
   std::this_thread::sleep_for(std::chrono::milliseconds(30));
   FcInit();

@@ -1,4 +1,6 @@
 #include <QApplication>
+#include <QTimer>
+#include <chrono>
 
 #include "global/vnkutils.h"
 #include "platform/icons.h"
@@ -8,7 +10,6 @@
 
 int main(int argc, char** argv) {
   vnkKeepMemory();
-  vnkReadyMemory();
   QApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
   QApplication application(argc, argv);
   QApplication::setApplicationName(kProductName);
@@ -20,6 +21,9 @@ int main(int argc, char** argv) {
   CSevoCommandLineInfo commandLine;
   commandLine.ParseCommandLine(application.arguments().mid(1));
   if (!app.InitInstance(commandLine)) return 1;
+  constexpr auto kStarted = std::chrono::seconds(1);
+  QTimer::singleShot(kStarted,
+                     [] { vnkReadyMemory(); });  // for what is opened next; the start itself has no time for it
   const int result = QApplication::exec();
   app.ExitInstance();
   return result;
