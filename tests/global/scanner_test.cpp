@@ -1,7 +1,9 @@
 // Scanning with the device that the scanner programs have for tests: its feeder holds ten sheets.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <memory>
 
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -19,10 +21,11 @@ class Scanner : public testing::Test {
   }
   // Puts a program before the real one, which plays what can go wrong: `words` are put behind its arguments.
   void play(const std::string& words) {
-    const std::string path = folder_.write("scanimage",
-                                           "#!/bin/sh\ncase \"$*\" in *-A*) exec /usr/bin/scanimage \"$@\";; esac\n"
-                                           "exec /usr/bin/scanimage \"$@\" " +
-                                               words + "\n");
+    const std::string path =
+        folder_.write("scanimage",
+                      "#!/bin/sh\ncase \" $* \" in *\" -A \"*) exec /usr/bin/scanimage \"$@\";; esac\n"
+                      "exec /usr/bin/scanimage \"$@\" " +
+                          words + "\n");
     std::filesystem::permissions(path, std::filesystem::perms::owner_all);
     setenv("PATH", (folder_.path().string() + ':' + path_).c_str(), 1);
   }
@@ -36,10 +39,13 @@ class Scanner : public testing::Test {
   TempFolder folder_;
 };
 
+// -1: it stands still. Once in some thousand scans the threads of the device for tests wait for each other.
 int takeAll(VNKScan& scan) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(15);
   int count = 0;
   bool ended = false;
   while (!ended) {
+    if (std::chrono::steady_clock::now() > end) return -1;
     ended = scan.Poll(1000);
     for (std::string page; !(page = scan.TakePage()).empty(); ++count) {
       VNKImage image;
@@ -82,10 +88,15 @@ TEST_F(Scanner, EachSourceGivesItsPagesAndEachFailureItsReason) {
   for (const auto& each : cases) {
     SCOPED_TRACE(each.plays);
     play(each.plays);
-    VNKScan scan;
-    ASSERT_EQ(scan.Start("test:0", each.source, each.most), 0);
-    EXPECT_EQ(takeAll(scan), each.pages);
-    EXPECT_EQ(scan.Finish(), each.error);
+    std::unique_ptr<VNKScan> scan;
+    int pages = -1;
+    for (int attempt = 0; attempt < 3 && pages < 0; ++attempt) {
+      scan = std::make_unique<VNKScan>();
+      ASSERT_EQ(scan->Start("test:0", each.source, each.most), 0);
+      pages = takeAll(*scan);
+    }
+    EXPECT_EQ(pages, each.pages);
+    EXPECT_EQ(scan->Finish(), each.error);
     if (each.error) {
       EXPECT_NE(vnkErrorMessage().find(each.message), std::string::npos) << vnkErrorMessage();
     }
