@@ -152,12 +152,6 @@ int vnkHttpGet(const std::string& address, std::string& bytes, VNKProgress* prog
   return vnkHttpAsk({.address = address}, bytes, progress);
 }
 
-int vnkHttpDownload(const VNKHttpRequest& request, const std::string& path, VNKProgress* progress) {
-  std::string bytes;
-  const int error = vnkHttpAsk(request, bytes, progress);
-  return error ? error : vnkWriteFile(path, bytes);
-}
-
 std::string vnkHttpEncode(std::string_view text) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   std::string out;

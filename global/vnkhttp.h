@@ -32,8 +32,6 @@ int vnkHttpAsk(const VNKHttpRequest& request, std::string& bytes, VNKProgress* p
 
 /// Fetches what an address of a web server holds. Returns 0 or an error code; `bytes` stays what it was then.
 int vnkHttpGet(const std::string& address, std::string& bytes, VNKProgress* progress = nullptr);
-/// The same into a file, which appears when it is whole.
-int vnkHttpDownload(const VNKHttpRequest& request, const std::string& path, VNKProgress* progress = nullptr);
 
 /// With every byte written as "%XX" that could mean something in an address.
 std::string vnkHttpEncode(std::string_view text);

@@ -11,7 +11,7 @@
 
 namespace {
 
-const DKName kReplaceFonts = dkNameCreate("ReplaceFonts"), kSubstituteAllChars = dkNameCreate("SubstituteAllChars");
+const DKName kReplaceFonts = dkNameCreate("ReplaceFonts");
 
 const DKDict* tableOf(DKDoc* doc) {
   return dkDictGetDict(dkDocGetPrivateDict(doc, false), kReplaceFonts);
@@ -102,10 +102,6 @@ std::string dkReplaceDictLookup(DKDoc* doc, std::string_view font) {
       return replacementOf(doc, entry.value);
   }
   return {};
-}
-
-bool dkReplaceDictSubstituteAllChars(DKDoc* doc) {
-  return dkDictGet(tableOf(doc), kSubstituteAllChars).asBool();
 }
 
 DKFont* dkReplaceDictGetFont(DKDoc* doc, const DKFont* font) {

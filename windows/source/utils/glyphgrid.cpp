@@ -102,11 +102,6 @@ void GlyphGrid::SelectNext() {
   if (selected_ + 1 < static_cast<int>(shown_.size())) select(selected_ + 1);
 }
 
-void GlyphGrid::SelectSign(std::size_t place) {
-  const auto found = std::ranges::find(shown_, place);
-  if (found != shown_.end()) select(static_cast<int>(found - shown_.begin()));
-}
-
 void GlyphGrid::select(int cell) {
   selected_ = cell;
   if (cell >= 0) {

@@ -22,7 +22,6 @@ class GlyphGrid : public QAbstractScrollArea {
   int GetSelected() const { return selected_ < 0 ? -1 : static_cast<int>(shown_[static_cast<std::size_t>(selected_)]); }
   /// The next one, as far as there is one.
   void SelectNext();
-  void SelectSign(std::size_t place);
   void SetInverted(bool on);
 
   /// What stands in the corner of a cell, and its colour: for people who say what signs mean.
