@@ -43,8 +43,19 @@ class PieceWriter {
  public:
   PieceWriter(const VNKContent& content, const std::vector<ExportPiece>& pieces, const ExportKind& kind)
       : pieces_(pieces), kind_(kind), whole_(content) {
-    whole_.items.clear();
-    whole_.outline.clear();
+    common_.signs = content.signs;
+    common_.styles = content.styles;
+    common_.pages = content.pages;
+    common_.header = content.header;
+    common_.footer = content.footer;
+    common_.firstPageBare = content.firstPageBare;
+    common_.firstNumber = content.firstNumber;
+    common_.targets = content.targets;
+    common_.title = content.title;
+    common_.author = content.author;
+    common_.subject = content.subject;
+    common_.keywords = content.keywords;
+    common_.language = content.language;
     for (std::size_t i = 0; i < pieces.size(); ++i) {
       std::vector<DItem> items = pieces[i].items;
       forEachItem(items, [&](const DItem& item) {
@@ -57,20 +68,32 @@ class PieceWriter {
 
   /// Only its own notes, and links that lead to where things are now.
   VNKContent Take(std::size_t index) const {
-    VNKContent part = whole_;
+    VNKContent part = common_;
     part.items = pieces_[index].items;
-    part.notes.clear();
     if (!pieces_[index].title.empty()) part.title = pieces_[index].title;
-    std::map<int, int> notes;
-    forEachItem(part.items, [&](DItem& item) {
+    std::map<int, int> notes, links;
+    // The number of something in the piece, where it is added when it is used for the first time.
+    const auto renumber = [](int& number, std::map<int, int>& known, const auto& all, auto& own) {
+      if (number < 0 || static_cast<std::size_t>(number) >= all.size()) return;
+      const auto [place, fresh] = known.try_emplace(number, static_cast<int>(own.size()));
+      if (fresh) own.push_back(all[static_cast<std::size_t>(number)]);
+      number = place->second;
+    };
+    const auto visit = [&](DItem& item) {
       auto* para = std::get_if<ParaInfo>(&item.what);
-      for (TextRun& run : para ? para->runs : none_) {
-        if (run.note < 0 || static_cast<std::size_t>(run.note) >= whole_.notes.size()) continue;
-        const auto [place, fresh] = notes.try_emplace(run.note, static_cast<int>(notes.size()));
-        if (fresh) part.notes.push_back(whole_.notes[static_cast<std::size_t>(run.note)]);
-        run.note = place->second;
+      if (!para) return;
+      for (TextRun& run : para->runs) {
+        renumber(run.note, notes, whole_.notes, part.notes);
+        renumber(run.link, links, whole_.links, part.links);
       }
-    });
+    };
+    forEachItem(part.items, visit);
+    for (std::vector<DItem>* running : {&part.header, &part.footer}) forEachItem(*running, visit);
+    for (std::size_t i = 0; i < part.notes.size(); ++i) {
+      std::vector<DItem> note = std::move(part.notes[i]);  // one can have notes, too
+      forEachItem(note, visit);
+      part.notes[i] = std::move(note);
+    }
     for (VNKContentLink& link : part.links) {
       const auto place = places_.find(link.target);
       if (link.target < 0 || (place != places_.end() && place->second == index)) continue;
@@ -87,9 +110,9 @@ class PieceWriter {
  private:
   const std::vector<ExportPiece>& pieces_;
   const ExportKind& kind_;
-  VNKContent whole_;  // without its items
+  const VNKContent& whole_;
+  VNKContent common_;  ///< what all pieces have
   std::map<int, std::size_t> places_;
-  mutable std::vector<TextRun> none_;
 };
 
 // One line with links to files.
@@ -117,15 +140,12 @@ istr titleOf(const DKDict* thread) {
 
 // What stands in the rectangles of an article, in their order. A paragraph that goes on in another column reaches over
 // both, so it needs only a part of itself within one.
-std::vector<DItem> itemsOf(DKDoc* doc, const VNKContent& content, int thread) {
+std::vector<DItem> itemsOf(DKDoc* doc, const VNKContent& content, const std::vector<DKBeadPlace>& all, int thread) {
   constexpr double kLeast = 0.3;
   std::vector<DItem> items;
   std::set<const DItem*> taken;
-  std::vector<DKBeadPlace> beads;
-  for (const DKBeadPlace& bead : dkDocGetBeads(doc))
-    if (bead.threadIndex == thread) beads.push_back(bead);
-  std::ranges::sort(beads, {}, &DKBeadPlace::index);
-  for (const DKBeadPlace& bead : beads) {
+  for (const DKBeadPlace& bead : all) {
+    if (bead.threadIndex != thread) continue;
     const DKPage* page = dkDocGetPage(doc, bead.page);
     if (!page) continue;
     const Rect area = dkRectTransform(bead.rect, dkPageGetMatrix(page));
@@ -211,15 +231,16 @@ int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const Expor
                         const ExportSettings& settings, const std::string& path, const std::string& name,
                         VNKProgress& progress) {
   std::set<int> pages;
-  for (const DKBeadPlace& bead : dkDocGetBeads(doc))
+  const std::vector<DKBeadPlace> beads = dkDocGetBeads(doc);
+  for (const DKBeadPlace& bead : beads)
     if (std::ranges::find(threads, bead.threadIndex) != threads.end()) pages.insert(bead.page);
   VNKContent content;
   if (const int error = vnkDocReadContent(doc, {pages.begin(), pages.end()}, kind.read, progress, content))
     return error;
   std::vector<ExportPiece> pieces;
   for (const int thread : threads) {
-    pieces.push_back(
-        {titleOf(dkDocGetThread(doc, thread)), exportGetArticleName(name, thread), itemsOf(doc, content, thread)});
+    pieces.push_back({titleOf(dkDocGetThread(doc, thread)), exportGetArticleName(name, thread),
+                      itemsOf(doc, content, beads, thread)});
   }
   std::ranges::stable_sort(pieces, {}, [](const ExportPiece& piece) { return istrLower(piece.title); });
   content.header.clear();

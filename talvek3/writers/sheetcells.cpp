@@ -36,7 +36,8 @@ bool isBold(const std::vector<DItem>& items, const std::vector<CharStyle>& style
   bool any = false;
   for (const DItem& item : items) {
     const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
-    for (const TextRun& run : para ? para->runs : std::vector<TextRun>()) {
+    if (!para) continue;
+    for (const TextRun& run : para->runs) {
       if (run.text.find_first_not_of(u" \u00A0") == istr::npos) continue;
       if (!styles[static_cast<std::size_t>(run.style)].bold) return false;
       any = true;
