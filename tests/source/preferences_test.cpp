@@ -16,7 +16,6 @@ namespace fs = std::filesystem;
 const std::map<std::string, std::set<std::string>> kWaiting = {
     {"kept for what other versions do with them",
      {"Subset Fonts", "Detect Lists", "Num Batch Pages", "Remove Redundant Clips"}},
-    {"reading", {"Word-wrap Single-Line Paras", "Overset Remedy"}},
     {"shell", {"Smooth Lines", "Update Check"}},
     {"fonts", {"Search Bold Italic", "Charset File"}},
     {"translation", {"Show Text Popups", "Trans XML Config", "Trans Text Config"}},
