@@ -11,6 +11,7 @@
 
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/layout/dkrunaround.h"
 #include "global/ichartype.h"
 
@@ -220,6 +221,12 @@ class ParaFinder {
   void widen() {
     const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
     if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
+    if (dkSettings().wrapSingleLines) {
+      galley_->box.right = galley_->box.left;
+      for (const std::uint32_t i : galley_->lines)
+        galley_->box.right = std::max(galley_->box.right, page_.lines[i].right + kSameEdge);
+      return;
+    }
     const auto hasLeader = [&](std::uint32_t i) { return page_.lines[i].leader; };  // it shows how far lines reach
     if (std::any_of(galley_->lines.begin(), galley_->lines.end(), hasLeader)) return;
     Rect& box = galley_->box;
