@@ -14,6 +14,10 @@ using ExportSavePicture = std::function<int(const std::string& name, const Expor
 int exportMakeStyled(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
                      const std::string& path, VNKProgress& progress, const ExportSavePicture& save, std::string& text);
 
+/// The same for contents that were read with VNKReadOptions::layout, in a style that says how pages are laid out.
+int exportMakeLaid(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
+                   const std::string& path, VNKProgress& progress, const ExportSavePicture& save, std::string& text);
+
 /// `style` is the name of a style. Pictures become files beside `path`, where the style says so.
 int exportWriteStyled(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
                       const std::string& path, VNKProgress& progress);
