@@ -473,9 +473,12 @@ class DocxWriter {
   }
 
   int writePicture(const DItem& item) {
+    constexpr int kPNG = 5;
+    ExportSettings pictures;
+    pictures.imageFormat = kPNG;
     if (progress_.CheckCancel()) return VNK_CANCEL;
     ExportPicture picture;
-    if (const int error = exportLoadPicture(doc_, item, progress_, picture)) return error;
+    if (const int error = exportLoadPicture(doc_, item, pictures, progress_, picture)) return error;
     const std::string name =
         "media/image" + number(static_cast<std::int64_t>(pictures_.size()) + 1) + "." + picture.suffix;
     file_.Add("word/" + name, picture.type, picture.bytes);

@@ -48,10 +48,15 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
                      const std::string& path, VNKProgress& progress, ExportCount& count) {
   const ExportSettings settings = exportGetEffective(kind, chosen);
   const VNKReadOptions options = exportGetReadOptions(kind, settings);
+  if (settings.renderPage) {
+    count = {static_cast<int>(pages.size()), 0};
+    return exportWritePagePictures(doc, pages, settings, path, progress);
+  }
   VNKContent content;
   if (const int error = vnkDocReadContent(doc, pages, options, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
   if (content.items.empty() && count.scans > 0 && !options.layout)
     return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages are pictures without text, so there is nothing to export.");
-  return kind.write(doc, content, settings, path, progress);
+  return settings.outputText ? kind.write(doc, content, settings, path, progress)
+                             : exportWritePicturesOnly(doc, content, settings, path, progress);
 }

@@ -37,6 +37,10 @@ ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool
     if (kind.number == kCSS) s.filePerPage = 1;
   }
   if (s.preserveLineBreaks) s.dehyphenation = 0;
+  // What lies within the file is what every reader knows.
+  constexpr int kLastJPEG = 1, kPNG = 5;
+  if (!can.web && s.imageFormat > kLastJPEG) s.imageFormat = kPNG;
+  if (s.renderPage) s.opiNames = false;
   return s;
 }
 

@@ -8,7 +8,11 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnknumbers.h"
@@ -516,6 +520,29 @@ int writePictureNumber(ExportScene& scene, const Arguments&, std::string& out) {
   return 0;
 }
 
+// The high-resolution picture for which the image stands in.
+int writeOPIName(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  DKPage* page = scene.doc ? dkDocGetPage(scene.doc, scene.item->page) : nullptr;
+  const DKGroup* root = page ? dkPageGetContent(page)->root : nullptr;
+  for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Image ||
+        !rectHasPoint(scene.item->box, rectCentre(dkRectTransform(each->bbox, dkPageGetMatrix(page)))))
+      continue;
+    const auto* image = static_cast<const DKImage*>(each);
+    const DKDict* versions = image->stream ? dkDictGet(image->stream->dict, dkNameCreate("OPI")).asDict() : nullptr;
+    for (const char* version : {"2.0", "1.3"}) {
+      const DKDict* opi = versions ? dkDictGet(versions, dkNameCreate(version)).asDict() : nullptr;
+      if (!opi) continue;
+      DKObj file = dkDictGet(opi, DKN.F);
+      if (file.asDict()) file = dkDictGet(file.asDict(), DKN.F);
+      const std::string name = istrtoUTF8(dkString2ichar(file.asString()));
+      if (!name.empty()) return out += name.substr(name.find_last_of("/\\:") + 1), 0;
+    }
+  }
+  out += arguments[0];
+  return 0;
+}
+
 int writePictureFile(ExportScene& scene, const Arguments&, std::string& out) {
   out += scene.pictureFile;
   return 0;
@@ -660,6 +687,7 @@ constexpr Macro kMacros[] = {
     {"PIC_NUM", writePictureNumber},
     {"PIC_FILE", writePictureFile},
     {"PIC_DATA", writePictureData},
+    {"OPINAME", writeOPIName, 1, 1, Scope::Page},
     {"PIC_KIND", writePictureKind},
     {"PIC_EXT", writePictureSuffix},
     {"URL", writeAddress},

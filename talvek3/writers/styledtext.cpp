@@ -263,7 +263,8 @@ void StyledText::addLink(std::vector<OpenMarkup>& markup, int link) {
 void StyledText::writePicture(const DItem& item, const char* section) {
   if (style_.GetMarkup(section).start.empty()) return;
   ExportPicture picture;
-  const int error = progress_.CheckCancel() ? VNK_CANCEL : exportLoadPicture(scene_.doc, item, progress_, picture);
+  const int error =
+      progress_.CheckCancel() ? VNK_CANCEL : exportLoadPicture(scene_.doc, item, settings_, progress_, picture);
   fail(error);
   if (!error) putPicture(item, section, picture);
 }
@@ -286,8 +287,10 @@ void StyledText::putPicture(const DItem& item, const char* section, const Export
 int StyledText::savePicture(const DItem& item, const ExportPicture& picture) {
   const DItem* outer = std::exchange(scene_.item, &item);
   ++scene_.pictures;
-  const std::string name =
-      (settings_.imageSubfolder ? "images/" : "") + expanded("[CLEAN_FILENAME][PAGENUM]-[PIC_NUM].") + picture.suffix;
+  const std::string name = (settings_.imageSubfolder ? "images/" : "") +
+                           expanded(settings_.opiNames ? "[CLEAN_FILENAME '[OPINAME [FILENAME][PAGENUM]-[PIC_NUM]]']"
+                                                       : "[CLEAN_FILENAME][PAGENUM]-[PIC_NUM]") +
+                           '.' + picture.suffix;
   scene_.item = outer;
   DKLink link;
   link.kind = DKLink::File;

@@ -4,6 +4,7 @@
 #include <tuple>
 #include <utility>
 
+#include "dkd/document/dkpage.h"
 #include "global/icharencode.h"
 #include "global/prefs.h"
 #include "global/vnkerror.h"
@@ -329,21 +330,67 @@ static int exportMakeInGrid(std::string_view style, DKDoc* doc, const VNKContent
   return exportMakeStyled(style, doc, pages, settings, path, progress, save, text);
 }
 
+namespace {
+
+// Files that go again after an error, but for those that were there before.
+class NewFiles {
+ public:
+  explicit NewFiles(const std::string& path) : folder_(path.substr(0, path.find_last_of('/') + 1)) {}
+  ExportSavePicture Saver() {
+    return [this](const std::string& name, const ExportPicture& picture) {
+      const std::string file = folder_ + name;
+      if (!vnkFileExists(file)) fresh_.push_back(file);
+      return vnkWriteFile(file, picture.bytes);
+    };
+  }
+  int End(int error) {
+    if (error)
+      for (const std::string& each : fresh_) vnkUnlink(each);
+    return error;
+  }
+
+ private:
+  std::string folder_;
+  std::vector<std::string> fresh_;
+};
+
+}  // namespace
+
+int exportWritePicturesOnly(DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
+                            const std::string& path, VNKProgress& progress) {
+  NewFiles files(path);
+  std::string text;
+  return files.End(exportMakeStyled("html3", doc, content, settings, path, progress, files.Saver(), text));
+}
+
+int exportWritePagePictures(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings,
+                            const std::string& path, VNKProgress& progress) {
+  constexpr int kSeveralPages = 3;
+  if (settings.imageFormat == kSeveralPages) return exportDrawPages(doc, pages, settings, path, progress);
+  VNKContent content;
+  content.styles.emplace_back();
+  for (const int index : pages) {
+    DKPage* page = dkDocGetPage(doc, index);
+    if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
+    DItem item;
+    item.page = index;
+    item.box = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+    item.what = PictureInfo{};
+    content.pages.push_back({index, item.box.right, item.box.top});
+    content.items.push_back(std::move(item));
+  }
+  return exportWritePicturesOnly(doc, content, settings, path, progress);
+}
+
 int exportWriteStyled(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
                       const std::string& path, VNKProgress& progress) {
-  std::vector<std::string> newFiles;  // that go again after an error
-  const auto save = [&](const std::string& name, const ExportPicture& picture) {
-    const std::string file = path.substr(0, path.find_last_of('/') + 1) + name;
-    if (!vnkFileExists(file)) newFiles.push_back(file);
-    return vnkWriteFile(file, picture.bytes);
-  };
+  NewFiles files(path);
   std::string text;
   const std::string laid = std::string(style) + "laid";
   const bool keepsPlaces = settings.retainLayout && !vnkStyleFind(laid).empty();
   const auto make = !keepsPlaces ? exportMakeStyled : exportHasGrid(style) ? exportMakeInGrid : exportMakeLaid;
-  int error = make(keepsPlaces ? std::string_view(laid) : style, doc, content, settings, path, progress, save, text);
+  int error =
+      make(keepsPlaces ? std::string_view(laid) : style, doc, content, settings, path, progress, files.Saver(), text);
   if (!error) error = vnkWriteFile(path, text);
-  if (error)
-    for (const std::string& each : newFiles) vnkUnlink(each);
-  return error;
+  return files.End(error);
 }

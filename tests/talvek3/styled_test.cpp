@@ -183,10 +183,12 @@ TEST(StyledWriter, PlainLayoutsAreGridsOfLetters) {
   VNKContent content = laidOut();
   DItem right = content.items[0];
   right.frame = 1;
+  right.box = {90, 120, 78, 160};
   std::get<ParaInfo>(right.what).lines[0].start.x = 120;
   content.items.push_back(right);
   DItem below = content.items[0];
   below.frame = 2;
+  below.box = {66, 32, 54, 72};
   std::get<ParaInfo>(below.what).lines[0].start = {32, 56};
   content.items.push_back(below);
   EXPECT_EQ(writeLaidOut("text", content), "One two          One two\n\n  One two\n");
