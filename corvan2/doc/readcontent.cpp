@@ -81,6 +81,7 @@ class ContentReader {
       selected_[static_cast<std::size_t>(page)] = true;
     }
     readFacts();
+    if (options_.outline) readOutline();
     const VNKPagesRead read(doc_);
     for (const int page : pages_) {
       progress.Status(1, "Analysing page...%d", page + 1);

@@ -12,6 +12,7 @@ struct VNKReadOptions {
   bool pictures = true;         ///< has what is no text as pictures; layouts mostly draw all of it at once
   bool drawings = true;         ///< that are drawn are pictures too, not only images
   bool textInPictures = false;  ///< is text like any other, and the pictures don't show it
+  bool outline = false;         ///< bookmarks, and the places to which they lead
   bool captions = false;        ///< belong to their pictures
   bool keepLines = false;       ///< end where they end on the page
   bool keepHyphens = false;     ///< words that were parted at the end of a line stay so

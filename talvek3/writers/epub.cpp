@@ -10,6 +10,7 @@
 #include "global/vnkutils.h"
 #include "global/vnkzip.h"
 #include "talvek3/writers/exportlink.h"
+#include "talvek3/writers/exportoutline.h"
 #include "talvek3/writers/exportscene.h"
 #include "talvek3/writers/styledwriter.h"
 #include "talvek3/writers/xmltext.h"
@@ -32,13 +33,6 @@ std::string addressOf(const std::string& name) {
 
 std::string utf8(istrview text) {
   return istrtoUTF8(istr(text));
-}
-
-std::string textOf(const ParaInfo& para) {
-  istr text;
-  for (const TextRun& run : para.runs) text += run.text;
-  std::ranges::replace(text, u'\u2028', u' ');
-  return utf8(text);
 }
 
 // The same for all exports of a document, so that readers find their place in a new one again.
@@ -98,7 +92,7 @@ class BookWriter {
     VNKContent headed;
     if (content_.outline.empty()) {
       headed = content_;
-      leadToHeadings(headed);
+      exportLeadToHeadings(headed);
       content = &headed;
     }
     if (const int error = exportMakeStyled(style_, doc_, *content, settings, path_, progress, save, text)) return error;
@@ -114,16 +108,6 @@ class BookWriter {
   }
 
  private:
-  // A document without bookmarks has its headings as contents.
-  static void leadToHeadings(VNKContent& content) {
-    for (DItem& item : content.items) {
-      const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
-      if (!para || para->heading == 0) continue;
-      item.targets.push_back(content.targets);
-      content.outline.push_back({utf8toistr(textOf(*para)), para->heading - 1, content.targets++});
-    }
-  }
-
   std::string title() const { return content_.title.empty() ? stem_ : utf8(content_.title); }
 
   std::string contentsOf(const VNKContent& content) const {

@@ -6,6 +6,7 @@
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
 #include "talvek3/writers/epub.h"
+#include "talvek3/writers/exportpieces.h"
 #include "talvek3/writers/exportrules.h"
 #include "talvek3/writers/pptx.h"
 #include "talvek3/writers/sheets.h"
@@ -57,6 +58,8 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
   count = {static_cast<int>(pages.size()), content.scans};
   if (content.items.empty() && count.scans > 0 && !options.layout)
     return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages are pictures without text, so there is nothing to export.");
+  if (settings.outputText && settings.bookmarks && std::string_view(kind.suffix) == "html")
+    return exportWriteWeb(doc, content, kind, settings, path, progress);
   return settings.outputText ? kind.write(doc, content, settings, path, progress)
                              : exportWritePicturesOnly(doc, content, settings, path, progress);
 }

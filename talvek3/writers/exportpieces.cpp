@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <map>
 #include <set>
 
@@ -15,6 +16,8 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
+#include "talvek3/writers/exportlink.h"
+#include "talvek3/writers/exportoutline.h"
 #include "talvek3/writers/exportrules.h"
 #include "talvek3/writers/exportscene.h"
 
@@ -170,32 +173,86 @@ int exportWritePieces(DKDoc* doc, const VNKContent& content, const std::vector<E
                       const ExportKind& kind, const ExportSettings& settings, const std::string& folder,
                       const std::string& first, VNKProgress& progress) {
   const PieceWriter writer(content, pieces, kind);
-  const bool linked = std::string_view(kind.suffix) == "html" && settings.pageLinks && pieces.size() > 1;
+  const auto pages = static_cast<std::size_t>(std::ranges::count(pieces, false, &ExportPiece::aside));
+  const bool linked = std::string_view(kind.suffix) == "html" && settings.pageLinks && pages > 1;
   std::vector<std::string> fresh;
   const double total = progress.total();
   int error = 0;
   for (std::size_t i = 0; i < pieces.size() && !error; ++i) {
     VNKContent part = writer.Take(i);
-    if (linked) {
+    ExportSettings own = settings;
+    if (pieces[i].aside && settings.useFrames) own.frame = "right";
+    if (pieces[i].aside) own.retainLayout = 0;
+    if (linked && !pieces[i].aside) {
       std::vector<std::pair<istr, std::string>> files;
       const auto add = [&](const istr& text, const std::string& file) {
         if (!text.empty()) files.emplace_back(text, file);
       };
       if (i > 0) add(settings.linkPrevious, writer.fileOf(pieces[i - 1].name));
       if (i > 0 || !first.empty()) add(settings.linkFirst, writer.fileOf(first.empty() ? pieces[0].name : first));
-      if (i + 1 < pieces.size()) add(settings.linkNext, writer.fileOf(pieces[i + 1].name));
+      if (i + 1 < pages) add(settings.linkNext, writer.fileOf(pieces[i + 1].name));
       const DItem line = linksTo(part, files);
       part.items.insert(part.items.begin(), line);
       part.items.push_back(line);
     }
     const std::string path = vnkPathJoin(folder, writer.fileOf(pieces[i].name));
     if (!vnkFileExists(path)) fresh.push_back(path);
-    error = kind.write(doc, part, settings, path, progress);
+    error = kind.write(doc, part, own, path, progress);
     if (!error && progress.Add(total / 2 / static_cast<double>(pieces.size()))) error = VNK_CANCEL;
   }
   if (error)
     for (const std::string& path : fresh) vnkUnlink(path);
   return error;
+}
+
+namespace {
+
+ExportPiece bookmarksOf(VNKContent& content, const std::string& name) {
+  exportLeadToHeadings(content);
+  ExportPiece piece;
+  piece.name = exportCleanName(name) + "-BkMrk";
+  piece.items = exportListOutline(content);
+  piece.aside = true;
+  return piece;
+}
+
+// A page with the bookmarks at its left, and what they lead to at its right.
+int writeFrameset(const VNKContent& content, const std::string& folder, const std::string& name,
+                  const std::string& bookmarks, const std::string& first) {
+  const auto address = [](const std::string& file) {
+    DKLink link;
+    link.kind = DKLink::File;
+    link.target = file;
+    return markupText(utf8toistr(exportGetAddress(link)), MarkupForm::HTML);
+  };
+  const istr title = content.title.empty() ? utf8toistr(name) : content.title;
+  return vnkWriteFile(vnkPathJoin(folder, exportCleanName(name) + "-Index.html"),
+                      "<HTML>\n<HEAD><TITLE>" + markupText(title, MarkupForm::HTML) +
+                          "</TITLE></HEAD>\n<FRAMESET COLS=\"30%, 70%\">\n\t<FRAME NAME=\"left\" SRC=\"" +
+                          address(bookmarks) + "\">\n\t<FRAME NAME=\"right\" SRC=\"" + address(first) +
+                          "\">\n</FRAMESET>\n</HTML>\n");
+}
+
+}  // namespace
+
+int exportWriteWeb(DKDoc* doc, VNKContent& content, const ExportKind& kind, const ExportSettings& settings,
+                   const std::string& path, VNKProgress& progress) {
+  std::string folder, file, stem, suffix;
+  splitPath(path, folder, file);
+  splitExtension(file, stem, suffix);
+  ExportPiece bookmarks = bookmarksOf(content, stem);
+  if (!settings.useFrames || bookmarks.items.empty()) {
+    if (!settings.retainLayout)
+      content.items.insert(content.items.begin(), bookmarks.items.begin(), bookmarks.items.end());
+    return kind.write(doc, content, settings, path, progress);
+  }
+  ExportPiece whole;
+  whole.name = stem;
+  whole.items = std::move(content.items);
+  const std::string left = bookmarks.name + '.' + kind.suffix;
+  const int error =
+      exportWritePieces(doc, content, {std::move(whole), std::move(bookmarks)}, kind, settings, folder, "", progress);
+  return error ? error : writeFrameset(content, folder, stem, left, file);
 }
 
 std::string exportGetPageName(const std::string& name, int page) {
@@ -217,7 +274,21 @@ int exportWriteEachPage(DKDoc* doc, const std::vector<int>& pages, const ExportK
   for (DItem& item : content.items) pieces[item.page].items.push_back(std::move(item));
   std::vector<ExportPiece> all;
   for (auto& [page, piece] : pieces) all.push_back(std::move(piece));
-  return exportWritePieces(doc, content, all, kind, settings, folder, "", progress);
+  if (!settings.bookmarks) return exportWritePieces(doc, content, all, kind, settings, folder, "", progress);
+  const std::string first = all.front().name + '.' + kind.suffix;
+  // The headings stand in the pieces already.
+  for (ExportPiece& piece : all) std::ranges::move(piece.items, std::back_inserter(content.items));
+  exportLeadToHeadings(content);
+  auto item = content.items.begin();
+  for (ExportPiece& piece : all)
+    for (DItem& each : piece.items) each = std::move(*item++);
+  content.items.clear();
+  ExportPiece bookmarks = bookmarksOf(content, name);
+  const std::string left = bookmarks.name + '.' + kind.suffix;
+  const bool framed = settings.useFrames && !bookmarks.items.empty();
+  if (!bookmarks.items.empty()) all.push_back(std::move(bookmarks));
+  const int error = exportWritePieces(doc, content, all, kind, settings, folder, "", progress);
+  return error || !framed ? error : writeFrameset(content, folder, name, left, first);
 }
 
 std::string exportGetArticleName(const std::string& name, int thread) {

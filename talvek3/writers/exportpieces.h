@@ -11,7 +11,8 @@ struct ExportPiece {
   istr title;
   std::string name;  ///< of its file, without folder and ending
   std::vector<DItem> items;
-  int page = -1;  ///< that keeps its layout
+  int page = -1;       ///< that keeps its layout
+  bool aside = false;  ///< it has no neighbours: a list of bookmarks
 };
 
 /// Writes each piece into a file of its own in `folder`. Links from one to another lead to its file; web pages also
@@ -20,6 +21,10 @@ struct ExportPiece {
 int exportWritePieces(DKDoc* doc, const VNKContent& content, const std::vector<ExportPiece>& pieces,
                       const ExportKind& kind, const ExportSettings& settings, const std::string& folder,
                       const std::string& first, VNKProgress& progress);
+
+/// Web pages for the whole of a content, with their bookmarks before the text, or beside it in a frame.
+int exportWriteWeb(DKDoc* doc, VNKContent& content, const ExportKind& kind, const ExportSettings& settings,
+                   const std::string& path, VNKProgress& progress);
 
 /// The file of a page, counted from 0, without its ending.
 std::string exportGetPageName(const std::string& name, int page);

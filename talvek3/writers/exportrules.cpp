@@ -36,6 +36,10 @@ ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool
     if (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS) s.dehyphenation = 0;
     if (kind.number == kCSS) s.filePerPage = 1;
   }
+  const bool book = kind.number == kBook || kind.number == kBookCSS;
+  if (book) s.bookmarks = 1;
+  if (!book && (!can.web || articles)) s.bookmarks = 0;
+  if (!s.bookmarks || kind.number < kHTML3) s.useFrames = 0;
   if (s.preserveLineBreaks) s.dehyphenation = 0;
   // What lies within the file is what every reader knows.
   constexpr int kLastJPEG = 1, kPNG = 5;
@@ -55,6 +59,7 @@ VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings
   options.labels = s.retainLayout && (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS);
   options.textInPictures = !s.ignoreText;
   options.captions = s.includeCaptions;
+  options.outline = s.bookmarks;
   options.articles = s.complexLayout;
   options.dialogue = s.interpretAsBook;
   options.fromRight = s.rightToLeft;

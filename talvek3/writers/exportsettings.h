@@ -27,6 +27,8 @@ struct ExportSettings {
   std::string pageHeaderFile, pageFooterFile, backgroundColour = "white", backgroundImage;
   istr linkPrevious = u"<- Previous", linkFirst = u"First", linkNext = u"Next ->";
 
+  std::string frame = {};  ///< in which links open: only who writes frames sets it
+
   bool operator==(const ExportSettings&) const = default;
 };
 

@@ -27,6 +27,10 @@ StyledText::StyledText(DKDoc* doc, const VNKContent& content, const ExportSettin
     return arguments.empty() ? vnkErrorSet(VNK_MISSING_ARGUMENTS, "INFOTABLE") : writeInfoTable(arguments[0], out);
   });
   macros_.Push("BODYTAG", [this](const Srep::Arguments&, std::string& out) { return writeBodyTag(out); });
+  macros_.Push("FRAMETARGET", [this](const Srep::Arguments&, std::string& out) {
+    if (!settings_.frame.empty()) out += "<BASE TARGET=\"" + settings_.frame + "\">\n";
+    return 0;
+  });
   macros_.Push("IMAGEBORDER", [this](const Srep::Arguments&, std::string& out) {
     out += settings_.imageBorders ? '1' : '0';
     return 0;

@@ -19,7 +19,6 @@ const std::map<std::string, std::set<std::string>> kWaiting = {
     {"shell", {"Smooth Lines", "Update Check"}},
     {"fonts", {"Search Bold Italic", "Charset File"}},
     {"translation", {"Show Text Popups", "Trans XML Config", "Trans Text Config"}},
-    {"export", {"Output Format", "Use Frames"}},
     {"kept for what other versions do with them: exports", {"Subfolder", "HTML 4.0 Tab.", "Use Threads if Found"}}};
 
 std::string read(const fs::path& path) {
@@ -60,6 +59,6 @@ TEST(Preferences, HaveAnEffect) {
   const std::regex setting("\\{\"([^\"]+)\", &E::(\\w+)\\}");
   for (std::sregex_iterator each(exports.begin(), exports.end(), setting); each != std::sregex_iterator();
        ++each, ++count)
-    EXPECT_TRUE(writers.count((*each)[2]) || waiting.count((*each)[1])) << (*each)[1] << " has no effect";
+    EXPECT_TRUE(writers.count((*each)[2]) || windows.count((*each)[2]) || waiting.count((*each)[1])) << (*each)[1] << " has no effect";
   EXPECT_GT(count, 90);
 }

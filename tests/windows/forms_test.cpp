@@ -83,7 +83,6 @@ QString findStepsBack(const QWidget& form) {
 const std::map<const char*, QSet<int>> kUnbuilt = {
     {"books", {4470}},
     {"compare", {4807, 4808, 40419, 40421, 40425, 40426}},
-    {"export", {40432}},
     {"reading", {3064, 3118, 3119, 40127}},
     {"scans", {4697, 4726, 4728, 40435}},
     {"translation", {3245, 3305, 3423, 4735, 4739, 4803, 4804, 4805, 4806, 40358}}};

@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QDialogButtonBox>
+#include <QLabel>
 #include <QPushButton>
 #include <algorithm>
 #include <iterator>
@@ -9,6 +10,7 @@
 #include "editor/export/exportformatdlg.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "sevo/document/restrictions.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -18,25 +20,51 @@ constexpr const char* kPageFormats[] = {"JPEG", "JPEG (progressive)", "TIFF", "T
 constexpr char kLastFormat[] = "Export/Format";  // by its name, for lists grow
 constexpr int kFirstDepth = 1;                   // what the preference calls the first entry of the list
 
-// The last choice, else Word.
-int lastFormat() {
+bool hasSettings(const ExportKind& kind) {
+  const ExportAbilities can = exportGetAbilities(kind);
+  return can.text || can.pictures || can.layout || can.links;
+}
+
+ExportSettings withoutPieces(ExportSettings settings) {
+  settings.filePerPage = 0;
+  return settings;
+}
+
+// Also by the numbers that other versions know.
+void keepFormat(const ExportKind& kind) {
+  profile().setValue(kLastFormat, kind.name);
+  if (kind.number >= 0) GetTalvekPreferences().outputFormat = kind.number;
+}
+
+// The last choice, else the first of the list: Word.
+int lastFormat(const std::vector<const ExportKind*>& kinds) {
   const std::string last = profile().value(kLastFormat).toString().toStdString();
-  const auto kinds = exportGetKinds();
   for (std::size_t i = 0; i < kinds.size(); ++i)
-    if (last == kinds[i].name) return static_cast<int>(i);
+    if (last == kinds[i]->name) return static_cast<int>(i);
   const auto page = std::ranges::find(kPageFormats, std::string_view(last));
   return page == std::end(kPageFormats) ? 0 : static_cast<int>(kinds.size() + (page - std::begin(kPageFormats)));
 }
 
 }  // namespace
 
+std::vector<const ExportKind*> GetExportKinds() {
+  const DovraRestrictions& allowed = GetRestrictions();
+  const bool office = allowed.IsNewFeatureEnabled("ExportSolid") && !allowed.IsDisabled("OnExportSolid");
+  std::vector<const ExportKind*> kinds;
+  for (const ExportKind& kind : exportGetKinds()) {
+    const bool book = std::string_view(kind.suffix) == "epub";
+    if (kind.number < 0 ? office : !book || !allowed.IsDisabled("EPUBExport")) kinds.push_back(&kind);
+  }
+  return kinds;
+}
+
 ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidget* parent)
     : PageRangeDialog("ExportPages", pageCount, selection, parent) {
   const TalvekPreferences& preferences = GetTalvekPreferences();
   auto* formats = Item<QComboBox>("format");
   int place = 0;
-  for (const ExportKind& kind : exportGetKinds()) formats->insertItem(place++, translated(kind.name));
-  format_ = lastFormat();
+  for (const ExportKind* kind : kinds_) formats->insertItem(place++, translated(kind->name));
+  format_ = lastFormat(kinds_);
   resolution_ = std::clamp(preferences.renderResolution, 0, static_cast<int>(std::size(kExportResolutions)) - 1);
   depth_ = std::clamp(preferences.renderDepth - kFirstDepth, 0, 4);
   filePerPage_ = preferences.filePerPage != 0;
@@ -47,7 +75,8 @@ ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidge
   for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
   OnUser("settings", [this] {
     Read();
-    if (const ExportKind* kind = GetKind()) ExportFormatDialog(*kind, this).DoModal();
+    if (const ExportKind* kind = GetKind()) ExportFormatDialog(*kind, false, this).DoModal();
+    allowWhatFits();
   });
   if (selection.pages.size() < 2) range_.ChooseAll();  // who marked some wants those
   buttons()->button(QDialogButtonBox::Ok)->setText(translated("E&xport"));
@@ -62,18 +91,28 @@ void ExportDialog::allowWhatFits() {
     depth_ = std::clamp<int>(depth_, Grey, RGB);
   if (format == ExportFormat::PNG) depth_ = std::min<int>(depth_, RGB);
   Enable({"resolution", "resolutionLabel", "depth", "depthLabel", "dpi"}, !GetKind());
-  Enable({"filePerPage"}, GetKind() && GetKind()->inPieces);
-  Enable({"settings"}, GetKind() && !GetKind()->read.layout);
+  const ExportKind* kind = GetKind();
+  const ExportSettings& settings = GetTalvekPreferences();
+  // Web pages that look as in the document are always by themselves.
+  Enable({"filePerPage"}, kind && kind->inPieces && !exportGetEffective(*kind, withoutPieces(settings)).filePerPage);
+  Enable({"settings"}, kind && hasSettings(*kind));
+  Item<QLabel>("summary")->setText(kind ? GetExportSummary(*kind, settings) : QString());
   Show();
 }
 
 const ExportKind* ExportDialog::GetKind() const {
-  const auto kinds = exportGetKinds();
-  return static_cast<std::size_t>(format_) < kinds.size() ? &kinds[static_cast<std::size_t>(format_)] : nullptr;
+  return static_cast<std::size_t>(format_) < kinds_.size() ? kinds_[static_cast<std::size_t>(format_)] : nullptr;
+}
+
+bool ExportDialog::filePerPage() const {
+  const ExportKind* kind = GetKind();
+  ExportSettings settings = GetTalvekPreferences();
+  settings.filePerPage = filePerPage_;
+  return kind && exportGetEffective(*kind, settings).filePerPage;
 }
 
 ExportFormat ExportDialog::pageFormat() const {
-  return static_cast<ExportFormat>(std::max(format_ - static_cast<int>(exportGetKinds().size()), 0));
+  return static_cast<ExportFormat>(std::max(format_ - static_cast<int>(kinds_.size()), 0));
 }
 
 PageFileSettings ExportDialog::GetSettings() const {
@@ -88,7 +127,10 @@ void ExportDialog::OnOK() {
   const auto page = static_cast<std::size_t>(pageFormat());
   if (!GetKind()) preferences.imageFormat = kImageFormats[page];
   if (GetKind() && GetKind()->inPieces) preferences.filePerPage = filePerPage_;
-  profile().setValue(kLastFormat, GetKind() ? GetKind()->name : kPageFormats[page]);
+  if (GetKind())
+    keepFormat(*GetKind());
+  else
+    profile().setValue(kLastFormat, kPageFormats[page]);
   preferences.renderResolution = resolution_;
   preferences.renderDepth = depth_ + kFirstDepth;
   PageRangeDialog::OnOK();
@@ -98,8 +140,8 @@ void ExportDialog::OnOK() {
 
 CExportArticlesDialog::CExportArticlesDialog(bool onPage, QWidget* parent)
     : CDialog("ExportArticles", parent), filePerArticle_(GetTalvekPreferences().filePerPage != 0) {
-  for (const ExportKind& kind : exportGetKinds()) {
-    if (!kind.read.layout) Item<QComboBox>("format")->addItem(translated(kind.name), kind.name);
+  for (const ExportKind* kind : GetExportKinds()) {
+    if (!kind->read.layout) Item<QComboBox>("format")->addItem(translated(kind->name), kind->name);
   }
   format_ = std::max(Item<QComboBox>("format")->findData(profile().value(kLastFormat)), 0);
   Bind("range", choice_);
@@ -109,7 +151,8 @@ CExportArticlesDialog::CExportArticlesDialog(bool onPage, QWidget* parent)
   OnUser("format", [this] { allowWhatFits(); });
   OnUser("settings", [this] {
     Read();
-    ExportFormatDialog(GetKind(), this).DoModal();
+    ExportFormatDialog(GetKind(), true, this).DoModal();
+    allowWhatFits();
   });
   Item<QAbstractButton>("ok")->setText(translated("E&xport"));
   allowWhatFits();
@@ -117,6 +160,10 @@ CExportArticlesDialog::CExportArticlesDialog(bool onPage, QWidget* parent)
 
 void CExportArticlesDialog::allowWhatFits() {
   Enable({"filePerPage"}, GetKind().inPieces);
+  Enable({"settings"}, hasSettings(GetKind()));
+  ExportSettings settings = GetTalvekPreferences();
+  settings.retainLayout = 0;
+  Item<QLabel>("summary")->setText(GetExportSummary(GetKind(), settings));
 }
 
 const ExportKind& CExportArticlesDialog::GetKind() const {
@@ -127,7 +174,7 @@ const ExportKind& CExportArticlesDialog::GetKind() const {
 
 void CExportArticlesDialog::OnOK() {
   Read();
-  profile().setValue(kLastFormat, GetKind().name);
+  keepFormat(GetKind());
   if (GetKind().inPieces) GetTalvekPreferences().filePerPage = filePerArticle_;
   CDialog::OnOK();
 }

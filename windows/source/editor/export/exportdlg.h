@@ -1,10 +1,15 @@
 // Asks as what, and how finely, pages are exported.
 #pragma once
 
+#include <vector>
+
 #include "editor/export/pageexport.h"
 #include "talvek3/writers/exportkinds.h"
 #include "talvek3/writers/exportpicture.h"
 #include "utils/pagecontrols.h"
+
+/// Those that this edition of the program offers, in the order of lists.
+std::vector<const ExportKind*> GetExportKinds();
 
 class ExportDialog : public PageRangeDialog {
  public:
@@ -12,7 +17,7 @@ class ExportDialog : public PageRangeDialog {
   /// The document that pages become; nullptr for pictures of them.
   const ExportKind* GetKind() const;
   PageFileSettings GetSettings() const;  ///< of those
-  bool filePerPage() const { return filePerPage_ && GetKind() && GetKind()->inPieces; }
+  bool filePerPage() const;
 
  protected:
   void OnInitDialog() override { allowWhatFits(); }
@@ -23,6 +28,7 @@ class ExportDialog : public PageRangeDialog {
 
   ExportFormat pageFormat() const;
 
+  const std::vector<const ExportKind*> kinds_ = GetExportKinds();
   int format_, resolution_, depth_;
   bool filePerPage_;
 };

@@ -2,20 +2,38 @@
 #pragma once
 
 #include <QString>
+#include <array>
+#include <initializer_list>
 
 #include "platform/dialog.h"
+#include "talvek3/writers/exportrules.h"
 
-struct ExportKind;
+/// What is set for a format, in a line: "Rich Text, hyperlinks, bookmarks."
+QString GetExportSummary(const ExportKind& kind, const ExportSettings& settings);
 
 class ExportFormatDialog : public CDialog {
  public:
-  ExportFormatDialog(const ExportKind& kind, QWidget* parent);
+  /// `articles`: the export goes by them, so pages don't keep their layout.
+  ExportFormatDialog(const ExportKind& kind, bool articles, QWidget* parent);
 
  protected:
   void OnOK() override;
 
  private:
-  bool hyperlinks_, images_, subfolder_, pageBreaks_, borders_;
-  int encoding_;  ///< 0 for UTF-8, then as exportGetEncodings has them
-  QString pageBreakText_, colour_, background_;
+  void bindTexts();
+  void show(std::initializer_list<const char*> controls, bool on);
+  void showWhatItKnows();
+  void allowWhatFits();
+  void chooseFile(const char* title, QString& file, const char* check);
+  bool& flag(const char* control);
+  ExportSettings settings() const;
+
+  const ExportKind& kind_;
+  const bool articles_;
+  ExportSettings stored_;
+  std::array<bool, 21> flags_{};  ///< in the order of the table of check boxes
+  bool scaling_ = false;
+  int scale_ = 0, mode_ = 0, width_ = 0, height_ = 0, imageFormat_ = 0, resolution_ = 0, depth_ = 0;
+  int encoding_ = 0;  ///< 0 for UTF-8, then as exportGetEncodings has them
+  QString pageBreakText_, colour_, background_, headerFile_, footerFile_, previous_, first_, next_;
 };
