@@ -7,10 +7,10 @@
 #include <cmath>
 #include <map>
 #include <optional>
-#include <set>
 #include <tuple>
 
 #include "corvan2/page/surroundings.h"
+#include "corvan2/page/whitetables.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/layout/dkrunaround.h"
@@ -84,13 +84,12 @@ class Unpushed {
 
 class ParaFinder {
  public:
-  ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
+  ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around), tables_(page) {}
 
   void Run() {
     common_ = commonEdge();
     for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
     findInsets();
-    findColumns();
     for (VNKGalley& galley : page_.galleys) {
       if (galley.frame) {
         vnkGalleyReadParas(page_, galley);
@@ -102,7 +101,7 @@ class ParaFinder {
       if (room) galley.box.left = std::min(galley.box.left, room->left);
       edge_ = room ? std::max(room->right, galley.box.right) : std::min(findEdge(), findNeighbour());
       findLeaders();
-      column_ = alignOfColumn();
+      column_ = tables_.GetAlign(number());
       setRight_ = !column_ && isSetRight();
       begins_.clear();
       for (const std::uint32_t i : galley.lines) begins_.push_back(page_.lines[i].left);
@@ -121,6 +120,7 @@ class ParaFinder {
  private:
   const VNKLine& line(std::size_t i) const { return page_.lines[galley_->lines[i]]; }
   std::size_t count() const { return galley_->lines.size(); }
+  std::uint32_t number() const { return static_cast<std::uint32_t>(galley_ - page_.galleys.data()); }
 
   // ---- Cells that lines part
 
@@ -194,74 +194,6 @@ class ParaFinder {
     }
   }
 
-  // ---- Columns of a table without lines
-
-  // Their lines are short but for a few, and stand beside those of another such column.
-  void findColumns() {
-    constexpr std::size_t kFewest = 3;  // rows
-    for (std::uint32_t i = 0; i < page_.galleys.size(); ++i) {
-      const VNKGalley& galley = page_.galleys[i];
-      if (galley.frame || galley.place.grid >= 0 || galley.running || !hasShortLines(galley)) continue;
-      for (const std::uint32_t each : galley.lines) columns_.push_back({galley.turn, page_.lines[each].base, i});
-    }
-    std::sort(columns_.begin(), columns_.end());
-    for (std::uint32_t i = 0; i < page_.galleys.size(); ++i) {
-      const auto isOwn = [i](const RowLine& each) { return each.galley == i; };
-      if (std::none_of(columns_.begin(), columns_.end(), isOwn)) continue;
-      const std::vector<std::uint32_t>& lines = page_.galleys[i].lines;
-      const auto rows = std::count_if(lines.begin(), lines.end(), [&](std::uint32_t each) {
-        return standsInRow(page_.lines[each], i);
-      });
-      if (static_cast<std::size_t>(rows) >= kFewest) tables_.insert(i);
-    }
-  }
-  // Whether most of them would have had room for the word that follows.
-  bool hasShortLines(const VNKGalley& galley) const {
-    double widest = 0;
-    for (const std::uint32_t i : galley.lines)
-      widest = std::max(widest, page_.lines[i].right - page_.lines[i].left);
-    std::size_t full = 0;
-    for (std::size_t i = 1; i < galley.lines.size(); ++i) {
-      const VNKLine &above = page_.lines[galley.lines[i - 1]], &next = page_.lines[galley.lines[i]];
-      if (above.fixed) return false;
-      full += !(isNumber(above) && isNumber(next)) &&
-              above.right - above.left + above.size / 3 + next.firstWord > widest;
-    }
-    return galley.lines.size() > 2 && 2 * full <= galley.lines.size() - 1;
-  }
-  bool isNumber(const VNKLine& each) const {
-    const auto hasDigit = [this](std::uint32_t i) {
-      const istrview word = vnkWordText(page_, page_.words[i]);
-      return page_.words[i].blank || std::any_of(word.begin(), word.end(), [](ichar c) { return vnkIsDigit(c); });
-    };
-    return std::all_of(each.words.begin(), each.words.end(), hasDigit);
-  }
-  // Beside a line of another column.
-  bool standsInRow(const VNKLine& each, std::uint32_t own) const {
-    const double near = kAligned * each.size;
-    for (auto at = std::lower_bound(columns_.begin(), columns_.end(), RowLine{each.turn, each.base - near, 0});
-         at != columns_.end() && at->turn == each.turn && at->base < each.base + near; ++at)
-      if (at->galley != own) return true;
-    return false;
-  }
-
-  // How the lines of such a column stand below each other; numbers that are all as wide stand at the right.
-  std::optional<DKTLAlign> alignOfColumn() const {
-    if (!tables_.contains(static_cast<std::uint32_t>(galley_ - page_.galleys.data()))) return {};
-    std::size_t begins = 0, ends = 0, middles = 0, numbers = isNumber(line(0));
-    for (std::size_t i = 1; i < count(); ++i) {
-      const VNKLine &above = line(i - 1), &next = line(i);
-      const double left = next.left - above.left, right = next.right - above.right, aligned = kAligned * next.size;
-      begins += std::abs(left) < aligned;
-      ends += std::abs(right) < aligned;
-      middles += std::abs(left + right) < aligned;
-      numbers += isNumber(next);
-    }
-    const auto isMost = [this](std::size_t lines) { return lines * 5 >= (count() - 1) * 4; };
-    if (isMost(ends) && (begins < ends || isMost(numbers))) return DKTLAlign::Right;
-    return isMost(begins) || !isMost(middles) ? DKTLAlign::Left : DKTLAlign::Centre;
-  }
-
   // ---- The edge at which lines break
 
   // Justified lines show it, here or on the pages around. A line can run over it where nothing could be parted.
@@ -290,7 +222,9 @@ class ParaFinder {
   }
   // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
   void widen() {
-    const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
+    const auto isShort = [](const VNKPara& para) {
+      return para.end - para.first == 1 || para.props.align == DKTLAlign::Centre;
+    };
     if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
     if (dkSettings().wrapSingleLines) {
       galley_->box.right = galley_->box.left;
@@ -312,20 +246,19 @@ class ParaFinder {
     if (right - left < sheet.width() / 2 || around_.extents.size() < 2)
       right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
     right = std::min(right, findNeighbour());
-    const auto isAligned = [&](DKTLAlign align) {
-      return std::any_of(galley_->paras.begin(), galley_->paras.end(),
-                         [&](const VNKPara& para) { return para.props.align == align; });
+    const auto count = [&](DKTLAlign align) {
+      return std::count_if(galley_->paras.begin(), galley_->paras.end(),
+                           [&](const VNKPara& para) { return para.props.align == align; });
     };
-    if (isAligned(DKTLAlign::Right)) {
-      if (column_) box.left = std::min(box.left, findNeighbour(false));
-      return;
-    }
-    if (!isAligned(DKTLAlign::Centre)) {
-      box.right = std::max(box.right, right);
-    } else if (galley_->paras.size() == 1) {  // the middle stays where it is
-      const double more = std::max(0.0, std::min(right - box.right, box.left - left));
+    const auto all = static_cast<std::ptrdiff_t>(galley_->paras.size());
+    if (count(DKTLAlign::Right) == all) {
+      box.left = std::min(box.left, std::max(left, findNeighbourBefore()));
+    } else if (count(DKTLAlign::Centre) == all) {  // the middle stays where it is
+      const double more = std::max(0.0, std::min(right - box.right, box.left - std::max(left, findNeighbourBefore())));
       box.left -= more;
       box.right += more;
+    } else if (count(DKTLAlign::Right) + count(DKTLAlign::Centre) == 0) {
+      box.right = std::max(box.right, right);
     }
   }
   // What is seen of the page, in the frame's upright space.
@@ -334,18 +267,27 @@ class ParaFinder {
     if (!calcInverseMatrix(upright, page_.turns[galley_->turn])) return galley_->box;
     return dkRectTransform(page_.page->cropBox, upright);
   }
-  // Where something else begins at the right, or ends at the left; beside nothing the frame stays as it is there.
-  double findNeighbour(bool right = true) const {
+  struct Ink {
+    Rect box;
+    std::uint16_t turn;
+  };
+  bool isBeside(const Ink& ink) const {
     const Rect& own = galley_->box;
-    const double apart = page_.lines[galley_->lines.front()].size / 2;
-    double after = 1e9, before = -1e9;
-    for (const Ink& ink : inks_) {
-      if (ink.turn != galley_->turn || ink.box.top <= own.bottom || ink.box.bottom >= own.top) continue;
-      if (ink.box.left > own.right) after = std::min(after, ink.box.left);
-      if (ink.box.right < own.left) before = std::max(before, ink.box.right);
-    }
-    if (right) return std::max(after - apart, own.right);
-    return before > -1e9 ? std::min(before + apart, own.left) : own.left;
+    return ink.turn == galley_->turn && ink.box.top > own.bottom && ink.box.bottom < own.top;
+  }
+  // Where something else begins at the right.
+  double findNeighbour() const {
+    double nearest = 1e9;
+    for (const Ink& ink : inks_)
+      if (isBeside(ink) && ink.box.left > galley_->box.right) nearest = std::min(nearest, ink.box.left);
+    return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, galley_->box.right);
+  }
+  // Where it ends at the left.
+  double findNeighbourBefore() const {
+    double nearest = -1e9;
+    for (const Ink& ink : inks_)
+      if (isBeside(ink) && ink.box.right < galley_->box.left) nearest = std::max(nearest, ink.box.right);
+    return std::min(nearest + page_.lines[galley_->lines.front()].size / 2, galley_->box.left);
   }
   // Of all text on the pages around.
   double commonEdge() const {
@@ -428,8 +370,7 @@ class ParaFinder {
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
-    const auto own = static_cast<std::uint32_t>(galley_ - page_.galleys.data());
-    if (tables_.contains(own) && standsInRow(next, own)) return true;
+    if (tables_.BeginsRow(number(), next)) return true;
     if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
     if (setRight_ || isSetRight(first, at + 1))
@@ -500,6 +441,16 @@ class ParaFinder {
     return left > kAligned * first.size && std::abs(left - right) < kSameMiddle * first.size;
   }
 
+  // Both end at the edge and begin far from where other text does.
+  bool areTwoSetRight(const VNKPara& para) const {
+    constexpr double kFar = 2;  // ems
+    if (para.end - para.first != 2 || line(para.first).label) return false;
+    const VNKLine &first = line(para.first), &second = line(para.first + 1);
+    return std::abs(first.right - edge_) < kSameEdge && std::abs(second.right - edge_) < kSameEdge &&
+           std::abs(first.left - second.left) > kAligned * first.size &&
+           std::min(first.left, second.left) > galley_->box.left + kFar * first.size;
+  }
+
   // ---- How a paragraph was set
 
   // Where a line ends, without what hangs over the edge.
@@ -530,7 +481,7 @@ class ParaFinder {
     const bool evenLeft = most - least < aligned && !twoCentred, evenRight = lines > 1 && right - shortest < aligned;
     if (column_)
       props.align = *column_;
-    else if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)))
+    else if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)) || areTwoSetRight(para))
       props.align = DKTLAlign::Right;
     else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
@@ -538,6 +489,8 @@ class ParaFinder {
       props.align = DKTLAlign::Justify;
     else if (lines == 1 && !head.label && standsInMiddle(head))
       props.align = DKTLAlign::Centre;
+    else if (lines == 1 && !head.label && !head.leader && !head.endsAtEdge)
+      props.align = tables_.GetAlignAmongOthers(head).value_or(DKTLAlign::Left);
     if (props.keepLines) {
       props.end = std::min(edge_ - right, 0.0);  // it runs over the edge of other text
       props.tabs = findColumns(para);
@@ -584,25 +537,14 @@ class ParaFinder {
   VNKPage& page_;
   const VNKSurroundings& around_;
   std::map<Column, Inset> insets_;
-  struct RowLine {
-    std::uint16_t turn;
-    double base;
-    std::uint32_t galley;
-    auto operator<=>(const RowLine&) const = default;
-  };
-  std::vector<RowLine> columns_;  ///< lines of frames that may be columns of a table without lines, ascending
-  std::set<std::uint32_t> tables_;  ///< those that are
-  struct Ink {
-    Rect box;
-    std::uint16_t turn;
-  };
   std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
+  const VNKWhiteTables tables_;
   double edge_ = 0;
-  double common_ = 0;           ///< at which most text around ends; 0 when there is none
-  bool setRight_ = false;       ///< the frame's lines are
+  double common_ = 0;                ///< at which most text around ends; 0 when there is none
+  bool setRight_ = false;            ///< the frame's lines are
   std::optional<DKTLAlign> column_;  ///< how they are set in a column of a table without lines
-  std::vector<double> begins_;  ///< of the frame's lines, ascending
+  std::vector<double> begins_;       ///< of the frame's lines, ascending
 };
 
 }  // namespace
