@@ -10,7 +10,7 @@
 #include <tuple>
 
 #include "corvan2/page/surroundings.h"
-#include "corvan2/page/whitetables.h"
+#include "corvan2/page/tablerows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/layout/dkrunaround.h"
@@ -539,7 +539,7 @@ class ParaFinder {
   std::map<Column, Inset> insets_;
   std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
-  const VNKWhiteTables tables_;
+  const VNKTableRows tables_;
   double edge_ = 0;
   double common_ = 0;                ///< at which most text around ends; 0 when there is none
   bool setRight_ = false;            ///< the frame's lines are

@@ -1,4 +1,4 @@
-#include "corvan2/page/whitetables.h"
+#include "corvan2/page/tablerows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +17,7 @@ constexpr std::ptrdiff_t kRows = 3;  // fewer can agree by chance, but for numbe
 
 }  // namespace
 
-VNKWhiteTables::VNKWhiteTables(const VNKPage& page)
+VNKTableRows::VNKTableRows(const VNKPage& page)
     : page_(page), mayBe_(page.galleys.size()), is_(page.galleys.size()) {
   for (std::uint32_t i = 0; i < page.galleys.size(); ++i)
     for (const std::uint32_t line : page.galleys[i].lines)
@@ -38,13 +38,13 @@ VNKWhiteTables::VNKWhiteTables(const VNKPage& page)
 }
 
 template <typename Visit>
-void VNKWhiteTables::forEachNear(const VNKLine& line, double distance, const Visit& visit) const {
+void VNKTableRows::forEachNear(const VNKLine& line, double distance, const Visit& visit) const {
   for (auto at = std::lower_bound(lines_.begin(), lines_.end(), Standing{line.turn, line.base - distance, 0, 0});
        at != lines_.end() && at->turn == line.turn && at->base < line.base + distance; ++at)
     visit(*at);
 }
 
-bool VNKWhiteTables::isNumber(const VNKLine& line) const {
+bool VNKTableRows::isNumber(const VNKLine& line) const {
   return std::all_of(line.words.begin(), line.words.end(), [this](std::uint32_t i) {
     const istrview word = vnkWordText(page_, page_.words[i]);
     return page_.words[i].blank || std::any_of(word.begin(), word.end(), [](ichar c) { return vnkIsDigit(c); });
@@ -52,7 +52,7 @@ bool VNKWhiteTables::isNumber(const VNKLine& line) const {
 }
 
 // Whether most of them would have had room for the word that follows.
-bool VNKWhiteTables::hasShortLines(const VNKGalley& galley) const {
+bool VNKTableRows::hasShortLines(const VNKGalley& galley) const {
   double widest = 0;
   for (const std::uint32_t i : galley.lines) widest = std::max(widest, page_.lines[i].right - page_.lines[i].left);
   std::size_t full = 0;
@@ -66,7 +66,7 @@ bool VNKWhiteTables::hasShortLines(const VNKGalley& galley) const {
 }
 
 // Whether each line has a number beside it, and these don't just count the lines.
-bool VNKWhiteTables::hasValues(const VNKGalley& galley) const {
+bool VNKTableRows::hasValues(const VNKGalley& galley) const {
   std::set<double> steps;
   double last = 0;
   for (std::size_t i = 0; i < galley.lines.size(); ++i) {
@@ -86,18 +86,18 @@ bool VNKWhiteTables::hasValues(const VNKGalley& galley) const {
   return steps.size() > 1 || (steps.size() == 1 && *steps.begin() != 1);
 }
 
-bool VNKWhiteTables::standsInRow(std::uint32_t galley, const VNKLine& line) const {
+bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const {
   bool any = false;
   forEachNear(line, kAligned * line.size,
               [&](const Standing& each) { any |= each.galley != galley && mayBe_[each.galley]; });
   return any;
 }
 
-bool VNKWhiteTables::BeginsRow(std::uint32_t galley, const VNKLine& line) const {
+bool VNKTableRows::BeginsRow(std::uint32_t galley, const VNKLine& line) const {
   return is_[galley] && standsInRow(galley, line);
 }
 
-std::optional<DKTLAlign> VNKWhiteTables::GetAlign(std::uint32_t galley) const {
+std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
   if (!is_[galley]) return {};
   const std::vector<std::uint32_t>& lines = page_.galleys[galley].lines;
   std::size_t begins = 0, ends = 0, middles = 0, numbers = isNumber(page_.lines[lines[0]]);
@@ -115,7 +115,7 @@ std::optional<DKTLAlign> VNKWhiteTables::GetAlign(std::uint32_t galley) const {
   return areMost(begins) || !areMost(middles) ? DKTLAlign::Left : DKTLAlign::Centre;
 }
 
-std::optional<DKTLAlign> VNKWhiteTables::GetAlignAmongOthers(const VNKLine& line) const {
+std::optional<DKTLAlign> VNKTableRows::GetAlignAmongOthers(const VNKLine& line) const {
   int ends = 0, middles = 0;
   bool begins = false;
   forEachNear(line, kNear * line.size, [&](const Standing& each) {

@@ -14,10 +14,10 @@ struct VNKGalley;
 struct VNKLine;
 struct VNKPage;
 
-class VNKWhiteTables {
+class VNKTableRows {
  public:
   /// The page has its frames.
-  explicit VNKWhiteTables(const VNKPage& page);
+  explicit VNKTableRows(const VNKPage& page);
 
   /// Whether a line of a frame begins a row of such a table.
   bool BeginsRow(std::uint32_t galley, const VNKLine& line) const;
