@@ -147,7 +147,6 @@ class ContentReader {
       const VNKPage& analysed = *found;
       headings_.Add(analysed, index);
       tables_ = vnkPageFindTables(analysed);
-      std::erase_if(tables_, [](const VNKTableArea& area) { return area.grid < 0; });
       for (const VNKColumn& column : analysed.columns)
         columns_.push_back(dkRectTransform(column.box, dkMatrixConcat(analysed.turns[analysed.mainTurn], matrix_)));
     }
@@ -159,6 +158,9 @@ class ContentReader {
     }
     known_ = std::move(known);
     const std::size_t before = content_.items.size();
+    // What was taken for the head of a page may be that of a table, which doesn't begin there.
+    if (!tables_.empty())
+      std::ranges::stable_partition(stories, [](const DKTLStory* story) { return !story->galleys.front().running; });
     for (DKTLStory* story : stories) readStory(*story);
     for (const VNKTableArea& area : tables_) readTable(*vnkPageGetAnalysis(page), area, before);
     if (!options_.layout && mayHavePictures()) {
@@ -406,10 +408,88 @@ class ContentReader {
     return dkRectTransform(box, dkMatrixConcat(story.galleys[line.galley].turn, matrix_));
   }
 
+  // Where no lines part a table, one line of text may run over several of its cells.
+  struct InCell {
+    const VNKTableArea* table = nullptr;
+    int cell = -1;
+    bool operator==(const InCell&) const = default;
+  };
+  InCell cellAt(Point shown) const {
+    for (const VNKTableArea& area : tables_) {
+      if (area.why == VNKTableArea::Ruled || !rectHasPoint(area.box, shown)) continue;
+      DKMatrix toGrid;
+      const DKMatrix& turn = vnkPageGetAnalysis(page_)->turns[area.grid.turn];
+      if (!calcInverseMatrix(toGrid, dkMatrixConcat(turn, matrix_))) return {};
+      const int cell = vnkGridFindCell(area.grid, dkPointTransform(shown, toGrid));
+      return cell < 0 ? InCell{} : InCell{&area, cell};
+    }
+    return {};
+  }
+  // True when it lies in such a table: each cell gets its part.
+  bool readCells(DKTLStory& story, std::uint32_t para, const std::vector<const DKTLLine*>& lines) {
+    struct Part {
+      InCell in;
+      std::vector<std::pair<std::uint32_t, std::uint32_t>> chars;
+      Rect box;
+      Point start;
+    };
+    std::vector<Part> parts;
+    for (const DKTLLine* line : lines) {
+      if (story.galleys[line->galley].page != page_) continue;
+      const DKMatrix turn = dkMatrixConcat(story.galleys[line->galley].turn, matrix_);
+      const std::vector<DKTLCell> cells = dkTLLineGetCells(story, *line);
+      double x = line->x;
+      for (std::uint32_t at = line->first; at < line->end;) {
+        // A word, and the white behind it.
+        double left = HUGE_VAL, right = -HUGE_VAL;
+        const std::uint32_t first = at;
+        for (bool white = false; at < line->end; ++at) {
+          const bool blank = (story.chars[at].flags & (kWhite | DKTL_TAB | DKTL_LINE_BREAK)) != 0;
+          if (white && !blank) break;
+          const double width = dkTLCharGetWidth(story, *line, at);
+          const DKTLCell cell = cells.empty() ? DKTLCell{x, x + width, false} : cells[at - line->first];
+          x += width;
+          white = blank;
+          if (blank) continue;
+          left = std::min(left, cell.left);
+          right = std::max(right, cell.right);
+        }
+        if (left > right) continue;
+        constexpr double kMiddle = 0.4;  // of what rises above the baseline
+        const InCell in = cellAt(dkPointTransform({(left + right) / 2, line->y + kMiddle * line->ascent}, turn));
+        auto part = std::ranges::find(parts, in, &Part::in);
+        if (part == parts.end()) part = parts.insert(part, {in, {}, {}, {left, line->y}});
+        part->chars.emplace_back(first, at);
+        part->box = rectAddRect(part->box, dkRectTransform({line->y + static_cast<double>(line->ascent), left,
+                                                            line->y + static_cast<double>(line->descent), right},
+                                                           turn));
+      }
+    }
+    if (std::ranges::none_of(parts, [](const Part& part) { return part.in.table; })) return false;
+    const DKTLGalley& galley = story.galleys[lines.front()->galley];
+    for (const Part& part : parts) {
+      DItem item;
+      ParaInfo info;
+      item.page = index_;
+      item.frame = frameCount_++;
+      item.box = part.box;
+      info.fromRight = dkTLGalleyIsFromRight(galley);
+      info.props.leading = dkTLParaGetLeading(story, para, story.paras[para].props);
+      for (const auto& [first, end] : part.chars) addRuns(story, first, end, info);
+      while (!info.runs.empty() && trimEnd(info.runs.back().text)) info.runs.pop_back();
+      if (info.runs.empty()) continue;
+      item.what = std::move(info);
+      content_.items.push_back(std::move(item));
+      starts_.push_back(dkPointTransform(part.start, galley.turn));
+    }
+    return true;
+  }
+
   void readPara(DKTLStory& story, std::uint32_t para, const std::vector<const DKTLLine*>& lines) {
     DItem item;
     ParaInfo info;
     const DKTLGalley& galley = story.galleys[lines.front()->galley];
+    if (!tables_.empty() && readCells(story, para, lines)) return;
     const DKMatrix turn = dkMatrixConcat(galley.turn, matrix_);
     item.page = index_;
     item.frame = frames_.try_emplace({&story, lines.front()->galley}, frameCount_).first->second;
