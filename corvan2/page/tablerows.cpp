@@ -17,8 +17,7 @@ constexpr std::ptrdiff_t kRows = 3;  // fewer can agree by chance, but for numbe
 
 }  // namespace
 
-VNKTableRows::VNKTableRows(const VNKPage& page)
-    : page_(page), mayBe_(page.galleys.size()), is_(page.galleys.size()) {
+VNKTableRows::VNKTableRows(const VNKPage& page) : page_(page), mayBe_(page.galleys.size()), is_(page.galleys.size()) {
   for (std::uint32_t i = 0; i < page.galleys.size(); ++i)
     for (const std::uint32_t line : page.galleys[i].lines)
       lines_.push_back({page.lines[line].turn, page.lines[line].base, i, line});
