@@ -439,6 +439,7 @@ class Flow {
   bool leaveApart(std::vector<Row>& rows, const std::vector<Band>& bands) const;
   bool findNext(const Spot& spot, Spot& next);
   DKPage* findPageBehind(const Spot& spot, DKPage* page);
+  bool fillsPage(const Spot& spot, const DKPage* page);
   DKPage* addPage(const Spot& spot);
   void takePagesOut();
 
@@ -917,10 +918,19 @@ bool Flow::findNext(const Spot& spot, Spot& next) {
 // Behind the last one comes a new one, where nothing else helps.
 DKPage* Flow::findPageBehind(const Spot& spot, DKPage* page) {
   DKPage* next = dkDocGetPage(page->doc, dkDocFindPage(page->doc, page->ref) + 1);
-  const bool isOwn = page == state_.sheets[spot.sheet].page;  // it hasn't passed others
-  if (!next) return vnkErrorClear(), adds_ && isOwn ? addPage(spot) : nullptr;
+  if (!next) return vnkErrorClear(), adds_ && fillsPage(spot, page) ? addPage(spot) : nullptr;
   const bool added = std::ranges::any_of(state_.sheets, [next](auto& each) { return each.page == next && each.added; });
   return added && !adds_ ? nullptr : next;
+}
+
+// Few lines, or such that end higher up, are a card or a box of its own. Nor does text pass other pages on its way.
+bool Flow::fillsPage(const Spot& spot, const DKPage* page) {
+  constexpr double kFoot = 1.0 / 3;  // of the page
+  constexpr int kLines = 8;
+  const Sheet& sheet = state_.sheets[spot.sheet];
+  return sheet.page == page &&
+         sheet.columns[spot.column].bottom < page->cropBox.bottom + kFoot * page->cropBox.height() &&
+         std::ranges::count_if(rowsOf(spot), &Row::text) >= kLines;
 }
 
 DKPage* Flow::addPage(const Spot& spot) {
