@@ -596,9 +596,12 @@ TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
 }
 
 TEST(MakeRoom, ReplacingTellsHowManyTextsHaveLostTheirRoom) {
-  const EditedPage edited(
-      pageWith("6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
-               "line it goes on here.) Tj ET 0 70 200 10 re f BT"));
+  PdfBuilder pdf = pageWith(
+      "6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
+      "line it goes on here.) Tj ET 0 70 200 10 re f BT");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");  // else text would go on behind the last one
+  const EditedPage edited(pdf);
   DKReplaceCount count;
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"head"}, u"top"}, count), 0);
   EXPECT_EQ(count.overset, 0);
