@@ -142,7 +142,7 @@ class Annots {
     if (dkDictGetInt(annot, DKN.F, -1) != flags) dkDictPut(annot, DKN.F, DKObj(flags));
     dkDictRemove(annot, DKN.AA);
     if (field) dkDictRemove(annot, DKN.A);
-    if (kind == DKN.Popup || kind == DKN.Link) {
+    if (kind == DKN.Popup || (kind == DKN.Link && !dkAnnotGetAppearance(annot))) {
       dkDictRemove(annot, DKN.AP);
       return 0;
     }
@@ -152,15 +152,14 @@ class Annots {
   // One look, that of its present state; of boxes and buttons one for each state.
   int convertLook(DKPage* page, DKDict* annot, bool field) {
     const bool button = field && dkFieldGetType(annot) == DKN.Btn;
-    if (!dkAnnotGetAppearance(annot)) {
+    if (dkAnnotIsDrawnByReader(doc_, annot)) {
       const VNKErrorGuard guard;  // without a look that can be made it has an empty one
-      if (field && dkAcroFormGetKind(annot) != DKFieldKind::Signature) dkAcroFormUpdateAppearanceStream(doc_, annot);
-      if (!field) {
-        const DKAnnotLook look = dkAnnotBuildLook(page, annot);
-        if (look.form) {
-          if (const int error = dkAnnotStoreLook(annot, look)) return error;
-        }
-      }
+      const DKAnnotLook look = dkAnnotBuildLook(page, annot);
+      dkDictRemove(annot, DKN.AP);
+      if (field && dkFieldIsBox(dkAcroFormGetKind(annot)))
+        dkAcroFormUpdateAppearanceStream(doc_, annot);
+      else if (const int error = look.form ? dkAnnotStoreLook(annot, look) : 0)
+        return error;
     }
     DKDict* looks = dkDictGetDict(annot, DKN.AP);
     DKObj normal = dkDictGet(looks, DKN.N);
