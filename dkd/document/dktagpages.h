@@ -3,5 +3,6 @@
 
 struct DKDoc;
 
-/// Takes what stands on these pages out of the structure, with elements that are empty then. Called before the pages go.
+/// Takes what stands on these pages out of the structure, with elements that are empty then. Called before the pages
+/// go.
 void dkDocDeleteTagsOnPages(DKDoc* doc, int first, int last);
