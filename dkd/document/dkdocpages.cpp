@@ -7,6 +7,7 @@
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/document/dktagpages.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/form/dkthread.h"
@@ -78,6 +79,7 @@ int dkDocDeletePages(DKDoc* doc, int first, int last) {
     return vnkErrorSet(VNK_OUT_OF_RANGE, "A document keeps at least one page");
   removeFieldsOfPages(doc, first, last);
   dkDocDeleteBeadsOnPages(doc, first, last);
+  dkDocDeleteTagsOnPages(doc, first, last);
   // A save knows a page without a place in the tree by its type, and leaves it out.
   for (int i = first; i <= last; ++i) dkDictPut(dkDocGetPage(doc, i)->dict, DKN.Type, DKObj(DKN.Page));
   doc->pages.erase(doc->pages.begin() + first, doc->pages.begin() + last + 1);
