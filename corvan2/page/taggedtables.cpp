@@ -182,7 +182,8 @@ std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page) {
     if (!found.table) continue;
     const std::pair key(found.table, word.turn);
     auto table = std::ranges::find(tables, key, [](const auto& each) { return each.first; });
-    if (table == tables.end()) tables.emplace_back(key, TagReader(page.page->doc, found.table)), table = tables.end() - 1;
+    if (table == tables.end())
+      tables.emplace_back(key, TagReader(page.page->doc, found.table)), table = tables.end() - 1;
     table->second.Add(word, found.cell);
   }
   for (auto& [key, reader] : tables)

@@ -43,6 +43,14 @@ struct Edge {
 };
 
 // Words that stand close to each other are one piece, but where the second one begins a column.
+// "12" or "12."; -1 for anything else.
+int readWhole(istrview word) {
+  const std::string text = istrtoUTF8(word);
+  int value = -1;
+  const auto end = std::from_chars(text.data(), text.data() + text.size(), value);
+  return end.ec == std::errc() && end.ptr + 1 >= text.data() + text.size() ? value : -1;
+}
+
 std::vector<Piece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
                               std::span<const Edge> edges = {}) {
   const auto isParted = [&](const Piece& last, const VNKWord& word) {
@@ -407,7 +415,106 @@ class AlignedFinder {
     }
   }
 
+  // Rows below each other with no lines at all.
+  void FindAlone() {
+    constexpr double kMostWhite = 1.6, kApart = 1;  // ems
+    constexpr std::size_t kLeastRows = 3, kMostWords = 5000;
+    std::vector<const VNKWord*> words;
+    for (std::size_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      const auto isIn = [&](const Rect& box) { return rectHasPoint(box, vnkWordGetMiddle(word)); };
+      if (word.turn == turn_ && !word.blank && word.size > 0 && !prose_[i] && std::ranges::none_of(taken_, isIn))
+        words.push_back(&word);
+    }
+    if (words.empty() || words.size() > kMostWords) return;
+    const double size = usualSize(words);
+    const std::vector<Band> bands = findBands(findPieces(page_, words, kApart));
+    const auto isRow = [&](std::size_t i) { return bands[i].pieces.size() > 1; };
+    for (std::size_t first = 0, end; first < bands.size(); first = end) {
+      end = first + 1;
+      if (!isRow(first)) continue;
+      std::size_t rows = 1, last = first;
+      Rect box;
+      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < kMostWhite * size; ++end) {
+        if (!isRow(end) && !isRow(end - 1)) break;
+        if (!isRow(end)) continue;
+        ++rows;
+        last = end;
+      }
+      end = last + 1;
+      if (rows < kLeastRows) continue;
+      for (std::size_t i = first; i < end; ++i)
+        for (const Piece& piece : bands[i].pieces)
+          box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
+      rectGrow(box, 1, 1);
+      VNKGrid grid, narrow;
+      if (isDrawing(box, size) || !findCells(page_, turn_, box, walls_, kApart, grid) || !isTable(grid) ||
+          !standsAlone(grid))
+        continue;
+      const bool more = findCells(page_, turn_, box, walls_, kWide, narrow) && isTable(narrow) && standsAlone(narrow);
+      grids_.push_back(std::move(more ? narrow : grid));
+    }
+  }
+
  private:
+  // The labels of a chart stand below each other, too. Grounds of rows and cells are no drawing.
+  bool isDrawing(const Rect& box, double size) const {
+    constexpr double kRow = 2.5, kMost = 0.15;  // ems; of the box
+    const auto obstacles = page_.obstacles.find(turn_);
+    if (obstacles == page_.obstacles.end()) return false;
+    double drawn = 0;
+    Rect common;
+    for (const Rect& picture : obstacles->second.pictures)
+      if (picture.height() > kRow * size && !rectInsideTol(box, picture, size) && rectIntersect(common, picture, box))
+        drawn += rectArea(common);
+    return drawn > kMost * rectArea(box);
+  }
+
+  // Without lines only a table is as regular: each column has an edge, or a middle, and one has numbers.
+  bool standsAlone(const VNKGrid& grid) const {
+    constexpr double kSameEdge = 1.5;  // points
+    constexpr std::size_t kManyRows = 6;
+    struct Text {
+      double left = HUGE_VAL, right = -HUGE_VAL;
+      bool number = true;
+      int value = -1;  // of a whole number alone
+    };
+    const std::size_t rows = grid.rows.size() - 1, columns = grid.columns.size() - 1;
+    std::vector<std::vector<Text>> texts(columns, std::vector<Text>(rows));
+    for (const VNKWord& word : page_.words) {
+      if (word.turn != turn_ || word.blank) continue;
+      const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
+      if (cell < 0 || grid.cells[static_cast<std::size_t>(cell)].columnSpan > 1) continue;
+      const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
+      Text& text = texts[static_cast<std::size_t>(found.column)][static_cast<std::size_t>(found.row)];
+      const bool first = text.left > text.right;
+      text = {std::min(text.left, word.left), std::max(text.right, word.right),
+              text.number && isNumber(vnkWordText(page_, word)), first ? readWhole(vnkWordText(page_, word)) : -1};
+    }
+    std::size_t numbers = 0;
+    for (std::vector<Text>& column : texts) {
+      std::erase_if(column, [](const Text& text) { return text.left > text.right; });
+      // Pages, in a table of contents.
+      const bool rises =
+          std::ranges::is_sorted(column, {}, &Text::value) && !column.empty() && column.front().value > 0;
+      if (rises && column.size() > 2 && &column != &texts.front()) return false;
+      const auto most = [&](auto getEdge) {
+        std::size_t best = 0;
+        for (const Text& text : column) {
+          const auto same = [&](const Text& other) { return std::fabs(getEdge(text) - getEdge(other)) < kSameEdge; };
+          best = std::max(best, static_cast<std::size_t>(std::ranges::count_if(column, same)));
+        }
+        return best;
+      };
+      const std::size_t aligned =
+          std::max({most([](const Text& text) { return text.left; }), most([](const Text& text) { return text.right; }),
+                    most([](const Text& text) { return (text.left + text.right) / 2; })});
+      if (column.size() > 2 && 4 * aligned < 3 * column.size()) return false;
+      numbers += 3 * std::ranges::count_if(column, &Text::number) > 2 * std::ssize(column) && column.size() > 2;
+    }
+    return columns > 2 ? numbers > 0 || rows >= kManyRows : numbers > 0 && rows >= kManyRows;
+  }
+
   // Paragraphs of three lines and more that fill their width, and which no neighbour makes cells.
   void markProse() {
     constexpr std::uint32_t kLeast = 3;
@@ -507,19 +614,19 @@ class AlignedFinder {
       if (cell < 0) continue;
       const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
       int& number = numbers[static_cast<std::size_t>(found.column) * rows + static_cast<std::size_t>(found.row)];
-      const std::string text = istrtoUTF8(vnkWordText(page_, word));
-      int value = kOther;
-      const auto end = std::from_chars(text.data(), text.data() + text.size(), value);
-      const bool whole = end.ec == std::errc() && end.ptr + 1 >= text.data() + text.size();  // "1" or "1."
-      number = number == kNone && whole && found.columnSpan == 1 ? value : found.columnSpan > 1 ? kNone : kOther;
+      const int value = readWhole(vnkWordText(page_, word));
+      number = number == kNone && value >= 0 && found.columnSpan == 1 ? value : found.columnSpan > 1 ? kNone : kOther;
     }
-    for (std::size_t column = 0; column + 1 < columns; ++column) {
-      int last = 0;
-      for (std::size_t row = 0; row < rows && last != kOther; ++row) {
-        const int number = numbers[column * rows + row];
-        if (number != kNone) last = number == last + 1 || (last == 0 && number > 0) ? number : kOther;
+    for (std::size_t column = 0; column < columns; ++column) {
+      std::size_t counted = 0, others = 0;
+      const int* first = nullptr;
+      for (std::size_t row = 0; row < rows; ++row) {
+        const int& number = numbers[column * rows + row];
+        if (number == kNone) continue;
+        if (!first) first = &number;
+        (number > 0 && *first > 0 && number - *first == &number - first ? counted : others) += 1;
       }
-      if (last > 1) return true;
+      if (counted > 1 && others == 0) return true;
     }
     return false;
   }
@@ -571,4 +678,5 @@ void vnkPageFindAligned(const VNKPage& page, std::uint16_t turn, const VNKWalls&
                         std::vector<VNKGrid>& grids) {
   AlignedFinder finder(page, turn, walls, taken, grids);
   finder.FindBetweenLines();
+  finder.FindAlone();
 }
