@@ -7,6 +7,7 @@
 
 #include "corvan2/page/annots.h"
 #include "corvan2/page/rules.h"
+#include "corvan2/page/taggedtables.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/whitetables.h"
 #include "dkd/document/dkpage.h"
@@ -422,6 +423,7 @@ void findGrids(VNKPage& page, std::uint16_t turn) {
     grid.turn = turn;
     if (lines.first.empty() || lines.second.empty() || !GridMaker(page, lines.first, lines.second).Run(grid)) continue;
     if (rectInsideTol(sheet, grid.box, 1) || !partsText(page, grid)) continue;  // the first: grounds of a slide
+    grid.ruled = true;
     RowSplitter(page, grid).Run();
     page.grids.push_back(std::move(grid));
   }
@@ -480,6 +482,7 @@ class TableFinder {
 
   std::vector<VNKTableArea> Run() {
     addMarked();
+    for (VNKGrid& grid : vnkPageFindTagged(page_)) addTagged(grid);
     for (const VNKGrid& grid : page_.grids) add(grid, VNKTableArea::Ruled);
     std::map<std::uint16_t, std::size_t> turns;
     for (const VNKWord& word : page_.words) ++turns[word.turn];
@@ -534,6 +537,17 @@ class TableFinder {
     if (!calcInverseMatrix(upright, turnOf(turn))) return;
     vnkBoxFindCells(page_, turn, dkRectTransform(area.box, upright), ignoresBorders ? VNKWalls{} : wallsOf(turn),
                     area.grid);
+  }
+
+  // Lines that say the same are nearer to what people see.
+  void addTagged(VNKGrid& grid) {
+    const Rect box = dkRectTransform(grid.box, turnOf(grid.turn));
+    for (const VNKGrid& other : page_.grids) {
+      if (!rectOverlap(box, dkRectTransform(other.box, turnOf(other.turn)))) continue;
+      if (other.columns.size() == grid.columns.size() && other.rows.size() == grid.rows.size()) return;
+      grid.ruled = true;
+    }
+    add(grid, VNKTableArea::Tagged);
   }
 
   std::vector<Rect> boxesIn(std::uint16_t turn) const {

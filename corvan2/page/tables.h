@@ -24,6 +24,7 @@ struct VNKGrid {
   std::vector<double> rows;        ///< likewise, from top to bottom
   std::vector<VNKGridCell> cells;  ///< row by row
   std::vector<int> slots;          ///< of each place, row by row, which cell has it
+  bool ruled = false;              ///< lines stand between its cells
 };
 /// Fills the boxes of its cells and its slots.
 void vnkGridFinish(VNKGrid& grid);
