@@ -19,6 +19,11 @@
 
 namespace {
 
+// Those that are blank again, after text had gone on to them.
+struct PagesApart {
+  std::vector<DKPageSlot> slots;
+};
+
 void pagesMoved(DKDoc* doc) {
   doc->pagesChanged = true;
   doc->pageNumbers.clear();
@@ -79,6 +84,29 @@ int dkDocDeletePages(DKDoc* doc, int first, int last) {
   dkDocLabelsDeleted(doc, first, last);
   pagesMoved(doc);
   return 0;
+}
+
+void dkDocSetPageApart(DKPage* page) {
+  DKDoc* doc = page->doc;
+  const int index = dkDocFindPage(doc, page->ref);
+  if (index < 0) return;
+  const auto slot = doc->pages.begin() + index;
+  dkDictPut(page->dict, DKN.Type, DKObj(DKN.Page));
+  dkDocCache<PagesApart>(doc).slots.push_back(std::move(*slot));
+  doc->pages.erase(slot);
+  dkDocLabelsDeleted(doc, index, index);
+  pagesMoved(doc);
+}
+
+void dkDocPutPageBack(DKPage* page, int index) {
+  DKDoc* doc = page->doc;
+  std::vector<DKPageSlot>& apart = dkDocCache<PagesApart>(doc).slots;
+  const auto slot = std::ranges::find_if(apart, [page](const DKPageSlot& each) { return each.page.get() == page; });
+  if (slot == apart.end()) return;
+  doc->pages.insert(doc->pages.begin() + std::clamp(index, 0, dkDocGetPageCount(doc)), std::move(*slot));
+  apart.erase(slot);
+  dkDocLabelsInserted(doc, index, 1);
+  pagesMoved(doc);
 }
 
 int dkDocMovePages(DKDoc* doc, int first, int last, int target) {
