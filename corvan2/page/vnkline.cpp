@@ -137,7 +137,7 @@ class LineFinder {
     if (isInMargin(line, next)) return true;
     constexpr double kTouches = 0.5;     // points
     constexpr double kWithinWord = 0.1;  // ems; a long word runs over the edge of its cell
-    if (!page_.grids.empty() && next.left - line.right > kWithinWord * next.size) {
+    if (!(page_.grids.empty() && page_.zones.empty()) && next.left - line.right > kWithinWord * next.size) {
       const double in = next.size / 4, height = next.base + in;
       const VNKCellPlace cell = vnkPageFindCell(page_, next.turn, {std::min(next.left + in, next.right), height});
       if (cell != vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height})) return true;

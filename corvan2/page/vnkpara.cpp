@@ -100,6 +100,8 @@ class ParaFinder {
       const std::optional<Room> room = roomOf(galley);
       if (room) galley.box.left = std::min(galley.box.left, room->left);
       edge_ = room ? std::max(room->right, galley.box.right) : std::min(findEdge(), findNeighbour());
+      const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
+      edge_ = std::min(edge_, std::max(limit, galley.box.right));
       findLeaders();
       column_ = tables_.GetAlign(number());
       setRight_ = !column_ && isSetRight();
@@ -114,6 +116,7 @@ class ParaFinder {
         alignInCell(*room);
       else
         widen();
+      galley.box.right = std::min(galley.box.right, std::max(limit, edge_));
     }
   }
 
