@@ -242,8 +242,10 @@ TEST(Images, TellTheirResolutionAndTakeNames) {
   PdfBuilder pdf =
       PdfBuilder::Page("q 0 144 -72 0 72 0 cm /Im Do Q q 72 0 0 72 80 0 cm BI /W 36 /H 18 /BPC 1 /IM true ID \xFF EI Q",
                        "/XObject<</Im 5 0 R>>");
-  pdf.AddStream("/Type/XObject/Subtype/Image/Width 300/Height 200/BitsPerComponent 8/ColorSpace/DeviceCMYK"
-                "/OPI<</1.3<</Type/OPI/Version 1.3/F<</Type/Filespec/F(large.tif)>>>>>>", "x");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Image/Width 300/Height 200/BitsPerComponent 8/ColorSpace/DeviceCMYK"
+      "/OPI<</1.3<</Type/OPI/Version 1.3/F<</Type/Filespec/F(large.tif)>>>>>>",
+      "x");
   pdf.Add("[/Indexed/DeviceRGB 1<000000FFFFFF>]");
   const std::unique_ptr<DKDoc> doc = opened(pdf);
   DKPage* page = dkDocGetPage(doc.get(), 0);

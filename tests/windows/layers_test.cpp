@@ -2,6 +2,7 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/form/dklayer.h"
 #include "sevo/view/viewswitches.h"
@@ -69,6 +70,9 @@ TEST_F(Layers, ARenamedLayerCanBeUndone) {
 TEST_F(Layers, GuidesStayOnTheirLayerWhenTheyAreMoved) {
   openHalves();
   DKPage* page = dkDocGetPage(document().GetDKDoc(), 0);
+  DKDocOptions options;
+  options.showGuides = true;
+  dkDocWriteOptions(document().GetDKDoc(), options);
   const DKObj layer = DKObj::Ref(dkRefMake(6, 0));
   dkPageAddGuide(page, {50, 0}, true, layer);
   EXPECT_TRUE(dkPageGetGuides(page).x.empty()) << "that layer is off";

@@ -9,8 +9,9 @@
 #include <algorithm>
 
 #include "dkd/object/dknames.h"
-#include "editor/comments/commentdialogs.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/comments/commentdialogs.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -349,7 +350,9 @@ void CommentsPane::changeText(const QTreeWidgetItem* row) {
   if (master_.MayChange()) {
     if (setText(comment, row->data(0, kContents).toString().toStdU16String())) return;
   } else {  // the reason is told when the row is done with its change
-    const auto tellWhy = [this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); };
+    const auto tellWhy = [this] {
+      CInputWatch::RunBetween([this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); });
+    };
     QMetaObject::invokeMethod(this, tellWhy, Qt::QueuedConnection);
   }
   refreshPage(comment.page);  // which shows the old text again
