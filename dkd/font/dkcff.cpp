@@ -97,8 +97,9 @@ void DKCompactFont::Create(const std::string& name, const std::vector<DKCompactG
       box.top = std::max(box.top, point.y);
     }
   }
-  const auto units = [](double value) { return static_cast<std::size_t>(std::lround(value * 1000)); };
-  put(top_, kBox, {units(box.left), units(box.bottom), units(box.right), units(box.top)});
+  // In their short form: FreeType takes negative numbers of four bytes for huge ones, and places such letters coarsely.
+  for (const double side : {box.left, box.bottom, box.right, box.top})
+    addOperand(top_[kBox], static_cast<int>(std::lround(side * 1000)));
   privates_.emplace_back();
   if (!isCid_) return;
   const std::size_t dash = collection.find('-');
@@ -130,6 +131,19 @@ std::vector<std::uint32_t> DKCompactFont::GetCids() const {
   std::vector<std::uint32_t> cids = charset_;
   for (std::uint32_t glyph = 0; !isCid_ && glyph < cids.size(); ++glyph) cids[glyph] = glyph;
   return cids;
+}
+
+bool DKCompactFont::isPlain() const {
+  constexpr std::size_t kExpertCodes = 1;
+  const auto hasEmptyNumber = [](const Dict& dict) {  // an F ends them
+    return std::ranges::any_of(dict, [](const auto& entry) {
+      const std::string& operands = entry.second;
+      const std::size_t real = operands.find('\x1E');
+      return real + 1 < operands.size() && (operands[real + 1] & 0xF0) == 0xF0;
+    });
+  };
+  return top_.contains(kCharset) && (isCid_ || offsetOf(top_, kEncoding) != kExpertCodes) && !hasEmptyNumber(top_) &&
+         std::ranges::none_of(privates_, [&](const Private& each) { return hasEmptyNumber(each.dict); });
 }
 
 void DKCompactFont::Empty(const std::set<unsigned>& gone) {

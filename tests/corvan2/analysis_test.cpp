@@ -7,6 +7,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -363,6 +364,19 @@ TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
   }
 }
 
+TEST(Analysis, ALineAloneMayBreakWhereItEnds) {
+  const DKSettingsScope settings;
+  for (const bool wrap : {false, true}) {
+    dkSettings().wrapSingleLines = wrap;
+    const EditedPage edited(pageWith("20 50 Td (A title) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    DKTLSelection at{stories[0], 7, 7, false};
+    ASSERT_EQ(dkTLInsertText(at, u" longer"), 0);
+    EXPECT_EQ(stories[0]->lines.size(), wrap ? 2 : 1);
+  }
+}
+
 TEST(Analysis, TablesAreReadRowByRow) {
   const EditedPage edited(
       pageWith("10 90 Td (Apples) Tj 80 0 Td (12) Tj -80 -8 Td (Pears) Tj 80 0 Td (7) Tj -80 -8 Td (Plums) Tj "
@@ -582,9 +596,12 @@ TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
 }
 
 TEST(MakeRoom, ReplacingTellsHowManyTextsHaveLostTheirRoom) {
-  const EditedPage edited(
-      pageWith("6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
-               "line it goes on here.) Tj ET 0 70 200 10 re f BT"));
+  PdfBuilder pdf = pageWith(
+      "6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
+      "line it goes on here.) Tj ET 0 70 200 10 re f BT");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");  // else text would go on behind the last one
+  const EditedPage edited(pdf);
   DKReplaceCount count;
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"head"}, u"top"}, count), 0);
   EXPECT_EQ(count.overset, 0);

@@ -42,7 +42,8 @@ TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
   drag(side(2), {-150, 0});
   EXPECT_GT(lineCount(), before);
   EXPECT_EQ(this->text(), text);
-  EXPECT_TRUE(dkTLGalleyCanGrow(editor().GetSelection()->story->galleys.back())) << "only its width was changed";
+  const DKTLStory& story = *editor().GetSelection()->story;
+  EXPECT_TRUE(dkTLGalleyCanGrow(story, story.galleys.back())) << "only its width was changed";
   type("X");
   EXPECT_NE(this->text().find("thXree"), std::string::npos) << "the caret stays in its place";
   ASSERT_TRUE(run(57643));
@@ -262,4 +263,22 @@ TEST_F(TextFramesTest, ABoxLeavesItsTextForAnother) {
   click("Beside", 2);
   EXPECT_NE(text().find("Below\nBeside"), std::string::npos) << text();
   EXPECT_NE(text().find("One two"), std::string::npos);
+}
+
+TEST_F(TextFramesTest, TextWithoutRoomOnTheLastPageGoesOnBehindIt) {
+  std::string lines = "BT /F 5 Tf 6 TL 10 90 Td ";
+  for (int i = 0; i < 13; ++i) lines += "(Words of a letter that go on from line to line until they) Tj T* ";
+  open((lines + "ET").c_str());
+  const std::string before = text();
+  click("letter");
+  for (int i = 0; i < 4; ++i) type("one more sentence was typed here by hand ");
+  EXPECT_EQ(view().column().count(), 2);
+  EXPECT_EQ(view().GetCurrentPage(), 0) << "who types stays where he is";
+  if (const char* pictures = std::getenv("DOVRA_PICTURES")) frame().grab().save(QString(pictures) + "/newpage.png");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(view().column().count(), 1);
+  EXPECT_EQ(text(), before);
+  ASSERT_TRUE(run(57644));
+  EXPECT_EQ(view().column().count(), 2);
+  EXPECT_NE(text().find("by hand"), std::string::npos);
 }
