@@ -321,7 +321,8 @@ TEST(InstalledFonts, OfAVariableFontTheChosenWeightIsCutOut) {
     const DKDict* descriptor = dkDictGetDict(dkFontGetDescendant(font->dict()), DKN.FontDescriptor);
     DKStreamData program;
     ASSERT_EQ(dkStreamDecode(dkDictGet(descriptor, DKN.FontFile2).asStream(), program), 0);
-    const auto embedded = DKFontFace::FromMemory(program.bytes, 0), file = DKFontFace::FromFile(each->path, each->index);
+    const auto embedded = DKFontFace::FromMemory(program.bytes, 0),
+               file = DKFontFace::FromFile(each->path, each->index);
     const unsigned glyph = file->GlyphByUnicode('I');
     const DKGlyphOutline &one = embedded->Outline(glyph), &other = file->Outline(glyph);
     ASSERT_EQ(one.points.size(), other.points.size());
