@@ -22,6 +22,9 @@ struct VNKFindPages {
   bool Has(int page) const;
 };
 
+/// Whether it is the invisible text of a scan, whose picture shows the words.
+bool vnkTextIsOfScan(const DKPage* page, const DKPageText& text, const DKTextRange& range);
+
 struct VNKReplaceWhat {
   DKTextSearch search;
   istr text;  ///< takes on the capitals of what it replaces, when the search does not tell them apart

@@ -261,6 +261,8 @@ static QString commentOf(const VNKFileMatches& matches) {
   QString text = QString::number(matches.count.replaced);
   if (const int left = matches.count.left + matches.count.collided + matches.count.locked)
     text += u' ' + translated("(left unchanged: %1)").arg(left);
+  if (matches.count.scanned)
+    text += u' ' + translated("(%1 in scans, whose pictures show the old words)").arg(matches.count.scanned);
   if (matches.count.overset)
     text += u' ' + translated("Some text has flowed off the bottom of a text box and has become invisible (overset).");
   if (!matches.unread.empty())
