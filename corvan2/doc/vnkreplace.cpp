@@ -9,6 +9,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/document/dkpagetree.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
@@ -130,6 +131,7 @@ bool VNKFindPages::Has(int page) const {
 }
 
 int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<int(DKDoc* one, int member)>& each) {
+  matches.lostPages += dkDocCountLostPages(doc);
   if (const int error = each(doc, -1)) return error;
   std::vector<DKCollectionFile>& members = dkDocGetCollectionFiles(doc);
   for (std::size_t i = 0; i < members.size(); ++i) {
@@ -138,9 +140,10 @@ int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<
     if (dkDocOpenCollectionFile(doc, i, {}, member) != 0) {
       matches.unread += (matches.unread.empty() ? "" : ", ") + members[i].name;
       vnkErrorClear();
-    } else if (const int error = each(member, static_cast<int>(i))) {
-      return error;
+      continue;
     }
+    matches.lostPages += dkDocCountLostPages(member);
+    if (const int error = each(member, static_cast<int>(i))) return error;
   }
   return 0;
 }

@@ -93,12 +93,18 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
     if (std::any_of(selections.begin(), selections.end(), isIn)) changing.push_back(stories[i]);
   }
   std::erase_if(changing, [](const DKTLStory* story) { return isLocked(*story); });
+  std::vector<bool> joinsParas(selections.size());
+  // Nobody who puts one word in the place of others wants two paragraphs to become one.
+  for (std::size_t i = 0; i < selections.size() && !info.keepLetters; ++i) {
+    const DKTLSelection& each = selections[i];
+    joinsParas[i] = each.story && dkTLParaOf(*each.story, each.begin()) != dkTLParaOf(*each.story, each.end() - 1);
+  }
   std::vector<bool> collides(replacements.size());
   for (DKTLStory* story : changing) {
     const int error = change(*story, [&](DKTLStory&) {
       bool any = false;
       for (const std::size_t i : order) {
-        if (selections[i].story != story) continue;
+        if (selections[i].story != story || joinsParas[i]) continue;
         const auto isFree = [&](const Quad& place) { return isFreeOfOthers(text, replacements[i].range, place); };
         collides[i] = info.keepClear && !dkTLReplacementFits(selections[i], replacements[i].text, info, isFree);
         if (collides[i]) continue;
@@ -120,7 +126,7 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
       ++count.locked;
       continue;
     }
-    int error = 0;
+    int error = joinsParas[i] ? VNK_NOT_IN_SCOPE : 0;
     if (!selections[i].story)  // such text keeps its looks
       error = info.keepLetters ? VNK_NOT_IN_SCOPE
                                : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
