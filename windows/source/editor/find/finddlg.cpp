@@ -214,8 +214,9 @@ void CFindDialog::say(TextFinder::Result result) {
   if (result == TextFinder::Found) {
     text = finder_.GetPlaceText();
     if (finder_.IsOverset())
-      text += u'\n' + translated("Text has been found that flows off the bottom of a text box (and is invisible).\n"
-                                 "Reshape the text box to make the text visible.");
+      text += u'\n' + translated(
+                          "Text has been found that flows off the bottom of a text box (and is invisible).\n"
+                          "Reshape the text box to make the text visible.");
     else if (!finder_.IsSeen())
       text += u'\n' + translated("This text cannot be seen on the page.");
     if (finder_.IsAtStart()) text += u'\n' + translated("Find reached the starting point of the search.");
@@ -299,7 +300,7 @@ void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& un
   if (count.locked) text += u'\n' + translated("Left unchanged, for it is locked: %1").arg(count.locked);
   if (count.scanned)
     text += u'\n' + translated("%1 of them in the invisible text of scans: the pictures still show the old words.")
-                         .arg(count.scanned);
+                        .arg(count.scanned);
   if (count.overset) text += u'\n' + translated("%1 texts have no room any more.").arg(count.overset);
   say(text, unread);
   item("problems")->setVisible(count.overset > 0);

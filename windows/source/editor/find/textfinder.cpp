@@ -223,8 +223,8 @@ void TextFinder::findSeen(const Match& match) {
     seen_ = {item.page, {box.left, box.bottom, box.width(), box.height()}, item.end, item.length};
   } else if (!match.seen) {
     const QPointF at = seen_.place.center();
-    seen_.place.moveCenter({std::clamp(at.x(), 0.0, dkPageGetShownWidth(page)),
-                            std::clamp(at.y(), 0.0, dkPageGetShownHeight(page))});
+    seen_.place.moveCenter(
+        {std::clamp(at.x(), 0.0, dkPageGetShownWidth(page)), std::clamp(at.y(), 0.0, dkPageGetShownHeight(page))});
   }
 }
 
