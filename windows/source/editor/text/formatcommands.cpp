@@ -429,7 +429,7 @@ void FormatCommands::showState() {
   const TalvekPreferences& prefs = GetTalvekPreferences();
   if (fills) {
     fonts_->SelectFont(prefs.textPlusFontName);
-    return sizes_->setEditText(QString::fromStdString(prefs.textPlusFontSize));
+    return ShowChoice(sizes_, QString::fromStdString(prefs.textPlusFontSize));
   }
   const DKTLFormat& format = current();
   const bool fresh = editor_.IsNew() && on;
@@ -439,5 +439,5 @@ void FormatCommands::showState() {
                        : format.size ? sizeText(*format.size)
                        : fresh       ? QString::fromStdString(prefs.fontSize)
                                      : QString();
-  if (size != sizes_->currentText()) sizes_->setEditText(size);
+  if (size != sizes_->currentText()) ShowChoice(sizes_, size);
 }
