@@ -146,6 +146,7 @@ void CTalvekSevoView::goToChange(const DocChange& what) {
 
 // Whoever may change the field itself can do so at once.
 bool CTalvekSevoView::lendToFields(QPoint client) {
+  if (tool_ != HandTool && tool_ != ObjectTool) return false;  // others type into it
   if (!fields_ || !document_.CheckPermission(fields_->GetPermission(0)) || !EndPendingEdit()) return false;
   items_.Leave();
   fields_->GetContextMenu(0, client);
