@@ -54,6 +54,8 @@ struct VNKCopy {
   bool bold;  ///< it lies a little beside it
 };
 
+enum class VNKSpeech : std::uint8_t { None, Quoted, Dash };
+
 struct VNKLine {
   std::vector<std::uint32_t> words;  ///< from left to right
   double left = 0, right = 0, base = 0, size = 0;
@@ -74,6 +76,7 @@ struct VNKLine {
   bool hyphen = false;               ///< ends with a hyphen behind a letter
   bool sentenceEnd = false;          ///< ends one
   bool lower = false;                ///< begins with a small letter
+  VNKSpeech speech = {};             ///< with what somebody says
   bool rightToLeft = false;
   bool running = false;                  ///< the header or footer of the page
   VNKCellPlace place = {};               ///< of a table that lines part

@@ -443,6 +443,17 @@ TEST(Analysis, RowsWithoutLinesStayRows) {
   EXPECT_NEAR(sum.lines[0].x + sum.lines[0].width, right, 0.01) << "it grows to the left";
 }
 
+// Lines that are as wide as each other are full.
+TEST(Analysis, WhoBeginsToSpeakBeginsAParagraph) {
+  const auto textWith = [](const std::string& quote) {
+    const std::string content = "6 TL 10 90 Td (" + quote + "one two three four.) Tj T* (" + quote +
+                                "four three two one.) Tj T* (" + quote + "two one four three.) Tj";
+    return read(EditedPage(pageWith(content)).page());
+  };
+  EXPECT_EQ(textWith(""), "one two three four. four three two one. two one four three.#");
+  EXPECT_EQ(textWith("\""), "\"one two three four.|\"four three two one.|\"two one four three.#");
+}
+
 TEST(Analysis, TitlesKeepTheirMiddle) {
   const EditedPage edited(
       pageWith("/F 8 Tf 1 0 0 1 80 80 Tm (A Title) Tj /F 5 Tf 1 0 0 1 70.49 68 Tm (by Somebody Else) Tj"));
