@@ -116,8 +116,8 @@ struct VNKPicture : Rect {
 
 /// What text doesn't flow through.
 struct VNKObstacles {
-  std::vector<Rect> rules;     ///< thin lines that run as the text does
-  std::vector<Rect> walls;     ///< thin lines that stand upright between words
+  std::vector<Rect> rules;  ///< thin lines that run as the text does
+  std::vector<Rect> walls;  ///< thin lines that stand upright between words
   std::vector<VNKPicture> pictures;
 };
 

@@ -143,7 +143,8 @@ TEST_F(PreferenceKeys, EachKeyHasAPlaceWherePeopleSeeIt) {
       auto* control = page->findChild<QWidget*>(seen.control);
       ASSERT_TRUE(control);
       if (auto* box = qobject_cast<QAbstractButton*>(control)) box->setChecked(!box->isChecked());
-      if (auto* list = qobject_cast<QComboBox*>(control)) list->setCurrentIndex((list->currentIndex() + 1) % list->count());
+      if (auto* list = qobject_cast<QComboBox*>(control))
+        list->setCurrentIndex((list->currentIndex() + 1) % list->count());
       if (auto* number = qobject_cast<QDoubleSpinBox*>(control)) number->stepUp();
       if (auto* text = qobject_cast<QLineEdit*>(control)) text->setText("other");
     }

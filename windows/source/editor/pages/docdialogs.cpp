@@ -43,9 +43,8 @@ QString yesNo(bool yes) {
   return translated(yes ? "Yes" : "No");
 }
 
-constexpr const char* kRestrictions[] = {"ApprovalRequired",   "FlightCheckDocs", "NoSystemFonts",
-                                                "RestrictColours",    "NoTextResize",    "LockLeft",
-                                                "PreserveAspectRatio"};
+constexpr const char* kRestrictions[] = {"ApprovalRequired", "FlightCheckDocs", "NoSystemFonts",      "RestrictColours",
+                                         "NoTextResize",     "LockLeft",        "PreserveAspectRatio"};
 
 // In the order of the form's list.
 constexpr char kLabelStyles[] = {0, 'D', 'R', 'r', 'A', 'a'};
@@ -113,9 +112,8 @@ DocPropsDialog::DocPropsDialog(DKDoc* doc, QWidget* parent) : CDialog("DocumentP
 // The windows about them are those of the shown document.
 void DocPropsDialog::showLinks() {
   const CTalvekSevoDoc& document = GetActiveDocument();
-  const bool restricted =
-      std::any_of(std::begin(kRestrictions), std::end(kRestrictions),
-                  [this](const char* name) { return dkDocGetUserRestriction(doc_, name); });
+  const bool restricted = std::any_of(std::begin(kRestrictions), std::end(kRestrictions),
+                                      [this](const char* name) { return dkDocGetUserRestriction(doc_, name); });
   const struct {
     const char* control;
     QString text;

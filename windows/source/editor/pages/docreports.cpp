@@ -6,8 +6,8 @@
 #include <QLocale>
 #include <QPushButton>
 
-#include "corvan2/page/vnkpagetext.h"
 #include "corvan2/page/vnkpage.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagetext.h"

@@ -191,11 +191,15 @@ void TextRuler::drag(const QMouseEvent& event, QPointF place, double zoom) {
   if (off_ && dragged_ == Mark::NewTab) dragged_ = Mark::None;  // it is a guide
   const CTalvekSevoView& view = window_.GetSevoView();
   const bool shown = dragged_ != Mark::None && !(off_ && dragged_ == Mark::Tab);
-  const QPointF pixel = view.column().FromPage(page_, {fromRight_ ? frame_.right() - place_ : frame_.left() + place_, 0}) - view.GetScrollPosition();
+  const QPointF pixel =
+      view.column().FromPage(page_, {fromRight_ ? frame_.right() - place_ : frame_.left() + place_, 0}) -
+      view.GetScrollPosition();
   line_.setGeometry(static_cast<int>(std::lround(pixel.x())), 0, 1, view.viewport()->height());
   line_.setVisible(shown);
   if (shown)
-    SetStatusText(QString::fromLatin1(fromRight_ ? "|<-- %1 %2 --|" : "|-- %1 %2 -->|").arg(place_ / unit.points, 0, 'f', 2).arg(translated(unit.abbreviation)));
+    SetStatusText(QString::fromLatin1(fromRight_ ? "|<-- %1 %2 --|" : "|-- %1 %2 -->|")
+                      .arg(place_ / unit.points, 0, 'f', 2)
+                      .arg(translated(unit.abbreviation)));
   window_.GetSwitches().GetRulers().Refresh();
 }
 
