@@ -161,7 +161,9 @@ class LineFinder {
       return wall.top > next.base && wall.bottom < next.base && wall.right > line.right - kTouches &&
              wall.left < next.left + kTouches;
     };
-    return std::any_of(walls.begin(), walls.end(), isBetween) ||
+    // A line by itself cuts no label off its item; tables have more of them.
+    const bool item = isLabel(line) && next.left - line.right < kWidestGap * next.size;
+    return (!item && std::any_of(walls.begin(), walls.end(), isBetween)) ||
            columns_.Part(next.turn, next.base, next.size, line.left, next.left);
   }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
