@@ -12,16 +12,10 @@
 namespace {
 
 constexpr long kConnectTime = 20, kSlowTime = 60;  // seconds; a transfer that stands still for so long has failed
-constexpr std::size_t kLargest = 100 << 20;
+constexpr std::size_t kLargest = 100 << 20;        // in memory
+constexpr std::uint64_t kLargestFile = std::uint64_t{4} << 30;
 constexpr int kMostRedirects = 8;
 constexpr int kStep = 50;  // milliseconds until the user is asked again
-
-std::size_t take(const char* piece, std::size_t one, std::size_t length, void* to) {
-  auto& bytes = *static_cast<std::string*>(to);
-  if (bytes.size() + length > kLargest) return 0;
-  bytes.append(piece, one * length);
-  return one * length;
-}
 
 bool isThisComputer(std::string_view host) {
   const std::string_view name = host.substr(0, host.find(':'));
@@ -30,8 +24,13 @@ bool isThisComputer(std::string_view host) {
 
 class Transfer {
  public:
-  explicit Transfer(const VNKHttpRequest& request)
-      : request_(request), curl_(curl_easy_init(), curl_easy_cleanup), multi_(curl_multi_init(), curl_multi_cleanup) {}
+  /// `file`: takes what the server sends when all is well.
+  Transfer(const VNKHttpRequest& request, VNKHttpReply& reply, VNKOutput* file)
+      : request_(request),
+        reply_(reply),
+        file_(file),
+        curl_(curl_easy_init(), curl_easy_cleanup),
+        multi_(curl_multi_init(), curl_multi_cleanup) {}
   ~Transfer() {
     if (curl_ && multi_) curl_multi_remove_handle(multi_.get(), curl_.get());
     curl_slist_free_all(headers_);
@@ -41,9 +40,9 @@ class Transfer {
   Transfer& operator=(const Transfer&) = delete;
 
   /// `next`: where the server sends the client.
-  int Run(const std::string& address, VNKHttpReply& reply, std::string& next, VNKProgress* progress) {
+  int Run(std::string& next, VNKProgress* progress) {
     if (!curl_ || !multi_) return vnkErrorSet(VNK_URL_REQUEST, "unable to create curl library");
-    setUp(address, reply);
+    setUp();
     curl_multi_add_handle(multi_.get(), curl_.get());
     CURLcode code = CURLE_OK;
     for (int running = 1; running;) {
@@ -51,29 +50,60 @@ class Transfer {
       int left = 0;
       while (const CURLMsg* message = curl_multi_info_read(multi_.get(), &left))
         if (message->msg == CURLMSG_DONE) code = message->data.result;
+      if (progress && (file_ || request_.movesBar)) moveBar(*progress);
       if (progress && progress->PollStep()) return vnkErrorSet(VNK_CANCEL);
       if (running) curl_multi_poll(multi_.get(), nullptr, 0, kStep, nullptr);
     }
+    if (file_ && file_->error()) return file_->error();
     if (code != CURLE_OK)
       return vnkErrorSet(VNK_URL_REQUEST, "%d %s", static_cast<int>(code),
                          *reason_ ? reason_ : curl_easy_strerror(code));
-    long status = 0;
     const char* redirect = nullptr;
-    curl_easy_getinfo(curl_.get(), CURLINFO_RESPONSE_CODE, &status);
     curl_easy_getinfo(curl_.get(), CURLINFO_REDIRECT_URL, &redirect);
-    reply.status = static_cast<int>(status);
+    reply_.status = getStatus();
     if (redirect) next = redirect;
     return 0;
   }
 
  private:
+  static std::size_t take(const char* piece, std::size_t one, std::size_t length, void* self) {
+    return static_cast<Transfer*>(self)->keep({piece, one * length}) ? one * length : 0;
+  }
+  bool keep(std::string_view bytes) {
+    if (file_ && getStatus() / 100 == 2) {
+      if (file_->position() + bytes.size() > kLargestFile) return false;
+      file_->Write(bytes);
+      return file_->error() == 0;
+    }
+    if (reply_.bytes.size() + bytes.size() > kLargest) return false;
+    reply_.bytes += bytes;
+    return true;
+  }
+
+  int getStatus() const {
+    long status = 0;
+    curl_easy_getinfo(curl_.get(), CURLINFO_RESPONSE_CODE, &status);
+    return static_cast<int>(status);
+  }
+
+  // By the larger part of the way: a file that comes, or what is sent.
+  void moveBar(VNKProgress& progress) {
+    curl_off_t done = 0, all = 0;
+    curl_easy_getinfo(curl_.get(), file_ ? CURLINFO_SIZE_DOWNLOAD_T : CURLINFO_SIZE_UPLOAD_T, &done);
+    curl_easy_getinfo(curl_.get(), file_ ? CURLINFO_CONTENT_LENGTH_DOWNLOAD_T : CURLINFO_CONTENT_LENGTH_UPLOAD_T, &all);
+    const double part = all > 0 ? static_cast<double>(done) / static_cast<double>(all) : 0;
+    if (part <= told_) return;
+    progress.Add((part - told_) * progress.total());
+    told_ = part;
+  }
+
   template <class Value>
   void set(CURLoption option, Value value) {
     curl_easy_setopt(curl_.get(), option, value);
   }
 
-  void setUp(const std::string& address, VNKHttpReply& reply) {
-    set(CURLOPT_URL, address.c_str());
+  void setUp() {
+    set(CURLOPT_URL, request_.address.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_CONNECTTIMEOUT, kConnectTime);
@@ -81,7 +111,7 @@ class Transfer {
     set(CURLOPT_LOW_SPEED_TIME, kSlowTime);
     set(CURLOPT_ERRORBUFFER, reason_);
     set(CURLOPT_WRITEFUNCTION, take);
-    set(CURLOPT_WRITEDATA, &reply.bytes);
+    set(CURLOPT_WRITEDATA, this);
     for (const std::string& each : request_.headers) headers_ = curl_slist_append(headers_, each.c_str());
     headers_ = curl_slist_append(headers_, "Expect:");  // nobody waits for leave to send
     set(CURLOPT_HTTPHEADER, headers_);
@@ -108,6 +138,9 @@ class Transfer {
   }
 
   const VNKHttpRequest& request_;
+  VNKHttpReply& reply_;
+  VNKOutput* file_;
+  double told_ = 0;
   std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl_;
   std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi_;
   curl_slist* headers_ = nullptr;
@@ -115,37 +148,64 @@ class Transfer {
   char reason_[CURL_ERROR_SIZE] = "";
 };
 
-bool mayFollow(const VNKHttpRequest& request, const std::string& next) {
-  if (!request.isSecret) return true;
-  const std::string host = vnkHttpGetHost(next);
-  return host == vnkHttpGetHost(request.address) && (next.starts_with("https:") || isThisComputer(host));
+int checkRedirect(const VNKHttpRequest& request, const std::string& next) {
+  const std::string from = vnkHttpGetHost(request.address), to = vnkHttpGetHost(next);
+  const bool safe = next.starts_with("https:") || isThisComputer(to);
+  if (request.isSecret && (from != to || !safe))
+    return vnkErrorSet(VNK_URL_REQUEST, "%s sends on to %s, which must not get the key", from.c_str(), to.c_str());
+  if (request.address.starts_with("https:") && !safe)
+    return vnkErrorSet(VNK_URL_REQUEST, "%s sends on to %s, where others could read it", from.c_str(), to.c_str());
+  return 0;
+}
+
+// After a form most servers send on to a page with their answer, which is only fetched.
+void becomeGet(VNKHttpRequest& request) {
+  request.post = false;
+  request.body.clear();
+  request.fields.clear();
+  std::erase_if(request.headers, [](const std::string& each) { return vnkStrLower(each).starts_with("content-"); });
+}
+
+int send(VNKHttpRequest request, VNKHttpReply& reply, VNKOutput* file, VNKProgress* progress) {
+  for (int i = 0; i <= kMostRedirects; ++i) {
+    std::string next;
+    reply = {};
+    if (const int error = Transfer(request, reply, file).Run(next, progress)) return error;
+    if (next.empty()) return 0;
+    if (const int error = checkRedirect(request, next)) return error;
+    if (reply.status <= 303) becomeGet(request);
+    request.address = next;
+  }
+  return vnkErrorSet(VNK_URL_REQUEST, "%s sends on and on", vnkHttpGetHost(request.address).c_str());
+}
+
+int checkStatus(const VNKHttpRequest& request, const VNKHttpReply& reply) {
+  if (reply.status < 400) return 0;
+  return vnkErrorSet(VNK_URL_REQUEST, "%s answers with an error: %d", vnkHttpGetHost(request.address).c_str(),
+                     reply.status);
 }
 
 }  // namespace
 
 int vnkHttpSend(const VNKHttpRequest& request, VNKHttpReply& reply, VNKProgress* progress) {
-  std::string address = request.address;
-  for (int i = 0; i <= kMostRedirects; ++i) {
-    std::string next;
-    reply = {};
-    if (const int error = Transfer(request).Run(address, reply, next, progress)) return error;
-    if (next.empty()) return 0;
-    if (!mayFollow(request, next))
-      return vnkErrorSet(VNK_URL_REQUEST, "%s sends on to %s, which must not get the key",
-                         vnkHttpGetHost(address).c_str(), vnkHttpGetHost(next).c_str());
-    address = next;
-  }
-  return vnkErrorSet(VNK_URL_REQUEST, "%s sends on and on", vnkHttpGetHost(address).c_str());
+  return send(request, reply, nullptr, progress);
 }
 
 int vnkHttpAsk(const VNKHttpRequest& request, std::string& bytes, VNKProgress* progress) {
   VNKHttpReply reply;
   if (const int error = vnkHttpSend(request, reply, progress)) return error;
-  if (reply.status >= 400)
-    return vnkErrorSet(VNK_URL_REQUEST, "%s answers with an error: %d", vnkHttpGetHost(request.address).c_str(),
-                       reply.status);
+  if (const int error = checkStatus(request, reply)) return error;
   bytes = std::move(reply.bytes);
   return 0;
+}
+
+int vnkHttpDownload(const VNKHttpRequest& request, const std::string& path, VNKProgress* progress) {
+  VNKFileReplacement file;
+  if (const int error = file.Open(path)) return error;
+  VNKHttpReply reply;
+  if (const int error = send(request, reply, &file, progress)) return error;
+  if (const int error = checkStatus(request, reply)) return error;
+  return file.Commit();
 }
 
 int vnkHttpGet(const std::string& address, std::string& bytes, VNKProgress* progress) {

@@ -20,15 +20,20 @@ struct VNKHttpRequest {
   std::vector<VNKHttpField> fields = {};
   /// It carries a key or password: redirects are followed within its host only, and by https.
   bool isSecret = false;
+  bool movesBar = false;  ///< of the progress object, while it is sent
 };
 struct VNKHttpReply {
   int status = 0;  ///< 200 when all is well
   std::string bytes;
 };
+/// Redirects are followed as browsers do, but never from https to http.
 /// Returns 0 when the server has answered, whatever it says, else an error code.
 int vnkHttpSend(const VNKHttpRequest& request, VNKHttpReply& reply, VNKProgress* progress = nullptr);
 /// The same; a status that tells of a failure is an error too.
 int vnkHttpAsk(const VNKHttpRequest& request, std::string& bytes, VNKProgress* progress = nullptr);
+
+/// The same into a file, which is there only when it is whole. The progress object's bar moves with it.
+int vnkHttpDownload(const VNKHttpRequest& request, const std::string& path, VNKProgress* progress = nullptr);
 
 /// Fetches what an address of a web server holds. Returns 0 or an error code; `bytes` stays what it was then.
 int vnkHttpGet(const std::string& address, std::string& bytes, VNKProgress* progress = nullptr);

@@ -341,7 +341,8 @@ void RipPainter::paint(const DKImage* object) {
   int columns, rows;
   if (!dkImageGetSize(object->stream, columns, rows) || !(width < 1e6) || !(height < 1e6)) return;
   const auto pixels =
-      dkImageLoad(shared_.doc, object, width, height, surface_.pixel() == RipPixel::CMYK, shared_.progress);
+      dkImageLoad(shared_.doc, object, width, height,
+                  surface_.pixel() == RipPixel::CMYK ? DKPixelUse::Press : DKPixelUse::Painting, shared_.progress);
   if (!pixels) {
     shared_.flawed = true;
     return;

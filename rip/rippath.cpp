@@ -134,26 +134,52 @@ Pen widened(const DKMatrix& m, double width, double thinnest) {
   const double middle = (xx + yy) / 2, spread = std::hypot((xx - yy) / 2, xy);
   const double length = std::sqrt(middle + spread) * width, height = std::sqrt(std::max(0.0, middle - spread)) * width;
   if (height >= thinnest) return {m, width};
+  if (length <= thinnest) return {{thinnest, 0, 0, thinnest, 0, 0}, 1};
   const double angle = std::atan2(2 * xy, xx - yy) / 2, c = std::cos(angle), s = std::sin(angle);
   const double p = std::max(length, thinnest), q = thinnest, slant = (p - q) * s * c;
   return {{p * c * c + q * s * s, slant, slant, p * s * s + q * c * c, 0, 0}, 1};
 }
 
+// Draws the outline of lines into a rasteriser.
 template <class Source>
-void stroke(Source& source, const RipStroke& s, const DKMatrix& sourceToDevice, Rasteriser& out) {
-  const Pen pen = widened(sourceToDevice, s.width, s.thinnest);
-  DKMatrix fromDevice;
-  if (!calcInverseMatrix(fromDevice, pen.toDevice)) return;
-  agg::trans_affine toPen = affine(dkMatrixConcat(sourceToDevice, fromDevice)), matrix = affine(pen.toDevice);
-  agg::conv_transform<Source> path(source, toPen);
-  agg::conv_stroke<agg::conv_transform<Source>> line(path);
-  line.width(pen.width);
-  line.line_cap(s.cap == 1 ? agg::round_cap : s.cap == 2 ? agg::square_cap : agg::butt_cap);
-  line.line_join(s.join == 1 ? agg::round_join : s.join == 2 ? agg::bevel_join : agg::miter_join_revert);
-  line.miter_limit(s.miterLimit);
-  line.approximation_scale(std::sqrt(std::fabs(pen.toDevice.a * pen.toDevice.d - pen.toDevice.b * pen.toDevice.c)));
-  agg::conv_transform<agg::conv_stroke<agg::conv_transform<Source>>> shown(line, matrix);
-  out.add_path(shown);
+class Stroker {
+ public:
+  explicit Stroker(Source& source) : path_(source, toPen_), line_(path_), shown_(line_, matrix_) {}
+  void Add(const RipStroke& s, const DKMatrix& sourceToDevice, Rasteriser& out) {
+    const Pen pen = widened(sourceToDevice, s.width, s.thinnest);
+    DKMatrix fromDevice;
+    if (!calcInverseMatrix(fromDevice, pen.toDevice)) return;
+    toPen_ = affine(dkMatrixConcat(sourceToDevice, fromDevice));
+    matrix_ = affine(pen.toDevice);
+    line_.width(pen.width);
+    line_.line_cap(s.cap == 1 ? agg::round_cap : s.cap == 2 ? agg::square_cap : agg::butt_cap);
+    line_.line_join(s.join == 1 ? agg::round_join : s.join == 2 ? agg::bevel_join : agg::miter_join_revert);
+    line_.miter_limit(s.miterLimit);
+    line_.approximation_scale(std::sqrt(std::fabs(pen.toDevice.a * pen.toDevice.d - pen.toDevice.b * pen.toDevice.c)));
+    out.add_path(shown_);
+  }
+
+ private:
+  agg::trans_affine toPen_, matrix_;
+  agg::conv_transform<Source> path_;
+  agg::conv_stroke<agg::conv_transform<Source>> line_;
+  agg::conv_transform<agg::conv_stroke<agg::conv_transform<Source>>> shown_;
+};
+
+// A drawing can have thousands of short lines, so the memory for one serves the next.
+struct Lines {
+  agg::path_storage storage;
+  agg::conv_curve<agg::path_storage> curves{storage};
+  Stroker<agg::conv_curve<agg::path_storage>> stroker{curves};
+};
+Lines& emptyLines() {
+  constexpr unsigned kMostKept = 10000;  // points
+  thread_local Lines shared;
+  if (shared.storage.total_vertices() > kMostKept)
+    shared.storage.free_all();
+  else
+    shared.storage.remove_all();
+  return shared;
 }
 
 double length(const DKPath& path, const DKMatrix& m) {
@@ -233,23 +259,22 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
     });
   }
   // Points far outside would only cost time; they are pulled in after the way to device space is known.
-  agg::path_storage storage;
-  addPath(storage, path, toPen, kFarthest / scale);
-  if (s.cap == 1) addDots(storage, path, toPen, kDot / scale);
-  agg::conv_curve<agg::path_storage> curves(storage);
-  curves.approximation_scale(scale);
+  Lines& lines = emptyLines();
+  addPath(lines.storage, path, toPen, kFarthest / scale);
+  if (s.cap == 1) addDots(lines.storage, path, toPen, kDot / scale);
+  lines.curves.approximation_scale(scale);
   Rasteriser& out = rasteriser(box);
   double period = 0;
   for (std::uint32_t i = 0; i < s.dash.count; ++i) period += s.dash.lengths[i];
   if (s.dash.count == 0 || period * scale < 0.1 || length(path, toPen) / period * s.dash.count > kMostDashes) {
-    stroke(curves, s, toDevice, out);
+    lines.stroker.Add(s, toDevice, out);
   } else {
-    agg::conv_dash<agg::conv_curve<agg::path_storage>> dashes(curves);
+    agg::conv_dash<agg::conv_curve<agg::path_storage>> dashes(lines.curves);
     for (std::uint32_t i = 0; i < s.dash.count * (s.dash.count & 1 ? 2 : 1); i += 2)
       dashes.add_dash(std::max(s.dash.lengths[i % s.dash.count], kDot / scale), s.dash.lengths[(i + 1) % s.dash.count]);
     const double phase = std::fmod(s.dash.phase, period * 2);
     dashes.dash_start(phase < 0 ? phase + period * 2 : phase);
-    stroke(dashes, s, toDevice, out);
+    Stroker(dashes).Add(s, toDevice, out);
   }
   sweep(out, span);
 }

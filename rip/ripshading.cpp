@@ -75,15 +75,24 @@ class FunctionShading : public ShadingSource {
   // pixels are mixed from their corners where the middle agrees with that.
   void Fill(int x, int y, int count, std::uint8_t* pixels) override {
     const int row = floorOf(y);
-    if (row != row_) squares_.clear();
-    row_ = row;
+    if (row != row_) {
+      squares_.clear();
+      if (row == row_ + 1)
+        corners_[0].swap(corners_[1]);
+      else
+        corners_[0].clear();
+      corners_[1].clear();
+      row_ = row;
+    }
     for (const int end = x + count; x < end;) {
-      const int left = floorOf(x) * kSide;
+      const int left = floorOf(x) * kSide, stop = std::min(left + kSide, end);
       const auto [place, fresh] = squares_.try_emplace(left);
-      const Square& square = place->second;
-      if (fresh) measure(left, row * kSide, place->second);
-      for (; x < std::min(left + kSide, end); ++x)
-        Put(square.smooth ? mix(square, x - left, y - row * kSide) : at(x, y), pixels);
+      if (fresh) measure(left, place->second);
+      if (place->second.smooth) {
+        const Slope slope(place->second, y - row * kSide);
+        for (; x < stop; ++x) Put(slope.At(x - left), pixels);
+      }
+      for (; x < stop; ++x) Put(at(x, y), pixels);
     }
   }
 
@@ -93,27 +102,54 @@ class FunctionShading : public ShadingSource {
     bool smooth = false;
     RipColour corners[4];
   };
+  // A row of pixels between the sides of a square, all parts of a colour at once.
+  class Slope {
+   public:
+    Slope(const Square& square, int y) {
+      const auto* corners = reinterpret_cast<const std::uint8_t*>(square.corners);
+      for (std::size_t i = 0; i < sizeof(RipColour); ++i) {
+        const auto side = [&](std::size_t top) {
+          return corners[top * sizeof(RipColour) + i] * (kSide - y) + corners[(top + 2) * sizeof(RipColour) + i] * y;
+        };
+        start_[i] = static_cast<std::uint16_t>(side(0) * kSide + kSide * kSide / 2);
+        step_[i] = static_cast<std::uint16_t>(side(1) - side(0));
+      }
+    }
+    RipColour At(int x) const {
+      const auto parts =
+          __builtin_convertvector((start_ + step_ * static_cast<std::uint16_t>(x)) / (kSide * kSide), Bytes);
+      return {parts[0], parts[1], parts[2], parts[3], parts[4]};
+    }
+
+   private:
+    using Lanes = std::uint16_t __attribute__((vector_size(16)));
+    using Bytes = std::uint8_t __attribute__((vector_size(8)));
+    Lanes start_{}, step_{};
+  };
   static int floorOf(int value) { return value >= 0 ? value / kSide : -((kSide - 1 - value) / kSide); }
 
   bool isIn(Point p, Point d) const {
     return Inside(p) && d.x >= domain_[0] && d.x <= domain_[1] && d.y >= domain_[2] && d.y <= domain_[3];
   }
-  RipColour at(int x, int y) {
+  std::optional<RipColour> colourAt(int x, int y) const {
     const Point p = dkPointTransform({x + 0.5, y + 0.5}, inverse_), d = dkPointTransform(p, toDomain_);
     const double in[2] = {d.x, d.y};
-    return isIn(p, d) ? ColourOf(in, 2) : outside_;
+    return isIn(p, d) ? std::optional(ColourOf(in, 2)) : std::nullopt;
   }
-  void measure(int left, int top, Square& square) {
+  RipColour at(int x, int y) const { return colourAt(x, y).value_or(outside_); }
+  void measure(int left, Square& square) {
     constexpr int kFar = 24;  // of 255
+    const int top = row_ * kSide;
     for (int i = 0; i < 4; ++i) {
-      const int x = left + i % 2 * kSide, y = top + i / 2 * kSide;
-      const Point p = dkPointTransform({x + 0.5, y + 0.5}, inverse_);
-      if (!isIn(p, dkPointTransform(p, toDomain_))) return;
-      square.corners[i] = at(x, y);
+      const int x = left + i % 2 * kSide;
+      const auto [corner, fresh] = corners_[i / 2].try_emplace(x);  // up to four squares share it
+      if (fresh) corner->second = colourAt(x, top + i / 2 * kSide);
+      if (!corner->second) return;
+      square.corners[i] = *corner->second;
       if (i > 0 && difference(square.corners[0], square.corners[i]) > kFar) return;
     }
     const int middle = kSide / 2;
-    square.smooth = difference(mix(square, middle, middle), at(left + middle, top + middle)) <= 1;
+    square.smooth = difference(Slope(square, middle).At(middle), at(left + middle, top + middle)) <= 1;
   }
   static int difference(const RipColour& a, const RipColour& b) {
     const auto *one = reinterpret_cast<const std::uint8_t*>(&a), *two = reinterpret_cast<const std::uint8_t*>(&b);
@@ -121,20 +157,10 @@ class FunctionShading : public ShadingSource {
     for (std::size_t i = 0; i < sizeof a; ++i) most = std::max(most, std::abs(one[i] - two[i]));
     return most;
   }
-  static RipColour mix(const Square& square, int x, int y) {
-    RipColour colour;
-    const auto* corners = reinterpret_cast<const std::uint8_t*>(square.corners);
-    for (std::size_t i = 0; i < sizeof colour; ++i) {
-      const auto corner = [&](std::size_t number) { return int{corners[number * sizeof colour + i]}; };
-      const int top = corner(0) * (kSide - x) + corner(1) * x, bottom = corner(2) * (kSide - x) + corner(3) * x;
-      reinterpret_cast<std::uint8_t*>(&colour)[i] =
-          static_cast<std::uint8_t>((top * (kSide - y) + bottom * y + kSide * kSide / 2) / (kSide * kSide));
-    }
-    return colour;
-  }
 
-  int row_ = INT_MIN;
-  std::unordered_map<int, Square> squares_;  // of one row
+  int row_ = INT_MIN / 2;
+  std::unordered_map<int, Square> squares_;                       // of one row
+  std::unordered_map<int, std::optional<RipColour>> corners_[2];  // above and below it; none outside
   double domain_[4] = {0, 1, 0, 1};
   DKMatrix toDomain_;
 };

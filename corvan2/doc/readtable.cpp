@@ -28,12 +28,63 @@ bool haveSameColumns(const DItem& above, const DItem& below) {
   return same(above.box.left, below.box.left) && std::ranges::equal(a, b, same);
 }
 
+// White alone tells where a cell ends: its lines are one text.
+void joinLines(std::vector<DItem>& items) {
+  std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.top; });
+  std::vector<DItem> joined;
+  for (DItem& item : items) {
+    auto* above = joined.empty() ? nullptr : std::get_if<ParaInfo>(&joined.back().what);
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!above || !para || above->runs.empty() || para->runs.empty()) {
+      joined.push_back(std::move(item));
+      continue;
+    }
+    const DItem& last = joined.back();
+    const bool beside = item.box.top - last.box.bottom > item.box.height() / 2;  // on the same line
+    if (beside && item.box.left < last.box.left) {
+      std::swap(joined.back(), item);
+      above = &std::get<ParaInfo>(joined.back().what);
+      para = &std::get<ParaInfo>(item.what);
+    }
+    above->runs.back().text += u' ';
+    std::ranges::move(para->runs, std::back_inserter(above->runs));
+    joined.back().box = rectAddRect(joined.back().box, item.box);
+    joined.back().targets.insert(joined.back().targets.end(), item.targets.begin(), item.targets.end());
+  }
+  items = std::move(joined);
+}
+
+// Texts of a column that end below each other, or have the same middle, are set so.
+void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
+  constexpr double kSame = 1.5;  // points
+  std::vector<ParaInfo*> paras;
+  Rect first;
+  bool left = true, right = true, centre = true;
+  for (std::size_t row = 0; row < table.rows.size(); ++row) {
+    for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
+      VNKTableCell& cell = table.rows[row][i];
+      if (columns[row][i] != column || cell.columnSpan > 1) continue;
+      for (DItem& item : cell.items) {
+        auto* para = std::get_if<ParaInfo>(&item.what);
+        if (!para) continue;
+        if (paras.empty()) first = item.box;
+        paras.push_back(para);
+        left &= std::fabs(item.box.left - first.left) < kSame;
+        right &= std::fabs(item.box.right - first.right) < kSame;
+        centre &= std::fabs(rectCentre(item.box).x - rectCentre(first).x) < kSame;
+      }
+    }
+  }
+  if (left || (!right && !centre) || paras.size() < 2) return;
+  for (ParaInfo* para : paras) para->props.align = right ? DKTLAlign::Right : DKTLAlign::Centre;
+}
+
 }  // namespace
 
 VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, std::vector<DItem> items) {
   VNKTable table;
-  const VNKGrid& grid = page.grids[static_cast<std::size_t>(area.grid)];
-  table.ruled = true;
+  const VNKGrid& grid = area.grid;
+  table.ruled = area.why == VNKTableArea::Ruled;
   for (std::size_t i = 1; i < grid.columns.size(); ++i) table.columns.push_back(grid.columns[i] - grid.columns[i - 1]);
   table.rows.resize(grid.rows.size() - 1);
   std::vector<std::pair<std::size_t, std::size_t>> places;
@@ -49,6 +100,15 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, std::ve
     const int cell = vnkGridFindCell(grid, dkPointTransform(rectCentre(item.box), toGrid));
     if (cell >= 0) last = places[static_cast<std::size_t>(cell)];  // else on a line: it goes with the one before
     table.rows[last.first][last.second].items.push_back(std::move(item));
+  }
+  if (area.why != VNKTableArea::Ruled) {
+    constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
+    table.columns.back() += kMargins;
+    std::vector<std::vector<int>> columns(table.rows.size());
+    for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row) joinLines(cell.items);
+    for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
   }
   for (auto& row : table.rows)
     for (VNKTableCell& cell : row)

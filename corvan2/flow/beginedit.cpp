@@ -635,8 +635,8 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
 
 // ---- Frames that are made and linked by hand
 
-// `box` of the page as it is shown. It may grow down to the next text, or nearly to the page's edge.
-static DKTLGalley newGalley(DKPage* page, const Rect& box, bool fromRight) {
+// It may grow down to the next text, or nearly to the page's edge.
+DKTLGalley vnkPageNewGalley(DKPage* page, const Rect& box, bool fromRight) {
   constexpr double kMargin = 18;  // points
   DKTLGalley galley;
   DKMatrix toPage, upright;
@@ -668,7 +668,7 @@ int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, 
   constexpr double kLeading = 1.2;  // times the size
   DKTLSourceGalley source;
   std::size_t next = 0;
-  source.galley = newGalley(page, box, !string.empty() && vnkIsRtl(istrNext(string, next)));
+  source.galley = vnkPageNewGalley(page, box, !string.empty() && vnkIsRtl(istrNext(string, next)));
   source.galley.dict = dkTLFramePutOver(page->doc, nullptr);
   const Rect& frame = source.galley.box;
   const Point begin = dkPointTransform({frame.left, frame.top - size}, source.galley.turn);

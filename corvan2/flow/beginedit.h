@@ -68,6 +68,9 @@ class VNKPagesRead {
 /// its width and grows down to the next text. `at` is behind the text then. An error when no font has the letters.
 int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview text, DKTLSelection& at);
 
+/// An empty frame, likewise, which may grow as far; `fromRight`: its lines are read from there.
+DKTLGalley vnkPageNewGalley(DKPage* page, const Rect& box, bool fromRight);
+
 /// Lets the text of a story flow on into the frames of another one; that one is gone then.
 int vnkLinkStories(DKTLStory& story, DKTLStory& next);
 /// Takes a frame out of a story that has others. It has a story of its own then.

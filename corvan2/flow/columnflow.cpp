@@ -1282,7 +1282,7 @@ bool isCurrent(const VNKColumnFlow& flow) {
 bool canFlow(const DKTLStory& story, bool& cells) {
   if (dkTLStoryIsFitted(story)) return false;
   for (const DKTLGalley& galley : story.galleys) {
-    if (!isUpright(galley.turn) || galley.overset || !dkTLGalleyCanGrow(galley) || !galley.around.empty() ||
+    if (!isUpright(galley.turn) || galley.overset || !dkTLGalleyCanGrow(story, galley) || !galley.around.empty() ||
         dkTLGalleyIsTextPlus(galley) || dkTLFrameIsPutOver(galley.dict) ||
         dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
       return false;

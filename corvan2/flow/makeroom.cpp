@@ -212,7 +212,8 @@ class Room {
       if (line.galley + 1 == story.galleys.size() && (!last || line.y < last->y)) last = &line;
     const DKTLGalley& galley = story.galleys.back();
     const double growth = last ? galley.filled - last->y : 0;
-    const bool rises = growth <= -kSame && !story.openBehind && dkTLGalleyCanGrow(galley) && !dkTLStoryIsFitted(story);
+    const bool rises =
+        growth <= -kSame && !story.openBehind && dkTLGalleyCanGrow(story, galley) && !dkTLStoryIsFitted(story);
     return rises && vnkStoryStandsOnRule(story, rulesOf(galley)) ? growth : std::max(growth, 0.0);
   }
 

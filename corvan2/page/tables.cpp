@@ -8,6 +8,7 @@
 #include "corvan2/page/annots.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
+#include "corvan2/page/whitetables.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
@@ -21,10 +22,7 @@ constexpr std::size_t kMost = 4000;    // walls; a map has more, and no tables
 constexpr int kMostSlots = 100'000;    // of a grid
 constexpr double kMostCrossing = 0.1;  // of the words in a table that may lie on its walls
 
-// A line along one axis: `at` on the other one.
-struct Wall {
-  double at, from, to;
-};
+using Wall = VNKWall;
 
 // The drawn lines of a page, in one of its upright spaces.
 class WallFinder {
@@ -134,11 +132,6 @@ std::vector<double> edgesOf(std::vector<double> places) {
   return edges;
 }
 
-Point middleOf(const VNKWord& word) {
-  constexpr double kMiddle = 0.3;  // of the size above the baseline
-  return {(word.left + word.right) / 2, word.base + kMiddle * word.size};
-}
-
 void fillSlots(VNKGrid& grid) {
   const std::size_t columns = grid.columns.size() - 1;
   grid.slots.assign((grid.rows.size() - 1) * columns, -1);
@@ -194,7 +187,7 @@ class GridMaker {
  private:
   bool hasText(std::uint16_t turn, const Rect& box) const {
     return std::ranges::any_of(page_.words, [&](const VNKWord& word) {
-      return word.turn == turn && !word.blank && rectHasPoint(box, middleOf(word));
+      return word.turn == turn && !word.blank && rectHasPoint(box, vnkWordGetMiddle(word));
     });
   }
 
@@ -224,13 +217,8 @@ class GridMaker {
     }
     while (squareUp(sets)) {
     }
-    for (const auto& [set, cell] : boxesOf(sets)) {
-      VNKGridCell& added = grid.cells.emplace_back(cell);
-      added.box = {grid.rows[static_cast<std::size_t>(cell.row)], grid.columns[static_cast<std::size_t>(cell.column)],
-                   grid.rows[static_cast<std::size_t>(cell.row + cell.rowSpan)],
-                   grid.columns[static_cast<std::size_t>(cell.column + cell.columnSpan)]};
-    }
-    fillSlots(grid);
+    for (const auto& [set, cell] : boxesOf(sets)) grid.cells.push_back(cell);
+    vnkGridFinish(grid);
   }
 
   std::vector<std::pair<std::size_t, VNKGridCell>> boxesOf(Sets& sets) const {
@@ -279,7 +267,7 @@ bool partsText(const VNKPage& page, const VNKGrid& grid) {
   std::size_t words = 0, crossing = 0;
   for (const VNKWord& word : page.words) {
     if (word.turn != grid.turn || word.blank) continue;
-    const int cell = vnkGridFindCell(grid, middleOf(word));
+    const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
     if (cell < 0) continue;
     const Rect& box = grid.cells[static_cast<std::size_t>(cell)].box;
     const double over = word.size / 4;
@@ -329,7 +317,7 @@ class RowSplitter {
     std::vector<std::vector<Line>> cells(grid_.cells.size());
     for (const VNKWord& word : page_.words) {
       if (word.turn != grid_.turn || word.blank) continue;
-      const int cell = vnkGridFindCell(grid_, middleOf(word));
+      const int cell = vnkGridFindCell(grid_, vnkWordGetMiddle(word));
       if (cell < 0) continue;
       std::vector<Line>& lines = cells[static_cast<std::size_t>(cell)];
       const auto known = std::ranges::find_if(
@@ -441,6 +429,22 @@ void findGrids(VNKPage& page, std::uint16_t turn) {
 
 }  // namespace
 
+void vnkGridFinish(VNKGrid& grid) {
+  for (VNKGridCell& cell : grid.cells)
+    cell.box = {grid.rows[static_cast<std::size_t>(cell.row)], grid.columns[static_cast<std::size_t>(cell.column)],
+                grid.rows[static_cast<std::size_t>(cell.row + cell.rowSpan)],
+                grid.columns[static_cast<std::size_t>(cell.column + cell.columnSpan)]};
+  fillSlots(grid);
+}
+
+VNKWalls vnkPageFindWalls(const VNKPage& page, std::uint16_t turn) {
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, page.turns[turn])) return {};
+  WallFinder walls(page, upright);
+  if (!walls.Run()) return {};
+  return {std::move(walls.across), std::move(walls.upright)};
+}
+
 int vnkGridFindCell(const VNKGrid& grid, Point point) {
   if (!rectHasPoint(grid.box, point)) return -1;
   // A point on an edge belongs to what is above it or on its left.
@@ -467,27 +471,92 @@ void vnkPageFindGrids(VNKPage& page) {
   for (const std::uint16_t turn : turns) findGrids(page, turn);
 }
 
+namespace {
+
+// What no drawn grid parts, but marks, tags or white.
+class TableFinder {
+ public:
+  explicit TableFinder(const VNKPage& page) : page_(page), shown_(dkPageGetMatrix(page.page)) {}
+
+  std::vector<VNKTableArea> Run() {
+    addMarked();
+    for (const VNKGrid& grid : page_.grids) add(grid, VNKTableArea::Ruled);
+    std::map<std::uint16_t, std::size_t> turns;
+    for (const VNKWord& word : page_.words) ++turns[word.turn];
+    constexpr std::size_t kLeast = 8;  // words
+    for (const auto& [turn, words] : turns) {
+      if (words < kLeast) continue;
+      std::vector<VNKGrid> grids;
+      vnkPageFindAligned(page_, turn, wallsOf(turn), boxesIn(turn), grids);
+      for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
+    }
+    std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
+    return std::move(tables_);
+  }
+
+ private:
+  DKMatrix turnOf(std::uint16_t turn) const { return dkMatrixConcat(page_.turns[turn], shown_); }
+  const VNKWalls& wallsOf(std::uint16_t turn) {
+    const auto [known, isNew] = walls_.try_emplace(turn);
+    if (isNew) known->second = vnkPageFindWalls(page_, turn);
+    return known->second;
+  }
+
+  void addMarked() {
+    const int number = dkDocFindPage(page_.page->doc, page_.page->ref);
+    for (const VNKAnnot& each : vnkDocReadAnnots(page_.page->doc)) {
+      if (number < each.first || number > each.last || vnkAnnotGetKind(each.annot) != VNKAnnotKind::Table) continue;
+      VNKTableArea area{dkRectTransform(each.rect, shown_), VNKTableArea::Marked, each.annot, {}};
+      readMarked(area, vnkAnnotGetSetup(each.annot).ignoresBorders);
+      if (!area.grid.cells.empty()) tables_.push_back(std::move(area));
+    }
+  }
+  // Lines part it, where there are some and they count; else white does.
+  void readMarked(VNKTableArea& area, bool ignoresBorders) {
+    constexpr double kMost = 0.8;  // of the box
+    std::map<std::uint16_t, std::size_t> turns;
+    for (const VNKWord& word : page_.words) {
+      const Point middle = dkPointTransform(vnkWordGetMiddle(word), turnOf(word.turn));
+      if (!word.blank && rectHasPoint(area.box, middle)) ++turns[word.turn];
+    }
+    if (turns.empty()) return;
+    const std::uint16_t turn = std::ranges::max_element(turns, {}, [](const auto& each) { return each.second; })->first;
+    for (const VNKGrid& grid : page_.grids) {
+      const Rect box = dkRectTransform(grid.box, turnOf(grid.turn));
+      Rect common;
+      if (ignoresBorders || grid.turn != turn || !rectIntersect(common, box, area.box)) continue;
+      if (rectArea(common) > kMost * rectArea(area.box) && rectArea(common) > kMost * rectArea(box)) {
+        area.grid = grid;
+        return;
+      }
+    }
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, turnOf(turn))) return;
+    vnkBoxFindCells(page_, turn, dkRectTransform(area.box, upright), ignoresBorders ? VNKWalls{} : wallsOf(turn),
+                    area.grid);
+  }
+
+  std::vector<Rect> boxesIn(std::uint16_t turn) const {
+    std::vector<Rect> boxes;
+    DKMatrix upright;
+    if (calcInverseMatrix(upright, turnOf(turn)))
+      for (const VNKTableArea& table : tables_) boxes.push_back(dkRectTransform(table.box, upright));
+    return boxes;
+  }
+  void add(const VNKGrid& grid, VNKTableArea::Reason why) {
+    const VNKTableArea area{dkRectTransform(grid.box, turnOf(grid.turn)), why, nullptr, grid};
+    if (std::ranges::none_of(tables_, [&](const VNKTableArea& other) { return rectOverlap(other.box, area.box); }))
+      tables_.push_back(area);
+  }
+
+  const VNKPage& page_;
+  const DKMatrix shown_;
+  std::map<std::uint16_t, VNKWalls> walls_;
+  std::vector<VNKTableArea> tables_;
+};
+
+}  // namespace
+
 std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page) {
-  const DKMatrix shown = dkPageGetMatrix(page.page);
-  std::vector<VNKTableArea> tables;
-  const int number = dkDocFindPage(page.page->doc, page.page->ref);
-  for (const VNKAnnot& each : vnkDocReadAnnots(page.page->doc)) {
-    if (number < each.first || number > each.last || vnkAnnotGetKind(each.annot) != VNKAnnotKind::Table) continue;
-    tables.push_back({dkRectTransform(each.rect, shown), VNKTableArea::Marked, each.annot,
-                      vnkAnnotGetSetup(each.annot).ignoresBorders, -1});
-  }
-  for (std::size_t i = 0; i < page.grids.size(); ++i) {
-    const VNKGrid& grid = page.grids[i];
-    VNKTableArea area;
-    area.box = dkRectTransform(grid.box, dkMatrixConcat(page.turns[grid.turn], shown));
-    area.grid = static_cast<int>(i);
-    const auto over =
-        std::ranges::find_if(tables, [&](const VNKTableArea& other) { return rectOverlap(other.box, area.box); });
-    if (over == tables.end())
-      tables.push_back(area);
-    else if (over->why == VNKTableArea::Marked && over->grid < 0 && !over->ignoresBorders)
-      over->grid = area.grid;
-  }
-  std::ranges::stable_sort(tables, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
-  return tables;
+  return TableFinder(page).Run();
 }

@@ -25,6 +25,8 @@ struct VNKGrid {
   std::vector<VNKGridCell> cells;  ///< row by row
   std::vector<int> slots;          ///< of each place, row by row, which cell has it
 };
+/// Fills the boxes of its cells and its slots.
+void vnkGridFinish(VNKGrid& grid);
 /// The cell at a point, into VNKGrid::cells; -1 outside.
 int vnkGridFindCell(const VNKGrid& grid, Point point);
 
@@ -42,8 +44,7 @@ struct VNKTableArea {
   Rect box;                                                                   ///< of the shown page
   enum Reason : std::uint8_t { Marked, Tagged, Ruled, Aligned } why = Ruled;  ///< the first ones overrule the others
   const DKDict* annot = nullptr;                                              ///< that marks it
-  bool ignoresBorders = false;
-  int grid = -1;  ///< into VNKPage::grids; -1 when no lines part it
+  VNKGrid grid;
 };
-/// From top to bottom.
+/// From top to bottom. The page is read to its end.
 std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page);

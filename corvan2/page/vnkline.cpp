@@ -239,7 +239,7 @@ class LineFinder {
       const bool label = isLabel(script);
       const auto look = [&](VNKLine& line) {
         if (line.words.empty() || line.turn != script.turn || line.stored) return;
-        if (label && isLabelOf(script, line)) best = &line;
+        if (label && isLabelOf(script, line) && !areNumbers(script, line)) best = &line;
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
         const double around = std::min(line.size, kLargest * script.size);
@@ -274,6 +274,13 @@ class LineFinder {
     return std::count_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); }) > 1;
   }
 
+  // "2.5" may be a label, but behind it stands no other number.
+  bool areNumbers(const VNKLine& left, const VNKLine& right) const {
+    const istr label = vnkLineText(page_, left), text = vnkLineText(page_, right);
+    return std::all_of(label.begin(), label.end(), [](ichar c) { return vnkIsDigit(c) || c == u'.'; }) &&
+           vnkIsDigit(label.back()) &&
+           std::none_of(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+  }
   // Bullets are often of another font, and stand a little higher or lower.
   static bool isLabelOf(const VNKLine& label, const VNKLine& line) {
     const double gap = line.left - label.right;
@@ -401,7 +408,7 @@ class LineFinder {
     if (gap < kTouching * size || areInTypedTable(left, right)) return true;
     if (gap > kOtherSize * size && std::max(left.size, right.size) > 1.5 * size)
       return false;  // a headline beside text
-    if (gap < kWidestGap * size && (isLabel(left) || endsWithDots(left))) return true;
+    if (gap < kWidestGap * size && ((isLabel(left) && !areNumbers(left, right)) || endsWithDots(left))) return true;
     if (gap > kWidestGap * size) return false;
     const int columns = columnsAround(left, right, first, end);
     const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
@@ -636,7 +643,9 @@ class LineFinder {
     const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
     line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});
     const std::size_t blank = text.find(u' ');
-    line.label = (blank != istr::npos && isItemLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
+    const bool ornament = vnkIsPunct(char32_t{text[0]}) && text.find_first_not_of(istr{text[0], u' '}) == istr::npos;
+    line.label =
+        (blank != istr::npos && !ornament && isItemLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
   }
 
   // The raised number of a footnote.

@@ -151,6 +151,11 @@ void vnkDocForgetReadings(DKDoc* doc);
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);
 }
+/// Halfway up its small letters.
+inline Point vnkWordGetMiddle(const VNKWord& word) {
+  constexpr double kMiddle = 0.3;  // of the size above the baseline
+  return {(word.left + word.right) / 2, word.base + kMiddle * word.size};
+}
 /// Whether white space before a code is read as a blank, where the file says it.
 std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code);
 /// The large letter that begins a line and reaches down beside the next ones; nullptr without one.

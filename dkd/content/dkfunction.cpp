@@ -78,21 +78,22 @@ class SampledFunction : public DKFunction {
       step[i] = size_[i] > 1 ? stride : 0;
       stride *= size_[i];
     }
-    for (std::size_t output = 0; output < outputs_; ++output) {
-      double sum = 0;
-      for (std::size_t corner = 0; corner < std::size_t{1} << count; ++corner) {
-        double weight = 1;
-        std::size_t place = output;
-        for (std::size_t i = 0; i < count && weight != 0; ++i) {
-          const bool high = corner >> i & 1;
-          weight *= high ? part[i] : 1 - part[i];
-          place += low[i] + (high ? step[i] : 0);
-        }
-        if (weight != 0) sum += weight * static_cast<double>(samples_[place]);
+    std::fill_n(out, outputs_, 0.0);
+    for (std::size_t corner = 0; corner < std::size_t{1} << count; ++corner) {
+      double weight = 1;
+      std::size_t place = 0;
+      for (std::size_t i = 0; i < count && weight != 0; ++i) {
+        const bool high = corner >> i & 1;
+        weight *= high ? part[i] : 1 - part[i];
+        place += low[i] + (high ? step[i] : 0);
       }
-      const std::vector<double>& to = decode_.empty() ? range_ : decode_;
-      out[output] = interpolate(sum, 0, 1, to[2 * output], to[2 * output + 1]);
+      if (weight == 0) continue;
+      for (std::size_t output = 0; output < outputs_; ++output)
+        out[output] += weight * static_cast<double>(samples_[place + output]);
     }
+    const std::vector<double>& to = decode_.empty() ? range_ : decode_;
+    for (std::size_t output = 0; output < outputs_; ++output)
+      out[output] = interpolate(out[output], 0, 1, to[2 * output], to[2 * output + 1]);
   }
 
  private:

@@ -82,8 +82,19 @@ class ImageReader {
   /// Known once something was read.
   const DKColourSpace* space() const { return space_; }
 
-  /// Into as many channels as the pixels are made for.
-  bool ReadColours(DKPixels& pixels) { return ReadSamples() && ChooseSpace() && convert(pixels); }
+  /// Into as many channels as the pixels are made for, or into one when `greys` allows it and there is no colour.
+  bool ReadColours(DKPixels& pixels, bool greys) {
+    if (!ReadSamples() || !ChooseSpace()) return false;
+    if (greys && space_->components == 1) {
+      MakeDecodeTables();
+      const std::vector<std::uint8_t> table = ColourTable(3);
+      bool grey = true;
+      for (std::size_t i = 0; grey && i < table.size(); i += 3)
+        grey = table[i] == table[i + 1] && table[i] == table[i + 2];
+      if (grey) pixels.channels = 1;
+    }
+    return convert(pixels);
+  }
 
  private:
   // One byte for each pixel, which `values` has for each sample.
@@ -227,7 +238,9 @@ class ImageReader {
         KeyRow(raw.data(), width, components, key, alpha.data());
       }
       if (masked) covers.Add(alpha.data());
-      if (!table.empty() && channels == 3) {
+      if (!table.empty() && channels == 1) {
+        for (std::size_t x = 0; x < width; ++x) rgb[x] = table[raw[x * components]];
+      } else if (!table.empty() && channels == 3) {
         for (std::size_t x = 0; x < width; ++x)
           std::memcpy(&rgb[3 * x], &table[3 * std::size_t{raw[x * components]}], 3);
       } else if (!table.empty()) {
@@ -441,8 +454,12 @@ class ImageReader {
   }
 
   std::vector<std::uint8_t> ColourTable(std::size_t channels) const {
-    std::vector<std::uint8_t> table(256 * channels);
-    ConvertRow(decode_[0].data(), 256, table.data(), channels);
+    std::vector<std::uint8_t> table(256 * std::max<std::size_t>(channels, 3));
+    ConvertRow(decode_[0].data(), 256, table.data(), std::max<std::size_t>(channels, 3));
+    if (channels == 1) {
+      for (std::size_t i = 0; i < 256; ++i) table[i] = table[3 * i];
+      table.resize(256);
+    }
     return table;
   }
 
@@ -563,7 +580,7 @@ struct ImageCache {
     const DKStream* stream;
     const char* bytes;  ///< others once the image was changed
     int factor, maskFactor;
-    bool press;
+    DKPixelUse use;
     auto operator<=>(const Key&) const = default;
   };
   struct Entry {
@@ -608,24 +625,25 @@ bool dkImageGetSize(const DKStream* stream, int& width, int& height) {
   return true;
 }
 
-std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height, bool press,
-                                            VNKProgress* progress) {
+std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height,
+                                            DKPixelUse use, VNKProgress* progress) {
   ImageCache& cache = dkDocCache<ImageCache>(doc);
   const int factor = reduction(image->stream, width, height);
   const DKStream* const mask = maskOf(image->stream->dict);
   const ImageCache::Key key{image->stream, image->stream->bytes, factor, mask ? reduction(mask, width, height) : 0,
-                            press};
+                            use};
   // The stream of an inline image goes with its content, and another one may then stand at the same address.
   const bool lasts = image->ref != 0;
   if (const auto* found = lasts ? cache.Find(key) : nullptr) return found->pixels;
   auto pixels = std::make_shared<DKPixels>();
-  pixels->channels = press ? 4 : 3;
+  pixels->channels = use == DKPixelUse::Press ? 4 : 3;
   const VNKErrorGuard guard;
   bool read = false;
   try {
     ImageReader reader(doc, image->stream, image->space, factor, progress);
     const bool stencil = dkDictGet(image->stream->dict, DKN.ImageMask).asBool();
-    read = stencil ? reader.ReadStencil(pixels->alpha, pixels->width, pixels->height) : reader.ReadColours(*pixels);
+    read = stencil ? reader.ReadStencil(pixels->alpha, pixels->width, pixels->height)
+                   : reader.ReadColours(*pixels, use == DKPixelUse::Painting);
     if (read && !stencil) addMask(doc, image->stream->dict, width, height, reader.space(), progress, *pixels);
   } catch (const std::bad_alloc&) {
     read = false;  // what finds no memory can't be drawn; all the rest can

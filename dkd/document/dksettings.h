@@ -32,6 +32,8 @@ struct DKSettings {
   bool assignObjectIds = true;     ///< new fonts, images and their like get identities, see dkobjectids.h
   bool keepObjectIds = false;      ///< objects keep them when they are changed
   bool includeCroppedText = true;  ///< find and select text beyond the crop box too
+  bool wrapSingleLines = false;    ///< a line by itself breaks where its text ends, instead of growing to the right
+  bool growAllBoxes = false;       ///< text makes boxes higher even if people have chosen their height
   bool detectTabs = true;          ///< take gaps and rows of dots in text for tabs
   bool detectBold = true;          ///< take letters that are printed over themselves for one bold text
   bool detectLines = true;         ///< take drawings under and through text for lines of its letters

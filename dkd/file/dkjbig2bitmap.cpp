@@ -113,14 +113,6 @@ class GenericDecoder {
   std::vector<std::uint8_t> rows_[3];
 };
 
-// Neighbours in the new bitmap, then those in the old one, lowest bit first.
-struct RefinementPattern {
-  std::vector<JBPlace> fresh, old;
-};
-const RefinementPattern kRefinement[] = {
-    {{{-1, 0}, {1, -1}, {0, -1}, {-1, -1}},
-     {{1, 1}, {0, 1}, {-1, 1}, {1, 0}, {0, 0}, {-1, 0}, {1, -1}, {0, -1}, {-1, -1}}},
-    {{{-1, 0}, {1, -1}, {0, -1}, {-1, -1}}, {{1, 1}, {0, 1}, {1, 0}, {0, 0}, {-1, 0}, {0, -1}}}};
 // Whether a row repeats is read in the context where only the old pixel at the same place is black.
 constexpr std::uint32_t kRowContexts[] = {0x100, 0x080};
 
@@ -195,33 +187,57 @@ bool JBDecodeGeneric(JBArithmetic& data, JBContexts& contexts, const JBGenericRe
 
 bool JBDecodeRefinement(JBArithmetic& data, JBContexts& contexts, const JBRefinement& region, JBBitmap& bitmap) {
   bitmap = JBBitmap(region.width, region.height);
-  RefinementPattern pattern = kRefinement[region.pattern];
-  if (region.pattern == 0) {
-    pattern.fresh.back() = region.moved[0];
-    pattern.old.back() = region.moved[1];
-  }
-  contexts.resize(std::size_t{1} << (pattern.fresh.size() + pattern.old.size()));
+  const bool large = region.pattern == 0;
+  contexts.resize(std::size_t{1} << (large ? 13 : 10));
+  const auto isUsual = [](JBPlace place) { return place.x == -1 && place.y == -1; };
+  const bool moved = large && !(isUsual(region.moved[0]) && isUsual(region.moved[1]));
+
+  // Rows of the old bitmap above, at and below the pixel, and the new row above it, each with white beside it.
+  const std::size_t length = static_cast<std::size_t>(region.width) + 2;
+  std::vector<std::uint8_t> old[3], above(length, 0);
+  const auto readOld = [&](int y, std::vector<std::uint8_t>& row) {
+    row.assign(length, 0);
+    const std::int64_t from = std::int64_t{-1} - region.dx, fromY = std::int64_t{y} - region.dy;
+    if (fromY < 0 || fromY >= region.old->height) return;
+    const std::int64_t first = std::max<std::int64_t>(0, -from),
+                       end = std::min(static_cast<std::int64_t>(length), region.old->width - from);
+    if (first < end)
+      std::copy_n(region.old->Row(static_cast<int>(fromY)) + from + first, end - first,
+                  &row[static_cast<std::size_t>(first)]);
+  };
+  readOld(-1, old[1]);
+  readOld(0, old[2]);
+
   bool same = false;
   for (int y = 0; y < region.height; ++y) {
     if (data.exhausted()) return false;
     if (region.repeats && data.Bit(contexts[kRowContexts[region.pattern]])) same = !same;
+    std::rotate(old, old + 1, old + 3);
+    readOld(y + 1, old[2]);
+    std::uint8_t* own = bitmap.Row(y);
+    // Three neighbours of each row, the right one lowest.
+    const auto begin = [](const std::vector<std::uint8_t>& row) { return std::uint32_t{row[0]} << 1 | row[1]; };
+    std::uint32_t left = 0, fresh = begin(above), rows[3] = {begin(old[0]), begin(old[1]), begin(old[2])};
     for (int x = 0; x < region.width; ++x) {
-      const int oldX = x - region.dx, oldY = y - region.dy;
-      const int old = region.old->Get(oldX, oldY);
-      bool alike = same;
-      for (int i = 0; alike && i < 9; ++i) alike = region.old->Get(oldX + i % 3 - 1, oldY + i / 3 - 1) == old;
-      if (alike) {
-        bitmap.Row(y)[x] = static_cast<std::uint8_t>(old);
-        continue;
+      const std::size_t next = static_cast<std::size_t>(x) + 2;
+      fresh = (fresh << 1 | above[next]) & 7;
+      for (int i = 0; i < 3; ++i) rows[i] = (rows[i] << 1 | old[i][next]) & 7;
+      const std::uint32_t around = rows[0] << 6 | rows[1] << 3 | rows[2];
+      if (same && (around == 0 || around == 0x1FF)) {
+        left = around & 1;
+      } else {
+        std::uint32_t context = fresh << 1 | left;
+        context |= (large ? around : (around & 3) | (around >> 1 & 0x1C) | (around >> 2 & 0x20)) << 4;
+        if (moved) {
+          const JBPlace here = region.moved[0], there = region.moved[1];
+          context = (context & 0x0FF7) | static_cast<std::uint32_t>(bitmap.Get(x + here.x, y + here.y)) << 3 |
+                    static_cast<std::uint32_t>(region.old->Get(x - region.dx + there.x, y - region.dy + there.y)) << 12;
+        }
+        left = static_cast<std::uint32_t>(data.Bit(contexts[context]));
       }
-      std::uint32_t context = 0;
-      int bit = 0;
-      for (const JBPlace each : pattern.fresh)
-        context |= static_cast<std::uint32_t>(bitmap.Get(x + each.x, y + each.y)) << bit++;
-      for (const JBPlace each : pattern.old)
-        context |= static_cast<std::uint32_t>(region.old->Get(oldX + each.x, oldY + each.y)) << bit++;
-      bitmap.Row(y)[x] = static_cast<std::uint8_t>(data.Bit(contexts[context]));
+      own[x] = static_cast<std::uint8_t>(left);
     }
+    if (region.width > 0) std::copy_n(own, region.width, above.begin() + 1);
   }
   return true;
 }

@@ -97,8 +97,9 @@ void DKCompactFont::Create(const std::string& name, const std::vector<DKCompactG
       box.top = std::max(box.top, point.y);
     }
   }
-  const auto units = [](double value) { return static_cast<std::size_t>(std::lround(value * 1000)); };
-  put(top_, kBox, {units(box.left), units(box.bottom), units(box.right), units(box.top)});
+  // In their short form: FreeType takes negative numbers of four bytes for huge ones, and places such letters coarsely.
+  for (const double side : {box.left, box.bottom, box.right, box.top})
+    addOperand(top_[kBox], static_cast<int>(std::lround(side * 1000)));
   privates_.emplace_back();
   if (!isCid_) return;
   const std::size_t dash = collection.find('-');

@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
@@ -94,16 +96,22 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted)
 
 static const DKName kCanGrow = dkNameCreate("CanGrow");
 
-bool dkTLGalleyCanGrow(const DKTLGalley& galley) {
+static bool keepsHeight(const DKTLGalley& galley) {
   const DKObj stored = dkDictGet(galley.dict, kCanGrow);
-  return stored.isNull() || stored.asBool();
+  return !stored.isNull() && !stored.asBool();
+}
+
+bool dkTLGalleyCanGrow(const DKTLStory& story, const DKTLGalley& galley) {
+  return !keepsHeight(galley) ||
+         (dkSettings().growAllBoxes && !dkTLStoryIsFitted(story) && dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top);
 }
 
 void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
   const LineRange lines = linesOf(story, number);
   DKTLGalley& galley = story.galleys[number];
-  if (dkTLGalleyCanGrow(galley)) dkDictPut(dkTLGalleyOwnDict(galley), kCanGrow, DKObj(false));
-  galley.foot = galley.lowest = galley.box.bottom;
+  if (!keepsHeight(galley)) dkDictPut(dkTLGalleyOwnDict(galley), kCanGrow, DKObj(false));
+  galley.foot = galley.box.bottom;
+  galley.lowest = dkTLGalleyCanGrow(story, galley) ? std::min(galley.lowest, galley.foot) : galley.foot;
   galley.filled = galley.lowest;
   if (lines.first < lines.end) galley.filled -= static_cast<double>(story.lines[lines.first].descent);
 }
@@ -114,7 +122,7 @@ int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
   galley.lowered += by;
   galley.top -= by;
   galley.box.top -= by;
-  if (dkTLGalleyCanGrow(galley)) galley.foot -= by;
+  if (dkTLGalleyCanGrow(story, galley)) galley.foot -= by;
   return dkTLReflowFrames(story);
 }
 

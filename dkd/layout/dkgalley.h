@@ -10,9 +10,9 @@
 /// with a new width alone it grows and shrinks as before. Boxes that are too small are made as large as they must be.
 int dkTLGalleyResize(DKTLStory& story, std::uint32_t galley, const Rect& box);
 
-/// Text no longer makes the frame higher.
+/// Text no longer makes the frame higher, unless all frames grow (DKSettings).
 void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t galley);
-bool dkTLGalleyCanGrow(const DKTLGalley& galley);
+bool dkTLGalleyCanGrow(const DKTLStory& story, const DKTLGalley& galley);
 
 /// Moves a frame's upper edge and its text; what loses its room flows on.
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t galley, double by);

@@ -32,7 +32,8 @@ const DKName kObject = dkNameCreate("VelnoObject"), kGalley = dkNameCreate("Gall
              kSpace = dkNameCreate("Space"), kTab = dkNameCreate("Tab"), kOverset = dkNameCreate("Overset"),
              kGIDArray = dkNameCreate("GIDArray"), kReading = dkNameCreate("Reading"), kRise = dkNameCreate("Rise"),
              kGaps = dkNameCreate("Gaps"), kOrder = dkNameCreate("Order"), kBlanks = dkNameCreate("Blanks"),
-             kNumber = dkNameCreate("Number");
+             kNumber = dkNameCreate("Number"), kLtr = dkNameCreate("LTR"), kRtl = dkNameCreate("RTL");
+constexpr char16_t kLtrMark = u'\u200E', kRtlMark = u'\u200F';
 
 struct EndName {
   DKName name;
@@ -187,15 +188,15 @@ void writeReading(std::string& out, DKDoc* doc, const DKText* text) {
 
 bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DKObj& properties) {
   if (type == DKMark::Point) {
-    static const DKName kOthers[] = {dkNameCreate("TabTrailers"), dkNameCreate("LTR"), dkNameCreate("RTL")};
+    static const DKName kTrailers = dkNameCreate("TabTrailers");
     constexpr int kMost = 255;  // lines or blanks
     const std::optional<DKTLLineEnd> end = endFromName(tag);
     if (tag == kSpace) said.blanksBefore += said.blanksBefore < kMost;
     if (end >= DKTLLineEnd::Break) said.ends += said.ends < kMost;
     said.lineBefore = std::max(said.lineBefore, end);
     if (tag == kTab) said.tabsBefore += said.tabsBefore < kMost;
-    return end || tag == kSpace || tag == kTab ||
-           std::find(std::begin(kOthers), std::end(kOthers), tag) != std::end(kOthers);
+    if (tag == kLtr || tag == kRtl) said.mark = tag == kLtr ? kLtrMark : kRtlMark;
+    return end || tag == kSpace || tag == kTab || tag == kLtr || tag == kRtl || tag == kTrailers;
   }
   const DKDict* dict = properties.asDict();
   if (type != DKMark::PointWithProperties || tag != kObject || !dict) return false;
@@ -209,7 +210,8 @@ bool dkTextPointRead(DKTextLayout& said, DKMark::Type type, DKName tag, const DK
 }
 
 bool dkTextPointHasTag(std::string_view tag) {
-  return tag == kObject->view() || tag == kSpace->view() || tag == kTab->view() ||
+  return tag == kObject->view() || tag == kSpace->view() || tag == kTab->view() || tag == kLtr->view() ||
+         tag == kRtl->view() ||
          std::any_of(std::begin(kEnds), std::end(kEnds), [&](const EndName& each) { return tag == each.name->view(); });
 }
 
@@ -245,6 +247,7 @@ std::string dkTextPointsWrite(DKTextLayout& said, DKDoc* doc, const DKText* next
   if (layout.lineBefore) put(nameOfEnd(layout.lineBefore), std::max<int>(layout.ends, 1));
   put(kSpace, layout.blanksBefore);
   put(kTab, layout.tabsBefore);
+  if (layout.mark) put(layout.mark == kLtrMark ? kLtr : kRtl, 1);
   if (layout.reading) writeReading(out, doc, next);
   return out;
 }
@@ -376,6 +379,7 @@ DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKTex
   layout->ends = 0;
   layout->blanksBefore = 0;
   layout->tabsBefore = 0;
+  layout->mark = 0;
   layout->reading = readingOfRest(pool, text);
   layout->place.x += rest->matrix.e - text->matrix.e;
   layout->place.y += rest->matrix.f - text->matrix.f;
@@ -386,7 +390,7 @@ DKTextLayout* dkTextLayoutOfRest(VNKChain& pool, const DKText* text, const DKTex
 bool dkTextLayoutGoesOn(const DKText* text, const DKText* next) {
   const DKTextLayout *a = text->layout, *b = next->layout;
   return a == b || (a && b && a->frame == b->frame && a->para == b->para && !b->lineBefore && !b->ends &&
-                    !b->tabsBefore && !b->reading);
+                    !b->tabsBefore && !b->mark && !b->reading);
 }
 
 // ---- The properties of paragraphs

@@ -64,7 +64,8 @@ struct DKTextLayout {
   std::uint8_t blanksBefore = 0;
   /// Tabs that it stands behind. Signs that fill a tab are a text of their own, which counts it too.
   std::uint8_t tabsBefore = 0;
-  Point place = {};  ///< where the text stood then
+  char16_t mark = 0;  ///< U+200E or U+200F ahead of it, which tells signs beside it which way to run; else 0
+  Point place = {};   ///< where the text stood then
   const DKTextReading* reading = nullptr;
 };
 

@@ -7,6 +7,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -89,20 +90,16 @@ int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next) {
   return flowOn(story);
 }
 
-int dkTLAddGalley(DKTLStory& story, DKPage* page, const DKMatrix& turn, const Rect& box) {
+int dkTLAddGalley(DKTLStory& story, DKTLGalley galley) {
   if (const int error = dkTLCheckEditable(story)) return error;
-  if (const int error = dkPageCheckEditable(page)) return error;
+  if (const int error = dkPageCheckEditable(galley.page)) return error;
   const DKTLLine& last = story.lines.back();
-  DKTLGalley galley;
-  galley.page = page;
-  galley.turn = turn;
-  galley.box = box;
-  galley.foot = galley.lowest = box.bottom;
-  galley.top = box.top - static_cast<double>(last.ascent);
+  galley.top = galley.box.top - static_cast<double>(last.ascent);
   galley.topSize = static_cast<double>(last.size);
-  galley.filled = box.bottom - static_cast<double>(last.descent);
   story.galleys.push_back(galley);
-  dkTLNotePage(story, page);
+  dkTLGalleyKeepHeight(story, static_cast<std::uint32_t>(story.galleys.size()) - 1);
+  story.galleys.back().filled = story.galleys.back().lowest - static_cast<double>(last.descent);
+  dkTLNotePage(story, galley.page);
   return flowOn(story);
 }
 

@@ -11,8 +11,9 @@ int dkTLAppendStory(DKTLStory& story, DKTLStory& next, bool goesOn);
 /// other one is empty afterwards.
 int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next);
 
-/// Lets it flow on into an empty frame, whose space and box are given.
-int dkTLAddGalley(DKTLStory& story, DKPage* page, const DKMatrix& turn, const Rect& box);
+/// Lets it flow on into an empty frame, of which page, space and box are given, and how far down it may grow if it
+/// does.
+int dkTLAddGalley(DKTLStory& story, DKTLGalley galley);
 
 /// Takes a frame out of a story that has others, together with the text in it, which becomes a story of its own.
 int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t galley, DKTLStory& own);

@@ -12,6 +12,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
@@ -571,6 +572,7 @@ class Show {
 
   void make(std::size_t index) {
     DKTLLine& line = story_.lines[index];
+    for (std::uint32_t i = line.first; i < line.end; ++i) giveCode(i);
     // The home of the line's start may have objects in the line above.
     if (index > 0 && line.first > 0 && !story_.lines[index - 1].texts.empty())
       last_[story_.chars[line.first - 1].home] = story_.lines[index - 1].texts.back();
@@ -584,6 +586,17 @@ class Show {
     else
       makeInOrder(line, end);
     dkTLNoteReading(story_, line, end);
+  }
+
+  // Marks that the file has in points are letters from now on.
+  void giveCode(std::uint32_t at) {
+    DKTLChar& c = story_.chars[at];
+    if (c.length > 0 || (c.unit != u'\u200E' && c.unit != u'\u200F')) return;
+    std::vector<DKTLChar> made;
+    if (dkTLMakeChars(story_, at, c, istr(1, c.unit), made))
+      vnkErrorClear();
+    else
+      c = made.front();
   }
 
   void makeInOrder(DKTLLine& line, std::uint32_t end) {

@@ -154,6 +154,7 @@ class Store {
       }
       layout.place = {text->matrix.e, text->matrix.f};
       layout.tabsBefore = text->layout ? text->layout->tabsBefore : 0;  // dkTLShow has noted these
+      layout.mark = text->layout ? text->layout->mark : u'\0';
       layout.reading = text->layout ? text->layout->reading : nullptr;
       if (!text->layout) text->layout = poolOf(galley).New<DKTextLayout>();
       if (edited_ && !saysTheSame(*text->layout, layout)) dkVisSetChanged(galley.page, text);

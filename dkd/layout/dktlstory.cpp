@@ -150,7 +150,7 @@ class StoryMaker {
       if (!overset) galley.filled = std::min(galley.filled, line.y);
     }
     for (std::uint32_t i = 0; i < story_.galleys.size(); ++i)
-      if (!dkTLGalleyCanGrow(story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
+      if (!dkTLGalleyCanGrow(story_, story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
     findSpacesAtTops();
     story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;
@@ -275,6 +275,18 @@ class StoryMaker {
     story_.chars.push_back(c);
   }
 
+  // Files tell in points what no code shows.
+  static char16_t markBefore(const DKTLSpan& span) {
+    return span.first == 0 && span.text->layout ? span.text->layout->mark : u'\0';
+  }
+  static DKTLChar markChar(char16_t mark, std::uint32_t home, std::uint16_t style) {
+    DKTLChar c;
+    c.home = home;
+    c.style = style;
+    c.unit = mark;
+    return c;
+  }
+
   // Most of the line's characters stand on its baseline. Long superscripts are smaller.
   const DKText* mainText(const DKTLSourceLine& source) const {
     constexpr double kSameHeight = 0.05;  // of the size
@@ -353,6 +365,7 @@ class StoryMaker {
       parts_[span.text].push_back({span.first, static_cast<std::uint32_t>(last)});
       if (span.first == 0 && span.text->layout && span.text->layout->tabsBefore)
         tabs_.push_back({charCount(), span.text->layout->tabsBefore});
+      if (const char16_t mark = markBefore(span)) story_.chars.push_back(markChar(mark, home, style));
       for (std::size_t i = span.first; i < last; ++i) {
         const Code& code = codes[i];
         DKTLChar c;
@@ -405,6 +418,8 @@ class StoryMaker {
         const double from = dkPointTransform(along(span.text, codes[i].pen), toFrame).x;
         const double to = dkPointTransform(along(span.text, codes[i].pen + codes[i].width), toFrame).x;
         Glyph glyph{{}, std::min(from, to), std::max(from, to)};
+        if (const char16_t mark = i == span.first ? markBefore(span) : u'\0')
+          glyphs.push_back({markChar(mark, homeOf(span.text), style), glyph.begin, glyph.begin});
         glyph.c.code = codes[i].code;
         glyph.c.length = codes[i].length;
         glyph.c.home = homeOf(span.text);

@@ -93,7 +93,8 @@ int DKImageResampler::makeData(DKDoc* doc, const DKImage* image, const Wish& wis
   int columns = 0, rows = 0;
   if (!dkImageGetSize(image->stream, columns, rows)) return 0;
   const bool inks = wish.kind == VNKPixelKind::CMYK;
-  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, columns, rows, inks);
+  const std::shared_ptr<const DKPixels> pixels =
+      dkImageLoad(doc, image, columns, rows, inks ? DKPixelUse::Press : DKPixelUse::Colours);
   if (!pixels || pixels->rgb.empty()) return 0;
   // A finer mask has made the pixels as fine.
   const auto place = [](int at, int now, int was) { return static_cast<int>(std::int64_t{at} * now / was); };

@@ -1,5 +1,6 @@
 #include "talvek3/translate/onlineservice.h"
 
+#include <algorithm>
 #include <chrono>
 #include <nlohmann/json.hpp>
 #include <thread>
@@ -8,6 +9,8 @@
 #include "global/vnkfile.h"
 #include "global/vnkhttp.h"
 #include "global/vnkprogress.h"
+#include "global/vnkutils.h"
+#include "global/vnkzip.h"
 
 using Json = nlohmann::json;
 
@@ -66,13 +69,16 @@ OnlineService::OnlineService(std::string_view address) : address_(vnkHttpComplet
   while (!address_.empty() && (address_.back() == '/' || address_.back() == ' ')) address_.pop_back();
 }
 
+VNKHttpRequest OnlineService::requestFor(const char* path, const std::string& fields) const {
+  return {.address = address_ + path,
+          .headers = {"Content-Type: application/x-www-form-urlencoded"},
+          .post = true,
+          .body = (session_.empty() ? "" : field("session_id", session_) + '&') + fields,
+          .isSecret = true};
+}
+
 int OnlineService::post(const char* path, const std::string& fields, std::string& reply, VNKProgress* progress) const {
-  const VNKHttpRequest request{.address = address_ + path,
-                               .headers = {"Content-Type: application/x-www-form-urlencoded"},
-                               .post = true,
-                               .body = (session_.empty() ? "" : field("session_id", session_) + '&') + fields,
-                               .isSecret = true};
-  return vnkHttpAsk(request, reply, progress);
+  return vnkHttpAsk(requestFor(path, fields), reply, progress);
 }
 
 int OnlineService::upload(const char* path, const std::string& head, const std::string& file, std::string& reply,
@@ -97,12 +103,7 @@ int OnlineService::Login(const std::string& user, const std::string& password, c
   const std::string fields = field("username", user) + '&' + field("password", password) + '&' +
                              field("api_key", clientKey) + '&' + field("cat_tool", kClient);
   VNKHttpReply reply;
-  const VNKHttpRequest request{.address = address_ + "/accounts/remote_login/",
-                               .headers = {"Content-Type: application/x-www-form-urlencoded"},
-                               .post = true,
-                               .body = fields,
-                               .isSecret = true};
-  if (const int error = vnkHttpSend(request, reply)) return error;
+  if (const int error = vnkHttpSend(requestFor("/accounts/remote_login/", fields), reply)) return error;
   if (reply.status != 200 || reply.bytes.empty()) return vnkErrorSet(VNK_PERMISSION, "Invalid Username or Password.");
   session_ = reply.bytes;
   return 0;
@@ -182,10 +183,33 @@ int OnlineService::UploadDocument(const std::string& path, const OnlineLanguage&
   return runTask("/segments/remote_build_xliff/", ofTarget(), progress);
 }
 
+// What comes packed is taken out of its archive: the first file of the wanted kind.
+static int unpack(const std::string& path) {
+  std::shared_ptr<VNKSource> source;
+  if (const int error = VNKSource::Open(path, source)) return error;
+  const auto* begin = reinterpret_cast<const char*>(source->Data(0, 4));
+  if (!begin || std::string_view(begin, 4) != std::string_view("PK\3\4", 4)) return 0;
+  VNKZipReader archive;
+  if (const int error = archive.Open(source)) return error;
+  const std::string ending = path.substr(path.rfind('.'));
+  const auto found = std::ranges::find_if(archive.entries(), [&](const VNKZipEntry& each) {
+    return !each.isLink && vnkStrLower(each.name).ends_with(ending);
+  });
+  if (found == archive.entries().end())
+    return vnkErrorSet(VNK_INVALID_DATA, "The archive that was downloaded holds no %s file", ending.c_str() + 1);
+  std::string content;
+  const int error = archive.Read(*found, content);
+  return error ? error : vnkWriteFile(path, content);
+}
+
+int OnlineService::download(const char* operation, const std::string& fields, const std::string& path,
+                            VNKProgress* progress) const {
+  const int error = vnkHttpDownload(requestFor(operation, fields), path, progress);
+  return error ? error : unpack(path);
+}
+
 int OnlineService::DownloadXliff(const std::string& path, VNKProgress* progress) {
-  std::string reply;
-  if (const int error = post("/segments/remote_download_xliff2/", ofTarget(), reply, progress)) return error;
-  return vnkWriteFile(path, reply);
+  return download("/segments/remote_download_xliff2/", ofTarget(), path, progress);
 }
 
 int OnlineService::UploadXliff(const std::string& path, std::string& summary, VNKProgress& progress) {
@@ -209,14 +233,45 @@ int OnlineService::UploadXliff(const std::string& path, std::string& summary, VN
   return 0;
 }
 
+static int checkPdf(const std::string& path) {
+  constexpr std::uint64_t kHead = 1024;  // bytes in which files tell what they are
+  std::shared_ptr<VNKSource> source;
+  if (const int error = VNKSource::Open(path, source)) return error;
+  const std::uint64_t length = std::min(source->size(), kHead);
+  const auto* begin = reinterpret_cast<const char*>(source->Data(0, length));
+  if (begin && std::string_view(begin, length).find("%PDF-") != std::string_view::npos) return 0;
+  return vnkErrorSet(VNK_INVALID_DATA, "Returned data from server invalid");
+}
+
 int OnlineService::DownloadPdf(bool final, const std::string& path, VNKProgress& progress) {
   const std::string fields = ofTarget() + "&final=" + (final ? "1" : "0") + "&dovra_uuid=";
   if (const int error = runTask("/segments/remote_translate_pdf/", fields, progress)) return error;
   progress.Status(0, "Reading PDF data...");
+  if (const int error = download("/segments/remote_download_pdf2/", fields, path, &progress)) return error;
+  return checkPdf(path);
+}
+
+int OnlineService::DownloadOriginal(const std::string& uid, const std::string& path, VNKProgress& progress) {
   std::string reply;
-  if (const int error = post("/segments/remote_download_pdf2/", fields, reply, &progress)) return error;
-  if (reply.find("%PDF-") > 1024) return vnkErrorSet(VNK_INVALID_DATA, "Returned data from server invalid");
-  return vnkWriteFile(path, reply);
+  const std::string fields = field("uid", uid) + "&edit_count=0&compare_count=1";
+  if (const int error = post("/segments/validate_uid/", fields, reply, &progress)) return error;
+  Json state;
+  if (const int error = readObject(reply, state)) return error;
+  if (!isTrue(state, "result"))
+    return vnkErrorSet(VNK_DOES_NOT_EXIST,
+                       "Unable to locate original. The document no longer exists on the Lantrove server. It may have "
+                       "been deleted since you last viewed it.");
+  const VNKHttpRequest request{.address = address_ + "/segments/remote_download_original/?" +
+                                          field("session_id", session_) + '&' + field("uid", uid),
+                               .isSecret = true};
+  if (const int error = vnkHttpDownload(request, path, &progress)) return error;
+  if (const int error = unpack(path)) return error;
+  return checkPdf(path);
+}
+
+std::string OnlineService::GetFontPage(int translation) const {
+  return address_ + "/segments/view_user_font_issues/?" + field("session_id", session_) +
+         "&target_lang=" + std::to_string(translation);
 }
 
 int OnlineService::GetOldestDocument(std::string& name) {

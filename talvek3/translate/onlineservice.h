@@ -32,15 +32,21 @@ class OnlineService {
   int UploadXliff(const std::string& path, std::string& summary, VNKProgress& progress);
   /// Builds the translated document, or a preview of it.
   int DownloadPdf(bool final, const std::string& path, VNKProgress& progress);
+  /// What a translated document was made from, which names it by a number of its own.
+  int DownloadOriginal(const std::string& uid, const std::string& path, VNKProgress& progress);
   int GetOldestDocument(std::string& name);
   int DeleteOldestDocument();
   /// Of the account, for the browser.
   std::string GetAccountPage() const { return address_ + "/segments/list"; }
+  /// Where letters are dealt with that the fonts of a translation lack.
+  std::string GetFontPage(int translation) const;
 
   int target = -1;             ///< the translation that was last worked on
   std::string stem, language;  ///< of it, for the names of files
 
  private:
+  VNKHttpRequest requestFor(const char* path, const std::string& fields) const;
+  int download(const char* operation, const std::string& fields, const std::string& path, VNKProgress* progress) const;
   int post(const char* path, const std::string& fields, std::string& reply, VNKProgress* progress) const;
   int upload(const char* path, const std::string& head, const std::string& file, std::string& reply,
              VNKProgress* progress) const;

@@ -205,7 +205,7 @@ TEST(Images, WhoClosesADocumentWaitsForNoPicture) {
     VNKProgress progress;
     int asked = 0;
     progress.SetCallbacks({{}, {}, [&] { return ++asked > 3; }});
-    EXPECT_EQ(dkImageLoad(doc.get(), &image, 100, 100, false, &progress), nullptr);
+    EXPECT_EQ(dkImageLoad(doc.get(), &image, 100, 100, DKPixelUse::Colours, &progress), nullptr);
     EXPECT_TRUE(progress.cancelled());
   }
   EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);

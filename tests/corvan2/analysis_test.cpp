@@ -7,6 +7,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -360,6 +361,19 @@ TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
     std::vector<DKTLStory*> stories;
     ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
     EXPECT_NEAR(stories.at(0)->galleys.at(0).box.right, 190, 0.1) << text;
+  }
+}
+
+TEST(Analysis, ALineAloneMayBreakWhereItEnds) {
+  const DKSettingsScope settings;
+  for (const bool wrap : {false, true}) {
+    dkSettings().wrapSingleLines = wrap;
+    const EditedPage edited(pageWith("20 50 Td (A title) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    DKTLSelection at{stories[0], 7, 7, false};
+    ASSERT_EQ(dkTLInsertText(at, u" longer"), 0);
+    EXPECT_EQ(stories[0]->lines.size(), wrap ? 2 : 1);
   }
 }
 

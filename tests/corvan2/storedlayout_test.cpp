@@ -214,6 +214,29 @@ TEST(StoredLayout, AFinalSaveTellsNothingOfIt) {
   }
 }
 
+// They tell signs beside them which way to run; no font of the file may have them.
+TEST(StoredLayout, MarksForTheDirectionOfTextAreReadAndStay) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 5 Tf 10 90 Td /VelnoObject<</Type/Galley/ID 1/Quad[10 60 10 95 150 95 150 60]>>DP /LineWrap MP "
+      "(One) Tj /LTR MP (two) Tj /RTL MP (three) Tj 0 -6 Td /ParaBreak MP /LTR MP (four) Tj ET",
+      kFonts);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)/MaxGID 9>>>>");
+  pdf.Add("<</ModDate(D:2026)>>");
+  std::string file = pdf.File();
+  file.insert(file.rfind("/Root"), "/Info 5 0 R");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  ASSERT_TRUE(dkDocLayoutInfoValid(doc.get()));
+  const auto textOf = [](DKDoc* of) {
+    const std::vector<DKTLStory*> stories = storiesOf(of);
+    return dkTLGetStr(*stories[0], 0, static_cast<std::uint32_t>(stories[0]->chars.size()));
+  };
+  EXPECT_EQ(textOf(doc.get()), u"One\u200Etwo\u200Fthree\n\u200Efour\n");
+  type(*storiesOf(doc.get())[0], u"On", u"li");  // the second line stays as it is
+  EXPECT_EQ(textOf(doc.get()), u"Onlie\u200Etwo\u200Fthree\n\u200Efour\n");
+  EXPECT_EQ(textOf(reopen(doc.get()).get()), u"Onlie\u200Etwo\u200Fthree\n\u200Efour\n");
+}
+
 // Whatever stands there, the text can be read and edited, and nothing runs in a circle.
 TEST(StoredLayout, HostileValuesArePassedOver) {
   const auto frame = [](const std::string& id, const std::string& more,

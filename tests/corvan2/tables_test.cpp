@@ -22,7 +22,7 @@ std::string cellsOf(const std::string& content) {
   const VNKPage read = vnkPageAnalyse(page.page());
   std::string all;
   for (const VNKTableArea& area : vnkPageFindTables(read)) {
-    for (const VNKGridCell& cell : read.grids[static_cast<std::size_t>(area.grid)].cells)
+    for (const VNKGridCell& cell : area.grid.cells)
       all += std::to_string(cell.row) + "," + std::to_string(cell.column) + " " + std::to_string(cell.rowSpan) + "x" +
              std::to_string(cell.columnSpan) + "; ";
     all += "# ";
@@ -73,6 +73,24 @@ TEST(Tables, LinesOfTextAreRowsWhereOnlyColumnsArePartedByWalls) {
             "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; 4,0 1x1; 4,1 1x1; 5,0 1x1; "
             "5,1 1x1; # ");
   EXPECT_EQ(cellsOf(prose + head), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ") << "the same text in two languages";
+}
+
+TEST(Tables, WhitePartsColumnsBetweenLines) {
+  const std::string lines = "10 90 m 130 90 l 10 79 m 130 79 l 10 38 m 130 38 l S ";
+  const std::string head = text(12, 82, "Name") + text(50, 82, "What") + text(110, 82, "Sum");
+  const std::string rows = text(12, 71, "One") + text(50, 71, "a long text that") + text(110, 71, "1.20") +
+                           text(50, 64, "goes on below it") + text(12, 55, "Two") + text(50, 55, "short") +
+                           text(110, 55, "3.10") + text(12, 46, "Three") + text(110, 46, "4.00");
+  EXPECT_EQ(cellsOf(lines + head + rows),
+            "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; 3,0 1x1; 3,1 1x1; "
+            "3,2 1x1; # ");
+  std::string listing, prose;
+  for (int i = 0; i < 5; ++i) {
+    listing += text(12, 71 - 8 * i, std::to_string(i + 1)) + text(50, 71 - 8 * i, "word");
+    prose += text(12, 71 - 7 * i, "all of this is running text that fills");
+  }
+  EXPECT_EQ(cellsOf(lines + listing), "") << "numbered lines";
+  EXPECT_EQ(cellsOf(lines + prose), "") << "a paragraph between lines";
 }
 
 TEST(Tables, WideOnesWithThousandsOfWordsAreReadInSeconds) {

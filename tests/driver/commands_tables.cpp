@@ -30,8 +30,7 @@ int tables(DKDoc* doc, const Options&, const Words& words) {
     for (const VNKTableArea& area : vnkPageFindTables(page)) {
       const Rect& box = area.box;
       std::printf("%d\t%s\t%.0f %.0f %.0f %.0f\n", i + 1, kReasons[area.why], box.left, box.bottom, box.right, box.top);
-      if (area.grid < 0) continue;
-      const VNKGrid& grid = page.grids[static_cast<std::size_t>(area.grid)];
+      const VNKGrid& grid = area.grid;
       const std::vector<std::string> texts = textsOf(page, grid);
       int row = 0;
       for (std::size_t c = 0; c < grid.cells.size(); ++c) {

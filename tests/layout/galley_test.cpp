@@ -1,6 +1,7 @@
 // Frames are resized, parted and joined by hand, and no text is lost.
 #include "dkd/layout/dkgalley.h"
 
+#include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/layout/dkgalleylinks.h"
 
@@ -45,6 +46,18 @@ TEST(Galley, WhatHasNoRoomInASmallFrameComesBack) {
   ASSERT_EQ(resize(page, 0, {box.top, box.left, 40, box.right}), 0);
   EXPECT_FALSE(page.story.galleys[0].overset);
   EXPECT_EQ(page.Lines(), kAsItWas);
+}
+
+TEST(Galley, FramesOfAGivenHeightGrowWhereAllDo) {
+  const DKSettingsScope settings;
+  for (const bool grow : {false, true}) {
+    dkSettings().growAllBoxes = grow;
+    FlowingPage page(kText);
+    const Rect box = page.story.galleys[0].box;
+    ASSERT_EQ(resize(page, 0, {box.top, box.left, 60, box.right}), 0);
+    page.Type(u"sleeps", u" all day long and half of the night");
+    EXPECT_EQ(page.story.galleys[0].overset, !grow);
+  }
 }
 
 TEST(Galley, AFrameIsNeverTooSmallToBeSeen) {
@@ -152,7 +165,10 @@ TEST(GalleyLinks, TextWithoutRoomGoesOnInAnEmptyFrame) {
   page.story.galleys[0].lowest = page.story.galleys[0].filled = 76;
   page.Type(u"quick", u"er");
   ASSERT_TRUE(page.story.galleys[0].overset);
-  ASSERT_EQ(dkTLAddGalley(page.story, page.page(), {}, {50, 120, 0, 200}), 0);
+  DKTLGalley galley;
+  galley.page = page.page();
+  galley.box = {50, 120, 0, 200};
+  ASSERT_EQ(dkTLAddGalley(page.story, galley), 0);
   ASSERT_EQ(dkTLShow(page.story), 0);
   EXPECT_FALSE(page.story.galleys[0].overset);
   EXPECT_EQ(page.story.lines.back().x, 120);

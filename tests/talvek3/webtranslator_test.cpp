@@ -86,6 +86,10 @@ TEST_F(WebTranslation, TheOnlineServiceTakesAndGivesDocuments) {
   ASSERT_EQ(service.DownloadPdf(true, made, progress), 0) << vnkErrorMessage();
   EXPECT_EQ(readWholeFile(made), readWholeFile(pdf)) << "byte for byte";
   EXPECT_EQ(onlineFindServer(xliff), "https://other.example.com");
+  ASSERT_EQ(service.DownloadOriginal("a b", made, progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(made), readWholeFile(pdf)) << "out of an archive";
+  EXPECT_NE(service.DownloadOriginal("gone", made, progress), 0);
+  EXPECT_NE(std::string(vnkErrorMessage()).find("no longer exists"), std::string::npos);
 }
 
 TEST(Http, AddressesAreCompleted) {
@@ -94,4 +98,27 @@ TEST(Http, AddressesAreCompleted) {
   EXPECT_EQ(vnkHttpComplete("localhost:80/a"), "http://localhost:80/a");
   EXPECT_EQ(vnkHttpGetHost("https://me:pass@Example.com:8/a@b"), "example.com:8");
   EXPECT_EQ(vnkHttpEncode("a+b&c d"), "a%2Bb%26c%20d");
+}
+
+TEST_F(WebTranslation, RedirectsAreFollowedAsBrowsersDo) {
+  const std::string form = "Content-Type: text/x";
+  for (const auto& [status, told] : {std::pair("302", "GET  None"), {"303", "GET  None"}, {"307", "POST a=b text/x"}}) {
+    std::string reply;
+    const VNKHttpRequest request{
+        .address = "http://" + address + "/moved/" + status, .headers = {form}, .post = true, .body = "a=b"};
+    EXPECT_EQ(vnkHttpAsk(request, reply), 0) << vnkErrorMessage();
+    EXPECT_EQ(reply, told);
+  }
+}
+
+TEST_F(WebTranslation, ADownloadIsThereWhenItIsWhole) {
+  const TempFolder folder;
+  const std::string path = folder.file("told"), server = "http://" + address;
+  ASSERT_EQ(vnkHttpDownload({.address = server + "/moved/303"}, path), 0) << vnkErrorMessage();
+  std::string content;
+  EXPECT_EQ(vnkReadFile(path, content), 0);
+  EXPECT_EQ(content, "GET  None");
+  EXPECT_NE(vnkHttpDownload({.address = server + "/status500/"}, path), 0);
+  EXPECT_EQ(vnkReadFile(path, content), 0);
+  EXPECT_EQ(content, "GET  None");
 }

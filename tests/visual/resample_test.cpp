@@ -68,7 +68,7 @@ TEST(Resample, InksStayInks) {
     EXPECT_EQ(resampler.resampled, 1);
     edited.SaveAndReopen();
     EXPECT_EQ(dkDictGetInt(imageAt(edited, 0)->stream->dict, DKN.Width), 32);
-    const auto pixels = dkImageLoad(edited.doc(), imageAt(edited, 0), 32, 32, true);
+    const auto pixels = dkImageLoad(edited.doc(), imageAt(edited, 0), 32, 32, DKPixelUse::Press);
     ASSERT_TRUE(pixels);
     constexpr int kLight[] = {255, 153, 255, 76};  // what the inks leave
     for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(pixels->rgb[i], kLight[i], 3);

@@ -42,7 +42,8 @@ TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
   drag(side(2), {-150, 0});
   EXPECT_GT(lineCount(), before);
   EXPECT_EQ(this->text(), text);
-  EXPECT_TRUE(dkTLGalleyCanGrow(editor().GetSelection()->story->galleys.back())) << "only its width was changed";
+  const DKTLStory& story = *editor().GetSelection()->story;
+  EXPECT_TRUE(dkTLGalleyCanGrow(story, story.galleys.back())) << "only its width was changed";
   type("X");
   EXPECT_NE(this->text().find("thXree"), std::string::npos) << "the caret stays in its place";
   ASSERT_TRUE(run(57643));

@@ -54,7 +54,7 @@ const Key kKeys[] = {
     {"Show Outlines", &P::showOutlines, How::WriteOnly},
     {"Show Fields", &P::showFields},
     {"Show Text Boxes", &P::showTextBoxes},
-    {"Word-wrap Single-Line Paras", &P::wrapSingleLines},
+    {"Word-wrap Single-Line Paras", &P::wrapSingleLines, How::Plain, &DKSettings::wrapSingleLines},
     {"Remove Redundant Clips", &P::removeRedundantClips},
     {"Subset Fonts", &P::subsetFonts, How::WriteOnly},
     {"Ruler Visible", &P::rulerVisible},
@@ -82,7 +82,7 @@ const Key kKeys[] = {
     {"Save as PDF 1.4", &P::savePDF14, How::Plain, &DKSettings::savePDF14},
     {"Check for Overset", &P::checkForOverset},
     {"Overset Ask", &P::oversetAsk},
-    {"Overset Remedy", &P::oversetRemedy},
+    {"Overset Remedy", &P::oversetRemedy, How::Plain, &DKSettings::growAllBoxes},
     {"Default Zoom", &P::defaultZoom, How::Number},
     {"Override Open Action", &P::overrideOpenAction},
     {"Num Batch Pages", &P::batchPages},
@@ -286,7 +286,8 @@ bool ApplyPreferences(const TalvekPreferences& before, const TalvekPreferences& 
   }
   dkSettings().userStampFolder = GetUserStampsFolder();
   const auto detects = [](const P& record) {
-    return std::tuple(record.detectTabs, record.detectBold, record.detectUnderlines, record.diagnostic);
+    return std::tuple(record.detectTabs, record.detectBold, record.detectUnderlines, record.wrapSingleLines,
+                      record.oversetRemedy, record.diagnostic);
   };
   return detects(before) != detects(now);
 }

@@ -6,6 +6,7 @@
 
 class QUrl;
 class QWidget;
+struct VNKHttpRequest;
 
 class CWebAccess {
  public:
@@ -16,10 +17,10 @@ class CWebAccess {
   /// Sends a form as browsers do: "name=Oslo+7&way=land".
   int Post(const QUrl& address, const QByteArray& form) const;
   /// Sends a file, by this name.
-  int UploadFile(const QUrl& address, const QString& path, QString name) const;
+  int UploadFile(const QUrl& address, const QString& path, const QString& name) const;
 
  private:
-  int send(const QUrl& address, const QByteArray& kind, const QByteArray& data) const;
+  int send(VNKHttpRequest request) const;
 
   QWidget* window_;
 };

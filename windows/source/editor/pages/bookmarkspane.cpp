@@ -22,6 +22,7 @@
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
@@ -257,7 +258,11 @@ void BookmarksPane::OnNewBookmark() {
 }
 
 void BookmarksPane::OnDeleteBookmarks() {
-  if (!showMessage(translated("Are you sure you want to delete the bookmark(s) from the document?"), true)) return;
+  constexpr int kDelete = 1, kCancel = 40146;
+  if (runTaskDialog(this, "bookmarkDeleteTaskDlg",
+                    translated("Are you sure you want to delete the bookmark(s) from the document?"), {},
+                    {{kDelete, translated("&Delete"), {}}, {kCancel, translated("Cancel"), {}, true}}) == kCancel)
+    return;
   edit("Delete Bookmark", [this] {
     for (DKDict* item : selected()) dkBookmarkDelete(GetActiveDKDoc(), item);
     return 0;

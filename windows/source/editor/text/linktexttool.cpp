@@ -8,6 +8,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/security/dksecurity.h"
@@ -226,10 +227,12 @@ void LinkTextTool::OnArea(const QRect& document) {
 
 void LinkTextTool::flowInto(int index, const QRectF& area) {
   DKPage* page = frame_.GetSevoView().GetDKPage(index);
-  DKMatrix turn;
-  if (!page || !calcInverseMatrix(turn, dkPageGetMatrix(page))) return;
+  const Found selected = find(selected_);
+  if (!page || !selected.story) return;
   const Rect box{area.bottom(), area.left(), area.top(), area.right()};  // upward
-  if (edit("Link Text", [&](DKTLStory& story) { return dkTLAddGalley(story, page, turn, box); })) empty_.first = -1;
+  const DKTLGalley galley =
+      vnkPageNewGalley(page, box, dkTLGalleyIsFromRight(selected.story->galleys[selected.galley]));
+  if (edit("Link Text", [&](DKTLStory& story) { return dkTLAddGalley(story, galley); })) empty_.first = -1;
 }
 
 // ---- Changes

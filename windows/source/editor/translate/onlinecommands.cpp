@@ -3,7 +3,9 @@
 #include <QDesktopServices>
 #include <QFileInfo>
 #include <QUrl>
+#include <charconv>
 
+#include "dkd/document/dkchanges.h"
 #include "editor/translate/onlinedialogs.h"
 #include "editor/translate/translationsetup.h"
 #include "global/vnkerror.h"
@@ -11,14 +13,29 @@
 #include "platform/resource.h"
 #include "sevo/shell/dropfiledlg.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/wishes.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
 constexpr int kProblemReport = 3032;
+
+// What the service wrote into a document that it made.
+std::string said(const char* key) {
+  return istrtoUTF8(
+      dkString2ichar(dkDictGet(dkDocGetPrivateDict(GetActiveDKDoc(), false), dkNameCreate(key)).asString()));
+}
+// The translation that it is.
+int translationOf() {
+  const std::string number = said("TargetLang");
+  int translation = 0;
+  std::from_chars(number.data(), number.data() + number.size(), translation);
+  return translation;
+}
 
 bool isXliff(const QString& path) {
   const QString ending = QFileInfo(path).suffix().toLower();
@@ -40,6 +57,7 @@ OnlineCommands::OnlineCommands(CMainFrame& frame) : frame_(frame) {
   Command(4804, &Me::OnImportXliff, &Me::OnUpdateOnline);
   Command(4805, &Me::OnDownloadFinal, &Me::OnUpdateFinal);
   Command(4806, &Me::OnGotoAccount, &Me::OnUpdateOnline);
+  Command(4809, &Me::OnFontIssues, &Me::OnUpdateFontIssues);
   frame.TakeDropped(
       nullptr, [](const DroppedFiles& files) { return files.paths.size() == 1 && isXliff(files.paths[0]); },
       [this](const DroppedFiles& files) { ImportXliff(files.paths[0]); });
@@ -58,7 +76,16 @@ void OnlineCommands::OnUpdateExport(CCmdUI& ui) {
 }
 void OnlineCommands::OnUpdateFinal(CCmdUI& ui) {
   OnUpdateOnline(ui);
-  ui.Enable(ui.visible() && service_ && service_->target >= 0);
+  ui.Enable(ui.visible() && findTranslation() >= 0);
+}
+void OnlineCommands::OnUpdateFontIssues(CCmdUI& ui) {
+  OnUpdateOnline(ui);
+  ui.Enable(ui.visible() && service_ && frame_.IsDocumentOpen() && findTranslation() >= 0);
+}
+
+int OnlineCommands::findTranslation() const {
+  const int own = frame_.IsDocumentOpen() ? translationOf() : 0;
+  return own > 0 ? own : service_ ? service_->target : -1;
 }
 
 bool OnlineCommands::ensureLogin(const QString& server) {
@@ -140,7 +167,41 @@ void OnlineCommands::ImportXliff(const QString& file) {
 }
 
 void OnlineCommands::OnDownloadFinal() {
+  const int translation = findTranslation();
+  const std::string server = frame_.IsDocumentOpen() ? said("ServerUrl") : std::string();
+  if (translation < 0 || !ensureLogin(QString::fromStdString(server))) return;
+  if (service_->stem.empty())
+    service_->stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName().toStdString();
+  service_->target = translation;
   downloadPdf(true);
+}
+
+void OnlineCommands::OnFontIssues() {
+  const std::string page = service_->GetFontPage(findTranslation());
+  QDesktopServices::openUrl(QUrl::fromEncoded(QByteArray::fromStdString(page)));
+}
+
+// What the service made can be read beside what it was made from.
+void OnlineCommands::askForOriginal() {
+  const std::string uid = said("DocUid");
+  if (uid.empty()) return;
+  enum { Normal, Beside, Above };
+  const int answer = runTaskDialog(
+      &frame_, translated("Open Translated Document"), translated("How do you want to view the translated PDF?"),
+      {{Normal, translated("Normal View"), translated("Open the document as Dovra normally does.")},
+       {Beside, translated("Compare Horizontal"),
+        translated("Open the original PDF and this translation side-by-side for comparison purposes.")},
+       {Above, translated("Compare Vertical"),
+        translated(
+            "Open the original PDF and this translation stacked one above the other for comparison purposes.")}});
+  if (answer == Normal) return;
+  int error = vnkTmpName(original_, "pdf");
+  if (!error) {
+    CProgressDialog window(translated("Downloading Comparison Document"), &frame_);
+    error = service_->DownloadOriginal(uid, original_, window.progress());
+  }
+  if (error) return showErrorMessage(translated("Document Comparison"));
+  Q_EMIT GetWishes().CompareWith(QString::fromStdString(original_), answer == Beside ? Qt::Horizontal : Qt::Vertical);
 }
 
 void OnlineCommands::downloadPdf(bool final) {
@@ -160,7 +221,9 @@ void OnlineCommands::downloadPdf(bool final) {
       &frame_, translated(final ? "Save final PDF from Lantrove" : "Save preview PDF from Lantrove"), name, kPdfFilter);
   if (target.isEmpty()) return void(vnkUnlink(made));
   if (moveTo(made, target)) return showErrorMessage(translated("Unable to download PDF"));
-  if (frame_.OpenFile(target) && final) CommandRouter::get().Run(kProblemReport);
+  if (!frame_.OpenFile(target)) return;
+  askForOriginal();
+  if (final) CommandRouter::get().Run(kProblemReport);
 }
 
 void OnlineCommands::OnGotoAccount() {

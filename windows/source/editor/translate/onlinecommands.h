@@ -20,15 +20,21 @@ class OnlineCommands : public CCmdTarget {
   void OnImportXliff();
   void OnDownloadFinal();
   void OnGotoAccount();
+  void OnFontIssues();
   void OnUpdateExport(CCmdUI& ui);
   void OnUpdateOnline(CCmdUI& ui);
   void OnUpdateFinal(CCmdUI& ui);
+  void OnUpdateFontIssues(CCmdUI& ui);
 
   /// Asks for the account unless there is a session at this server; none: the usual one.
   bool ensureLogin(const QString& server = {});
   bool askAboutFullAccount();
   void downloadPdf(bool final);
+  void askForOriginal();
+  /// Which one the open document is, else that which was last worked on; -1 for none.
+  int findTranslation() const;
 
   CMainFrame& frame_;
   std::unique_ptr<OnlineService> service_;
+  std::string original_;  ///< a file of this run, which is shown beside its translation
 };
