@@ -9,6 +9,7 @@ class QVBoxLayout;
 class StartPage : public QWidget {
  public:
   explicit StartPage(CMainFrame& frame);
+
  protected:
   void showEvent(QShowEvent* event) override;
 
