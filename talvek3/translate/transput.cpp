@@ -638,6 +638,16 @@ bool dkPageHasWords(DKPage* page) {
   return page && transForEachPara(page, {}, [&](auto&, auto, auto&, auto&) { any = true; }) == 0 && any;
 }
 
+std::string dkPageGetLanguage(DKPage* page) {
+  std::vector<DKTLStory*> stories;
+  const VNKErrorGuard guard;
+  if (!page || vnkPageBeginEdit(page, stories)) return {};
+  const DKTLStory* longest = nullptr;
+  for (const DKTLStory* story : stories)
+    if (!story->patterns.empty() && (!longest || story->chars.size() > longest->chars.size())) longest = story;
+  return longest ? std::string(longest->patterns.substr(0, longest->patterns.find('-'))) : std::string();
+}
+
 int dkTranslateImport(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
                       TransDone& done) {
   Import import(doc, how, progress, done);
@@ -654,7 +664,14 @@ int dkTransFlightCheck(DKDoc* doc, const std::vector<TransStory>& stories, const
   return error;
 }
 
-istr dkTranslateGetOriginal(DKDoc* doc, std::int32_t id) {
-  const DKDict* originals = dkDictGetDict(dkDocGetPrivateDict(doc, false), kOriginals);
+istr dkTranslateGetOriginal(DKPage* page, Point point) {
+  constexpr double kReach = 2;  // points
+  const DKDict* originals = dkDictGetDict(dkDocGetPrivateDict(page->doc, false), kOriginals);
+  std::vector<DKTLStory*> stories;
+  const VNKErrorGuard guard;
+  if (!originals || vnkPageBeginEdit(page, stories)) return {};
+  DKTLPlace place;
+  const DKTLStory* story = dkTLFindNearest(stories, page, point, kReach, place);
+  const std::int32_t id = story ? story->paras[dkTLParaOf(*story, place.at)].props.translation : 0;
   return dkString2ichar(dkDictGet(originals, dkNameCreate(std::to_string(id))).asString());
 }

@@ -67,6 +67,8 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
 
 /// Whether a page has anything to translate.
 bool dkPageHasWords(DKPage* page);
+/// In which language its text is: "de"; empty when it doesn't tell.
+std::string dkPageGetLanguage(DKPage* page);
 
 struct TransHow {
   int first = 0, last = -1;
@@ -94,8 +96,8 @@ int dkTranslateImport(DKDoc* doc, const std::vector<TransStory>& stories, const 
 int dkTransFlightCheck(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
                        TransDone& done, std::vector<DKFontNeed>& needs);
 
-/// What stood in a paragraph before it was translated, by its number.
-istr dkTranslateGetOriginal(DKDoc* doc, std::int32_t id);
+/// What stood in the paragraph at a point of a page, in page space, before it was translated; empty when it wasn't.
+istr dkTranslateGetOriginal(DKPage* page, Point point);
 
 struct TransLanguage {
   std::string code, name, nativeName;  ///< "es", "Spanish", "español"
