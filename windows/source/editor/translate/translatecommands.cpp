@@ -143,7 +143,8 @@ void TranslateCommands::OnTranslateDocument() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   if (!document.MayEdit(DK_PERM_COPY)) return;
   const ChosenTranslator chosen = GetTranslator(false);
-  const std::string textIn = dkPageGetLanguage(dkDocGetPage(document.GetDKDoc(), frame_.GetSevoView().GetCurrentPage()));
+  const std::string textIn =
+      dkPageGetLanguage(dkDocGetPage(document.GetDKDoc(), frame_.GetSevoView().GetCurrentPage()));
   TranslateDocumentDialog dialog(chosen, textIn, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const std::string name = QFileInfo(document.GetTitle()).completeBaseName().toStdString();
