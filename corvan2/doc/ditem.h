@@ -63,7 +63,8 @@ struct ParaInfo {
 
 /// An image by its place in drawing order (dkPageGetImageArray), or what is drawn in DItem::box.
 struct PictureInfo {
-  int object = -1;  ///< -1: drawn
+  int object = -1;                    ///< -1: drawn
+  DKTLAlign align = DKTLAlign::Left;  ///< in its column
   std::vector<DItem> captions = {};
 };
 
@@ -108,10 +109,10 @@ struct VNKPageLook {
 };
 
 struct VNKContent {
-  std::vector<DItem> items;           ///< in the order in which people read them
-  std::vector<DItem> header, footer;  ///< what most pages have; U+FFFC in a text is the number of the page
-  bool firstPageBare = false;         ///< the first one has neither
-  int firstNumber = 1;                ///< that the first page has there
+  std::vector<DItem> items;                     ///< in the order in which people read them
+  std::vector<DItem> header, footer;            ///< what most pages have; U+FFFC in a text is the number of the page
+  bool bareHeader = false, bareFooter = false;  ///< the first page has none
+  int firstNumber = 1;                          ///< that the first page has there
   std::vector<std::vector<DItem>> notes;
   std::vector<DItem> signs;  ///< pictures that stand among letters
   std::vector<CharStyle> styles;

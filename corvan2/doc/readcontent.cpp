@@ -100,9 +100,8 @@ class ContentReader {
     const int offset = findNumberOffset();
     content_.firstNumber = std::max(pages_.front() + 1 + offset, 0);
     for (DItem& item : running_) markPageNumber(item, offset);
-    content_.firstPageBare = !running_.empty() && running_.front().page != pages_.front();
-    findRunning(true, content_.header);
-    findRunning(false, content_.footer);
+    findRunning(true, content_.header, content_.bareHeader);
+    findRunning(false, content_.footer, content_.bareFooter);
     return 0;
   }
 
@@ -137,18 +136,18 @@ class ContentReader {
     page_ = page;
     index_ = index;
     matrix_ = dkPageGetMatrix(page);
-    text_ = {};
+    text_ = textAreaOf(stories);
     wraps_ = false;
     frames_.clear();
     columns_.clear();
     tables_.clear();
+    VNKPage analysed;
     if (!options_.layout) {
-      const std::shared_ptr<const VNKPage> found = vnkPageGetAnalysis(page);
-      const VNKPage& analysed = *found;
+      analysed = *vnkPageGetAnalysis(page);
       headings_.Add(analysed, index);
+      vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
       tables_ = vnkPageFindTables(analysed);
-      for (const VNKColumn& column : analysed.columns)
-        columns_.push_back(dkRectTransform(column.box, dkMatrixConcat(analysed.turns[analysed.mainTurn], matrix_)));
+      for (const VNKColumn& column : analysed.columns) columns_.push_back(shownBox(analysed, column.box));
     }
     bool any = false;
     std::unordered_map<const DKTLStory*, Known> known;
@@ -162,15 +161,34 @@ class ContentReader {
     if (!tables_.empty())
       std::ranges::stable_partition(stories, [](const DKTLStory* story) { return !story->galleys.front().running; });
     for (DKTLStory* story : stories) readStory(*story);
-    for (const VNKTableArea& area : tables_) readTable(*vnkPageGetAnalysis(page), area, before);
-    if (!options_.layout && mayHavePictures()) {
-      VNKPage analysed = *vnkPageGetAnalysis(page);
-      vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
-      readPictures(analysed, before);
-    }
+    sortByColumns(before);
+    for (const VNKTableArea& area : tables_) readTable(analysed, area, before);
+    if (!options_.layout) readPictures(analysed, before);
     if (!any && dkPageGetContent(page)->root->first) ++content_.scans;
     notePage(page);
     return 0;
+  }
+
+  // Columns beside each other are read one after the other, also where their texts consist of many pieces.
+  void sortByColumns(std::size_t before) {
+    std::vector<std::pair<std::size_t, std::size_t>> order;  // column, item
+    std::size_t column = 0;
+    for (std::size_t i = before; i < content_.items.size(); ++i) {
+      const Point start = dkPointTransform(starts_[i], matrix_);
+      const auto found = std::ranges::find_if(columns_, [&](const Rect& box) { return rectHasPoint(box, start); });
+      if (found != columns_.end()) column = static_cast<std::size_t>(found - columns_.begin());
+      order.emplace_back(column, i);
+    }
+    if (std::ranges::is_sorted(order)) return;
+    std::ranges::sort(order);
+    std::vector<DItem> items;
+    std::vector<Point> starts;
+    for (const auto& [at, item] : order) {
+      items.push_back(std::move(content_.items[item]));
+      starts.push_back(starts_[item]);
+    }
+    std::ranges::move(items, content_.items.begin() + static_cast<std::ptrdiff_t>(before));
+    std::ranges::copy(starts, starts_.begin() + static_cast<std::ptrdiff_t>(before));
   }
 
   bool isInTable(const Rect& box) const {
@@ -201,16 +219,7 @@ class ContentReader {
     starts_[place] = {HUGE_VAL, HUGE_VAL};  // no heading
   }
 
-  // Lines alone part texts; blocks are only looked for where something else is drawn.
-  static constexpr double kThin = 4.5;  // points
-  bool mayHavePictures() const {
-    const DKGroup* root = dkPageGetContent(page_)->root;
-    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      const bool drawn = each->kind != DKVisualKind::Text && each->kind != DKVisualKind::Group;
-      if (drawn && dkRectTransform(each->bbox, matrix_).height() > kThin) return true;
-    }
-    return false;
-  }
+  static constexpr double kThin = 4.5;  // points, of lines
   // Pictures stand where people come upon them: before what follows them in their column.
   void readPictures(const VNKPage& page, std::size_t before) {
     for (const VNKColumn& column : page.columns) {
@@ -221,21 +230,23 @@ class ContentReader {
         for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
           const Rect box = pictureBox(page, page.blocks[part], before);
           if (page.blocks[part].kind == VNKBlockKind::Picture && !isField(box) && takeLabels(box, before))
-            addPicture(box, placeBehind(page, column, at, before));
+            addPicture(box, placeBehind(page, column, at, before, box), shownBox(page, column.box));
         }
       }
     }
   }
-  Rect shownBox(const VNKPage& page, const VNKBlock& block) const {
-    return dkRectTransform(block.box, dkMatrixConcat(page.turns[page.mainTurn], matrix_));
+  Rect shownBox(const VNKPage& page, const Rect& box) const {
+    if (page.turns.empty()) return dkRectTransform(box, matrix_);  // it has no text
+    return dkRectTransform(box, dkMatrixConcat(page.turns[page.mainTurn], matrix_));
   }
   // What is drawn there, and the labels at the edges of a drawing; images have theirs in them. What stands farther
   // beside it is text, and lines alone part texts.
   Rect pictureBox(const VNKPage& page, const VNKBlock& block, std::size_t before) const {
     constexpr double kNear = 18;  // points
-    const Rect all = shownBox(page, block);
+    const Rect all = shownBox(page, block.box);
     Rect drawn;
-    bool solid = false, paths = false;
+    std::vector<Rect> lines;
+    bool paths = false;
     for (const DKVisual* visual : block.drawn) {
       Rect box;
       if (!dkVisGetVisibleRect(page_, visual, box)) continue;
@@ -243,16 +254,28 @@ class ContentReader {
       box = dkRectTransform(box, matrix_);
       box = {std::min({box.top, own.top, all.top}), std::max({box.left, own.left, all.left}),
              std::max({box.bottom, own.bottom, all.bottom}), std::min({box.right, own.right, all.right})};
-      solid |= box.height() > kThin;
       paths |= visual->kind == DKVisualKind::Path;
-      drawn = rectAddRect(drawn, box);
+      if (box.height() > kThin)
+        drawn = rectAddRect(drawn, box);
+      else
+        lines.push_back(box);
     }
-    if (!solid) return {};
+    if (drawn.width() <= 0) return {};
+    // Rules that begin there and run on under or over texts are none of it.
+    const Rect solid = drawn;
+    for (const Rect& line : lines) {
+      const double inside = std::min(line.right, solid.right) - std::max(line.left, solid.left);
+      if (inside >= line.width() / 2) drawn = rectAddRect(drawn, line);
+    }
+    const Rect inside = drawn;
     Rect near = drawn;
     if (paths) rectGrow(near, kNear, kNear);
     for (std::size_t i = before; i < content_.items.size(); ++i) {
-      const Point centre = rectCentre(content_.items[i].box);
-      if (rectHasPoint(all, centre) && rectHasPoint(near, centre)) drawn = rectAddRect(drawn, content_.items[i].box);
+      const Rect& box = content_.items[i].box;
+      const Point centre = rectCentre(box);
+      // Large letters beside it are a title.
+      const bool label = rectHasPoint(inside, centre) || (rectHasPoint(near, centre) && box.height() < kNear);
+      if (label && rectHasPoint(all, centre)) drawn = rectAddRect(drawn, box);
     }
     return drawn;
   }
@@ -298,26 +321,41 @@ class ContentReader {
     return true;
   }
   // The text that goes on beside a picture began before it.
-  std::size_t placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block, std::size_t before) const {
+  std::size_t placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block, std::size_t before,
+                          const Rect& picture) const {
     for (std::size_t next = block + 1; next < column.blocks.size(); ++next) {
-      const Rect box = shownBox(page, page.blocks[column.blocks[next]]);
+      const Rect box = shownBox(page, page.blocks[column.blocks[next]].box);
       for (std::size_t i = before; i < content_.items.size(); ++i)
         if (rectHasPoint(box, dkPointTransform(starts_[i], matrix_))) return i;
     }
     for (std::size_t last = block; last-- > 0;) {
-      const Rect box = shownBox(page, page.blocks[column.blocks[last]]);
+      const Rect box = shownBox(page, page.blocks[column.blocks[last]].box);
       for (std::size_t i = content_.items.size(); i-- > before;)
         if (rectHasPoint(box, dkPointTransform(starts_[i], matrix_))) return i + 1;
     }
+    // Alone in its column it stands before what is below it.
+    for (std::size_t i = before; i < content_.items.size(); ++i)
+      if (rectCentre(content_.items[i].box).y < rectCentre(picture).y && rectOverlapX(content_.items[i].box, picture))
+        return i;
     return content_.items.size();
   }
-  void addPicture(const Rect& box, std::size_t place) {
+  void addPicture(const Rect& box, std::size_t place, const Rect& column) {
     DItem item;
     item.page = index_;
     item.box = box;
-    item.what = PictureInfo{};
+    item.what = PictureInfo{
+        .align = alignIn(
+            {column.top, std::max(column.left, text_.left), column.bottom, std::min(column.right, text_.right)}, box)};
     content_.items.insert(content_.items.begin() + static_cast<std::ptrdiff_t>(place), std::move(item));
     starts_.insert(starts_.begin() + static_cast<std::ptrdiff_t>(place), {HUGE_VAL, HUGE_VAL});  // no heading
+  }
+
+  static DKTLAlign alignIn(const Rect& area, const Rect& box) {
+    constexpr double kSame = 0.15;  // of the area
+    const double left = box.left - area.left, right = area.right - box.right;
+    return std::fabs(left - right) < kSame * area.width() ? DKTLAlign::Centre
+           : left < right                                 ? DKTLAlign::Left
+                                                          : DKTLAlign::Right;
   }
 
   void notePage(DKPage* page) {
@@ -358,7 +396,6 @@ class ContentReader {
   }
 
   void readStory(DKTLStory& story) {
-    noteFrames(story);
     if (options_.layout) return readFrames(story);
     std::uint32_t number = 0;
     for (std::uint32_t para = 0; para < story.paras.size(); ++para) {
@@ -394,12 +431,28 @@ class ContentReader {
     end();
   }
 
-  // The margins of the page are around its text.
-  void noteFrames(const DKTLStory& story) {
-    for (const DKTLLine& line : story.lines) {
-      const DKTLGalley& galley = story.galleys[line.galley];
-      if (galley.page == page_ && !galley.running && line.width > 0) text_ = rectAddRect(text_, boxOf(story, line));
+  // The margins of the page are around its text. Narrow notes beside it stand in them.
+  Rect textAreaOf(const std::vector<DKTLStory*>& stories) const {
+    constexpr double kWide = 0.35, kNarrow = 0.25;  // of the page
+    std::vector<Rect> frames;
+    for (const DKTLStory* story : stories) {
+      std::vector<Rect> own(story->galleys.size());
+      for (const DKTLLine& line : story->lines) {
+        const DKTLGalley& galley = story->galleys[line.galley];
+        if (galley.page != page_ || galley.running || !(line.width > 0)) continue;
+        own[line.galley] = rectAddRect(own[line.galley], boxOf(*story, line));
+      }
+      std::ranges::copy_if(own, std::back_inserter(frames), [](const Rect& box) { return box.width() > 0; });
     }
+    const double width = dkPageGetShownWidth(page_);
+    Rect wide, area;
+    for (const Rect& box : frames)
+      if (box.width() > kWide * width) wide = rectAddRect(wide, box);
+    for (const Rect& box : frames) {
+      const bool beside = box.right < wide.left || box.left > wide.right;
+      if (!(wide.width() > 0 && beside && box.width() < kNarrow * width)) area = rectAddRect(area, box);
+    }
+    return area;
   }
 
   Rect boxOf(const DKTLStory& story, const DKTLLine& line) const {
@@ -502,7 +555,8 @@ class ContentReader {
     info.props.leading = dkTLParaGetLeading(story, para, info.props);
     info.fromRight = dkTLGalleyIsFromRight(galley);
     const bool inTable = isInTable(item.box);
-    if (item.turn == 0 && !info.fromRight && !inTable) countFromColumn(dkRectTransform(galley.box, turn), info.props);
+    if (item.turn == 0 && !info.fromRight && !inTable)
+      countFromColumn(dkRectTransform(galley.box, turn), item.box, lines.size(), info.props);
     if (info.props.list != DKTLList::None && lines.front()->first == dkTLParaStart(story, para)) {
       info.label = dkTLLabelGetStr(story, para);
       info.firstItem = dkTLItemBefore(story, para) < 0;
@@ -517,6 +571,10 @@ class ContentReader {
       if (options_.layout) info.lines.push_back(placeOf(story, *line, turn, letters));
     }
     while (!info.runs.empty() && trimEnd(info.runs.back().text)) info.runs.pop_back();
+    if (info.props.align == DKTLAlign::Centre && !options_.layout) {  // what is centred has no stops
+      info.props.tabs.reset();
+      for (TextRun& run : info.runs) std::ranges::replace(run.text, u'\t', u' ');
+    }
     if (info.runs.empty() && info.label.empty()) return;
     item.what = std::move(info);
     if (galley.running && !options_.layout) {
@@ -539,13 +597,21 @@ class ContentReader {
   // ---- Letters
 
   // Indents count from the edges of the column, which frames of notes, program text and addresses don't fill.
-  void countFromColumn(const Rect& frame, DKTLParaProps& props) const {
+  void countFromColumn(const Rect& frame, const Rect& box, std::size_t lines, DKTLParaProps& props) const {
     constexpr double kSame = 1;
-    const double middle = (frame.left + frame.right) / 2;
-    const auto around = [&](const Rect& column) { return column.left < middle && middle < column.right; };
-    const auto column = std::ranges::find_if(columns_, around);
-    if (column == columns_.end()) return;
-    const double left = frame.left - column->left, right = column->right - frame.right;
+    const auto found =
+        std::ranges::find_if(columns_, [&](const Rect& each) { return rectHasPoint(each, rectCentre(box)); });
+    if (found == columns_.end()) return;
+    const Rect column{found->top, std::max(found->left, text_.left), found->bottom,
+                      std::min(found->right, text_.right)};
+    if (box.right < column.left || box.left > column.right) return;  // a note in the margin
+    if (lines == 1 && props.align != DKTLAlign::Centre && props.list == DKTLList::None && !props.keepLines &&
+        standsInMiddle(column, box)) {
+      props.align = DKTLAlign::Centre;
+      props.start = props.first = props.end = 0;
+      return;
+    }
+    const double left = frame.left - column.left, right = column.right - frame.right;
     if (left > kSame) {
       props.start += left;
       props.first += left;
@@ -553,6 +619,14 @@ class ContentReader {
     }
     const bool centred = props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right;
     if (centred && right > kSame) props.end += right;
+    if (props.align == DKTLAlign::Right) props.start = props.first = 0;  // there is room for longer lines
+  }
+
+  // One line doesn't tell by itself whether it is centred.
+  static bool standsInMiddle(const Rect& column, const Rect& box) {
+    constexpr double kLeast = 0.12, kSame = 0.03;  // of the column
+    const double left = box.left - column.left, right = column.right - box.right;
+    return std::min(left, right) > kLeast * column.width() && std::fabs(left - right) < kSame * column.width();
   }
 
   // Frames below each other stand as far apart as their paragraphs do. Where much more white is between, something was
@@ -787,27 +861,39 @@ class ContentReader {
     return text;
   }
 
-  // What stands on one line becomes one, with tabs between.
-  static void joinLine(std::vector<DItem>& line, double width, std::vector<DItem>& to) {
+  // What stands on one line becomes one, with tabs to its middle and its end.
+  static void joinLine(std::vector<DItem>& line, const VNKPageLook& look, std::vector<DItem>& to) {
     std::ranges::stable_sort(line, {}, [](const DItem& item) { return item.box.left; });
-    DItem joined = std::move(line.front());
+    const Rect area{look.height, look.left, 0, look.width - look.right};
+    const auto placeOf = [&](const DItem& item) {
+      const DKTLAlign align = alignIn(area, item.box);
+      return align == DKTLAlign::Left ? 0 : align == DKTLAlign::Centre ? 1 : 2;
+    };
+    const bool alone = line.size() == 1;
+    const DKTLAlign align = alignIn(area, line.front().box);
+    DItem joined = line.front();
     ParaInfo& para = std::get<ParaInfo>(joined.what);
-    if (line.size() > 1) {
-      para.props.align = DKTLAlign::Left;
-      para.props.tabs.emplace();
-    }
-    for (std::size_t i = 1; i < line.size(); ++i) {
-      const bool last = i + 1 == line.size();
-      para.props.tabs->push_back({last ? width : width / 2, last ? DKTLTabKind::End : DKTLTabKind::Centre});
-      ParaInfo& next = std::get<ParaInfo>(line[i].what);
-      if (!para.runs.empty()) para.runs.back().text += u'\t';
-      para.runs.insert(para.runs.end(), next.runs.begin(), next.runs.end());
+    para.props.start = para.props.first = para.props.end = para.props.spaceAfter = 0;
+    para.props.align = alone ? align : DKTLAlign::Left;
+    if (!alone) {
+      para.props.tabs = {{area.width() / 2, DKTLTabKind::Centre}, {area.width(), DKTLTabKind::End}};
+      para.runs.clear();
+      int at = 0;
+      for (const DItem& item : line) {
+        const std::vector<TextRun>& runs = std::get<ParaInfo>(item.what).runs;
+        if (runs.empty()) continue;
+        istr white;
+        for (; at < placeOf(item); ++at) white += u'\t';
+        if (white.empty() && !para.runs.empty()) white = u" ";
+        if (!white.empty()) para.runs.push_back({white, runs.front().style});
+        para.runs.insert(para.runs.end(), runs.begin(), runs.end());
+      }
     }
     to.push_back(std::move(joined));
   }
 
   // The page that has most of what many pages have stands for all.
-  void findRunning(bool head, std::vector<DItem>& found) {
+  void findRunning(bool head, std::vector<DItem>& found, bool& bareFirst) {
     constexpr double kSameLine = 2;
     std::map<int, std::vector<DItem*>> pages;
     std::map<istr, std::size_t> counts;
@@ -826,6 +912,7 @@ class ContentReader {
       if (sum > most) best = &items, most = sum;
     }
     if (!best) return;
+    bareFirst = !pages.contains(pages_.front());
     const VNKPageLook& look = *looks[best->front()->page];
     std::vector<DItem*> items = *best;
     std::ranges::stable_sort(items, std::greater(), [](const DItem* item) { return item->box.bottom; });
@@ -833,12 +920,12 @@ class ContentReader {
     for (DItem* item : items) {
       if (counts[textOf(*item)] * 2 < pages.size()) continue;  // of one chapter only
       if (!line.empty() && std::fabs(line.back().box.bottom - item->box.bottom) > kSameLine) {
-        joinLine(line, look.width - look.left - look.right, found);
+        joinLine(line, look, found);
         line.clear();
       }
       line.push_back(*item);
     }
-    if (!line.empty()) joinLine(line, look.width - look.left - look.right, found);
+    if (!line.empty()) joinLine(line, look, found);
   }
 
   DKDoc* doc_;

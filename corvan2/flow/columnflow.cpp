@@ -21,6 +21,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -109,6 +110,7 @@ struct Sheet {
   VNKSurroundings around;
   double top = 0;
   bool fields = false;  ///< a form: all that stands on it stays there
+  bool added = false;   ///< behind the last page, for text that had no room any more
 };
 
 struct Place {
@@ -392,9 +394,11 @@ class Flow {
   }
 
   /// `gives`: how much of the white that is more than between lines. `lower`: how many lines columns may have more.
-  bool Run(double gives, int lower) {
+  /// `adds`: text may go on behind the last page of the document.
+  bool Run(double gives, int lower, bool adds = false) {
     gives_ = gives;
     lower_ = lower;
+    adds_ = adds;
     rows_.clear();
     fixed_.clear();
     open_.clear();
@@ -434,6 +438,10 @@ class Flow {
   bool goesOn(const std::vector<Row>& rows, const Band& band) const;
   bool leaveApart(std::vector<Row>& rows, const std::vector<Band>& bands) const;
   bool findNext(const Spot& spot, Spot& next);
+  DKPage* findPageBehind(const Spot& spot, DKPage* page);
+  bool fillsPage(const Spot& spot, const DKPage* page);
+  DKPage* addPage(const Spot& spot);
+  void takePagesOut();
 
   std::vector<Row>& rowsOf(const Spot& spot);
   void addOwn(const Spot& spot, std::vector<Row>& rows);
@@ -475,6 +483,7 @@ class Flow {
   const double size_, leading_;
   double gives_ = 0;
   int lower_ = 0;
+  bool adds_ = false;
   std::unordered_map<const DKVisual*, Point> moved_;  ///< now, on their pages
   std::unordered_set<const DKVisual*> gone_;          ///< from their pages, or back
 };
@@ -843,6 +852,12 @@ bool Flow::settle(const Spot& spot) {
   std::vector<Row>& there = rowsOf(next);
   const std::vector<Band> known = bandsOf(there), arriving = bandsOf(going);
   const Band &first = arriving.front(), &last = arriving.back();
+  if (known.empty()) {
+    for (Row& row : going) row.Move(to.left - column.left, to.box.top - first.box.top);
+    there = std::move(going);
+    open_.insert(next);
+    return true;
+  }
   const bool lines = first.plain && known.front().plain;
   // Of a column that is one long list most lines are indented.
   const bool below = std::fabs(to.box.left - column.box.left) < kSameLeft;
@@ -875,7 +890,7 @@ bool Flow::findNext(const Spot& spot, Spot& next) {
   for (int pages = 0; pages <= kMostPages; ++pages, from = 0) {
     if (pages > 0) {
       if (story_.keepsPages) return false;
-      page = dkDocGetPage(page->doc, dkDocFindPage(page->doc, page->ref) + 1);
+      page = findPageBehind(spot, page);
       if (!page || hasFields(page) || !dkPageIsEditable(page)) return vnkErrorClear(), false;
     }
     const Sheet& sheet = sheetOf(page);
@@ -887,16 +902,85 @@ bool Flow::findNext(const Spot& spot, Spot& next) {
       const Column& column = sheet.columns[i];
       const std::vector<Row>& rows = rowsOf({number, i});
       running |= column.running;
-      if (!column.running || rows.empty() || !isAsWide(column)) continue;
+      if (!column.running || (rows.empty() && !sheet.added) || !isAsWide(column)) continue;
+      next = {number, i};
+      if (rows.empty()) return true;
       const Band first = bandsOf(rows).front();
       const double white = state_.sheets[spot.sheet].top - sheet.top;
       if (pages > 0 && (first.size > kTitle * size_ || white > kWhiteHead * leading_)) return false;
-      next = {number, i};
       return true;
     }
     if (pages > 0 && running) return false;  // text passes pictures, but no text that it would have to be read before
   }
   return false;
+}
+
+// Behind the last one comes a new one, where nothing else helps.
+DKPage* Flow::findPageBehind(const Spot& spot, DKPage* page) {
+  DKPage* next = dkDocGetPage(page->doc, dkDocFindPage(page->doc, page->ref) + 1);
+  if (!next) return vnkErrorClear(), adds_ && fillsPage(spot, page) ? addPage(spot) : nullptr;
+  const bool added = std::ranges::any_of(state_.sheets, [next](auto& each) { return each.page == next && each.added; });
+  return added && !adds_ ? nullptr : next;
+}
+
+// Few lines, or such that end higher up, are a card or a box of its own. Nor does text pass other pages on its way.
+bool Flow::fillsPage(const Spot& spot, const DKPage* page) {
+  constexpr double kFoot = 1.0 / 3;  // of the page
+  constexpr int kLines = 8;
+  const Sheet& sheet = state_.sheets[spot.sheet];
+  return sheet.page == page &&
+         sheet.columns[spot.column].bottom < page->cropBox.bottom + kFoot * page->cropBox.height() &&
+         std::ranges::count_if(rowsOf(spot), &Row::text) >= kLines;
+}
+
+DKPage* Flow::addPage(const Spot& spot) {
+  const Sheet& from = state_.sheets[spot.sheet];
+  DKDoc* doc = from.page->doc;
+  const int end = dkDocGetPageCount(doc);
+  for (const Sheet& each : state_.sheets) {
+    if (!each.added || dkDocFindPage(doc, each.page->ref) >= 0) continue;
+    dkDocPutPageBack(each.page, end);
+    return each.page;
+  }
+  Sheet sheet;
+  sheet.page = dkDocInsertPageLike(doc, end, from.page);
+  sheet.changeCount = sheet.page->changeCount;
+  sheet.life = dkPageGetContent(sheet.page)->life;
+  sheet.top = from.top;
+  sheet.added = true;
+  double top = -1e9;
+  for (const Column& column : from.columns) top = std::max(top, column.box.top);
+  const auto addColumn = [&](const Column& like) {
+    const auto isBeside = [&like](const Column& each) {
+      return each.box.right <= like.box.left || each.box.left >= like.box.right;
+    };
+    if (!std::ranges::all_of(sheet.columns, isBeside)) return;
+    Column& column = sheet.columns.emplace_back();
+    column.box = like.box;
+    column.box.top = top;
+    column.bottom = column.lowest = like.box.bottom;
+    column.floor = like.floor;
+    column.left = like.left;
+    column.running = true;
+  };
+  addColumn(from.columns[spot.column]);
+  for (const Column& each : from.columns)
+    if (each.running) addColumn(each);
+  std::ranges::sort(sheet.columns, {}, [](const Column& each) { return each.box.left; });
+  return state_.sheets.emplace_back(std::move(sheet)).page;
+}
+
+// Those that have no text any more.
+void Flow::takePagesOut() {
+  std::unordered_set<std::size_t> used;
+  for (const auto& [spot, rows] : rows_)
+    if (!rows.empty()) used.insert(spot.sheet);
+  for (std::size_t i = 0; i < state_.sheets.size(); ++i) {
+    DKPage* page = state_.sheets[i].page;
+    if (!state_.sheets[i].added || used.contains(i) || dkDocFindPage(page->doc, page->ref) < 0) continue;
+    dkDocSetPageApart(page);
+    std::erase_if(story_.damage, [page](const DKTLDamage& each) { return each.page == page; });
+  }
 }
 
 // ---- To the pages
@@ -1165,6 +1249,7 @@ int Flow::Show() {
     state_.places[i].y += story_.lines[i].y - seen[i].y;
   }
   tellOthers();
+  takePagesOut();
   return 0;
 }
 
@@ -1177,6 +1262,7 @@ void Flow::GiveUp() {
         put(item, item.home, {});
       }
   tellOthers();
+  takePagesOut();
 }
 
 void Flow::tellOthers() {
@@ -1211,7 +1297,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
     for (const VNKGalley& each : page->galleys) {
       const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
       if (!own.contains(word.text)) continue;
-      if (each.running || each.place.grid >= 0) return false;
+      if (each.running || each.place.cell >= 0) return false;
       cells |= each.cell;
     }
   }
@@ -1281,7 +1367,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
       if (flow.Run(gives, 0)) return true;
     for (int lower = 1; lower <= kMostLower; ++lower)
       if (flow.Run(kGives[0], lower)) return true;
-    return false;
+    return flow.Run(kGives[0], 0, true);
   };
   if (flow.Push() && finds()) {
     error = flow.Show();

@@ -43,6 +43,13 @@ struct VNKRowGrowth {
   std::vector<DKVisual*> below;       ///< what goes down as it is
   std::vector<DKPathObject*> across;  ///< lines and boxes of the table that become longer
   std::vector<DKDict*> annots;
+
+  /// Where the texts of the row end when this one ends at `text`.
+  double GetLowest(double end) const {
+    double least = std::min(end, others);
+    for (const DKVisual* each : inCell) least = std::min(least, each->bbox.bottom - text + end);
+    return least;
+  }
 };
 
 namespace {
@@ -88,6 +95,9 @@ class RowReader {
     findReach();
     findObjects(dkPageGetContent(page_)->root);
     findAnnots();
+    // At first the row is as high as it is.
+    const double own = row_.GetLowest(row_.text) - row_.first;
+    row_.white = row_.tight ? own : std::min(row_.white, own);
     const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
     row_.foot = std::min(around.lowest, row_.lowest);
     row_.changeCount = page_->changeCount;
@@ -110,9 +120,8 @@ class RowReader {
       if (cell.row + cell.rowSpan == cell_->row + cell_->rowSpan && !isOwn(line))
         row_.others = std::min(row_.others, line.bottom);
     }
-    const double own = row_.text - row_.first;
-    row_.tight = own < least + 1;
-    row_.white = std::max(row_.tight ? own : least, 0.0);
+    row_.tight = row_.text - row_.first < least + 1;
+    row_.white = std::max(least, 0.0);
   }
 
   // What stands below a table may be wider than it.
@@ -298,9 +307,8 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   if (!story.row || !story.freeFoot) return false;
   VNKRowGrowth& row = *story.row;
   const auto edgeFor = [&](double text) {
-    double lowest = std::min(text, row.others);
-    for (const DKVisual* each : row.inCell) lowest = std::min(lowest, each->bbox.bottom - row.text + text);
-    return row.tight ? lowest - row.white : std::min(row.first, lowest - row.white);
+    const double edge = row.GetLowest(text) - row.white;
+    return row.tight ? edge : std::min(row.first, edge);
   };
   double edge = edgeFor(lowestOf(story));
   const double least = row.edge - std::max(row.lowest - row.foot, 0.0);

@@ -487,7 +487,9 @@ istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
   if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0 && text[0] != 0xFFFD) return text;
   if (otherFace_ || grows_) return {};
   if (kind_ == Kind::Composite) return compositeUnicode(code, length);
-  istr text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);
+  istr text;
+  if (const char32_t symbol = dkKnownFontSymbol(wish_.name, code)) istrAppend(text, symbol);
+  if (text.empty()) text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);
   if (text.empty() && face_ && kind_ == Kind::Simple) {
     const unsigned glyph = simpleGlyph(code);
     if (glyph && !face_->isTrueType()) text = dkGlyphNameToUnicode(face_->GlyphName(glyph), dingbats_);

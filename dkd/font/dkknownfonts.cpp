@@ -29,7 +29,9 @@ constexpr std::uint32_t kCalibriDigits = 1004;
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸♈♉"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸"
+    U"♈"
+    U"♉"
     U"♊"
     U"♋"
     U"♌"
@@ -48,6 +50,9 @@ constexpr char32_t kWingdingsHigh[] =
     U"↵↵↵↵↵↵↵↵❧❧❧❧❧❧❧❧❧❧⌫⌦◄➢▲▼◄➲▲▼←→↑↓↖↗↙↘⬅➔⬆⬇↖↗↙↘⇦⇨⇧⇩⬄⇳↖↗↙↘▭▫✗✓☒☑";
 static_assert(std::size(kWingdingsLow) == 0x7F - 0x21 + 1);
 static_assert(std::size(kWingdingsHigh) == 0xFF - 0x80 + 1);
+
+// WordPerfect's typographic signs, from 0x21 on.
+constexpr char32_t kTypographic[] = U"•○■•*¶§¡¿«»£¥₧ƒªº½¼¢²ⁿ®©¤¾³‛’‘‟”“–—‹›○□†‡™";
 
 bool startsWithAny(std::string_view name, std::initializer_list<std::string_view> starts) {
   for (const std::string_view start : starts) {
@@ -82,6 +87,8 @@ char32_t dkKnownFontGlyphToUnicode(std::string_view name, std::uint32_t glyph) {
 
 char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
   code &= 0xFF;  // some files have them in the private area
+  if (startsWithAny(name, {"WPTypographicSymbols", "WP TypographicSymbols"}))
+    return code > 0x20 && code - 0x21 < std::size(kTypographic) - 1 ? kTypographic[code - 0x21] : 0;
   if (!startsWithAny(name, {"Wingdings"}) ||
       startsWithAny(name, {"Wingdings2", "Wingdings3", "Wingdings-2", "Wingdings-3", "Wingdings 2", "Wingdings 3"}))
     return 0;

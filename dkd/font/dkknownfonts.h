@@ -13,5 +13,6 @@ DKDict* dkFontCreateStandard(DKDoc* doc, DKName name);
 /// files name glyphs by these numbers and tell nothing else.
 char32_t dkKnownFontGlyphToUnicode(std::string_view fontName, std::uint32_t glyph);
 
-/// The picture that a code of Wingdings shows; 0 for other fonts and where Unicode has none.
+/// What a code shows in fonts of signs that files call by the codes of letters: Wingdings, and that in which
+/// WordPerfect has its quotation marks and bullets. 0 for other fonts and where Unicode has no such sign.
 char32_t dkKnownFontSymbol(std::string_view fontName, std::uint32_t code);

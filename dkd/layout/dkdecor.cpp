@@ -204,6 +204,10 @@ class Finder {
       x += width;
     }
     if (rule.count == 0 || std::fabs(begin - bar.left) > beyond || std::fabs(end - bar.right) > beyond) return false;
+    // What runs through a line can run under letters that are raised.
+    const DKTLStyle& raised = story_.styles[story_.chars[first].style];
+    if (!story_.homes[story_.chars[first].home]->lines && raised.shape.f > 0)
+      strike = strike && bar.y - line.y - raised.shape.f > kStrikeBegin * rule.size;
     rule.path = path;
     rule.strike = strike;
     rule.found = !path->lineUid;

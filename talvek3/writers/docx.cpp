@@ -79,16 +79,22 @@ class DocxWriter {
 
   std::string sectionProperties(const ExportSection& section) {
     std::string xml = "<w:sectPr>";
-    if (!content_.header.empty()) xml += "<w:headerReference w:type=\"default\" r:id=\"" + headerName_ + "\"/>";
-    if (!content_.footer.empty()) xml += "<w:footerReference w:type=\"default\" r:id=\"" + footerName_ + "\"/>";
+    const bool bare = &section == &sections_[0] && (content_.bareHeader || content_.bareFooter);
+    const auto refer = [&](const std::vector<DItem>& items, const char* kind, const std::string& name, bool first) {
+      if (items.empty()) return;
+      const std::string end = std::string("\" r:id=\"") + name + "\"/>";
+      if (bare && first) xml += std::string("<w:") + kind + "Reference w:type=\"first" + end;
+      xml += std::string("<w:") + kind + "Reference w:type=\"default" + end;
+    };
+    refer(content_.header, "header", headerName_, !content_.bareHeader);
+    refer(content_.footer, "footer", footerName_, !content_.bareFooter);
     const auto twip = [](double points) { return "\"" + number(twips(points)) + "\""; };
     xml += "<w:type w:val=\"nextPage\"/><w:pgSz w:w=" + twip(section.width) + " w:h=" + twip(section.height);
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
            " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) + " w:gutter=\"0\"/>" +
-           numberFrom(section) + (content_.firstPageBare && &section == &sections_[0] ? "<w:titlePg/>" : "") +
-           "</w:sectPr>";
+           numberFrom(section) + (bare ? "<w:titlePg/>" : "") + "</w:sectPr>";
   }
 
   // ---- The text
@@ -109,17 +115,17 @@ class DocxWriter {
       std::string end;
       if (i + 1 < items.size() && sectionOf(items[i + 1]) != sectionOf(items[i]))
         end = sectionProperties(sections_[sectionOf(items[i])]);
-      addItem(xml, items[i], docxEndsColumn(items, i), end);
+      addItem(xml, items[i], docxGetAfter(styles_, items, i), end);
     }
     if (items.empty()) xml += "<w:p/>";
     xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())]);
     return 0;
   }
 
-  // `last`: of its column. `section` ends with it.
-  void addItem(std::string& xml, const DItem& item, bool last, const std::string& section = {}) {
+  // `after`: its distance to the next one. `section` ends with it.
+  void addItem(std::string& xml, const DItem& item, int after, const std::string& section = {}) {
     if (const ParaInfo* para = std::get_if<ParaInfo>(&item.what)) {
-      addPara(xml, item, *para, last, section);
+      addPara(xml, item, *para, after, section);
       return;
     }
     if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
@@ -130,12 +136,12 @@ class DocxWriter {
   }
 
   void addItems(std::string& xml, const std::vector<DItem>& items) {
-    for (std::size_t i = 0; i < items.size(); ++i) addItem(xml, items[i], i + 1 == items.size());
+    for (std::size_t i = 0; i < items.size(); ++i) addItem(xml, items[i], docxGetAfter(styles_, items, i));
   }
 
-  void addPara(std::string& xml, const DItem& item, const ParaInfo& para, bool last, const std::string& section) {
+  void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
-    const std::string properties = paraProperties(para, style, last) + section;
+    const std::string properties = paraProperties(para, style, after) + section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -153,7 +159,7 @@ class DocxWriter {
   }
 
   // What a paragraph has and its style hasn't, in the standard's order.
-  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, bool last) {
+  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, int after) {
     std::string xml;
     const int list = para.props.list != DKTLList::None && para.heading == 0 ? numbering_.Add(para) : 0;
     if (para.heading)
@@ -167,7 +173,6 @@ class DocxWriter {
     xml += tabs(para);
     if (para.fromRight) xml += "<w:bidi/>";
     const DocxPara look = docxParaOf(para);
-    const int after = last ? style.para.after : look.after;
     const int leading = look.leading ? look.leading : style.para.leading;
     if (after != style.para.after || leading != style.para.leading) {
       xml += "<w:spacing";
@@ -379,7 +384,8 @@ class DocxWriter {
     // Lines of a fixed height would cut it off.
     xml +=
         "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"120\" w:after=\"120\" w:line=\"240\" w:lineRule=\"auto\"/>"
-        "<w:ind w:left=\"0\" w:firstLine=\"0\"/></w:pPr>";
+        "<w:ind w:left=\"0\" w:firstLine=\"0\"/><w:jc w:val=\"";
+    xml += docxGetAlign(picture.align) + std::string("\"/></w:pPr>");
     for (const int target : item.targets) addBookmark(xml, target);
     addDrawing(xml, item, picture);
     xml += "</w:p>";

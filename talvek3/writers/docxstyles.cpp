@@ -22,9 +22,20 @@ struct Usual {
 };
 
 struct Count {
-  Usual<int> letters, leading, after;
+  Usual<int> letters, leading, after, before;
   Usual<std::string> align;
 };
+
+bool endsColumn(const std::vector<DItem>& items, std::size_t at) {
+  if (at + 1 >= items.size()) return true;
+  return items[at + 1].page != items[at].page || items[at + 1].box.top > items[at].box.top;
+}
+
+// The level of the heading that follows; 0 for other text.
+int headingBehind(const std::vector<DItem>& items, std::size_t at) {
+  const ParaInfo* next = at + 1 < items.size() ? std::get_if<ParaInfo>(&items[at + 1].what) : nullptr;
+  return next ? std::min(next->heading, kHeadings) : 0;
+}
 
 void count(const std::vector<DItem>& items, std::array<Count, 8>& counts) {
   for (std::size_t i = 0; i < items.size(); ++i) {
@@ -40,7 +51,10 @@ void count(const std::vector<DItem>& items, std::array<Count, 8>& counts) {
     if (look.leading) of.leading.counts[look.leading] += all;
     of.align.counts[look.align] += all;
     // Each paragraph has one, however long it is.
-    if (!docxEndsColumn(items, i)) ++of.after.counts[look.after];
+    if (endsColumn(items, i)) continue;
+    ++of.after.counts[look.after];
+    if (const int heading = headingBehind(items, i))
+      ++counts[static_cast<std::size_t>(heading)].before.counts[look.after];
   }
 }
 
@@ -68,9 +82,9 @@ std::string paraProperties(const DocxPara& para) {
 
 }  // namespace
 
-bool docxEndsColumn(const std::vector<DItem>& items, std::size_t at) {
-  if (at + 1 >= items.size()) return true;
-  return items[at + 1].page != items[at].page || items[at + 1].box.top > items[at].box.top;
+const char* docxGetAlign(DKTLAlign align) {
+  constexpr const char* kAligns[] = {"left", "center", "right", "both"};
+  return kAligns[static_cast<int>(align)];
 }
 
 int docxStyleOf(const ParaInfo& para) {
@@ -85,11 +99,9 @@ DKRGB docxSeenColour(const CharStyle& letters) {
 }
 
 DocxPara docxParaOf(const ParaInfo& para) {
-  constexpr const char* kAligns[] = {"left", "center", "right", "both"};
   constexpr double kSteps = 0.5;  // points: files are no more exact
   const auto rounded = [](double value) { return twips(std::round(value / kSteps) * kSteps); };
-  return {kAligns[static_cast<int>(para.props.align)], rounded(para.props.leading),
-          std::max(rounded(para.props.spaceAfter), 0)};
+  return {docxGetAlign(para.props.align), rounded(para.props.leading), std::max(rounded(para.props.spaceAfter), 0)};
 }
 
 DocxStyles docxFindStyles(const VNKContent& content) {
@@ -113,8 +125,18 @@ DocxStyles docxFindStyles(const VNKContent& content) {
     styles[i].para.leading = counts[i].leading.Get(letters < 0 && i != kListStyle ? 0 : styles[i].para.leading);
     styles[i].para.after = counts[i].after.Get(styles[i].para.after);
     styles[i].para.align = counts[i].align.Get(styles[i].para.align);
+    styles[i].before = counts[i].before.Get(styles[i].para.after);
   }
   return styles;
+}
+
+int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at) {
+  const ParaInfo* para = std::get_if<ParaInfo>(&items[at].what);
+  if (!para) return 0;
+  if (!endsColumn(items, at)) return docxParaOf(*para).after;
+  const int usual = styles[static_cast<std::size_t>(docxStyleOf(*para))].para.after;
+  const int heading = headingBehind(items, at);
+  return heading ? std::max(usual, styles[static_cast<std::size_t>(heading)].before) : usual;
 }
 
 std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight) {

@@ -16,6 +16,7 @@ struct DocxPara {
 struct DocxStyle {
   CharStyle letters;
   DocxPara para;
+  int before = 0;  ///< how far most of them stand from the text above
 };
 
 /// By kind of paragraph: 0 for normal text, 1 to 6 for headings, 7 for items of lists.
@@ -25,12 +26,15 @@ constexpr int twips(double points) {
   return static_cast<int>(points * 20 + (points < 0 ? -0.5 : 0.5));
 }
 
-/// Whether nothing stands below an item on its page, so that nobody knows its distance to the next.
-bool docxEndsColumn(const std::vector<DItem>& items, std::size_t at);
-
+/// The name that Word has for it.
+const char* docxGetAlign(DKTLAlign align);
 int docxStyleOf(const ParaInfo& para);
 DocxPara docxParaOf(const ParaInfo& para);
 DocxStyles docxFindStyles(const VNKContent& content);
+
+/// The distance from a paragraph to the next one, in twentieths of a point. Where nothing stands below it on its page,
+/// it is the usual one, before headings that of these.
+int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at);
 
 /// The colour of letters on white paper: light ones, which stood on a ground that flowing text doesn't have, are black.
 DKRGB docxSeenColour(const CharStyle& letters);

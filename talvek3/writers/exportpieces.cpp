@@ -48,7 +48,8 @@ class PieceWriter {
     common_.pages = content.pages;
     common_.header = content.header;
     common_.footer = content.footer;
-    common_.firstPageBare = content.firstPageBare;
+    common_.bareHeader = content.bareHeader;
+    common_.bareFooter = content.bareFooter;
     common_.firstNumber = content.firstNumber;
     common_.targets = content.targets;
     common_.title = content.title;

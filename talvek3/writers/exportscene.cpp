@@ -243,7 +243,9 @@ int writeMargin(ExportScene& scene, const Arguments& arguments, std::string& out
 }
 
 int writeAlign(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, static_cast<std::size_t>(scene.para->props.align), out);
+  const PictureInfo* picture = std::get_if<PictureInfo>(&scene.item->what);
+  if (!picture && !scene.para) return vnkErrorSet(VNK_NOT_IN_SCOPE, "%s macro out of scope", "ALIGN");
+  return choose(arguments, static_cast<std::size_t>(picture ? picture->align : scene.para->props.align), out);
 }
 
 int isFromRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
@@ -281,8 +283,7 @@ int writeLeading(ExportScene& scene, const Arguments& arguments, std::string& ou
 
 int writeSpaceAfter(ExportScene& scene, const Arguments& arguments, std::string& out) {
   constexpr double kTwips = 20;
-  const double usual = scene.usual[static_cast<std::size_t>(scene.kind)].para.after / kTwips;
-  return macroAppendLength(scene.endsColumn ? usual : std::max(scene.para->props.spaceAfter, 0.0), arguments, out);
+  return macroAppendLength(scene.after / kTwips, arguments, out);
 }
 
 int writeHeadingLevel(ExportScene& scene, const Arguments& arguments, std::string& out) {
@@ -572,7 +573,7 @@ constexpr Macro kMacros[] = {
     {"WIDTH", writeLength<width>, 0, 2, Scope::Page},
     {"HEIGHT", writeLength<height>, 0, 2, Scope::Page},
     {"MARGINSIZE", writeMargin, 1, 2, Scope::Para},
-    {"ALIGN", writeAlign, 1, 4, Scope::Para},
+    {"ALIGN", writeAlign, 1, 4, Scope::Page},
     {"INDENT", writeIndent, 1, 2, Scope::Para},
     {"LEADING", writeLeading, 0, 1, Scope::Para},
     {"SPACEAFTER", writeSpaceAfter, 0, 2, Scope::Para},

@@ -42,7 +42,7 @@ struct ExportScene {
   std::size_t section = 0;  ///< into `sections`
   int kind = 0;             ///< of the paragraph, as in docxStyleOf
   int look = -1;            ///< of the letters, into VNKContent::styles
-  bool endsColumn = false;  ///< nobody knows how far from the next paragraph it stood
+  int after = 0;            ///< from the paragraph to the next one, in twentieths of a point
   int list = 0;             ///< as DocxNumbering has it
   int note = -1, target = -1, pictures = 0;
   std::string address;                   ///< of a link

@@ -37,6 +37,9 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
     section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
     section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
     section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom), section.height / 3);
+    // Other fonts may set lines a little farther apart, and a page should still hold what it held.
+    constexpr double kSlack = 18;
+    section.bottom -= std::min(kSlack, section.bottom / 4);
     for (const VNKPageLook* page : pages) section.pages.push_back(page->page);
     sections.push_back(std::move(section));
   }

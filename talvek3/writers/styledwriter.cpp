@@ -89,7 +89,8 @@ class StyledWriter {
       if (error_) return;
       beginSection(item);
       beginPage(item);
-      scene_.endsColumn = docxEndsColumn(content_.items, static_cast<std::size_t>(&item - content_.items.data()));
+      scene_.after =
+          docxGetAfter(scene_.usual, content_.items, static_cast<std::size_t>(&item - content_.items.data()));
       writeItem(item);
     }
     endLists(0);
@@ -205,14 +206,31 @@ class StyledWriter {
   void writeRunning(const char* section, const std::vector<DItem>& items) {
     const VNKMarkup& markup = style_.GetMarkup(section);
     if (items.empty() || markup.start.empty()) return;
-    if (content_.firstPageBare) put(style_.GetText(section, "First Page Bare"));
-    put(markup.start);
-    for (const DItem& item : items) writeItem(item);
-    endLists(0);
-    put(markup.end);
+    const auto write = [&](const std::string& start) {
+      put(start);
+      writeItems(items);
+      put(markup.end);
+    };
+    const bool header = section == std::string_view("HEADER");
+    if (content_.bareHeader || content_.bareFooter) {
+      put(style_.GetText(section, "First Page Bare"));
+      const std::string& first = style_.GetText(section, "First Page Start");
+      if (!first.empty() && !(header ? content_.bareHeader : content_.bareFooter)) write(first);
+    }
+    write(markup.start);
   }
 
   // ---- Paragraphs
+
+  void writeItems(const std::vector<DItem>& items) {
+    const int outer = scene_.after;
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      scene_.after = docxGetAfter(scene_.usual, items, i);
+      writeItem(items[i]);
+    }
+    endLists(0);
+    scene_.after = outer;
+  }
 
   void writeItem(const DItem& item) {
     const DItem* outer = std::exchange(scene_.item, &item);
@@ -522,8 +540,7 @@ class StyledWriter {
       if (simple || !style_.GetText("CELL", "Plain").empty()) {
         writePlain(items, "CELL");
       } else {
-        for (const DItem& item : items) writeItem(item);
-        endLists(0);
+        writeItems(items);
       }
     }
     put(style_.GetMarkup("CELL").end);

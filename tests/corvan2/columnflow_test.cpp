@@ -257,3 +257,23 @@ TEST(ColumnFlow, AFullLastPageTakesALineMoreBeforeTextIsLost) {
   typed.Delete(kSentence.size());
   EXPECT_EQ(placeOf(edited.page(), u"112"), last);
 }
+
+TEST(ColumnFlow, BehindTheLastPageComesANewOneAndGoesAgain) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", kFonts));
+  const DrawnPage before(edited.doc(), 2);
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_EQ(placeOf(edited.page(1), u"125").substr(0, 3), "10 ") << placeOf(edited.page(1), u"125");
+  for (int i = 0; i < 30; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  typed.Delete(33 * kSentence.size());
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_NE(placeOf(edited.page(1), u"125"), "");
+}

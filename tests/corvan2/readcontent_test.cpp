@@ -170,3 +170,16 @@ TEST(ReadContent, TablesHaveTheirTextsInCells) {
   EXPECT_EQ(textOf(table.rows[1][1].items.at(0)), u"12.50");
   EXPECT_EQ(std::get<ParaInfo>(table.rows[1][1].items[0].what).props.start, 0) << "it counts from its cell";
 }
+
+TEST(ReadContent, SignsOfWordPerfectAreBullets) {
+  const std::string fonts =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+      "/S<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+WPTypographicSymbols/Encoding/WinAnsiEncoding>>>>";
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /S 10 Tf 10 80 Td (!) Tj /F 10 Tf 18 0 Td (One of them) Tj "
+                            "/S 10 Tf -18 -12 Td (!) Tj /F 10 Tf 18 0 Td (Another one) Tj ET",
+                            fonts));
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).label, u"•");
+  EXPECT_EQ(textOf(content.items[1]), u"Another one");
+}

@@ -108,6 +108,18 @@ std::function<void(QDialog&)> press(QMessageBox::StandardButton button) {
   return [=](QDialog& dialog) { dynamic_cast<QMessageBox&>(dialog).button(button)->click(); };
 }
 
+std::function<void(QDialog&)> choose(int answer) {
+  return choose(("choice" + std::to_string(answer)).c_str());
+}
+
+std::function<void(QDialog&)> choose(const char* control) {
+  return [name = QString::fromLatin1(control)](QDialog& dialog) {
+    auto* button = dialog.findChild<QAbstractButton*>(name);
+    ASSERT_TRUE(button) << name.toStdString();
+    button->click();
+  };
+}
+
 void EditorWindow::mark(int tool, const QRectF& part) {
   view().SetZoom(2, CTalvekSevoView::Custom);
   view().GetTool(tool)->OnArea(view().PageRectToClient(0, part).translated(view().GetScrollPosition()));

@@ -55,6 +55,9 @@ class EditorWindow : public testing::Test {
 std::function<void(QDialog&)> chooseFile(const QString& path);
 /// Presses a button of a message box.
 std::function<void(QDialog&)> press(QMessageBox::StandardButton button);
+/// Presses the button that stands for an answer, by its number or its control's name.
+std::function<void(QDialog&)> choose(int answer);
+std::function<void(QDialog&)> choose(const char* control);
 /// Fills in a dialog and closes it with OK.
 struct FormEntry {
   const char* control;

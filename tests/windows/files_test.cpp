@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -27,6 +28,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
 #include "global/vnkprogram.h"
+#include "sevo/document/docrestrictions.h"
 #include "sevo/shell/noticebar.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -37,15 +39,14 @@ namespace {
 // The answer to the question that a backup comes with.
 std::function<void(QDialog&)> saveWithoutBackup(const char* reason) {
   return [reason](QDialog& dialog) {
-    EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().contains(reason));
-    for (auto* button : dialog.findChildren<QPushButton*>()) {
-      if (button->text() == "Save &without backups") return button->click();
-    }
+    EXPECT_TRUE(std::ranges::any_of(dialog.findChildren<QLabel*>(),
+                                    [&](const QLabel* each) { return each->text().contains(reason); }));
+    choose(10)(dialog);
   };
 }
 
 // Chooses a file in a file dialog, which takes none while its name is being typed.
-std::function<void(QDialog&)> choose(const std::string& path) {
+std::function<void(QDialog&)> chooseNamed(const std::string& path) {
   return [path](QDialog& dialog) {
     if (QWidget* focus = dialog.focusWidget()) focus->clearFocus();
     dynamic_cast<QFileDialog&>(dialog).selectFile(QString::fromStdString(path));
@@ -100,7 +101,7 @@ TEST_F(Files, ADocumentIsOpenedReadSavedAsClosedAndFoundAgain) {
   EXPECT_NEAR(view().GetZoomScale(), 1.5, 0.01);
 
   const std::string copy = folder().file("copy.pdf");
-  answering({choose(folder().file("copy"))}, [&] { EXPECT_TRUE(run(57604)); });
+  answering({chooseNamed(folder().file("copy"))}, [&] { EXPECT_TRUE(run(57604)); });
   EXPECT_EQ(document().GetPathName().toStdString(), copy);
   EXPECT_EQ(view().GetCurrentPage(), 4) << "saving leaves the view where it is";
   EXPECT_NEAR(view().GetZoomScale(), 1.5, 0.01);
@@ -148,7 +149,7 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   dkDocSetEncryptionVersion(document().GetDKDoc(), 5);
   dkDocSetSaveUserPassword(document().GetDKDoc(), u"reader");
   dkDocSetSaveOwnerPassword(document().GetDKDoc(), u"owner");
-  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
+  answering({choose(40146)}, [&] { EXPECT_FALSE(document().DoSave()); });
   answering({saveWithoutBackup("without the new password")}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_TRUE(dkDocHasOwnerAccess(document().GetDKDoc())) << "who protects a document keeps all rights";
   answering({ok}, [&] { EXPECT_TRUE(run(3150)); });
@@ -384,7 +385,7 @@ TEST_F(Files, ANewDocumentHasItsSizeAndNoName) {
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
   EXPECT_EQ(frame().windowTitle(), "Untitled[*] - Dovra");
   EXPECT_FALSE(document().IsModified());
-  answering({choose(folder().file("first.pdf"))}, [&] { EXPECT_TRUE(run(57603)); });
+  answering({chooseNamed(folder().file("first.pdf"))}, [&] { EXPECT_TRUE(run(57603)); });
   EXPECT_EQ(document().GetTitle(), "first.pdf");
 }
 
@@ -409,11 +410,17 @@ TEST_F(Files, AFileThatIsHandedOverGoesOnlyWhenItWasSavedElsewhere) {
 TEST_F(Files, ATemplateOpensAsANewDocument) {
   const std::string path = pagesFile("letter.pdf", 2), form = folder().file("form.pdf");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
-  answering({choose(form)}, [&] { EXPECT_TRUE(run(3015)); });
+  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(3015)); });
+  const auto keep = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("RestrictColours")->click();
+    dialog.accept();
+  };
+  answering({keep, chooseNamed(form)}, [&] { EXPECT_TRUE(run(3015)); });
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(form)));
   EXPECT_EQ(document().GetTitle(), "Untitled");
+  EXPECT_TRUE(GetDocUserRestriction("RestrictColours"));
   const std::string letter = folder().file("first letter.pdf");
-  answering({choose(letter)}, [&] { EXPECT_TRUE(run(57603)); });
+  answering({chooseNamed(letter)}, [&] { EXPECT_TRUE(run(57603)); });
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(letter)));
   EXPECT_EQ(document().GetTitle(), "first letter.pdf") << "what is made from a template is none";
 }
@@ -454,7 +461,7 @@ TEST_F(Files, ABackupWithWhatWasRedactedIsAskedAbout) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   dkDocAddRedaction(document().GetDKDoc(), u"secret", {});
   dkDocSetModified(document().GetDKDoc());
-  answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
+  answering({choose(40146)}, [&] { EXPECT_FALSE(document().DoSave()); });
   answering({saveWithoutBackup("what was redacted")}, [&] { EXPECT_TRUE(document().DoSave()); });
   EXPECT_FALSE(vnkFileExists(backup));
   const std::string saved = readWholeFile(path);
@@ -521,7 +528,7 @@ TEST_F(Files, ASnapshotIsSavedAndItsPlaceCovered) {
     dialog.accept();
   };
   const std::string path = folder().file("red.tif");
-  answering({greyTIFF, choose(path)}, [&] { mark(CTalvekSevoView::SnapshotTool, {0, 50, 100, 50}); });
+  answering({greyTIFF, chooseNamed(path)}, [&] { mark(CTalvekSevoView::SnapshotTool, {0, 50, 100, 50}); });
   VNKImage picture;
   ASSERT_EQ(vnkImageRead(path, picture), 0);
   EXPECT_EQ(picture.channels, 1);
@@ -569,7 +576,7 @@ TEST_F(Files, WhatAnotherProgramSavedMeanwhileIsNotWipedOutUnasked) {
   answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()); });
   EXPECT_EQ(readWholeFile(path), theirs);
   const std::string other = folder().file("mine.pdf");
-  answering({pressNamed("Save As..."), choose(other)}, [&] { EXPECT_TRUE(document().DoSave()); });
+  answering({pressNamed("Save As..."), chooseNamed(other)}, [&] { EXPECT_TRUE(document().DoSave()); });
   EXPECT_EQ(readWholeFile(path), theirs);
   EXPECT_EQ(document().GetPathName().toStdString(), other);
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));

@@ -87,8 +87,7 @@ const std::map<const char*, QSet<int>> kUnbuilt = {
     {"reading", {3064, 3118, 3119, 40127}},
     {"scans", {4697, 4726, 4728, 40435}},
     {"translation", {3245, 3305, 3423, 4735, 4739, 4803, 4804, 4805, 4806, 40358}}};
-const QSet<int> kWithoutPlace = {3161, 3297,         // "shell": the edit bar
-                                 3270, 3271, 4700};  // second numbers of others
+const QSet<int> kWithoutPlace = {3270, 3271, 4700};  // second numbers of others
 
 class Commands : public EditorWindow {};
 

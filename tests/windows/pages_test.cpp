@@ -139,7 +139,9 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc()).at(0).title, u"Here");
   ASSERT_TRUE(document().DoSave());
   ASSERT_TRUE(tree->currentItem()) << "what is selected stays so";
-  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3425)); });
+  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(3425)); });
+  EXPECT_EQ(tree->topLevelItemCount(), 1);
+  answering({choose(1)}, [&] { EXPECT_TRUE(run(3425)); });
   EXPECT_EQ(tree->topLevelItemCount(), 0);
 }
 

@@ -422,12 +422,12 @@ TEST_F(Shell, OnlyGivenAnswersAreRemembered) {
       button ? dialog.findChild<QAbstractButton*>(button)->click() : dialog.reject();
     };
   };
-  EXPECT_EQ(ask({choose(nullptr)}), 1);
+  EXPECT_EQ(ask({choose(nullptr)}), 3) << "Escape does nothing";
   EXPECT_EQ(ask({choose("choice3")}), 3);
   EXPECT_EQ(ask({choose("choice2")}), 2);
   EXPECT_EQ(ask({}), 2);
   askEverythingAgain();
-  EXPECT_EQ(ask({choose(nullptr)}), 1);
+  EXPECT_EQ(ask({choose(nullptr)}), 3);
 }
 
 TEST_F(Shell, PreferencesCountWhenAllPagesAgree) {

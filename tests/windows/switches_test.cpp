@@ -179,13 +179,10 @@ TEST_F(Switches, ScannedPagesArePaleWhileTheirTextIsCorrected) {
   const auto becomes = [&](const QColor& colour) {
     return QTest::qWaitFor([&] { return at(70, 30) == colour; }, 3000);
   };
-  const auto choose = [](const char* choice) {
-    return [choice](QDialog& dialog) { dialog.findChild<QAbstractButton*>(choice)->click(); };
-  };
-  answering({choose("choice10")}, [&] { ASSERT_TRUE(run(3315)); });
+  answering({choose(10)}, [&] { ASSERT_TRUE(run(3315)); });
   ASSERT_TRUE(becomes(Qt::black));
   EXPECT_FALSE(CommandRouter::get().Action(3316)->isEnabled());
-  answering({choose("choice1")}, [&] { ASSERT_TRUE(run(3315)); });
+  answering({choose(1)}, [&] { ASSERT_TRUE(run(3315)); });
   EXPECT_TRUE(becomes(QColor(191, 191, 191)));
   ASSERT_TRUE(run(3316));
   EXPECT_TRUE(becomes(Qt::black));

@@ -29,7 +29,7 @@ QStringList run(QFileDialog& dialog) {
 QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode) {
   QFileDialog dialog(parent, title, GetDialogStartFolder());
   dialog.setFileMode(mode);
-  dialog.setNameFilters({translated(filter), translated("All Files (*)")});
+  dialog.setNameFilters(translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)")));
   return run(dialog);
 }
 

@@ -11,7 +11,8 @@ constexpr char kPdfFilter[] = "PDF Document (*.pdf)";
 /// What pages can be taken from.
 constexpr char kPagesFilter[] = "PDF documents and images (*.pdf *.png *.jpg *.jpeg *.tif *.tiff *.bmp)";
 
-/// An existing file, or several; empty when the user cancelled.
+/// An existing file, or several; empty when the user cancelled. Of several filters, with ";;" between them, the first
+/// one is chosen.
 QString askOpenFile(QWidget* parent, const QString& title, const QString& filter = kPagesFilter);
 /// Begins in a folder of its own, which the profile knows by this key.
 QString askOpenFileFrom(const char* key, QWidget* parent, const QString& title, const QString& filter);

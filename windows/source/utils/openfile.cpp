@@ -1,9 +1,21 @@
 #include "utils/openfile.h"
 
 #include <QFileInfo>
+#include <algorithm>
+#include <array>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkimagepage.h"
+
+static QString templateExtension = QStringLiteral("pdf");
+
+void SetTemplateExtension(const QString& extension) {
+  templateExtension = extension.isEmpty() ? QStringLiteral("pdf") : extension;
+}
+
+QString GetTemplateExtension() {
+  return templateExtension;
+}
 
 bool IsImageFile(const QString& path) {
   static const QStringList kEndings{"jpg", "jpeg", "png", "tif", "tiff", "bmp"};
@@ -11,7 +23,10 @@ bool IsImageFile(const QString& path) {
 }
 
 bool IsDocumentFile(const QString& path) {
-  return path.endsWith(QStringLiteral(".pdf"), Qt::CaseInsensitive) || IsImageFile(path);
+  return std::ranges::any_of(
+             std::array{QStringLiteral("pdf"), GetTemplateExtension()},
+             [&](const QString& ending) { return path.endsWith(u'.' + ending, Qt::CaseInsensitive); }) ||
+         IsImageFile(path);
 }
 
 int openPagesFile(const QString& path, istrview password, std::unique_ptr<DKDoc>& doc) {

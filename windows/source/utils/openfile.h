@@ -8,6 +8,10 @@
 
 struct DKDoc;
 
+/// An edition can give its templates an ending of their own. They are opened like other documents.
+void SetTemplateExtension(const QString& extension);
+QString GetTemplateExtension();
+
 /// Whether a file is a picture, by its name.
 bool IsImageFile(const QString& path);
 /// The same for a PDF or a picture, which becomes one when it is opened.

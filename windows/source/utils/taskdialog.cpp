@@ -34,7 +34,7 @@ std::pair<int, bool> ask(QWidget* parent, const QString& question, const QString
   dialog.setWindowTitle(GetApplicationTitle());
   auto* column = new QVBoxLayout(&dialog);
   addText(*column, question, 1.3)->setMinimumWidth(kWidth);
-  addText(*column, content);
+  if (!content.isEmpty()) addText(*column, content);
   int chosen = choices.front().id;
   for (const TaskChoice& choice : choices) {
     auto* button = new QCommandLinkButton(choice.text);
@@ -46,11 +46,13 @@ std::pair<int, bool> ask(QWidget* parent, const QString& question, const QString
     });
     column->addWidget(button);
     // The button's own explanation would stand in one line.
-    addText(*column, choice.explanation)->setIndent(button->iconSize().width() + 16);
+    if (!choice.explanation.isEmpty()) addText(*column, choice.explanation)->setIndent(button->iconSize().width() + 16);
   }
   QCheckBox* remember = offersToRemember ? new QCheckBox(translated("Don't ask me again")) : nullptr;
   if (remember) column->addWidget(remember);
   const bool answered = dialog.exec() == QDialog::Accepted;
+  const auto none = std::ranges::find_if(choices, &TaskChoice::cancels);
+  if (!answered && none != choices.end()) chosen = none->id;
   return {chosen, answered && remember && remember->isChecked()};
 }
 

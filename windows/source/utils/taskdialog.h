@@ -12,7 +12,8 @@ struct TaskChoice {
   QString text, explanation;
   bool cancels = false;  ///< nothing is done then: that answer counts once only
 };
-/// Shows the question and waits. Gives the chosen id, the first one when the window is closed; Return takes that too.
+/// Shows the question and waits. Gives the chosen id. Return takes the first one; so does who closes the window, unless
+/// there is one that cancels.
 int runTaskDialog(QWidget* parent, const QString& question, const QString& content,
                   const std::vector<TaskChoice>& choices);
 /// The same, with a box that remembers the answer under this key; then it is given without a question.

@@ -14,6 +14,7 @@
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/oemdll.h"
+#include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -82,7 +83,8 @@ ColourPair ColourCommands::getColours() const {
 }
 
 void ColourCommands::Refresh() {
-  const ColourPair now = getColours();
+  ColourPair now = getColours();
+  Q_EMIT GetWishes().AskTextColours(now);
   if (shown_ == now) return;
   shown_ = now;
   CommandRouter::get().Action(kColourButton)->setIcon(colourPairIcon(now));

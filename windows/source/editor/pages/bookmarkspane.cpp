@@ -22,6 +22,7 @@
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
 #include "utils/msgbox.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
     setFrameShape(NoFrame);
     setSelectionMode(ExtendedSelection);
     setDragDropMode(InternalMove);
-    setEditTriggers(EditKeyPressed);
+    setEditTriggers(DoubleClicked | EditKeyPressed);
   }
 
  protected:
@@ -102,6 +103,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     : CDockablePane("Bookmarks", translated("Bookmarks"), &frame), frame_(frame), tree_(new Tree(*this)) {
   Command(3424, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
   Command(3425, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
+  Command(40437, &BookmarksPane::OnRename, &BookmarksPane::OnUpdateRename);
   Command(4650, &BookmarksPane::OnFontFilters, &BookmarksPane::OnUpdateEdit);
   Command(3064, &BookmarksPane::OnAutoBookmarks, &BookmarksPane::OnUpdateEdit);
   SetContent({3424, 3425, 4650, 3064, 40008}, tree_);
@@ -236,6 +238,14 @@ void BookmarksPane::OnUpdateEdit(CCmdUI& ui) {
   ui.Enable(mayEdit());
 }
 
+void BookmarksPane::OnUpdateRename(CCmdUI& ui) {
+  ui.Enable(tree_->currentItem() && mayEdit());
+}
+
+void BookmarksPane::OnRename() {
+  tree_->editItem(tree_->currentItem());
+}
+
 void BookmarksPane::OnUpdateDelete(CCmdUI& ui) {
   ui.Enable(mayEdit() && isVisible() && !tree_->selectedItems().isEmpty());
 }
@@ -257,7 +267,11 @@ void BookmarksPane::OnNewBookmark() {
 }
 
 void BookmarksPane::OnDeleteBookmarks() {
-  if (!showMessage(translated("Are you sure you want to delete the bookmark(s) from the document?"), true)) return;
+  constexpr int kDelete = 1, kCancel = 40146;
+  if (runTaskDialog(this, "bookmarkDeleteTaskDlg",
+                    translated("Are you sure you want to delete the bookmark(s) from the document?"), {},
+                    {{kDelete, translated("&Delete"), {}}, {kCancel, translated("Cancel"), {}, true}}) == kCancel)
+    return;
   edit("Delete Bookmark", [this] {
     for (DKDict* item : selected()) dkBookmarkDelete(GetActiveDKDoc(), item);
     return 0;

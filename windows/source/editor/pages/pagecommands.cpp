@@ -19,6 +19,7 @@
 #include "platform/resource.h"
 #include "sevo/document/attributesdlg.h"
 #include "sevo/document/passworddlg.h"
+#include "sevo/document/restrictions.h"
 #include "sevo/document/securitydlg.h"
 #include "sevo/shell/app.h"
 #include "sevo/shell/mainframe.h"
@@ -27,6 +28,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/openfile.h"
 #include "utils/pagenumber.h"
 #include "utils/progress.h"
 
@@ -127,6 +129,7 @@ PageCommands::PageCommands() {
   Command(3149, &Me::OnDocProperties, &Me::OnUpdateOpen);
   Command(3150, &Me::OnSecurity, &Me::OnUpdateOpen);
   Command(3006, &Me::OnUserConfig, &Me::OnUpdateUserConfig);
+  Command(3015, &Me::OnSaveAsTemplate, &Me::OnUpdateOpen);
   Command(3247, &Me::OnWordCount, &Me::OnUpdateOpen);
   Command(3141, &Me::OnViewChangeLog, &Me::OnUpdateOpen);
   Command(3321, &Me::OnAddResourcePage, &Me::OnUpdateAssemble);
@@ -358,6 +361,22 @@ void PageCommands::OnUpdateUserConfig(CCmdUI& ui) {
 
 void PageCommands::OnUserConfig() {
   UserConfigDialog(GetActiveDKDoc(), &frame()).DoModal();
+}
+
+// Who uses the template is asked to keep to what is chosen first.
+void PageCommands::OnSaveAsTemplate() {
+  CTalvekSevoDoc& document = frame().GetActiveDocument();
+  if (!frame().GetSevoView().LeaveEditingState()) return;
+  if (document.CheckPermission(DK_PERM_MODIFY) &&
+      UserConfigDialog(GetActiveDKDoc(), &frame()).DoModal() != QDialog::Accepted)
+    return;
+  const QString folder =
+      document.GetPathName().isEmpty() ? GetDialogStartFolder() : QFileInfo(document.GetPathName()).absolutePath();
+  const QString name = QFileInfo(document.GetTitle()).completeBaseName() + GetRestrictions().GetText("TemplateSuffix");
+  const QString extension = GetTemplateExtension();
+  const QString path = askSaveFile(&frame(), translated("Save as template"), folder + u'/' + name,
+                                   translated("PDF Template") + QStringLiteral(" (*.%1)").arg(extension), extension);
+  if (!path.isEmpty()) document.SaveAsTemplate(path);
 }
 
 void PageCommands::OnWordCount() {

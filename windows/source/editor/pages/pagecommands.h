@@ -49,6 +49,7 @@ class PageCommands : public CCmdTarget {
   void OnSecurity();
   void OnViewChangeLog();
   void OnUserConfig();
+  void OnSaveAsTemplate();
   void OnUpdateUserConfig(CCmdUI& ui);
   void OnWordCount();
   void OnAddResourcePage();

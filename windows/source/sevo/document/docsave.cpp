@@ -184,18 +184,21 @@ bool CTalvekSevoDoc::confirmBackup(bool& wanted) {
   const bool opened = !doc->security || doc->security->userPassword == istr();  // without a password, until now
   const bool locked = opened && dkDocGetEncryptionVersion(doc) > 0 && !dkDocHasEmptyUserPassword(doc);
   if (!wanted || (!redacted && !locked)) return true;
-  CMessageBox box(QMessageBox::Warning,
-                  translated(redacted ? "Saving now will also save a backup copy of the document, which still holds "
-                                        "what was redacted.\n\nWhat do you want to do?"
-                                      : "Saving now will also save a backup copy of the document, which opens without "
-                                        "the new password.\n\nWhat do you want to do?"),
-                  QMessageBox::Cancel, window_);
-  box.setInformativeText(translated("Note that there may already be backups of this file on your system."));
-  const QAbstractButton* without = box.addButton(translated("Save &without backups"), QMessageBox::AcceptRole);
-  const QAbstractButton* with = box.addButton(translated("Save with a &backup"), QMessageBox::AcceptRole);
-  box.exec();
-  wanted = box.clickedButton() == with;
-  return wanted || box.clickedButton() == without;
+  constexpr int kWith = 1, kWithout = 10, kCancel = 40146;
+  const QString question = translated("Saving with redactions - security warning");
+  const QString content = translated(redacted ? "Saving now will also save a backup copy of the document, which still "
+                                                "holds what was redacted.\n\nWhat do you want to do?"
+                                              : "Saving now will also save a backup copy of the document, which opens "
+                                                "without the new password.\n\nWhat do you want to do?") +
+                          QStringLiteral("\n\n") +
+                          translated("Note that there may already be backups of this file on your system.");
+  const std::vector<TaskChoice> choices = {{kWithout, translated("Save &without backups"), {}},
+                                           {kWith, translated("Save with a &backup"), {}},
+                                           {kCancel, translated("Cancel"), {}, true}};
+  const int chosen = redacted ? runTaskDialog(window_, "redactTaskDlg", question, content, choices)
+                              : runTaskDialog(window_, translated("Saving with a new password"), content, choices);
+  wanted = chosen == kWith;
+  return chosen != kCancel;
 }
 
 // Whoever hides a price and sends the file sends the price. Asked once for each document. False: do not save.

@@ -39,8 +39,10 @@
 #include "utils/fontlist.h"
 #include "utils/glyphgrid.h"
 #include "utils/msgbox.h"
+#include "utils/openfile.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
+#include "utils/taskdialog.h"
 #include "utils/valueedit.h"
 
 CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
@@ -57,7 +59,6 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   Command(57603, &App::OnFileSave, &App::OnUpdateFileSave);
   Command(57604, &App::OnFileSaveAs, &App::OnUpdateOpen);
   Command(40048, &App::OnSaveFinal, &App::OnUpdateOpen);
-  Command(3015, &App::OnSaveAsTemplate, &App::OnUpdateOpen);
   Command(4716, &App::OnAttachToEmail, &App::OnUpdateOpen);
   Command(3128, &App::OnFileClose, &App::OnUpdateOpen);
   Command(3212, &App::OnRevert, &App::OnUpdateRevert);
@@ -101,6 +102,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
                    "error message shown below."));
     return false;
   }
+  SetTemplateExtension(GetRestrictions().GetText("TemplateExtension"));
   UseDesktopColourDialog(GetRestrictions().IsNewFeatureEnabled("OnSimplePickers"));
   QString title = GetRestrictions().GetText("ApplicationTitle");
   if (title.isEmpty()) title = GetProductName();
@@ -228,8 +230,17 @@ void CTalvekSevoApp::OnFileNew() {
     frame_->GetActiveDocument().OnNewDocument(dialog.width, dialog.height, dialog.pages);
 }
 
+// Templates have an entry of their own where they end otherwise.
+static QString askDocument(QWidget* parent) {
+  QString filter = translated(kPagesFilter);
+  if (const QString ending = QStringLiteral("*.") + GetTemplateExtension(); !filter.contains(ending))
+    filter = filter.replace(QStringLiteral("*.pdf"), QStringLiteral("*.pdf ") + ending) + QStringLiteral(";;") +
+             translated("PDF Template") + QStringLiteral(" (%1)").arg(ending);
+  return askOpenFile(parent, translated("Select PDF file to edit"), filter);
+}
+
 void CTalvekSevoApp::OnFileOpen() {
-  const QString path = askOpenFile(frame_.get(), translated("Select PDF file to edit"));
+  const QString path = askDocument(frame_.get());
   if (!path.isEmpty()) frame_->OpenFile(path);
 }
 
@@ -262,27 +273,22 @@ void CTalvekSevoApp::OnFileSaveAs() {
 }
 
 void CTalvekSevoApp::OnSaveFinal() {
+  constexpr int kSave = 1, kCancel = 40146;
+  if (runTaskDialog(
+          frame_.get(), "saveFinalTaskDlg", translated("Save Final Version"),
+          translated("This will produce a smaller PDF with all edit-related information removed.\nAll text fielding, "
+                     "change history, grids and guide settings etc. will be omitted though all your edits will "
+                     "remain.\n\nThis is useful when you intend to publish a PDF after editing or translation."),
+          {{kSave, translated("&Save..."), {}}, {kCancel, translated("Cancel"), {}, true}}) == kCancel)
+    return;
   DKSaveOptions options;
   options.finalSave = true;
   frame_->GetActiveDocument().DoSaveAs(options);
 }
 
 void CTalvekSevoApp::OnOpenInNewWindow() {
-  const QString path = askOpenFile(frame_.get(), translated("Select PDF file to edit"));
+  const QString path = askDocument(frame_.get());
   if (!path.isEmpty()) LaunchNewWindow(path);
-}
-
-void CTalvekSevoApp::OnSaveAsTemplate() {
-  CTalvekSevoDoc& document = frame_->GetActiveDocument();
-  const DovraRestrictions& restrictions = GetRestrictions();
-  QString extension = restrictions.GetText("TemplateExtension");
-  if (extension.isEmpty()) extension = QStringLiteral("pdf");
-  const QString folder =
-      document.GetPathName().isEmpty() ? GetDialogStartFolder() : QFileInfo(document.GetPathName()).absolutePath();
-  const QString name = QFileInfo(document.GetTitle()).completeBaseName() + restrictions.GetText("TemplateSuffix");
-  const QString path = askSaveFile(frame_.get(), translated("Save as template"), folder + u'/' + name,
-                                   translated("PDF Template") + QStringLiteral(" (*.%1)").arg(extension), extension);
-  if (!path.isEmpty()) document.SaveAsTemplate(path);
 }
 
 // The mail program takes the file when it likes, so it stays until this program ends.

@@ -32,7 +32,6 @@ class CTalvekSevoApp : public CCmdTarget {
   void OnUpdateFileSave(CCmdUI& ui);
   void OnFileSaveAs();
   void OnSaveFinal();
-  void OnSaveAsTemplate();
   void OnAttachToEmail();
   void OnFileClose();
   void OnRevert();
