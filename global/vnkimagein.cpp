@@ -369,7 +369,8 @@ class TIFFReader {
   static void makeProfile(VNKImage& image, const VNKCalibration& calibration, int channels,
                           const std::uint16_t* const* tables, std::uint32_t size) {
     cmsToneCurve* curves[3] = {};
-    for (int i = 0; i < channels; ++i) curves[i] = cmsBuildTabulatedToneCurve16(nullptr, size, tables[i] ? tables[i] : tables[0]);
+    for (int i = 0; i < channels; ++i)
+      curves[i] = cmsBuildTabulatedToneCurve16(nullptr, size, tables[i] ? tables[i] : tables[0]);
     const cmsCIExyY white{calibration.white[0], calibration.white[1], 1};
     const std::array<double, 6>& p = calibration.primaries;
     const cmsCIExyYTRIPLE primaries{{p[0], p[1], 1}, {p[2], p[3], 1}, {p[4], p[5], 1}};

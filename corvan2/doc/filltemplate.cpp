@@ -46,7 +46,8 @@ std::string nameOf(const DKPage* page, const DKImage* image) {
   const DKDict* objects = dkDictGetDict(page->resources, DKN.XObject);
   if (objects)
     for (const DKDictEntry& each : *objects)
-      if (image->ref && each.value.type == DKType::Ref && each.value.ref == image->ref) return std::string(each.key->view());
+      if (image->ref && each.value.type == DKType::Ref && each.value.ref == image->ref)
+        return std::string(each.key->view());
   return {};
 }
 

@@ -22,7 +22,9 @@ TEST(FillTemplate, TextsAndPicturesGetTheirValues) {
   const TempFolder folder;
   const std::string picture = folder.file("logo.bmp");
   constexpr char kTwoPixels[] =
-      "BM>\000\000\000\000\000\000\0006\000\000\000(\000\000\000\002\000\000\000\001\000\000\000\001\000\030\000\000\000\000\000\010\000\000\000\000\000\000\000\000\000\000\000\000\000\000\000\000\000\000\000\000\000\377\000\000\377\000\000";
+      "BM>\000\000\000\000\000\000\0006\000\000\000("
+      "\000\000\000\002\000\000\000\001\000\000\000\001\000\030\000\000\000\000\000\010\000\000\000\000\000\000\000\000"
+      "\000\000\000\000\000\000\000\000\000\000\000\000\000\377\000\000\377\000\000";
   ASSERT_EQ(vnkWriteFile(picture, {kTwoPixels, sizeof kTwoPixels - 1}), 0);
   const auto textOf = [](istrview place) -> std::optional<istr> {
     if (place == u"[name]") return u"Ann [place]";
