@@ -10,6 +10,7 @@
 #include <tuple>
 
 #include "corvan2/page/surroundings.h"
+#include "corvan2/page/tablerows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/layout/dkrunaround.h"
@@ -83,7 +84,7 @@ class Unpushed {
 
 class ParaFinder {
  public:
-  ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
+  ParaFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around), tables_(page) {}
 
   void Run() {
     common_ = commonEdge();
@@ -99,8 +100,11 @@ class ParaFinder {
       const std::optional<Room> room = roomOf(galley);
       if (room) galley.box.left = std::min(galley.box.left, room->left);
       edge_ = room ? std::max(room->right, galley.box.right) : std::min(findEdge(), findNeighbour());
+      const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
+      edge_ = std::min(edge_, std::max(limit, galley.box.right));
       findLeaders();
-      setRight_ = isSetRight();
+      column_ = tables_.GetAlign(number());
+      setRight_ = !column_ && isSetRight();
       begins_.clear();
       for (const std::uint32_t i : galley.lines) begins_.push_back(page_.lines[i].left);
       std::sort(begins_.begin(), begins_.end());
@@ -112,12 +116,14 @@ class ParaFinder {
         alignInCell(*room);
       else
         widen();
+      galley.box.right = std::min(galley.box.right, std::max(limit, edge_));
     }
   }
 
  private:
   const VNKLine& line(std::size_t i) const { return page_.lines[galley_->lines[i]]; }
   std::size_t count() const { return galley_->lines.size(); }
+  std::uint32_t number() const { return static_cast<std::uint32_t>(galley_ - page_.galleys.data()); }
 
   // ---- Cells that lines part
 
@@ -219,7 +225,9 @@ class ParaFinder {
   }
   // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
   void widen() {
-    const auto isShort = [](const VNKPara& para) { return para.end - para.first == 1; };
+    const auto isShort = [](const VNKPara& para) {
+      return para.end - para.first == 1 || para.props.align == DKTLAlign::Centre;
+    };
     if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
     if (dkSettings().wrapSingleLines) {
       galley_->box.right = galley_->box.left;
@@ -241,17 +249,19 @@ class ParaFinder {
     if (right - left < sheet.width() / 2 || around_.extents.size() < 2)
       right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
     right = std::min(right, findNeighbour());
-    const auto isAligned = [&](DKTLAlign align) {
-      return std::any_of(galley_->paras.begin(), galley_->paras.end(),
-                         [&](const VNKPara& para) { return para.props.align == align; });
+    const auto count = [&](DKTLAlign align) {
+      return std::count_if(galley_->paras.begin(), galley_->paras.end(),
+                           [&](const VNKPara& para) { return para.props.align == align; });
     };
-    if (isAligned(DKTLAlign::Right)) return;
-    if (!isAligned(DKTLAlign::Centre)) {
-      box.right = std::max(box.right, right);
-    } else if (galley_->paras.size() == 1) {  // the middle stays where it is
-      const double more = std::max(0.0, std::min(right - box.right, box.left - left));
+    const auto all = static_cast<std::ptrdiff_t>(galley_->paras.size());
+    if (count(DKTLAlign::Right) == all) {
+      box.left = std::min(box.left, std::max(left, findNeighbourBefore()));
+    } else if (count(DKTLAlign::Centre) == all) {  // the middle stays where it is
+      const double more = std::max(0.0, std::min(right - box.right, box.left - std::max(left, findNeighbourBefore())));
       box.left -= more;
       box.right += more;
+    } else if (count(DKTLAlign::Right) + count(DKTLAlign::Centre) == 0) {
+      box.right = std::max(box.right, right);
     }
   }
   // What is seen of the page, in the frame's upright space.
@@ -260,15 +270,27 @@ class ParaFinder {
     if (!calcInverseMatrix(upright, page_.turns[galley_->turn])) return galley_->box;
     return dkRectTransform(page_.page->cropBox, upright);
   }
+  struct Ink {
+    Rect box;
+    std::uint16_t turn;
+  };
+  bool isBeside(const Ink& ink) const {
+    const Rect& own = galley_->box;
+    return ink.turn == galley_->turn && ink.box.top > own.bottom && ink.box.bottom < own.top;
+  }
   // Where something else begins at the right.
   double findNeighbour() const {
-    const Rect& own = galley_->box;
     double nearest = 1e9;
-    for (const Ink& ink : inks_) {
-      if (ink.turn == galley_->turn && ink.box.left > own.right && ink.box.top > own.bottom && ink.box.bottom < own.top)
-        nearest = std::min(nearest, ink.box.left);
-    }
-    return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, own.right);
+    for (const Ink& ink : inks_)
+      if (isBeside(ink) && ink.box.left > galley_->box.right) nearest = std::min(nearest, ink.box.left);
+    return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, galley_->box.right);
+  }
+  // Where it ends at the left.
+  double findNeighbourBefore() const {
+    double nearest = -1e9;
+    for (const Ink& ink : inks_)
+      if (isBeside(ink) && ink.box.right < galley_->box.left) nearest = std::max(nearest, ink.box.right);
+    return std::min(nearest + page_.lines[galley_->lines.front()].size / 2, galley_->box.left);
   }
   // Of all text on the pages around.
   double commonEdge() const {
@@ -351,11 +373,12 @@ class ParaFinder {
     if (std::abs(above.size - next.size) > 0.08 * size) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
+    if (tables_.BeginsRow(number(), next)) return true;
     if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
     if (setRight_ || isSetRight(first, at + 1))
       return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
-    if (endsEarly(first, at)) return true;
+    if (endsEarly(first, at) || speaksAnother(head, above, next)) return true;
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
     if (next.label && (head.label ? next.left < head.textLeft - aligned : next.left > above.left + aligned))
@@ -367,6 +390,11 @@ class ParaFinder {
     // Lines behind the first one may begin farther left; farther right they do so together.
     if (next.left < above.left) return head.label && !next.lower;
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
+  }
+  // Quotations also begin in the middle of a paragraph, but hardly where it began with one and that has ended.
+  static bool speaksAnother(const VNKLine& head, const VNKLine& above, const VNKLine& next) {
+    if (!above.sentenceEnd || next.speech == VNKSpeech::None) return false;
+    return next.speech == VNKSpeech::Dash || head.speech == VNKSpeech::Quoted;
   }
   // Whether the next line's first word would have fitted.
   bool endsEarly(std::size_t first, std::size_t at) const {
@@ -421,6 +449,26 @@ class ParaFinder {
     return left > kAligned * first.size && std::abs(left - right) < kSameMiddle * first.size;
   }
 
+  // Both end at the edge and begin far from where other text does.
+  bool areTwoSetRight(const VNKPara& para) const {
+    constexpr double kFar = 2;  // ems
+    if (para.end - para.first != 2 || line(para.first).label) return false;
+    const VNKLine &first = line(para.first), &second = line(para.first + 1);
+    return std::abs(first.right - edge_) < kSameEdge && std::abs(second.right - edge_) < kSameEdge &&
+           std::abs(first.left - second.left) > kAligned * first.size &&
+           std::min(first.left, second.left) > galley_->box.left + kFar * first.size;
+  }
+
+  // Lists with dashes hang; what somebody says does not, as other paragraphs tell.
+  bool isSpoken(const VNKLine& head) const {
+    if (head.speech != VNKSpeech::Dash) return false;
+    return std::any_of(galley_->paras.begin(), galley_->paras.end(), [&](const VNKPara& para) {
+      const VNKLine& other = line(para.first);
+      return para.end - para.first > 1 && other.speech == VNKSpeech::Dash &&
+             line(para.first + 1).left < other.left + kAligned * other.size;
+    });
+  }
+
   // ---- How a paragraph was set
 
   // Where a line ends, without what hangs over the edge.
@@ -431,7 +479,7 @@ class ParaFinder {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
-    double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge ? head.left : head.textLeft;
+    double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge || isSpoken(head) ? head.left : head.textLeft;
     double right = endOf(head);
     double least = head.left, most = head.left, shortest = right;
     for (std::size_t i = para.first; i < para.end; ++i) {
@@ -449,7 +497,9 @@ class ParaFinder {
     const double aligned = kAligned * head.size;
     const bool twoCentred = lines == 2 && !head.label && areTwoCentred(head, line(para.first + 1));
     const bool evenLeft = most - least < aligned && !twoCentred, evenRight = lines > 1 && right - shortest < aligned;
-    if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)))
+    if (column_)
+      props.align = *column_;
+    else if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)) || areTwoSetRight(para))
       props.align = DKTLAlign::Right;
     else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
@@ -457,6 +507,8 @@ class ParaFinder {
       props.align = DKTLAlign::Justify;
     else if (lines == 1 && !head.label && standsInMiddle(head))
       props.align = DKTLAlign::Centre;
+    else if (lines == 1 && !head.label && !head.leader && !head.endsAtEdge)
+      props.align = tables_.GetAlignAmongOthers(head).value_or(DKTLAlign::Left);
     if (props.keepLines) {
       props.end = std::min(edge_ - right, 0.0);  // it runs over the edge of other text
       props.tabs = findColumns(para);
@@ -503,16 +555,14 @@ class ParaFinder {
   VNKPage& page_;
   const VNKSurroundings& around_;
   std::map<Column, Inset> insets_;
-  struct Ink {
-    Rect box;
-    std::uint16_t turn;
-  };
   std::vector<Ink> inks_;  ///< what each frame covers
   VNKGalley* galley_ = nullptr;
+  const VNKTableRows tables_;
   double edge_ = 0;
-  double common_ = 0;           ///< at which most text around ends; 0 when there is none
-  bool setRight_ = false;       ///< the frame's lines are
-  std::vector<double> begins_;  ///< of the frame's lines, ascending
+  double common_ = 0;                ///< at which most text around ends; 0 when there is none
+  bool setRight_ = false;            ///< the frame's lines are
+  std::optional<DKTLAlign> column_;  ///< how they are set in a column of a table without lines
+  std::vector<double> begins_;       ///< of the frame's lines, ascending
 };
 
 }  // namespace

@@ -6,7 +6,9 @@
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/document/dktagpages.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/form/dkthread.h"
@@ -18,6 +20,11 @@
 #include "global/vnkfile.h"
 
 namespace {
+
+// Those that are blank again, after text had gone on to them.
+struct PagesApart {
+  std::vector<DKPageSlot> slots;
+};
 
 void pagesMoved(DKDoc* doc) {
   doc->pagesChanged = true;
@@ -73,12 +80,36 @@ int dkDocDeletePages(DKDoc* doc, int first, int last) {
     return vnkErrorSet(VNK_OUT_OF_RANGE, "A document keeps at least one page");
   removeFieldsOfPages(doc, first, last);
   dkDocDeleteBeadsOnPages(doc, first, last);
+  dkDocDeleteTagsOnPages(doc, first, last);
   // A save knows a page without a place in the tree by its type, and leaves it out.
   for (int i = first; i <= last; ++i) dkDictPut(dkDocGetPage(doc, i)->dict, DKN.Type, DKObj(DKN.Page));
   doc->pages.erase(doc->pages.begin() + first, doc->pages.begin() + last + 1);
   dkDocLabelsDeleted(doc, first, last);
   pagesMoved(doc);
   return 0;
+}
+
+void dkDocSetPageApart(DKPage* page) {
+  DKDoc* doc = page->doc;
+  const int index = dkDocFindPage(doc, page->ref);
+  if (index < 0) return;
+  const auto slot = doc->pages.begin() + index;
+  dkDictPut(page->dict, DKN.Type, DKObj(DKN.Page));
+  dkDocCache<PagesApart>(doc).slots.push_back(std::move(*slot));
+  doc->pages.erase(slot);
+  dkDocLabelsDeleted(doc, index, index);
+  pagesMoved(doc);
+}
+
+void dkDocPutPageBack(DKPage* page, int index) {
+  DKDoc* doc = page->doc;
+  std::vector<DKPageSlot>& apart = dkDocCache<PagesApart>(doc).slots;
+  const auto slot = std::ranges::find_if(apart, [page](const DKPageSlot& each) { return each.page.get() == page; });
+  if (slot == apart.end()) return;
+  doc->pages.insert(doc->pages.begin() + std::clamp(index, 0, dkDocGetPageCount(doc)), std::move(*slot));
+  apart.erase(slot);
+  dkDocLabelsInserted(doc, index, 1);
+  pagesMoved(doc);
 }
 
 int dkDocMovePages(DKDoc* doc, int first, int last, int target) {
@@ -143,6 +174,13 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
   dkDocWriteOptions(made.get(), dkDocReadOptions(source));
   if (const istr creator = dkDocGetInfo(source, "Creator"); !creator.empty())
     dkDocSetInfo(made.get(), "Creator", creator);
+  // Pages of a file for archives are one too, in the same colours. Nothing tells their structure, though.
+  if (DKArchiveClaim claim = dkDocGetArchiveClaim(source); claim.part) {
+    claim.conformance = claim.part == 1 || claim.conformance == 'B' ? 'B' : 'U';
+    if (const DKObj* intents = dkDictFind(source->catalog, DKN.OutputIntents))
+      dkDictPut(made->catalog, DKN.OutputIntents, dkObjCopyToDoc(made.get(), source, *intents));
+    dkDocMakeArchiveMetadata(made.get(), claim);
+  }
   DKSaveOptions options;
   const auto isPacked = [](const DKXRefEntry& entry) { return entry.kind == DKXRefEntry::InStream; };
   if (std::any_of(source->xref.entries.begin(), source->xref.entries.end(), isPacked))

@@ -16,6 +16,11 @@ DKPage* dkDocInsertPageLike(DKDoc* doc, int index, const DKPage* model);
 /// Deletes pages with the form fields that lie on them.
 int dkDocDeletePages(DKDoc* doc, int first, int last);
 
+/// Takes a blank page out of the document, or puts it back before `index`. Its record stays with the document: whoever
+/// names it still may.
+void dkDocSetPageApart(DKPage* page);
+void dkDocPutPageBack(DKPage* page, int index);
+
 /// Moves the pages `first` to `last` before the page that now is `target`.
 int dkDocMovePages(DKDoc* doc, int first, int last, int target);
 

@@ -257,3 +257,49 @@ TEST(ColumnFlow, AFullLastPageTakesALineMoreBeforeTextIsLost) {
   typed.Delete(kSentence.size());
   EXPECT_EQ(placeOf(edited.page(), u"112"), last);
 }
+
+TEST(ColumnFlow, BehindTheLastPageComesANewOneAndGoesAgain) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", kFonts));
+  const DrawnPage before(edited.doc(), 2);
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_EQ(placeOf(edited.page(1), u"125").substr(0, 3), "10 ") << placeOf(edited.page(1), u"125");
+  for (int i = 0; i < 30; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  typed.Delete(33 * kSentence.size());
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_NE(placeOf(edited.page(1), u"125"), "");
+}
+
+TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
+  // Full pages of one column and of two, and a last page.
+  const std::string one = "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET";
+  const std::string two = "BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET";
+  const struct {
+    PdfBuilder pdf;
+    int pages;
+  } kCases[] = {{pages(two, "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"), 2},
+                {pages(one, "BT /F 5 Tf " + column(10, 90, 13, 7) + "ET"), 2},
+                {PdfBuilder::Page(two, kFonts), 1}};
+  istr text;
+  for (int i = 0; i < 4; ++i) text += kSentence;
+  text += u" So it ends.";
+  for (const auto& [pdf, count] : kCases) {
+    EditedPage edited(pdf);
+    std::vector<DrawnPage> before;
+    for (int i = 0; i < count; ++i) before.emplace_back(edited.doc(), 2, i);
+    Typed(edited, u"103 goes").Type(text);
+    edited.SaveAndReopen(false);
+    Typed(edited, u"So it ends.").Delete(text.size());
+    ASSERT_EQ(dkDocGetPageCount(edited.doc()), count);
+    for (int i = 0; i < count; ++i)
+      EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 3) << i;
+  }
+}

@@ -264,3 +264,21 @@ TEST_F(TextFramesTest, ABoxLeavesItsTextForAnother) {
   EXPECT_NE(text().find("Below\nBeside"), std::string::npos) << text();
   EXPECT_NE(text().find("One two"), std::string::npos);
 }
+
+TEST_F(TextFramesTest, TextWithoutRoomOnTheLastPageGoesOnBehindIt) {
+  std::string lines = "BT /F 5 Tf 6 TL 10 90 Td ";
+  for (int i = 0; i < 13; ++i) lines += "(Words of a letter that go on from line to line until they) Tj T* ";
+  open((lines + "ET").c_str());
+  const std::string before = text();
+  click("letter");
+  for (int i = 0; i < 4; ++i) type("one more sentence was typed here by hand ");
+  EXPECT_EQ(view().column().count(), 2);
+  EXPECT_EQ(view().GetCurrentPage(), 0) << "who types stays where he is";
+  if (const char* pictures = std::getenv("DOVRA_PICTURES")) frame().grab().save(QString(pictures) + "/newpage.png");
+  ASSERT_TRUE(run(57643));
+  EXPECT_EQ(view().column().count(), 1);
+  EXPECT_EQ(text(), before);
+  ASSERT_TRUE(run(57644));
+  EXPECT_EQ(view().column().count(), 2);
+  EXPECT_NE(text().find("by hand"), std::string::npos);
+}

@@ -67,7 +67,11 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
   const QString step = name ? translated(name) : redo_.empty() ? GetUndoName() : GetRedoName();
   bool& joinable = dkDocCache<Joinable>(doc_.get()).last;
   const bool noted = (name || !joinable) && noteState(undo_, step, what);
+  const int pages = dkDocGetPageCount(doc_.get());
   const int error = change();
+  DocChange seen = what;
+  // Text may have gone on behind the last page.
+  if (dkDocGetPageCount(doc_.get()) != pages) seen.what |= DocChange::PageList;
   // What is hidden is no change of the file.
   const bool changed = doc_->changes != before || (noted && dkDocGetHiddenObjects(doc_.get()) != undo_.back().hidden);
   if (changed) {
@@ -75,8 +79,8 @@ bool CTalvekSevoDoc::Edit(const char* name, int permission, const DocChange& wha
     wholeDoc()->source->KeepContent();  // nothing that happens to the file may cost this work
     redo_.clear();
     joinable = true;
-    if (!undo_.empty()) noted ? void(undo_.back().what = what) : undo_.back().what.Join(what);
-    Q_EMIT Edited(what);
+    if (!undo_.empty()) noted ? void(undo_.back().what = seen) : undo_.back().what.Join(seen);
+    Q_EMIT Edited(seen);
   } else if (noted) {
     joinable = false;
     undo_.back().states->Drop();

@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "dkd/form/dklink.h"
+#include "platform/busy.h"
 #include "sevo/document/document.h"
 #include "sevo/view/view.h"
 
@@ -16,6 +17,7 @@ constexpr int kEdgeInterval = 50;  // milliseconds between steps of scrolling
 }  // namespace
 
 void CTalvekSevoView::SetToolMode(int tool) {
+  takeBack();
   ViewTool* before = currentTool();
   ViewTool* after = GetTool(tool);
   const bool keeps = tool != tool_ && before && before->KeepsSelection() && after && after->KeepsSelection();
@@ -109,6 +111,7 @@ ViewTool* CTalvekSevoView::toolAt(QPoint client) const {
 
 bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
   const bool pressed = event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
+  if (pressed) takeBack();
   if (pressed) pressedTool_ = toolAt(event.position().toPoint());
   ViewTool* tool = pressedTool_ ? pressedTool_ : currentTool();
   if (event.type() == QEvent::MouseButtonRelease) pressedTool_ = nullptr;
@@ -132,6 +135,7 @@ void CTalvekSevoView::keyReleaseEvent(QKeyEvent* event) {
 
 void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
   updateCursor(viewport()->mapFromGlobal(QCursor::pos()), event->modifiers());  // Ctrl changes what some tools do
+  if (lent_ && lent_->OnKey(*event)) return;
   if (ViewTool* tool = currentTool(); tool && tool->OnKey(*event)) return;
   QScrollBar* bar = verticalScrollBar();
   switch (event->key()) {
@@ -174,6 +178,9 @@ bool CTalvekSevoView::ShowTip(QPoint client) {
   const ViewTool* tool = currentTool();
   QString text = tool ? tool->GetTip(client) : QString();
   if (text.isEmpty()) text = items_.GetTip(client);
+  Point point;
+  DKPage* page = text.isEmpty() && !CBusyScope::busy() ? GetDKPage(PointToPageSpace(client, point)) : nullptr;
+  for (auto tip = tips_.begin(); page && text.isEmpty() && tip != tips_.end(); ++tip) text = (*tip)(page, point);
   if (text.isEmpty()) return false;
   QToolTip::showText(viewport()->mapToGlobal(client), text, viewport());
   return true;

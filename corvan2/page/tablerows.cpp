@@ -1,0 +1,130 @@
+#include "corvan2/page/tablerows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "corvan2/page/vnkpage.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kAligned = 0.15;    // ems between edges and baselines that are meant to be the same
+constexpr double kExactly = 0.04;    // likewise, where few lines tell it
+constexpr double kNear = 4;          // ems from row to row
+constexpr double kNarrow = 15;       // ems; running text is wider
+constexpr std::ptrdiff_t kRows = 3;  // fewer can agree by chance, but for numbers
+
+}  // namespace
+
+VNKTableRows::VNKTableRows(const VNKPage& page) : page_(page), mayBe_(page.galleys.size()), is_(page.galleys.size()) {
+  for (std::uint32_t i = 0; i < page.galleys.size(); ++i)
+    for (const std::uint32_t line : page.galleys[i].lines)
+      lines_.push_back({page.lines[line].turn, page.lines[line].base, i, line});
+  std::sort(lines_.begin(), lines_.end());
+  const auto isFree = [](const VNKGalley& each) { return !each.frame && each.place.grid < 0 && !each.running; };
+  for (std::size_t i = 0; i < mayBe_.size(); ++i)
+    mayBe_[i] = isFree(page.galleys[i]) && (hasShortLines(page.galleys[i]) || hasValues(page.galleys[i]));
+  for (std::uint32_t i = 0; i < is_.size(); ++i) {
+    const std::vector<std::uint32_t>& lines = page.galleys[i].lines;
+    if (!mayBe_[i] || lines.size() < 2) continue;
+    const auto rows =
+        std::count_if(lines.begin(), lines.end(), [&](auto each) { return standsInRow(i, page_.lines[each]); });
+    const bool numbers =
+        std::all_of(lines.begin(), lines.end(), [&](auto each) { return isNumber(page_.lines[each]); });
+    is_[i] = rows >= kRows || (rows > 1 && (numbers || hasValues(page.galleys[i])));
+  }
+}
+
+template <typename Visit>
+void VNKTableRows::forEachNear(const VNKLine& line, double distance, const Visit& visit) const {
+  for (auto at = std::lower_bound(lines_.begin(), lines_.end(), Standing{line.turn, line.base - distance, 0, 0});
+       at != lines_.end() && at->turn == line.turn && at->base < line.base + distance; ++at)
+    visit(*at);
+}
+
+bool VNKTableRows::isNumber(const VNKLine& line) const {
+  return std::all_of(line.words.begin(), line.words.end(), [this](std::uint32_t i) {
+    const istrview word = vnkWordText(page_, page_.words[i]);
+    return page_.words[i].blank || std::any_of(word.begin(), word.end(), [](ichar c) { return vnkIsDigit(c); });
+  });
+}
+
+// Whether most of them would have had room for the word that follows.
+bool VNKTableRows::hasShortLines(const VNKGalley& galley) const {
+  double widest = 0;
+  for (const std::uint32_t i : galley.lines) widest = std::max(widest, page_.lines[i].right - page_.lines[i].left);
+  std::size_t full = 0;
+  for (std::size_t i = 1; i < galley.lines.size(); ++i) {
+    const VNKLine &above = page_.lines[galley.lines[i - 1]], &next = page_.lines[galley.lines[i]];
+    if (above.fixed) return false;
+    const bool numbers = isNumber(above) && isNumber(next);
+    full += !numbers && above.right - above.left + above.size / 3 + next.firstWord > widest;
+  }
+  return 2 * full < galley.lines.size();
+}
+
+// Whether each line has a number beside it, and these don't just count the lines.
+bool VNKTableRows::hasValues(const VNKGalley& galley) const {
+  std::set<double> steps;
+  double last = 0;
+  for (std::size_t i = 0; i < galley.lines.size(); ++i) {
+    const VNKLine& line = page_.lines[galley.lines[i]];
+    const VNKLine* number = nullptr;
+    forEachNear(line, kAligned * line.size, [&](const Standing& each) {
+      const VNKLine& other = page_.lines[each.line];
+      if (other.left > line.right && isNumber(other)) number = &other;
+    });
+    if (!number || line.right - line.left > kNarrow * line.size) return false;
+    double value = 0;
+    for (const ichar c : vnkLineText(page_, *number))
+      if (vnkIsDigit(c)) value = 10 * value + (c - u'0');
+    if (i > 0) steps.insert(value - last);
+    last = value;
+  }
+  return steps.size() > 1 || (steps.size() == 1 && *steps.begin() != 1);
+}
+
+bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const {
+  bool any = false;
+  forEachNear(line, kAligned * line.size,
+              [&](const Standing& each) { any |= each.galley != galley && mayBe_[each.galley]; });
+  return any;
+}
+
+bool VNKTableRows::BeginsRow(std::uint32_t galley, const VNKLine& line) const {
+  return is_[galley] && standsInRow(galley, line);
+}
+
+std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
+  if (!is_[galley]) return {};
+  const std::vector<std::uint32_t>& lines = page_.galleys[galley].lines;
+  std::size_t begins = 0, ends = 0, middles = 0, numbers = isNumber(page_.lines[lines[0]]);
+  for (std::size_t i = 1; i < lines.size(); ++i) {
+    const VNKLine &above = page_.lines[lines[i - 1]], &next = page_.lines[lines[i]];
+    const double left = next.left - above.left, right = next.right - above.right, aligned = kAligned * next.size;
+    begins += std::abs(left) < aligned;
+    ends += std::abs(right) < aligned;
+    middles += std::abs(left + right) < aligned;
+    numbers += isNumber(next);
+  }
+  const auto areMost = [&](std::size_t count) { return count * 5 >= (lines.size() - 1) * 4; };
+  // Numbers that are all as wide as each other stand at the right, too.
+  if (areMost(ends) && (begins < ends || areMost(numbers))) return DKTLAlign::Right;
+  return areMost(begins) || !areMost(middles) ? DKTLAlign::Left : DKTLAlign::Centre;
+}
+
+std::optional<DKTLAlign> VNKTableRows::GetAlignAmongOthers(const VNKLine& line) const {
+  int ends = 0, middles = 0;
+  bool begins = false;
+  forEachNear(line, kNear * line.size, [&](const Standing& each) {
+    const VNKLine& other = page_.lines[each.line];
+    const double left = other.left - line.left, right = line.right - other.right, exactly = kExactly * line.size;
+    if (std::abs(other.base - line.base) < kAligned * line.size) return;
+    begins |= std::abs(left) < 2 * exactly;
+    ends += std::abs(right) < exactly;
+    middles += std::abs(left - right) < exactly;
+  });
+  if (begins || ends + middles == 0) return {};
+  return ends >= middles ? DKTLAlign::Right : DKTLAlign::Centre;
+}

@@ -1,0 +1,47 @@
+// Tables without lines, as they are seen before anybody knows the paragraphs: frames whose lines are rows.
+//
+// Lines of running text end where the next word finds no room. Those of a table end anywhere, stand beside each other
+// row by row, and show with those above and below how they are set.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "dkd/layout/dktlpara.h"
+
+struct VNKGalley;
+struct VNKLine;
+struct VNKPage;
+
+class VNKTableRows {
+ public:
+  /// The page has its frames.
+  explicit VNKTableRows(const VNKPage& page);
+
+  /// Whether a line of a frame begins a row of such a table.
+  bool BeginsRow(std::uint32_t galley, const VNKLine& line) const;
+  /// How the lines of a frame stand below each other, when it is a column of such a table.
+  std::optional<DKTLAlign> GetAlign(std::uint32_t galley) const;
+  /// How a line by itself stands to those above and below, which don't begin where it does: in the middle or at the
+  /// right. Nothing when one does, or none agrees.
+  std::optional<DKTLAlign> GetAlignAmongOthers(const VNKLine& line) const;
+
+ private:
+  struct Standing {
+    std::uint16_t turn;
+    double base;
+    std::uint32_t galley, line;
+    auto operator<=>(const Standing&) const = default;
+  };
+  template <typename Visit>
+  void forEachNear(const VNKLine& line, double distance, const Visit& visit) const;
+  bool isNumber(const VNKLine& line) const;
+  bool hasShortLines(const VNKGalley& galley) const;
+  bool hasValues(const VNKGalley& galley) const;
+  bool standsInRow(std::uint32_t galley, const VNKLine& line) const;
+
+  const VNKPage& page_;
+  std::vector<Standing> lines_;   ///< ascending
+  std::vector<char> mayBe_, is_;  ///< columns of a table, by frame
+};
