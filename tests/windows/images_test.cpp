@@ -7,6 +7,7 @@
 #include <QImage>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTabWidget>
 #include <QTest>
 #include <QTreeWidget>
 
@@ -137,7 +138,10 @@ TEST_F(Images, WhatAFormatCanHaveIsChosenBesideIt) {
     dialog.accept();
   };
   const auto change = [](QDialog& dialog) {
-    EXPECT_FALSE(dialog.findChild<QWidget*>("colour")->isEnabled());
+    auto* pages = dialog.findChild<QTabWidget*>("pages");
+    constexpr int kText = 1, kWeb = 3;
+    EXPECT_FALSE(pages->isTabVisible(kWeb));
+    pages->setCurrentIndex(kText);
     QTest::keyClicks(dialog.findChild<QWidget*>("pageBreakText"), "=");
     dialog.accept();
   };
