@@ -59,6 +59,7 @@ TEST(Preferences, HaveAnEffect) {
   const std::regex setting("\\{\"([^\"]+)\", &E::(\\w+)\\}");
   for (std::sregex_iterator each(exports.begin(), exports.end(), setting); each != std::sregex_iterator();
        ++each, ++count)
-    EXPECT_TRUE(writers.count((*each)[2]) || windows.count((*each)[2]) || waiting.count((*each)[1])) << (*each)[1] << " has no effect";
+    EXPECT_TRUE(writers.count((*each)[2]) || windows.count((*each)[2]) || waiting.count((*each)[1]))
+        << (*each)[1] << " has no effect";
   EXPECT_GT(count, 90);
 }
