@@ -228,8 +228,8 @@ static bool moveOntoGrid(const DKPath& path, const DKMatrix& matrix, std::vector
   return true;
 }
 
-// How dark a whole row is that stands for a line of so many pixels. Rules of tables are easy to see then, and the finest
-// lines, such as those of squared paper, are no darker than they would be otherwise.
+// How dark a whole row is that stands for a line of so many pixels. Rules of tables are easy to see then, and the
+// finest lines, such as those of squared paper, are no darker than they would be otherwise.
 static double inkOf(double width) {
   return std::min(std::sqrt(width), 0.11 + 1.165 * width);
 }
