@@ -28,7 +28,8 @@ class ShownForms : public QObject {
   bool eventFilter(QObject* watched, QEvent* event) override {
     if (event->type() != QEvent::Show || !watched->isWidgetType()) return false;
     // Some have a place for each of their uses, and a name for that.
-    static const QHash<QString, QString> others = {{"FindRepHyperlink", "FindLinks"}, {"FindRepAnnots", "FindOther"}};
+    static const QHash<QString, QString> others = {
+        {"FindRepHyperlink", "FindLinks"}, {"FindRepAnnots", "FindOther"}, {"FindRepBookmarks", "FindOther"}};
     const QString name = others.value(watched->objectName(), watched->objectName());
     if (name.isEmpty() || !QFile::exists(":/forms/" + name + ".txt")) return false;
     EditorWindow::shownForms() << name;

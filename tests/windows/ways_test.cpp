@@ -125,7 +125,7 @@ TEST_F(Ways, LeadThroughCommandsAndTheirButtons) {
   } kWays[] = {
       {40019, CTalvekSevoView::HandTool}, {4470, CTalvekSevoView::HandTool},    {40050, CTalvekSevoView::HandTool},
       {3071, CTalvekSevoView::TextTool},  {40383, CTalvekSevoView::ObjectTool}, {3107, CTalvekSevoView::TextTool},
-      {4159, CTalvekSevoView::TextTool},  {40013, CTalvekSevoView::HandTool},   {40147, CTalvekSevoView::HandTool}};
+      {4159, CTalvekSevoView::TextTool},  {40013, CTalvekSevoView::HandTool},   {40008, CTalvekSevoView::HandTool}};
   for (const auto& way : kWays) {
     open(way.tool);
     if (way.tool == CTalvekSevoView::TextTool) QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(15, 74));
