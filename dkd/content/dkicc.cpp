@@ -121,16 +121,46 @@ void DKICCTransform::Convert(const std::uint8_t* samples, std::size_t pixels, st
     cmsDoTransform(transform_, samples, rgb, static_cast<cmsUInt32Number>(pixels));
 }
 
+static std::string savedAsOld(cmsHPROFILE profile) {
+  cmsSetProfileVersion(profile, 2.1);
+  cmsUInt32Number size = 0;
+  if (!cmsSaveProfileToMem(profile, nullptr, &size)) return {};
+  std::string saved(size, '\0');
+  return cmsSaveProfileToMem(profile, saved.data(), &size) ? saved : std::string();
+}
+
 const std::string& dkICCGetSRGB() {
   static const std::string bytes = [] {
     const cmsHPROFILE profile = cmsCreate_sRGBProfile();
-    cmsSetProfileVersion(profile, 2.1);
-    cmsUInt32Number size = 0;
-    cmsSaveProfileToMem(profile, nullptr, &size);
-    std::string saved(size, '\0');
-    cmsSaveProfileToMem(profile, saved.data(), &size);
+    std::string saved = savedAsOld(profile);
     cmsCloseProfile(profile);
     return saved;
   }();
   return bytes;
+}
+
+std::string dkICCForArchive(std::string_view bytes, std::size_t components, int newest) {
+  std::string made;
+  const cmsHPROFILE profile = cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size()));
+  const cmsProfileClassSignature kind = profile ? cmsGetDeviceClass(profile) : cmsSigLinkClass;
+  if ((kind == cmsSigInputClass || kind == cmsSigDisplayClass || kind == cmsSigOutputClass ||
+       kind == cmsSigColorSpaceClass) &&
+      cmsChannelsOf(cmsGetColorSpace(profile)) == components) {
+    if (cmsGetProfileVersion(profile) < newest + 1) {
+      made = bytes;
+    } else {  // only what was read is written in the form of the other version
+      for (cmsInt32Number i = 0; i < cmsGetTagCount(profile); ++i)
+        cmsReadTag(profile, cmsGetTagSignature(profile, static_cast<cmsUInt32Number>(i)));
+      made = savedAsOld(profile);
+    }
+  }
+  if (profile) cmsCloseProfile(profile);
+  if (!made.empty() || components == 4) return made;
+  if (components == 3) return dkICCGetSRGB();
+  cmsToneCurve* curve = cmsBuildGamma(nullptr, 2.2);
+  const cmsHPROFILE grey = cmsCreateGrayProfile(cmsD50_xyY(), curve);
+  made = savedAsOld(grey);
+  cmsCloseProfile(grey);
+  cmsFreeToneCurve(curve);
+  return made;
 }

@@ -32,3 +32,7 @@ class DKICCTransform {
 
 /// The profile of sRGB, in the version that all readers know.
 const std::string& dkICCGetSRGB();
+/// A profile for files that have to be read in thirty years: the same one when it is sound, is for so many components
+/// and has a version up to `newest`; else its colours in version 2, or common ones in place of what is no profile.
+/// Empty for inks that nobody knows.
+std::string dkICCForArchive(std::string_view profile, std::size_t components, int newest);

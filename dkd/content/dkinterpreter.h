@@ -198,3 +198,5 @@ class DKInterpreter {
 /// `patience` is how many bytes may still be searched for a better place than the first one.
 std::size_t dkContentFindImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii,
                                   std::size_t& patience);
+/// The full name of a key that the dictionaries of such pictures may shorten.
+DKName dkInlineImageKey(DKName key);

@@ -16,29 +16,12 @@ constexpr std::size_t kFormCost = 20;  // objects that a form costs, empty ones 
 
 const Quad kUnitSquare{{{0, 0}, {0, 1}, {1, 1}, {1, 0}}};
 
-DKName fullKey(DKName key) {
-  static const std::pair<std::string_view, DKName> kShort[] = {{"BPC", DKN.BitsPerComponent},
-                                                               {"CS", DKN.ColorSpace},
-                                                               {"D", DKN.Decode},
-                                                               {"DP", DKN.DecodeParms},
-                                                               {"F", DKN.Filter},
-                                                               {"H", DKN.Height},
-                                                               {"IM", DKN.ImageMask},
-                                                               {"I", DKN.Interpolate},
-                                                               {"W", DKN.Width},
-                                                               {"L", DKN.Length}};
-  for (const auto& [shortKey, full] : kShort) {
-    if (key->view() == shortKey) return full;
-  }
-  return key;
-}
-
 // Some files use the short keys of inline images in others too.
 void addFullKeys(DKDict* image) {
   if (dkDictFind(image, DKN.Width) || !dkDictFind(image, dkNameCreate("W"))) return;
   const std::vector<DKDictEntry> entries(image->begin(), image->end());
   for (const DKDictEntry& entry : entries) {
-    if (const DKName full = fullKey(entry.key); !dkDictFind(image, full)) dkDictPut(image, full, entry.value);
+    if (const DKName full = dkInlineImageKey(entry.key); !dkDictFind(image, full)) dkDictPut(image, full, entry.value);
   }
 }
 
@@ -70,6 +53,23 @@ std::uint64_t imageLength(const DKDict* dict, bool plain, std::size_t components
 }
 
 }  // namespace
+
+DKName dkInlineImageKey(DKName key) {
+  static const std::pair<std::string_view, DKName> kShort[] = {{"BPC", DKN.BitsPerComponent},
+                                                               {"CS", DKN.ColorSpace},
+                                                               {"D", DKN.Decode},
+                                                               {"DP", DKN.DecodeParms},
+                                                               {"F", DKN.Filter},
+                                                               {"H", DKN.Height},
+                                                               {"IM", DKN.ImageMask},
+                                                               {"I", DKN.Interpolate},
+                                                               {"W", DKN.Width},
+                                                               {"L", DKN.Length}};
+  for (const auto& [shortKey, full] : kShort) {
+    if (key->view() == shortKey) return full;
+  }
+  return key;
+}
 
 std::size_t dkContentFindImageEnd(std::string_view program, std::size_t start, std::size_t from, bool ascii,
                                   std::size_t& patience) {
@@ -236,7 +236,7 @@ void DKInterpreter::opInlineImage() {
     }
     if (!scanner_->Value(key, false)) return;
     if (key.type != DKType::Name) continue;
-    const DKName full = fullKey(key.name);
+    const DKName full = dkInlineImageKey(key.name);
     // The document remembers colour spaces by their arrays, which so have to last as long as it does.
     scanner_->SetTarget(doc_, full == DKN.ColorSpace ? doc_->pool : pool_);
     const bool read = scanner_->Value(value, false);

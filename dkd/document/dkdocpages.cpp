@@ -6,7 +6,9 @@
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/document/dktagpages.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/form/dkthread.h"
@@ -78,6 +80,7 @@ int dkDocDeletePages(DKDoc* doc, int first, int last) {
     return vnkErrorSet(VNK_OUT_OF_RANGE, "A document keeps at least one page");
   removeFieldsOfPages(doc, first, last);
   dkDocDeleteBeadsOnPages(doc, first, last);
+  dkDocDeleteTagsOnPages(doc, first, last);
   // A save knows a page without a place in the tree by its type, and leaves it out.
   for (int i = first; i <= last; ++i) dkDictPut(dkDocGetPage(doc, i)->dict, DKN.Type, DKObj(DKN.Page));
   doc->pages.erase(doc->pages.begin() + first, doc->pages.begin() + last + 1);
@@ -171,6 +174,13 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
   dkDocWriteOptions(made.get(), dkDocReadOptions(source));
   if (const istr creator = dkDocGetInfo(source, "Creator"); !creator.empty())
     dkDocSetInfo(made.get(), "Creator", creator);
+  // Pages of a file for archives are one too, in the same colours. Nothing tells their structure, though.
+  if (DKArchiveClaim claim = dkDocGetArchiveClaim(source); claim.part) {
+    claim.conformance = claim.part == 1 || claim.conformance == 'B' ? 'B' : 'U';
+    if (const DKObj* intents = dkDictFind(source->catalog, DKN.OutputIntents))
+      dkDictPut(made->catalog, DKN.OutputIntents, dkObjCopyToDoc(made.get(), source, *intents));
+    dkDocMakeArchiveMetadata(made.get(), claim);
+  }
   DKSaveOptions options;
   const auto isPacked = [](const DKXRefEntry& entry) { return entry.kind == DKXRefEntry::InStream; };
   if (std::any_of(source->xref.entries.begin(), source->xref.entries.end(), isPacked))

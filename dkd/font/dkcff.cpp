@@ -133,6 +133,19 @@ std::vector<std::uint32_t> DKCompactFont::GetCids() const {
   return cids;
 }
 
+bool DKCompactFont::isPlain() const {
+  constexpr std::size_t kExpertCodes = 1;
+  const auto hasEmptyNumber = [](const Dict& dict) {  // an F ends them
+    return std::ranges::any_of(dict, [](const auto& entry) {
+      const std::string& operands = entry.second;
+      const std::size_t real = operands.find('\x1E');
+      return real + 1 < operands.size() && (operands[real + 1] & 0xF0) == 0xF0;
+    });
+  };
+  return top_.contains(kCharset) && (isCid_ || offsetOf(top_, kEncoding) != kExpertCodes) && !hasEmptyNumber(top_) &&
+         std::ranges::none_of(privates_, [&](const Private& each) { return hasEmptyNumber(each.dict); });
+}
+
 void DKCompactFont::Empty(const std::set<unsigned>& gone) {
   for (const unsigned glyph : gone) {
     if (glyph == 0 || glyph >= glyphs_.size()) continue;

@@ -30,8 +30,9 @@ class DKCompactFont {
   bool Read(std::string_view program);
   /// The CIDs of all glyphs, or their numbers where they go by names.
   std::vector<std::uint32_t> GetCids() const;
-  /// Whether the program itself says which glyph has which name or CID; some readers want that.
-  bool hasOwnCharset() const { return top_.contains(kCharset); }
+  /// Whether all readers understand it: the program itself says which glyph has which name or CID, and which code, or
+  /// leaves it to the usual encoding; and all its numbers have digits.
+  bool isPlain() const;
   /// Takes out outlines, names and codes. All other glyphs keep their numbers.
   void Empty(const std::set<unsigned>& gone);
   std::string Write();

@@ -102,8 +102,7 @@ class Archiver {
     if (subtype == DKN.OpenType) return !rules_.lists && (start == "OTTO" || isTrueType);
     DKCompactFont program;
     return kind != DKN.TrueType && kind != DKN.CIDFontType2 &&
-           subtype == (composite_ ? DKN.CIDFontType0C : DKN.Type1C) && program.Read(data.bytes) &&
-           program.hasOwnCharset();
+           subtype == (composite_ ? DKN.CIDFontType0C : DKN.Type1C) && program.Read(data.bytes) && program.isPlain();
   }
 
   // The lists of widths and names have to be as long as the program says; FreeType reads others too.
@@ -118,6 +117,7 @@ class Archiver {
     for (const char* needed : {"head", "hhea", "hmtx", "maxp", "loca", "glyf"}) {
       if (!tables.contains(needed)) return false;
     }
+    if (tables["head"].size() != 54) return false;
     const std::size_t glyphs = dkFontReadNumber(tables["maxp"], 4, 2), wide = dkFontReadNumber(tables["hhea"], 34, 2);
     if (wide == 0 || wide > glyphs || tables["hmtx"].size() < 4 * wide + 2 * (glyphs - wide)) return false;
     const std::string_view names = tables["post"];

@@ -59,20 +59,22 @@ DKMatrix dkAnnotGetMatrix(const DKPage* page, const DKDict* annot, const Rect& p
 
 // Programs that fill in a form may leave it to the reader to draw the texts: their appearances are empty or show old
 // values then.
-static bool isLeftToReader(const DKPage* page, const DKDict* annot) {
+static bool isLeftToReader(DKDoc* doc, const DKDict* annot) {
   static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
   if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) return false;
-  if (!dkDictGet(dkDictGetDict(page->doc->catalog, DKN.AcroForm), kNeedAppearances).asBool()) return false;
+  if (!dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), kNeedAppearances).asBool()) return false;
   const DKName type = dkFieldGetType(annot);
   return type == DKN.Tx || type == DKN.Ch;
 }
 
-// The stored appearance. Only an annotation without any gets one of ours: an empty state is meant to show nothing.
+bool dkAnnotIsDrawnByReader(DKDoc* doc, const DKDict* annot) {
+  return !dkDictGetDict(annot, DKN.AP) || isLeftToReader(doc, annot) || dkFieldIsBoxWithoutLooks(annot);
+}
+
 static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, const DKAnnotView& view) {
   const bool pressed = annot == view.pressed;
   if (annot == view.scrolled) return dkAnnotBuildLook(page, annot, pressed, &view.scroll);
-  if (!dkDictGetDict(annot, DKN.AP) || isLeftToReader(page, annot) || dkFieldIsBoxWithoutLooks(annot))
-    return dkAnnotBuildLook(page, annot, pressed);
+  if (dkAnnotIsDrawnByReader(page->doc, annot)) return dkAnnotBuildLook(page, annot, pressed);
   DKAnnotLook look{dkAnnotGetAppearance(annot, pressed), {}};
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), look.place)) look.form = nullptr;
   return look;

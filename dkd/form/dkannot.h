@@ -29,6 +29,9 @@ struct DKAnnotView {
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for
 /// being pressed it has the usual one.
 DKStream* dkAnnotGetAppearance(const DKDict* annot, bool pressed = false);
+/// Whether the stored appearance doesn't count, for there is none, or the form leaves its texts to whoever shows them.
+/// An empty state is an appearance: it is meant to show nothing.
+bool dkAnnotIsDrawnByReader(DKDoc* doc, const DKDict* annot);
 /// Whether it looks otherwise while the mouse holds it down.
 bool dkAnnotHasPressedLook(const DKDict* annot);
 

@@ -64,9 +64,7 @@ class Annots {
     if (const int error = drawn.empty() ? 0 : dkPageMergeAnnots(page, {}, &drawn)) return error;
     for (DKDict* annot : clear) {  // the page shows them now
       dkDictRemove(annot, DKN.CA);
-      DKDict* looks = dkDictCreate(doc_, doc_->pool);
-      dkDictPut(looks, DKN.N, numbered(DKObj(emptyLook(annot))));
-      dkDictPut(annot, DKN.AP, DKObj(looks));
+      putLook(annot, DKObj(emptyLook(annot)));
     }
     kept.insert(kept.end(), notes.begin(), notes.end());
     if (drawn.empty() && kept.size() == annots->count) return 0;
@@ -142,7 +140,7 @@ class Annots {
     if (dkDictGetInt(annot, DKN.F, -1) != flags) dkDictPut(annot, DKN.F, DKObj(flags));
     dkDictRemove(annot, DKN.AA);
     if (field) dkDictRemove(annot, DKN.A);
-    if (kind == DKN.Popup || kind == DKN.Link) {
+    if (kind == DKN.Popup || (kind == DKN.Link && !dkAnnotGetAppearance(annot))) {
       dkDictRemove(annot, DKN.AP);
       return 0;
     }
@@ -151,33 +149,39 @@ class Annots {
 
   // One look, that of its present state; of boxes and buttons one for each state.
   int convertLook(DKPage* page, DKDict* annot, bool field) {
-    const bool button = field && dkFieldGetType(annot) == DKN.Btn;
-    if (!dkAnnotGetAppearance(annot)) {
+    if (dkAnnotIsDrawnByReader(doc_, annot)) {
       const VNKErrorGuard guard;  // without a look that can be made it has an empty one
-      if (field && dkAcroFormGetKind(annot) != DKFieldKind::Signature) dkAcroFormUpdateAppearanceStream(doc_, annot);
-      if (!field) {
-        const DKAnnotLook look = dkAnnotBuildLook(page, annot);
-        if (look.form) {
-          if (const int error = dkAnnotStoreLook(annot, look)) return error;
-        }
-      }
+      const DKAnnotLook look = dkAnnotBuildLook(page, annot);
+      dkDictRemove(annot, DKN.AP);
+      if (field && dkFieldIsBox(dkAcroFormGetKind(annot)))
+        dkAcroFormUpdateAppearanceStream(doc_, annot);
+      else if (const int error = look.form ? dkAnnotStoreLook(annot, look) : 0)
+        return error;
     }
-    DKDict* looks = dkDictGetDict(annot, DKN.AP);
-    DKObj normal = dkDictGet(looks, DKN.N);
+    DKObj normal = dkDictGet(dkDictGetDict(annot, DKN.AP), DKN.N);
     if (normal.type == DKType::Dict && normal.dict->count == 0) normal = {};
-    if (normal.type == DKType::Dict && !button) normal = DKObj(dkAnnotGetAppearance(annot));
+    if (normal.type == DKType::Dict && !isButton(annot)) normal = DKObj(dkAnnotGetAppearance(annot));
     if (normal.type != DKType::Stream && normal.type != DKType::Dict) normal = DKObj(emptyLook(annot));
-    if (normal.type == DKType::Stream && button) {
+    putLook(annot, normal);
+    return 0;
+  }
+
+  // Buttons have looks by states, all else has one.
+  void putLook(DKDict* annot, DKObj normal) {
+    if (normal.type == DKType::Stream && isButton(annot)) {
       static const DKName kShown = dkNameCreate("Shown");
       DKDict* states = dkDictCreate(doc_, doc_->pool);
       dkDictPut(states, kShown, numbered(normal));
       dkDictPut(annot, DKN.AS, DKObj(kShown));
       normal = DKObj(states);
     }
-    looks = dkDictCreate(doc_, doc_->pool);
+    DKDict* looks = dkDictCreate(doc_, doc_->pool);
     dkDictPut(looks, DKN.N, numbered(normal));
     dkDictPut(annot, DKN.AP, DKObj(looks));
-    return 0;
+  }
+
+  static bool isButton(const DKDict* annot) {
+    return dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) && dkFieldGetType(annot) == DKN.Btn;
   }
 
   DKObj numbered(const DKObj& value) {

@@ -158,8 +158,11 @@ class Catalog {
     dkDictPut(intent, DKN.S, DKObj(DKN.GTS_PDFA1));
     dkDictPut(intent, DKN.Type, DKObj(dkNameCreate("OutputIntent")));
     dkDictPut(intent, dkNameCreate("DestOutputProfile"), DKObj::Ref(addProfile(dkICCGetSRGB(), 3)));
+    // Twice, which the standard allows: readers that are built on Poppler take a single intent for the colours of the
+    // screen, and show vivid colours black by it.
     DKArray* intents = dkArrayCreate(doc_, doc_->pool);
-    dkArrayAppend(intents, DKObj(intent));
+    const DKObj own = DKObj::Ref(dkDocAddObj(doc_, DKObj(intent)));
+    for (int i = 0; i < 2; ++i) dkArrayAppend(intents, own);
     dkDictPut(catalog_, DKN.OutputIntents, DKObj::Ref(dkDocAddObj(doc_, DKObj(intents))));
     if (!run_.inks) return;
 

@@ -351,22 +351,24 @@ class ContentWalk {
 
   // A picture that stands in the content itself. Its data may look like anything.
   void picture(Program& program, DKScanner& scanner, std::size_t begin, DKDict* resources) {
-    static const DKName kShort[] = {dkNameCreate("I"), dkNameCreate("F"), dkNameCreate("DP"), dkNameCreate("CS")};
     VNKChain scratch;
     scanner.SetTarget(doc_, scratch);
     DKDict* dict = dkDictCreate(doc_, scratch);
     DKObj key, value;
     std::string_view word;
+    bool twice = false;  // one value of a key is enough
     while (scanner.SkipSpace() && !(scanner.Keyword(word) && word == "ID")) {
       if (!scanner.Value(key, false) || key.type != DKType::Name || !scanner.Value(value, false)) break;
-      dkDictPut(dict, key.name, value);
+      const DKName full = dkInlineImageKey(key.name);
+      twice |= dkDictFind(dict, full) != nullptr;
+      dkDictPut(dict, full, value);
     }
     std::size_t start = scanner.position();
     if (program.text.substr(start, 2) == "\r\n")
       start += 2;
     else if (start < program.text.size())
       ++start;
-    const DKObj filter = either(dict, DKN.Filter, kShort[1]), space = either(dict, DKN.ColorSpace, kShort[3]);
+    const DKObj filter = dkDictGet(dict, DKN.Filter), space = dkDictGet(dict, DKN.ColorSpace);
     const DKName first = filter.type == DKType::Array ? dkArrayGet(filter.array, 0).asName() : filter.asName();
     const bool ascii = first && first->view().starts_with("A");
     const std::size_t mark =
@@ -377,23 +379,23 @@ class ContentWalk {
       run_.inks |= space.isName(DKN.DeviceCMYK) || space.isName(DKN.CMYK);
       resource(resources, DKN.ColorSpace, space.name);
     }
-    const bool smooth = either(dict, DKN.Interpolate, kShort[0]).asBool();
+    const bool smooth = dkDictGet(dict, DKN.Interpolate).asBool();
     const bool packed = hasLZW(filter);
     const bool intent = dkDictFind(dict, DKN.Intent) && !isIntent(dkDictGetName(dict, DKN.Intent));
-    if (!smooth && !packed && !intent) return;
-    for (const DKName each : {DKN.Interpolate, kShort[0]}) dkDictRemove(dict, each);
+    if (!smooth && !packed && !intent && !twice) return;
+    dkDictRemove(dict, DKN.Interpolate);
     if (intent) dkDictRemove(dict, DKN.Intent);
     std::string bytes(program.text.substr(start, mark - start));
     if (packed) {
       DKDict* coded = dkDictCreate(doc_, scratch);
       dkDictPut(coded, DKN.Filter, filter);
-      dkDictPut(coded, DKN.DecodeParms, either(dict, DKN.DecodeParms, kShort[2]));
+      dkDictPut(coded, DKN.DecodeParms, dkDictGet(dict, DKN.DecodeParms));
       const DKStream stream{coded, doc_, bytes.data(), 0, bytes.size(), 0};
       DKStreamData data;
       if (dkStreamDecode(&stream, data) == 0 && !data.imageFilter) {
         bytes = dkFlateEncode(data.bytes);
-        for (const DKName each : {DKN.Filter, kShort[1], DKN.DecodeParms, kShort[2]}) dkDictRemove(dict, each);
-        dkDictPut(dict, kShort[1], DKObj(dkNameCreate("Fl")));
+        dkDictRemove(dict, DKN.DecodeParms);
+        dkDictPut(dict, DKN.Filter, DKObj(DKN.FlateDecode));
       }
     }
     std::string text = "BI";
@@ -405,11 +407,6 @@ class ContentWalk {
     program.Replace(begin, end, text + " ID " + bytes + "\nEI");
   }
 
-  static DKObj either(const DKDict* dict, DKName key, DKName shortKey) {
-    const DKObj value = dkDictGet(dict, key);
-    return value.isNull() ? dkDictGet(dict, shortKey) : value;
-  }
-
   static bool hasLZW(const DKObj& filter) {
     const auto isLZW = [](const DKObj& each) { return each.isName(DKN.LZW) || each.isName(DKN.LZWDecode); };
     if (filter.type != DKType::Array) return isLZW(filter);
@@ -418,13 +415,10 @@ class ContentWalk {
 
   // Plain samples tell how long they are; 0 for others.
   static std::size_t rawLength(const DKDict* dict, const DKObj& filter, const DKObj& space) {
-    static const DKName kWidth = dkNameCreate("W"), kHeight = dkNameCreate("H"), kBits = dkNameCreate("BPC"),
-                        kMask = dkNameCreate("IM");
-    const std::int64_t width = either(dict, DKN.Width, kWidth).asInt(),
-                       height = either(dict, DKN.Height, kHeight).asInt();
+    const std::int64_t width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height);
     if (!filter.isNull() || width <= 0 || height <= 0 || width > 1 << 16 || height > 1 << 16) return 0;
-    const bool mask = either(dict, DKN.ImageMask, kMask).asBool();
-    const std::int64_t bits = mask ? 1 : either(dict, DKN.BitsPerComponent, kBits).asInt(8);
+    const bool mask = dkDictGet(dict, DKN.ImageMask).asBool();
+    const std::int64_t bits = mask ? 1 : dkDictGetInt(dict, DKN.BitsPerComponent, 8);
     const bool rgb = space.isName(DKN.RGB) || space.isName(DKN.DeviceRGB);
     const bool cmyk = space.isName(DKN.CMYK) || space.isName(DKN.DeviceCMYK);
     return static_cast<std::size_t>((width * bits * (mask ? 1 : rgb ? 3 : cmyk ? 4 : 1) + 7) / 8 * height);

@@ -5,12 +5,15 @@
 #include <cmath>
 
 #include "dkd/content/dkfunction.h"
+#include "dkd/content/dkicc.h"
+#include "dkd/content/dkimage.h"
 #include "dkd/document/dkdocwalk.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkpdfarun.h"
+#include "global/vnkcolour.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -50,6 +53,7 @@ class Objects {
     if (container.type == DKType::Array) {
       for (std::uint32_t i = 0; i < container.array->count; ++i) mendValue(container.array->items[i]);
       mendInks(container.array);
+      mendProfile(container.array);
       if (run_.part == 1 && container.array->count > kLargestArray)
         refused_ = run_.Refuse(-1, vnkErrorSet(VNK_LIMIT, "A list is longer than PDF/A-1b allows"));
       return;
@@ -197,6 +201,19 @@ class Objects {
     return dkStreamCreate(doc_, doc_->pool, dict, samples);
   }
 
+  // ---- Profiles
+
+  void mendProfile(const DKArray* space) {
+    DKStream* stream = dkArrayGet(space, 0).isName(DKN.ICCBased) ? dkArrayGet(space, 1).asStream() : nullptr;
+    DKStreamData data;
+    if (!stream || !profiles_.insert(stream).second || dkStreamDecode(stream, data) != 0) return;
+    const std::int64_t components = dkDictGetInt(stream->dict, DKN.N);
+    std::string sound = dkICCForArchive(
+        data.bytes, static_cast<std::size_t>(std::clamp<std::int64_t>(components, 1, 4)), run_.part == 1 ? 2 : 4);
+    if (sound.empty()) sound = vnkPressProfile();
+    if (sound != data.bytes) dkStreamSetContent(stream, sound);
+  }
+
   // ---- Drawing
 
   // Pages have pictures of what was transparent. What is left draws the same without groups.
@@ -240,6 +257,7 @@ class Objects {
       if (dkDictFind(dict, DKN.Intent) && !isOneOf(dkDictGetName(dict, DKN.Intent), kIntents))
         dkDictRemove(dict, DKN.Intent);
       if (dkDictGet(dict, DKN.ImageMask).asBool()) dkDictPut(dict, DKN.BitsPerComponent, DKObj(1));
+      if (run_.part == 1) makeOldPicture(stream);
     } else if (kind == DKN.Form) {
       static const DKName kScripts[] = {dkNameCreate("OPI"), DKN.PS, dkNameCreate("Subtype2"), dkNameCreate("Ref")};
       for (const DKName key : kScripts) dkDictRemove(dict, key);
@@ -259,8 +277,38 @@ class Objects {
     if (parameters) dkDictPut(dict, DKN.DecodeParms, DKObj(parameters));
   }
 
+  // The first part knows neither JPEG 2000 nor fine steps of colour.
+  void makeOldPicture(DKStream* stream) {
+    constexpr std::int64_t kMostBits = 8;
+    dkDictRemove(stream->dict, DKN.SMask);
+    const std::vector<DKFilterStep> steps = dkStreamFilters(stream->dict);
+    const bool wavelets = std::ranges::any_of(steps, [](const auto& step) { return step.name == DKN.JPXDecode; });
+    if (!wavelets && dkDictGetInt(stream->dict, DKN.BitsPerComponent) <= kMostBits) return;
+    DKImage image;
+    image.kind = DKVisualKind::Image;
+    image.stream = stream;
+    image.ref = stream->dict->ref;
+    DKPDFAPicture picture;
+    const bool sized = dkImageGetSize(stream, picture.width, picture.height);
+    const auto pixels = sized ? dkImageLoad(doc_, &image, picture.width, picture.height) : nullptr;
+    if (!pixels || pixels->rgb.empty()) {
+      refused_ = run_.Refuse(-1, vnkErrorSet(VNK_INVALID_DATA, "A picture could not be read"));
+      return;
+    }
+    picture.width = pixels->width;
+    picture.height = pixels->height;
+    picture.rgb.assign(pixels->rgb.begin(), pixels->rgb.end());
+    DKImageData data;
+    data.width = picture.width;
+    data.height = picture.height;
+    data.colours = DKObj(DKN.DeviceRGB);
+    data.data = dkPDFAPack(picture);
+    dkImageSetData(stream, data);
+  }
+
   DKPDFARun& run_;
   DKDoc* doc_;
+  std::set<const DKStream*> profiles_;
   std::map<DKName, const DKArray*> inks_;  ///< the first colour space of each
   int refused_ = 0;
 };

@@ -191,8 +191,7 @@ class Pages {
     data.width = picture.width;
     data.height = picture.height;
     data.colours = DKObj(DKN.DeviceRGB);
-    data.data.bytes = picture.rgb;
-    if (std::string jpeg = asJPEG(picture); !jpeg.empty()) data.data = {std::move(jpeg), DKN.DCTDecode};
+    data.data = dkPDFAPack(picture);
     DKStream* stream = dkImageCreate(doc_, data);
     if (below) {
       const std::size_t row = (static_cast<std::size_t>(picture.width) + 7) / 8;
@@ -240,27 +239,6 @@ class Pages {
     return image;
   }
 
-  // Empty where the pixels themselves take less room.
-  static std::string asJPEG(const DKPDFAPicture& picture) {
-    constexpr std::size_t kSmall = 20000;
-    int colours = 0;
-    for (std::size_t i = 3; i + 3 <= picture.rgb.size() && colours < 4096; i += 3)
-      colours += picture.rgb.compare(i, 3, picture.rgb, i - 3, 3) != 0;
-    if (picture.rgb.size() < kSmall ||
-        static_cast<std::size_t>(colours) * 50 < std::min<std::size_t>(picture.rgb.size(), 204800))
-      return {};
-    VNKMemoryOutput out;
-    std::unique_ptr<VNKImageOutput> writer;
-    VNKImagePage page;
-    page.width = picture.width;
-    page.height = picture.height;
-    if (VNKImageOutput::Create(VNKImageFormat::JPEG, out, writer) || writer->Begin(page)) return {};
-    for (int y = 0; y < picture.height; ++y)
-      writer->WriteRow(reinterpret_cast<const std::uint8_t*>(picture.rgb.data()) +
-                       static_cast<std::size_t>(y) * static_cast<std::size_t>(picture.width) * 3);
-    return writer->End() ? std::string() : out.Take();
-  }
-
   DKPDFARun& run_;
   DKDoc* doc_;
 };
@@ -278,4 +256,26 @@ bool dkPDFAIsTransparent(const DKDict* dict) {
 
 int dkPDFAConvertPages(DKPDFARun& run) {
   return run.part == 1 ? Pages(run).Run() : 0;
+}
+
+// As JPEG, but where the pixels themselves take less room.
+DKPackedData dkPDFAPack(const DKPDFAPicture& picture) {
+  constexpr std::size_t kSmall = 20000;
+  int colours = 0;
+  for (std::size_t i = 3; i + 3 <= picture.rgb.size() && colours < 4096; i += 3)
+    colours += picture.rgb.compare(i, 3, picture.rgb, i - 3, 3) != 0;
+  if (picture.rgb.size() < kSmall ||
+      static_cast<std::size_t>(colours) * 50 < std::min<std::size_t>(picture.rgb.size(), 204800))
+    return {picture.rgb};
+  VNKMemoryOutput out;
+  std::unique_ptr<VNKImageOutput> writer;
+  VNKImagePage page;
+  page.width = picture.width;
+  page.height = picture.height;
+  if (VNKImageOutput::Create(VNKImageFormat::JPEG, out, writer) || writer->Begin(page)) return {picture.rgb};
+  for (int y = 0; y < picture.height; ++y)
+    writer->WriteRow(reinterpret_cast<const std::uint8_t*>(picture.rgb.data()) +
+                     static_cast<std::size_t>(y) * static_cast<std::size_t>(picture.width) * 3);
+  if (writer->End()) return {picture.rgb};
+  return {out.Take(), DKN.DCTDecode};
 }

@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "dkd/content/dkimagedata.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/font/dkfontarchive.h"
 #include "dkd/save/dkpdfa.h"
@@ -31,6 +32,8 @@ int dkPDFAConvertAnnots(DKPDFARun& run);
 int dkPDFAConvertPages(DKPDFARun& run);
 /// Whether a graphics state, a picture or a comment lets something through.
 bool dkPDFAIsTransparent(const DKDict* dict);
+/// Pixels as data of a picture, in whatever form takes less room.
+DKPackedData dkPDFAPack(const DKPDFAPicture& picture);
 /// Goes through all that is drawn: mends operators, takes what nothing uses out of resources, and notes what fonts
 /// show.
 int dkPDFAConvertContent(DKPDFARun& run);

@@ -5,6 +5,9 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dksave.h"
@@ -116,4 +119,31 @@ TEST(Archive, AnEditedFileStaysOneUnlessItsLevelForbidsWhatCameIn) {
     EXPECT_EQ(dkDictFind(saved->catalog, DKN.OpenAction) != nullptr, !allowed);
     EXPECT_NE(metadataOf(saved.get()).find("Other"), std::string::npos);
   }
+}
+
+// Readers place letters by the box of their program, and draw fields that have no look in their own way.
+TEST(Archive, ShowsTextsAsTheyWereShown) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf 20 20 Td (gap) Tj ET");
+  const int old = pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 90 20]", "");
+  const int field = pdf.Add("<</Subtype/Widget/FT/Tx/T(a)/V(Alice)/DA(/F 9 Tf)/Rect[0 50 90 70]/AP<</N " +
+                            std::to_string(old) + " 0 R>>>>");
+  const std::string fields = "[" + std::to_string(field) + " 0 R]";
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields" + fields + ">>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots" + fields +
+                     "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>>>>>");
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  std::vector<DKPDFAChange> changes;
+  ASSERT_EQ(dkDocSavePDFA(doc.get(), folder.file("a.pdf"), DKPDFALevel::A2b, changes, nullptr, {}), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+  const DKPage* page = dkDocGetPage(saved.get(), 0);
+  const DKFont* font =
+      dkDocGetFont(saved.get(), dkDictGet(dkDictGetDict(page->resources, DKN.Font), dkNameCreate("F")));
+  ASSERT_TRUE(font && font->embedded() && font->face());
+  EXPECT_NEAR(font->face()->metrics().box.bottom, -0.22, 0.03);
+  const DKDict* annot = dkArrayGet(dkDictGetArray(page->dict, DKN.Annots), 0).asDict();
+  DKStreamData look;
+  ASSERT_EQ(dkStreamDecode(dkAnnotGetAppearance(annot), look), 0);
+  EXPECT_NE(look.bytes.find("Alice"), std::string::npos);
 }

@@ -8,6 +8,7 @@
 #include "dkd/document/dkpageresize.h"
 #include "dkd/document/dkpagetree.h"
 #include "dkd/document/dkrespages.h"
+#include "dkd/document/dktag.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/form/dkfield.h"
@@ -103,6 +104,31 @@ TEST(Pages, GoThroughMemoryOneByOne) {
 }
 
 }  // namespace
+
+// One paragraph runs from the first page to the second, where another one stands in a section of its own.
+TEST(Pages, TakeTheirTagsWithThem) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>");
+  pdf.Add("<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 9 9]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/StructParents 0>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/StructParents 1>>");
+  pdf.Add("<</Type/StructTreeRoot/K[6 0 R 7 0 R]/ParentTree<</Nums[0[6 0 R]1[6 0 R 8 0 R]]>>>>");
+  pdf.Add("<</S/P/P 5 0 R/Pg 3 0 R/K[0<</Type/MCR/Pg 4 0 R/MCID 0>>]>>");
+  pdf.Add("<</S/Sect/P 5 0 R/K 8 0 R>>");
+  pdf.Add("<</S/P/P 7 0 R/Pg 4 0 R/K 1>>");
+  for (const int page : {0, 1}) {
+    Doc doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    ASSERT_EQ(dkDocDeletePages(doc.get(), page, page), 0);
+    const std::vector<DKObj> kids = dkTagGetKids(doc.get(), nullptr);
+    ASSERT_EQ(kids.size(), page == 0 ? 2u : 1u);
+    const std::vector<DKObj> left = dkTagGetKids(doc.get(), kids[0].asDict());
+    ASSERT_EQ(left.size(), 1u);
+    EXPECT_EQ(left[0].type, page == 0 ? DKType::Dict : DKType::Int);
+    EXPECT_EQ(dkDocFindTagElem(doc.get(), page, 0), nullptr);
+    EXPECT_EQ(dkDocFindTagElem(doc.get(), 1 - page, 0), kids[0].asDict());
+  }
+}
 
 TEST(Pages, AreInsertedWithLinksFieldsLayersAndBookmarks) {
   const TempFolder folder;

@@ -38,7 +38,10 @@ int save(DKDoc* doc, const Options& options, const Words& words) {
     for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root))
       each->changed = true;
   }
-  return dkDocSave(doc, words[1]);
+  DKSaveOptions how;
+  how.finalSave = words.back() == "final";
+  how.dropLayout = words.back() == "nolayout";
+  return dkDocSave(doc, words[1], nullptr, how);
 }
 
 // Follows what both documents have in common and tells where the second one leads to nothing.
@@ -148,6 +151,12 @@ int resize(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+int deletePages(DKDoc* doc, const Options&, const Words& words) {
+  const int first = std::atoi(words[2].c_str()), last = std::atoi(words.back().c_str());
+  const int error = dkDocDeletePages(doc, first - 1, last - 1);
+  return error ? error : dkDocSave(doc, words[1]);
+}
+
 int rotate(DKDoc* doc, const Options&, const Words& words) {
   for (const int page : allPages(doc)) {
     const int rotation = dkDocGetPage(doc, page)->rotation;
@@ -157,9 +166,10 @@ int rotate(DKDoc* doc, const Options&, const Words& words) {
 }
 
 const DriverCommand kInfo("info FILE", 1, 1, info);
-const DriverCommand kSave("save [--rewrite|--rewrite-forms] IN OUT", 2, 2, save);
+const DriverCommand kSave("save [--rewrite|--rewrite-forms] IN OUT [final|nolayout]", 2, 3, save);
 const DriverCommand kLost("lost IN OUT", 2, 2, lost);
 const DriverCommand kExtract("extract IN OUT [FIRST [LAST]]", 2, 4, extract);
+const DriverCommand kDelete("delete-pages IN OUT FIRST [LAST]", 3, 4, deletePages);
 const DriverCommand kPrint("print IN OUT [FIRST [LAST]]", 2, 4, print);
 const DriverCommand kJoin("join IN IN OUT", 3, 3, join);
 const DriverCommand kResize("resize IN OUT WIDTH HEIGHT", 4, 4, resize);
