@@ -291,9 +291,9 @@ class SheetReader {
           item.objects.clear();
           break;
         }
-        bool inForm = false;
-        for (const DKGroup* group = text->parent; group; group = group->parent) inForm |= drawn.contains(group);
-        if (!inForm && std::find(item.objects.begin(), item.objects.end(), text) == item.objects.end())
+        bool goesWithOther = marks_.contains(text);
+        for (const DKGroup* group = text->parent; group; group = group->parent) goesWithOther |= drawn.contains(group);
+        if (!goesWithOther && std::find(item.objects.begin(), item.objects.end(), text) == item.objects.end())
           item.objects.push_back(text);
       }
       if (item.objects.empty()) continue;
