@@ -237,8 +237,8 @@ int dkPageSetRecognised(DKPage* page, const std::vector<VNKOCRLine>& lines, doub
   return 0;
 }
 
-// Whether a part of the printed page shows nothing but these words on white paper. Dust and the grain of the paper don't
-// count, but what could be a dot or a thin line does.
+// Whether a part of the printed page shows nothing but these words on white paper. Dust and the grain of the paper
+// don't count, but what could be a dot or a thin line does.
 static bool holdsNothingElse(const VNKImage& print, const Rect& part, const std::vector<Rect>& words) {
   constexpr int kWhite = 225;
   constexpr int kMostDust = 3;  // pixels side by side, or one below the other

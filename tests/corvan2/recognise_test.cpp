@@ -128,7 +128,8 @@ TEST(Recognise, APictureWithNothingElseGoes) {
   for (const bool line : {false, true}) {
     const std::string drawing = line ? "20 20 m 60 20 l S " : "";
     const EditedPage printed(PdfBuilder::Page(
-        drawing + "BT /F 8 Tf 14 TL 20 80 Td (Five judges from Quebec were brown) Tj (A table lay quietly in the room) ' ET",
+        drawing +
+            "BT /F 8 Tf 14 TL 20 80 Td (Five judges from Quebec were brown) Tj (A table lay quietly in the room) ' ET",
         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
     const std::unique_ptr<DKDoc> doc = scan(printed);
     VNKRecognition recognition;

@@ -164,11 +164,10 @@ TEST(ImagePages, OfTIFFFilesKeepTheirColours) {
     bool primaries, curve;
     const char* space;
     Numbers matrix;  // as other programs have it
-  } cases[] = {
-      {1, false, false, "CalGray", {}},
-      {3, true, false, "CalRGB", {0.6454, 0.3328, 0.0303, 0.1810, 0.6121, 0.0690, 0.1378, 0.0551, 0.7259}},
-      {1, false, true, "ICCBased", {}},
-      {3, true, true, "ICCBased", {}}};
+  } cases[] = {{1, false, false, "CalGray", {}},
+               {3, true, false, "CalRGB", {0.6454, 0.3328, 0.0303, 0.1810, 0.6121, 0.0690, 0.1378, 0.0551, 0.7259}},
+               {1, false, true, "ICCBased", {}},
+               {3, true, true, "ICCBased", {}}};
   for (const auto& each : cases) {
     const TempFolder folder;
     const std::string path = folder.file("colours.tif");
