@@ -93,7 +93,9 @@ TEST(Downloads, StopAtOnceAndLeaveWhatWasThere) {
   bool stops = true;
   std::string said;
   VNKProgress progress;
-  progress.SetCallbacks({[&](int, const std::string& text) { said = text; }, {}, [&] {
+  progress.SetCallbacks({[&](int, const std::string& text) { said = text; },
+                         {},
+                         [&] {
                            QCoreApplication::processEvents();
                            if (!stops || said.empty()) return false;
                            if (!stopped.isValid()) stopped.start();
