@@ -85,7 +85,7 @@ class ContentReader {
       if (const int error = readPage(page)) return error;
       read.Leave(page);
     }
-    if (content_.items.empty()) {  // what stands alone on its page is its text
+    if (content_.items.empty() && !options_.table) {  // what stands alone on its page is its text
       content_.items = std::exchange(running_, {});
       starts_.resize(content_.items.size());
     }
@@ -93,9 +93,10 @@ class ContentReader {
     if (!options_.layout) {
       vnkContentFindLists(content_);
       vnkContentFindNotes(content_);
-      vnkContentJoinTables(content_);
+      vnkContentJoinTables(content_, options_.table != nullptr);
     }
-    for (const int page : pages_) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
+    for (const int page : pages_)
+      if (!options_.table) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     placeTargets();
     const int offset = findNumberOffset();
     content_.firstNumber = std::max(pages_.front() + 1 + offset, 0);
@@ -147,6 +148,8 @@ class ContentReader {
       headings_.Add(analysed, index);
       vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
       tables_ = vnkPageFindTables(analysed);
+      if (options_.table)
+        std::erase_if(tables_, [this](const VNKTableArea& each) { return each.annot != options_.table; });
       for (const VNKColumn& column : analysed.columns) columns_.push_back(shownBox(analysed, column.box));
     }
     bool any = false;
@@ -191,6 +194,14 @@ class ContentReader {
     std::ranges::copy(starts, starts_.begin() + static_cast<std::ptrdiff_t>(before));
   }
 
+  int keepTables(std::size_t before) {
+    const auto from = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
+    const auto isOther = [](const DItem& item) { return !std::holds_alternative<VNKTable>(item.what); };
+    content_.items.erase(std::remove_if(from, content_.items.end(), isOther), content_.items.end());
+    starts_.assign(content_.items.size(), {HUGE_VAL, HUGE_VAL});
+    notePage(page_);
+    return 0;
+  }
   bool isInTable(const Rect& box) const {
     return std::ranges::any_of(tables_,
                                [&](const VNKTableArea& area) { return rectHasPoint(area.box, rectCentre(box)); });

@@ -97,13 +97,11 @@ class CellMaker {
       : bands_(std::move(bands)), walls_(walls), box_(box), size_(size), edges_(std::move(edges)) {}
 
   bool Run(VNKGrid& grid) {
-    if (bands_.size() < 2) return false;
+    if (bands_.empty()) return false;
     for (const VNKWall& wall : walls_.upright)
       if (wall.from < bands_.back().top && wall.to > bands_.front().bottom) addEdge(wall.at);
     dropEmpty();
-    if (edges_.empty()) return false;
     findRows();
-    if (rows_.size() < 2) return false;
     grid.box = box_;
     for (const VNKColumnEdge& edge : edges_) grid.columns.push_back(edge.at);
     grid.columns.insert(grid.columns.begin(), box_.left);

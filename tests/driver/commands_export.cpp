@@ -1,9 +1,11 @@
 // Commands that tell what exports read, and write it for other programs.
+#include <algorithm>
 #include <cstdio>
 #include <numeric>
 #include <string>
 
 #include "corvan2/doc/readcontent.h"
+#include "corvan2/page/annots.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -95,6 +97,26 @@ int exportArticles(DKDoc* doc, const Options&, const Words& words) {
   return exportWriteArticles(doc, exportFindArticles(doc, page), *kind, {}, words[1], stem, progress);
 }
 
+int exportTable(DKDoc* doc, const Options&, const Words& words) {
+  std::string stem, suffix;
+  splitExtension(words[1], stem, suffix);
+  const auto kinds = exportGetTableKinds();
+  const std::string name = words.size() > 3 ? words[3] : suffix;
+  const auto kind =
+      std::ranges::find_if(kinds, [&](const ExportKind& each) { return each.name == name || each.suffix == name; });
+  const std::vector<VNKAnnot> areas = vnkDocReadAnnots(doc);
+  std::vector<const DKDict*> boxes;
+  for (const VNKAnnot& each : areas)
+    if (vnkAnnotGetKind(each.annot) == VNKAnnotKind::Table) boxes.push_back(each.annot);
+  const std::size_t number = words.size() > 2 ? static_cast<std::size_t>(std::atoi(words[2].c_str())) : 1;
+  if (kind == kinds.end() || number < 1 || number > boxes.size())
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "No such format or table box");
+  VNKProgress progress;
+  return exportWriteTable(doc, boxes[number - 1], *kind, {}, words[1], progress);
+}
+
+const DriverCommand kExportTable("export-table IN OUT [NUMBER [FORMAT]]     what stands in a table box", 2, 4,
+                                 exportTable);
 const DriverCommand kExportArticles(
     "export-articles IN OUT [PAGE [FORMAT]]     those that begin on a page, or with 0 all; a folder gets a file for "
     "each",
