@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/doc/pictures.h"
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
@@ -29,7 +31,27 @@ int draw(const RipParams& params, double dotsPerInch, bool photo, ExportPicture&
 
 }  // namespace
 
+// An image by itself comes with its own pixels. False when it has to be drawn.
+static bool loadImage(DKDoc* doc, const DItem& item, ExportPicture& picture) {
+  const auto* info = std::get_if<PictureInfo>(&item.what);
+  DKPage* page = info && info->object >= 0 ? dkDocGetPage(doc, item.page) : nullptr;
+  if (!page) return false;
+  const std::vector<DKImage*> images = dkPageGetImageArray(page, true);
+  if (static_cast<std::size_t>(info->object) >= images.size()) return false;
+  const DKImage* image = images[static_cast<std::size_t>(info->object)];
+  const VNKErrorGuard guard;
+  VNKPictureFile file;
+  if (!vnkImageIsWhole(page, image) || vnkImageGetFile(page, image, file)) return false;
+  if (file.format == VNKImageFormat::JPEG) {
+    picture.type = "image/jpeg";
+    picture.suffix = "jpg";
+  }
+  picture.bytes = std::move(file.bytes);
+  return true;
+}
+
 int exportLoadPicture(DKDoc* doc, const DItem& item, VNKProgress& progress, ExportPicture& picture) {
+  if (loadImage(doc, item, picture)) return 0;
   constexpr double kDotsPerInch = 200, kScale = kDotsPerInch / 72;
   RipParams params;
   params.page = dkDocGetPage(doc, item.page);

@@ -10,6 +10,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportkinds.h"
+#include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exportpieces.h"
 #include "tests/driver/commands.h"
 
@@ -115,6 +116,28 @@ int exportTable(DKDoc* doc, const Options&, const Words& words) {
   return exportWriteTable(doc, boxes[number - 1], *kind, {}, words[1], progress);
 }
 
+// Pictures as exports write them: the page, the image's number or -1, and the place.
+int pictures(DKDoc* doc, const Options&, const Words& words) {
+  PageNumbers range;
+  if (const int error = findPages(doc, words, 2, range)) return error;
+  VNKProgress progress;
+  VNKContent content;
+  if (const int error = vnkDocReadContent(doc, allOf(range), {}, progress, content)) return error;
+  int number = 0;
+  for (const DItem& item : content.items) {
+    const auto* info = std::get_if<PictureInfo>(&item.what);
+    if (!info) continue;
+    ExportPicture picture;
+    if (const int error = exportLoadPicture(doc, item, progress, picture)) return error;
+    const std::string name = std::to_string(++number) + "." + picture.suffix;
+    if (const int error = vnkWriteFile(vnkPathJoin(words[1], name), picture.bytes)) return error;
+    std::printf("%s\t%d\t%d\t%.2f %.2f %.2f %.2f\n", name.c_str(), item.page + 1, info->object, item.box.left,
+                item.box.bottom, item.box.right, item.box.top);
+  }
+  return 0;
+}
+
+const DriverCommand kPictures("pictures IN FOLDER [FIRST [LAST]]     as exports write them", 2, 4, pictures);
 const DriverCommand kExportTable("export-table IN OUT [NUMBER [FORMAT]]     what stands in a table box", 2, 4,
                                  exportTable);
 const DriverCommand kExportArticles(
