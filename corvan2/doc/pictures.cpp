@@ -49,12 +49,15 @@ VNKPixelKind kindOf(const DKPixels& pixels) {
   return !grey ? VNKPixelKind::RGB : bits ? VNKPixelKind::Bits : VNKPixelKind::Grey;
 }
 
+std::uint8_t onPaper(int value, int alpha) {
+  return static_cast<std::uint8_t>(255 + (value - 255) * alpha / 255);
+}
+
 int write(const DKPixels& pixels, const Turn& turn, double dotsPerInch, VNKPictureFile& file) {
   VNKMemoryOutput memory;
   std::unique_ptr<VNKImageOutput> output;
   if (const int error = VNKImageOutput::Create(file.format, memory, output)) return error;
-  constexpr int kQuality = 95;  // it was lossy before
-  output->jpegQuality = kQuality;
+  output->jpegQuality = file.quality;
   const int width = pixels.width, height = pixels.height;
   VNKImagePage page;
   page.width = turn.swapped ? height : width;
@@ -62,6 +65,9 @@ int write(const DKPixels& pixels, const Turn& turn, double dotsPerInch, VNKPictu
   page.dotsPerInch = dotsPerInch;
   page.kind = kindOf(pixels);
   if (file.format == VNKImageFormat::JPEG && page.kind == VNKPixelKind::Bits) page.kind = VNKPixelKind::Grey;
+  const bool onWhite =
+      page.kind == VNKPixelKind::RGBA && (file.format == VNKImageFormat::JPEG || file.format == VNKImageFormat::BMP);
+  if (onWhite) page.kind = VNKPixelKind::RGB;
   if (const int error = output->Begin(page)) return error;
   std::vector<std::uint8_t> row(vnkPixelRowBytes(page.kind, page.width));
   for (int y = 0; y < page.height; ++y) {
@@ -85,7 +91,8 @@ int write(const DKPixels& pixels, const Turn& turn, double dotsPerInch, VNKPictu
           row[to * 4 + 3] = pixels.alpha[from];
           break;
         default:
-          std::copy_n(colour, 3, &row[to * 3]);
+          for (std::size_t i = 0; i < 3; ++i)
+            row[to * 3 + i] = onWhite ? onPaper(colour[i], pixels.alpha[from]) : colour[i];
       }
     }
     if (const int error = output->WriteRow(row.data())) return error;
@@ -115,8 +122,8 @@ const char* vnkImageGetSuffix(const DKImage* image) {
 int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file) {
   const Turn turn(page, image);
   const bool jpeg = isJPEG(image);
-  file.format = jpeg ? VNKImageFormat::JPEG : VNKImageFormat::PNG;
-  if (jpeg && turn.IsUpright()) return dkStreamGetRaw(image->stream, file.bytes);
+  file.format = file.wanted.value_or(jpeg ? VNKImageFormat::JPEG : VNKImageFormat::PNG);
+  if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) return dkStreamGetRaw(image->stream, file.bytes);
   int width = 0, height = 0;
   if (!dkImageGetSize(image->stream, width, height)) return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
   const std::shared_ptr<const DKPixels> pixels = dkImageLoad(page->doc, image, width, height);

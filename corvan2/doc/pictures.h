@@ -1,6 +1,7 @@
 // Images of pages as files for other programs: as people see them, and with no pixel lost.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "global/vnkimageout.h"
@@ -13,11 +14,13 @@ struct DKPage;
 bool vnkImageIsWhole(DKPage* page, const DKImage* image);
 
 struct VNKPictureFile {
-  std::string bytes;
+  std::optional<VNKImageFormat> wanted = {};  ///< else JPEG where the document has it so, and PNG for all others
+  int quality = 95;                           ///< of JPEG data that have to be written anew
+
+  std::string bytes = {};
   VNKImageFormat format = VNKImageFormat::PNG;
 };
-/// Its own pixels, turned as they are seen: JPEG data as they are where they stand upright, else JPEG where the
-/// document has it so, and PNG for all others. Returns 0 or an error code.
+/// Its own pixels, turned as they are seen. JPEG data that stand upright are copied. Returns 0 or an error code.
 int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file);
 /// Of the file that it becomes: "jpg" or "png".
 const char* vnkImageGetSuffix(const DKImage* image);

@@ -463,6 +463,9 @@ VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point poin
     const int cell = vnkGridFindCell(page.grids[i], point);
     if (cell >= 0) return {static_cast<int>(i), cell};
   }
+  const Point place = page.zones.empty() ? point : dkPointTransform(point, page.turns[turn]);
+  for (std::size_t i = page.zones.size(); i-- > 0;)
+    if (rectHasPoint(page.zones[i], place)) return {-1, static_cast<int>(i)};
   return {};
 }
 
@@ -508,8 +511,8 @@ class TableFinder {
 
   void addMarked() {
     const int number = dkDocFindPage(page_.page->doc, page_.page->ref);
-    for (const VNKAnnot& each : vnkDocReadAnnots(page_.page->doc)) {
-      if (number < each.first || number > each.last || vnkAnnotGetKind(each.annot) != VNKAnnotKind::Table) continue;
+    for (const VNKAnnot& each : vnkPageReadAnnots(page_.page->doc, number)) {
+      if (vnkAnnotGetKind(each.annot) != VNKAnnotKind::Table) continue;
       VNKTableArea area{dkRectTransform(each.rect, shown_), VNKTableArea::Marked, each.annot, {}};
       readMarked(area, vnkAnnotGetSetup(each.annot).ignoresBorders);
       if (!area.grid.cells.empty()) tables_.push_back(std::move(area));

@@ -31,9 +31,11 @@ void vnkGridFinish(VNKGrid& grid);
 /// The cell at a point, into VNKGrid::cells; -1 outside.
 int vnkGridFindCell(const VNKGrid& grid, Point point);
 
-/// A cell of a page: of which grid, and which one there. None of both is -1 within a table.
+/// A cell of a page: of which grid, and which one there. None of both is -1 within a table. Without a grid it is a zone
+/// that people have drawn, see VNKPage::zones.
 struct VNKCellPlace {
   int grid = -1, cell = -1;
+  bool isZone() const { return grid < 0 && cell >= 0; }
   bool operator==(const VNKCellPlace&) const = default;
 };
 VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point);
