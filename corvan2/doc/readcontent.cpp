@@ -459,7 +459,7 @@ class ContentReader {
         return i;
     return content_.items.size();
   }
-  // An image that fills a picture by itself, by its number; -1 where anything else is seen there, too.
+  // An image that fills a picture, with nothing over it, by its number; -1 for none.
   int findImage(const Rect& box) const {
     constexpr double kSame = 1, kTouch = 0.5;  // points
     const DKVisual* found = nullptr;
@@ -470,10 +470,8 @@ class ContentReader {
       if (!dkVisGetVisibleRect(page_, each, seen)) continue;
       seen = dkRectTransform(seen, matrix_);
       if (!rectIntersect(common, seen, box) || std::min(common.width(), common.height()) < kTouch) continue;
-      if (found || each->kind != DKVisualKind::Image || !rectInsideTol(seen, box, kSame) ||
-          !rectInsideTol(box, seen, kSame))
-        return -1;
-      found = each;
+      const bool fills = rectInsideTol(seen, box, kSame) && rectInsideTol(box, seen, kSame);
+      found = each->kind == DKVisualKind::Image && fills ? each : nullptr;
     }
     const std::vector<DKImage*> images = dkPageGetImageArray(page_, true);
     const auto at = std::ranges::find(images, found);
