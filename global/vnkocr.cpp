@@ -216,8 +216,11 @@ std::string vnkOCRMissingPackage(const std::string& codes) {
 }
 
 int VNKOCR::Start(const std::string& picture, double dotsPerInch, const std::string& codes, VNKOCRLayout layout) {
+  // Data for Cyrillic letters know no others, and English words stand in most such texts.
+  const bool cyrillic = codes == "rus" || codes == "bul";
+  const std::string known = cyrillic ? codes + "+eng" : codes;
   // With threads of its own each process would wait for those of the others when several run at once.
-  return program_.Start({"tesseract", picture, "stdout", "-l", codes, "--dpi", std::to_string(std::lround(dotsPerInch)),
+  return program_.Start({"tesseract", picture, "stdout", "-l", known, "--dpi", std::to_string(std::lround(dotsPerInch)),
                          "--psm", layout == VNKOCRLayout::Line ? "7" : "1", "hocr"},
                         {"OMP_THREAD_LIMIT=1"});
 }

@@ -294,6 +294,12 @@ void RipSurface::LayOnWhite() {
   for (int y = box_.top; y < box_.bottom && !stopped(true); ++y) {
     std::uint8_t* pixel = at(box_.left, y);
     for (int x = 0; x < box_.width(); ++x, pixel += size) {
+      std::uint32_t whole;
+      std::memcpy(&whole, pixel, 4);
+      if (size == 4 && whole == 0) {  // most of a page, so it is worth a way of its own
+        std::memset(pixel, 255, 4);
+        continue;
+      }
       const unsigned rest = 255u - pixel[3];
       for (std::size_t c = 0; rest && c < size; ++c)
         pixel[c] = static_cast<std::uint8_t>(std::min(255u, pixel[c] + rest));

@@ -84,7 +84,7 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
 VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, std::vector<DItem> items) {
   VNKTable table;
   const VNKGrid& grid = area.grid;
-  table.ruled = area.why == VNKTableArea::Ruled;
+  table.ruled = grid.ruled;
   for (std::size_t i = 1; i < grid.columns.size(); ++i) table.columns.push_back(grid.columns[i] - grid.columns[i - 1]);
   table.rows.resize(grid.rows.size() - 1);
   std::vector<std::pair<std::size_t, std::size_t>> places;
@@ -101,7 +101,7 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, std::ve
     if (cell >= 0) last = places[static_cast<std::size_t>(cell)];  // else on a line: it goes with the one before
     table.rows[last.first][last.second].items.push_back(std::move(item));
   }
-  if (area.why != VNKTableArea::Ruled) {
+  if (!grid.ruled) {
     constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
     table.columns.back() += kMargins;
     std::vector<std::vector<int>> columns(table.rows.size());

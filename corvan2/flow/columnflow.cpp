@@ -1297,7 +1297,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
     for (const VNKGalley& each : page->galleys) {
       const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
       if (!own.contains(word.text)) continue;
-      if (each.running || each.place.grid >= 0) return false;
+      if (each.running || each.place.cell >= 0) return false;
       cells |= each.cell;
     }
   }

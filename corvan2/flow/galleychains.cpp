@@ -57,6 +57,8 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
   if (from.running || to.running || from.cell || to.cell || !vnkIsSameTurn(page, from.turn, next, to.turn)) return {};
   if (beginsWithCaption(next, to) || (from.paras.size() == 1 && beginsWithCaption(page, from))) return {};
+  if (from.place.isZone() || to.place.isZone()) return {};
+  if (&page == &next && from.order > 0 && from.order == to.order) return {true, false};
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
   const double size = above.size, width = from.box.width();
   if (width < kNarrowest * size) return {};

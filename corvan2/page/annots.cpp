@@ -1,6 +1,7 @@
 #include "corvan2/page/annots.h"
 
 #include <algorithm>
+#include <set>
 
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
@@ -54,6 +55,12 @@ int alterArea(DKDict* annot, const VNKAnnotSetup& setup, const VNKAnnotSetup& no
   return 0;
 }
 
+// Pages on which areas begin that hold for more of them; some of these may be gone.
+struct LongAreas {
+  int pages = -1;  ///< that the document had; new when that or an area changes
+  std::set<int> begins;
+};
+
 }  // namespace
 
 const char* vnkAnnotKindName(VNKAnnotKind kind) {
@@ -92,6 +99,7 @@ bool vnkAnnotIsActive(const DKDict* annot) {
 
 int vnkAnnotAlter(DKDict* annot, const VNKAnnotSetup& setup) {
   const VNKAnnotSetup now = vnkAnnotGetSetup(annot);
+  dkDocCache<LongAreas>(annot->doc).pages = -1;
   const DKDict* action = dkDictGetDict(annot, DKN.A);
   const DKName type = action ? dkDictGetName(action, DKN.S) : dkNameCreate("GoTo");
   const bool isNew = !type || type->view() != actionFor(setup);
@@ -107,6 +115,7 @@ int vnkAnnotAlter(DKDict* annot, const VNKAnnotSetup& setup) {
 
 DKDict* vnkAnnotCreate(DKPage* page, const Rect& rect, const VNKAnnotSetup& setup) {
   DKDict* annot = dkDocCreateLinkAnnot(page->doc, rect);
+  dkDocCache<LongAreas>(page->doc).pages = -1;
   dkAnnotAddAction(annot, actionFor(setup));
   dkAnnotSetBorderWidth(annot, setup.visible ? 1 : 0);
   const auto alter = setup.kind == VNKAnnotKind::Link ? alterLink : alterArea;
@@ -116,19 +125,35 @@ DKDict* vnkAnnotCreate(DKPage* page, const Rect& rect, const VNKAnnotSetup& setu
 }
 
 // Pages are only opened for their annotations, since there can be thousands of them.
+static void readAnnots(DKDoc* doc, int number, std::vector<VNKAnnot>& areas) {
+  const DKDict* page = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(number)].ref).asDict();
+  const DKArray* annots = dkDictGetArray(page, DKN.Annots);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+    DKDict* annot = dkArrayGet(annots, i).asDict();
+    Rect rect;
+    const std::optional<VNKAnnotKind> kind = vnkAnnotGetKind(annot);
+    if (kind.value_or(VNKAnnotKind::Link) == VNKAnnotKind::Link || !dkAnnotGetRect(annot, rect)) continue;
+    const int count = std::min(vnkAnnotGetSetup(annot).pages, dkDocGetPageCount(doc) - number);
+    areas.push_back({annot, number, number + count - 1, rect});
+  }
+}
+
 std::vector<VNKAnnot> vnkDocReadAnnots(DKDoc* doc) {
   std::vector<VNKAnnot> areas;
-  const int count = dkDocGetPageCount(doc);
-  for (int i = 0; i < count; ++i) {
-    const DKDict* page = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(i)].ref).asDict();
-    const DKArray* annots = dkDictGetArray(page, DKN.Annots);
-    for (std::uint32_t j = 0; j < dkArrayGetCount(annots); ++j) {
-      DKDict* annot = dkArrayGet(annots, j).asDict();
-      Rect rect;
-      const std::optional<VNKAnnotKind> kind = vnkAnnotGetKind(annot);
-      if (kind.value_or(VNKAnnotKind::Link) == VNKAnnotKind::Link || !dkAnnotGetRect(annot, rect)) continue;
-      areas.push_back({annot, i, std::min(vnkAnnotGetSetup(annot).pages, count - i) + i - 1, rect});
-    }
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) readAnnots(doc, i, areas);
+  return areas;
+}
+
+std::vector<VNKAnnot> vnkPageReadAnnots(DKDoc* doc, int page) {
+  LongAreas& known = dkDocCache<LongAreas>(doc);
+  if (known.pages != dkDocGetPageCount(doc)) {
+    known = {dkDocGetPageCount(doc), {}};
+    for (const VNKAnnot& each : vnkDocReadAnnots(doc))
+      if (each.last > each.first) known.begins.insert(each.first);
   }
+  std::vector<VNKAnnot> areas;
+  for (auto at = known.begins.begin(); at != known.begins.end() && *at < page; ++at) readAnnots(doc, *at, areas);
+  std::erase_if(areas, [page](const VNKAnnot& each) { return each.last < page; });
+  readAnnots(doc, page, areas);
   return areas;
 }

@@ -57,3 +57,5 @@ struct VNKAnnot {
 };
 /// All areas of a document, in the order of their pages.
 std::vector<VNKAnnot> vnkDocReadAnnots(DKDoc* doc);
+/// Those that hold for a page. Only asks pages that have some for several pages, and so can be called for each key.
+std::vector<VNKAnnot> vnkPageReadAnnots(DKDoc* doc, int page);

@@ -80,6 +80,7 @@ class CellFinder {
                      galley.lowest,
                      galley.turn,
                      galley.running};
+    result.place = galley.place;
     result.around = galley.around;
     result.boxesOver = galley.boxesOver;
     for (VNKPara& para : result.paras) {

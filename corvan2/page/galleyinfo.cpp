@@ -119,7 +119,7 @@ class GalleyFinder {
   Frame* findAbove(const VNKLine& next) {
     std::vector<Frame*> over;
     for (Frame& frame : frames_) {
-      if (next.place.grid >= 0 && frame.place != next.place) continue;  // behind a wall
+      if (next.place.cell >= 0 && frame.place != next.place) continue;  // behind a wall
       if (overlap(next.left, next.right, frame) > 0 && frame.base - next.base > 0.4 * next.size) over.push_back(&frame);
     }
     std::stable_sort(over.begin(), over.end(), [](const Frame* a, const Frame* b) { return a->base < b->base; });
@@ -267,6 +267,7 @@ class RoomFinder {
       const double edge = grid.cells[static_cast<std::size_t>(galley.place.cell)].box.bottom;
       lowest = std::max(lowest, std::min(edge, box.bottom));
     }
+    if (galley.place.isZone()) lowest = std::max(lowest, std::min(vnkGalleyGetZone(page_, galley).bottom, box.bottom));
     return lowest;
   }
 

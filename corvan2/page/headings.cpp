@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include "corvan2/page/labels.h"
+#include "corvan2/page/pagetags.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
@@ -91,44 +92,29 @@ bool leadsToNumber(const VNKPage& page, const VNKLine& line) {
 // Ranks that a tagged document gives to its texts.
 class Tags {
  public:
-  explicit Tags(DKPage* page) : page_(page) {
-    if (!dkDictGetDict(page->doc->catalog, DKN.StructTreeRoot)) return;
-    const DKObj number = dkDictGet(page->dict, dkNameCreate("StructParents"));
-    if (number.type != DKType::Int || number.integer < 0 || number.integer > INT32_MAX) return;
-    const DKGroup* root = dkPageGetContent(page)->root;
-    std::vector<int> open;
-    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      if (each->kind == DKVisualKind::Mark) {
-        const auto* mark = static_cast<const DKMark*>(each);
-        if (mark->type == DKMark::End && !open.empty()) open.pop_back();
-        if (mark->type != DKMark::Begin && mark->type != DKMark::BeginWithProperties) continue;
-        const DKObj id = dkDictGet(dkDocResolve(page->doc, mark->properties).asDict(), DKN.MCID);
-        const int own =
-            id.type == DKType::Int && id.integer >= 0 && id.integer < INT32_MAX
-                ? rankOf(dkDocFindTagElem(page->doc, static_cast<int>(number.integer), static_cast<int>(id.integer)))
-                : 0;
-        open.push_back(own ? own : open.empty() ? 0 : open.back());
-      } else if (each->kind == DKVisualKind::Text && !open.empty() && open.back()) {
-        ranks_[static_cast<const DKText*>(each)] = open.back();
-      }
-    }
-  }
+  explicit Tags(DKPage* page) : doc_(page->doc), tags_(vnkPageReadTags(page)) {}
+
   int RankOf(const DKText* text) const {
-    const auto found = ranks_.find(text);
-    return found == ranks_.end() ? 0 : found->second;
+    const auto found = tags_.find(text);
+    if (found == tags_.end()) return 0;
+    for (std::size_t i = found->second.size(); i-- > 0;)
+      if (const int rank = rankOf(found->second[i])) return rank;
+    return 0;
   }
 
  private:
   int rankOf(const DKDict* element) const {
     static const DKName kNames[] = {dkNameCreate("H1"), dkNameCreate("H2"), dkNameCreate("H3"),
                                     dkNameCreate("H4"), dkNameCreate("H5"), dkNameCreate("H6")};
-    for (int i = 0; element && i < 6; ++i)
-      if (dkTagFindAncestor(page_->doc, element, kNames[i])) return i + 1;
-    return 0;
+    const auto [known, isNew] = ranks_.try_emplace(element, 0);
+    for (int i = 0; isNew && i < 6 && !known->second; ++i)
+      if (dkTagFindAncestor(doc_, element, kNames[i])) known->second = i + 1;
+    return known->second;
   }
 
-  DKPage* page_;
-  std::unordered_map<const DKText*, int> ranks_;
+  DKDoc* doc_;
+  const std::unordered_map<const DKText*, std::vector<const DKDict*>> tags_;
+  mutable std::unordered_map<const DKDict*, int> ranks_;
 };
 
 }  // namespace

@@ -134,6 +134,17 @@ void vnkPageSortGalleys(VNKPage& page) {
                  [&](const Box& b) { return b.margin == margin; });
     appendTo(order, std::move(part), 0);
   }
+  // People have numbered some: these change places among each other.
+  std::vector<std::size_t> places;
+  std::vector<std::uint32_t> numbered;
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    if (page.galleys[order[i]].order == 0) continue;
+    places.push_back(i);
+    numbered.push_back(order[i]);
+  }
+  std::stable_sort(numbered.begin(), numbered.end(),
+                   [&](std::uint32_t a, std::uint32_t b) { return page.galleys[a].order < page.galleys[b].order; });
+  for (std::size_t i = 0; i < places.size(); ++i) order[places[i]] = numbered[i];
   std::vector<VNKGalley> sorted;
   for (const std::uint32_t i : order) sorted.push_back(std::move(page.galleys[i]));
   page.galleys = std::move(sorted);

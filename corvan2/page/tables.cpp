@@ -7,6 +7,7 @@
 
 #include "corvan2/page/annots.h"
 #include "corvan2/page/rules.h"
+#include "corvan2/page/taggedtables.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/whitetables.h"
 #include "dkd/document/dkpage.h"
@@ -422,6 +423,7 @@ void findGrids(VNKPage& page, std::uint16_t turn) {
     grid.turn = turn;
     if (lines.first.empty() || lines.second.empty() || !GridMaker(page, lines.first, lines.second).Run(grid)) continue;
     if (rectInsideTol(sheet, grid.box, 1) || !partsText(page, grid)) continue;  // the first: grounds of a slide
+    grid.ruled = true;
     RowSplitter(page, grid).Run();
     page.grids.push_back(std::move(grid));
   }
@@ -460,6 +462,9 @@ VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point poin
     const int cell = vnkGridFindCell(page.grids[i], point);
     if (cell >= 0) return {static_cast<int>(i), cell};
   }
+  const Point place = page.zones.empty() ? point : dkPointTransform(point, page.turns[turn]);
+  for (std::size_t i = page.zones.size(); i-- > 0;)
+    if (rectHasPoint(page.zones[i], place)) return {-1, static_cast<int>(i)};
   return {};
 }
 
@@ -480,6 +485,7 @@ class TableFinder {
 
   std::vector<VNKTableArea> Run() {
     addMarked();
+    for (VNKGrid& grid : vnkPageFindTagged(page_)) addTagged(grid);
     for (const VNKGrid& grid : page_.grids) add(grid, VNKTableArea::Ruled);
     std::map<std::uint16_t, std::size_t> turns;
     for (const VNKWord& word : page_.words) ++turns[word.turn];
@@ -504,8 +510,8 @@ class TableFinder {
 
   void addMarked() {
     const int number = dkDocFindPage(page_.page->doc, page_.page->ref);
-    for (const VNKAnnot& each : vnkDocReadAnnots(page_.page->doc)) {
-      if (number < each.first || number > each.last || vnkAnnotGetKind(each.annot) != VNKAnnotKind::Table) continue;
+    for (const VNKAnnot& each : vnkPageReadAnnots(page_.page->doc, number)) {
+      if (vnkAnnotGetKind(each.annot) != VNKAnnotKind::Table) continue;
       VNKTableArea area{dkRectTransform(each.rect, shown_), VNKTableArea::Marked, each.annot, {}};
       readMarked(area, vnkAnnotGetSetup(each.annot).ignoresBorders);
       if (!area.grid.cells.empty()) tables_.push_back(std::move(area));
@@ -534,6 +540,17 @@ class TableFinder {
     if (!calcInverseMatrix(upright, turnOf(turn))) return;
     vnkBoxFindCells(page_, turn, dkRectTransform(area.box, upright), ignoresBorders ? VNKWalls{} : wallsOf(turn),
                     area.grid);
+  }
+
+  // Lines that say the same are nearer to what people see.
+  void addTagged(VNKGrid& grid) {
+    const Rect box = dkRectTransform(grid.box, turnOf(grid.turn));
+    for (const VNKGrid& other : page_.grids) {
+      if (!rectOverlap(box, dkRectTransform(other.box, turnOf(other.turn)))) continue;
+      if (other.columns.size() == grid.columns.size() && other.rows.size() == grid.rows.size()) return;
+      grid.ruled = true;
+    }
+    add(grid, VNKTableArea::Tagged);
   }
 
   std::vector<Rect> boxesIn(std::uint16_t turn) const {

@@ -24,15 +24,18 @@ struct VNKGrid {
   std::vector<double> rows;        ///< likewise, from top to bottom
   std::vector<VNKGridCell> cells;  ///< row by row
   std::vector<int> slots;          ///< of each place, row by row, which cell has it
+  bool ruled = false;              ///< lines stand between its cells
 };
 /// Fills the boxes of its cells and its slots.
 void vnkGridFinish(VNKGrid& grid);
 /// The cell at a point, into VNKGrid::cells; -1 outside.
 int vnkGridFindCell(const VNKGrid& grid, Point point);
 
-/// A cell of a page: of which grid, and which one there. None of both is -1 within a table.
+/// A cell of a page: of which grid, and which one there. None of both is -1 within a table. Without a grid it is a zone
+/// that people have drawn, see VNKPage::zones.
 struct VNKCellPlace {
   int grid = -1, cell = -1;
+  bool isZone() const { return grid < 0 && cell >= 0; }
   bool operator==(const VNKCellPlace&) const = default;
 };
 VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point);

@@ -46,9 +46,20 @@ constexpr double kShort = 0.25;    // of the line
 constexpr double kSameEdge = 0.5;  // points
 constexpr int kEnoughLines = 3;
 
+bool isDash(ichar c) {
+  return c == u'\u2013' || c == u'\u2014';
+}
+
+// How somebody begins to speak: with quotation marks, or with a dash.
+VNKSpeech speechOf(istrview text) {
+  for (const istrview quotes : {u"\"", u"\u201C", u"\u201D", u"\u201E", u"\u00AB", u"\u00BB", u"''", u"\u2018\u2018"})
+    if (text.starts_with(quotes)) return VNKSpeech::Quoted;
+  return !text.empty() && isDash(text[0]) ? VNKSpeech::Dash : VNKSpeech::None;
+}
+
 // A bullet, a number or a letter with a bracket or a full stop: "•", "12.", "b)", "(iv)", "2.3.1".
 bool isItemLabel(istrview text) {
-  if (text.size() == 1) return vnkIsBullet(char32_t{text[0]}) || text[0] == u'*';
+  if (text.size() == 1) return vnkIsBullet(char32_t{text[0]}) || text[0] == u'*' || isDash(text[0]);
   const bool bracket = text.starts_with(u'(') || text.starts_with(u'[');
   if (bracket) text.remove_prefix(1);
   const bool closed = text.ends_with(u')') || text.ends_with(u']') || text.ends_with(u'.');
@@ -137,7 +148,7 @@ class LineFinder {
     if (isInMargin(line, next)) return true;
     constexpr double kTouches = 0.5;     // points
     constexpr double kWithinWord = 0.1;  // ems; a long word runs over the edge of its cell
-    if (!page_.grids.empty() && next.left - line.right > kWithinWord * next.size) {
+    if (!(page_.grids.empty() && page_.zones.empty()) && next.left - line.right > kWithinWord * next.size) {
       const double in = next.size / 4, height = next.base + in;
       const VNKCellPlace cell = vnkPageFindCell(page_, next.turn, {std::min(next.left + in, next.right), height});
       if (cell != vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height})) return true;
@@ -640,6 +651,7 @@ class LineFinder {
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
     line.leader = hasLeader(text);
     line.sentenceEnd = istrEndsSentence(text);
+    line.speech = speechOf(text);
     const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
     line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});
     const std::size_t blank = text.find(u' ');

@@ -1,16 +1,53 @@
 #include "corvan2/page/vnkpage.h"
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <iterator>
 #include <unordered_map>
 #include <utility>
 
+#include "corvan2/page/annots.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+
+static std::vector<VNKAnnot> areasOn(const DKPage* page, VNKAnnotKind kind) {
+  const int number = dkDocFindPage(page->doc, page->ref);
+  std::vector<VNKAnnot> areas = number < 0 ? std::vector<VNKAnnot>() : vnkPageReadAnnots(page->doc, number);
+  std::erase_if(areas, [kind](const VNKAnnot& each) { return vnkAnnotGetKind(each.annot) != kind; });
+  return areas;
+}
+
+static void readZones(VNKPage& page) {
+  constexpr double kLeast = 4;  // points in both directions
+  for (const VNKAnnot& each : areasOn(page.page, VNKAnnotKind::Zone))
+    if (each.rect.width() >= kLeast || each.rect.height() >= kLeast) page.zones.push_back(each.rect);
+}
+
+Rect vnkGalleyGetZone(const VNKPage& page, const VNKGalley& galley) {
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, page.turns[galley.turn])) return galley.box;
+  return dkRectTransform(page.zones[static_cast<std::size_t>(galley.place.cell)], upright);
+}
+
+// Boxes that tell what is read together, each with a number.
+static void readOrder(VNKPage& page) {
+  constexpr double kTouches = 0.1;  // points
+  for (const VNKAnnot& each : areasOn(page.page, VNKAnnotKind::Order)) {
+    int number = 0;
+    if (dkLinkGetActionFlags(each.annot, number)) vnkErrorClear();
+    Rect area = each.rect;
+    rectGrow(area, kTouches, kTouches);
+    for (VNKGalley& galley : page.galleys)
+      if (galley.order == 0 && rectOverlap(dkRectTransform(galley.box, page.turns[galley.turn]), area))
+        galley.order = std::clamp(number, 0, 10'000) + 1;
+  }
+}
 
 // All steps, for the text that is read from one side; those of the right side are known from the left one.
 static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
@@ -20,6 +57,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   vnkPageFindWords(result);
   if (!copies) vnkPageDropCopies(result);
   if (right) vnkPageTurnRound(result);
+  readZones(result);
   vnkPageFindGrids(result);
   vnkPageFindLines(result);
   if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
@@ -45,6 +83,7 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
     vnkPageShareGalleys(result, right);
     vnkPageAppend(result, std::move(right));
   }
+  readOrder(result);
   vnkPageSortGalleys(result);
   return result;
 }

@@ -54,6 +54,8 @@ struct VNKCopy {
   bool bold;  ///< it lies a little beside it
 };
 
+enum class VNKSpeech : std::uint8_t { None, Quoted, Dash };
+
 struct VNKLine {
   std::vector<std::uint32_t> words;  ///< from left to right
   double left = 0, right = 0, base = 0, size = 0;
@@ -74,6 +76,7 @@ struct VNKLine {
   bool hyphen = false;               ///< ends with a hyphen behind a letter
   bool sentenceEnd = false;          ///< ends one
   bool lower = false;                ///< begins with a small letter
+  VNKSpeech speech = {};             ///< with what somebody says
   bool rightToLeft = false;
   bool running = false;                  ///< the header or footer of the page
   VNKCellPlace place = {};               ///< of a table that lines part
@@ -97,17 +100,25 @@ struct VNKGalley {
   bool running = false;          ///< the header or footer of the page
   bool cell = false;             ///< of a table
   VNKCellPlace place = {};       ///< where lines part it
+  int order = 0;                 ///< of a box that people put it into, to say with what it is read; 0 for none
   DKTextFrame* frame = nullptr;  ///< where the file tells how it was laid out
 
   std::vector<Rect> around = {};  ///< see DKTLGalley
   std::uint32_t boxesOver = 0;    ///< likewise
 };
 
+/// An image or a drawing, in the space of the text beside it.
+struct VNKPicture : Rect {
+  const DKVisual* visual;
+  bool pushes = true;              ///< text runs around it, unless its file wants that otherwise
+  std::optional<double> distance;  ///< that the file wants text to keep
+};
+
 /// What text doesn't flow through.
 struct VNKObstacles {
-  std::vector<Rect> rules;     ///< thin lines that run as the text does
-  std::vector<Rect> walls;     ///< thin lines that stand upright between words
-  std::vector<Rect> pictures;  ///< images and drawings
+  std::vector<Rect> rules;  ///< thin lines that run as the text does
+  std::vector<Rect> walls;  ///< thin lines that stand upright between words
+  std::vector<VNKPicture> pictures;
 };
 
 struct VNKPage {
@@ -125,6 +136,7 @@ struct VNKPage {
   std::vector<VNKGalley> galleys;                   ///< in reading order
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
   std::vector<VNKGrid> grids;                       ///< tables that lines part
+  std::vector<Rect> zones;                          ///< of page space, whose text keeps to itself: people drew them
   VNKVocabulary vocabulary;                         ///< of the pages around, too
 
   // Of those who asked for them, see vnkPageFindBlocks.
@@ -148,6 +160,8 @@ void vnkPageKeepReading(DKPage* page);
 /// Texts are read otherwise from now on (DKSettings).
 void vnkDocForgetReadings(DKDoc* doc);
 
+/// The zone that a frame lies in, in its upright space. Only for one that does.
+Rect vnkGalleyGetZone(const VNKPage& page, const VNKGalley& galley);
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
   return istrview(page.letters).substr(word.letters, word.length);
 }

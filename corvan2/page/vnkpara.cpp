@@ -100,6 +100,8 @@ class ParaFinder {
       const std::optional<Room> room = roomOf(galley);
       if (room) galley.box.left = std::min(galley.box.left, room->left);
       edge_ = room ? std::max(room->right, galley.box.right) : std::min(findEdge(), findNeighbour());
+      const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
+      edge_ = std::min(edge_, std::max(limit, galley.box.right));
       findLeaders();
       column_ = tables_.GetAlign(number());
       setRight_ = !column_ && isSetRight();
@@ -114,6 +116,7 @@ class ParaFinder {
         alignInCell(*room);
       else
         widen();
+      galley.box.right = std::min(galley.box.right, std::max(limit, edge_));
     }
   }
 
@@ -375,7 +378,7 @@ class ParaFinder {
     if (above.bold != next.bold && !above.hyphen && !full) return true;
     if (setRight_ || isSetRight(first, at + 1))
       return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
-    if (endsEarly(first, at)) return true;
+    if (endsEarly(first, at) || speaksAnother(head, above, next)) return true;
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
     if (next.label && (head.label ? next.left < head.textLeft - aligned : next.left > above.left + aligned))
@@ -387,6 +390,11 @@ class ParaFinder {
     // Lines behind the first one may begin farther left; farther right they do so together.
     if (next.left < above.left) return head.label && !next.lower;
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
+  }
+  // Quotations also begin in the middle of a paragraph, but hardly where it began with one and that has ended.
+  static bool speaksAnother(const VNKLine& head, const VNKLine& above, const VNKLine& next) {
+    if (!above.sentenceEnd || next.speech == VNKSpeech::None) return false;
+    return next.speech == VNKSpeech::Dash || head.speech == VNKSpeech::Quoted;
   }
   // Whether the next line's first word would have fitted.
   bool endsEarly(std::size_t first, std::size_t at) const {
@@ -451,6 +459,16 @@ class ParaFinder {
            std::min(first.left, second.left) > galley_->box.left + kFar * first.size;
   }
 
+  // Lists with dashes hang; what somebody says does not, as other paragraphs tell.
+  bool isSpoken(const VNKLine& head) const {
+    if (head.speech != VNKSpeech::Dash) return false;
+    return std::any_of(galley_->paras.begin(), galley_->paras.end(), [&](const VNKPara& para) {
+      const VNKLine& other = line(para.first);
+      return para.end - para.first > 1 && other.speech == VNKSpeech::Dash &&
+             line(para.first + 1).left < other.left + kAligned * other.size;
+    });
+  }
+
   // ---- How a paragraph was set
 
   // Where a line ends, without what hangs over the edge.
@@ -461,7 +479,7 @@ class ParaFinder {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
-    double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge ? head.left : head.textLeft;
+    double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge || isSpoken(head) ? head.left : head.textLeft;
     double right = endOf(head);
     double least = head.left, most = head.left, shortest = right;
     for (std::size_t i = para.first; i < para.end; ++i) {

@@ -37,7 +37,28 @@ bool isNumber(istrview text) {
          std::ranges::none_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
 }
 
-std::vector<Piece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank) {
+// Between two columns; `begin` is where the text of the second one begins.
+struct Edge {
+  double at, begin;
+};
+
+// Words that stand close to each other are one piece, but where the second one begins a column.
+// "12" or "12."; -1 for anything else.
+int readWhole(istrview word) {
+  const std::string text = istrtoUTF8(word);
+  int value = -1;
+  const auto end = std::from_chars(text.data(), text.data() + text.size(), value);
+  return end.ec == std::errc() && end.ptr + 1 >= text.data() + text.size() ? value : -1;
+}
+
+std::vector<Piece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
+                              std::span<const Edge> edges = {}) {
+  const auto isParted = [&](const Piece& last, const VNKWord& word) {
+    constexpr double kSameBegin = 1;  // points
+    return std::ranges::any_of(edges, [&](const Edge& edge) {
+      return last.right < edge.begin && std::fabs(word.left - edge.begin) < kSameBegin;
+    });
+  };
   constexpr double kSameBase = 0.1, kHigh = 0.65, kDeep = 0.15;  // ems
   std::vector<const VNKWord*> words(all.begin(), all.end());
   std::ranges::stable_sort(words, std::greater(), &VNKWord::base);
@@ -52,7 +73,7 @@ std::vector<Piece> findPieces(const VNKPage& page, std::span<const VNKWord* cons
       const VNKWord& word = *words[i];
       const bool number = isNumber(vnkWordText(page, word));
       Piece* last = i > first ? &pieces.back() : nullptr;
-      if (last && word.left - last->right < blank * std::max(word.size, last->size)) {
+      if (last && word.left - last->right < blank * std::max(word.size, last->size) && !isParted(*last, word)) {
         last->right = std::max(last->right, word.right);
         last->number &= number;
         ++last->words;
@@ -76,8 +97,34 @@ std::vector<Band> findBands(std::vector<Piece> pieces) {
   return bands;
 }
 
-// Places that white keeps free from top to bottom, but for few lines: headings run over several columns.
-std::vector<double> findColumnEdges(const std::vector<Band>& bands, double blank) {
+// Whether a strip that is no wider than a blank parts columns: then line after line begins behind it, or has more
+// white.
+bool partsColumns(const std::vector<Band>& bands, double from, double to, double blank) {
+  constexpr double kSameBegin = 0.7;  // points
+  constexpr std::size_t kLeast = 3;
+  constexpr double kNear = 8;  // blanks
+  std::size_t lines = 0, parted = 0, numbers = 0;
+  bool first = false;  // a number begins there: others are shorter
+  for (const Band& band : bands) {
+    for (std::size_t i = 1; i < band.pieces.size(); ++i) {
+      const Piece &before = band.pieces[i - 1], &behind = band.pieces[i];
+      if (before.base != behind.base || before.right > from + kSameBegin || behind.left < to - kSameBegin ||
+          behind.left > to + kNear * blank)
+        continue;
+      const bool begins = behind.left < to + kSameBegin, number = behind.number && behind.left - before.right > blank;
+      ++lines;
+      parted += begins;
+      numbers += number && !begins;
+      first |= begins && behind.number;
+    }
+  }
+  if (first) parted += numbers;
+  return lines + first >= kLeast && 4 * parted >= 3 * lines;
+}
+
+// Places that white keeps free from top to bottom, but for few lines: headings run over several columns. `narrow`:
+// those that are no wider than a blank.
+std::vector<Edge> findColumnEdges(const std::vector<Band>& bands, double blank, bool narrow) {
   constexpr std::size_t kOneIn = 12;
   std::vector<std::pair<double, int>> steps;
   std::size_t lines = 0;
@@ -99,15 +146,24 @@ std::vector<double> findColumnEdges(const std::vector<Band>& bands, double blank
   struct Gap {
     double from, to;
     int count;
+    double begin;  // of most lines behind it
   };
   std::vector<Gap> gaps;
   int count = 0;
   for (std::size_t i = 0; i < steps.size(); ++i) {
     count += steps[i].second;
-    if (i + 1 < steps.size() && steps[i + 1].first - steps[i].first > blank && count <= most)
-      gaps.push_back({steps[i].first, steps[i + 1].first, count});
+    if (i + 1 == steps.size()) continue;
+    if (count > most) {
+      for (std::size_t gap = gaps.size(); gap-- > 0 && gaps[gap].begin == HUGE_VAL;) gaps[gap].begin = steps[i].first;
+      continue;
+    }
+    constexpr double kNarrowest = 1.5;  // points
+    const double from = steps[i].first, to = steps[i + 1].first;
+    if (narrow ? to - from > kNarrowest && to - from <= blank && partsColumns(bands, from, to, blank)
+               : to - from > blank)
+      gaps.push_back({from, to, count, HUGE_VAL});
   }
-  std::vector<double> edges;
+  std::vector<Edge> edges;
   for (std::size_t i = 0; i < gaps.size(); ++i) {
     const Gap& gap = gaps[i];
     // White beside a heading that runs over the gap belongs to the same gap.
@@ -116,19 +172,19 @@ std::vector<double> findColumnEdges(const std::vector<Band>& bands, double blank
     };
     constexpr double kBefore = 2;  // points; white belongs to the text before it
     if (gap.count == 0 || std::ranges::none_of(gaps, isBetter))
-      edges.push_back(std::max(gap.to - kBefore, (gap.from + gap.to) / 2));
+      edges.push_back(
+          {std::max(gap.to - kBefore, (gap.from + gap.to) / 2), gap.begin == HUGE_VAL ? gap.to : gap.begin});
   }
   return edges;
 }
 
 class CellMaker {
  public:
-  CellMaker(std::vector<Band> bands, const VNKWalls& walls, const Rect& box, double size, double blank)
-      : bands_(std::move(bands)), walls_(walls), box_(box), size_(size), blank_(blank) {}
+  CellMaker(std::vector<Band> bands, std::vector<Edge> edges, const VNKWalls& walls, const Rect& box, double size)
+      : bands_(std::move(bands)), walls_(walls), box_(box), size_(size), edges_(std::move(edges)) {}
 
   bool Run(VNKGrid& grid) {
     if (bands_.size() < 2) return false;
-    edges_ = findColumnEdges(bands_, blank_ * size_);
     for (const VNKWall& wall : walls_.upright)
       if (wall.from < bands_.back().top && wall.to > bands_.front().bottom) addEdge(wall.at);
     dropEmpty();
@@ -136,7 +192,7 @@ class CellMaker {
     findRows();
     if (rows_.size() < 2) return false;
     grid.box = box_;
-    grid.columns = edges_;
+    for (const Edge& edge : edges_) grid.columns.push_back(edge.at);
     grid.columns.insert(grid.columns.begin(), box_.left);
     grid.columns.push_back(box_.right);
     grid.rows = {box_.top};
@@ -150,9 +206,9 @@ class CellMaker {
 
  private:
   void addEdge(double at) {
-    const auto near = [&](double edge) { return std::fabs(edge - at) < size_; };
+    const auto near = [&](const Edge& edge) { return std::fabs(edge.at - at) < size_; };
     if (at < box_.left + size_ || at > box_.right - size_ || std::ranges::any_of(edges_, near)) return;
-    edges_.insert(std::ranges::upper_bound(edges_, at), at);
+    edges_.insert(std::ranges::upper_bound(edges_, at, {}, &Edge::at), {at, at});
   }
   // Columns without any text, as between double lines.
   void dropEmpty() {
@@ -166,7 +222,8 @@ class CellMaker {
     }
   }
   std::size_t columnOf(const Piece& piece) const {
-    return static_cast<std::size_t>(std::ranges::upper_bound(edges_, (piece.left + piece.right) / 2) - edges_.begin());
+    return static_cast<std::size_t>(std::ranges::upper_bound(edges_, (piece.left + piece.right) / 2, {}, &Edge::at) -
+                                    edges_.begin());
   }
   bool isWallBetween(const Band& above, const Band& below) const {
     return std::ranges::any_of(walls_.across, [&](const VNKWall& wall) {
@@ -199,7 +256,7 @@ class CellMaker {
       for (const Piece& piece : band.pieces)
         if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
     const double lines = findWhite(limits);
-    const bool apart = areApart(lines);
+    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits);
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
     for (std::size_t i = 1; i < bands_.size(); ++i) {
@@ -210,7 +267,7 @@ class CellMaker {
         fewer |= !own[column] && filled[column];
       }
       const bool goesOn = !isWallBetween(bands_[i - 1], bands_[i]) && !more && whiteAbove(i) < lines + kMore * size_ &&
-                          ((wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
+                          (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
       if (goesOn) continue;
       rows_.push_back(i);
       filled = own;
@@ -235,6 +292,16 @@ class CellMaker {
       if (!isWallBetween(bands_[i - 1], bands_[i]) && wraps(i, limits, true)) least = std::min(least, whiteAbove(i));
     return least;
   }
+  // Whether most of what stands nearer to each other is the same text: else these are groups of rows.
+  bool whiteTells(double lines, const std::vector<double>& limits) const {
+    std::size_t near = 0, wrapped = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (whiteAbove(i) > lines + kMore * size_) continue;
+      ++near;
+      wrapped += wraps(i, limits, true);
+    }
+    return 3 * wrapped > 2 * near;
+  }
   // Whether rows stand farther apart than lines.
   bool areApart(double lines) const {
     constexpr std::ptrdiff_t kOneIn = 4;
@@ -252,14 +319,16 @@ class CellMaker {
     return filled;
   }
   bool crosses(const Piece& piece) const {
-    return std::ranges::any_of(edges_, [&](double edge) { return crossesAt(piece, edge); });
+    return std::ranges::any_of(edges_, [&](const Edge& edge) { return crossesAt(piece, edge); });
   }
-  static bool crossesAt(const Piece& piece, double edge) { return piece.left < edge - 1 && piece.right > edge + 1; }
+  static bool crossesAt(const Piece& piece, const Edge& edge) {
+    return piece.left < edge.at - 1 && piece.right > edge.begin + 1;
+  }
 
   void addCells(VNKGrid& grid, std::size_t row) const {
     const std::size_t end = row + 1 < rows_.size() ? rows_[row + 1] : bands_.size();
     VNKGridCell cell{static_cast<int>(row), 0, 1, 1, {}};
-    for (const double edge : edges_) {
+    for (const Edge& edge : edges_) {
       bool whole = false;
       for (std::size_t band = rows_[row]; band < end; ++band)
         whole |= std::ranges::any_of(bands_[band].pieces, [&](const Piece& each) { return crossesAt(each, edge); });
@@ -279,8 +348,8 @@ class CellMaker {
   const std::vector<Band> bands_;
   const VNKWalls& walls_;
   const Rect box_;
-  const double size_, blank_;
-  std::vector<double> edges_;      // between columns
+  const double size_;
+  std::vector<Edge> edges_;        // between columns
   std::vector<std::size_t> rows_;  // the first band of each
 };
 
@@ -307,7 +376,14 @@ bool findCells(const VNKPage& page, std::uint16_t turn, const Rect& box, const V
   rectGrow(text, 1, 1);
   grid = {};
   grid.turn = turn;
-  return CellMaker(findBands(findPieces(page, words, blank)), walls, text, size, blank).Run(grid);
+  std::vector<Edge> edges = findColumnEdges(findBands(findPieces(page, words, blank)), blank * size, false);
+  if (blank < kWide) {
+    for (const Edge& edge : findColumnEdges(findBands(findPieces(page, words, 0)), blank * size, true))
+      if (std::ranges::none_of(edges, [&](const Edge& other) { return std::fabs(other.begin - edge.begin) < size; }))
+        edges.push_back(edge);
+    std::ranges::sort(edges, {}, &Edge::at);
+  }
+  return CellMaker(findBands(findPieces(page, words, blank, edges)), edges, walls, text, size).Run(grid);
 }
 
 class AlignedFinder {
@@ -339,7 +415,106 @@ class AlignedFinder {
     }
   }
 
+  // Rows below each other with no lines at all.
+  void FindAlone() {
+    constexpr double kMostWhite = 1.6, kApart = 1;  // ems
+    constexpr std::size_t kLeastRows = 3, kMostWords = 5000;
+    std::vector<const VNKWord*> words;
+    for (std::size_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      const auto isIn = [&](const Rect& box) { return rectHasPoint(box, vnkWordGetMiddle(word)); };
+      if (word.turn == turn_ && !word.blank && word.size > 0 && !prose_[i] && std::ranges::none_of(taken_, isIn))
+        words.push_back(&word);
+    }
+    if (words.empty() || words.size() > kMostWords) return;
+    const double size = usualSize(words);
+    const std::vector<Band> bands = findBands(findPieces(page_, words, kApart));
+    const auto isRow = [&](std::size_t i) { return bands[i].pieces.size() > 1; };
+    for (std::size_t first = 0, end; first < bands.size(); first = end) {
+      end = first + 1;
+      if (!isRow(first)) continue;
+      std::size_t rows = 1, last = first;
+      Rect box;
+      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < kMostWhite * size; ++end) {
+        if (!isRow(end) && !isRow(end - 1)) break;
+        if (!isRow(end)) continue;
+        ++rows;
+        last = end;
+      }
+      end = last + 1;
+      if (rows < kLeastRows) continue;
+      for (std::size_t i = first; i < end; ++i)
+        for (const Piece& piece : bands[i].pieces)
+          box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
+      rectGrow(box, 1, 1);
+      VNKGrid grid, narrow;
+      if (isDrawing(box, size) || !findCells(page_, turn_, box, walls_, kApart, grid) || !isTable(grid) ||
+          !standsAlone(grid))
+        continue;
+      const bool more = findCells(page_, turn_, box, walls_, kWide, narrow) && isTable(narrow) && standsAlone(narrow);
+      grids_.push_back(std::move(more ? narrow : grid));
+    }
+  }
+
  private:
+  // The labels of a chart stand below each other, too. Grounds of rows and cells are no drawing.
+  bool isDrawing(const Rect& box, double size) const {
+    constexpr double kRow = 2.5, kMost = 0.15;  // ems; of the box
+    const auto obstacles = page_.obstacles.find(turn_);
+    if (obstacles == page_.obstacles.end()) return false;
+    double drawn = 0;
+    Rect common;
+    for (const Rect& picture : obstacles->second.pictures)
+      if (picture.height() > kRow * size && !rectInsideTol(box, picture, size) && rectIntersect(common, picture, box))
+        drawn += rectArea(common);
+    return drawn > kMost * rectArea(box);
+  }
+
+  // Without lines only a table is as regular: each column has an edge, or a middle, and one has numbers.
+  bool standsAlone(const VNKGrid& grid) const {
+    constexpr double kSameEdge = 1.5;  // points
+    constexpr std::size_t kManyRows = 6;
+    struct Text {
+      double left = HUGE_VAL, right = -HUGE_VAL;
+      bool number = true;
+      int value = -1;  // of a whole number alone
+    };
+    const std::size_t rows = grid.rows.size() - 1, columns = grid.columns.size() - 1;
+    std::vector<std::vector<Text>> texts(columns, std::vector<Text>(rows));
+    for (const VNKWord& word : page_.words) {
+      if (word.turn != turn_ || word.blank) continue;
+      const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
+      if (cell < 0 || grid.cells[static_cast<std::size_t>(cell)].columnSpan > 1) continue;
+      const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
+      Text& text = texts[static_cast<std::size_t>(found.column)][static_cast<std::size_t>(found.row)];
+      const bool first = text.left > text.right;
+      text = {std::min(text.left, word.left), std::max(text.right, word.right),
+              text.number && isNumber(vnkWordText(page_, word)), first ? readWhole(vnkWordText(page_, word)) : -1};
+    }
+    std::size_t numbers = 0;
+    for (std::vector<Text>& column : texts) {
+      std::erase_if(column, [](const Text& text) { return text.left > text.right; });
+      // Pages, in a table of contents.
+      const bool rises =
+          std::ranges::is_sorted(column, {}, &Text::value) && !column.empty() && column.front().value > 0;
+      if (rises && column.size() > 2 && &column != &texts.front()) return false;
+      const auto most = [&](auto getEdge) {
+        std::size_t best = 0;
+        for (const Text& text : column) {
+          const auto same = [&](const Text& other) { return std::fabs(getEdge(text) - getEdge(other)) < kSameEdge; };
+          best = std::max(best, static_cast<std::size_t>(std::ranges::count_if(column, same)));
+        }
+        return best;
+      };
+      const std::size_t aligned =
+          std::max({most([](const Text& text) { return text.left; }), most([](const Text& text) { return text.right; }),
+                    most([](const Text& text) { return (text.left + text.right) / 2; })});
+      if (column.size() > 2 && 4 * aligned < 3 * column.size()) return false;
+      numbers += 3 * std::ranges::count_if(column, &Text::number) > 2 * std::ssize(column) && column.size() > 2;
+    }
+    return columns > 2 ? numbers > 0 || rows >= kManyRows : numbers > 0 && rows >= kManyRows;
+  }
+
   // Paragraphs of three lines and more that fill their width, and which no neighbour makes cells.
   void markProse() {
     constexpr std::uint32_t kLeast = 3;
@@ -439,19 +614,19 @@ class AlignedFinder {
       if (cell < 0) continue;
       const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
       int& number = numbers[static_cast<std::size_t>(found.column) * rows + static_cast<std::size_t>(found.row)];
-      const std::string text = istrtoUTF8(vnkWordText(page_, word));
-      int value = kOther;
-      const auto end = std::from_chars(text.data(), text.data() + text.size(), value);
-      const bool whole = end.ec == std::errc() && end.ptr + 1 >= text.data() + text.size();  // "1" or "1."
-      number = number == kNone && whole && found.columnSpan == 1 ? value : found.columnSpan > 1 ? kNone : kOther;
+      const int value = readWhole(vnkWordText(page_, word));
+      number = number == kNone && value >= 0 && found.columnSpan == 1 ? value : found.columnSpan > 1 ? kNone : kOther;
     }
-    for (std::size_t column = 0; column + 1 < columns; ++column) {
-      int last = 0;
-      for (std::size_t row = 0; row < rows && last != kOther; ++row) {
-        const int number = numbers[column * rows + row];
-        if (number != kNone) last = number == last + 1 || (last == 0 && number > 0) ? number : kOther;
+    for (std::size_t column = 0; column < columns; ++column) {
+      std::size_t counted = 0, others = 0;
+      const int* first = nullptr;
+      for (std::size_t row = 0; row < rows; ++row) {
+        const int& number = numbers[column * rows + row];
+        if (number == kNone) continue;
+        if (!first) first = &number;
+        (number > 0 && *first > 0 && number - *first == &number - first ? counted : others) += 1;
       }
-      if (last > 1) return true;
+      if (counted > 1 && others == 0) return true;
     }
     return false;
   }
@@ -503,4 +678,5 @@ void vnkPageFindAligned(const VNKPage& page, std::uint16_t turn, const VNKWalls&
                         std::vector<VNKGrid>& grids) {
   AlignedFinder finder(page, turn, walls, taken, grids);
   finder.FindBetweenLines();
+  finder.FindAlone();
 }

@@ -6,6 +6,7 @@
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dklink.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -20,6 +21,13 @@ int setEntry(DKPage* page, DKImage* image, DKName key, const DKObj& value) {
   value.isNull() ? void(dkDictRemove(image->stream->dict, key)) : dkDictPut(image->stream->dict, key, value);
   dkDocSetModified(page->doc);  // the page's content stays as it is
   return 0;
+}
+
+// The entry is named by the version of the comments that it stands for.
+std::string originalOf(const DKDict* image) {
+  const DKDict* versions = dkDictGetDict(image, dkNameCreate("OPI"));
+  const DKDict* newer = dkDictGetDict(versions, dkNameCreate("2.0"));
+  return dkFileSpecGetName(dkDictGet(newer ? newer : dkDictGetDict(versions, dkNameCreate("1.3")), DKN.F));
 }
 
 }  // namespace
@@ -58,6 +66,15 @@ bool dkImageGetInfo(DKDoc* doc, const DKImage* image, DKImageInfo& info) {
                   : static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, DKN.BitsPerComponent, 8), 1, 16));
   if (!stencil)
     info.space = image->space ? image->space : dkColourLoadSpace(doc, dkDictGet(dict, DKN.ColorSpace), nullptr);
+  const std::int64_t samples = info.space ? static_cast<std::int64_t>(info.space->components) : 1;
+  info.memory = (info.columns * samples * info.bits + 7) / 8 * info.rows;
+  info.channels = static_cast<int>(samples);
+  if (info.space && info.space->family == DKColourSpace::Family::Indexed && info.space->base()) {
+    info.channels = static_cast<int>(info.space->base()->components);
+    const DKObj greatest = dkArrayGet(dkDocResolve(doc, info.space->source).asArray(), 2);
+    info.palette = static_cast<int>(std::clamp<std::int64_t>(greatest.asInt(), 0, 255)) + 1;
+  }
+  info.original = originalOf(dict);
   return true;
 }
 

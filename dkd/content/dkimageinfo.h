@@ -1,6 +1,7 @@
 // What is known about the images of a page: size, resolution, and the name and fit that users give them.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "dkd/visual/dkvisual.h"
@@ -21,6 +22,10 @@ struct DKImageInfo {
   int bits = 8;                          ///< of a component
   const DKColourSpace* space = nullptr;  ///< nullptr for a stencil, and where the data itself tells
   DKName filter = nullptr;               ///< the first one
+  int channels = 1;                      ///< of a pixel; one that is a number in a palette has those of the palette
+  int palette = 0;                       ///< how many colours it has
+  std::string original;                  ///< OPI: the file that a press takes in its place
+  std::int64_t memory = 0;               ///< bytes when it is unpacked
 };
 /// False for an image without a sensible size.
 bool dkImageGetInfo(DKDoc* doc, const DKImage* image, DKImageInfo& info);

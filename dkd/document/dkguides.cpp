@@ -65,27 +65,31 @@ DKGuides dkPageGetGuides(const DKPage* page) {
           placesOf(page, dkDictGetArray(guides, kY), dkDictGetArray(guides, kYLayers))};
 }
 
-void dkPageAddGuide(DKPage* page, Point shown, bool vertical) {
+void dkPageAddGuide(DKPage* page, Point shown, bool vertical, const DKObj& layer) {
   DKMatrix toPage;
   if (page->doc->modifyLocked || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
   const Point place = dkPointTransform(shown, toPage);
   const bool x = vertical == (page->rotation % 2 == 0);
   DKDict* guides = ownGuides(page);
   dkArrayAppend(dkDictGetArray(guides, x ? kX : kY), DKObj(x ? place.x : place.y));
-  dkArrayAppend(dkDictGetArray(guides, x ? kXLayers : kYLayers), DKObj());
+  dkArrayAppend(dkDictGetArray(guides, x ? kXLayers : kYLayers), layer);
   dkDocSetModified(page->doc);
 }
 
-void dkPageRemoveGuide(DKPage* page, double place, bool x) {
-  if (page->doc->modifyLocked) return;
+DKObj dkPageRemoveGuide(DKPage* page, double place, bool x) {
+  DKObj layer;
+  if (page->doc->modifyLocked) return layer;
   DKDict* guides = ownGuides(page);
   DKArray *places = dkDictGetArray(guides, x ? kX : kY), *layers = dkDictGetArray(guides, x ? kXLayers : kYLayers);
   for (std::uint32_t i = places->count; i-- > 0;) {
     if (std::abs(dkArrayGet(places, i).asReal(0) - place) > 1e-3) continue;
     dkArrayDelete(places, i);
-    if (i < layers->count) dkArrayDelete(layers, i);
+    if (i >= layers->count) continue;
+    layer = layers->items[i];  // the reference, for it may go to another page
+    dkArrayDelete(layers, i);
   }
   dkDocSetModified(page->doc);
+  return layer;
 }
 
 void dkPageCopyGuides(DKPage* page, const DKPage* from) {

@@ -16,10 +16,10 @@ struct DKGuides {
 };
 /// Those that can be seen: a guide can lie on a layer.
 DKGuides dkPageGetGuides(const DKPage* page);
-/// Adds a guide through a point of the page as it is shown.
-void dkPageAddGuide(DKPage* page, Point shown, bool vertical);
-/// Removes the guides that stand at a place, given in page space.
-void dkPageRemoveGuide(DKPage* page, double place, bool x);
+/// Adds a guide through a point of the page as it is shown. It can lie on a layer.
+void dkPageAddGuide(DKPage* page, Point shown, bool vertical, const DKObj& layer = {});
+/// Removes the guides that stand at a place, given in page space. Returns the layer of the last one.
+DKObj dkPageRemoveGuide(DKPage* page, double place, bool x);
 /// Gives a new page the guides of another one, as far as they lie on it, and its margins.
 void dkPageCopyGuides(DKPage* page, const DKPage* from);
 /// Moves guides and margins with what lies on the page.

@@ -58,6 +58,19 @@ DKDict* descriptorOf(const DKFont* font) {
   return dkDictGetDict(dkFontGetDescendant(font->dict()), DKN.FontDescriptor);
 }
 
+// Of a variable font a file gets the named instance that was chosen.
+void pinInstance(hb_subset_input_t* input, hb_face_t* face) {
+  const unsigned instance = hb_face_get_index(face) >> 16;
+  if (!hb_ot_var_has_data(face)) return;
+  std::vector<hb_ot_var_axis_info_t> axes(hb_ot_var_get_axis_count(face));
+  unsigned count = static_cast<unsigned>(axes.size());
+  hb_ot_var_get_axis_infos(face, 0, &count, axes.data());
+  std::vector<float> places;
+  for (const hb_ot_var_axis_info_t& axis : axes) places.push_back(axis.default_value);
+  if (instance) hb_ot_var_named_instance_get_design_coords(face, instance - 1, &count, places.data());
+  for (std::size_t i = 0; i < axes.size(); ++i) hb_subset_input_pin_axis_location(input, face, axes[i].tag, places[i]);
+}
+
 // The program with only the font's embedded glyphs; of a font with CFF outlines, the CFF table. Empty when the font
 // cannot be cut.
 std::string makeSubset(const FileFont& font) {
@@ -71,6 +84,7 @@ std::string makeSubset(const FileFont& font) {
   hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_RETAIN_GIDS | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
   for (const auto& [character, code] : font.characters) hb_set_add(hb_subset_input_unicode_set(input.get()), character);
   for (const unsigned glyph : font.glyphs) hb_set_add(hb_subset_input_glyph_set(input.get()), glyph);
+  pinInstance(input.get(), whole.get());
   // Tables for setting text: a PDF has its text set.
   hb_set_t* dropped = hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG);
   for (const hb_tag_t table : {HB_OT_TAG_GSUB, HB_OT_TAG_GPOS, HB_OT_TAG_GDEF, HB_TAG('k', 'e', 'r', 'n')})

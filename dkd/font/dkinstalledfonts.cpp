@@ -66,11 +66,39 @@ DKInstalledFont fontOf(FcPattern* pattern) {
   return font;
 }
 
-// An instance of a variable font has no program of its own, and hidden fonts begin with a dot.
+// Hidden fonts begin with a dot.
 bool isUsable(FcPattern* pattern, const DKInstalledFont& font) {
   const std::string format = textOf(pattern, FC_FONTFORMAT);
-  return (format == "TrueType" || format == "CFF") && !flagOf(pattern, FC_VARIABLE) && font.index <= 0xFFFF &&
-         !font.name.empty() && font.name[0] != '.' && !font.path.empty();
+  return (format == "TrueType" || format == "CFF") && !flagOf(pattern, FC_VARIABLE) && !font.name.empty() &&
+         font.name[0] != '.' && !font.path.empty();
+}
+
+// ---- Variable fonts: one file has all weights, and names some of them
+
+bool isInstance(const DKInstalledFont& font) {
+  return font.index > 0xFFFF;  // see FreeType
+}
+
+// Their names in the file can be those of numbers, or the same for all.
+void nameInstance(DKInstalledFont& font) {
+  font.name = font.family + '-' + font.style;
+  std::erase(font.name, ' ');
+  font.narrow = dkFontNameLooksNarrow(font.name);
+  font.nameKey = dkFontNameKey(font.name);
+}
+
+// The file's own default often has the name of another weight, which then is meant. Outlines of the CFF kind can't be
+// cut out of a file for all weights.
+void tidyVariable(std::vector<DKInstalledFont>& fonts, const std::set<std::string>& cff) {
+  std::set<std::tuple<std::string, std::string, std::string>> named;
+  for (DKInstalledFont& font : fonts) {
+    if (!isInstance(font)) continue;
+    nameInstance(font);
+    named.emplace(font.path, font.family, font.style);
+  }
+  std::erase_if(fonts, [&](const DKInstalledFont& font) {
+    return cff.contains(font.path) || (!isInstance(font) && named.contains({font.path, font.family, font.style}));
+  });
 }
 
 }  // namespace
@@ -99,11 +127,15 @@ const std::vector<DKInstalledFont>& dkGetInstalledFontList() {
         FcObjectSetBuild(FC_POSTSCRIPT_NAME, FC_FAMILY, FC_STYLE, FC_FILE, FC_INDEX, FC_WEIGHT, FC_WIDTH, FC_SLANT,
                          FC_SPACING, FC_SYMBOL, FC_CHARSET, FC_FONTFORMAT, FC_VARIABLE, nullptr);
     if (FcFontSet* found = FcFontList(nullptr, all, keys)) {
+      std::set<std::string> variableCFF;
       for (int i = 0; i < found->nfont; ++i) {
         DKInstalledFont font = fontOf(found->fonts[i]);
+        if (flagOf(found->fonts[i], FC_VARIABLE) && textOf(found->fonts[i], FC_FONTFORMAT) == "CFF")
+          variableCFF.insert(font.path);
         if (isUsable(found->fonts[i], font)) list.push_back(std::move(font));
       }
       FcFontSetDestroy(found);
+      tidyVariable(list, variableCFF);
     }
     FcObjectSetDestroy(keys);
     FcPatternDestroy(all);

@@ -13,7 +13,7 @@ struct DKInstalledFont {
   std::string family;  ///< as menus show it: "DejaVu Sans"
   std::string style;   ///< "Bold"
   std::string path;
-  int index = 0;  ///< of the face in a collection
+  int index = 0;  ///< of the face in a collection; above its 16 bits, the number of a variable font's named instance
   DKFontStyle code = DKFontStyle::Regular;
   bool fixed = false, symbol = false, serif = false, narrow = false;
   std::string nameKey, familyKey;       ///< as dkFontNameKey gives them, for comparing

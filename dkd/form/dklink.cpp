@@ -72,6 +72,13 @@ DKArray* dkDestToArray(DKDoc* doc, const DKDest& dest) {
   return array;
 }
 
+std::string dkFileSpecGetName(const DKObj& file) {
+  const DKDict* specification = file.asDict();
+  const DKObj wide = dkDictGet(specification, dkNameCreate("UF"));
+  const DKObj name = !wide.isNull() ? wide : specification ? dkDictGet(specification, DKN.F) : file;
+  return istrtoUTF8(dkString2ichar(name.asString()));
+}
+
 DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot) {
   DKLink link;
   DKObj dest = dkDictGet(annot, DKN.Dest);
@@ -83,13 +90,9 @@ DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot) {
     link.kind = DKLink::URI;
     link.target = dkDictGet(action, dkNameCreate("URI")).asString();
   } else if (kind == "GoToR" || kind == "Launch") {
-    const DKObj file = dkDictGet(action, DKN.F);
-    const DKDict* specification = file.asDict();
-    const DKObj wide = dkDictGet(specification, dkNameCreate("UF"));
-    const DKObj name = !wide.isNull() ? wide : specification ? dkDictGet(specification, DKN.F) : file;
     link.kind = DKLink::File;
     link.newWindow = dkAnnotGetNewWindow(action).value_or(false);
-    link.target = istrtoUTF8(dkString2ichar(name.asString()));
+    link.target = dkFileSpecGetName(dkDictGet(action, DKN.F));
   } else if (dkDocReadDest(doc, dest, link.dest)) {
     link.kind = DKLink::Place;
   }

@@ -118,6 +118,8 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
     const DKTLLine& next = story.lines[number + 1];
     found.hangs = line.x < next.x - kAligned * found.size &&
                   std::abs(next.x - story.galleys[next.galley].box.left - found.text) < kAligned * found.size;
+    // Somebody speaks: lists with dashes hang.
+    if (dash && next.x < line.x + kAligned * found.size) found.kind = DKTLList::None;
   }
   return found;
 }

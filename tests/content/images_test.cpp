@@ -242,7 +242,11 @@ TEST(Images, TellTheirResolutionAndTakeNames) {
   PdfBuilder pdf =
       PdfBuilder::Page("q 0 144 -72 0 72 0 cm /Im Do Q q 72 0 0 72 80 0 cm BI /W 36 /H 18 /BPC 1 /IM true ID \xFF EI Q",
                        "/XObject<</Im 5 0 R>>");
-  pdf.AddStream("/Type/XObject/Subtype/Image/Width 300/Height 200/BitsPerComponent 8/ColorSpace/DeviceCMYK", "x");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Image/Width 300/Height 200/BitsPerComponent 8/ColorSpace/DeviceCMYK"
+      "/OPI<</1.3<</Type/OPI/Version 1.3/F<</Type/Filespec/F(large.tif)>>>>>>",
+      "x");
+  pdf.Add("[/Indexed/DeviceRGB 1<000000FFFFFF>]");
   const std::unique_ptr<DKDoc> doc = opened(pdf);
   DKPage* page = dkDocGetPage(doc.get(), 0);
   ASSERT_EQ(dkPageGetImageArray(page, false).size(), 1U);
@@ -253,6 +257,17 @@ TEST(Images, TellTheirResolutionAndTakeNames) {
   EXPECT_NEAR(info.dpiX, 150, 1e-9) << "300 pixels along two inches, though it is turned";
   EXPECT_NEAR(info.dpiY, 200, 1e-9);
   EXPECT_EQ(info.space, dkColourDevice(DKColourSpace::Family::CMYK));
+  EXPECT_EQ(info.channels, 4);
+  EXPECT_EQ(info.memory, 300 * 200 * 4);
+  EXPECT_EQ(info.original, "large.tif");
+  DKDict* image = images[0]->stream->dict;
+  dkDictPut(image, DKN.BitsPerComponent, DKObj(4));
+  images[0]->space = dkColourLoadSpace(doc.get(), dkDocGetObj(doc.get(), dkRefMake(6, 0)), nullptr);
+  ASSERT_TRUE(dkImageGetInfo(doc.get(), images[0], info));
+  EXPECT_EQ(info.palette, 2);
+  EXPECT_EQ(info.channels, 3) << "of what stands in the palette";
+  EXPECT_EQ(info.memory, 300 / 2 * 200);
+  images[0]->space = dkColourDevice(DKColourSpace::Family::CMYK);
   ASSERT_TRUE(dkImageGetInfo(doc.get(), images[1], info));
   EXPECT_EQ(info.bits, 1);
 

@@ -377,6 +377,99 @@ TEST(Analysis, ALineAloneMayBreakWhereItEnds) {
   }
 }
 
+// Lines of 3 points at the left and at the right, 4 points apart.
+std::string twoSides(const std::string& area) {
+  std::string content = "4 TL /F 3 Tf 1 0 0 1 10 80 Tm ";
+  for (const char* line : {"(one two) Tj T* ", "(three four) Tj T* ", "(five) Tj "}) content += line;
+  content += "1 0 0 1 24.5 80 Tm (six) Tj T* (seven) Tj T* (eight) Tj";
+  PdfBuilder pdf = pageWith(content);
+  std::string page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<<" +
+                     std::string(kFonts) + ">>/Annots[" + area + "]>>";
+  pdf.Replace(3, page);
+  return pdf.File();
+}
+
+TEST(Analysis, TextKeepsToZonesThatPeopleDraw) {
+  const std::string kZone = "<</Type/Annot/Subtype/Link/Rect[8 70 24 90]/A<</S/Velno#20Zone#20Box/End 1>>>>";
+  for (const bool drawn : {false, true}) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(twoSides(drawn ? kZone : "")), {}, doc), 0);
+    DKPage* page = dkDocGetPage(doc.get(), 0);
+    EXPECT_EQ(read(page) == "one two three four five#six seven eight#", drawn) << read(page);
+    if (!drawn) continue;
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+    ASSERT_EQ(vnkChangeStory(*stories[0],
+                             [](DKTLStory& story) {
+                               DKTLSelection at{&story, 3, 3};
+                               return dkTLInsertText(at, u" and more words");
+                             }),
+              0);
+    for (const DKTLLine& line : stories[0]->lines)
+      EXPECT_TRUE(line.flags & DKTL_LINE_OVERSET || (line.x + line.width < 24.1 && line.y > 70)) << line.y;
+  }
+}
+
+TEST(Analysis, BoxesWithNumbersTellWhatIsReadFirst) {
+  const auto box = [](const char* rect, int number) {
+    return "<</Type/Annot/Subtype/Link/Rect[" + std::string(rect) + "]/A<</S/Velno#20Order#20Box/Flags " +
+           std::to_string(number) + ">>>>";
+  };
+  const std::string kZones = "<</Type/Annot/Subtype/Link/Rect[8 70 24 90]/A<</S/Velno#20Zone#20Box/End 1>>>>";
+  std::unique_ptr<DKDoc> doc;
+  const std::string file = twoSides(kZones + box("8 70 20 90", 2) + box("28 70 40 90", 1));
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  EXPECT_EQ(read(dkDocGetPage(doc.get(), 0)), "six seven eight#one two three four five#");
+}
+
+// A column of numbers at the right edge of another text, which has no lines around it.
+TEST(Analysis, RowsWithoutLinesStayRows) {
+  const EditedPage edited(
+      pageWith("6 TL 1 0 0 1 20 80 Tm (Apples) Tj T* (Pears and more) Tj T* (Nuts) Tj T* (Plums) Tj "
+               "1 0 0 1 72.49 80 Tm (33,00) Tj 1 0 0 1 69.71 74 Tm (133,00) Tj 1 0 0 1 75.27 68 Tm (3,50) Tj "
+               "1 0 0 1 75.27 62 Tm (8,95) Tj"));
+  EXPECT_EQ(read(edited.page()), "Apples#33,00#Pears and more#133,00#Nuts#3,50#Plums#8,95#");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& sum = *stories[5];
+  const double right = sum.lines[0].x + sum.lines[0].width;
+  ASSERT_EQ(vnkChangeStory(sum,
+                           [](DKTLStory& story) {
+                             DKTLSelection at{&story, 0, 0};
+                             return dkTLInsertText(at, u"777.77");
+                           }),
+            0);
+  ASSERT_EQ(sum.lines.size(), 1);
+  EXPECT_NEAR(sum.lines[0].x + sum.lines[0].width, right, 0.01) << "it grows to the left";
+}
+
+// Lines that are as wide as each other are full.
+TEST(Analysis, WhoBeginsToSpeakBeginsAParagraph) {
+  const auto textWith = [](const std::string& quote) {
+    const std::string content = "6 TL 10 90 Td (" + quote + "one two three four.) Tj T* (" + quote +
+                                "four three two one.) Tj T* (" + quote + "two one four three.) Tj";
+    return read(EditedPage(pageWith(content)).page());
+  };
+  EXPECT_EQ(textWith(""), "one two three four. four three two one. two one four three.#");
+  EXPECT_EQ(textWith("\""), "\"one two three four.|\"four three two one.|\"two one four three.#");
+}
+
+TEST(Analysis, TitlesKeepTheirMiddle) {
+  const EditedPage edited(
+      pageWith("/F 8 Tf 1 0 0 1 80 80 Tm (A Title) Tj /F 5 Tf 1 0 0 1 70.49 68 Tm (by Somebody Else) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const auto middle = [&] { return stories[0]->lines[0].x + stories[0]->lines[0].width / 2; };
+  const double before = middle();
+  ASSERT_EQ(vnkChangeStory(*stories[0],
+                           [](DKTLStory& story) {
+                             DKTLSelection at{&story, 7, 7};
+                             return dkTLInsertText(at, u" of a Book");
+                           }),
+            0);
+  EXPECT_NEAR(middle(), before, 0.01);
+}
+
 TEST(Analysis, TablesAreReadRowByRow) {
   const EditedPage edited(
       pageWith("10 90 Td (Apples) Tj 80 0 Td (12) Tj -80 -8 Td (Pears) Tj 80 0 Td (7) Tj -80 -8 Td (Plums) Tj "

@@ -17,8 +17,8 @@ std::string text(int x, int y, std::string_view letters) {
 }
 
 // Each cell as "row,column rowsxcolumns".
-std::string cellsOf(const std::string& content) {
-  const EditedPage page(PdfBuilder::Page(content, kFonts));
+std::string cellsOf(const PdfBuilder& pdf) {
+  const EditedPage page(pdf);
   const VNKPage read = vnkPageAnalyse(page.page());
   std::string all;
   for (const VNKTableArea& area : vnkPageFindTables(read)) {
@@ -28,6 +28,10 @@ std::string cellsOf(const std::string& content) {
     all += "# ";
   }
   return all;
+}
+
+std::string cellsOf(const std::string& content) {
+  return cellsOf(PdfBuilder::Page(content, kFonts));
 }
 
 const std::string kTexts =
@@ -91,6 +95,37 @@ TEST(Tables, WhitePartsColumnsBetweenLines) {
   }
   EXPECT_EQ(cellsOf(lines + listing), "") << "numbered lines";
   EXPECT_EQ(cellsOf(lines + prose), "") << "a paragraph between lines";
+}
+
+TEST(Tables, RegularRowsNeedNoLines) {
+  std::string table, contents;
+  for (int i = 0; i < 4; ++i) {
+    const std::string sum = std::to_string(900 - 211 * i);
+    table += text(12, 80 - 9 * i, i % 2 ? "Pears" : "Some apples") + text(60, 80 - 9 * i, "fresh") +
+             text(100, 80 - 9 * i, sum);
+    contents += text(12, 80 - 9 * i, "1.1") + text(60, 80 - 9 * i, "Chapter") +
+                text(100, 80 - 9 * i, std::to_string(7 + 2 * i));
+  }
+  EXPECT_EQ(cellsOf(table),
+            "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; 3,0 1x1; 3,1 1x1; "
+            "3,2 1x1; # ");
+  EXPECT_EQ(cellsOf(contents), "") << "pages of chapters";
+}
+
+TEST(Tables, TagsTellCellsThatNothingParts) {
+  std::string content;
+  const std::string texts[] = {text(12, 80, "Both"), text(12, 70, "One"), text(24, 70, "Two")};
+  for (int i = 0; i < 3; ++i) content += "/P <</MCID " + std::to_string(i) + ">> BDC " + texts[i] + "EMC ";
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[8 0 R 9 0 R 10 0 R]]>>>>>>");
+  pdf.Add("<</S/Table/K[6 0 R 7 0 R]>>");
+  pdf.Add("<</S/TR/K 8 0 R/P 5 0 R>>");
+  pdf.Add("<</S/TR/K[9 0 R 10 0 R]/P 5 0 R>>");
+  pdf.Add("<</S/TH/K 0/P 6 0 R/A<</O/Table/ColSpan 2>>>>");
+  pdf.Add("<</S/TD/K 1/P 7 0 R>>");
+  pdf.Add("<</S/TD/K 2/P 7 0 R>>");
+  EXPECT_EQ(cellsOf(pdf), "0,0 1x2; 1,0 1x1; 1,1 1x1; # ");
 }
 
 TEST(Tables, WideOnesWithThousandsOfWordsAreReadInSeconds) {

@@ -45,6 +45,23 @@ int addLink(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+// An area for exports.
+int addMark(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return vnkErrorCode();
+  static const std::pair<std::string, VNKAnnotKind> kKinds[] = {{"table", VNKAnnotKind::Table},
+                                                                {"image", VNKAnnotKind::Image},
+                                                                {"crop", VNKAnnotKind::Crop},
+                                                                {"zone", VNKAnnotKind::Zone}};
+  const auto kind = std::ranges::find(kKinds, words[7], [](const auto& each) { return each.first; });
+  if (kind == std::end(kKinds)) return usage();
+  VNKAnnotSetup setup;
+  setup.kind = kind->second;
+  if (words.size() > 8) setup.pages = std::atoi(words[8].c_str());
+  if (!vnkAnnotCreate(page, findRect(page, words, 3), setup)) return vnkErrorOr(VNK_INVALID_ARGUMENT);
+  return dkDocSave(doc, words[1]);
+}
+
 int articles(DKDoc* doc, const Options&, const Words&) {
   for (const DKBeadPlace& each : dkDocGetBeads(doc)) {
     const Rect rect = dkRectTransform(each.rect, dkPageGetMatrix(dkDocGetPage(doc, each.page)));
@@ -77,6 +94,8 @@ int changeArticle(DKDoc* doc, const Options&, const Words& words) {
 
 const DriverCommand kLink("link IN OUT PAGE LEFT BOTTOM RIGHT TOP TARGET     an address, a file, or a page number", 8,
                           8, addLink);
+const DriverCommand kMark("mark IN OUT PAGE LEFT BOTTOM RIGHT TOP table|image|crop|zone [PAGES]     for exports", 8, 9,
+                          addMark);
 const DriverCommand kArticles("articles FILE", 1, 1, articles);
 const DriverCommand kArticle(
     "article IN OUT add NUMBER PAGE LEFT BOTTOM RIGHT TOP     0 begins a new one\n"

@@ -1,5 +1,8 @@
 // Tables of pages, and their cells.
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
+#include <utility>
 
 #include "corvan2/page/tables.h"
 #include "corvan2/page/vnkpage.h"
@@ -9,16 +12,26 @@ namespace {
 
 constexpr const char* kReasons[] = {"marked", "tagged", "ruled", "aligned"};
 
+// Line by line: a line of the page may run over several cells.
 std::vector<std::string> textsOf(const VNKPage& page, const VNKGrid& grid) {
   std::vector<std::string> cells(grid.cells.size());
-  for (const VNKGalley& galley : page.galleys) {
-    for (const std::uint32_t i : galley.lines) {
-      const VNKLine& line = page.lines[i];
-      if (line.turn != grid.turn) continue;
-      const int cell = vnkGridFindCell(grid, {(line.left + line.right) / 2, line.base + line.size / 4});
+  std::vector<const VNKLine*> lines;
+  for (const VNKGalley& galley : page.galleys)
+    for (const std::uint32_t line : galley.lines) lines.push_back(&page.lines[line]);
+  std::ranges::stable_sort(lines, [](const VNKLine* a, const VNKLine* b) {
+    const long base = std::lround(a->base), other = std::lround(b->base);
+    return base != other ? base > other : a->left < b->left;
+  });
+  std::vector<const VNKLine*> last(cells.size());
+  for (const VNKLine* line : lines) {
+    for (const std::uint32_t i : line->words) {
+      const VNKWord& word = page.words[i];
+      const int cell = word.turn == grid.turn ? vnkGridFindCell(grid, vnkWordGetMiddle(word)) : -1;
       if (cell < 0) continue;
       std::string& text = cells[static_cast<std::size_t>(cell)];
-      text += (text.empty() ? "" : " ") + istrtoUTF8(vnkLineText(page, line));
+      const VNKLine* before = std::exchange(last[static_cast<std::size_t>(cell)], line);
+      const bool apart = before != line || word.gap || (i > 0 && page.words[i - 1].blankBehind);
+      text += (apart && !text.empty() ? " " : "") + istrtoUTF8(vnkWordText(page, word));
     }
   }
   return cells;

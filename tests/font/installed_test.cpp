@@ -307,3 +307,28 @@ TEST(InstalledFonts, GrowFurtherAfterUndoAndInLaterSessions) {
     }
   }
 }
+
+TEST(InstalledFonts, OfAVariableFontTheChosenWeightIsCutOut) {
+  const DKInstalledFont *bold = find("Inter-Bold"), *regular = find("Inter");
+  if (!bold || !regular || bold->index <= 0xFFFF) GTEST_SKIP() << "fonts-inter-variable is not installed";
+  const auto doc = dkDocCreate(100, 100);
+  double stems[2];
+  for (const DKInstalledFont* each : {regular, bold}) {
+    DKFont* font = dkLoadFontFileFont(doc.get(), *each, false);
+    ASSERT_TRUE(font);
+    EXPECT_EQ(dkFontEmbedCharacters(font, u"I"), u"");
+    ASSERT_EQ(dkDocWriteGrownFonts(doc.get()), 0);
+    const DKDict* descriptor = dkDictGetDict(dkFontGetDescendant(font->dict()), DKN.FontDescriptor);
+    DKStreamData program;
+    ASSERT_EQ(dkStreamDecode(dkDictGet(descriptor, DKN.FontFile2).asStream(), program), 0);
+    const auto embedded = DKFontFace::FromMemory(program.bytes, 0),
+               file = DKFontFace::FromFile(each->path, each->index);
+    const unsigned glyph = file->GlyphByUnicode('I');
+    const DKGlyphOutline &one = embedded->Outline(glyph), &other = file->Outline(glyph);
+    ASSERT_EQ(one.points.size(), other.points.size());
+    for (std::size_t i = 0; i < one.points.size(); ++i) EXPECT_NEAR(one.points[i].x, other.points[i].x, 0.002);
+    const auto [left, right] = std::ranges::minmax_element(one.points, {}, &Point::x);
+    stems[each == bold] = right->x - left->x;
+  }
+  EXPECT_GT(stems[1], stems[0] * 1.3);
+}

@@ -161,6 +161,18 @@ TEST_F(Comments, AnEditedCommentKeepsItsLines) {
   type(" more");
   EXPECT_EQ(dkAnnotGetContents(annot()), u"One\nTwo more");
   EXPECT_FALSE(dkDictFind(annot(), DKN.RC)) << "where others would find the old text";
+  const auto writeLines = [](QDialog& dialog) {
+    auto* text = dialog.findChild<QPlainTextEdit*>("contents");
+    EXPECT_EQ(text->toPlainText(), "One\nTwo more");
+    text->setPlainText("One\nThree");
+    dialog.accept();
+  };
+  const auto openText = [&] { Q_EMIT tree->itemDoubleClicked(tree->currentItem(), 0); };
+  answering({[](QDialog& dialog) { dialog.accept(); }}, openText);
+  EXPECT_EQ(dkAnnotGetContents(annot()), u"One\nTwo more") << "nothing was written";
+  answering({writeLines}, openText);
+  EXPECT_EQ(dkAnnotGetContents(annot()), u"One\rThree");
+  ASSERT_TRUE(run(57643));
   GetRestrictions().SetWorkMode(WorkMode::Viewing);
   EXPECT_NE(messageOf([&] { type(" still"); }), "");
   EXPECT_EQ(dkAnnotGetContents(annot()), u"One\nTwo more");

@@ -116,6 +116,25 @@ TEST_F(Formatting, TheFieldsShowAndSetFontAndSize) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return box("fontSize")->currentText().isEmpty(); })) << "they differ";
 }
 
+TEST_F(Formatting, TheColourButtonShowsTheLettersThatAreEdited) {
+  open("BT /F 12 Tf 20 150 Td 1 0 0 rg (one) Tj 0 0 1 rg ( two) Tj ET");
+  const auto shown = [] { return CommandRouter::get().Action(1273)->icon().pixmap(24).toImage(); };
+  const auto has = [&](QColor colour) {
+    const QImage image = shown();
+    for (int y = 0; y < image.height(); ++y)
+      for (int x = 0; x < image.width(); ++x)
+        if (image.pixelColor(x, y) == colour) return true;
+    return false;
+  };
+  select("one");
+  Q_EMIT frame().Idle();
+  EXPECT_TRUE(has(Qt::red));
+  select("two");
+  QTest::qWait(1);
+  Q_EMIT frame().Idle();
+  EXPECT_TRUE(has(Qt::blue) && !has(Qt::red));
+}
+
 TEST_F(Formatting, TheObjectToolChangesWholeObjects) {
   open("BT /F 10 Tf 10 80 Td (One two) Tj ET BT /F 10 Tf 10 30 Td (Other) Tj ET");
   ASSERT_TRUE(run(3163));

@@ -2,7 +2,10 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include "dkd/document/dkdocoptions.h"
+#include "dkd/document/dkguides.h"
 #include "dkd/form/dklayer.h"
+#include "sevo/view/viewswitches.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -62,6 +65,23 @@ TEST_F(Layers, ARenamedLayerCanBeUndone) {
   EXPECT_EQ(dkDocGetLayers(document().GetDKDoc()).at(1).name, u"West");
   EXPECT_TRUE(run(57643));
   EXPECT_EQ(heading()->child(0)->text(0), "Left");
+}
+
+TEST_F(Layers, GuidesStayOnTheirLayerWhenTheyAreMoved) {
+  openHalves();
+  DKPage* page = dkDocGetPage(document().GetDKDoc(), 0);
+  DKDocOptions options;
+  options.showGuides = true;
+  dkDocWriteOptions(document().GetDKDoc(), options);
+  const DKObj layer = DKObj::Ref(dkRefMake(6, 0));
+  dkPageAddGuide(page, {50, 0}, true, layer);
+  EXPECT_TRUE(dkPageGetGuides(page).x.empty()) << "that layer is off";
+  const QPoint target = view().DocToClient(view().column().FromPage(0, {80, 50}).toPoint());
+  frame().GetSwitches().ShowGuide({0, true, 50}, target);
+  ASSERT_TRUE(frame().GetSwitches().PlaceGuide({0, true, 50}, target));
+  EXPECT_TRUE(dkPageGetGuides(page).x.empty());
+  heading()->child(1)->setCheckState(0, Qt::Checked);
+  EXPECT_EQ(dkPageGetGuides(page).x.size(), 1u);
 }
 
 TEST_F(Layers, TheSelectedObjectsLayerIsSelected) {

@@ -28,6 +28,11 @@ void CCustFontComboBox::showPopup() {
   QComboBox::showPopup();
 }
 
+void ShowChoice(QComboBox* list, const QString& text) {
+  list->setCurrentIndex(list->findText(text));
+  list->setEditText(text);
+}
+
 void CCustFontComboBox::fill() {
   DKDoc* doc = GetActiveDKDoc();
   const std::uint64_t serial = doc ? doc->serial : 0, changes = doc ? doc->changes : 0;
@@ -43,12 +48,12 @@ void CCustFontComboBox::fill() {
   for (const FontFamily& family : GetDocumentFamilies(doc)) add(family);
   if (count() && !GetInstalledFamilies().empty()) insertSeparator(count());
   for (const FontFamily& family : GetInstalledFamilies()) add(family);
-  setEditText(shown);
+  ShowChoice(this, shown);
 }
 
 void CCustFontComboBox::SelectFont(std::string_view name) {
   const QString family = name.empty() ? QString() : GetFamilyName(stripSubsetTag(name));
-  if (family != currentText()) setEditText(family);
+  if (family != currentText()) ShowChoice(this, family);
 }
 
 FontVariation CCustFontComboBox::GetChoice() {

@@ -8,6 +8,9 @@
 
 #include "utils/fontsample.h"
 
+/// Shows a text in a list that can be typed into; the list opens at it if it has it.
+void ShowChoice(QComboBox* list, const QString& text);
+
 class CCustFontComboBox : public QComboBox {
  public:
   CCustFontComboBox();

@@ -21,6 +21,7 @@
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
 #include "utils/opacityrow.h"
+#include "utils/qttext.h"
 
 namespace {
 
@@ -108,7 +109,21 @@ QString GetCommentDate(const DKDict* annot, bool withTime) {
                   : QLocale().toString(date.date(), QLocale::ShortFormat);
 }
 
-// ---- The dialog
+// ---- The dialogs
+
+CommentTextDialog::CommentTextDialog(const DKDict* annot, QWidget* parent)
+    : CDialog("CommentContents", parent),
+      stored_(dkAnnotGetContents(annot)),
+      before_(ShowLines(stored_)),
+      text_(before_) {
+  if (const DKName kind = dkDictGetName(annot, DKN.Subtype)) setWindowTitle(toQt(utf8toistr(kind->view())));
+  Bind("contents", text_);
+  connect(Item<QPushButton>("properties"), &QPushButton::clicked, this, [this] {
+    Read();
+    wantsProperties = true;
+    End(Accepted);
+  });
+}
 
 CommentDialog::CommentDialog(const DKDict* annot, QWidget* parent)
     : CDialog(formOf(annot).form, parent),

@@ -47,6 +47,18 @@ class CommentDialog : public CDialog {
   int opacity_;
 };
 
+/// The text of a comment with all its lines.
+class CommentTextDialog : public CDialog {
+ public:
+  CommentTextDialog(const DKDict* annot, QWidget* parent);
+  istr Get() const { return text_ == before_ ? stored_ : StoreLines(text_); }
+  bool wantsProperties = false;
+
+ private:
+  istr stored_;
+  QString before_, text_;
+};
+
 /// Asks for the name that comments and tracked changes carry.
 class CUserNameDlg : public CDialog {
  public:

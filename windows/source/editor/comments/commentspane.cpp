@@ -10,6 +10,8 @@
 
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/comments/commentdialogs.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -80,7 +82,7 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
   tree_->setUniformRowHeights(true);
   tree_->setFrameShape(QFrame::NoFrame);
   tree_->setItemDelegate(new CommentRow(tree_));
-  tree_->setEditTriggers(QAbstractItemView::DoubleClicked | QAbstractItemView::EditKeyPressed);
+  tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);  // which is enough for a few words
   tree_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(tree_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
     if (commentOf(tree_->itemAt(place))) frame_.PopupMenu("comment")->popup(tree_->viewport()->mapToGlobal(place));
@@ -93,6 +95,7 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* row) {
     if (!filling_) goTo(row);
   });
+  connect(tree_, &QTreeWidget::itemDoubleClicked, this, [this](const QTreeWidgetItem* row) { openText(row); });
   connect(tree_, &QTreeWidget::itemChanged, this, [this](const QTreeWidgetItem* row) {
     if (!filling_) changeText(row);
   });
@@ -326,15 +329,30 @@ void CommentsPane::select(const Comment& comment) {
   filling_ = false;
 }
 
+bool CommentsPane::setText(const Comment& comment, const istr& text) {
+  return master_.Edit("Edit Comment", comment,
+                      [&](DKPage* page) { return dkAnnotItemSetContents(page, comment.annot, text); });
+}
+
+void CommentsPane::openText(const QTreeWidgetItem* row) {
+  const Comment comment = commentOf(row);
+  if (!comment || !frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE)) return;
+  CommentTextDialog dialog(comment.annot, &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const istr text = dialog.Get();
+  if (text != dkAnnotGetContents(comment.annot) && !setText(comment, text)) return;
+  if (dialog.wantsProperties) master_.ShowProperties(comment);
+}
+
 void CommentsPane::changeText(const QTreeWidgetItem* row) {
   const Comment comment = commentOf(row);
   if (!comment) return;
-  const istr text = row->data(0, kContents).toString().toStdU16String();
-  const auto change = [&](DKPage* page) { return dkAnnotItemSetContents(page, comment.annot, text); };
   if (master_.MayChange()) {
-    if (master_.Edit("Edit Comment", comment, change)) return;
+    if (setText(comment, row->data(0, kContents).toString().toStdU16String())) return;
   } else {  // the reason is told when the row is done with its change
-    const auto tellWhy = [this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); };
+    const auto tellWhy = [this] {
+      CInputWatch::RunBetween([this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ANNOTATE); });
+    };
     QMetaObject::invokeMethod(this, tellWhy, Qt::QueuedConnection);
   }
   refreshPage(comment.page);  // which shows the old text again

@@ -40,6 +40,8 @@ class CommentsPane : public CDockablePane {
 
   void goTo(const QTreeWidgetItem* row);
   void changeText(const QTreeWidgetItem* row);
+  void openText(const QTreeWidgetItem* row);
+  bool setText(const Comment& comment, const istr& text);
   void select(const Comment& comment);
   void OnDelete();
   void OnUpdateDelete(CCmdUI& ui);

@@ -41,9 +41,14 @@ SevoPicProps::SevoPicProps(DKDoc* doc, const DKImage* image, QWidget* parent) : 
                               .arg(info.height * 72 / unit.points, 0, 'f', unit.decimals));
   add("Resolution", QStringLiteral("%1 x %2 ").arg(qRound(info.dpiX)).arg(qRound(info.dpiY)) + translated("dpi"));
   add("Colours", info.space ? GetColourSpaceName(*info.space) : translated("Stencil"));
+  if (info.palette)
+    add("Palette", translated("%1 colours, %2").arg(info.palette).arg(GetColourSpaceName(*info.space->base())));
+  add("Channels", QString::number(info.channels));
   add("Bits per component", QString::number(info.bits));
   add("Compression", info.filter ? QString::fromUtf8(info.filter->view().data()) : translated("None"));
   if (image->stream) add("Bytes in the document", locale.toString(static_cast<qulonglong>(image->stream->length)));
+  add("Memory", locale.formattedDataSize(info.memory));
+  if (!info.original.empty()) add("Original for printing (OPI)", QString::fromStdString(info.original));
   if (const istr name = dkImageGetName(image); !name.empty()) add("Name", QString::fromStdU16String(name));
   list->resizeColumnToContents(0);
 }

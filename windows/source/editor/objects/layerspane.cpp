@@ -1,5 +1,6 @@
 #include "editor/objects/layerspane.h"
 
+#include <QMenu>
 #include <QTextDocument>
 #include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
@@ -53,9 +54,16 @@ LayersPane::LayersPane(CMainFrame& frame)
   tree_->setHeaderHidden(true);
   tree_->setUniformRowHeights(true);
   tree_->setFrameShape(QFrame::NoFrame);
-  tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);
+  tree_->setEditTriggers(QAbstractItemView::DoubleClicked | QAbstractItemView::EditKeyPressed);
   tree_->setMinimumWidth(200);
+  tree_->setContextMenuPolicy(Qt::CustomContextMenu);
   setWidget(tree_);
+  SayWhenEmpty(translated("No layers in this document."));
+  Command(40437, &LayersPane::OnRename, &LayersPane::OnUpdateRename);
+  connect(tree_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
+    if (const QTreeWidgetItem* row = tree_->itemAt(place); row && layerOf(row))
+      frame_.PopupMenu("layers")->popup(tree_->viewport()->mapToGlobal(place));
+  });
   connect(tree_, &QTreeWidget::itemChanged, this, &LayersPane::itemChanged);
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   connect(&document, &CTalvekSevoDoc::ContentGoing, this, &LayersPane::rememberStates);
@@ -126,6 +134,15 @@ void LayersPane::itemChanged(QTreeWidgetItem* row) {
     Q_EMIT frame_.GetActiveDocument().Edited({DocChange::Layers});
   }
   filling_ = false;
+}
+
+void LayersPane::OnUpdateRename(CCmdUI& ui) {
+  const QTreeWidgetItem* row = tree_->currentItem();
+  ui.Enable(row && layerOf(row) && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void LayersPane::OnRename() {
+  tree_->editItem(tree_->currentItem());
 }
 
 void LayersPane::rename(QTreeWidgetItem* row) {

@@ -28,6 +28,8 @@ class LayersPane : public CDockablePane {
   void itemChanged(QTreeWidgetItem* row);
   void rename(QTreeWidgetItem* row);
   void showStates();
+  void OnRename();
+  void OnUpdateRename(CCmdUI& ui);
 
   CMainFrame& frame_;
   QTreeWidget* tree_;

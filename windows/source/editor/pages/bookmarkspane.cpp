@@ -56,7 +56,7 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
     setFrameShape(NoFrame);
     setSelectionMode(ExtendedSelection);
     setDragDropMode(InternalMove);
-    setEditTriggers(EditKeyPressed);
+    setEditTriggers(DoubleClicked | EditKeyPressed);
   }
 
  protected:
@@ -103,6 +103,7 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
     : CDockablePane("Bookmarks", translated("Bookmarks"), &frame), frame_(frame), tree_(new Tree(*this)) {
   Command(3424, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
   Command(3425, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
+  Command(40437, &BookmarksPane::OnRename, &BookmarksPane::OnUpdateRename);
   Command(4650, &BookmarksPane::OnFontFilters, &BookmarksPane::OnUpdateEdit);
   Command(3064, &BookmarksPane::OnAutoBookmarks, &BookmarksPane::OnUpdateEdit);
   SetContent({3424, 3425, 4650, 3064, 40008}, tree_);
@@ -235,6 +236,14 @@ void BookmarksPane::goTo(QTreeWidgetItem* row) {
 
 void BookmarksPane::OnUpdateEdit(CCmdUI& ui) {
   ui.Enable(mayEdit());
+}
+
+void BookmarksPane::OnUpdateRename(CCmdUI& ui) {
+  ui.Enable(tree_->currentItem() && mayEdit());
+}
+
+void BookmarksPane::OnRename() {
+  tree_->editItem(tree_->currentItem());
 }
 
 void BookmarksPane::OnUpdateDelete(CCmdUI& ui) {

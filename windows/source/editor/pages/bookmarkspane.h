@@ -33,6 +33,8 @@ class BookmarksPane : public CDockablePane {
   void OnFontFilters();
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdateDelete(CCmdUI& ui);
+  void OnRename();
+  void OnUpdateRename(CCmdUI& ui);
 
   CMainFrame& frame_;
   QStringList fonts_;  ///< that automatic bookmarks of this document keep to

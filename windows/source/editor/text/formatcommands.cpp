@@ -87,6 +87,12 @@ bool isInWord(const DKTLSelection& caret) {
   return caret.last > 0 && dkTLCharIsInWord(*caret.story, caret.last - 1) && dkTLCharIsInWord(*caret.story, caret.last);
 }
 
+// Letters that differ, and those without a fill or a line, begin with no colour.
+ColourValue valueOf(const std::optional<DKTLPaint>& paint) {
+  if (!paint) return ColourValue(ColourValue::State::NoValue);
+  return paint->on ? makeColourValue(paint->colour) : ColourValue(ColourValue::State::None);
+}
+
 }  // namespace
 
 FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
@@ -113,6 +119,20 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
   connect(&GetWishes(), &Wishes::AskTextSize, this, [this](double& size) {
     const DKTLFormat& format = now();
     if (hasText_) size = format.size.value_or(0);
+  });
+  connect(&GetWishes(), &Wishes::AskStoryText, this, [this](QString& text) {
+    const DKTLSelection* at = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+    if (!at) return;
+    const DKTLSelection whole{at->story, 0, static_cast<std::uint32_t>(at->story->chars.size())};
+    text = QString::fromStdU16String(dkTLSelectionGetText(whole));
+  });
+  connect(&GetWishes(), &Wishes::AskTextColours, this, [this](ColourPair& colours) {
+    if (!editor_.IsOpen()) return;
+    const DKTLFormat& format = current();
+    if (!hasText_) return;
+    const bool fresh = editor_.IsNew() && !format.fill;  // which is black
+    colours = fresh ? ColourPair{makeColourValue(DKRGB{}), ColourValue(ColourValue::State::None)}
+                    : ColourPair{valueOf(format.fill), valueOf(format.stroke)};
   });
 }
 
@@ -297,12 +317,6 @@ void FormatCommands::OnRise() {
   if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Text Rise", {.rise = times(dialog.Get(0), 0.01)});
 }
 
-// Letters that differ, and those without a fill or a line, begin with no colour.
-static ColourValue valueOf(const std::optional<DKTLPaint>& paint) {
-  if (!paint) return ColourValue(ColourValue::State::NoValue);
-  return paint->on ? makeColourValue(paint->colour) : ColourValue(ColourValue::State::None);
-}
-
 void FormatCommands::OnColour() {
   ObjectColourDialog dialog({valueOf(now().fill), valueOf(now().stroke)}, std::nullopt,
                             GetDocUserRestriction("RestrictColours"), &frame_);
@@ -429,7 +443,7 @@ void FormatCommands::showState() {
   const TalvekPreferences& prefs = GetTalvekPreferences();
   if (fills) {
     fonts_->SelectFont(prefs.textPlusFontName);
-    return sizes_->setEditText(QString::fromStdString(prefs.textPlusFontSize));
+    return ShowChoice(sizes_, QString::fromStdString(prefs.textPlusFontSize));
   }
   const DKTLFormat& format = current();
   const bool fresh = editor_.IsNew() && on;
@@ -439,5 +453,5 @@ void FormatCommands::showState() {
                        : format.size ? sizeText(*format.size)
                        : fresh       ? QString::fromStdString(prefs.fontSize)
                                      : QString();
-  if (size != sizes_->currentText()) sizes_->setEditText(size);
+  if (size != sizes_->currentText()) ShowChoice(sizes_, size);
 }

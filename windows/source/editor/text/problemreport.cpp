@@ -14,6 +14,7 @@
 #include "editor/text/texteditor.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -180,7 +181,7 @@ void CFlightCheckResults::GoToResult(int row) {
   if (item.kind == DKFlightCheckItem::Overset || item.kind == DKFlightCheckItem::TextSize) {
     view.SetToolMode(CTalvekSevoView::TextTool);
     editor_.SetMark({item.page, item.end, item.length});
-    return;
+    return moveWindowOff(*this, view.GetSubject());
   }
   DKPage* page = dkDocGetPage(document.GetDKDoc(), item.page);
   const std::vector<DKVisual*> objects = page ? dkFlightCheckItemObjects(page, item) : std::vector<DKVisual*>();
@@ -189,4 +190,5 @@ void CFlightCheckResults::GoToResult(int row) {
   document.setSelection({item.page, dkPageGetPlaces(page, objects)});
   const Rect seen = dkRectTransform(objects.front()->bbox, dkPageGetMatrix(page));
   view.EnsureRectVisible(item.page, QRectF(seen.left, seen.bottom, seen.width(), seen.height()));
+  moveWindowOff(*this, view.GetSubject());
 }

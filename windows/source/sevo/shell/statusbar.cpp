@@ -86,7 +86,8 @@ void MainStatusBar::SetHint(const QString& hint) {
 
 void MainStatusBar::rest() {
   text_.clear();
-  message_->setText(hint_.isEmpty() ? translated("Ready") : hint_);
+  const char* idle = GetTalvekPreferences().diagnostic ? "Diagnostic Mode" : "Ready";
+  message_->setText(hint_.isEmpty() ? translated(idle) : hint_);
 }
 
 bool MainStatusBar::SetStatusText(const QString& text) {

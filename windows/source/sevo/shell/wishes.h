@@ -13,6 +13,7 @@ struct DKDoc;
 struct DKFontNeed;
 struct DKTLAutofitSettings;
 struct DKVisual;
+struct ColourPair;
 
 /// The number of the tool for notes, to which others give what is done to comments.
 constexpr int kNoteTool = 22;
@@ -41,6 +42,10 @@ class Wishes : public QObject {
   void AskTextFont(QString& name);
   /// Their size in points; it stays 0 for several.
   void AskTextSize(double& size);
+  /// All of the text that the caret stands in, over all its pages; it stays empty while no text is edited.
+  void AskStoryText(QString& text);
+  /// The colours of the letters that are marked or under the caret; they stay as they are while no text is edited.
+  void AskTextColours(ColourPair& colours);
   /// Words are parted at line ends in another way, or not any more.
   void HyphenationChanged();
   /// Shows a file beside the open document and in step with it: to the left, or above it.

@@ -378,9 +378,10 @@ bool ViewSwitches::PlaceGuide(const Guide& guide, QPoint client) {
   const char* name = guide.page < 0 ? "Add Guide" : index < 0 ? "Remove Guide" : "Move Guide";
   const int shown = index < 0 ? guide.page : index;
   document_.Edit(name, DK_PERM_MODIFY, {DocChange::Facts, shown, shown}, [&] {
+    DKObj layer;
     if (DKPage* old = dkDocGetPage(doc, guide.page))
-      dkPageRemoveGuide(old, guide.place, guide.vertical == (old->rotation % 2 == 0));
-    if (index >= 0) dkPageAddGuide(dkDocGetPage(doc, index), {point.x(), point.y()}, guide.vertical);
+      layer = dkPageRemoveGuide(old, guide.place, guide.vertical == (old->rotation % 2 == 0));
+    if (index >= 0) dkPageAddGuide(dkDocGetPage(doc, index), {point.x(), point.y()}, guide.vertical, layer);
     return 0;
   });
   return true;

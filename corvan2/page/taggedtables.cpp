@@ -1,0 +1,192 @@
+#include "corvan2/page/taggedtables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <unordered_map>
+
+#include "corvan2/page/pagetags.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dktag.h"
+
+namespace {
+
+constexpr int kMostColumns = 1000, kMostRows = 10'000;
+
+struct Cell {
+  const DKDict* element;
+  VNKGridCell place;
+  Rect text;
+  bool any = false;
+};
+
+int spanOf(DKDoc* doc, const DKDict* cell, DKName key) {
+  static const DKName kOwner = dkNameCreate("Table");
+  const DKObj span = dkTagElemGetAttribute(doc, cell, kOwner, key);
+  return span.type == DKType::Int ? static_cast<int>(std::clamp<std::int64_t>(span.integer, 1, kMostColumns)) : 1;
+}
+
+class TagReader {
+ public:
+  TagReader(DKDoc* doc, const DKDict* table) : doc_(doc), table_(table) {}
+
+  void Add(const VNKWord& word, const DKDict* cell) {
+    auto [known, isNew] = texts_.try_emplace(cell);
+    const Rect box{word.base + static_cast<double>(word.ascent), word.left,
+                   word.base + static_cast<double>(word.descent), word.right};
+    known->second = isNew ? box : rectAddRect(known->second, box);
+    words_.push_back({&word, cell});
+  }
+
+  bool Run(std::uint16_t turn, VNKGrid& grid) {
+    std::vector<const DKDict*> rows;
+    findRows(table_, rows, 0);
+    placeCells(rows);
+    grid.turn = turn;
+    if (cells_.empty() || columns_ < 2 || rows_ < 2) return false;
+    Rect all;
+    for (const Cell& cell : cells_)
+      if (cell.any) all = rectAddRect(all, cell.text);
+    rectGrow(all, 1, 1);
+    findEdges(grid.columns, columns_, all.left, all.right, [](const Cell& cell) {
+      return Extent{cell.place.column, cell.place.columnSpan, cell.text.left, cell.text.right};
+    });
+    findEdges(grid.rows, rows_, -all.top, -all.bottom, [](const Cell& cell) {
+      return Extent{cell.place.row, cell.place.rowSpan, -cell.text.top, -cell.text.bottom};
+    });
+    for (double& row : grid.rows) row = -row;
+    grid.box = all;
+    for (const Cell& cell : cells_) grid.cells.push_back(cell.place);
+    if (!std::ranges::is_sorted(grid.columns) || !std::ranges::is_sorted(grid.rows, std::greater())) return false;
+    vnkGridFinish(grid);
+    return fits(grid);
+  }
+
+ private:
+  static const DKDict* elementOf(const DKObj& kid) { return dkTagLeafGetMCID(kid) < 0 ? kid.asDict() : nullptr; }
+
+  void findRows(const DKDict* element, std::vector<const DKDict*>& rows, int depth) const {
+    static const DKName kRow = dkNameCreate("TR"), kTable = dkNameCreate("Table");
+    constexpr int kDeepest = 8;
+    for (const DKObj& kid : dkTagGetKids(doc_, element)) {
+      const DKDict* each = elementOf(kid);
+      if (!each || rows.size() > kMostRows) continue;
+      if (dkTagIs(doc_, each, kRow))
+        rows.push_back(each);
+      else if (depth < kDeepest && !dkTagIs(doc_, each, kTable))
+        findRows(each, rows, depth + 1);
+    }
+  }
+
+  // Rows of other pages are left out.
+  void placeCells(const std::vector<const DKDict*>& rows) {
+    static const DKName kHead = dkNameCreate("TH"), kData = dkNameCreate("TD"), kRowSpan = dkNameCreate("RowSpan"),
+                        kColSpan = dkNameCreate("ColSpan");
+    std::vector<int> under;  // rows that a cell from above still takes, by column
+    for (const DKDict* row : rows) {
+      std::vector<const DKDict*> cells;
+      for (const DKObj& kid : dkTagGetKids(doc_, row))
+        if (const DKDict* each = elementOf(kid); each && (dkTagIs(doc_, each, kHead) || dkTagIs(doc_, each, kData)))
+          cells.push_back(each);
+      const bool here = std::ranges::any_of(cells, [this](const DKDict* cell) { return texts_.contains(cell); });
+      if (!here) {
+        if (rows_ > 0) break;
+        continue;
+      }
+      int column = 0;
+      for (const DKDict* element : cells) {
+        while (column < static_cast<int>(under.size()) && under[static_cast<std::size_t>(column)] > 0) ++column;
+        const int rowSpan = spanOf(doc_, element, kRowSpan), columnSpan = spanOf(doc_, element, kColSpan);
+        if (column + columnSpan > kMostColumns) return cells_.clear();
+        const auto found = texts_.find(element);
+        cells_.push_back({element,
+                          {rows_, column, rowSpan, columnSpan, {}},
+                          found == texts_.end() ? Rect{} : found->second,
+                          found != texts_.end()});
+        if (column + columnSpan > static_cast<int>(under.size()))
+          under.resize(static_cast<std::size_t>(column + columnSpan));
+        for (int i = column; i < column + columnSpan; ++i)
+          under[static_cast<std::size_t>(i)] = std::max(under[static_cast<std::size_t>(i)], rowSpan);
+        column += columnSpan;
+      }
+      columns_ = std::max(columns_, static_cast<int>(under.size()));
+      for (int& rest : under) rest = std::max(rest - 1, 0);
+      ++rows_;
+    }
+    for (Cell& cell : cells_) cell.place.rowSpan = std::min(cell.place.rowSpan, rows_ - cell.place.row);
+  }
+
+  struct Extent {
+    int first, span;
+    double from, to;
+  };
+  // Halfway between what ends before an edge and what begins behind it.
+  template <class GetExtent>
+  void findEdges(std::vector<double>& edges, int count, double from, double to, GetExtent get) const {
+    const auto size = static_cast<std::size_t>(count) + 1;
+    std::vector<double> ends(size, -HUGE_VAL), begins(size, HUGE_VAL);
+    for (const Cell& cell : cells_) {
+      if (!cell.any) continue;
+      const Extent extent = get(cell);
+      double& begin = begins[static_cast<std::size_t>(extent.first)];
+      double& end = ends[static_cast<std::size_t>(extent.first + extent.span)];
+      begin = std::min(begin, extent.from);
+      end = std::max(end, extent.to);
+    }
+    edges.assign(size, from);
+    edges.back() = to;
+    for (std::size_t i = 1; i + 1 < size; ++i) {
+      const bool ended = ends[i] != -HUGE_VAL, begun = begins[i] != HUGE_VAL;
+      const double edge = ended && begun ? (ends[i] + begins[i]) / 2
+                          : ended        ? ends[i] + 1
+                          : begun        ? begins[i] - 1
+                                         : from;
+      edges[i] = std::max(edges[i - 1], edge);
+    }
+  }
+
+  // Whether nearly all words stand in their cells.
+  bool fits(const VNKGrid& grid) const {
+    constexpr double kLeast = 0.95;
+    std::size_t right = 0;
+    for (const auto& [word, element] : words_) {
+      const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(*word));
+      right += cell >= 0 && cells_[static_cast<std::size_t>(cell)].element == element;
+    }
+    return static_cast<double>(right) >= kLeast * static_cast<double>(words_.size());
+  }
+
+  DKDoc* doc_;
+  const DKDict* table_;
+  std::unordered_map<const DKDict*, Rect> texts_;
+  std::vector<std::pair<const VNKWord*, const DKDict*>> words_;
+  std::vector<Cell> cells_;
+  int rows_ = 0, columns_ = 0;
+};
+
+}  // namespace
+
+std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page) {
+  std::vector<VNKGrid> grids;
+  const auto tags = vnkPageReadTags(page.page);
+  if (tags.empty()) return grids;
+  std::unordered_map<const DKDict*, DKTagTable> known;
+  std::vector<std::pair<std::pair<const DKDict*, std::uint16_t>, TagReader>> tables;
+  for (const VNKWord& word : page.words) {
+    const auto tag = word.blank ? tags.end() : tags.find(word.text);
+    if (tag == tags.end()) continue;
+    const auto [place, isNew] = known.try_emplace(tag->second.back());
+    if (isNew) dkTagFindTable(page.page->doc, tag->second.back(), place->second);
+    const DKTagTable& found = place->second;
+    if (!found.table) continue;
+    const std::pair key(found.table, word.turn);
+    auto table = std::ranges::find(tables, key, [](const auto& each) { return each.first; });
+    if (table == tables.end())
+      tables.emplace_back(key, TagReader(page.page->doc, found.table)), table = tables.end() - 1;
+    table->second.Add(word, found.cell);
+  }
+  for (auto& [key, reader] : tables)
+    if (VNKGrid grid; reader.Run(key.second, grid)) grids.push_back(std::move(grid));
+  return grids;
+}
