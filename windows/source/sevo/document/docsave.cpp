@@ -12,6 +12,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkapproval.h"
+#include "dkd/save/dklayoutless.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/security/dkprotection.h"
@@ -227,7 +228,6 @@ int CTalvekSevoDoc::runWriter(const std::string& target, const Writer& write) {
   const DKSettingsScope settings;
   dkSettings().userName = getUserName().toStdString();
   dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
-  dkSettings().storeLayoutInfo = GetTalvekPreferences().addDovraInfo != 0;
   // Whoever may approve changes does so by saving.
   const int error = IsApprovalLocked(doc_.get()) ? markForApproval() : dkDocSetApprovalMark(doc_.get(), {});
   return error ? error : write(target, &progress.progress());
@@ -241,7 +241,10 @@ int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, cons
   const bool isExact = dkDocGetPDFALevel(doc_.get()) != DKPDFALevel::None || signatures_->AreIntact();
   if (asItIs && !IsModified() && isExact) return copyContent(target, *doc_->source);
   if (asItIs && signatures_->AreKept()) return dkDocSaveAddition(doc_.get(), target, progress);
-  return dkDocSave(doc_.get(), target, progress, options);
+  const int info = GetTalvekPreferences().addDovraInfo;
+  DKSaveOptions chosen = options;
+  chosen.dropLayout |= info == 0 || (info == 1 && dkDocLayoutIsLarge(doc_.get()));
+  return dkDocSave(doc_.get(), target, progress, chosen);
 }
 
 // Changes that somebody else has to approve go into files with a text across their pages.
