@@ -364,6 +364,7 @@ class StoryFinder {
   bool findBeside(const Chain& chain, bool behind, Part& part) {
     const Part& end = behind ? chain.back() : chain.front();
     const std::int64_t id = linkOf(end, behind);
+    if (!id && end.page->galleys[end.galley].cell) return false;  // tables have thousands
     if (endsThere(end, behind) || (!id && static_cast<int>(end.galley) != vnkPageMainGalley(*end.page, behind)))
       return false;
     const int own = dkDocFindPage(doc_, end.page->page->ref);

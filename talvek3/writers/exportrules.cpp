@@ -5,19 +5,31 @@
 namespace {
 
 // As the preferences number the formats.
-enum { kPlain = 0, kSimple = 1, kHTML3 = 2, kHTML4 = 3, kCSS = 4, kBook = 5, kBookCSS = 6, kRich = 7 };
+enum {
+  kPlain = 0,
+  kSimple = 1,
+  kHTML3 = 2,
+  kHTML4 = 3,
+  kCSS = 4,
+  kBook = 5,
+  kBookCSS = 6,
+  kRich = 7,
+  kLastRich = 9,
+  kPalm = 10
+};
 
 }  // namespace
 
 ExportAbilities exportGetAbilities(const ExportKind& kind) {
   const bool web = kind.number >= kSimple && kind.number <= kCSS;
-  const bool rich = kind.number >= kRich, book = kind.number == kBook || kind.number == kBookCSS;
+  const bool rich = kind.number >= kRich && kind.number <= kLastRich,
+             book = kind.number == kBook || kind.number == kBookCSS;
   const bool word = std::string_view(kind.suffix) == "docx";
-  return {.text = web || rich || kind.number == kPlain,
+  return {.text = web || rich || kind.number == kPlain || kind.number == kPalm,
           .pictures = web || rich || book,
           .web = web,
           .layout = web || rich || word || kind.number == kPlain,
-          .links = kind.number != kPlain && (kind.number > 0 || word || kind.read.layout)};
+          .links = kind.number != kPlain && kind.number != kPalm && (kind.number > 0 || word || kind.read.layout)};
 }
 
 ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool articles) {
