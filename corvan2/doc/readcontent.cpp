@@ -876,8 +876,10 @@ class ContentReader {
     const int unread = kUnread & ~(options_.labels ? DKTL_LABEL : 0) & ~(options_.keepHyphens ? DKTL_SOFT_HYPHEN : 0);
     return !(flags & unread);
   }
-  static istr textAt(const DKTLStory& story, std::uint32_t at) {
-    return story.chars[at].flags & DKTL_SOFT_HYPHEN ? istr(u"-") : dkTLCharGetStr(story, at);
+  istr textAt(const DKTLStory& story, std::uint32_t at) const {
+    const std::uint16_t flags = story.chars[at].flags;
+    if (options_.labels && flags & DKTL_TAB) return u" ";  // what follows has its place
+    return flags & DKTL_SOFT_HYPHEN ? istr(u"-") : dkTLCharGetStr(story, at);
   }
 
   void addRuns(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& info) {
@@ -910,6 +912,8 @@ class ContentReader {
 
   // Raised and lowered letters depend on those around them.
   int styleAt(DKTLStory& story, std::uint32_t at) {
+    // Labels look like their items: nobody can select them.
+    while (story.chars[at].flags & DKTL_LABEL && at + 1 < story.chars.size()) ++at;
     const std::uint16_t number = story.chars[at].style;
     std::vector<int>& styles = known_[&story].styles;
     if (number < styles.size() && styles[number] >= 0) return styles[number];

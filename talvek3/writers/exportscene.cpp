@@ -14,7 +14,6 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
-#include "global/vnkfile.h"
 #include "global/vnknumbers.h"
 #include "global/vnkutils.h"
 #include "talvek3/macros/macrolength.h"
@@ -168,17 +167,6 @@ int calculate(ExportScene&, const Arguments& arguments, std::string& out) {
 int copyText(ExportScene&, const Arguments& arguments, std::string& out) {
   out += arguments[0];
   return 0;
-}
-
-int includeFile(ExportScene&, const Arguments& arguments, std::string& out) {
-  std::string text;
-  const int error = vnkReadFile(arguments[0], text);
-  if (error && arguments.size() > 1 && arguments[1] != "true") {
-    vnkErrorClear();
-    return 0;
-  }
-  out += text;
-  return error;
 }
 
 // ---- Places, in points or other units
@@ -614,7 +602,6 @@ constexpr Macro kMacros[] = {
     {"MULT", calculate<'*'>, 2, 2},
     {"DIV", calculate<'/'>, 2, 2},
     {"HTTP_SAFE", copyText, 1, 1},
-    {"INCLUDE", includeFile, 1, 2},
     {"PAGEWIDTH", writeLength<pageWidth>, 0, 2},
     {"PAGEHEIGHT", writeLength<pageHeight>, 0, 2},
     {"PAGEMARGIN", writePageMargin, 1, 3},
@@ -704,6 +691,7 @@ std::string exportCleanName(std::string_view name) {
 }
 
 void exportAddMacros(Srep& macros, ExportScene& scene) {
+  exportAddOtherMacros(macros, scene);
   for (const Macro& macro : kMacros)
     macros.Push(macro.name, [&macro, &scene](const Arguments& arguments, std::string& out) {
       return run(macro, scene, arguments, out);

@@ -51,6 +51,11 @@ struct ExportScene {
   std::string pictureFile, pictureData;  ///< its name, as links have it; its bytes in hexadecimal
   std::string pictureSuffix;             ///< of its kind, without the point
 
+  const Srep* macros = nullptr;       ///< for texts within arguments
+  const std::string* line = nullptr;  ///< of a file that is taken in line by line
+  double mediaWidth = 0, mediaHeight = 0;
+  int counter = 0;
+
   DocxNumbering numbering;
   std::vector<std::string> fonts;  ///< that were written, in the order of their numbers
   std::vector<DKRGB> colours;      ///< likewise
@@ -60,5 +65,7 @@ struct ExportScene {
 /// The name of a file without what some systems refuse or read otherwise.
 std::string exportCleanName(std::string_view name);
 
-/// Adds all macros that exports know. The scene must outlive them.
+/// Adds all macros that exports know. The scene must outlive them, and stay where it is like them.
 void exportAddMacros(Srep& macros, ExportScene& scene);
+/// Those of files, of facts about the document, and of what changes: a part of them.
+void exportAddOtherMacros(Srep& macros, ExportScene& scene);

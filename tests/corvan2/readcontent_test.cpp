@@ -18,12 +18,17 @@ istr textOf(const DItem& item) {
   return text;
 }
 
-VNKContent read(const PdfBuilder& pdf, bool layout = false) {
+VNKContent read(const PdfBuilder& pdf, const VNKReadOptions& options) {
   const EditedPage edited(pdf);
   VNKProgress progress;
   VNKContent content;
-  EXPECT_EQ(vnkDocReadContent(edited.doc(), {0}, {.layout = layout}, progress, content), 0);
+  EXPECT_EQ(vnkDocReadContent(edited.doc(), {0}, options, progress, content), 0);
   return content;
+}
+VNKContent read(const PdfBuilder& pdf, bool layout = false) {
+  VNKReadOptions options;
+  options.layout = layout;
+  return read(pdf, options);
 }
 
 PdfBuilder withLinks(const std::string& content, const std::string& uris) {
@@ -65,6 +70,28 @@ TEST(ReadContent, LayoutsTellWhereWordsStand) {
   EXPECT_EQ(para.lines[0].words[1].first, 4U);
   EXPECT_EQ(para.lines[0].words[1].end, 7U);
   EXPECT_NEAR(para.lines[0].words[1].left, 21.68, 0.05);  // by the widths of Helvetica
+}
+
+TEST(ReadContent, LinesCanBeReadAsTheyStand) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 12 TL 10 80 Td (1.  An item that goes on in the next li-) Tj T* (    ne) Tj T* (2.  Another) Tj ET",
+      kFonts);
+  VNKReadOptions options;
+  options.layout = options.labels = options.keepHyphens = true;
+  const VNKContent content = read(pdf, options);
+  istr all;
+  for (const DItem& item : content.items) {
+    all += textOf(item) + u"|";
+    for (const TextRun& run : std::get<ParaInfo>(item.what).runs)
+      EXPECT_EQ(content.styles[static_cast<std::size_t>(run.style)].size, 10) << "labels look like their items";
+  }
+  EXPECT_NE(all.find(u"1."), istr::npos) << istrtoUTF8(all);
+  EXPECT_NE(all.find(u"li-"), istr::npos) << istrtoUTF8(all);
+  options = {};
+  options.keepLines = true;
+  const PdfBuilder lines = PdfBuilder::Page(
+      "BT /F 10 Tf 12 TL 10 80 Td (Words that go on in the next line,) Tj T* (and end there) Tj ET", kFonts);
+  EXPECT_EQ(textOf(read(lines, options).items[0]), u"Words that go on in the next line,\u2028and end there");
 }
 
 TEST(ReadContent, ProgramTextDoesNotEndAList) {

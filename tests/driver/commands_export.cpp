@@ -12,6 +12,7 @@
 #include "talvek3/writers/exportkinds.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exportpieces.h"
+#include "talvek3/writers/exportscene.h"
 #include "tests/driver/commands.h"
 
 namespace {
@@ -144,6 +145,33 @@ int pictures(DKDoc* doc, const Options&, const Words& words) {
 const DriverCommand kPictures("pictures IN FOLDER [FIRST [LAST]]     as exports write them", 2, 4, pictures);
 const DriverCommand kExportTable("export-table IN OUT [NUMBER [FORMAT]]     what stands in a table box", 2, 4,
                                  exportTable);
+int expandMacros(DKDoc* doc, const Options&, const Words& words) {
+  PageNumbers range;
+  if (const int error = findPages(doc, words, 2, range)) return error;
+  VNKContent content;
+  VNKProgress progress;
+  if (const int error = vnkDocReadContent(doc, {range.first}, {}, progress, content)) return error;
+  ExportScene scene;
+  scene.doc = doc;
+  scene.content = &content;
+  scene.path = words[0];
+  scene.usual = docxFindStyles(content);
+  scene.sections = exportFindSections(content);
+  if (!content.items.empty()) {
+    scene.item = &content.items.front();
+    scene.para = std::get_if<ParaInfo>(&scene.item->what);
+    scene.letters = &scene.usual[0].letters;
+  }
+  Srep macros;
+  exportAddMacros(macros, scene);
+  std::string text;
+  const int error = macros.Expand(words[1], text);
+  std::printf("%s\n", text.c_str());
+  return error;
+}
+
+const DriverCommand kExpand("expand FILE TEXT [PAGE]     the macros of styles, as before the first text of a page", 2,
+                            3, expandMacros);
 const DriverCommand kExportArticles(
     "export-articles IN OUT [PAGE [FORMAT]]     those that begin on a page, or with 0 all; a folder gets a file for "
     "each",

@@ -9,6 +9,7 @@
 #include "talvek3/macros/srep.h"
 #include "talvek3/macros/vnkstyle.h"
 #include "talvek3/writers/exportencodings.h"
+#include "talvek3/writers/exportscene.h"
 #include "tests/support/tempfolder.h"
 #include "tests/talvek3/textitem.h"
 
@@ -194,4 +195,26 @@ TEST(StyledWriter, PlainLayoutsAreGridsOfLetters) {
   EXPECT_EQ(writeLaidOut("text", content), "One two          One two\n\n  One two\n");
   const std::string table = writeLaidOut("html3", content);
   EXPECT_NE(table.find("HEIGHT=\"16\""), std::string::npos) << table;
+}
+
+TEST(ExportMacros, FilesAreTakenInLineByLine) {
+  const TempFolder folder;
+  const std::string list = folder.write("list.txt", "a:1\r\nb [TITLE]:2\n");
+  VNKContent content;
+  ExportScene scene;
+  scene.content = &content;
+  scene.sections = exportFindSections(content);
+  Srep macros;
+  exportAddMacros(macros, scene);
+  const auto expandAll = [&](const std::string& text, int expected = 0) {
+    std::string out;
+    EXPECT_EQ(macros.Expand(text, out), expected) << text << ": " << vnkErrorMessage();
+    return out;
+  };
+  EXPECT_EQ(expandAll("[INCLUDE '" + list + "' true '[INCLUDEFROM] = [INCLUDETO]']"), "a = 1\r\nb [TITLE] = 2\r\n")
+      << "what a file says is never expanded";
+  EXPECT_EQ(expandAll("[INCLUDE /none false]|[INCLUDELINE]"), "|[INCLUDELINE]");
+  EXPECT_EQ(expandAll("[COUNTER set 3][COUNTER 2][COUNTER]"), "5");
+  std::string out;
+  EXPECT_NE(macros.Expand("[INCLUDE /none]", out), 0);
 }

@@ -129,6 +129,7 @@ ExportFormatDialog::ExportFormatDialog(const ExportKind& kind, bool articles, QW
     allowWhatFits();
   });
   showWhatItKnows();
+  Show();
   allowWhatFits();
 }
 
