@@ -654,9 +654,7 @@ DKTLGalley vnkPageNewGalley(DKPage* page, const Rect& box, bool fromRight) {
     for (const DKTLLine& line : story->lines) {
       const DKTLGalley& each = story->galleys[line.galley];
       if (each.page != page || line.flags & DKTL_LINE_OVERSET) continue;
-      const Rect own{line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
-                     line.x + line.width};
-      const Rect other = dkRectTransform(own, dkMatrixConcat(each.turn, upright));
+      const Rect other = dkRectTransform(dkTLLineGetBox(line), dkMatrixConcat(each.turn, upright));
       const bool below = other.left < galley.box.right && other.right > galley.box.left && other.top < galley.box.top;
       if (below) galley.lowest = std::max(galley.lowest, other.top);
     }

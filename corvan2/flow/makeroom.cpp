@@ -264,10 +264,8 @@ class Room {
 
   // Text can flow on from a frame, but not all of it.
   static bool standsInItsRoom(const DKTLStory& story, std::uint32_t galley) {
-    const auto first = std::find_if(story.lines.begin(), story.lines.end(),
-                                    [galley](const DKTLLine& line) { return line.galley == galley; });
-    return first == story.lines.end() ||
-           first->y + static_cast<double>(first->descent) > story.galleys[galley].lowest - kSpare;
+    const std::span<const DKTLLine> lines = dkTLGalleyGetLines(story, galley);
+    return lines.empty() || dkTLLineGetBox(lines.front()).bottom > story.galleys[galley].lowest - kSpare;
   }
 
   // Already, by what else stands above it.

@@ -38,7 +38,7 @@ std::vector<DKTLStory*> storiesOf(DKPage* page) {
 
 // The characters that stand in a frame.
 Place wholeGalley(DKTLStory& story, std::uint32_t galley) {
-  const auto lines = std::ranges::equal_range(story.lines, galley, {}, &DKTLLine::galley);
+  const auto lines = dkTLGalleyGetLines(story, galley);
   if (lines.empty()) return {};
   return {&story, galley, lines.front().first, lines.back().end};
 }
@@ -64,12 +64,10 @@ VNKTextBox boxOf(const Place& place, const Objects& pickable) {
   const DKTLGalley& galley = story.galleys[place.galley];
   VNKTextBox box;
   Rect area;
-  for (const DKTLLine& line : std::ranges::equal_range(story.lines, place.galley, {}, &DKTLLine::galley)) {
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, place.galley)) {
     if (line.first >= place.end || line.end <= place.first) continue;
     for (DKText* text : line.texts) addObject(box, text, pickable);
-    const Rect own{line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
-                   line.x + line.width};
-    area = rectAddRect(area, own);
+    area = rectAddRect(area, dkTLLineGetBox(line));
   }
   if (box.objects.empty()) return box;
   const bool whole =
@@ -106,7 +104,7 @@ std::vector<VNKTextBox> vnkPageFindTextBoxes(DKPage* page, const std::vector<DKV
       if (story->galleys[galley].page != page) continue;
       const Place place = wholeGalley(*story, galley);
       const auto isAmong = [&](const DKText* text) { return among.contains(text) || !pickable.contains(text); };
-      const auto lines = std::ranges::equal_range(story->lines, galley, {}, &DKTLLine::galley);
+      const auto lines = dkTLGalleyGetLines(*story, galley);
       if (!place.story ||
           !std::ranges::all_of(lines, [&](const DKTLLine& line) { return std::ranges::all_of(line.texts, isAmong); }))
         continue;
