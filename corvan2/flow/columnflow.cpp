@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"

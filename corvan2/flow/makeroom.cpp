@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/flow/titlerules.h"
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"

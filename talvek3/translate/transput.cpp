@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkchanges.h"

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/makeroom.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkbidi.h"

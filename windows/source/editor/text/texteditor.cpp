@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"

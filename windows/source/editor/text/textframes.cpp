@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/rebuildbox.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
