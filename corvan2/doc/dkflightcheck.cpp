@@ -11,6 +11,7 @@
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfind.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/object/dknames.h"
@@ -19,6 +20,7 @@
 #include "dkd/visual/dksheets.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
 namespace {
@@ -88,6 +90,30 @@ int checkTexts(DKPage* page, int index, std::vector<DKFlightCheckItem>& items) {
   }
   return 0;
 }
+
+}  // namespace
+
+bool dkFlightCheckFindOverset(DKPage* page, const DKPageText& text, const DKTextRange& range, DKFlightCheckItem& item,
+                              Rect& place) {
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories) != 0) return vnkErrorClear(), false;
+  const DKTLSelection found = dkFindInStories(stories, page, text, range);
+  if (!found.story) return false;
+  const DKTLLine& line = found.story->lines[dkTLLineOf(*found.story, {found.begin(), false})];
+  if (!(line.flags & DKTL_LINE_OVERSET)) return false;
+  std::uint32_t galley = line.galley;
+  while (galley > 0 && seenIn(*found.story, galley).end == 0) --galley;
+  const DKTLGalley& box = found.story->galleys[galley];
+  item = itemFor(*found.story, galley, dkDocFindPage(page->doc, box.page->ref));
+  place = {};
+  for (const DKTLLine& each : found.story->lines) {
+    if (each.galley != galley || each.flags & DKTL_LINE_OVERSET) continue;
+    for (const DKText* letters : each.texts) place = rectAddRect(place, letters->bbox);
+  }
+  return true;
+}
+
+namespace {
 
 // ---- Colours and pictures
 

@@ -10,6 +10,8 @@
 class VNKProgress;
 struct DKDoc;
 struct DKPage;
+struct DKPageText;
+struct DKTextRange;
 struct DKVisual;
 
 struct DKFlightCheckItem {
@@ -30,6 +32,11 @@ struct DKFlightCheckItem {
   Point end;                 ///< of what is seen of it, in page space
   std::uint32_t length = 0;  ///< likewise
 };
+
+/// Whether a range of a page's text flows off its box, so that nobody sees it. Then `item` tells what is seen of the
+/// box, and where that is.
+bool dkFlightCheckFindOverset(DKPage* page, const DKPageText& text, const DKTextRange& range, DKFlightCheckItem& item,
+                              Rect& place);
 
 /// Looks through all pages of a document, and through all files of a portfolio, also when `doc` is one of them.
 /// `beforeSave`: only for text, on the pages that were changed since the document was opened or saved. What was found

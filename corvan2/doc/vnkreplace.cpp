@@ -9,6 +9,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/document/dkpagetree.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
@@ -28,6 +29,17 @@ std::vector<DKTextRange> vnkPageFindText(const DKPage* page, const DKPageText& t
            });
   });
   return found;
+}
+
+bool vnkTextIsOfScan(const DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  const DKText* owner = text.owners[range.first];
+  if (!owner || owner->mode != 3) return false;
+  const DKGroup* root = page->content->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Image && !each->excluded && rectOverlap(each->bbox, text.boxes[range.first]))
+      return true;
+  }
+  return false;
 }
 
 // Letters that only get another look are found in the stories themselves: what pages read of labels and leaders differs
@@ -72,6 +84,7 @@ static int changeLooks(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
 int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
   const DKPageText pageText = vnkPageGetText(page);
   std::vector<DKReplacement> replacements;
+  int scanned = 0;
   for (const DKTextRange& range : vnkPageFindText(page, pageText, what.search, what.areas)) {
     const istrview found = istrview(pageText.text).substr(range.first, range.length);
     const istr text = what.search.matchCase ? what.text : istrTakeCapitals(what.text, found);
@@ -80,6 +93,7 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   if (match >= 0 && static_cast<std::size_t>(match) < replacements.size())
     replacements = {replacements[static_cast<std::size_t>(match)]};
   if (replacements.empty()) return 0;
+  for (const DKReplacement& each : replacements) scanned += vnkTextIsOfScan(page, pageText, each.range);
   if (!dkPageIsEditable(page)) {  // it would lose the rest when it is written anew
     count.left += static_cast<int>(replacements.size());
     return 0;
@@ -102,7 +116,9 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
                   [&](const DKReplacement& each) { return flowing.contains(pageText.owners[each.range.first]); });
   }
   const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
+  const int replacedBefore = count.replaced;
   int error = dkPageReplace(page, stories, pageText, replacements, what.how, change, count);
+  count.scanned += std::min(scanned, count.replaced - replacedBefore);
   if (!error && looksOnly) error = changeLooks(page, what, count);
   if (!error) error = vnkPageBeginEdit(page, stories);
   count.overset += std::max(countOverset() - before, 0);
@@ -115,6 +131,7 @@ bool VNKFindPages::Has(int page) const {
 }
 
 int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<int(DKDoc* one, int member)>& each) {
+  matches.lostPages += dkDocCountLostPages(doc);
   if (const int error = each(doc, -1)) return error;
   std::vector<DKCollectionFile>& members = dkDocGetCollectionFiles(doc);
   for (std::size_t i = 0; i < members.size(); ++i) {
@@ -123,9 +140,10 @@ int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<
     if (dkDocOpenCollectionFile(doc, i, {}, member) != 0) {
       matches.unread += (matches.unread.empty() ? "" : ", ") + members[i].name;
       vnkErrorClear();
-    } else if (const int error = each(member, static_cast<int>(i))) {
-      return error;
+      continue;
     }
+    matches.lostPages += dkDocCountLostPages(member);
+    if (const int error = each(member, static_cast<int>(i))) return error;
   }
   return 0;
 }

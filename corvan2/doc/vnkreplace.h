@@ -22,6 +22,9 @@ struct VNKFindPages {
   bool Has(int page) const;
 };
 
+/// Whether it is the invisible text of a scan, whose picture shows the words.
+bool vnkTextIsOfScan(const DKPage* page, const DKPageText& text, const DKTextRange& range);
+
 struct VNKReplaceWhat {
   DKTextSearch search;
   istr text;  ///< takes on the capitals of what it replaces, when the search does not tell them apart
@@ -36,6 +39,7 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
 struct VNKFileMatches {
   DKReplaceCount count;  ///< for a mere search those that were found
   std::string unread;    ///< members of a portfolio that could not be opened
+  int lostPages = 0;     ///< which a damaged file has no longer
 };
 
 /// Calls `each` for the document and for those that a portfolio holds, whose place there is `member`; -1 for the

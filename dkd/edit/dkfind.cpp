@@ -44,10 +44,47 @@ DKTLSelection findAt(std::span<DKTLStory* const> stories, const DKPage* page, co
   DKTLPlace from, to;
   DKTLStory* story = dkTLFindNearest(stories, page, pointIn(text, first, false), kReach, from, hidden);
   if (!story || dkTLFindNearest(stories, page, pointIn(text, last - 1, true), kReach, to, hidden) != story) return {};
+  if (to.within) ++to.at;  // behind the sign that the letter belongs to
   const DKTLSelection selection{story, from.at, to.at, to.atLineEnd};
   const bool same = from.at < to.at && lettersOf(dkTLSelectionGetText(selection)) ==
                                            lettersOf(istrview(text.text).substr(first, last - first));
   return same ? selection : DKTLSelection{};
+}
+
+// Letters that one sign shows, such as a ligature, are replaced together: those beside a match come back with the new
+// text, and several matches in one sign become one replacement.
+struct Replacement {
+  DKTextRange range;
+  istr text;
+  int matches = 1;
+};
+
+std::vector<Replacement> withWholeSigns(const DKPageText& text, std::span<const DKReplacement> wanted) {
+  const auto isSameSign = [&](std::size_t a, std::size_t b) {
+    return text.owners[a] && text.owners[a] == text.owners[b] && rectEqual(text.boxes[a], text.boxes[b]) &&
+           vnkIsAlpha(char32_t{text.text[a]}) && vnkIsAlpha(char32_t{text.text[b]});
+  };
+  std::vector<Replacement> all;
+  std::size_t written = 0;  // up to where the last one has the page's text
+  for (const DKReplacement& each : wanted) {
+    std::size_t first = each.range.first, end = first + each.range.length;
+    while (first > 0 && isSameSign(first - 1, first)) --first;
+    while (end < text.text.size() && isSameSign(end - 1, end)) ++end;
+    const std::size_t behind = each.range.first + each.range.length;
+    if (all.empty() || first >= all.back().range.first + all.back().range.length) {
+      all.push_back({{first, 0}, {}});
+      written = first;
+    } else {
+      istr& last = all.back().text;
+      last.resize(last.size() - (all.back().range.first + all.back().range.length - written));
+      ++all.back().matches;
+    }
+    all.back().text += text.text.substr(written, each.range.first - written) + each.text;
+    all.back().text += text.text.substr(behind, end - behind);
+    all.back().range.length = end - all.back().range.first;
+    written = behind;
+  }
+  return all;
 }
 
 int fit(DKTLStory& story, const DKTLAutofitSettings& settings) {
@@ -76,12 +113,13 @@ static bool isLocked(const DKTLStory& story) {
 }
 
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info, const DKTLChange& change,
+                  std::span<const DKReplacement> wanted, const DKReplaceInfo& info, const DKTLChange& change,
                   DKReplaceCount& count) {
   // All are found before the first one changes. From the last one of a story on, those before it keep their places; the
   // frames of a story can be linked in another order than the page is read in.
+  const std::vector<Replacement> replacements = withWholeSigns(text, wanted);
   std::vector<DKTLSelection> selections;
-  for (const DKReplacement& each : replacements) selections.push_back(dkFindInStories(stories, page, text, each.range));
+  for (const Replacement& each : replacements) selections.push_back(dkFindInStories(stories, page, text, each.range));
   std::vector<std::size_t> order(selections.size());
   std::iota(order.begin(), order.end(), std::size_t{0});
   std::stable_sort(order.begin(), order.end(),
@@ -93,12 +131,18 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
     if (std::any_of(selections.begin(), selections.end(), isIn)) changing.push_back(stories[i]);
   }
   std::erase_if(changing, [](const DKTLStory* story) { return isLocked(*story); });
+  std::vector<bool> joinsParas(selections.size());
+  // Nobody who puts one word in the place of others wants two paragraphs to become one.
+  for (std::size_t i = 0; i < selections.size() && !info.keepLetters; ++i) {
+    const DKTLSelection& each = selections[i];
+    joinsParas[i] = each.story && dkTLParaOf(*each.story, each.begin()) != dkTLParaOf(*each.story, each.end() - 1);
+  }
   std::vector<bool> collides(replacements.size());
   for (DKTLStory* story : changing) {
     const int error = change(*story, [&](DKTLStory&) {
       bool any = false;
       for (const std::size_t i : order) {
-        if (selections[i].story != story) continue;
+        if (selections[i].story != story || joinsParas[i]) continue;
         const auto isFree = [&](const Quad& place) { return isFreeOfOthers(text, replacements[i].range, place); };
         collides[i] = info.keepClear && !dkTLReplacementFits(selections[i], replacements[i].text, info, isFree);
         if (collides[i]) continue;
@@ -113,19 +157,19 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   }
   for (std::size_t i = replacements.size(); i-- > 0;) {
     if (collides[i]) {
-      ++count.collided;
+      count.collided += replacements[i].matches;
       continue;
     }
     if (selections[i].story && isLocked(*selections[i].story)) {
-      ++count.locked;
+      count.locked += replacements[i].matches;
       continue;
     }
-    int error = 0;
+    int error = joinsParas[i] ? VNK_NOT_IN_SCOPE : 0;
     if (!selections[i].story)  // such text keeps its looks
       error = info.keepLetters ? VNK_NOT_IN_SCOPE
                                : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
     if (error && error != VNK_NOT_IN_SCOPE) return error;
-    ++(error ? count.left : count.replaced);
+    (error ? count.left : count.replaced) += replacements[i].matches;
   }
   return 0;
 }

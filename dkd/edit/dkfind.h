@@ -23,6 +23,7 @@ struct DKReplaceCount {
   int collided = 0;            ///< left too, for the new text didn't fit (DKReplaceInfo::keepClear)
   int locked = 0;              ///< left too
   int overset = 0;             ///< frames whose text had room before
+  int scanned = 0;             ///< of those replaced: invisible text of scans, whose pictures still show the old words
 };
 
 /// Edits a story and brings it to its pages, as vnkChangeStory does.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "dkd/content/dkmarks.h"
@@ -24,6 +25,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkappend.h"
 #include "dkd/save/dkkept.h"
+#include "dkd/save/dklayoutless.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactfonts.h"
@@ -143,6 +145,12 @@ class FileWriter {
  public:
   FileWriter(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options)
       : doc_(doc), out_(out), progress_(progress), options_(options), reachable_(doc) {}
+
+  /// Of all page content but these streams.
+  void DropLayout(std::unordered_set<const DKStream*> withLayout) {
+    dropsLayout_ = true;
+    withLayout_ = std::move(withLayout);
+  }
 
   /// The document stays as it is: a copy for recovery is written while people work on it.
   int Run() {
@@ -330,7 +338,7 @@ class FileWriter {
   const DKStream* Changed(const DKStream* stream, VNKChain& scratch) {
     const DKName type = dkDictGetName(stream->dict, DKN.Type), subtype = dkDictGetName(stream->dict, DKN.Subtype);
     const bool redacts = texts_ && texts_->HasStream(stream);
-    const bool cleans = options_.finalSave && (subtype ? subtype == DKN.Form : !type);
+    const bool cleans = dropsLayout_ && !withLayout_.contains(stream) && (subtype ? subtype == DKN.Form : !type);
     if (!redacts && !cleans) return stream;
     const VNKErrorGuard guard;
     DKStreamData data;
@@ -403,6 +411,8 @@ class FileWriter {
   std::string text_;
   bool useStream_ = false;
   std::optional<DKRedactedTexts> texts_;
+  bool dropsLayout_ = false;
+  std::unordered_set<const DKStream*> withLayout_;
 };
 
 // Notes who changed the document and when; documents without an information dictionary get none.
@@ -474,7 +484,9 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     if (const int error = dkDocCleanFonts(doc, kept, progress)) return error;
     if (const int error = dkDocCleanNames(doc, kept, progress)) return error;
   }
-  return FileWriter(doc, out, progress, options).Run();
+  FileWriter writer(doc, out, progress, options);
+  if (options.finalSave || options.dropLayout) writer.DropLayout(dkDocHideLayout(doc, options.finalSave, kept));
+  return writer.Run();
 }
 
 // Lets `write` make the new file, which then takes the place of the old one.

@@ -18,6 +18,7 @@ struct DKSaveOptions {
   bool touchInfo = true;      ///< note the change and the program in the document information and the change log
   bool redactStrings = true;  ///< take words that were redacted on pages out of all strings too
   bool finalSave = false;     ///< leave out what only this editor reads
+  bool dropLayout = false;    ///< leave out how texts were laid out, see dklayoutless.h
   bool keepClaim = false;     ///< an edited file goes on saying that it is PDF/A: somebody sees to that
   bool alone = false;         ///< a member of a portfolio as a file of its own, a portfolio as it was read
   DKFileCompletion complete = {};

@@ -7,6 +7,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
+#include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
@@ -196,21 +197,37 @@ TEST(StoredLayout, CopiedPagesHaveFramesOfTheirOwn) {
   EXPECT_EQ(numbers.size(), 3U);
 }
 
-TEST(StoredLayout, AFinalSaveTellsNothingOfIt) {
+// A final save has no guides either. Pages with text fields need their layout.
+TEST(StoredLayout, FilesCanBeWithoutIt) {
   const EditedPage edited(pageWith(kText));
   type(*storiesOf(edited.doc())[0], u"as long", u"\n");
+  dkPageAddGuide(edited.page(), {50, 0}, true);
+  const DKName frames = dkNameCreate("GIDArray"), fields = dkNameCreate("FIDArray");
   const TempFolder folder;
-  for (const bool final : {false, true}) {
+  const struct {
     DKSaveOptions options;
-    options.finalSave = final;
+    bool hasFields, layout, guides;
+  } cases[] = {{{}, false, true, true},
+               {{.finalSave = true}, false, false, false},
+               {{.finalSave = true}, true, false, false},
+               {{.dropLayout = true}, false, false, true},
+               {{.dropLayout = true}, true, true, true}};
+  for (const auto& each : cases) {
+    if (each.hasFields) dkDictPut(edited.page()->dict, fields, DKObj(dkArrayCreate(edited.doc(), edited.doc()->pool)));
     std::unique_ptr<DKDoc> saved;
-    ASSERT_EQ(dkDocSave(edited.doc(), folder.file("a.pdf"), nullptr, options), 0);
+    ASSERT_EQ(dkDocSave(edited.doc(), folder.file("a.pdf"), nullptr, each.options), 0);
+    dkDictRemove(edited.page()->dict, fields);
     ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+    const DKPage* page = dkDocGetPage(saved.get(), 0);
     std::string program;
-    ASSERT_TRUE(dkPageGetProgram(dkDocGetPage(saved.get(), 0), program));
+    ASSERT_TRUE(dkPageGetProgram(page, program));
     for (const char* point : {"VelnoObject", "ParaBreak", "LineWrap"})
-      EXPECT_EQ(program.find(point) == std::string::npos, final) << point;
+      EXPECT_EQ(program.find(point) != std::string::npos, each.layout) << point;
     EXPECT_NE(program.find("as any other"), std::string::npos);
+    EXPECT_EQ(dkDictFind(page->dict, frames) != nullptr, each.layout);
+    EXPECT_EQ(dkDictFind(page->resources, dkNameCreate("Para")) != nullptr, each.layout);
+    EXPECT_EQ(dkPageGetGuides(page).x.size(), each.guides ? 1u : 0u);
+    EXPECT_TRUE(dkDictFind(edited.page()->dict, frames)) << "the open document keeps it";
   }
 }
 

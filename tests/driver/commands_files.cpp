@@ -38,7 +38,10 @@ int save(DKDoc* doc, const Options& options, const Words& words) {
     for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root))
       each->changed = true;
   }
-  return dkDocSave(doc, words[1]);
+  DKSaveOptions how;
+  how.finalSave = words.back() == "final";
+  how.dropLayout = words.back() == "nolayout";
+  return dkDocSave(doc, words[1], nullptr, how);
 }
 
 // Follows what both documents have in common and tells where the second one leads to nothing.
@@ -163,7 +166,7 @@ int rotate(DKDoc* doc, const Options&, const Words& words) {
 }
 
 const DriverCommand kInfo("info FILE", 1, 1, info);
-const DriverCommand kSave("save [--rewrite|--rewrite-forms] IN OUT", 2, 2, save);
+const DriverCommand kSave("save [--rewrite|--rewrite-forms] IN OUT [final|nolayout]", 2, 3, save);
 const DriverCommand kLost("lost IN OUT", 2, 2, lost);
 const DriverCommand kExtract("extract IN OUT [FIRST [LAST]]", 2, 4, extract);
 const DriverCommand kDelete("delete-pages IN OUT FIRST [LAST]", 3, 4, deletePages);

@@ -106,6 +106,38 @@ TEST(Find, WordsThatArePrintedTwiceToLookBoldAreReplacedOnce) {
   EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page(), true).text).find("word"), std::string::npos);
 }
 
+TEST(Find, MatchesThatShareASignWithOtherLettersAreReplaced) {
+  const struct {
+    istrview wanted, by;
+    int count;
+    const char* read;
+  } cases[] = {{u"off", u"on", 1, "The onice file"},
+               {u"fi", u"xy", 2, "The ofxyce xyle"},
+               {u"f", u"p", 3, "The oppice pile"},
+               {u"i", u"", 2, "The offce fle"},
+               {u"ice", u"end", 1, "The offend file"}};
+  for (const auto& each : cases) {
+    EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (The o\001ce \002le) Tj ET",
+                                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+                                       "/Encoding<</Differences[1/ffi/fi]>>>>>>"));
+    DKReplaceCount count;
+    VNKReplaceWhat what{{istr(each.wanted)}, istr(each.by)};
+    EXPECT_EQ(vnkPageReplaceText(edited.page(), what, count), 0);
+    EXPECT_EQ(count.replaced, each.count) << each.read;
+    EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), each.read);
+  }
+}
+
+TEST(Find, ReplacingJoinsNoParagraphs) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 90 Td (It began in 2019.) Tj 0 -30 Td (Second thoughts came.) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"2019. Second"}, u"2020. Other"}, count), 0);
+  EXPECT_EQ(count.replaced, 0);
+  EXPECT_EQ(count.left, 1);
+}
+
 TEST(Find, LockedTextIsLeftAndDoesNotStopTheRest) {
   EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (one word) Tj ET BT /F 10 Tf 10 20 Td (other word) Tj ET",
                                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));

@@ -304,6 +304,12 @@ TEST_F(Find, TheTextOfAScanIsSeenInItsPicture) {
   }
   QTest::qWait(30);
   EXPECT_EQ(find.findChild<QComboBox*>("text")->width(), field) << "words below it don't push it aside";
+  ASSERT_TRUE(run(kReplace));
+  find.findChild<QComboBox*>("text")->setEditText("scanned");
+  click(find, "next");
+  find.findChild<QComboBox*>("replacement")->setEditText("printed");
+  click(find, "replace");
+  EXPECT_TRUE(status(find).contains("OCR Corrections")) << status(find).toStdString();
   find.reject();
 }
 

@@ -1,5 +1,6 @@
 // Text boxes without room for their text: listed, gone to, and asked about before a save.
 #include <QCheckBox>
+#include <QComboBox>
 #include <QCommandLinkButton>
 #include <QLabel>
 #include <QScopedValueRollback>
@@ -55,6 +56,18 @@ TEST_F(ProblemsTest, AreListedAndGoneTo) {
   report().Item<QPushButton>("refresh")->click();
   EXPECT_EQ(results().topLevelItemCount(), 0);
   EXPECT_FALSE(report().Item<QLabel>("count")->text().isEmpty());
+}
+
+TEST_F(ProblemsTest, AreFoundByTheirBox) {
+  overfill();
+  ASSERT_TRUE(run(57636));
+  auto& find = *frame().findChild<CDialog*>("Find");
+  find.Item<QComboBox>("text")->setEditText("eleven");
+  find.Item<QPushButton>("next")->click();
+  const QString said = find.Item<QLabel>("status")->text();
+  EXPECT_TRUE(said.contains("flows off the bottom of a text box")) << said.toStdString();
+  find.reject();
+  EXPECT_TRUE(copied().starts_with("One two three")) << "what is seen of the text is marked in its place";
 }
 
 TEST_F(ProblemsTest, WithoutAnyNothingIsOffered) {

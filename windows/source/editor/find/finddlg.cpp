@@ -213,7 +213,12 @@ void CFindDialog::say(TextFinder::Result result) {
                                 : translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text));
   if (result == TextFinder::Found) {
     text = finder_.GetPlaceText();
-    if (!finder_.IsSeen()) text += u'\n' + translated("This text cannot be seen on the page.");
+    if (finder_.IsOverset())
+      text += u'\n' + translated(
+                          "Text has been found that flows off the bottom of a text box (and is invisible).\n"
+                          "Reshape the text box to make the text visible.");
+    else if (!finder_.IsSeen())
+      text += u'\n' + translated("This text cannot be seen on the page.");
     if (finder_.IsAtStart()) text += u'\n' + translated("Find reached the starting point of the search.");
   }
   say(text, finder_.unread());
@@ -264,6 +269,19 @@ void CFindDialog::replace() {
   const bool stays = what.how.keepLetters || count.replaced == 0;
   say(finder_.GoOn(range_.range, index, found.first + (stays ? found.length : what.text.size()), this));
   if (count.replaced == 0) sayReplaced(count, {});
+  if (count.scanned) warnOfScan();
+}
+
+// At length for the first time in a document.
+void CFindDialog::warnOfScan() {
+  const QString path = frame_.GetActiveDocument().GetPathName();
+  const bool first = std::exchange(scan_, path) != path;
+  auto* status = Item<QLabel>("status");
+  status->setText(status->text() + u'\n' +
+                  translated(first ? "Some of the text on this page is invisible and may be difficult to edit.\nThe "
+                                     "page may have been created from a scanned image.\nUse the OCR Corrections "
+                                     "facility on the Document menu to edit this text."
+                                   : "Warning! Page contains invisible text"));
 }
 
 int CFindDialog::getReplacement(VNKReplaceWhat& what) const {
@@ -280,6 +298,9 @@ void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& un
   if (count.left) text += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
   if (count.collided) text += u'\n' + translated("Left unchanged, for there is no room: %1").arg(count.collided);
   if (count.locked) text += u'\n' + translated("Left unchanged, for it is locked: %1").arg(count.locked);
+  if (count.scanned)
+    text += u'\n' + translated("%1 of them in the invisible text of scans: the pictures still show the old words.")
+                        .arg(count.scanned);
   if (count.overset) text += u'\n' + translated("%1 texts have no room any more.").arg(count.overset);
   say(text, unread);
   item("problems")->setVisible(count.overset > 0);

@@ -43,6 +43,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void findAll();
   void replace();
   void replaceAll();
+  void warnOfScan();
   bool replaceInDocument(DKReplaceCount& count, int& last);
   bool edit(const char* name, const DocChange& what, const std::function<int()>& change);
   int getReplacement(VNKReplaceWhat& what) const;
@@ -53,6 +54,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   CMainFrame& frame_;
   FindResults& results_;
   TextFinder finder_;
+  QString scan_;  ///< the document that was last warned about
   SearchFields fields_;
   ReplaceFields replacement_;
   SearchRangeLink range_;

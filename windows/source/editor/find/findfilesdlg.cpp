@@ -261,6 +261,9 @@ static QString commentOf(const VNKFileMatches& matches) {
   QString text = QString::number(matches.count.replaced);
   if (const int left = matches.count.left + matches.count.collided + matches.count.locked)
     text += u' ' + translated("(left unchanged: %1)").arg(left);
+  if (matches.count.scanned)
+    text += u' ' + translated("(%1 in scans, whose pictures show the old words)").arg(matches.count.scanned);
+  if (matches.lostPages) text += u' ' + translated("(pages that could not be read: %1)").arg(matches.lostPages);
   if (matches.count.overset)
     text += u' ' + translated("Some text has flowed off the bottom of a text box and has become invisible (overset).");
   if (!matches.unread.empty())
@@ -282,13 +285,15 @@ void CFindFilesDialog::run(const char* title, const Work& work) {
     QString target = path;
     VNKFileMatches found;
     const int error = work(path, target, found, progress->progress());
-    const QString trouble = error ? lastErrorText() : QString();
+    const QString trouble = error == VNK_MISMATCH ? translated("This file needs a password.")
+                            : error               ? lastErrorText()
+                                                  : QString();
     vnkErrorClear();
     if (error == VNK_CANCEL) {
       setStatus(row, Waiting);
       break;
     }
-    setStatus(row, error ? Error : Done, error ? trouble : commentOf(found));
+    setStatus(row, error || found.lostPages ? Error : Done, error ? trouble : commentOf(found));
     row.setData(NameColumn, TargetData, target);
     matches += error ? 0 : found.count.replaced;
     if (error && !Item<QCheckBox>("ignoreErrors")->isChecked()) {

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/doc/dkflightcheck.h"
+#include "corvan2/doc/vnkreplace.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
@@ -24,15 +26,6 @@ std::size_t FindNearestLetter(const DKPageText& text, Point point) {
     return rectIsEmpty(letter) ? HUGE_VAL : std::hypot(middle.x - point.x, middle.y - point.y);
   };
   return static_cast<std::size_t>(std::ranges::min_element(text.boxes, {}, distance) - text.boxes.begin());
-}
-
-// Scans have their text with the picture that shows it.
-static bool isOnPicture(DKPage* page, const Rect& letters) {
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Image && !each->excluded && rectOverlap(each->bbox, letters)) return true;
-  }
-  return false;
 }
 
 TextFinder::TextFinder(CMainFrame& frame) : frame_(frame) {
@@ -69,11 +62,12 @@ bool TextFinder::searchPage(int index) {
     if (boxes.empty()) continue;
     const DKText* owner = text.owners[range.first];
     const Rect& letter = text.boxes[range.first];
-    const bool drawn = !owner || owner->mode != 3 || isOnPicture(page, boxes.front());
+    const bool drawn = !owner || owner->mode != 3 || vnkTextIsOfScan(page, text, range);
     const bool seen = drawn && rectOverlap(boxes.front(), page->cropBox);
+    const bool invisible = owner && owner->mode == 3;
     for (Rect& box : boxes) box = dkRectTransform(box, shown);
     const double height = dkTextBoxIsUpright(letter) ? letter.height() : letter.width();
-    matches_.push_back({number - 1, range, std::move(boxes), height, seen});
+    matches_.push_back({number - 1, range, std::move(boxes), height, seen, invisible});
   }
   if (matches_.empty()) frame_.GetSevoView().ReleasePage(index);
   return !matches_.empty();
@@ -218,6 +212,22 @@ void TextFinder::zoomTo(const Match& match) {
     view.ZoomAbout(view.PageRectToClient(page_, placeOf(match)).center(), kLeast / height);
 }
 
+// What flows off its box has no place, so the box is shown; what lies beside the page, by the nearest place on it.
+void TextFinder::findSeen(const Match& match) {
+  seen_ = {page_, placeOf(match)};
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), page_);
+  DKFlightCheckItem item;
+  Rect box;
+  if (match.invisible && dkFlightCheckFindOverset(page, vnkPageGetText(page), match.range, item, box) && item.length) {
+    box = dkRectTransform(box, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), item.page)));
+    seen_ = {item.page, {box.left, box.bottom, box.width(), box.height()}, item.end, item.length};
+  } else if (!match.seen) {
+    const QPointF at = seen_.place.center();
+    seen_.place.moveCenter(
+        {std::clamp(at.x(), 0.0, dkPageGetShownWidth(page)), std::clamp(at.y(), 0.0, dkPageGetShownHeight(page))});
+  }
+}
+
 TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window) {
   current_ = index;
   const Match& match = matches_[index];
@@ -226,10 +236,11 @@ TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window
   atStart_ = place == start_;
   if (start_.page < 0) start_ = place;
   last_ = place;
-  if (page != view.GetCurrentPage()) frame_.GoToPage(page);
+  findSeen(match);
+  if (seen_.page != view.GetCurrentPage()) frame_.GoToPage(seen_.page);
   const bool over = window && window->isWindow() && window->isVisible();
-  if (profile().value(kZoomKey, true).toBool()) zoomTo(match);
-  view.EnsureRectVisible(page, placeOf(match), over ? window->frameGeometry() : QRect());
+  if (!IsOverset() && profile().value(kZoomKey, true).toBool()) zoomTo(match);
+  view.EnsureRectVisible(seen_.page, seen_.place, over ? window->frameGeometry() : QRect());
   if (over) Uncover(*window);  // at the ends of the document there is nothing left to scroll
   view.viewport()->update();
   return Found;
@@ -243,7 +254,8 @@ QString TextFinder::GetPlaceText() const {
 }
 
 void TextFinder::Select() const {
-  if (matches_.empty() || !IsSeen()) return;
+  if (matches_.empty() || (!IsSeen() && !IsOverset())) return;
+  if (IsOverset()) return mark(seen_.page, seen_.end, seen_.length);
   const DKTextRange& range = matches_[current_].range;
   const DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page_));
   const auto quadOf = [&](std::size_t at) { return dkPageTextGetQuads(text, {at, 1}); };
@@ -256,22 +268,28 @@ void TextFinder::Select() const {
   // Hebrew and Arabic end on the left.
   const auto away = [&](Point side) { return std::hypot(side.x - begin.x, side.y - begin.y); };
   const Point caret = away(left) > away(right) + 0.01 ? left : right;
+  mark(page_, caret, static_cast<std::int64_t>(range.length));
+}
+
+void TextFinder::mark(int page, Point end, std::int64_t length) const {
   frame_.GetSevoView().setFocus();
   frame_.GetSevoView().SetToolMode(CTalvekSevoView::TextTool);
-  frame_.GetActiveDocument().setSelection(
-      {.page = page_, .typing = true, .caret = caret, .marked = static_cast<std::int64_t>(range.length)});
+  frame_.GetActiveDocument().setSelection({.page = page, .typing = true, .caret = end, .marked = length});
 }
 
 void TextFinder::Uncover(QWidget& window) const {
   if (matches_.empty()) return;
   const CTalvekSevoView& view = frame_.GetSevoView();
-  const QRect seen = view.PageRectToClient(page_, placeOf(matches_[current_]));
+  const QRect seen = view.PageRectToClient(seen_.page, seen_.place);
   moveWindowOff(window, seen.translated(view.viewport()->mapToGlobal(QPoint())));
 }
 
 void TextFinder::paint(QPainter& painter, int page) const {
-  if (page != page_) return;
+  if (matches_.empty() || (page != page_ && page != seen_.page)) return;
   painter.setCompositionMode(QPainter::CompositionMode_Multiply);
+  if (IsOverset() && page == seen_.page)
+    painter.fillRect(frame_.GetSevoView().PageRectToClient(page, seen_.place), QColor(255, 240, 120));
+  if (page != page_) return painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
   for (std::size_t i = 0; i < matches_.size(); ++i) {
     for (const Rect& box : matches_[i].boxes) {
       const QRectF place(box.left, box.bottom, box.width(), box.height());

@@ -37,6 +37,8 @@ class TextFinder : public QObject {
   const DKTextRange& range() const { return matches_[current_].range; }  ///< in the page's text
   /// Invisible text, as below the picture of a scan, and text beside the page are found too.
   bool IsSeen() const { return matches_[current_].seen; }
+  /// It has no room in its box; that is shown and marked in its place.
+  bool IsOverset() const { return seen_.length > 0; }
   /// The search has come round to the match that it began with.
   bool IsAtStart() const { return atStart_; }
   /// "Page 3: 1 of 2".
@@ -62,6 +64,7 @@ class TextFinder : public QObject {
     std::vector<Rect> boxes;  ///< as the page is shown
     double height;            ///< of its letters, in points
     bool seen;
+    bool invisible;  ///< its letters have no colour: it belongs to a scan, or has no room
   };
   struct Place {
     int member = -1, page = -1;  ///< in its portfolio, and in the document
@@ -75,6 +78,8 @@ class TextFinder : public QObject {
   bool searchPages(DKDoc* doc, int member, int from, int count, bool forward, VNKProgress& progress, double share);
   Result searchFrom(int page, bool forward, QWidget* window);
   Result show(int page, std::size_t match, QWidget* window);
+  void findSeen(const Match& match);
+  void mark(int page, Point end, std::int64_t length) const;
   void zoomTo(const Match& match);
   QRectF placeOf(const Match& match) const;  ///< in points of the page as it is shown
   void paint(QPainter& painter, int page) const;
@@ -85,6 +90,12 @@ class TextFinder : public QObject {
   int page_ = -1;  ///< whose matches these are
   std::vector<Match> matches_;
   std::size_t current_ = 0;
+  struct Seen {
+    int page = -1;
+    QRectF place = {};  ///< in points of the page as it is shown
+    Point end = {};     ///< of the text that is marked in place of the match, in page space
+    std::int64_t length = 0;
+  } seen_;              ///< of the match that is shown
   Place start_, last_;  ///< of the first match of this search, and of the one that was shown last
   bool atStart_ = false;
   QStringList unread_;

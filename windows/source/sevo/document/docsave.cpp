@@ -12,6 +12,7 @@
 #include "dkd/document/dkrespages.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkapproval.h"
+#include "dkd/save/dklayoutless.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/security/dkprotection.h"
@@ -227,19 +228,23 @@ int CTalvekSevoDoc::runWriter(const std::string& target, const Writer& write) {
   const DKSettingsScope settings;
   dkSettings().userName = getUserName().toStdString();
   dkSettings().savePDF14 = GetTalvekPreferences().savePDF14;
-  dkSettings().storeLayoutInfo = GetTalvekPreferences().addDovraInfo != 0;
   // Whoever may approve changes does so by saving.
   const int error = IsApprovalLocked(doc_.get()) ? markForApproval() : dkDocSetApprovalMark(doc_.get(), {});
   return error ? error : write(target, &progress.progress());
 }
 
-// Signatures are over the bytes of a file. So what nobody has edited is copied, and what they allow is put behind them.
+// Signatures are over the bytes of a file, and archives compare these. So what nobody has edited is copied, and what
+// signatures allow is put behind them.
 int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const {
   // A member of a portfolio is saved within that one's file.
   const bool asItIs = !options.finalSave && !savesTemplate_ && !IsApprovalLocked(doc_.get()) && !portfolio_;
-  if (asItIs && !IsModified() && signatures_->AreIntact()) return copyContent(target, *doc_->source);
+  const bool isExact = dkDocGetPDFALevel(doc_.get()) != DKPDFALevel::None || signatures_->AreIntact();
+  if (asItIs && !IsModified() && isExact) return copyContent(target, *doc_->source);
   if (asItIs && signatures_->AreKept()) return dkDocSaveAddition(doc_.get(), target, progress);
-  return dkDocSave(doc_.get(), target, progress, options);
+  const int info = GetTalvekPreferences().addDovraInfo;
+  DKSaveOptions chosen = options;
+  chosen.dropLayout |= info == 0 || (info == 1 && dkDocLayoutIsLarge(doc_.get()));
+  return dkDocSave(doc_.get(), target, progress, chosen);
 }
 
 // Changes that somebody else has to approve go into files with a text across their pages.
