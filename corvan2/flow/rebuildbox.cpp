@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalleyio.h"

@@ -556,7 +556,8 @@ class Reflow {
       galley.box.bottom = std::min(galley.foot, bottom);
       const DKTLVAlign align = dkTLGalleyGetVAlign(galley);
       const double free = bottom - galley.box.bottom;
-      if (align != DKTLVAlign::Top) shiftBelow(dkTLGalleyGetLineRange(story_, i).first, align == DKTLVAlign::Middle ? -free / 2 : -free, i);
+      if (align != DKTLVAlign::Top)
+        shiftBelow(dkTLGalleyGetLineRange(story_, i).first, align == DKTLVAlign::Middle ? -free / 2 : -free, i);
     }
   }
 

@@ -9,9 +9,9 @@
 #include <unordered_map>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
