@@ -11,11 +11,12 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
