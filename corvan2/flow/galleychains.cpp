@@ -7,6 +7,7 @@
 #include "corvan2/page/labels.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlmake.h"
 
 namespace {
 

@@ -110,9 +110,9 @@ class Room {
       if (text && !moving.contains(text) && !isBlank(text) && dkVisGetVisibleRect(galley.page, text, seen) &&
           rectIntersect(seen, Rect(seen), text->bbox))
         scene.texts.push_back(dkRectTransform(seen, upright));
-      if (!text && vnkGetDrawnBox(galley.page, each, seen))
-        scene.drawn.push_back({each, dkRectTransform(seen, upright)});
     }
+    for (const VNKDrawn& each : vnkPageFindDrawn(galley.page))
+      scene.drawn.push_back({each.visual, dkRectTransform(each.box, upright)});
     return scene;
   }
   struct PageRules {

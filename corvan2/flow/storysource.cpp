@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlstore.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkrunaround.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"

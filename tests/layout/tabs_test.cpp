@@ -1,5 +1,6 @@
 // Tabs: where they lead, and what leads there.
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/layout/dktlmake.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {
