@@ -47,7 +47,8 @@ void ParaTarget::look() {
   if (ranges.empty()) return;
   format_ = dkTLSelectGetParaFormat(ranges.front());
   lineHeight_ = lineHeightOf(ranges.front());
-  for (const DKTLSelection& range : std::span(ranges).subspan(1)) dkTLParaFormatKeepCommon(format_, dkTLSelectGetParaFormat(range));
+  for (const DKTLSelection& range : std::span(ranges).subspan(1))
+    dkTLParaFormatKeepCommon(format_, dkTLSelectGetParaFormat(range));
 }
 
 bool ParaTarget::CanChange() {
