@@ -18,9 +18,11 @@ enum class DKTLTabKind : std::uint8_t { Start, End, Centre, Decimal };
 struct DKTLTab {
   double at = 0;  ///< from the frame's edge
   DKTLTabKind kind = DKTLTabKind::Start;
-  char32_t leader = 0;  ///< fills the white space before it; 0: nothing does
-  double step = 0;      ///< from one of these signs to the next; 0: side by side
-  double phase = 0;     ///< where one of them begins, from the frame's edge: they stand below each other
+  char32_t leader = 0;    ///< fills the white space before it; 0: nothing does
+  double step = 0;        ///< from one of these signs to the next; 0: side by side
+  double phase = 0;       ///< where one of them begins, from the frame's edge: they stand below each other
+  bool trailing = false;  ///< they also fill what is left of a line that ends before the tab
+  bool inField = true;    ///< a tab that leads here can be part of a field
   bool operator==(const DKTLTab&) const = default;
 };
 

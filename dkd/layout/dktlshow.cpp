@@ -605,6 +605,8 @@ class Show {
       makeByPlace(line, end, cells);
     else
       makeInOrder(line, end);
+    if (const std::optional<DKTLTab> filling = end > line.first ? dkTLLineGetTrailing(story_, index) : std::nullopt)
+      makeTrailing(line, story_.chars[end - 1], *filling);
     dkTLNoteReading(story_, line, end);
   }
 
@@ -668,6 +670,25 @@ class Show {
     dkFontAppendCode(segment.bytes, *code);
     const std::uint16_t change = segment.pieces.back().change;
     segment.pieces.push_back({nullptr, static_cast<std::uint32_t>(code->length), 0, change});
+  }
+
+  // Up to where the lines of the paragraph end. The file has them as a tab, which dkTLDropTrailing takes away again.
+  void makeTrailing(DKTLLine& line, DKTLChar last, const DKTLTab& stop) {
+    const DKTLStyle& style = story_.styles[last.style];
+    const double unit = dkTLStyleUnit(style) / 1000;
+    const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
+    double x = line.x + line.width;
+    const double room = story_.galleys[line.galley].box.right - props.end - x;
+    const std::optional<DKFontCode> code = dkFontGetGlyphIndex(style.font, stop.leader);
+    if (!code || unit == 0 || room < 2 * std::abs(unit) * 250) return;
+    last.flags = DKTL_TAB;
+    last.code = code->code;
+    last.length = static_cast<std::uint8_t>(code->length);
+    last.advance = 0;
+    last.adjust = -room / unit;
+    tabs_ = 1;
+    makeLeaders(line, last, x);
+    tabs_ = 0;
   }
 
   // The signs of a tab stand by themselves; `x` is then behind the tab.
