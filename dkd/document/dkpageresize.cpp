@@ -193,14 +193,20 @@ class Resizer {
 int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, double height, DKResize kind,
                      VNKProgress* progress, DKNewSize size) {
   Resizer resizer(doc);
-  return dkDocForEachPage(doc, pages, progress, [&](DKPage* page, int index) {
-    if (progress) progress->Status(0, "resizing page %d", index + 1);
+  for (const int index : pages) {
+    if (progress) {
+      progress->Status(0, "resizing page %d", index + 1);
+      if (progress->Add(progress->total() / static_cast<double>(pages.size()))) return VNK_CANCEL;
+    }
+    DKPage* page = dkDocGetPage(doc, index);
+    if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
     const double shownWidth = dkPageGetShownWidth(page), shownHeight = dkPageGetShownHeight(page);
     const bool turned = size == DKNewSize::Paper && (shownWidth > shownHeight) != (width > height);
     double x = (turned ? height : width) / shownWidth, y = (turned ? width : height) / shownHeight;
     if (size == DKNewSize::Factors) x = width, y = height;
-    if (std::fabs(x - 1) < kSameSize && std::fabs(y - 1) < kSameSize) return 0;
+    if (std::fabs(x - 1) < kSameSize && std::fabs(y - 1) < kSameSize) continue;
     if (page->rotation & 1) std::swap(x, y);
-    return resizer.Page(page, x, y, kind);
-  });
+    if (const int error = resizer.Page(page, x, y, kind)) return error;
+  }
+  return 0;
 }
