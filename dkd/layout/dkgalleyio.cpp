@@ -439,6 +439,7 @@ DKObj writeAlign(const DKTLParaProps& props, DKDict*) {
 const DKName kTabKinds[] = {dkNameCreate("Left"), dkNameCreate("Right"), dkNameCreate("Center"),
                             dkNameCreate("Decimal")};  // as DKTLTabKind
 const DKName kPos = dkNameCreate("Pos"), kTabLeader = dkNameCreate("TabLeader"),
+             kTabTrailers = dkNameCreate("TabTrailers"), kInheritsField = dkNameCreate("TabInheritsFID"),
              kLeaderStep = dkNameCreate("LeaderStep"), kLeaderPhase = dkNameCreate("LeaderPhase");
 
 void readTabs(DKTLParaProps& props, const DKObj& value) {
@@ -457,6 +458,9 @@ void readTabs(DKTLParaProps& props, const DKObj& value) {
     tab.leader = static_cast<char32_t>(std::clamp<std::int64_t>(dkDictGetInt(stop, kTabLeader), 0, 0x10FFFF));
     tab.step = std::max(lengthOf(dkDictGet(stop, kLeaderStep)), 0.0);
     tab.phase = lengthOf(dkDictGet(stop, kLeaderPhase));
+    tab.trailers = dkDictGetInt(stop, kTabTrailers) != 0;
+    tab.inField = dkDictGetInt(stop, kInheritsField, 1) != 0;
+    if (const DKName name = dkDictGetName(stop, DKN.Name)) tab.name = name->view();
   }
   std::stable_sort(tabs.begin(), tabs.end(), [](const DKTLTab& a, const DKTLTab& b) { return a.at < b.at; });
 }
@@ -473,6 +477,9 @@ DKObj writeTabs(const DKTLParaProps& props, DKDict* dict) {
     if (tab.leader) put(kTabLeader, DKObj(static_cast<std::int64_t>(tab.leader)));
     put(kLeaderStep, lengthToObj(tab.step));
     put(kLeaderPhase, lengthToObj(tab.phase));
+    if (tab.trailers) put(kTabTrailers, DKObj(1));
+    if (!tab.inField) put(kInheritsField, DKObj(0));
+    if (!tab.name.empty()) put(DKN.Name, DKObj(dkNameCreate(tab.name)));
     dkArrayAppend(stops, DKObj(stop));
   }
   return DKObj(stops);

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <vector>
 
 enum class DKTLAlign : std::uint8_t { Left, Centre, Right, Justify };
@@ -18,9 +19,12 @@ enum class DKTLTabKind : std::uint8_t { Start, End, Centre, Decimal };
 struct DKTLTab {
   double at = 0;  ///< from the frame's edge
   DKTLTabKind kind = DKTLTabKind::Start;
-  char32_t leader = 0;  ///< fills the white space before it; 0: nothing does
-  double step = 0;      ///< from one of these signs to the next; 0: side by side
-  double phase = 0;     ///< where one of them begins, from the frame's edge: they stand below each other
+  char32_t leader = 0;    ///< fills the white space before it; 0: nothing does
+  double step = 0;        ///< from one of these signs to the next; 0: side by side
+  double phase = 0;       ///< where one of them begins, from the frame's edge: they stand below each other
+  bool trailers = false;  ///< a line that ends before it is filled with the leader
+  bool inField = true;    ///< a tab that leads to it can belong to a text field
+  std::string name = {};  ///< of those that belong to a list
   bool operator==(const DKTLTab&) const = default;
 };
 
