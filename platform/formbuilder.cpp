@@ -370,6 +370,7 @@ void FormBuilder::applyOptions(QWidget& widget, const QHash<QString, QString>& o
   }
   if (options.contains("tip")) widget.setToolTip(options["tip"]);
   if (options.contains("name")) widget.setAccessibleName(options["name"]);
+  if (options.contains("box")) widget.setProperty("box", options["box"]);
   if (options.contains("stretch")) widget.setProperty("stretch", true);
   if (options.contains("readonly")) widget.setProperty("readOnly", true);
 }

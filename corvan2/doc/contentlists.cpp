@@ -22,11 +22,6 @@ struct Candidate {
   bool item;
 };
 
-DKTLList kindOf(istrview label) {
-  const bool dash = label.size() == 1 && vnkIsHyphen(char32_t{label[0]});
-  return dash ? DKTLList::Bullets : dkTLLabelGetKind(label);
-}
-
 // The first word of a paragraph, when it could label it.
 istr labelOf(const ParaInfo& para) {
   if (para.runs.empty()) return {};
@@ -34,12 +29,12 @@ istr labelOf(const ParaInfo& para) {
   const std::size_t end = text.find_first_of(u" \t");
   if (end == istr::npos || end > kLongest || end + 1 >= text.size() + para.runs.size() - 1) return {};
   istr label = text.substr(0, end);
-  return kindOf(label) == DKTLList::None ? istr() : label;
+  return dkTLLabelGetKind(label) == DKTLList::None ? istr() : label;
 }
 
 // A dash alone may begin what somebody says, but where one is an item others are.
 bool goesOn(const Candidate& before, const Candidate& candidate) {
-  if (kindOf(candidate.label) == DKTLList::Bullets) return before.item && before.label == candidate.label;
+  if (dkTLLabelGetKind(candidate.label) == DKTLList::Bullets) return before.item && before.label == candidate.label;
   return dkTLLabelGetNext(before.label, {}) == candidate.label;
 }
 
@@ -49,7 +44,7 @@ void makeItem(ParaInfo& para, const Candidate& candidate, std::uint8_t level, bo
   text.erase(0, std::min(text.find_first_not_of(u" \t", candidate.label.size()), text.size()));
   para.label = candidate.label;
   para.firstItem = first;
-  para.props.list = kindOf(candidate.label);
+  para.props.list = dkTLLabelGetKind(candidate.label);
   para.props.level = level;
   if (para.props.start <= para.props.first) para.props.start = para.props.first + kUsualIndent;
 }

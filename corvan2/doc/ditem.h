@@ -64,6 +64,7 @@ struct ParaInfo {
 /// An image by its place in drawing order (dkPageGetImageArray), or what is drawn in DItem::box.
 struct PictureInfo {
   int object = -1;                    ///< -1: drawn
+  bool withText = true;               ///< shows the words in it, which are no text then
   DKTLAlign align = DKTLAlign::Left;  ///< in its column
   std::vector<DItem> captions = {};
 };
@@ -74,8 +75,9 @@ struct VNKTableCell {
   std::vector<DItem> items = {};
 };
 struct VNKTable {
-  bool ruled = false;           ///< it had lines between its cells
-  std::vector<double> columns;  ///< their widths in points
+  bool ruled = false;                ///< it had lines between its cells
+  std::vector<double> columns;       ///< their widths in points
+  std::vector<double> heights = {};  ///< of the rows, where they have to be as high as they were
   /// A cell stands in its first row only, and columns that one from above reaches into have none: as in HTML.
   std::vector<std::vector<VNKTableCell>> rows;
 };

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <set>
 #include <unordered_map>
 #include <utility>
 
@@ -17,11 +18,14 @@
 #include "corvan2/doc/readtable.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/headings.h"
+#include "corvan2/page/pagestories.h"
 #include "corvan2/page/surroundings.h"
+#include "corvan2/page/unreadable.h"
 #include "corvan2/page/vnkblock.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -95,6 +99,7 @@ class ContentReader {
       vnkContentFindNotes(content_);
       vnkContentJoinTables(content_);
     }
+    if (!options_.layout) darkenLetters();
     for (const int page : pages_) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     placeTargets();
     const int offset = findNumberOffset();
@@ -136,12 +141,18 @@ class ContentReader {
     page_ = page;
     index_ = index;
     matrix_ = dkPageGetMatrix(page);
+    unreadable_ = vnkPageFindUnreadableFonts(page);
     text_ = textAreaOf(stories);
+    ordered_ = false;
     wraps_ = false;
     frames_.clear();
     columns_.clear();
     tables_.clear();
     VNKPage analysed;
+    if (options_.pictures && options_.layout) {
+      analysed = *vnkPageGetAnalysis(page);
+      vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
+    }
     if (!options_.layout) {
       analysed = *vnkPageGetAnalysis(page);
       headings_.Add(analysed, index);
@@ -161,9 +172,10 @@ class ContentReader {
     if (!tables_.empty())
       std::ranges::stable_partition(stories, [](const DKTLStory* story) { return !story->galleys.front().running; });
     for (DKTLStory* story : stories) readStory(*story);
+    if (options_.articles && !options_.layout) sortByArticles(analysed, before);
     sortByColumns(before);
     for (const VNKTableArea& area : tables_) readTable(analysed, area, before);
-    if (!options_.layout) readPictures(analysed, before);
+    if (options_.pictures) readPictures(analysed, before);
     if (!any && dkPageGetContent(page)->root->first) ++content_.scans;
     notePage(page);
     return 0;
@@ -171,13 +183,25 @@ class ContentReader {
 
   // Columns beside each other are read one after the other, also where their texts consist of many pieces.
   void sortByColumns(std::size_t before) {
-    std::vector<std::pair<std::size_t, std::size_t>> order;  // column, item
-    std::size_t column = 0;
+    if (ordered_ || options_.layout) return;
+    if (options_.fromRight) {
+      for (std::size_t count = columns_.size(); count > 1; --count)
+        for (std::size_t i = 0; i + 1 < count; ++i)
+          if (rectOverlapY(columns_[i], columns_[i + 1]) && columns_[i].right <= columns_[i + 1].left)
+            std::swap(columns_[i], columns_[i + 1]);
+    }
+    sortByAreas(columns_, before);
+  }
+
+  // Each item belongs to the first area in which it begins, else to that of the one before it.
+  void sortByAreas(const std::vector<Rect>& areas, std::size_t before) {
+    std::vector<std::pair<std::size_t, std::size_t>> order;  // area, item
+    std::size_t area = 0;
     for (std::size_t i = before; i < content_.items.size(); ++i) {
       const Point start = dkPointTransform(starts_[i], matrix_);
-      const auto found = std::ranges::find_if(columns_, [&](const Rect& box) { return rectHasPoint(box, start); });
-      if (found != columns_.end()) column = static_cast<std::size_t>(found - columns_.begin());
-      order.emplace_back(column, i);
+      const auto found = std::ranges::find_if(areas, [&](const Rect& box) { return rectHasPoint(box, start); });
+      if (found != areas.end()) area = static_cast<std::size_t>(found - areas.begin());
+      order.emplace_back(area, i);
     }
     if (std::ranges::is_sorted(order)) return;
     std::ranges::sort(order);
@@ -189,6 +213,17 @@ class ContentReader {
     }
     std::ranges::move(items, content_.items.begin() + static_cast<std::ptrdiff_t>(before));
     std::ranges::copy(starts, starts_.begin() + static_cast<std::ptrdiff_t>(before));
+  }
+
+  // A headline, who wrote it, and the text in all its columns; then the next one.
+  void sortByArticles(VNKPage& page, std::size_t before) {
+    if (vnkPageFindStories(page, vnkPageLookAround(page, kPagesAround).size) || page.stories.size() < 2) return;
+    std::vector<Rect> areas;
+    for (const VNKStory& story : page.stories)
+      for (const auto* blocks : {&story.headlines, &story.bylines, &story.body, &story.breakOuts})
+        for (const std::uint32_t block : *blocks) areas.push_back(shownBox(page, page.blocks[block].box));
+    sortByAreas(areas, before);
+    ordered_ = true;
   }
 
   bool isInTable(const Rect& box) const {
@@ -229,8 +264,9 @@ class ContentReader {
         const std::vector<std::uint32_t> self{column.blocks[at]};
         for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
           const Rect box = pictureBox(page, page.blocks[part], before);
-          if (page.blocks[part].kind == VNKBlockKind::Picture && !isField(box) && takeLabels(box, before))
-            addPicture(box, placeBehind(page, column, at, before, box), shownBox(page, column.box));
+          if (page.blocks[part].kind != VNKBlockKind::Picture || isField(box) || !takeLabels(box, before)) continue;
+          std::vector<DItem> captions = takeCaptions(page, page.blocks[part], before);
+          addPicture(box, placeBehind(page, column, at, before, box), shownBox(page, column.box), std::move(captions));
         }
       }
     }
@@ -238,6 +274,25 @@ class ContentReader {
   Rect shownBox(const VNKPage& page, const Rect& box) const {
     if (page.turns.empty()) return dkRectTransform(box, matrix_);  // it has no text
     return dkRectTransform(box, dkMatrixConcat(page.turns[page.mainTurn], matrix_));
+  }
+  std::vector<DItem> takeCaptions(const VNKPage& page, const VNKBlock& block, std::size_t before) {
+    std::vector<DItem> captions;
+    if (!options_.captions) return captions;
+    for (const std::uint32_t caption : block.captions) {
+      const Rect box = shownBox(page, page.blocks[caption].box);
+      for (std::size_t i = before; i < content_.items.size();) {
+        ParaInfo* para = std::get_if<ParaInfo>(&content_.items[i].what);
+        if (!para || !rectHasPoint(box, dkPointTransform(starts_[i], matrix_))) {
+          ++i;
+          continue;
+        }
+        para->entity = "Caption";
+        captions.push_back(std::move(content_.items[i]));
+        content_.items.erase(content_.items.begin() + static_cast<std::ptrdiff_t>(i));
+        starts_.erase(starts_.begin() + static_cast<std::ptrdiff_t>(i));
+      }
+    }
+    return captions;
   }
   // What is drawn there, and the labels at the edges of a drawing; images have theirs in them. What stands farther
   // beside it is text, and lines alone part texts.
@@ -249,6 +304,7 @@ class ContentReader {
     bool paths = false;
     for (const DKVisual* visual : block.drawn) {
       Rect box;
+      if (!options_.drawings && visual->kind == DKVisualKind::Path) continue;
       if (!dkVisGetVisibleRect(page_, visual, box)) continue;
       const Rect own = dkRectTransform(visual->bbox, matrix_);
       box = dkRectTransform(box, matrix_);
@@ -310,6 +366,7 @@ class ContentReader {
       if (lies(item) && textOf(item).size() >= kLeastLetters) text += rectArea(item.box);
     });
     if (text > kMostText * rectArea(box)) return false;
+    if (options_.textInPictures) return true;
     std::size_t to = before;
     for (std::size_t i = before; i < content_.items.size(); ++i) {
       if (lies(content_.items[i])) continue;
@@ -339,13 +396,15 @@ class ContentReader {
         return i;
     return content_.items.size();
   }
-  void addPicture(const Rect& box, std::size_t place, const Rect& column) {
+  void addPicture(const Rect& box, std::size_t place, const Rect& column, std::vector<DItem> captions) {
     DItem item;
     item.page = index_;
     item.box = box;
     item.what = PictureInfo{
+        .withText = !options_.textInPictures,
         .align = alignIn(
-            {column.top, std::max(column.left, text_.left), column.bottom, std::min(column.right, text_.right)}, box)};
+            {column.top, std::max(column.left, text_.left), column.bottom, std::min(column.right, text_.right)}, box),
+        .captions = std::move(captions)};
     content_.items.insert(content_.items.begin() + static_cast<std::ptrdiff_t>(place), std::move(item));
     starts_.insert(starts_.begin() + static_cast<std::ptrdiff_t>(place), {HUGE_VAL, HUGE_VAL});  // no heading
   }
@@ -408,8 +467,25 @@ class ContentReader {
         if (lines.empty() && page != index_) break;
         lines.push_back(&story.lines[i]);
       }
-      if (!lines.empty()) readPara(story, para, lines);
+      for (std::size_t begin = 0; begin < lines.size();) {
+        std::size_t end = begin + 1;
+        while (end < lines.size() && !(options_.dialogue && isSpeech(story, *lines[end - 1], *lines[end]))) ++end;
+        readPara(
+            story, para,
+            {lines.begin() + static_cast<std::ptrdiff_t>(begin), lines.begin() + static_cast<std::ptrdiff_t>(end)});
+        begin = end;
+      }
     }
+  }
+
+  // A dash behind the end of a sentence, as books have it where somebody else speaks.
+  static bool isSpeech(const DKTLStory& story, const DKTLLine& above, const DKTLLine& line) {
+    const istr begin = dkTLCharGetStr(story, line.first);
+    if (begin != u"\u2013" && begin != u"\u2014") return false;
+    std::uint32_t end = above.end;
+    while (end > above.first && story.chars[end - 1].flags & (kWhite | kUnread)) --end;
+    const istr last = end > above.first ? dkTLCharGetStr(story, end - 1) : istr();
+    return !last.empty() && istrview(u".!?\u2026\u201D\u00BB").find(last[0]) != istrview::npos;
   }
 
   // Each frame by itself: what a paragraph has in it is a paragraph.
@@ -526,7 +602,7 @@ class ContentReader {
       item.page = index_;
       item.frame = frameCount_++;
       item.box = part.box;
-      info.fromRight = dkTLGalleyIsFromRight(galley);
+      info.fromRight = options_.fromRight || dkTLGalleyIsFromRight(galley);
       info.props.leading = dkTLParaGetLeading(story, para, story.paras[para].props);
       for (const auto& [first, end] : part.chars) addRuns(story, first, end, info);
       while (!info.runs.empty() && trimEnd(info.runs.back().text)) info.runs.pop_back();
@@ -551,13 +627,14 @@ class ContentReader {
     item.turn = radToDeg(std::atan2(along * turn.b, along * turn.a));
     for (const DKTLLine* line : lines)
       if (story.galleys[line->galley].page == page_) item.box = rectAddRect(item.box, boxOf(story, *line));
+    if (isBeyondPage(item.box)) return;
     info.props = story.paras[para].props;
     info.props.leading = dkTLParaGetLeading(story, para, info.props);
     info.fromRight = dkTLGalleyIsFromRight(galley);
     const bool inTable = isInTable(item.box);
     if (item.turn == 0 && !info.fromRight && !inTable)
       countFromColumn(dkRectTransform(galley.box, turn), item.box, lines.size(), info.props);
-    if (info.props.list != DKTLList::None && lines.front()->first == dkTLParaStart(story, para)) {
+    if (!options_.labels && info.props.list != DKTLList::None && lines.front()->first == dkTLParaStart(story, para)) {
       info.label = dkTLLabelGetStr(story, para);
       info.firstItem = dkTLItemBefore(story, para) < 0;
     } else {
@@ -568,8 +645,10 @@ class ContentReader {
     for (const DKTLLine* line : lines) {
       const std::uint32_t letters = letters_;
       addRuns(story, line->first, line->end, info);
+      if (options_.keepLines && line != lines.back()) endLine(info);
       if (options_.layout) info.lines.push_back(placeOf(story, *line, turn, letters));
     }
+    if (options_.layout && lines.size() == 1 && !options_.labels) setTabs(info);
     while (!info.runs.empty() && trimEnd(info.runs.back().text)) info.runs.pop_back();
     if (info.props.align == DKTLAlign::Centre && !options_.layout) {  // what is centred has no stops
       info.props.tabs.reset();
@@ -586,6 +665,40 @@ class ContentReader {
     lastBase_ = item.box.bottom - static_cast<double>(lines.back()->descent);
     content_.items.push_back(std::move(item));
     starts_.push_back(dkPointTransform({lines.front()->x, lines.front()->y}, galley.turn));
+  }
+
+  // Wide gaps in a single line are between cells: where the next one begins, there is a stop.
+  void setTabs(ParaInfo& info) {
+    constexpr double kLeast = 0.75;  // sizes of the letters
+    const std::vector<WordPlace>& words = info.lines[0].words;
+    std::vector<std::uint32_t> stops;
+    for (std::size_t i = 1; i < words.size(); ++i) {
+      const double gap = words[i].left - words[i - 1].right, size = info.lines[0].ascent - info.lines[0].descent;
+      if (gap < kLeast * size || words[i].first == 0) continue;
+      if (stops.empty()) info.props.tabs.emplace();
+      info.props.tabs->push_back({words[i].left + info.props.first, DKTLTabKind::Start});
+      stops.push_back(words[i].first - 1);
+    }
+    if (stops.empty()) return;
+    info.props.align = DKTLAlign::Left;
+    std::uint32_t at = 0;
+    for (TextRun& run : info.runs)
+      for (ichar& c : run.text)
+        if (std::ranges::binary_search(stops, at++) && c == u' ') c = u'\t';
+  }
+
+  void endLine(ParaInfo& info) {
+    if (info.runs.empty()) return;
+    istr& text = info.runs.back().text;
+    while (!text.empty() && text.back() == u' ') text.pop_back();
+    if (text.empty() || text.back() != u'\u2028') text += u'\u2028';
+  }
+
+  // What printers cut off.
+  bool isBeyondPage(const Rect& box) const {
+    const Point centre = rectCentre(box);
+    return !dkSettings().includeCroppedText && (centre.x < 0 || centre.y < 0 || centre.x > dkPageGetShownWidth(page_) ||
+                                                centre.y > dkPageGetShownHeight(page_));
   }
 
   // True when nothing is left.
@@ -657,7 +770,7 @@ class ContentReader {
       const DKTLCell cell = cells.empty() ? DKTLCell{x, x + width, false} : cells[at - line.first];
       x += width;
       if (!isRead(story, at)) continue;
-      const auto count = static_cast<std::uint32_t>(dkTLCharGetStr(story, at).size());
+      const auto count = static_cast<std::uint32_t>(textAt(story, at).size());
       const bool white = (story.chars[at].flags & (kWhite | DKTL_TAB | DKTL_LINE_BREAK)) != 0;
       const double left = (cell.left - line.x) * scale, right = (cell.right - line.x) * scale;
       if (!white && !inWord) place.words.push_back({letters, letters, left, right});
@@ -670,14 +783,26 @@ class ContentReader {
     return place;
   }
 
-  static bool isRead(const DKTLStory& story, std::uint32_t at) { return !(story.chars[at].flags & kUnread); }
+  bool isRead(const DKTLStory& story, std::uint32_t at) const {
+    const std::uint16_t flags = story.chars[at].flags;
+    if (!unreadable_.empty() && !(flags & kWhite) && unreadable_.contains(story.styles[story.chars[at].style].font))
+      return false;
+    if (!(flags & kWhite) && options_.leastSize > 0 &&
+        dkTLStyleGetSize(story.styles[story.chars[at].style]) < options_.leastSize)
+      return false;
+    const int unread = kUnread & ~(options_.labels ? DKTL_LABEL : 0) & ~(options_.keepHyphens ? DKTL_SOFT_HYPHEN : 0);
+    return !(flags & unread);
+  }
+  static istr textAt(const DKTLStory& story, std::uint32_t at) {
+    return story.chars[at].flags & DKTL_SOFT_HYPHEN ? istr(u"-") : dkTLCharGetStr(story, at);
+  }
 
   void addRuns(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& info) {
     const Known& known = known_[&story];
     for (std::uint32_t at = first; at < end; ++at) {
       const DKTLChar& c = story.chars[at];
       if (!isRead(story, at)) continue;
-      const istr text = dkTLCharGetStr(story, at);
+      const istr text = textAt(story, at);
       if (text.empty()) continue;
       const int link = linkAt(known, at);
       const bool white = (c.flags & kWhite) != 0;
@@ -752,6 +877,15 @@ class ContentReader {
         }
       }
       content_.items[best].targets.push_back(target);
+    }
+  }
+
+  // Light letters stood on a ground that flowing text doesn't have.
+  void darkenLetters() {
+    constexpr float kLight = 0.85F;
+    for (CharStyle& style : content_.styles) {
+      const DKRGB& c = style.colour;
+      if (0.3F * c.r + 0.59F * c.g + 0.11F * c.b > kLight) style.colour = {};
     }
   }
 
@@ -944,6 +1078,8 @@ class ContentReader {
   std::uint32_t letters_ = 0;  ///< of the paragraph that is read
 
   // The page that is read.
+  std::set<const DKFont*> unreadable_;
+  bool ordered_ = false;  ///< its items are in their last order
   DKPage* page_ = nullptr;
   int index_ = 0;
   DKMatrix matrix_;  ///< to the page as it is shown

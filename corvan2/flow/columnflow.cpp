@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flownotes.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -65,7 +66,7 @@ enum class Placed : std::uint8_t { Nowhere, Head, Foot };
 struct Item {
   std::vector<DKVisual*> objects;
   std::vector<DKDict*> annots;
-  Rect box;  ///< on its page at first
+  Rect box;  ///< in its column at first
   double base = 0, size = 0;
   bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
   Placed placed = Placed::Nowhere;
@@ -75,7 +76,9 @@ struct Item {
   std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
   std::vector<Point> points;                          ///< of its path at first
 
-  DKPage *home = nullptr, *page = nullptr;  ///< the second: where it is seen
+  DKPage* from = nullptr;                   ///< the page of its column
+  Point off;                                ///< from where its objects stood at first to `box`
+  DKPage *home = nullptr, *page = nullptr;  ///< where its objects are, and where it is seen
   Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
   std::vector<DKVisual*> copies;                                     ///< on another page than its own
   std::vector<std::pair<const DKTextPiece*, std::uint32_t>> pieces;  ///< of the objects that these stand for
@@ -130,6 +133,7 @@ struct Row {
   Item* item = nullptr;
   std::uint32_t line = 0;
   Point by;
+  double up = 0;  ///< so much it stays behind the text above it
   void Move(double x, double y) {
     box = {box.top + y, box.left + x, box.bottom + y, box.right + x};
     base += y;
@@ -178,9 +182,31 @@ struct VNKColumnFlow {
   std::vector<Mark> before;                                ///< the last edit
   std::vector<Mark> first;                                 ///< its lines then
   std::size_t galleys = 0;  ///< of the story itself; the others are on pages that its lines have come to
+  std::size_t found = 0;    ///< so many of them it had when it was read
+  std::map<std::uint32_t, std::uint32_t>
+      standsFor;  ///< where lines belong in the others, which frame they were read in
 };
 
 namespace {
+
+bool isIn(const VNKMoved& note, const Rect& box) {
+  Rect area = note.box;  // perhaps that of a line
+  rectGrow(area, 0.1, 0.1);
+  return rectHasPoint(area, rectCentre(box));
+}
+
+// The one on a page that is nearest to a place above or below it.
+Column* columnAt(Sheet& sheet, const Point& place) {
+  constexpr double kBeside = 3;  // points
+  Column* nearest = nullptr;
+  double least = 1e9;
+  for (Column& column : sheet.columns) {
+    if (place.x < column.box.left - kBeside || place.x > column.box.right + kBeside) continue;
+    const double off = std::max({column.box.bottom - place.y, place.y - column.box.top, 0.0});
+    if (off < least) least = off, nearest = &column;
+  }
+  return nearest;
+}
 
 // ---- What is on a page
 
@@ -200,6 +226,7 @@ class SheetReader {
       for (const DKText* text : line.texts) own_.emplace(text, line.galley);
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
     for (const VNKColumn& column : reading_.columns) addColumn(column);
+    addArrived();
     findBelow();
     addFields();
     findFloors();
@@ -229,6 +256,17 @@ class SheetReader {
     const auto most = std::max_element(begins_.begin(), begins_.end(), fewer);
     column.left = most == begins_.end() ? from.box.left : most->first / 4.0;
     if (column.foot > -1e8) column.bottom = std::max(column.bottom, lowest);
+  }
+
+  // A line that has come to the head of a page by itself looks like a running head.
+  void addArrived() {
+    const std::vector<VNKMoved> notes = vnkPageGetMoved(sheet_.page);
+    for (const VNKBlock& block : reading_.blocks) {
+      const auto isHere = [&block](const VNKMoved& note) { return isIn(note, block.box); };
+      Column* column =
+          block.column < 0 && std::ranges::any_of(notes, isHere) ? columnAt(sheet_, rectCentre(block.box)) : nullptr;
+      if (column) addBlock(*column, block, Placed::Nowhere);
+    }
   }
 
   void addBlock(Column& column, const VNKBlock& block, Placed placed) {
@@ -290,7 +328,7 @@ class SheetReader {
     return vnkGetSeenBox(sheet_.page, visual, box);
   }
   void add(Column& column, Item item) {
-    item.home = item.page = sheet_.page;
+    item.from = item.home = item.page = sheet_.page;
     column.items.push_back(std::move(item));
   }
 
@@ -386,6 +424,8 @@ class Flow {
   Flow(DKTLStory& story, VNKColumnFlow& state)
       : story_(story), state_(state), size_(state.size), leading_(state.leading) {}
 
+  /// Where lines of the story belong that its pages say have moved.
+  void FindPlaces();
   /// Notes how far the last edit has pushed what is below it. False when the story is no text of columns.
   bool Push() {
     for (std::uint32_t i = 0; i < state_.galleys; ++i)
@@ -418,11 +458,14 @@ class Flow {
   void GiveUp();
 
  private:
-  Sheet& sheetOf(DKPage* page) {
-    for (Sheet& sheet : state_.sheets)
-      if (sheet.page == page) return sheet;
-    return state_.sheets.emplace_back(SheetReader(story_, state_, page).Run());
+  Sheet* findSheet(const DKPage* page) {
+    const auto found = std::ranges::find(state_.sheets, page, &Sheet::page);
+    return found == state_.sheets.end() ? nullptr : &*found;
   }
+  Sheet& sheetOf(DKPage* page);
+  bool bringHome(const std::vector<DKPage*>& pages);
+  void noteMoved();
+  std::uint32_t galleyAt(DKPage* page, std::uint32_t from, Point by);
   Column* columnOf(std::uint32_t galley) {
     for (Column& column : sheetOf(story_.galleys[galley].page).columns)
       if (std::find(column.galleys.begin(), column.galleys.end(), galley) != column.galleys.end()) return &column;
@@ -441,6 +484,7 @@ class Flow {
   DKPage* findPageBehind(const Spot& spot, DKPage* page);
   bool fillsPage(const Spot& spot, const DKPage* page);
   DKPage* addPage(const Spot& spot);
+  static void layOut(Sheet& sheet, const Sheet& from, const Column& first);
   void takePagesOut();
 
   std::vector<Row>& rowsOf(const Spot& spot);
@@ -452,6 +496,7 @@ class Flow {
   void leave(Item& item);
   void comeBack(Item& item);
   void put(Item& item, DKPage* page, Point by);
+  static Point placeOf(const Row& row) { return {row.by.x + row.item->off.x, row.by.y + row.item->off.y}; }
   static void lengthen(Item& item, double at, double growth);
   void stretch(Item& item);
   bool copyTo(Item& item, DKPage* page);
@@ -460,6 +505,8 @@ class Flow {
   void addHome(DKPage* page);
   void placeLine(const Spot& spot, const Row& row);
   void fitGalleys();
+  void dropGalleys(std::size_t count);
+  static Rect boxOf(const DKTLLine& line);
   void tellOthers();
 
   // ---- Bands and blocks
@@ -479,6 +526,7 @@ class Flow {
   VNKColumnFlow& state_;
   std::map<Spot, std::vector<Row>> rows_;
   std::set<Spot> open_;
+  std::vector<DKPage*> homes_;                           ///< of the story's lines
   std::vector<std::pair<std::uint32_t, double>> fixed_;  ///< lines of the story that stay at their baselines
   const double size_, leading_;
   double gives_ = 0;
@@ -487,6 +535,193 @@ class Flow {
   std::unordered_map<const DKVisual*, Point> moved_;  ///< now, on their pages
   std::unordered_set<const DKVisual*> gone_;          ///< from their pages, or back
 };
+
+// ---- What has moved before
+
+Sheet& Flow::sheetOf(DKPage* page) {
+  if (Sheet* known = findSheet(page)) return *known;
+  std::vector<DKPage*> pages = vnkPageFindMovedTogether(page);
+  const bool any = !pages.empty() && std::ranges::none_of(pages, [this](auto* each) { return findSheet(each); });
+  if (!any) pages = {page};
+  const std::size_t first = state_.sheets.size();
+  for (DKPage* each : pages) state_.sheets.push_back(SheetReader(story_, state_, each).Run());
+  if (any && bringHome(pages)) {
+    for (std::size_t s = first; s < state_.sheets.size(); ++s)
+      for (std::size_t c = 0; c < state_.sheets[s].columns.size(); ++c) open_.insert({s, c});
+  } else {
+    vnkPageForgetMoved(page);
+  }
+  return *findSheet(page);
+}
+
+// False when other things stand there now.
+bool Flow::bringHome(const std::vector<DKPage*>& pages) {
+  constexpr double kNear = 2;  // points
+  struct Moving {
+    DKPage* page;
+    Column* from;
+    std::size_t item;
+    const VNKMoved* note;
+    Column* to;
+  };
+  std::deque<std::vector<VNKMoved>> notes;
+  std::vector<Moving> moving;
+  for (DKPage* page : pages) {
+    notes.push_back(vnkPageGetMoved(page));
+    std::vector<Rect> seen(notes.back().size());
+    std::vector<bool> any(seen.size());
+    const auto find = [&](const Rect& box) -> const VNKMoved* {
+      const VNKMoved* found = nullptr;
+      for (std::size_t i = 0; i < seen.size(); ++i) {
+        const VNKMoved& each = notes.back()[i];
+        if (!isIn(each, box)) continue;
+        seen[i] = any[i] ? rectUnion(seen[i], box) : box;
+        any[i] = true;
+        if (!found || rectArea(each.box) < rectArea(found->box)) found = &each;
+      }
+      return found;
+    };
+    for (const DKTLLine& line : story_.lines) {
+      if (story_.galleys[line.galley].page == page && !(line.flags & DKTL_LINE_OVERSET)) find(boxOf(line));
+    }
+    for (Column& column : findSheet(page)->columns) {
+      for (std::size_t i = 0; i < column.items.size(); ++i) {
+        const Item& item = column.items[i];
+        const VNKMoved* note = item.placed != Placed::Foot ? find(item.box) : nullptr;
+        if (!note) continue;
+        Sheet* home = findSheet(note->home);
+        const Point middle = rectCentre(item.box);
+        Column* to = home ? columnAt(*home, {middle.x + note->by.x, middle.y + note->by.y}) : nullptr;
+        if (!to) return false;
+        moving.push_back({page, &column, i, note, to});
+      }
+    }
+    for (std::size_t i = 0; i < seen.size(); ++i) {
+      const Rect &was = notes.back()[i].box, &is = seen[i];
+      if (!any[i] && was.height() < kThin) continue;  // the line under a word, which goes with it
+      if (!any[i] || std::fabs(was.top - is.top) > kNear || std::fabs(was.bottom - is.bottom) > kNear) return false;
+    }
+  }
+  std::unordered_map<Column*, std::deque<Item>> stay;
+  for (DKPage* page : pages)
+    for (Column& column : findSheet(page)->columns) stay[&column] = std::exchange(column.items, {});
+  for (const Moving& each : moving) {
+    Item& item = stay[each.from][each.item];
+    item.placed = Placed::Nowhere;
+    item.off = each.note->by;
+    item.from = each.note->home;
+    item.box = {item.box.top + item.off.y, item.box.left + item.off.x, item.box.bottom + item.off.y,
+                item.box.right + item.off.x};
+    item.base += item.off.y;
+    each.to->items.push_back(std::move(item));
+    item.objects.clear();
+  }
+  for (auto& [column, items] : stay)
+    for (Item& item : items)
+      if (!item.objects.empty() || !item.annots.empty()) column->items.push_back(std::move(item));
+  for (DKPage* page : pages) {
+    Sheet& sheet = *findSheet(page);
+    const auto isEmpty = [](const Column& column) { return column.items.empty() && column.placed.empty(); };
+    sheet.added = vnkPageIsAdded(page) && std::ranges::all_of(sheet.columns, isEmpty);
+    const auto arrived = std::ranges::find(moving, page, &Moving::page);
+    if (sheet.added && arrived != moving.end()) layOut(sheet, *findSheet(arrived->note->home), *arrived->to);
+  }
+  return true;
+}
+
+Rect Flow::boxOf(const DKTLLine& line) {
+  const double size = static_cast<double>(line.size);
+  return {line.y + kUp * size, line.x, line.y - kDown * size, line.x + line.width};
+}
+
+void Flow::FindPlaces() {
+  std::vector<Place> places;
+  bool any = false;
+  for (const DKTLLine& line : story_.lines) places.push_back({line.galley, line.x, line.y});
+  const std::uint32_t count = static_cast<std::uint32_t>(story_.galleys.size());
+  for (std::uint32_t i = 0; i < count; ++i) {
+    DKPage* page = story_.galleys[i].page;
+    if (vnkPageFindMovedTogether(page).empty()) continue;
+    sheetOf(page);
+    const std::vector<VNKMoved> notes = vnkPageGetMoved(page);
+    for (std::size_t j = 0; j < places.size(); ++j) {
+      DKTLLine& line = story_.lines[j];
+      if (line.galley != i || line.flags & DKTL_LINE_OVERSET) continue;
+      const VNKMoved* found = nullptr;
+      for (const VNKMoved& each : notes)
+        if (isIn(each, boxOf(line)) && (!found || rectArea(each.box) < rectArea(found->box))) found = &each;
+      if (!found) continue;
+      places[j] = {galleyAt(found->home, i, found->by), line.x + found->by.x, line.y + found->by.y};
+      any = true;
+      for (Column& column : sheetOf(page).columns)
+        for (const DKText* text : line.texts) column.placed.erase(text);
+      if (found->home != page) dkTLLineTouch(story_, line);  // what it shows there is known by that frame
+    }
+  }
+  if (any) state_.places = std::move(places);
+  state_.galleys = story_.galleys.size();
+}
+
+// The frame there that lines of another one belong to.
+std::uint32_t Flow::galleyAt(DKPage* page, std::uint32_t from, Point by) {
+  const Rect box = story_.galleys[from].box;
+  const double left = box.left + by.x;
+  std::uint32_t found = from;
+  for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+    const DKTLGalley& each = story_.galleys[i];
+    if (each.page == page && std::fabs(each.box.left - left) < std::fabs(box.width()) / 2) found = i;
+  }
+  if (story_.galleys[found].page != page) {
+    DKTLGalley galley = story_.galleys[from];
+    galley.id = galley.previous = galley.next = 0;
+    galley.page = page;
+    galley.stored = nullptr;
+    galley.box = {box.top + by.y, left, box.bottom + by.y, box.right + by.x};
+    found = static_cast<std::uint32_t>(story_.galleys.size());
+    story_.galleys.push_back(std::move(galley));
+    state_.standsFor[found] = from;
+    dkTLNotePage(story_, page);
+    addHome(page);
+  }
+  Column* column = columnAt(sheetOf(page), {left + std::fabs(box.width()) / 2, box.top + by.y});
+  if (column && std::ranges::find(column->galleys, found) == column->galleys.end()) column->galleys.push_back(found);
+  return found;
+}
+
+void Flow::noteMoved() {
+  constexpr double kStays = 0.005;
+  for (std::size_t s = 0; s < state_.sheets.size(); ++s) {
+    const Sheet& sheet = state_.sheets[s];
+    std::vector<VNKMoved> moved;
+    bool any = false;
+    for (const auto& [spot, rows] : rows_) {
+      if (spot.sheet != s) continue;
+      std::vector<const Row*> order;
+      for (const Row& row : rows) order.push_back(&row);
+      std::ranges::stable_sort(order, std::greater<>(), [](const Row* row) { return row->box.top; });
+      bool goesOn = false;
+      for (const Row* row : order) {
+        any = true;
+        const double down = row->item ? row->item->down : 0;
+        const double stays = row->up > 0 ? std::min(row->up, std::max(down, 0.0)) : row->up;
+        VNKMoved note{
+            row->box, {-row->by.x, stays - down - row->by.y}, row->item ? row->item->from : homes_[row->line]};
+        const bool moves = note.home != sheet.page || std::hypot(note.by.x, note.by.y) > kStays;
+        const auto goesAlong = [&note](const VNKMoved& other) {
+          return note.home == other.home && pointsNear(note.by, other.by, kStays);
+        };
+        if (moves && goesOn && goesAlong(moved.back()))
+          moved.back().box = rectUnion(moved.back().box, note.box);
+        else if (moves)
+          moved.push_back(note);
+        goesOn = moves;
+      }
+    }
+    vnkPageNoteMoved(sheet.page, moved, sheet.added && any);
+  }
+}
+
+// ---- The edit
 
 // What stands below the edited place in the same column goes as far as the text there.
 bool Flow::push(std::uint32_t number) {
@@ -758,7 +993,7 @@ bool Flow::leaveApart(std::vector<Row>& rows, const std::vector<Band>& bands) co
     const double up = pushed > 0 ? std::min(pushed, white - kNear * leading_) : pushed;
     if (std::fabs(up) < kSame) continue;
     for (std::size_t j = i; j < bands.size(); ++j)
-      for (const std::size_t row : bands[j].rows) rows[row].Move(0, up);
+      for (const std::size_t row : bands[j].rows) rows[row].Move(0, up), rows[row].up += up;
     any = true;
   }
   return any;
@@ -861,7 +1096,8 @@ bool Flow::settle(const Spot& spot) {
   const bool lines = first.plain && known.front().plain;
   // Of a column that is one long list most lines are indented.
   const bool below = std::fabs(to.box.left - column.box.left) < kSameLeft;
-  const double dx = below ? 0 : to.left - column.left;
+  const bool asWide = std::fabs(to.box.width() - column.box.width()) < kSameLeft;
+  const double dx = below ? 0 : asWide ? to.box.left - column.box.left : to.left - column.left;
   const double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
   const std::vector<std::size_t> theirs = blocksOf(known);
   double push = first.box.top - last.box.bottom + whiteBetweenLines();
@@ -946,11 +1182,18 @@ DKPage* Flow::addPage(const Spot& spot) {
   sheet.page = dkDocInsertPageLike(doc, end, from.page);
   sheet.changeCount = sheet.page->changeCount;
   sheet.life = dkPageGetContent(sheet.page)->life;
-  sheet.top = from.top;
   sheet.added = true;
+  layOut(sheet, from, from.columns[spot.column]);
+  return state_.sheets.emplace_back(std::move(sheet)).page;
+}
+
+// A page that was made for text has the columns of another one.
+void Flow::layOut(Sheet& sheet, const Sheet& from, const Column& first) {
+  const std::vector<Column> own = std::exchange(sheet.columns, {});
+  sheet.top = from.top;
   double top = -1e9;
   for (const Column& column : from.columns) top = std::max(top, column.box.top);
-  const auto addColumn = [&](const Column& like) {
+  const auto add = [&](const Column& like) {
     const auto isBeside = [&like](const Column& each) {
       return each.box.right <= like.box.left || each.box.left >= like.box.right;
     };
@@ -962,12 +1205,13 @@ DKPage* Flow::addPage(const Spot& spot) {
     column.floor = like.floor;
     column.left = like.left;
     column.running = true;
+    for (const Column& each : own)
+      if (!isBeside(each)) column.galleys.insert(column.galleys.end(), each.galleys.begin(), each.galleys.end());
   };
-  addColumn(from.columns[spot.column]);
+  add(first);
   for (const Column& each : from.columns)
-    if (each.running) addColumn(each);
+    if (each.running) add(each);
   std::ranges::sort(sheet.columns, {}, [](const Column& each) { return each.box.left; });
-  return state_.sheets.emplace_back(std::move(sheet)).page;
 }
 
 // Those that have no text any more.
@@ -1076,7 +1320,7 @@ void Flow::stretch(Item& item) {
     const Point& from = item.points[i];
     points[i] = {from.x + item.own.x, from.y + item.own.y};
     for (const auto& [at, by] : item.longerAt)
-      if (from.y < at) points[i].y -= by;
+      if (from.y + item.off.y < at) points[i].y -= by;
   }
   path->path.points = points;
   dkVisUpdateBounds(path);
@@ -1183,7 +1427,21 @@ void Flow::fitGalleys() {
     if (line.galley >= state_.galleys && first) galley.box.top = top;
     galley.box.bottom = first ? bottom : std::min(galley.box.bottom, bottom);
   }
-  while (story_.galleys.size() > state_.galleys && !used[story_.galleys.size() - 1]) story_.galleys.pop_back();
+  std::size_t count = story_.galleys.size();
+  while (count > state_.galleys && !used[count - 1]) --count;
+  dropGalleys(count);
+}
+
+void Flow::dropGalleys(std::size_t count) {
+  for (DKTLMark& mark : story_.marks) {
+    if (mark.galley < count) continue;
+    const auto end = story_.galleys.begin() + static_cast<std::ptrdiff_t>(count);
+    const auto same =
+        std::find_if(story_.galleys.begin(), end,
+                     [page = story_.galleys[mark.galley].page](const DKTLGalley& each) { return each.page == page; });
+    mark.galley = same == end ? 0 : static_cast<std::uint32_t>(same - story_.galleys.begin());
+  }
+  story_.galleys.erase(story_.galleys.begin() + static_cast<std::ptrdiff_t>(count), story_.galleys.end());
 }
 
 static void sortAsDrawn(std::vector<std::pair<const Row*, DKPage*>>& going) {
@@ -1201,7 +1459,10 @@ static void sortAsDrawn(std::vector<std::pair<const Row*, DKPage*>>& going) {
 
 int Flow::Show() {
   state_.places.clear();
-  for (const DKTLLine& line : story_.lines) state_.places.push_back({line.galley, line.x, line.y});
+  for (const DKTLLine& line : story_.lines) {
+    state_.places.push_back({line.galley, line.x, line.y});
+    homes_.push_back(story_.galleys[line.galley].page);
+  }
   std::vector<std::pair<const Row*, DKPage*>> going, there;
   std::unordered_set<const DKPage*> fuller;
   for (auto& [spot, rows] : rows_) {
@@ -1210,7 +1471,7 @@ int Flow::Show() {
       if (!row.item)
         placeLine(spot, row);
       else if (row.item->home == page)
-        put(*row.item, page, row.by);
+        put(*row.item, page, placeOf(row));
       else if (row.item->page == page)
         there.emplace_back(&row, page);
       else {
@@ -1230,7 +1491,7 @@ int Flow::Show() {
     going.emplace_back(row, page);
   }
   if (!fuller.empty()) sortAsDrawn(going);
-  for (const auto& [row, page] : going) put(*row->item, page, row->by);
+  for (const auto& [row, page] : going) put(*row->item, page, placeOf(*row));
   for (Sheet& sheet : state_.sheets)
     for (Column& column : sheet.columns)
       for (Item& item : column.items)
@@ -1248,12 +1509,19 @@ int Flow::Show() {
     state_.places[i].x += story_.lines[i].x - seen[i].x;
     state_.places[i].y += story_.lines[i].y - seen[i].y;
   }
+  noteMoved();
   tellOthers();
   takePagesOut();
   return 0;
 }
 
 void Flow::GiveUp() {
+  for (DKTLLine& line : story_.lines) {
+    const auto known = state_.standsFor.find(line.galley);
+    if (known != state_.standsFor.end()) line.galley = known->second;
+    line.galley = std::min(line.galley, static_cast<std::uint32_t>(state_.found - 1));
+  }
+  dropGalleys(state_.found);
   for (Sheet& sheet : state_.sheets)
     for (Column& column : sheet.columns)
       for (Item& item : column.items) {
@@ -1324,16 +1592,19 @@ static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
   flow.runs = canFlow(story, flow.cells);
-  flow.galleys = story.galleys.size();
+  flow.galleys = flow.found = story.galleys.size();
   flow.first = marksOf(story);
   std::map<int, double> widths;  // by size in quarters of points
   for (const DKTLLine& line : story.lines) {
     widths[static_cast<int>(std::lround(line.size * 4))] += line.width;
   }
+  for (const DKTLLine& line : story.lines)
+    for (const DKText* text : line.texts) flow.own[text] = line.galley;
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   flow.size = std::max_element(widths.begin(), widths.end(), less)->first / 4.0;
   if (flow.runs)
     flow.leading = vnkPageLookAround(*vnkPageRead(story.galleys.front().page), kPagesAround).Leading(flow.size);
+  if (flow.runs) Flow(story, flow).FindPlaces();
 }
 
 void vnkFlowTakeBack(DKTLStory& story) {

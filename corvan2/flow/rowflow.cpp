@@ -57,9 +57,11 @@ namespace {
 constexpr double kSame = 0.01;  // points
 constexpr double kOnEdge = 2;   // points; half of a thick line
 constexpr double kAround = 4;   // points that the lines of a table may stick out
+constexpr double kFar = 30;     // points of white above what stands by itself
+constexpr double kApart = 8;    // and those that it keeps
 
 double lowestOf(const DKTLStory& story) {
-  double lowest = std::numeric_limits<double>::max();
+  double lowest = story.lines.front().y + static_cast<double>(story.lines.front().descent);  // perhaps none is seen
   for (const DKTLLine& line : story.lines)
     if (!(line.flags & DKTL_LINE_OVERSET)) lowest = std::min(lowest, line.y + static_cast<double>(line.descent));
   return lowest;
@@ -92,6 +94,7 @@ class RowReader {
     row_.text = lowestOf(story_);
     own_ = dkTLGetTexts(story_);
     findWhite();
+    findFooter();
     findReach();
     findObjects(dkPageGetContent(page_)->root);
     findAnnots();
@@ -99,7 +102,7 @@ class RowReader {
     const double own = row_.GetLowest(row_.text) - row_.first;
     row_.white = row_.tight ? own : std::min(row_.white, own);
     const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
-    row_.foot = std::min(around.lowest, row_.lowest);
+    row_.foot = std::min(std::max(around.lowest, footer_ + kApart), row_.lowest);
     row_.changeCount = page_->changeCount;
     row_.life = dkPageGetContent(page_)->life;
     return true;
@@ -122,6 +125,25 @@ class RowReader {
     }
     row_.tight = row_.text - row_.first < least + 1;
     row_.white = std::max(least, 0.0);
+  }
+
+  // What stands by itself at the foot of the page stays there.
+  void findFooter() {
+    constexpr double kHighest = 0.1;  // of the page
+    std::vector<Rect> boxes;
+    for (const VNKLine& line : reading_->lines) boxes.push_back({line.top, line.left, line.bottom, line.right});
+    const DKGroup* root = dkPageGetContent(page_)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      Rect box;
+      if (each->kind != DKVisualKind::Text && vnkGetDrawnBox(page_, each, box)) boxes.push_back(box);
+    }
+    std::ranges::sort(boxes, {}, &Rect::bottom);
+    double top = page_->cropBox.bottom;
+    for (const Rect& box : boxes) {
+      if (box.bottom > top + kFar && top > page_->cropBox.bottom) break;
+      top = std::max(top, box.top);
+    }
+    if (top < page_->cropBox.bottom + kHighest * page_->cropBox.height()) footer_ = top;
   }
 
   // What stands below a table may be wider than it.
@@ -151,7 +173,9 @@ class RowReader {
       for (const std::uint32_t word : line.words)
         if (line.running) running_.insert(reading_->words[word].text);
       if (vnkLineIsOverset(*reading_, line)) continue;
-      if (line.running || line.base > row_.first || line.right < left_ || line.left > right_) continue;
+      if (line.running || line.base > row_.first || line.top < footer_ + kSame || line.right < left_ ||
+          line.left > right_)
+        continue;
       row_.lowest = std::min(row_.lowest, line.bottom);
     }
     for (const VNKGrid& grid : reading_->grids)
@@ -172,6 +196,7 @@ class RowReader {
     // That of a path has room for the corners of thick lines.
     const Rect box =
         each->kind == DKVisualKind::Path ? dkPathGetBounds(static_cast<const DKPathObject*>(each)->path) : each->bbox;
+    if ((box.top + box.bottom) / 2 < footer_) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || running_.contains(text)) return;
@@ -200,7 +225,8 @@ class RowReader {
       Rect rect;
       if (!annot || !dkAnnotGetRect(annot, rect)) continue;
       const Point middle = rectCentre(rect);
-      if (middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ && middle.x < right_)
+      if (middle.y > footer_ && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
+          middle.x < right_)
         row_.annots.push_back(annot);
     }
   }
@@ -214,6 +240,7 @@ class RowReader {
   std::unordered_set<const DKText*> own_, running_;
   std::unordered_map<const DKText*, double> bases_;
   double left_ = 0, right_ = 0;
+  double footer_ = -1e9;  ///< where it begins
 };
 
 // Brings the lower edge of a row to another place.

@@ -13,6 +13,23 @@ namespace {
 constexpr double kThin = 3.5, kShortestRule = 40, kLowestWall = 25;  // points
 constexpr double kBackground = 0.6;                                  // of the page; more lies behind the text
 constexpr std::size_t kMost = 4000;                                  // a map has more, and no columns
+constexpr double kFarthest = 1000;                                   // points between a picture and its text
+
+void followMark(const DKMark& mark, std::vector<const DKDict*>& marked) {
+  if (mark.type == DKMark::Begin || mark.type == DKMark::BeginWithProperties)
+    marked.push_back(mark.properties.asDict());
+  else if (mark.type == DKMark::End && !marked.empty())
+    marked.pop_back();
+}
+
+VNKPicture pictureOf(const Rect& box, const DKVisual* visual, const std::vector<const DKDict*>& marked) {
+  static const DKName kRunaround = dkNameCreate("Runaround"), kOffset = dkNameCreate("Offset");
+  VNKPicture picture{box, visual, true, {}};
+  const DKDict* said = marked.empty() ? nullptr : marked.back();
+  if (dkDictFind(said, kRunaround)) picture.pushes = dkDictGetInt(said, kRunaround) != 0;
+  if (dkDictFind(said, kOffset)) picture.distance = std::clamp(dkDictGetReal(said, kOffset), 0.0, kFarthest);
+  return picture;
+}
 
 }  // namespace
 
@@ -57,8 +74,10 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   const double most = kBackground * rectArea(page.page->cropBox);
   const DKGroup* root = dkPageGetContent(page.page)->root;
   std::size_t count = 0;
+  std::vector<const DKDict*> marked;  // what the marks say that the object lies between
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     Rect seen;
+    if (each->kind == DKVisualKind::Mark) followMark(static_cast<const DKMark&>(*each), marked);
     // Text flows around the boxes of redacted words as it did around these.
     if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;
     if (!vnkGetDrawnBox(page.page, each, seen)) continue;
@@ -69,7 +88,7 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
     else if (box.width() < kThin && box.height() > kLowestWall)
       found.walls.push_back(box);
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
-      found.pictures.push_back(box);
+      found.pictures.push_back(pictureOf(box, each, marked));
   }
   return found;
 }

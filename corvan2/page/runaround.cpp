@@ -8,6 +8,7 @@
 #include "corvan2/page/rules.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkrunaround.h"
+#include "dkd/visual/dkpathgeom.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ double middleOf(const VNKLine& line) {
 }
 
 // The place that text keeps out of; empty when it doesn't run around the picture.
-Rect placeOf(const VNKPage& page, const VNKGalley& galley, const Rect& picture) {
+Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& picture) {
   const double size = page.lines[galley.lines.front()].size;
   Rect place{picture.top + kClearAbove * size, picture.left, picture.bottom - kClearBelow * size, picture.right};
   std::size_t beside = 0;
@@ -40,9 +41,44 @@ Rect placeOf(const VNKPage& page, const VNKGalley& galley, const Rect& picture) 
     }
   }
   if (beside < kFewest) return {};
-  place.left -= nearest;
-  place.right += nearest;
+  place.left -= picture.distance.value_or(nearest);
+  place.right += picture.distance.value_or(nearest);
   return place;
+}
+
+// The same where lines follow the outline of a shape: a place for each part of its height.
+std::vector<Rect> placesAlong(const VNKPage& page, const VNKGalley& galley, const VNKPicture& picture) {
+  constexpr double kParts = 4;     // of a line
+  constexpr double kReach = 0.35;  // ems from the middle of letters to where they end
+  if (picture.visual->kind != DKVisualKind::Path) return {};
+  const DKPath& path = static_cast<const DKPathObject*>(picture.visual)->path;
+  DKMatrix upright;
+  if (dkPathIsRectangle(path) || !calcInverseMatrix(upright, page.turns[galley.turn])) return {};
+  DKPolygon outline = dkPathFlatten(path, true);
+  for (Point& point : outline.points) point = dkPointTransform(point, upright);
+  const double size = page.lines[galley.lines.front()].size, reach = kReach * size;
+  const auto extentAt = [&](double middle, double& left, double& right) {
+    return dkPolygonGetExtent(outline, middle - reach, middle + reach, left, right);
+  };
+  std::size_t beside = 0;
+  double nearest = kFarthest * size, left = 0, right = 0;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    if (!extentAt(middleOf(line), left, right)) continue;
+    if (line.left < right - kTouches && line.right > left + kTouches) return {};
+    const double distance = std::max(left - line.right, line.left - right);
+    beside += distance < kFarthest * size;
+    nearest = std::min(nearest, distance);
+  }
+  if (beside < kFewest) return {};
+  nearest = picture.distance.value_or(nearest);
+  std::vector<Rect> places;
+  const double part = size / kParts;
+  for (double middle = picture.bottom - reach; middle < picture.top + reach; middle += part) {
+    if (extentAt(middle + part / 2, left, right))
+      places.push_back({middle + part, left - nearest, middle, right + nearest});
+  }
+  return places;
 }
 
 Rect boxOf(const VNKPage& page, const VNKGalley& galley) {
@@ -58,13 +94,19 @@ Rect boxOf(const VNKPage& page, const VNKGalley& galley) {
 
 void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstacles& obstacles) {
   const Rect& box = galley.box;
-  for (const Rect& picture : obstacles.pictures) {
+  for (const VNKPicture& picture : obstacles.pictures) {
+    if (!picture.pushes) continue;
     const bool within = picture.left < box.right - kTouches && picture.right > box.left + kTouches &&
                         picture.bottom < box.top - kTouches && picture.top > box.bottom + kTouches;
     const bool covers = picture.left < box.left + kTouches && picture.right > box.right - kTouches;
     if (!within || covers) continue;
     const Rect place = placeOf(page, galley, picture);
-    if (place.right > place.left) galley.around.push_back(place);
+    if (place.right > place.left) {
+      galley.around.push_back(place);
+      continue;
+    }
+    const std::vector<Rect> along = placesAlong(page, galley, picture);
+    galley.around.insert(galley.around.end(), along.begin(), along.end());
   }
   // Text that doesn't leave them their place yet will do so when it is edited.
   std::vector<DKTLStanding> lines;

@@ -1,10 +1,12 @@
 #include "corvan2/page/unreadable.h"
 
 #include <cmath>
+#include <map>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
 
@@ -51,4 +53,21 @@ VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
       covered += areaOf(each);
   }
   return covered >= kLargePart * areaOf(page->cropBox) ? VNKUnreadable::Picture : VNKUnreadable::None;
+}
+
+std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page) {
+  std::map<const DKFont*, int> balance;  // letters that are known, less those that aren't
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr letter = text->font->Unicode(c.code, c.length);
+      if (letter != u" ") balance[text->font] += letter.empty() || letter[0] == 0xFFFD ? -1 : 1;
+    });
+  }
+  std::set<const DKFont*> fonts;
+  for (const auto& [font, known] : balance)
+    if (known < 0) fonts.insert(font);
+  return fonts;
 }

@@ -1,8 +1,11 @@
 // What looks like text and can't be read as such.
 #pragma once
 
+#include <set>
+
 #include "global/quad.h"
 
+class DKFont;
 struct DKPage;
 
 enum class VNKUnreadable {
@@ -13,3 +16,6 @@ enum class VNKUnreadable {
 
 /// What of this lies at a point of page space where no text was found.
 VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point);
+
+/// Fonts that don't say of most of their letters on a page which they are. The others mean nothing then, either.
+std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page);

@@ -245,7 +245,9 @@ class BlockFinder {
     if (ranges.size() < 2) return;
     std::size_t within = 0, across = 0;  // lines of this page
     for (const Item& item : items_) {
-      if (item.line < 0 || std::abs(item.size - size_) > 0.1 * size_ || item.box.width() < kNarrowest * size_) continue;
+      // References have small letters.
+      if (item.line < 0 || item.size < 0.75 * size_ || item.size > 1.1 * size_ || item.box.width() < kNarrowest * size_)
+        continue;
       const auto count = std::count_if(ranges.begin(), ranges.end(), [&](const Range& range) {
         return range.Overlaps(item.box.left, item.box.right, kCrosses);
       });

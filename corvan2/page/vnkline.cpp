@@ -16,7 +16,9 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dktabs.h"
+#include "dkd/visual/dktextchars.h"
 #include "global/icharcase.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
@@ -39,7 +41,6 @@ constexpr double kNearRow = 2.2;                   // from line to line of a tab
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
 constexpr double kTab = 1.1;                       // wider than between sentences
 constexpr double kSureTab = 1.5;                   // wider than in any justified line
-constexpr double kGapBefore = 0.14;                // is read as a blank
 constexpr double kLong = 20;                       // so long are lines of running text
 
 constexpr double kShort = 0.25;    // of the line
@@ -55,23 +56,6 @@ VNKSpeech speechOf(istrview text) {
   for (const istrview quotes : {u"\"", u"\u201C", u"\u201D", u"\u201E", u"\u00AB", u"\u00BB", u"''", u"\u2018\u2018"})
     if (text.starts_with(quotes)) return VNKSpeech::Quoted;
   return !text.empty() && isDash(text[0]) ? VNKSpeech::Dash : VNKSpeech::None;
-}
-
-// A bullet, a number or a letter with a bracket or a full stop: "•", "12.", "b)", "(iv)", "2.3.1".
-bool isItemLabel(istrview text) {
-  if (text.size() == 1) return vnkIsBullet(char32_t{text[0]}) || text[0] == u'*' || isDash(text[0]);
-  const bool bracket = text.starts_with(u'(') || text.starts_with(u'[');
-  if (bracket) text.remove_prefix(1);
-  const bool closed = text.ends_with(u')') || text.ends_with(u']') || text.ends_with(u'.');
-  if (closed) text.remove_suffix(1);
-  if (text.empty() || text.size() > 8 || (bracket && !closed)) return false;
-  const auto all = [&](auto is) { return std::all_of(text.begin(), text.end(), is); };
-  const auto digit = [](ichar c) { return c >= u'0' && c <= u'9'; };
-  if (all(digit)) return closed && text.size() < 4;
-  if (all([&](ichar c) { return digit(c) || c == u'.'; })) return digit(text[0]);
-  if (!closed) return false;
-  return (text.size() == 1 && vnkIsAlpha(char32_t{text[0]})) ||
-         all([](ichar c) { return istrview(u"ivxIVX").find(c) != istrview::npos; });
 }
 
 class LineFinder {
@@ -161,7 +145,9 @@ class LineFinder {
       return wall.top > next.base && wall.bottom < next.base && wall.right > line.right - kTouches &&
              wall.left < next.left + kTouches;
     };
-    return std::any_of(walls.begin(), walls.end(), isBetween) ||
+    // A line by itself cuts no label off its item; tables have more of them.
+    const bool item = isLabel(line) && next.left - line.right < kWidestGap * next.size;
+    return (!item && std::any_of(walls.begin(), walls.end(), isBetween)) ||
            columns_.Part(next.turn, next.base, next.size, line.left, next.left);
   }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
@@ -508,7 +494,7 @@ class LineFinder {
   bool isLabel(const VNKLine& line) const {
     istr text;
     for (const std::uint32_t i : line.words) text += vnkWordText(page_, word(i));
-    return isItemLabel(text);
+    return dkTLIsLabel(text);
   }
 
   // ---- Where the file tells it
@@ -616,8 +602,8 @@ class LineFinder {
     line.firstWord = 0;
     for (const std::uint32_t i : line.words) {
       VNKWord& each = page_.words[i];
-      const bool apart =
-          vnkHasGapBefore(each.text, each.first).value_or(each.left - end > kGapBefore * std::max(line.size, before));
+      const bool apart = vnkHasGapBefore(each.text, each.first)
+                             .value_or(each.left - end > kDKLeastBlank * std::max(line.size, before));
       each.gap = !white && !each.blank && apart;
       if (white || each.gap) gaps.push_back(each.left - end);
       if (gaps.empty()) line.firstWord = each.right - line.left;
@@ -657,7 +643,7 @@ class LineFinder {
     const std::size_t blank = text.find(u' ');
     const bool ornament = vnkIsPunct(char32_t{text[0]}) && text.find_first_not_of(istr{text[0], u' '}) == istr::npos;
     line.label =
-        (blank != istr::npos && !ornament && isItemLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
+        (blank != istr::npos && !ornament && dkTLIsLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
   }
 
   // The raised number of a footnote.

@@ -107,11 +107,18 @@ struct VNKGalley {
   std::uint32_t boxesOver = 0;    ///< likewise
 };
 
+/// An image or a drawing, in the space of the text beside it.
+struct VNKPicture : Rect {
+  const DKVisual* visual;
+  bool pushes = true;              ///< text runs around it, unless its file wants that otherwise
+  std::optional<double> distance;  ///< that the file wants text to keep
+};
+
 /// What text doesn't flow through.
 struct VNKObstacles {
-  std::vector<Rect> rules;     ///< thin lines that run as the text does
-  std::vector<Rect> walls;     ///< thin lines that stand upright between words
-  std::vector<Rect> pictures;  ///< images and drawings
+  std::vector<Rect> rules;  ///< thin lines that run as the text does
+  std::vector<Rect> walls;  ///< thin lines that stand upright between words
+  std::vector<VNKPicture> pictures;
 };
 
 struct VNKPage {

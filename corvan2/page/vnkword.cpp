@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr double kWordGap = 0.14;     // ems; less is the same word
 constexpr double kSameWidth = 0.002;  // ems
 constexpr int kManyBlanks = 3;        // may part columns
 constexpr std::size_t kEnoughLetters = 5;
@@ -96,7 +95,7 @@ class WordFinder {
     }
     VNKWord* word = open_ ? &page_.words.back() : nullptr;
     const std::optional<bool> gap = vnkHasGapBefore(text_, code_);
-    const bool apart = word && (gap ? *gap : from.x - end_ > kWordGap * size_ || from.x - end_ < -size_ / 2);
+    const bool apart = word && (gap ? *gap : from.x - end_ > kDKLeastBlank * size_ || from.x - end_ < -size_ / 2);
     end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);
     blanks_ = blank ? blanks_ + 1 : 0;
     if (word && !apart && (blank || !(word->blankBehind || word->blank))) {

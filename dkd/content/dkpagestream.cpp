@@ -18,6 +18,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpatterns.h"
+#include "dkd/visual/dkspoken.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -123,6 +124,7 @@ int writeChangedForms(DKPage* page, DKGroup* group, const DKDict* resources) {
 
 int dkPageWriteForms(DKPage* page) {
   const DKPageContent* content = dkPageGetContent(page);
+  dkPageCheckSpoken(page);
   return content->complete ? writeChangedForms(page, content->root, page->resources) : incomplete();
 }
 

@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/document/dktagpages.h"
 #include "dkd/form/dkbookmark.h"
@@ -173,6 +174,13 @@ int dkPagesWriteFile(const std::vector<DKPage*>& pages, const std::string& path,
   dkDocWriteOptions(made.get(), dkDocReadOptions(source));
   if (const istr creator = dkDocGetInfo(source, "Creator"); !creator.empty())
     dkDocSetInfo(made.get(), "Creator", creator);
+  // Pages of a file for archives are one too, in the same colours. Nothing tells their structure, though.
+  if (DKArchiveClaim claim = dkDocGetArchiveClaim(source); claim.part) {
+    claim.conformance = claim.part == 1 || claim.conformance == 'B' ? 'B' : 'U';
+    if (const DKObj* intents = dkDictFind(source->catalog, DKN.OutputIntents))
+      dkDictPut(made->catalog, DKN.OutputIntents, dkObjCopyToDoc(made.get(), source, *intents));
+    dkDocMakeArchiveMetadata(made.get(), claim);
+  }
   DKSaveOptions options;
   const auto isPacked = [](const DKXRefEntry& entry) { return entry.kind == DKXRefEntry::InStream; };
   if (std::any_of(source->xref.entries.begin(), source->xref.entries.end(), isPacked))

@@ -16,7 +16,6 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
-#include "dkd/object/dknumtree.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactfonts.h"
 #include "dkd/visual/dkcolourlike.h"
@@ -24,6 +23,7 @@
 #include "dkd/visual/dkpathcut.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dksheets.h"
+#include "dkd/visual/dkspoken.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
@@ -173,7 +173,7 @@ class Sayings {
                                                                 : mark->properties.asDict();
       if (!properties) continue;
       const DKObj id = dkDictGet(properties, DKN.MCID);
-      if (id.isNumber()) removeFromStructure(form ? form->form->dict : page_->dict, id.asInt());
+      if (id.isNumber()) dkTagForgetSpoken(form ? form->form->dict : page_->dict, id.asInt(), kSpoken);
       if (!speaks(properties)) continue;
       properties = dkDictCopy(page_->doc, dkPageGetContent(page_)->pool, properties);
       for (const DKName key : kSpoken) dkDictRemove(properties, key);
@@ -195,18 +195,6 @@ class Sayings {
     while (around_.back().mark) leave();
     leave();
   }
-  void removeFromStructure(const DKDict* owner, std::int64_t id) {
-    const DKDict* tree = dkDictGetDict(dkDictGetDict(page_->doc->catalog, DKN.StructTreeRoot), DKN.ParentTree);
-    const DKObj place = dkDictGet(owner, DKN.StructParents);
-    if (!tree || !place.isNumber() || id < 0) return;
-    constexpr int kDeepest = 100;
-    DKDict* element = dkArrayGet(dkNumTreeGet(tree, place.asInt()).asArray(), static_cast<std::size_t>(id)).asDict();
-    for (int depth = 0; element && depth < kDeepest; element = dkDictGetDict(element, DKN.P), ++depth) {
-      if (!speaks(element)) continue;
-      for (const DKName key : kSpoken) dkDictRemove(element, key);
-    }
-  }
-
   DKPage* page_;
   std::vector<Around> around_;                         ///< marks and forms, innermost last
   std::size_t noted_ = 0;                              ///< so many of them are in the list already

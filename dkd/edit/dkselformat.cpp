@@ -38,7 +38,6 @@ constexpr double kSmaller = 0.95;                         // times the letters a
 constexpr double kScriptSize = 0.625, kScriptRise = 0.5;  // of new ones, in parts of the size around and of their own
 constexpr double kNearScript = 1.4;                       // points by which those that are there may differ in size
 constexpr double kLeastGap = 0.1, kMostGap = 0.7;         // ems, between two words
-constexpr double kUsualGap = 0.278;                       // ems, for fonts without a blank
 
 bool isLetter(const DKTLChar& c) {
   return c.code != kNoCode && !(c.flags & (kSigns | DKTL_GAP | DKTL_BLANK));
@@ -648,7 +647,7 @@ class Formatter {
     if (const std::optional<double> usual = usualGap(style.font))
       c.adjust = *usual;
     else if (!wasGap)
-      c.adjust = -1000 * kUsualGap * style.font->em();
+      c.adjust = dkFontGetUsualBlank(style.font);
   }
 
   // Between the words of a font. Some gaps are wider: behind numbers and titles.

@@ -36,7 +36,6 @@ namespace {
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 constexpr char32_t kLineBreak = 0x2028, kParaBreak = 0x2029;
 constexpr char16_t kUnknown = 0xFFFD;
-constexpr double kUsualGap = 278;     // thousandths of an em
 constexpr double kWidestGap = 2;      // times that
 constexpr double kMostSpace = 0.5;    // of the leading, between paragraphs where none show it
 constexpr int kTabBlanks = 4;         // as wide is a tab
@@ -221,7 +220,7 @@ class Edit {
     const DKFont* font = style.font;
     if (dkFontIsFixedPitch(font) && model.advance > 0)
       return -1000 * static_cast<double>(model.advance) / dkTLStyleUnit(style);
-    const double usual = (font->vertical() ? kUsualGap : -kUsualGap) * font->em();
+    const double usual = dkFontGetUsualBlank(font);
     for (const DKTLChar& c : story_.chars) {
       if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font &&
           std::fabs(c.adjust) < kWidestGap * std::fabs(usual))

@@ -251,7 +251,11 @@ void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross) {
 }
 
 bool dkTLGalleyIsTextPlus(const DKTLGalley& galley) {
-  return dkDictGetInt(galley.dict, kTextPlus) != 0;
+  return dkTLFrameIsTextPlus(galley.dict);
+}
+
+bool dkTLFrameIsTextPlus(const DKDict* dict) {
+  return dkDictGetInt(dict, kTextPlus) != 0;
 }
 
 static const DKName kMarkForExport = dkNameCreate("MarkForExport");

@@ -38,6 +38,7 @@ DKDict* dkTLGalleyOwnDict(DKTLGalley& galley);
 /// Text that was filled into a form without fields; `cross`: into a small square.
 void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross);
 bool dkTLGalleyIsTextPlus(const DKTLGalley& galley);
+bool dkTLFrameIsTextPlus(const DKDict* dict);  ///< of the same, by its dictionary
 
 /// Where it stands in the order that people have given to text boxes for exports; 0 for none.
 int dkTLGalleyGetMark(const DKTLGalley& galley);

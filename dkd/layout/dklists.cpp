@@ -114,7 +114,7 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
   found.labelEnd = behind - story.galleys[line.galley].box.left;
   found.size = sizeOf(story, story.chars[at]);
   const bool dash = found.label.size() == 1 && vnkIsHyphen(char32_t{found.label[0]});
-  if (x - behind < kWidest * found.size) found.kind = dash ? DKTLList::Bullets : dkTLLabelGetKind(found.label);
+  if (x - behind < kWidest * found.size) found.kind = dkTLLabelGetKind(found.label);
   found.tight = x - behind < kWideGap * found.size;
   if (number + 1 < story.lines.size() && story.lines[number + 1].first < end) {
     const DKTLLine& next = story.lines[number + 1];
@@ -193,8 +193,26 @@ void findLevels(DKTLStory& story) {
 }  // namespace
 
 DKTLList dkTLLabelGetKind(istrview label) {
-  if (label.size() == 1 && vnkIsBullet(char32_t{label[0]})) return DKTLList::Bullets;
+  if (label.size() == 1 && (vnkIsBullet(char32_t{label[0]}) || vnkIsHyphen(char32_t{label[0]})))
+    return DKTLList::Bullets;
   return parse(label, true).kind != DKTLLabel::None ? DKTLList::Numbers : DKTLList::None;
+}
+
+bool dkTLIsLabel(istrview text) {
+  constexpr std::size_t kMost = 3;  // digits; more are a year or a sum
+  if (text.empty() || text.size() > kLongest) return false;
+  if (text == u"*" || dkTLLabelGetKind(text) == DKTLList::Bullets) return true;
+  istr label(text);
+  if (text.front() == u'[' && text.back() == u']') {
+    label.front() = u'(';
+    label.back() = u')';
+  }
+  const DKTLLabel number = parse(label, true);
+  if (number.kind == DKTLLabel::Digits) return number.digits.size() <= kMost;
+  if (number.kind != DKTLLabel::None) return true;
+  if (label.back() == u')' && label.front() != u'(') label.pop_back();
+  return vnkIsDigit(label[0]) && label.find(u'.') != istr::npos &&
+         std::all_of(label.begin(), label.end(), [](ichar c) { return c == u'.' || (c >= u'0' && c <= u'9'); });
 }
 
 // "i." begins with numerals, and goes on with them where the one before did.

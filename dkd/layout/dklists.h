@@ -6,8 +6,10 @@
 
 #include "dkd/layout/dktlstory.h"
 
-/// What a text would label as the first word of a paragraph: "•", "3.", "(b)", "iv)".
+/// What a text would label as the first word of a paragraph: "•", "–", "3.", "(b)", "iv)".
 DKTLList dkTLLabelGetKind(istrview label);
+/// Whether it labels what stands behind it at all: also "2.3.1", "[4]" and "*", which no list counts on from.
+bool dkTLIsLabel(istrview text);
 
 /// "(iv)" in its parts. The label before it tells whether "v." is a letter or a numeral.
 struct DKTLLabel {

@@ -15,9 +15,9 @@
 
 namespace {
 
-// White space between words is wider than 0.14 ems for whoever reads them; what comes near to that is said.
-constexpr double kSurelyNone = 0.1, kSurelyGap = 0.2;  // ems
-constexpr double kFar = 0.3, kNear = 0.01;             // of the line's size
+// What comes near to the least blank is said.
+constexpr double kSurelyNone = kDKLeastBlank - 0.04, kSurelyGap = kDKLeastBlank + 0.06;  // ems
+constexpr double kFar = 0.3, kNear = 0.01;                                               // of the line's size
 constexpr std::uint16_t kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 class Reading {

@@ -31,7 +31,6 @@
 
 namespace {
 
-constexpr double kUsualGap = 0.278;  // ems, where nothing in the story tells how wide a blank is
 constexpr double kRoomLeft = 0.02;  // of a line's room: when the next word leaves more, somebody wanted the line to end
 
 // What a text object shows, code by code.
@@ -445,11 +444,10 @@ class StoryMaker {
     return 0;
   }
   void addDistance(std::vector<DKTLChar>& shown, double distance, const DKTLChar& next) const {
-    constexpr double kGap = 0.14;  // ems that are read as a blank
     DKTLChar& before = shown.back();
     const double unit = dkTLStyleUnit(story_.styles[before.style]);
     const double adjust = unit == 0 ? 0 : -distance / unit * 1000;
-    if ((before.flags | next.flags) & DKTL_BLANK || distance < kGap * std::fabs(unit)) {
+    if ((before.flags | next.flags) & DKTL_BLANK || distance < kDKLeastBlank * std::fabs(unit)) {
       before.adjust = adjust;
       return;
     }
@@ -705,8 +703,7 @@ class StoryMaker {
       if (blank == coded.end()) {
         auto gap = gaps.find(around(line.end - 1 - ended));
         if (gap == gaps.end()) gap = gaps.find({font, font});
-        const double usual = -kUsualGap * 1000 * font->em() * (font->vertical() ? -1 : 1);
-        last.adjust = gap == gaps.end() ? usual : gap->second;
+        last.adjust = gap == gaps.end() ? dkFontGetUsualBlank(font) : gap->second;
         continue;
       }
       last.code = blank->second->code;

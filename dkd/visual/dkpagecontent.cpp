@@ -10,6 +10,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dkpagetidy.h"
+#include "dkd/visual/dkspoken.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "global/vnkerror.h"
@@ -58,6 +59,7 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     dkContentTidyTexts(*content);
     content->complete &= whole;
     page->content = std::move(content);
+    dkPageNoteSpoken(page);
     dkPageNoteFrames(page);
     dkPageTakeFields(page);
     dkPageTakeResources(page, outer);

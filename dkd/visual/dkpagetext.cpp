@@ -79,7 +79,6 @@ void dkPageTextTurnToRead(DKPageText& text, std::size_t first) {
 }
 
 DKPageText dkTextsRead(std::span<const DKText* const> texts) {
-  constexpr double kGap = 0.14;    // of the height; less is the same word
   constexpr double kLeast = 0.02;  // points; letters without a size have a place, too
   DKPageText read;
   std::size_t line = 0;
@@ -105,11 +104,11 @@ DKPageText dkTextsRead(std::span<const DKText* const> texts) {
       const double height = std::hypot(up.x, up.y), across = std::abs(on.x * up.x + on.y * up.y) / height,
                    gap = std::min(std::hypot(on.x, on.y), std::hypot(back.x, back.y));
       // Some programs draw Hebrew and Arabic as they are read.
-      if (std::hypot(back.x, back.y) <= kGap * height) turned = true;
+      if (std::hypot(back.x, back.y) <= kDKLeastBlank * height) turned = true;
       if (!read.text.empty() && height > 0 && !text->font->vertical()) {
         if (across > height / 2)
           endLine();
-        else if (gap > kGap * height)
+        else if (gap > kDKLeastBlank * height)
           append(u' ', {});
       }
       last = cell;

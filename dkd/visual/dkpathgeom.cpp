@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <utility>
 
 #include "global/vnkchain.h"
 
@@ -110,6 +112,26 @@ bool dkPolygonContainsPoint(const DKPolygon& polygon, Point p, bool evenOdd) {
     return false;
   });
   return evenOdd ? crossings % 2 != 0 : winding != 0;
+}
+
+bool dkPolygonGetExtent(const DKPolygon& polygon, double bottom, double top, double& left, double& right) {
+  left = std::numeric_limits<double>::max();
+  right = std::numeric_limits<double>::lowest();
+  std::size_t first = 0;
+  for (const std::size_t end : polygon.ends) {
+    for (std::size_t i = first + 1; i < end; ++i) {
+      Point low = polygon.points[i - 1], high = polygon.points[i];
+      if (low.y > high.y) std::swap(low, high);
+      if (low.y > top || high.y < bottom) continue;
+      const double slope = high.y > low.y ? (high.x - low.x) / (high.y - low.y) : 0;
+      const double from = low.y < bottom ? low.x + slope * (bottom - low.y) : low.x;
+      const double to = high.y > top ? low.x + slope * (top - low.y) : high.x;
+      left = std::min({left, from, to});
+      right = std::max({right, from, to});
+    }
+    first = end;
+  }
+  return left <= right;
 }
 
 bool dkPathHasFourCorners(const DKPath& path) {

@@ -18,6 +18,8 @@ DKPolygon dkPathFlatten(const DKPath& path, bool close);
 bool dkPolygonNearPoint(const DKPolygon& polygon, Point p, double tolerance);  ///< of an edge
 bool dkPolygonTouchesRect(const DKPolygon& polygon, const Rect& rect);         ///< with an edge
 bool dkPolygonContainsPoint(const DKPolygon& polygon, Point p, bool evenOdd);
+/// How far its edges reach to the left and to the right between two heights. False where there are none.
+bool dkPolygonGetExtent(const DKPolygon& polygon, double bottom, double top, double& left, double& right);
 
 /// Whether it goes round four corners, by straight lines only.
 bool dkPathHasFourCorners(const DKPath& path);

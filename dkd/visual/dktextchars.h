@@ -35,6 +35,13 @@ inline double dkTextAdjustToGap(const DKFont* font, double adjust) {
   return font->vertical() ? adjust : -adjust;
 }
 
+/// White space between letters reads as a blank from so many ems on.
+constexpr double kDKLeastBlank = 0.14;
+/// The adjustment that is a blank where neither a code nor other text tells how wide one is.
+inline double dkFontGetUsualBlank(const DKFont* font) {
+  return dkTextAdjustToGap(font, 278 * font->em());
+}
+
 /// Calls `each(const DKPlacedChar&)` for every character. Returns how far the text moves the pen, in text space.
 template <class Each>
 Point dkTextForEachChar(const DKText* text, const Each& each) {

@@ -22,10 +22,8 @@ bool standsOnHead(const DKFont* font) {
 }
 
 // Many files have no blanks but move the next word on, in thousandths of an em.
-constexpr double kSmallestGap = 140, kUsualGap = 278;
-
 bool isGap(const DKText* text, const DKTextPiece& piece) {
-  return dkTextAdjustToGap(text->font, piece.adjust) >= kSmallestGap * text->font->em();
+  return dkTextAdjustToGap(text->font, piece.adjust) >= 1000 * kDKLeastBlank * text->font->em();
 }
 
 double usualGap(const DKText* text) {
@@ -36,7 +34,8 @@ double usualGap(const DKText* text) {
     sum += dkTextAdjustToGap(text->font, text->pieces[i].adjust);
     ++count;
   }
-  return count ? sum / count / text->font->em() : kUsualGap;
+  const double usual = dkTextAdjustToGap(text->font, dkFontGetUsualBlank(text->font));
+  return (count ? sum / count : usual) / text->font->em();
 }
 
 // A character with what stands behind it, and where it ends in the text's string.

@@ -101,7 +101,8 @@ struct DKShadingObject : DKVisual {
 struct DKMark : DKVisual {
   enum Type : std::uint8_t { Point, PointWithProperties, Begin, BeginWithProperties, End } type = Point;
   DKName tag = nullptr;
-  DKObj properties;  ///< a dictionary, or a reference to it where the resources name it
+  DKObj properties;           ///< a dictionary, or a reference to it where the resources name it
+  std::uint64_t letters = 0;  ///< a sum of those beneath it as they were read, see dkd/visual/dkspoken.h
 };
 
 // ---- Groups

@@ -9,6 +9,7 @@
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxnumbering.h"
 #include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportframes.h"
 #include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exportsections.h"
@@ -21,6 +22,8 @@ constexpr char kSpaces[] =
     " xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\""
     " xmlns:r=\"http://schemas.openxmlformats.org/officeDocument/2006/relationships\""
     " xmlns:wp=\"http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing\""
+    " xmlns:mc=\"http://schemas.openxmlformats.org/markup-compatibility/2006\""
+    " xmlns:wps=\"http://schemas.microsoft.com/office/word/2010/wordprocessingShape\""
     " xmlns:a=\"http://schemas.openxmlformats.org/drawingml/2006/main\""
     " xmlns:pic=\"http://schemas.openxmlformats.org/drawingml/2006/picture\">";
 constexpr char kTypes[] = "application/vnd.openxmlformats-officedocument.wordprocessingml.";
@@ -53,7 +56,8 @@ class DocxWriter {
     // Pictures are parts of their own, so they are written before the text that has them.
     if (const int error = writePictures()) return error;
     std::string xml = std::string(kXMLStart) + "<w:document" + kSpaces + "<w:body>";
-    if (const int error = writeBody(xml)) return error;
+    part_ = kDocument;
+    if (const int error = settings_.retainLayout ? writePages(xml) : writeBody(xml)) return error;
     add(kDocument, "document.main+xml", xml += "</w:body></w:document>");
     writeOthers();
     return file_.Finish(content_);
@@ -100,7 +104,6 @@ class DocxWriter {
   // ---- The text
 
   int writeBody(std::string& xml) {
-    part_ = kDocument;
     // Memory that isn't used in the end costs nothing, while growing takes twice as much.
     constexpr std::size_t kOfPara = 2000;
     xml.reserve(xml.size() + content_.items.size() * kOfPara);
@@ -285,6 +288,106 @@ class DocxWriter {
     xml += "</w:r>";
   }
 
+  // ---- Pages that look as they did: text boxes over a picture of what is no text
+
+  int writePages(std::string& xml) {
+    constexpr double kMargin = 18;
+    std::string section;  // of the page before
+    const int error = exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
+      if (progress_.Add(progress_.total() / 2 / static_cast<double>(content_.pages.size())) || progress_.CheckCancel())
+        return VNK_CANCEL;
+      xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/></w:pPr>";
+      if (const int failed = addGround(xml, page)) return failed;
+      for (const ExportFrame& frame : exportFindFrames(items)) addFrame(xml, page, frame);
+      xml += "</w:p>";
+      section = sectionProperties({page.width, page.height, kMargin, kMargin, kMargin, kMargin, {}});
+      if (&page != &content_.pages.back())
+        xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/>" + section +
+               "</w:pPr></w:p>";
+      return 0;
+    });
+    xml += section;
+    return error;
+  }
+
+  // A place on the page, for `what` is drawn there.
+  void anchor(std::string& xml, const VNKPageLook& page, const Rect& box, bool behind, const std::string& what) {
+    const auto emu = [](double points) { return number(std::llround(points * kEMU)); };
+    const std::string id = number(++drawings_);
+    xml += std::string("<wp:anchor distT=\"0\" distB=\"0\" distL=\"0\" distR=\"0\" simplePos=\"0\" relativeHeight=\"") +
+           id + "\" behindDoc=\"" + (behind ? "1" : "0") +
+           "\" locked=\"0\" layoutInCell=\"1\" allowOverlap=\"1\"><wp:simplePos x=\"0\" y=\"0\"/><wp:positionH "
+           "relativeFrom=\"page\"><wp:posOffset>" +
+           emu(box.left) + "</wp:posOffset></wp:positionH><wp:positionV relativeFrom=\"page\"><wp:posOffset>" +
+           emu(page.height - box.top) + "</wp:posOffset></wp:positionV><wp:extent cx=\"" +
+           emu(std::max(box.width(), 1.0)) + "\" cy=\"" + emu(std::max(box.height(), 1.0)) +
+           "\"/><wp:wrapNone/><wp:docPr id=\"" + id + "\" name=\"" + (behind ? "Page " : "Text ") + id + "\"/>" + what +
+           "</wp:anchor>";
+  }
+
+  int addGround(std::string& xml, const VNKPageLook& page) {
+    if (!doc_) return 0;
+    ExportPicture picture;
+    if (const int error = exportDrawGround(doc_, page.page, false, progress_, picture)) return error;
+    if (picture.bytes.empty()) return 0;
+    const std::string name = "media/page" + number(page.page + 1) + "." + picture.suffix;
+    file_.Add("word/" + name, picture.type, picture.bytes);
+    const Rect box{page.height, 0, 0, page.width};
+    xml += "<w:r><w:drawing>";
+    anchor(xml, page, box, true, pictureGraphic(name, page.width, page.height, number(page.page + 1)));
+    xml += "</w:drawing></w:r>";
+    return 0;
+  }
+
+  void addFrame(std::string& xml, const VNKPageLook& page, const ExportFrame& frame) {
+    // Lines of a fixed height have a fifth of it below the baseline.
+    constexpr double kAbove = 0.8;
+    Rect box = frame.box;
+    const auto& first = std::get<ParaInfo>(frame.items.front().what);
+    if (frame.turn == 0) {
+      box.top = frame.base + kAbove * exportGetLeading(content_, first);
+    } else {
+      box = {};
+      for (const DItem& item : frame.items) box = rectAddRect(box, item.box);
+    }
+    std::string text;
+    for (const DItem& item : frame.items)
+      if (const ParaInfo* para = std::get_if<ParaInfo>(&item.what)) addLaidPara(text, item, *para, frame.start);
+    const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
+    const char* flow = frame.turn == 0 ? "horz" : frame.turn > 0 ? "vert270" : "vert";
+    xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
+    anchor(
+        xml, page, box, false,
+        "<a:graphic><a:graphicData uri=\"http://schemas.microsoft.com/office/word/2010/wordprocessingShape\"><wps:wsp>"
+        "<wps:cNvSpPr txBox=\"1\"/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext cx=\"" +
+            emu(box.width()) + "\" cy=\"" + emu(box.height()) +
+            "\"/></a:xfrm><a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></wps:spPr><wps:txbx>"
+            "<w:txbxContent>" +
+            text + "</w:txbxContent></wps:txbx><wps:bodyPr vert=\"" + flow +
+            "\" wrap=\"square\" lIns=\"0\" tIns=\"0\" rIns=\"0\" bIns=\"0\"><a:spAutoFit/></wps:bodyPr></wps:wsp>"
+            "</a:graphicData></a:graphic>");
+    xml += "</w:drawing></mc:Choice></mc:AlternateContent></w:r>";
+  }
+
+  void addLaidPara(std::string& xml, const DItem& item, const ParaInfo& para, double start) {
+    xml += "<w:p><w:pPr>" + tabs(para);
+    if (para.fromRight) xml += "<w:bidi/>";
+    const int left = twips(para.props.start - start), first = twips(para.props.first - para.props.start);
+    xml += "<w:spacing w:before=\"0\" w:after=\"" + number(twips(std::max(para.props.spaceAfter, 0.0))) +
+           "\" w:line=\"" + number(twips(exportGetLeading(content_, para))) +
+           "\" w:lineRule=\"exact\"/><w:ind w:left=\"" + number(left) +
+           (first < 0 ? "\" w:hanging=\"" : "\" w:firstLine=\"") + number(std::abs(first)) + "\"/><w:jc w:val=\"" +
+           docxGetAlign(para.props.align) + "\"/></w:pPr>";
+    for (const int target : item.targets) addBookmark(xml, target);
+    if (!para.label.empty()) {
+      const int style = para.runs.empty() ? 0 : para.runs[0].style;
+      addText(xml, {para.label + u'\t', style},
+              docxRunProperties(content_.styles[static_cast<std::size_t>(style)], styles_[0].letters));
+    }
+    addRuns(xml, para, styles_[0]);
+    xml += "</w:p>";
+  }
+
   // ---- Tables
 
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
@@ -370,9 +473,12 @@ class DocxWriter {
   }
 
   int writePicture(const DItem& item) {
+    constexpr int kPNG = 5;
+    ExportSettings pictures;
+    pictures.imageFormat = kPNG;
     if (progress_.CheckCancel()) return VNK_CANCEL;
     ExportPicture picture;
-    if (const int error = exportLoadPicture(doc_, item, progress_, picture)) return error;
+    if (const int error = exportLoadPicture(doc_, item, pictures, progress_, picture)) return error;
     const std::string name =
         "media/image" + number(static_cast<std::int64_t>(pictures_.size()) + 1) + "." + picture.suffix;
     file_.Add("word/" + name, picture.type, picture.bytes);
@@ -396,19 +502,27 @@ class DocxWriter {
     const auto found = pictures_.find(&item);
     if (found == pictures_.end()) return;
     const double scale = std::min(1.0, width_ / std::max(item.box.width(), 1.0));
-    const auto emu = [scale](double points) { return number(std::max(std::llround(points * scale * kEMU), 1LL)); };
-    const std::string width = emu(item.box.width()), height = emu(item.box.height()), id = number(++drawings_);
-    xml += "<w:r><w:drawing><wp:inline distT=\"0\" distB=\"0\" distL=\"0\" distR=\"0\"><wp:extent cx=\"" + width +
-           "\" cy=\"" + height + "\"/><wp:docPr id=\"" + id + "\" name=\"Picture " + id +
-           "\"/><a:graphic><a:graphicData uri=\"http://schemas.openxmlformats.org/drawingml/2006/picture\"><pic:pic>"
+    const double width = item.box.width() * scale, height = item.box.height() * scale;
+    const std::string id = number(++drawings_);
+    xml += "<w:r><w:drawing><wp:inline distT=\"0\" distB=\"0\" distL=\"0\" distR=\"0\"><wp:extent" +
+           extent(width, height) + "/><wp:docPr id=\"" + id + "\" name=\"Picture " + id + "\"/>" +
+           pictureGraphic(found->second, width, height, id) + "</wp:inline></w:drawing></w:r>";
+  }
+
+  static std::string extent(double width, double height) {
+    const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
+    return " cx=\"" + emu(width) + "\" cy=\"" + emu(height) + "\"";
+  }
+
+  std::string pictureGraphic(const std::string& name, double width, double height, const std::string& id) {
+    return "<a:graphic><a:graphicData uri=\"http://schemas.openxmlformats.org/drawingml/2006/picture\"><pic:pic>"
            "<pic:nvPicPr><pic:cNvPr id=\"" +
            id + "\" name=\"Picture " + id + "\"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed=\"" +
-           file_.Relate(part_, "image", found->second) +
-           "\"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext "
-           "cx=\"" +
-           width + "\" cy=\"" + height +
-           "\"/></a:xfrm><a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData>"
-           "</a:graphic></wp:inline></w:drawing></w:r>";
+           file_.Relate(part_, "image", name) +
+           "\"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext" +
+           extent(width, height) +
+           "/></a:xfrm><a:prstGeom "
+           "prst=\"rect\"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData></a:graphic>";
   }
 
   // ---- The other parts

@@ -70,7 +70,7 @@ std::string hex(const DKRGB& colour) {
 }
 
 std::string colourOf(const CharStyle& letters) {
-  const DKRGB colour = docxSeenColour(letters);
+  const DKRGB colour = letters.colour;
   return colour == DKRGB{} ? "auto" : hex(colour);
 }
 
@@ -90,12 +90,6 @@ const char* docxGetAlign(DKTLAlign align) {
 int docxStyleOf(const ParaInfo& para) {
   if (para.heading > 0) return std::min(para.heading, kHeadings);
   return para.props.list != DKTLList::None ? kListStyle : 0;
-}
-
-DKRGB docxSeenColour(const CharStyle& letters) {
-  constexpr float kLight = 0.85F;
-  const DKRGB& c = letters.colour;
-  return 0.3F * c.r + 0.59F * c.g + 0.11F * c.b > kLight ? DKRGB{} : c;
 }
 
 DocxPara docxParaOf(const ParaInfo& para) {

@@ -36,9 +36,6 @@ DocxStyles docxFindStyles(const VNKContent& content);
 /// it is the usual one, before headings that of these.
 int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at);
 
-/// The colour of letters on white paper: light ones, which stood on a ground that flowing text doesn't have, are black.
-DKRGB docxSeenColour(const CharStyle& letters);
-
 /// What letters have that their style doesn't: properties of a run, in the standard's order.
 std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight = false);
 /// The part that names styles: word/styles.xml.

@@ -6,6 +6,7 @@
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
 #include "talvek3/writers/epub.h"
+#include "talvek3/writers/exportrules.h"
 #include "talvek3/writers/pptx.h"
 #include "talvek3/writers/sheets.h"
 #include "talvek3/writers/styledwriter.h"
@@ -19,16 +20,16 @@ constexpr char kCSS[] = "html4css", kHTML4[] = "html4", kHTML3[] = "html3", kSim
 constexpr ExportKind kKinds[] = {
     {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
     {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
-    {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>, true},
-    {"HTML 4 - CSS", "html", {}, exportWriteStyle<kCSS>, true},
-    {"HTML 4", "html", {}, exportWriteStyle<kHTML4>, true},
-    {"HTML 3", "html", {}, exportWriteStyle<kHTML3>, true},
-    {"Simple HTML", "html", {}, exportWriteStyle<kSimple>, true},
-    {"Epub", "epub", {}, exportWriteEpub<kBook>},
-    {"Epub - CSS", "epub", {}, exportWriteEpub<kBookCSS>},
+    {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>, 7, true},
+    {"HTML 4 - CSS", "html", {}, exportWriteStyle<kCSS>, 4, true},
+    {"HTML 4", "html", {}, exportWriteStyle<kHTML4>, 3, true},
+    {"HTML 3", "html", {}, exportWriteStyle<kHTML3>, 2, true},
+    {"Simple HTML", "html", {}, exportWriteStyle<kSimple>, 1, true},
+    {"Epub", "epub", {}, exportWriteEpub<kBook>, 5},
+    {"Epub - CSS", "epub", {}, exportWriteEpub<kBookCSS>, 6},
     {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx},
     {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv},
-    {"Plain Text", "txt", {}, exportWriteStyle<kText>, true},
+    {"Plain Text", "txt", {}, exportWriteStyle<kText>, 0, true},
 };
 
 }  // namespace
@@ -43,12 +44,19 @@ const ExportKind* exportFindKind(std::string_view name) {
   return found == std::end(kKinds) ? nullptr : found;
 }
 
-int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& settings,
+int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,
                      const std::string& path, VNKProgress& progress, ExportCount& count) {
+  const ExportSettings settings = exportGetEffective(kind, chosen);
+  const VNKReadOptions options = exportGetReadOptions(kind, settings);
+  if (settings.renderPage) {
+    count = {static_cast<int>(pages.size()), 0};
+    return exportWritePagePictures(doc, pages, settings, path, progress);
+  }
   VNKContent content;
-  if (const int error = vnkDocReadContent(doc, pages, kind.read, progress, content)) return error;
+  if (const int error = vnkDocReadContent(doc, pages, options, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
-  if (content.items.empty() && count.scans > 0 && !kind.read.layout)
+  if (content.items.empty() && count.scans > 0 && !options.layout)
     return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages are pictures without text, so there is nothing to export.");
-  return kind.write(doc, content, settings, path, progress);
+  return settings.outputText ? kind.write(doc, content, settings, path, progress)
+                             : exportWritePicturesOnly(doc, content, settings, path, progress);
 }

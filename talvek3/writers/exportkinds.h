@@ -12,6 +12,7 @@ struct ExportKind {
   const char* suffix;  ///< without the point
   VNKReadOptions read;
   ExportWriter write;
+  int number = -1;        ///< as preferences have it under "Output Format"; office formats have none
   bool inPieces = false;  ///< people can have a file for each page, or for each article
 };
 

@@ -2,61 +2,180 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <memory>
+#include <set>
+#include <utility>
+#include <vector>
 
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/unreadable.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkimageout.h"
+#include "global/vnkprogress.h"
 #include "rip/ripfile.h"
 
 namespace {
 
-int draw(const RipParams& params, double dotsPerInch, bool photo, ExportPicture& picture) {
+struct FileKind {
+  VNKImageFormat format;
+  const char *type, *suffix;
+};
+constexpr FileKind kPNG{VNKImageFormat::PNG, "image/png", "png"}, kJPEG{VNKImageFormat::JPEG, "image/jpeg", "jpg"},
+    kTIFF{VNKImageFormat::TIFF, "image/tiff", "tif"}, kBMP{VNKImageFormat::BMP, "image/bmp", "bmp"};
+
+// As preferences number them.
+const FileKind& kindOf(int imageFormat) {
+  constexpr int kLastJPEG = 1, kLastTIFF = 3, kBitmaps = 4;
+  return imageFormat <= kLastJPEG ? kJPEG : imageFormat <= kLastTIFF ? kTIFF : imageFormat == kBitmaps ? kBMP : kPNG;
+}
+
+int draw(const RipParams& params, double dotsPerInch, const FileKind& kind, const ExportSettings& settings,
+         ExportPicture& picture) {
   RipImageFile file;
   file.dotsPerInch = dotsPerInch;
-  if (photo) {
-    file.format = VNKImageFormat::JPEG;
-    picture.type = "image/jpeg";
-    picture.suffix = "jpg";
-  }
+  file.format = kind.format;
+  picture.type = kind.type;
+  picture.suffix = kind.suffix;
   if (const int error = vnkTmpName(file.path, picture.suffix)) return error;
-  int error = ripRenderImage(params, file);
+  std::unique_ptr<VNKImageOutput> output;
+  int error = VNKImageOutput::Create(kind.format, file.path, output);
+  if (!error) {
+    output->jpegQuality = std::clamp(settings.jpegQuality, 5, 100);
+    output->jpegProgressive = settings.imageFormat == 1;
+    error = ripRenderImage(params, file, *output);
+  }
+  if (!error) error = output->End();
+  output.reset();
   if (!error) error = vnkReadFile(file.path, picture.bytes);
   vnkUnlink(file.path);
   return error;
 }
 
+// JPEG files hold no bitmaps, and only TIFF files hold inks.
+RipDevice deviceOf(const ExportSettings& settings, const FileKind& kind) {
+  constexpr RipDevice kDevices[] = {RipDevice::Bitmap, RipDevice::Dithered, RipDevice::Grey, RipDevice::RGB,
+                                    RipDevice::CMYK};
+  constexpr int kFirstGrey = 3, kRGB = 4, kInks = 5;
+  int depth = std::clamp(settings.renderDepth, 1, kInks);
+  if (kind.format == VNKImageFormat::JPEG) depth = std::max(depth, kFirstGrey);
+  if (kind.format != VNKImageFormat::TIFF) depth = std::min(depth, kRGB);
+  return kDevices[depth - 1];
+}
+
+// Pixels a point, along and down.
+std::pair<double, double> scaleOf(const Rect& box, const ExportSettings& settings) {
+  constexpr double kPoints = 72, kUsual = 200, kPercent = 100;
+  enum { Size = 1, Most, Percent, Resolution };
+  const double x = settings.scaleX, y = settings.scaleY, width = std::max(box.width(), 1.0),
+               height = std::max(box.height(), 1.0);
+  if (settings.scaleMode == Resolution) {
+    const auto last = static_cast<int>(std::size(kExportResolutions)) - 1;
+    const double dots = kExportResolutions[std::clamp(settings.renderResolution, 0, last)];
+    return {dots / kPoints, dots / kPoints};
+  }
+  if (x <= 0 && y <= 0) return {kUsual / kPoints, kUsual / kPoints};
+  if (settings.scaleMode == Percent) return {(x > 0 ? x : y) / kPercent, (y > 0 ? y : x) / kPercent};
+  if (settings.scaleMode == Size) return {(x > 0 ? x / width : y / height), (y > 0 ? y / height : x / width)};
+  if (settings.scaleMode != Most) return {kUsual / kPoints, kUsual / kPoints};
+  const double scale = std::min({kUsual / kPoints, x > 0 ? x / width : HUGE_VAL, y > 0 ? y / height : HUGE_VAL});
+  return {scale, scale};
+}
+
 }  // namespace
 
-int exportLoadPicture(DKDoc* doc, const DItem& item, VNKProgress& progress, ExportPicture& picture) {
-  constexpr double kDotsPerInch = 200, kScale = kDotsPerInch / 72;
+int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& settings, VNKProgress& progress,
+                      ExportPicture& picture) {
   RipParams params;
   params.page = dkDocGetPage(doc, item.page);
   if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
-  params.scaleX = params.scaleY = kScale;
+  const FileKind& kind = kindOf(settings.imageFormat);
+  const auto [x, y] = scaleOf(item.box, settings);
+  params.scaleX = x;
+  params.scaleY = y;
+  params.device = deviceOf(settings, kind);
   params.progress = &progress;
+  if (const auto* info = std::get_if<PictureInfo>(&item.what)) params.texts = info->withText;
   const double height = dkPageGetShownHeight(params.page);
-  params.area.left = static_cast<int>(std::floor(item.box.left * kScale));
-  params.area.right = static_cast<int>(std::ceil(item.box.right * kScale));
-  params.area.top = static_cast<int>(std::floor((height - item.box.top) * kScale));
-  params.area.bottom = static_cast<int>(std::ceil((height - item.box.bottom) * kScale));
-  return draw(params, kDotsPerInch, false, picture);
+  params.area.left = static_cast<int>(std::floor(item.box.left * x));
+  params.area.right = static_cast<int>(std::ceil(item.box.right * x));
+  params.area.top = static_cast<int>(std::floor((height - item.box.top) * y));
+  params.area.bottom = static_cast<int>(std::ceil((height - item.box.bottom) * y));
+  constexpr double kPoints = 72;
+  return draw(params, x * kPoints, kind, settings, picture);
 }
 
-int exportDrawGround(DKDoc* doc, int page, VNKProgress& progress, ExportPicture& picture) {
+namespace {
+
+// While it lives, a page doesn't show what is written apart.
+class HiddenTexts {
+ public:
+  HiddenTexts(DKPage* page, bool lines) {
+    const std::set<const DKFont*> unreadable = vnkPageFindUnreadableFonts(page);
+    std::vector<DKTLStory*> stories;
+    if (!lines && vnkPageBeginEdit(page, stories) == 0)
+      for (const DKTLStory* story : stories)
+        for (const DKTLMark& mark : story->marks) hide(mark.path);
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Text && !unreadable.contains(static_cast<const DKText*>(each)->font)) hide(each);
+  }
+  HiddenTexts(const HiddenTexts&) = delete;
+  HiddenTexts& operator=(const HiddenTexts&) = delete;
+  ~HiddenTexts() {
+    for (DKVisual* each : hidden_) each->hidden = false;
+  }
+
+ private:
+  void hide(DKVisual* visual) {
+    if (!visual || visual->hidden) return;
+    visual->hidden = true;
+    hidden_.push_back(visual);
+  }
+  std::vector<DKVisual*> hidden_;
+};
+
+}  // namespace
+
+int exportDrawGround(DKDoc* doc, int page, bool lines, VNKProgress& progress, ExportPicture& picture) {
   constexpr double kDotsPerInch = 150;
   RipParams params;
   params.page = dkDocGetPage(doc, page);
   if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
   params.scaleX = params.scaleY = kDotsPerInch / 72;
-  params.texts = false;
   params.progress = &progress;
+  const HiddenTexts hidden(params.page, lines);
   bool any = dkPageGetAnnotCount(params.page) > 0, photo = false;
   const DKGroup* root = dkPageGetContent(params.page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     photo = photo || each->kind == DKVisualKind::Image;
-    any = any || (each->kind != DKVisualKind::Text && each->kind != DKVisualKind::Group);
+    any = any || (!each->hidden && each->kind != DKVisualKind::Group && each->kind != DKVisualKind::Mark);
   }
-  return any ? draw(params, kDotsPerInch, photo, picture) : 0;
+  return any ? draw(params, kDotsPerInch, photo ? kJPEG : kPNG, {}, picture) : 0;
+}
+
+int exportDrawPages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings, const std::string& path,
+                    VNKProgress& progress) {
+  const std::string stem = path.substr(0, std::min(path.find_last_of('.'), path.size()));
+  std::unique_ptr<VNKImageOutput> output;
+  if (const int error = VNKImageOutput::Create(VNKImageFormat::TIFF, stem + ".tif", output)) return error;
+  for (const int index : pages) {
+    RipParams params;
+    params.page = dkDocGetPage(doc, index);
+    if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
+    const auto [x, y] = scaleOf({dkPageGetShownHeight(params.page), 0, 0, dkPageGetShownWidth(params.page)}, settings);
+    params.scaleX = x;
+    params.scaleY = y;
+    params.device = deviceOf(settings, kTIFF);
+    params.progress = &progress;
+    params.progressSpan = progress.total() / static_cast<double>(pages.size());
+    constexpr double kPoints = 72;
+    if (const int error = ripRenderImage(params, {{}, kTIFF.format, x * kPoints, {}, {}}, *output)) return error;
+  }
+  return output->End();
 }

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "corvan2/doc/ditem.h"
+#include "talvek3/writers/exportsettings.h"
 
 class VNKProgress;
 
@@ -12,9 +14,17 @@ struct ExportPicture {
   const char *type = "image/png", *suffix = "png";
 };
 
-/// The picture that an item tells of, as people see it. Returns 0 or an error code.
-int exportLoadPicture(DKDoc* doc, const DItem& item, VNKProgress& progress, ExportPicture& picture);
+/// Dots an inch, in the order of the lists that offer them.
+constexpr int kExportResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 
-/// What a page shows besides its text, as large as the page; nothing for a page of text alone. Returns 0 or an error
-/// code.
-int exportDrawGround(DKDoc* doc, int page, VNKProgress& progress, ExportPicture& picture);
+/// The picture that an item tells of, as people see it and in the form that they chose. Returns 0 or an error code.
+int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& settings, VNKProgress& progress,
+                      ExportPicture& picture);
+
+/// What a page shows besides its text, as large as the page; nothing for a page of text alone. Letters that nobody can
+/// read are part of it, and with `lines` those under and through words. Returns 0 or an error code.
+int exportDrawGround(DKDoc* doc, int page, bool lines, VNKProgress& progress, ExportPicture& picture);
+
+/// All pages in one TIFF file. Returns 0 or an error code.
+int exportDrawPages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings, const std::string& path,
+                    VNKProgress& progress);

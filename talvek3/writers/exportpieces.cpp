@@ -15,6 +15,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
+#include "talvek3/writers/exportrules.h"
 #include "talvek3/writers/exportscene.h"
 
 namespace {
@@ -71,6 +72,8 @@ class PieceWriter {
   VNKContent Take(std::size_t index) const {
     VNKContent part = common_;
     part.items = pieces_[index].items;
+    if (const int page = pieces_[index].page; page >= 0)
+      std::erase_if(part.pages, [page](const VNKPageLook& each) { return each.page != page; });
     if (!pieces_[index].title.empty()) part.title = pieces_[index].title;
     std::map<int, int> notes, links;
     // The number of something in the piece, where it is added when it is used for the first time.
@@ -201,14 +204,16 @@ std::string exportGetPageName(const std::string& name, int page) {
   return exportCleanName(name) + number;
 }
 
-int exportWriteEachPage(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind,
-                        const ExportSettings& settings, const std::string& folder, const std::string& name,
-                        VNKProgress& progress, ExportCount& count) {
+int exportWriteEachPage(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,
+                        const std::string& folder, const std::string& name, VNKProgress& progress, ExportCount& count) {
+  const ExportSettings settings = exportGetEffective(kind, chosen);
   VNKContent content;
-  if (const int error = vnkDocReadContent(doc, pages, kind.read, progress, content)) return error;
+  if (const int error = vnkDocReadContent(doc, pages, exportGetReadOptions(kind, settings), progress, content))
+    return error;
   count = {static_cast<int>(pages.size()), content.scans};
   std::map<int, ExportPiece> pieces;
   for (const int page : pages) pieces[page].name = exportGetPageName(name, page);
+  for (auto& [page, piece] : pieces) piece.page = settings.retainLayout ? page : -1;
   for (DItem& item : content.items) pieces[item.page].items.push_back(std::move(item));
   std::vector<ExportPiece> all;
   for (auto& [page, piece] : pieces) all.push_back(std::move(piece));
@@ -229,14 +234,16 @@ std::vector<int> exportFindArticles(DKDoc* doc, int page) {
 }
 
 int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const ExportKind& kind,
-                        const ExportSettings& settings, const std::string& path, const std::string& name,
+                        const ExportSettings& chosen, const std::string& path, const std::string& name,
                         VNKProgress& progress) {
+  const ExportSettings settings = exportGetEffective(kind, chosen, true);
   std::set<int> pages;
   const std::vector<DKBeadPlace> beads = dkDocGetBeads(doc);
   for (const DKBeadPlace& bead : beads)
     if (std::ranges::find(threads, bead.threadIndex) != threads.end()) pages.insert(bead.page);
   VNKContent content;
-  if (const int error = vnkDocReadContent(doc, {pages.begin(), pages.end()}, kind.read, progress, content))
+  if (const int error =
+          vnkDocReadContent(doc, {pages.begin(), pages.end()}, exportGetReadOptions(kind, settings), progress, content))
     return error;
   std::vector<ExportPiece> pieces;
   for (const int thread : threads) {

@@ -11,6 +11,7 @@ struct ExportPiece {
   istr title;
   std::string name;  ///< of its file, without folder and ending
   std::vector<DItem> items;
+  int page = -1;  ///< that keeps its layout
 };
 
 /// Writes each piece into a file of its own in `folder`. Links from one to another lead to its file; web pages also

@@ -8,7 +8,11 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnknumbers.h"
@@ -212,25 +216,29 @@ const ExportSection& sectionOf(const ExportScene& scene) {
   return scene.sections[scene.section];
 }
 double pageWidth(const ExportScene& scene) {
-  return sectionOf(scene).width;
+  return scene.page ? scene.page->width : sectionOf(scene).width;
 }
 double pageHeight(const ExportScene& scene) {
-  return sectionOf(scene).height;
+  return scene.page ? scene.page->height : sectionOf(scene).height;
 }
 double left(const ExportScene& scene) {
   return scene.item->box.left;
 }
 double fromTop(const ExportScene& scene) {
-  return sectionOf(scene).height - scene.item->box.top;
+  return pageHeight(scene) - scene.item->box.top;
 }
 double fromBottom(const ExportScene& scene) {
   return scene.item->box.bottom;
 }
 double width(const ExportScene& scene) {
-  return scene.item->box.width();
+  return scene.cell && scene.cell->height > 0 ? scene.cell->width : scene.item->box.width();
 }
 double height(const ExportScene& scene) {
-  return scene.item->box.height();
+  return scene.cell && scene.cell->height > 0 ? scene.cell->height : scene.item->box.height();
+}
+int writeTurn(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.item->turn, 1);
+  return 0;
 }
 
 // The margins of the page; PAGEMARGIN left tw.
@@ -269,6 +277,16 @@ int writeAlign(ExportScene& scene, const Arguments& arguments, std::string& out)
   const PictureInfo* picture = std::get_if<PictureInfo>(&scene.item->what);
   if (!picture && !scene.para) return vnkErrorSet(VNK_NOT_IN_SCOPE, "%s macro out of scope", "ALIGN");
   return choose(arguments, static_cast<std::size_t>(picture ? picture->align : scene.para->props.align), out);
+}
+
+int writeTabs(ExportScene& scene, const Arguments&, std::string& out) {
+  constexpr const char* kKinds[] = {"", "\\tqr", "\\tqc", "\\tqdec"};
+  for (const DKTLTab& tab : scene.para->props.tabs.value_or(std::vector<DKTLTab>())) {
+    out += kKinds[static_cast<int>(tab.kind)];
+    if (tab.leader) out += tab.leader == U'-' ? "\\tlhyph" : tab.leader == U'_' ? "\\tlul" : "\\tldot";
+    out += "\\tx" + std::to_string(twips(tab.at));
+  }
+  return 0;
 }
 
 int isFromRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
@@ -420,7 +438,7 @@ int partOf(float value) {
 }
 
 int writeColour(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  const DKRGB colour = docxSeenColour(*scene.letters);
+  const DKRGB colour = scene.letters->colour;
   const int parts[] = {partOf(colour.r), partOf(colour.g), partOf(colour.b)};
   char text[8];
   std::snprintf(text, sizeof text, "%02x%02x%02x", static_cast<unsigned>(parts[0]), static_cast<unsigned>(parts[1]),
@@ -443,7 +461,7 @@ int writeColour(ExportScene& scene, const Arguments& arguments, std::string& out
 int writeColourIndex(ExportScene& scene, const Arguments& arguments, std::string& out) {
   double offset = 0;
   if (!arguments.empty()) readNumber(arguments[0], offset);
-  append(out, static_cast<double>(numberOf(scene.colours, docxSeenColour(*scene.letters))) + offset);
+  append(out, static_cast<double>(numberOf(scene.colours, scene.letters->colour)) + offset);
   return 0;
 }
 
@@ -453,7 +471,7 @@ int hasProperty(ExportScene& scene, const Arguments& arguments, std::string& out
 }
 
 int isBaseColour(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, docxSeenColour(*scene.letters) == docxSeenColour(scene.usual[0].letters) ? 0 : 1, out);
+  return choose(arguments, scene.letters->colour == scene.usual[0].letters.colour ? 0 : 1, out);
 }
 
 int writeLook(ExportScene& scene, const Arguments&, std::string& out) {
@@ -502,6 +520,29 @@ int writePictureNumber(ExportScene& scene, const Arguments&, std::string& out) {
   return 0;
 }
 
+// The high-resolution picture for which the image stands in.
+int writeOPIName(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  DKPage* page = scene.doc ? dkDocGetPage(scene.doc, scene.item->page) : nullptr;
+  const DKGroup* root = page ? dkPageGetContent(page)->root : nullptr;
+  for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Image ||
+        !rectHasPoint(scene.item->box, rectCentre(dkRectTransform(each->bbox, dkPageGetMatrix(page)))))
+      continue;
+    const auto* image = static_cast<const DKImage*>(each);
+    const DKDict* versions = image->stream ? dkDictGet(image->stream->dict, dkNameCreate("OPI")).asDict() : nullptr;
+    for (const char* version : {"2.0", "1.3"}) {
+      const DKDict* opi = versions ? dkDictGet(versions, dkNameCreate(version)).asDict() : nullptr;
+      if (!opi) continue;
+      DKObj file = dkDictGet(opi, DKN.F);
+      if (file.asDict()) file = dkDictGet(file.asDict(), DKN.F);
+      const std::string name = istrtoUTF8(dkString2ichar(file.asString()));
+      if (!name.empty()) return out += name.substr(name.find_last_of("/\\:") + 1), 0;
+    }
+  }
+  out += arguments[0];
+  return 0;
+}
+
 int writePictureFile(ExportScene& scene, const Arguments&, std::string& out) {
   out += scene.pictureFile;
   return 0;
@@ -509,6 +550,16 @@ int writePictureFile(ExportScene& scene, const Arguments&, std::string& out) {
 
 int writePictureData(ExportScene& scene, const Arguments&, std::string& out) {
   out += scene.pictureData;
+  return 0;
+}
+
+int writePictureKind(ExportScene& scene, const Arguments&, std::string& out) {
+  out += scene.pictureSuffix == "jpg" ? "\\jpegblip" : "\\pngblip";
+  return 0;
+}
+
+int writePictureSuffix(ExportScene& scene, const Arguments&, std::string& out) {
+  out += '.' + scene.pictureSuffix;
   return 0;
 }
 
@@ -595,6 +646,7 @@ constexpr Macro kMacros[] = {
     {"POSYR", writeLength<fromBottom>, 0, 2, Scope::Page},
     {"WIDTH", writeLength<width>, 0, 2, Scope::Page},
     {"HEIGHT", writeLength<height>, 0, 2, Scope::Page},
+    {"TURN", writeTurn, 0, 0, Scope::Page},
     {"MARGINSIZE", writeMargin, 1, 2, Scope::Para},
     {"ALIGN", writeAlign, 1, 4, Scope::Page},
     {"INDENT", writeIndent, 1, 2, Scope::Para},
@@ -635,10 +687,14 @@ constexpr Macro kMacros[] = {
     {"PIC_NUM", writePictureNumber},
     {"PIC_FILE", writePictureFile},
     {"PIC_DATA", writePictureData},
+    {"OPINAME", writeOPIName, 1, 1, Scope::Page},
+    {"PIC_KIND", writePictureKind},
+    {"PIC_EXT", writePictureSuffix},
     {"URL", writeAddress},
     {"TARGET", writeTarget},
     {"HYPERDEST", writeTarget},
     {"FOOTID", writeNoteNumber},
+    {"RTFTABS", writeTabs, 0, 0, Scope::Para},
     {"RTFFONTTABLE", writeFontTable},
     {"RTFCOLORTABLE", writeColourTable},
     {"RTFLISTTABLE", writeListTable},

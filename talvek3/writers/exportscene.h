@@ -20,8 +20,9 @@ struct DKDoc;
 struct ExportCell {
   const VNKTableCell* cell = nullptr;  ///< nullptr: the table has nothing there
   int columns = 1;
-  bool first = true;  ///< its upper row
-  double right = 0;   ///< where it ends, in points
+  bool first = true;             ///< its upper row
+  double right = 0;              ///< where it ends, in points
+  double width = 0, height = 0;  ///< the height is 0 where it goes by the text
 };
 
 struct ExportScene {
@@ -39,14 +40,16 @@ struct ExportScene {
   const VNKTable* table = nullptr;
   const std::vector<ExportCell>* row = nullptr;
   const ExportCell* cell = nullptr;
-  std::size_t section = 0;  ///< into `sections`
-  int kind = 0;             ///< of the paragraph, as in docxStyleOf
-  int look = -1;            ///< of the letters, into VNKContent::styles
-  int after = 0;            ///< from the paragraph to the next one, in twentieths of a point
-  int list = 0;             ///< as DocxNumbering has it
+  std::size_t section = 0;            ///< into `sections`
+  const VNKPageLook* page = nullptr;  ///< that keeps its layout
+  int kind = 0;                       ///< of the paragraph, as in docxStyleOf
+  int look = -1;                      ///< of the letters, into VNKContent::styles
+  int after = 0;                      ///< from the paragraph to the next one, in twentieths of a point
+  int list = 0;                       ///< as DocxNumbering has it
   int note = -1, target = -1, pictures = 0;
   std::string address;                   ///< of a link
   std::string pictureFile, pictureData;  ///< its name, as links have it; its bytes in hexadecimal
+  std::string pictureSuffix;             ///< of its kind, without the point
 
   DocxNumbering numbering;
   std::vector<std::string> fonts;  ///< that were written, in the order of their numbers

@@ -1,7 +1,10 @@
 // What people choose for exports. The preferences keep it.
 #pragma once
 
+#include <span>
 #include <string>
+#include <string_view>
+#include <variant>
 
 #include "global/ichar.h"
 
@@ -15,7 +18,7 @@ struct ExportSettings {
   istr pageBreakText;
   int characterEncoding = -1, complexLayout = 0, fontSizeLimit = 40, useThreads = 0;
   // Images
-  int illustrations = 0, renderResolution = 1, scaleMode = 0, scaleX = 0, scaleY = 0, renderDepth = 4;
+  int illustrations = 1, renderResolution = 1, scaleMode = 0, scaleX = 0, scaleY = 0, renderDepth = 4;
   int jpegQuality = 85;
   bool opiNames = false;
   // HTML
@@ -26,3 +29,14 @@ struct ExportSettings {
 
   bool operator==(const ExportSettings&) const = default;
 };
+
+/// A setting as preferences call it.
+struct ExportKey {
+  const char* name;
+  std::variant<bool ExportSettings::*, int ExportSettings::*, std::string ExportSettings::*, istr ExportSettings::*>
+      field;
+};
+std::span<const ExportKey> exportGetKeys();
+
+/// Changes one by its name; false for an unknown one, and for a value that is no number where it has to be.
+bool exportSetSetting(ExportSettings& settings, std::string_view key, std::string_view value);

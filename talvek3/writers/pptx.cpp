@@ -11,6 +11,7 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "talvek3/writers/exportframes.h"
 #include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/officefile.h"
@@ -21,15 +22,11 @@ namespace {
 
 constexpr double kEMU = 12700;                             // a point
 constexpr double kSmallest = 914400, kLargest = 51206400;  // EMU, of a slide
-constexpr double kWider = 1.03;                            // so that lines hold in a font that is a little wider
 constexpr double kDescent = 0.21;                          // ems from the baseline to the foot of a line
 
 std::string number(double value) {
   return std::to_string(std::llround(value));
 }
-
-// The items of one frame.
-using Frame = std::span<const DItem>;
 
 class PptxWriter {
  public:
@@ -46,19 +43,17 @@ class PptxWriter {
     pptxAddMaster(file_);
     const std::string master = file_.Relate(kPresentation, "slideMaster", "slideMasters/slideMaster1.xml");
     std::string slides;
-    std::size_t first = 0;
-    for (std::size_t i = 0; i < content_.pages.size(); ++i) {
+    std::size_t index = 0;
+    const int error = exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
       if (progress_.Add(progress_.total() / 2 / static_cast<double>(content_.pages.size())) || progress_.CheckCancel())
         return VNK_CANCEL;
-      std::size_t end = first;
-      while (end < content_.items.size() && content_.items[end].page == content_.pages[i].page) ++end;
-      if (const int error = addSlide(i + 1, content_.pages[i], std::span(content_.items).subspan(first, end - first)))
-        return error;
-      first = end;
-      const std::string name = "slides/slide" + std::to_string(i + 1) + ".xml";
-      slides += "<p:sldId id=\"" + std::to_string(256 + i) + "\" r:id=\"" + file_.Relate(kPresentation, "slide", name) +
-                "\"/>";
-    }
+      if (const int failed = addSlide(++index, page, items)) return failed;
+      const std::string name = "slides/slide" + std::to_string(index) + ".xml";
+      slides += "<p:sldId id=\"" + std::to_string(255 + index) + "\" r:id=\"" +
+                file_.Relate(kPresentation, "slide", name) + "\"/>";
+      return 0;
+    });
+    if (error) return error;
     std::string xml = std::string("<p:presentation") + kPptxSpaces +
                       "<p:sldMasterIdLst><p:sldMasterId id=\"2147483648\" r:id=\"" + master + "\"/></p:sldMasterIdLst>";
     if (notes_)
@@ -94,12 +89,7 @@ class PptxWriter {
     shapes_ = 1;
     std::string xml = std::string("<p:sld") + kPptxSpaces + kPptxTree;
     if (const int error = addGround(xml, index)) return error;
-    for (std::size_t first = 0; first < items.size();) {
-      std::size_t end = first + 1;
-      while (end < items.size() && items[end].frame == items[first].frame) ++end;
-      addFrame(xml, items.subspan(first, end - first));
-      first = end;
-    }
+    for (const ExportFrame& frame : exportFindFrames(items)) addFrame(xml, frame);
     file_.Add(part_, std::string(kPptxTypes) + "slide+xml", kXMLStart + xml + "</p:spTree></p:cSld></p:sld>");
     addNotes(index, page.page);
     return 0;
@@ -118,7 +108,7 @@ class PptxWriter {
   int addGround(std::string& xml, std::size_t index) {
     if (!doc_) return 0;
     ExportPicture picture;
-    if (const int error = exportDrawGround(doc_, page_->page, progress_, picture)) return error;
+    if (const int error = exportDrawGround(doc_, page_->page, false, progress_, picture)) return error;
     if (picture.bytes.empty()) return 0;
     const std::string name = "ground" + std::to_string(index) + "." + picture.suffix;
     file_.Add("ppt/media/" + name, picture.type, picture.bytes);
@@ -134,64 +124,26 @@ class PptxWriter {
 
   // ---- Text
 
-  static double sizeOf(const ParaInfo& para, const VNKContent& content) {
-    double size = 0;
-    for (const TextRun& run : para.runs)
-      size = std::max(size, content.styles[static_cast<std::size_t>(run.style)].size);
-    return size > 0 ? size : 10;
-  }
-
-  void addFrame(std::string& xml, const Frame& frame) {
+  void addFrame(std::string& xml, const ExportFrame& frame) {
+    Rect box = frame.box;
+    const auto& first = std::get<ParaInfo>(frame.items.front().what);
+    if (frame.turn == 0)
+      box.top = frame.base + exportGetLeading(content_, first) - kDescent * exportGetSize(content_, first);
     std::string text;
-    Rect box;
-    double start = HUGE_VAL;
-    std::size_t lines = 0;
-    bool fromLeft = true;
-    for (const DItem& item : frame) {
-      const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
-      if (!para) continue;
-      box = rectAddRect(box, item.box);
-      start = std::min({start, para->props.start, para->props.first});
-      lines += std::max<std::size_t>(para->lines.size(), 1);
-      fromLeft = fromLeft && para->props.align != DKTLAlign::Centre && para->props.align != DKTLAlign::Right;
-    }
-    if (lines == 0) return;
-    const auto& first = std::get<ParaInfo>(frame.front().what);
-    const double leading = leadingOf(first);
-    const double base = first.lines.empty() ? box.top - sizeOf(first, content_) : first.lines[0].start.y;
-    const double turn = std::round(frame.front().turn * 10) / 10;
-    const bool upright = turn == 0;
-    if (upright) box.top = base + leading - kDescent * sizeOf(first, content_);
-    const double more = box.width() * (kWider - 1) + 1;
-    if (upright && !fromLeft) box.left -= more / 2;
-    if (upright) box.right += fromLeft ? more : more / 2;
-    if (!upright) box = turnedBox(box, turn);
     const ParaInfo* before = nullptr;
     int begin = 1;
-    for (const DItem& item : frame) {
+    for (const DItem& item : frame.items) {
       const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
-      if (para) addPara(text, *para, start, before, begin);
+      if (para) addPara(text, *para, frame.start, before, begin);
       before = para;
     }
     const std::string id = std::to_string(++shapes_);
     xml += "<p:sp><p:nvSpPr><p:cNvPr id=\"" + id + "\" name=\"Text " + id +
-           "\"/><p:cNvSpPr txBox=\"1\"/><p:nvPr/></p:nvSpPr><p:spPr>" + place(box, turn) +
+           "\"/><p:cNvSpPr txBox=\"1\"/><p:nvPr/></p:nvSpPr><p:spPr>" + place(box, frame.turn) +
            "<a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></p:spPr><p:txBody><a:bodyPr wrap=\"" +
-           (lines > 1 ? "square" : "none") +
+           (frame.lines > 1 ? "square" : "none") +
            "\" lIns=\"0\" tIns=\"0\" rIns=\"0\" bIns=\"0\"><a:noAutofit/></a:bodyPr><a:lstStyle/>" + text +
            "</p:txBody></p:sp>";
-  }
-
-  // The box of turned text lies before it is turned about its middle.
-  static Rect turnedBox(const Rect& box, double turn) {
-    const Point middle = rectCentre(box);
-    const bool upended = std::fabs(std::sin(degToRad(turn))) > 0.7;
-    const double width = upended ? box.height() : box.width(), height = upended ? box.width() : box.height();
-    return {middle.y + height / 2, middle.x - width / 2, middle.y - height / 2, middle.x + width / 2};
-  }
-
-  double leadingOf(const ParaInfo& para) const {
-    return para.props.leading > 0 ? para.props.leading : 1.2 * sizeOf(para, content_);
   }
 
   void addPara(std::string& xml, const ParaInfo& para, double start, const ParaInfo* before, int& begin) {
@@ -203,7 +155,7 @@ class PptxWriter {
            (para.fromRight ? kFromRight : kAligns)[static_cast<int>(para.props.align)] +
            (para.fromRight ? "\" rtl=\"1\">" : "\">");
     const auto points = [this](double value) { return number(value * 100 * scale_ / kEMU); };
-    xml += "<a:lnSpc><a:spcPts val=\"" + points(leadingOf(para)) +
+    xml += "<a:lnSpc><a:spcPts val=\"" + points(exportGetLeading(content_, para)) +
            "\"/></a:lnSpc><a:spcBef><a:spcPts val=\"0\"/></a:spcBef>"
            "<a:spcAft><a:spcPts val=\"" +
            points(std::max(para.props.spaceAfter, 0.0)) + "\"/></a:spcAft>";

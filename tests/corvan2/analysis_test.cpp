@@ -454,6 +454,16 @@ TEST(Analysis, WhoBeginsToSpeakBeginsAParagraph) {
   EXPECT_EQ(textWith("\""), "\"one two three four.|\"four three two one.|\"two one four three.#");
 }
 
+TEST(Analysis, ALineCutsNoLabelOffItsItem) {
+  const auto textWith = [](const std::string& label) {
+    return read(EditedPage(pageWith("1 0 0 1 10 80 Tm (" + label + ") Tj 1 0 0 1 22 80 Tm (The first thing) Tj ET " +
+                                    "18 50 0.5 45 re f BT"))
+                    .page());
+  };
+  EXPECT_EQ(textWith("1."), "1.\tThe first thing#");
+  EXPECT_EQ(textWith("so"), "so#The first thing#");
+}
+
 TEST(Analysis, TitlesKeepTheirMiddle) {
   const EditedPage edited(
       pageWith("/F 8 Tf 1 0 0 1 80 80 Tm (A Title) Tj /F 5 Tf 1 0 0 1 70.49 68 Tm (by Somebody Else) Tj"));

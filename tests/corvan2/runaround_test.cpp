@@ -1,6 +1,8 @@
 // Text that was set around a picture is one paragraph, and what is typed into it runs around that picture too.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
 #include "dkd/edit/dktledit.h"
@@ -54,6 +56,45 @@ TEST(Runaround, TypedTextLeavesThePictureItsPlace) {
   ASSERT_EQ(dkTLSelectionDelete(at), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
   EXPECT_EQ(lookAt(edited.page()).ends, before.ends);
+}
+
+// Each line ends before a circle at its right, as far away as the outline is there.
+TEST(Runaround, LinesFollowTheOutlineOfAShape) {
+  constexpr double kRadius = 22, kMiddle = 60, kRight = 106, kLetter = 3, kDistance = 3;
+  const std::string words = "the old man sat down at a table to eat and sang";
+  std::string content = "BT /F 5 Tf";
+  const auto edgeAt = [&](double height) {
+    const double away = std::max(std::abs(height - kMiddle) - 1.75, 0.0);
+    return away < kRadius ? 96 - std::sqrt(kRadius * kRadius - away * away) - kDistance : kRight;
+  };
+  for (int base = 92; base > 20; base -= 6) {
+    const auto count = static_cast<std::size_t>((edgeAt(base + 1.5) - 10) / kLetter);
+    content += " 1 0 0 1 10 " + std::to_string(base) + " Tm (" + words.substr(0, count - 1) + "n) Tj";
+  }
+  content += " ET 96 38 m 108 38 118 48 118 60 c 118 72 108 82 96 82 c 84 82 74 72 74 60 c 74 48 84 38 96 38 c f";
+  const EditedPage edited(PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  ASSERT_GT(stories[0]->galleys[0].around.size(), 10);
+  DKTLSelection at{stories[0], 8, 8};
+  ASSERT_EQ(dkTLInsertText(at, u"and thin and quiet "), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  for (const DKTLLine& line : stories[0]->lines) EXPECT_LT(line.x + line.width, edgeAt(line.y + 1.5) + kDistance);
+}
+
+TEST(Runaround, PicturesMayWantNoRoomOrMore) {
+  for (const auto& [said, places] : {std::pair{"/Runaround 0", 0}, {"/Offset 9", 1}}) {
+    const EditedPage edited(PdfBuilder::Page(std::string(kText) + "/Span <<" + said + ">> BDC 78 63 32 22 re f EMC",
+                                             "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    const std::vector<Rect>& around = stories[0]->galleys[0].around;
+    ASSERT_EQ(around.size(), places) << said;
+    if (places) {
+      EXPECT_NEAR(around[0].left, 69, 0.01);
+    }
+  }
 }
 
 TEST(Runaround, TextIsNeverPushedFromWhatItIsPrintedOn) {

@@ -65,11 +65,13 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   std::string stem, suffix;
   splitExtension(words[1], stem, suffix);
   const ExportKind* kind = exportFindKind(suffix);
+  ExportSettings settings;
   PageNumbers range{0, dkDocGetPageCount(doc) - 1};
   for (std::size_t i = 2; i < words.size(); ++i) {
     const auto [key, value] = readKeyValue(words[i]);
     if (key == "format") kind = exportFindKind(value);
     if (key == "format") continue;
+    if (exportSetSetting(settings, key, value)) continue;
     if (key != "pages") return usage();
     const std::size_t dash = value.find('-');
     Words numbers{value.substr(0, dash)};
@@ -79,7 +81,7 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   if (!kind) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Nothing writes %s", words[1].c_str());
   VNKProgress progress;
   ExportCount count;
-  if (const int error = exportWritePages(doc, allOf(range), *kind, {}, words[1], progress, count)) return error;
+  if (const int error = exportWritePages(doc, allOf(range), *kind, settings, words[1], progress, count)) return error;
   std::printf("%d pages, %d of them scans\n", count.pages, count.scans);
   return 0;
 }
@@ -100,7 +102,9 @@ const DriverCommand kExportArticles(
     "each",
     2, 4, exportArticles);
 const DriverCommand kExport(
-    "export IN OUT [pages=FIRST-LAST] [format=NAME]     else the ending of OUT tells the format", 2, 4, exportFile);
+    "export IN OUT [pages=FIRST-LAST] [format=NAME] [KEY=VALUE]...     as the preferences call them, such as "
+    "'Retain Layout=1'; else the ending of OUT tells the format",
+    2, 60, exportFile);
 const DriverCommand kContent("content FILE [FIRST [LAST]]     what exports read: kind, level, label, text", 1, 3,
                              content);
 

@@ -19,43 +19,8 @@ const std::map<std::string, std::set<std::string>> kWaiting = {
     {"shell", {"Smooth Lines", "Update Check"}},
     {"fonts", {"Search Bold Italic", "Charset File"}},
     {"translation", {"Show Text Popups", "Trans XML Config", "Trans Text Config"}},
-    {"export",
-     {"Output Text",
-      "Output Images",
-      "Output Format",
-      "Right2Left Reading",
-      "RenderPage",
-      "ImageSubfolder",
-      "Subfolder",
-      "Include Captions",
-      "Retain Layout",
-      "Ignore Text",
-      "Interpret as a book",
-      "Preserve Line Breaks",
-      "Dehyphenation",
-      "File Per Page",
-      "Page Breaks",
-      "PageBreakText",
-      "Character Encoding",
-      "Complex",
-      "Font Size Limit",
-      "Use Threads if Found",
-      "Illustrations",
-      "OPI Names",
-      "Scale Mode",
-      "HTML 4.0 Tab.",
-      "Page Header",
-      "Page Footer",
-      "Page Header File",
-      "Page Footer File",
-      "Add Page links",
-      "Link text for previous",
-      "Link text for first",
-      "Link text for next",
-      "Image borders in HTML",
-      "Background color in HTML",
-      "Background image in HTML",
-      "Use Frames"}}};
+    {"export", {"Output Format", "Use Frames"}},
+    {"kept for what other versions do with them: exports", {"Subfolder", "HTML 4.0 Tab.", "Use Threads if Found"}}};
 
 std::string read(const fs::path& path) {
   std::ifstream file(path);
@@ -90,5 +55,11 @@ TEST(Preferences, HaveAnEffect) {
     EXPECT_TRUE(windows.count((*each)[2]) || engine.count((*each)[3]) || waiting.count((*each)[1]))
         << (*each)[1] << " has no effect";
   }
+  const std::set<std::string> writers = wordsIn(sources / "talvek3", "exportsettings");
+  const std::string exports = read(sources / "talvek3/writers/exportsettings.cpp");
+  const std::regex setting("\\{\"([^\"]+)\", &E::(\\w+)\\}");
+  for (std::sregex_iterator each(exports.begin(), exports.end(), setting); each != std::sregex_iterator();
+       ++each, ++count)
+    EXPECT_TRUE(writers.count((*each)[2]) || waiting.count((*each)[1])) << (*each)[1] << " has no effect";
   EXPECT_GT(count, 90);
 }

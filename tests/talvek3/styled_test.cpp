@@ -137,3 +137,61 @@ TEST(Encodings, AllAreKnown) {
   }
   EXPECT_EQ(exportGetEncodings().size(), 38U);
 }
+
+namespace {
+
+// A line of two words at their places, as contents of layouts have it.
+VNKContent laidOut(DItem line = text(u"One two")) {
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}};
+  content.pages = {{.page = 0, .width = 200, .height = 100}};
+  line.box = {90, 20, 78, 60};
+  line.frame = 0;
+  std::get<ParaInfo>(line.what).lines = {{{20, 80}, 40, 9, -2, {{0, 3, 0, 18}, {4, 7, 22, 40}}}};
+  content.items = {line};
+  return content;
+}
+
+std::string writeLaidOut(std::string_view style, const VNKContent& content) {
+  const TempFolder folder;
+  VNKProgress progress;
+  ExportSettings settings;
+  settings.retainLayout = 1;
+  EXPECT_EQ(exportWriteStyled(style, nullptr, content, settings, folder.file("out"), progress), 0) << vnkErrorMessage();
+  return readWholeFile(folder.file("out"));
+}
+
+}  // namespace
+
+TEST(StyledWriter, LayoutsKeepThePlacesOfWords) {
+  const std::string web = writeLaidOut("html4css", laidOut());
+  EXPECT_NE(web.find("<P STYLE=\"left: 20pt; top: 16.6pt; font-size: 10pt\"><SPAN CLASS=\"w\" STYLE=\"width: 22pt\">"),
+            std::string::npos)
+      << "a word is as wide as up to the next one, and a line stands on its baseline\n"
+      << bodyOf(web);
+  EXPECT_NE(web.find("two</SPAN></SPAN></P>"), std::string::npos);
+
+  DItem white = text(u"One two");
+  VNKContent dark = laidOut(white);
+  dark.styles[0].colour = {1, 1, 1};
+  const std::string rich = writeLaidOut("rtf", dark);
+  EXPECT_NE(rich.find("\\shpleft400\\shptop208"), std::string::npos) << rich;
+  EXPECT_NE(rich.find("\\red255\\green255\\blue255"), std::string::npos) << "it stands on the ground that it had";
+}
+
+TEST(StyledWriter, PlainLayoutsAreGridsOfLetters) {
+  VNKContent content = laidOut();
+  DItem right = content.items[0];
+  right.frame = 1;
+  right.box = {90, 120, 78, 160};
+  std::get<ParaInfo>(right.what).lines[0].start.x = 120;
+  content.items.push_back(right);
+  DItem below = content.items[0];
+  below.frame = 2;
+  below.box = {66, 32, 54, 72};
+  std::get<ParaInfo>(below.what).lines[0].start = {32, 56};
+  content.items.push_back(below);
+  EXPECT_EQ(writeLaidOut("text", content), "One two          One two\n\n  One two\n");
+  const std::string table = writeLaidOut("html3", content);
+  EXPECT_NE(table.find("HEIGHT=\"16\""), std::string::npos) << table;
+}

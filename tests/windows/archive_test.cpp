@@ -6,6 +6,7 @@
 #include "dkd/save/dkpdfa.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
+#include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -36,4 +37,28 @@ TEST_F(Archive, SavesACopyAndLeavesTheDocumentAsItIs) {
   EXPECT_EQ(dkDocGetPDFALevel(saved.get()), DKPDFALevel::A2b);
   EXPECT_EQ(dkDocGetInfo(saved.get(), "Title"), u"New");
   dkDocSetUnmodified(GetActiveDKDoc());
+}
+
+TEST_F(Archive, SavesWhatNobodyEditedToTheByte) {
+  const std::string plain = folder().write("a.pdf", PdfBuilder::Page("BT /F 12 Tf 20 20 Td (Words) Tj ET").File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(plain, {}, doc), 0);
+  const std::string path = folder().file("archive.pdf"), copy = folder().file("copy.pdf");
+  std::vector<DKPDFAChange> changes;
+  ASSERT_EQ(dkDocSavePDFA(doc.get(), path, DKPDFALevel::A2b, changes, nullptr, {}), 0);
+  const auto bytesOf = [](const std::string& file) {
+    std::string bytes;
+    EXPECT_EQ(vnkReadFile(file, bytes), 0);
+    return bytes;
+  };
+  ASSERT_TRUE(document().OnOpenDocument(QString::fromStdString(path)));
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(copy)));
+  EXPECT_EQ(bytesOf(copy), bytesOf(path));
+  ASSERT_TRUE(document().Edit("Title", 0, {DocChange::Facts}, [&] {
+    dkDocSetInfo(GetActiveDKDoc(), "Title", u"New");
+    return 0;
+  }));
+  ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(copy)));
+  EXPECT_NE(bytesOf(copy), bytesOf(path));
+  EXPECT_EQ(dkDocGetPDFALevel(GetActiveDKDoc()), DKPDFALevel::A2b);
 }

@@ -28,6 +28,11 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   EXPECT_EQ(frame().Bar("ToolBar")->y(), frame().Bar("StdBar")->y());
   EXPECT_LT(frame().Bar("ToolBar")->x(), frame().Bar("StdBar")->x()) << "a row begins on the right";
 
+  EXPECT_EQ(view().viewport()->grab().toImage().pixelColor(1, 1), QColor(Qt::darkCyan));
+  QString product;
+  GetOEMDLL().GetInstalledProductName(product);
+  EXPECT_EQ(product, "Sample 7");
+
   ASSERT_TRUE(run(3394));
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame().property("sampleZoom").toDouble() == 1; }, 3000));
 

@@ -1,6 +1,8 @@
 // Making form fields with the mouse, and changing what they are.
+#include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMenu>
 #include <QPushButton>
 #include <QTest>
 
@@ -164,4 +166,25 @@ TEST_F(FieldTools, ItemsAndActionsAreChosen) {
             [&] { ASSERT_TRUE(run(40049)); });
   EXPECT_EQ(dkAcroFormGetSubmitURL(fields()[1]), "https://example.org/form");
   EXPECT_EQ(dkAcroFormGetSubmitFormat(fields()[1]), DKFormFormat::XML);
+}
+
+TEST_F(FieldTools, TheMenuOfAFieldIsThereWithTheHandToo) {
+  ASSERT_TRUE(run(40149));
+  drag(at(20, 250), at(120, 270));
+  for (const int tool : {CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool}) {
+    view().SetToolMode(tool);
+    const QPoint place = at(60, 260);
+    QContextMenuEvent event(QContextMenuEvent::Mouse, place, view().viewport()->mapToGlobal(place));
+    QApplication::sendEvent(view().viewport(), &event);
+    QMenu* menu = frame().PopupMenu("field");
+    ASSERT_TRUE(menu->isVisible());
+    menu->close();
+    answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(40049)); });
+    EXPECT_TRUE(run(3123));
+    EXPECT_TRUE(fields().empty());
+    document().Undo();
+    ASSERT_EQ(fields().size(), 1);
+    click(100, 50);
+    EXPECT_FALSE(run(40049)) << "something else was clicked";
+  }
 }

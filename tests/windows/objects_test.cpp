@@ -1,5 +1,7 @@
 // Objects of a page: selecting, changing, drawing and copying them.
+#include <QCheckBox>
 #include <QClipboard>
+#include <QColorDialog>
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QLineEdit>
@@ -24,6 +26,7 @@
 #include "editor/objects/transformpane.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/colourpicker.h"
 #include "utils/prefs.h"
 #include "utils/valueedit.h"
 
@@ -651,6 +654,40 @@ TEST_F(Objects, ObjectsThatDifferKeepWhatNobodyChose) {
   EXPECT_TRUE(run(3112)) << "no fill";
   EXPECT_TRUE(filled->fill) << "it would be invisible, and gone after a save";
   EXPECT_TRUE(drawn->stroke && !drawn->fill);
+}
+
+TEST_F(Objects, WhatDiffersInOpacityCanAllBeSolid) {
+  const PdfBuilder pdf = PdfBuilder::Page("20 20 40 40 re f /G gs 80 20 40 40 re f", "/ExtGState<</G<</ca 0.5>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("half.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(3203));
+  const auto solid = [](QDialog& dialog) {
+    auto* opacity = dialog.findChild<QDoubleSpinBox*>("opacity");
+    EXPECT_EQ(opacity->text().trimmed(), "");
+    opacity->setValue(100);
+    dialog.accept();
+  };
+  answering({solid}, [&] { EXPECT_TRUE(run(4136)); });
+  EXPECT_TRUE(document().IsModified());
+  EXPECT_EQ(dkVisGetOpacity(dkPageGetContent(view().GetCurrentDKPage())->root->last), 1);
+}
+
+TEST_F(Objects, TheDesktopsColoursCanBeNoneToo) {
+  UseDesktopColourDialog(true);
+  const auto choose = [](bool none) {
+    return [none](QDialog& dialog) {
+      EXPECT_EQ(dialog.windowTitle(), "Fill Colour");
+      dynamic_cast<QColorDialog&>(dialog).setCurrentColor(Qt::red);
+      if (none) dialog.findChild<QCheckBox*>("none")->click();
+      dialog.accept();
+    };
+  };
+  ColourValue value;
+  answering({choose(false)}, [&] { EXPECT_TRUE(ChooseColourOrNone(value, Painted::Fill, &frame())); });
+  EXPECT_EQ(toQColor(value), QColor(Qt::red));
+  answering({choose(true)}, [&] { EXPECT_TRUE(ChooseColourOrNone(value, Painted::Fill, &frame())); });
+  EXPECT_EQ(value.state(), ColourValue::State::None);
+  UseDesktopColourDialog(false);
 }
 
 TEST_F(Objects, TheRotateToolTurnsWhatTheObjectToolSelected) {

@@ -1,6 +1,7 @@
 // A small customisation library: a company with a menu of its own, its name in the title, and other toolbars.
 #include <QMainWindow>
 #include <QMenuBar>
+#include <QPainter>
 #include <QStyle>
 #include <QStyleFactory>
 #include <QToolBar>
@@ -18,6 +19,7 @@ class Hooks : public OEMMainFrameOD {
     return true;
   }
   void OnUpdateFrameTitle(QWidget&, QString& title) override { title += " (trial)"; }
+  void OnDrawBackground(QPainter& painter, const QRect& area) override { painter.fillRect(area, Qt::darkCyan); }
   void OnZoomChanged(QWidget& frame, double zoom) override { frame.setProperty("sampleZoom", zoom); }
   void OnSelectionChanged(QWidget& frame, OEMSelection selection) override {
     frame.setProperty("sampleSelection", selection);
@@ -71,6 +73,11 @@ int OEMMainFrameCreateToolbars(QMainWindow* frame, int first) {
 int OEMVisualManager(QStyle** style) {
   *style = QStyleFactory::create("Fusion");
   (*style)->setProperty("sample", true);
+  return OEM_HANDLED;
+}
+
+int OEMInstalledProductName(QString* name) {
+  *name = "Sample 7";
   return OEM_HANDLED;
 }
 

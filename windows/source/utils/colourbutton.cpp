@@ -11,7 +11,11 @@ CColourButton::CColourButton() {
   SetColour(colour_);
   connect(this, &QPushButton::clicked, this, [this] {
     ColourValue colour = colour_;
-    if (!ChooseColour(colour, this)) return;
+    const QString name = property("box").toString();
+    auto* box = name.isEmpty() ? nullptr : window()->findChild<QAbstractButton*>(name);
+    const Painted what = name == u"fill" ? Painted::Fill : Painted::Line;
+    if (!(box ? ChooseColourOrNone(colour, what, this) : ChooseColour(colour, this))) return;
+    if (!colour.HasColour()) return box->click();
     chosen_ = true;
     SetColour(colour);
   });

@@ -1,4 +1,5 @@
-// A button that shows a colour and lets the user choose another one.
+// A button that shows a colour and lets the user choose another one. The box that switches it on in its form is
+// unticked when the user wants none.
 #pragma once
 
 #include <QPushButton>

@@ -1,6 +1,8 @@
 #include "utils/colourpicker.h"
 
 #include <QApplication>
+#include <QBoxLayout>
+#include <QCheckBox>
 #include <QColorDialog>
 #include <QDoubleSpinBox>
 #include <QLabel>
@@ -240,16 +242,37 @@ void UseDesktopColourDialog(bool use) {
   usesDesktopDialog = use;
 }
 
-bool ChooseColour(ColourValue& value, QWidget* parent) {
-  if (!usesDesktopDialog) {
-    CColourPicker picker(value, parent);
-    if (picker.DoModal() != QDialog::Accepted) return false;
-    value = picker.value;
-    return true;
-  }
-  const QColor colour = QColorDialog::getColor(toQColor(value), parent);
-  if (!colour.isValid()) return false;
+static bool chooseOnDesktop(ColourValue& value, QColorDialog& dialog) {
+  dialog.setCurrentColor(toQColor(value));
+  if (dialog.exec() != QDialog::Accepted) return false;
+  const QColor colour = dialog.selectedColor();
   const auto level = [](int channel) { return static_cast<float>(channel); };
   value = {ColourModel::RGB, {level(colour.red()), level(colour.green()), level(colour.blue()), 0}};
+  return true;
+}
+
+bool ChooseColour(ColourValue& value, QWidget* parent) {
+  if (usesDesktopDialog) {
+    QColorDialog dialog(parent);
+    return chooseOnDesktop(value, dialog);
+  }
+  CColourPicker picker(value, parent);
+  if (picker.DoModal() != QDialog::Accepted) return false;
+  value = picker.value;
+  return true;
+}
+
+bool ChooseColourOrNone(ColourValue& value, Painted what, QWidget* parent) {
+  if (!usesDesktopDialog) return ChooseColour(value, parent);
+  QColorDialog dialog(parent);
+  dialog.setOption(QColorDialog::DontUseNativeDialog);  // nothing can be added to others
+  dialog.setWindowTitle(translated(what == Painted::Fill ? "Fill Colour" : "Line Colour"));
+  QCheckBox none(translated(what == Painted::Fill ? "No Fill" : "No Outline"));
+  none.setObjectName(QStringLiteral("none"));
+  none.setChecked(value.state() == ColourValue::State::None);
+  if (auto* rows = qobject_cast<QBoxLayout*>(dialog.layout())) rows->insertWidget(rows->count() - 1, &none);
+  QObject::connect(&dialog, &QColorDialog::currentColorChanged, &none, [&none] { none.setChecked(false); });
+  if (!chooseOnDesktop(value, dialog)) return false;
+  if (none.isChecked()) value = ColourValue(ColourValue::State::None, value.model());
   return true;
 }

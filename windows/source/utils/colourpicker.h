@@ -78,8 +78,11 @@ class CColourPicker : public CDialog {
 
 /// Lets the user choose another colour. False when nothing was chosen.
 bool ChooseColour(ColourValue& value, QWidget* parent);
-/// Some editions have the desktop's own dialog there, in place of the sliders.
+/// Some editions have the desktop's colours there, in place of the sliders.
 void UseDesktopColourDialog(bool use);
+/// With these the user can choose none as well, and then the value has no colour.
+enum class Painted { Fill, Line };
+bool ChooseColourOrNone(ColourValue& value, Painted what, QWidget* parent);
 
 /// A colour as the screen shows it.
 QColor toQColor(const ColourValue& value);

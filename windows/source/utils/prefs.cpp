@@ -6,6 +6,7 @@
 #include <tuple>
 #include <utility>
 #include <variant>
+#include <vector>
 
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontremap.h"
@@ -37,7 +38,7 @@ struct Key {
   bool DKSettings::*engine = nullptr;  ///< the switch of the engine that follows it
 };
 
-const Key kKeys[] = {
+const Key kOwnKeys[] = {
     {"Language", &P::language},
     {"Ruler Units", &P::rulerUnits},
     {"Para Units", &P::paraUnits},
@@ -89,51 +90,18 @@ const Key kKeys[] = {
     {"Update Check", &P::updateCheck, How::Number},
     {"Trans XML Config", &P::transXMLConfig},
     {"Trans Text Config", &P::transTextConfig},
-    {"JPEG Quality", &P::jpegQuality, How::Number},
-    {"Output Text", &P::outputText, How::Number},
-    {"Output Format", &P::outputFormat, How::Number},
-    {"Right2Left Reading", &P::rightToLeft},
-    {"Output Images", &P::outputImages, How::Number},
-    {"Image Format", &P::imageFormat, How::Number},
-    {"RenderPage", &P::renderPage},
-    {"ImageSubfolder", &P::imageSubfolder},
-    {"Subfolder", &P::subfolder},
-    {"Include Captions", &P::includeCaptions, How::Number},
-    {"Retain Layout", &P::retainLayout, How::Number},
-    {"Ignore Text", &P::ignoreText, How::Number},
-    {"Interpret as a book", &P::interpretAsBook, How::Number},
-    {"Preserve Line Breaks", &P::preserveLineBreaks, How::Number},
-    {"Dehyphenation", &P::dehyphenation, How::Number},
-    {"File Per Page", &P::filePerPage, How::Number},
-    {"Hyperlinks", &P::hyperlinks, How::Number},
-    {"Bookmarks", &P::bookmarks, How::Number},
-    {"Page Breaks", &P::pageBreaks, How::Number},
-    {"PageBreakText", &P::pageBreakText},
-    {"Character Encoding", &P::characterEncoding, How::Number},
-    {"Complex", &P::complexLayout, How::Number},
-    {"Font Size Limit", &P::fontSizeLimit, How::Number},
-    {"Use Threads if Found", &P::useThreads, How::Number},
-    {"Illustrations", &P::illustrations, How::Number},
-    {"OPI Names", &P::opiNames},
-    {"Render Rez", &P::renderResolution, How::Number},
-    {"Scale Mode", &P::scaleMode},
-    {"XScale", &P::scaleX, How::Number},
-    {"YScale", &P::scaleY, How::Number},
-    {"Render Depth", &P::renderDepth},
-    {"HTML 4.0 Tab.", &P::html4Tables},
-    {"Page Header", &P::pageHeader, How::Number},
-    {"Page Footer", &P::pageFooter, How::Number},
-    {"Page Header File", &P::pageHeaderFile},
-    {"Page Footer File", &P::pageFooterFile},
-    {"Add Page links", &P::pageLinks, How::Number},
-    {"Link text for previous", &P::linkPrevious},
-    {"Link text for first", &P::linkFirst},
-    {"Link text for next", &P::linkNext},
-    {"Image borders in HTML", &P::imageBorders, How::Number},
-    {"Background color in HTML", &P::backgroundColour},
-    {"Background image in HTML", &P::backgroundImage},
-    {"Use Frames", &P::useFrames, How::Number},
 };
+
+// With those of exports, which have names of their own. Numbers are read as C does it, but for those that are flags.
+const std::vector<Key>& allKeys() {
+  static const std::vector<Key> keys = [] {
+    std::vector<Key> all(std::begin(kOwnKeys), std::end(kOwnKeys));
+    for (const ExportKey& key : exportGetKeys())
+      std::visit([&](auto field) { all.push_back({key.name, field, How::Number}); }, key.field);
+    return all;
+  }();
+  return keys;
+}
 
 template <class... T>
 struct Cases : T... {
@@ -181,7 +149,7 @@ int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file) {
   if (file->owner != kOwner || file->version > kVersion)
     return vnkErrorSet(VNK_BAD_FILENAME, "Talvek Prefs File Invalid");
   record = {};
-  for (const Key& key : kKeys) readKey(record, *file, key);
+  for (const Key& key : allKeys()) readKey(record, *file, key);
   if (record.batchPages <= 0) record.batchPages = 150;
   if (record.autoSaveInterval <= 0) record.autoSaveInterval = 9;
   for (std::string P::*field : {&P::backgroundColour, &P::backgroundImage}) {
@@ -197,7 +165,7 @@ void AppPrefsSave(TalvekPreferences& record) {
   if (!record.file) record.file = std::make_unique<Prefs>(kOwner, kVersion);
   record.file->version = kVersion;
   if (record.fontSizeLimit == 0) record.fontSizeLimit = 40;
-  for (const Key& key : kKeys) writeKey(record, *record.file, key);
+  for (const Key& key : allKeys()) writeKey(record, *record.file, key);
 }
 
 const ChangeColour& TalvekPreferences::GetChangeColour() const {
@@ -260,7 +228,7 @@ int saveTalvekPreferences() {
   const P& mine = GetTalvekPreferences();
   P stored;
   if (const int error = AppPrefsLoad(stored, readSettings())) return error;
-  for (const Key& key : kKeys) {
+  for (const Key& key : allKeys()) {
     std::visit(
         [&](auto field) {
           if (mine.*field != atStart.*field) stored.*field = mine.*field;
@@ -269,7 +237,7 @@ int saveTalvekPreferences() {
   }
   AppPrefsSave(stored);
   if (const int error = prefsWrite(*stored.file, settingsPath())) return error;
-  for (const Key& key : kKeys) std::visit([&](auto field) { atStart.*field = mine.*field; }, key.field);
+  for (const Key& key : allKeys()) std::visit([&](auto field) { atStart.*field = mine.*field; }, key.field);
   return 0;
 }
 
@@ -279,7 +247,7 @@ TalvekPreferences& GetTalvekPreferences() {
 }
 
 bool ApplyPreferences(const TalvekPreferences& before, const TalvekPreferences& now) {
-  for (const Key& key : kKeys) {
+  for (const Key& key : allKeys()) {
     if (!key.engine) continue;
     const bool reads = key.engine != &DKSettings::savePDF14;
     dkSettings().*key.engine = now.*std::get<bool P::*>(key.field) && !(now.diagnostic && reads);

@@ -37,7 +37,7 @@ ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidge
   int place = 0;
   for (const ExportKind& kind : exportGetKinds()) formats->insertItem(place++, translated(kind.name));
   format_ = lastFormat();
-  resolution_ = std::clamp(preferences.renderResolution, 0, static_cast<int>(std::size(kResolutions)) - 1);
+  resolution_ = std::clamp(preferences.renderResolution, 0, static_cast<int>(std::size(kExportResolutions)) - 1);
   depth_ = std::clamp(preferences.renderDepth - kFirstDepth, 0, 4);
   filePerPage_ = preferences.filePerPage != 0;
   Bind("format", format_);
@@ -79,7 +79,7 @@ ExportFormat ExportDialog::pageFormat() const {
 PageFileSettings ExportDialog::GetSettings() const {
   constexpr RipDevice kDevices[] = {RipDevice::Bitmap, RipDevice::Dithered, RipDevice::Grey, RipDevice::RGB,
                                     RipDevice::CMYK};
-  return {pageFormat(), kDevices[depth_], kResolutions[resolution_], GetTalvekPreferences().jpegQuality};
+  return {pageFormat(), kDevices[depth_], kExportResolutions[resolution_], GetTalvekPreferences().jpegQuality};
 }
 
 void ExportDialog::OnOK() {

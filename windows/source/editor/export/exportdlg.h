@@ -3,10 +3,8 @@
 
 #include "editor/export/pageexport.h"
 #include "talvek3/writers/exportkinds.h"
+#include "talvek3/writers/exportpicture.h"
 #include "utils/pagecontrols.h"
-
-/// The resolutions that the forms for pictures of pages offer, in their order.
-constexpr int kResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 
 class ExportDialog : public PageRangeDialog {
  public:

@@ -53,7 +53,7 @@ void SnapshotDlg::OnInitDialog() {
         std::ranges::find(kFormats, kept_.format.value_or(5), [](const auto& each) { return each.code; });
     format_ = format == std::end(kFormats) ? 0 : static_cast<int>(format - kFormats);
     depth_ = std::clamp(kept_.depth.value_or(4), 1, 4) - 1;
-    resolution_ = std::clamp(kept_.resolution.value_or(2), 0, static_cast<int>(std::size(kResolutions)) - 1);
+    resolution_ = std::clamp(kept_.resolution.value_or(2), 0, static_cast<int>(std::size(kExportResolutions)) - 1);
     transparent_ = kept_.transparent.value_or(0) != 0;
     Show();
   }
@@ -78,7 +78,7 @@ void SnapshotDlg::allowWhatFits() {
 
 RipParams SnapshotDlg::params() const {
   constexpr RipDevice kDevices[] = {RipDevice::Bitmap, RipDevice::Dithered, RipDevice::Grey, RipDevice::RGB};
-  const double scale = kResolutions[resolution_] / 72.0, height = dkPageGetShownHeight(page_);
+  const double scale = kExportResolutions[resolution_] / 72.0, height = dkPageGetShownHeight(page_);
   RipParams params;
   params.page = page_;
   params.device = transparent_ ? RipDevice::RGBA : kDevices[depth_];
@@ -106,7 +106,7 @@ QImage SnapshotDlg::picture() const {
   for (int y = box.top; y < box.bottom; ++y)
     std::copy_n(rows.Next(surface->at(box.left, y)), vnkPixelRowBytes(rows.kind(), box.width()),
                 image.scanLine(y - box.top));
-  const int perMetre = qRound(kResolutions[resolution_] / 0.0254);
+  const int perMetre = qRound(kExportResolutions[resolution_] / 0.0254);
   image.setDotsPerMeterX(perMetre);
   image.setDotsPerMeterY(perMetre);
   return image;
@@ -117,7 +117,7 @@ int SnapshotDlg::save(const QString& path) {
   RipParams params = this->params();
   params.progress = &progress.progress();
   params.progressSpan = progress.progress().total();
-  const double dpi = kResolutions[resolution_];
+  const double dpi = kExportResolutions[resolution_];
   return ripRenderImage(params, {path.toStdString(), kFormats[format_].format, dpi, {}, {}});
 }
 

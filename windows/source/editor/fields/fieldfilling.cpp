@@ -327,11 +327,12 @@ void AddFields(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FormCommands>(frame, *filling));
   frame.AddCommands(std::make_unique<FormDataCommands>(frame));
   frame.GetSevoView().GetItems().Add(std::move(filling));
-  frame.AddTool({{40149, FieldTool::Text},
-                 {40150, FieldTool::Button},
-                 {40151, FieldTool::CheckBox},
-                 {40152, FieldTool::Combo},
-                 {40153, FieldTool::Radio},
-                 {40154, FieldTool::List}},
-                std::make_unique<FieldTool>(frame));
+  FieldTool& tool = frame.AddTool({{40149, FieldTool::Text},
+                                   {40150, FieldTool::Button},
+                                   {40151, FieldTool::CheckBox},
+                                   {40152, FieldTool::Combo},
+                                   {40153, FieldTool::Radio},
+                                   {40154, FieldTool::List}},
+                                  std::make_unique<FieldTool>(frame));
+  frame.GetSevoView().SetFieldTool(&tool);
 }

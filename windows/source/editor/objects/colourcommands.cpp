@@ -59,8 +59,8 @@ ColourCommands::ColourCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle
   using Me = ColourCommands;
   Command(3206, &Me::OnColour, &Me::OnUpdateColour);
   Command(kColourButton, &Me::OnColour, &Me::OnUpdateColour);
-  Command(3112, &Me::OnNoFill, &Me::OnUpdateSelected);
-  Command(3219, &Me::OnNoLine, &Me::OnUpdateSelected);
+  Command(3112, &Me::OnNoFill, &Me::OnUpdateNoFill);
+  Command(3219, &Me::OnNoLine, &Me::OnUpdateNoLine);
   Command(40143, &Me::OnReplace, &Me::OnUpdateReplace);
 }
 
@@ -68,8 +68,13 @@ void ColourCommands::OnUpdateColour(CCmdUI& ui) {
   ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
-void ColourCommands::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(!tool_.GetChangeable().empty());
+// Pictures have neither, and other objects may have none.
+void ColourCommands::OnUpdateNoFill(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty() && getColours().fill.state() != ColourValue::State::None);
+}
+
+void ColourCommands::OnUpdateNoLine(CCmdUI& ui) {
+  ui.Enable(!tool_.GetChangeable().empty() && getColours().line.state() != ColourValue::State::None);
 }
 
 void ColourCommands::OnUpdateReplace(CCmdUI& ui) {

@@ -26,7 +26,8 @@ class ColourCommands : public CCmdTarget {
   void OnNoLine();
   void OnReplace();
   void OnUpdateColour(CCmdUI& ui);
-  void OnUpdateSelected(CCmdUI& ui);
+  void OnUpdateNoFill(CCmdUI& ui);
+  void OnUpdateNoLine(CCmdUI& ui);
   void OnUpdateReplace(CCmdUI& ui);
 
   /// Of the selected objects; without any, of what is drawn next.

@@ -600,12 +600,12 @@ void ObjectCommands::ShowChoices() const {
 }
 
 void ObjectCommands::OnOpacity() {
-  const DKCommon<double>& now = tool_.GetSummary().opacity;  // solid when they differ
-  const int shown = now.state == DKCommon<double>::Same ? qRound(now.value * 100) : 100;
-  COpacityDialog dialog(shown, &frame_);
-  if (dialog.DoModal() != QDialog::Accepted || dialog.opacity == shown) return;
+  const DKCommon<double>& now = tool_.GetSummary().opacity;
+  COpacityDialog dialog(now.state == DKCommon<double>::Same ? std::optional(qRound(now.value * 100)) : std::nullopt,
+                        &frame_);
+  if (dialog.DoModal() != QDialog::Accepted || !dialog.GetChosen()) return;
   tool_.Edit("Opacity", [&](DKPage* page, DKVisual* each) {
-    dkVisSetOpacity(page, each, dialog.opacity / 100.0);
+    dkVisSetOpacity(page, each, *dialog.GetChosen() / 100.0);
     return 0;
   });
 }

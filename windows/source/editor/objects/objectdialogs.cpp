@@ -5,8 +5,17 @@
 
 #include "utils/opacityrow.h"
 
-COpacityDialog::COpacityDialog(int percent, QWidget* parent) : CDialog("Opacity", parent), opacity(percent) {
-  BindOpacity(*this, opacity);
+// A number that several objects have may be none: an empty field stands for -1.
+static void allowNoValue(CDialog& dialog, const char* control) {
+  auto* field = dialog.Item<QDoubleSpinBox>(control);
+  field->setMinimum(-1);
+  field->setSpecialValueText(QStringLiteral(" "));
+}
+
+COpacityDialog::COpacityDialog(std::optional<int> percent, QWidget* parent)
+    : CDialog("Opacity", parent), opacity_(percent.value_or(-1)), before_(opacity_) {
+  if (!percent) allowNoValue(*this, "opacity");
+  BindOpacity(*this, opacity_);
 }
 
 CopyDialog::CopyDialog(const QString& form, QWidget* parent) : CDialog(form, parent) {
@@ -51,11 +60,7 @@ CScaleObjectDialog::CScaleObjectDialog(bool proportional, QWidget* parent) : Cop
 
 LineWidthDlg::LineWidthDlg(std::optional<double> width, QWidget* parent)
     : CDialog("LineWidth", parent), width_(width.value_or(-1)) {
-  if (!width) {
-    auto* field = Item<QDoubleSpinBox>("width");
-    field->setMinimum(-1);
-    field->setSpecialValueText(QStringLiteral(" "));
-  }
+  if (!width) allowNoValue(*this, "width");
   Bind("width", width_);
 }
 

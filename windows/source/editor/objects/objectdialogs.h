@@ -9,8 +9,12 @@
 
 class COpacityDialog : public CDialog {
  public:
-  COpacityDialog(int percent, QWidget* parent);
-  int opacity;  ///< percent
+  /// Without a value the objects differ: the field is empty, and they keep what they have until one is chosen.
+  COpacityDialog(std::optional<int> percent, QWidget* parent);
+  std::optional<int> GetChosen() const { return opacity_ == before_ ? std::nullopt : std::optional(opacity_); }
+
+ private:
+  int opacity_, before_;  // percent
 };
 
 /// A change that can as well be made to a copy, while the objects stay as they are.

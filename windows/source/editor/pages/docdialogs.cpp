@@ -43,6 +43,9 @@ QString yesNo(bool yes) {
   return translated(yes ? "Yes" : "No");
 }
 
+constexpr const char* kRestrictions[] = {"ApprovalRequired", "FlightCheckDocs", "NoSystemFonts",      "RestrictColours",
+                                         "NoTextResize",     "LockLeft",        "PreserveAspectRatio"};
+
 // In the order of the form's list.
 constexpr char kLabelStyles[] = {0, 'D', 'R', 'r', 'A', 'a'};
 
@@ -94,8 +97,6 @@ DocPropsDialog::DocPropsDialog(DKDoc* doc, QWidget* parent) : CDialog("DocumentP
   const auto show = [this](const char* control, const QString& text) { Item<QLabel>(control)->setText(text); };
   show("size", translated("%1 MB (%2 KB)").arg(bytes / 1024 / 1024, 0, 'f', 2).arg(bytes / 1024, 0, 'f', 1));
   show("created", dateText(info(doc_, "CreationDate").toStdString()));
-  show("modified", dateText(info(doc_, "ModDate").toStdString()));
-  show("security", securityText(doc_));
   show("version", QStringLiteral("%1.%2").arg(doc_->version / 10).arg(doc_->version % 10));
   show("pages", QString::number(dkDocGetPageCount(doc_)));
   show("linearised", yesNo(dkDocIsLinearized(doc_)));
@@ -105,20 +106,37 @@ DocPropsDialog::DocPropsDialog(DKDoc* doc, QWidget* parent) : CDialog("DocumentP
   show("layout", dkDocLayoutInfoValid(doc_)
                      ? yesNo(true)
                      : translated(dkDictFind(dkDocGetPrivateDict(doc_, false), DKN.ModDate) ? "Invalid" : "No"));
-  // The windows about them are those of the shown document.
-  constexpr struct {
+  showLinks();
+}
+
+// The windows about them are those of the shown document.
+void DocPropsDialog::showLinks() {
+  const CTalvekSevoDoc& document = GetActiveDocument();
+  const bool restricted = std::any_of(std::begin(kRestrictions), std::end(kRestrictions),
+                                      [this](const char* name) { return dkDocGetUserRestriction(doc_, name); });
+  const struct {
     const char* control;
+    QString text;
     int command;
     const char* tip;
-  } kLinks[] = {{"modified", 3141, "Click to open 'Change Log'"}, {"security", 3150, "Click to open 'Security'"}};
-  for (const auto& link : kLinks) {
+  } links[] = {{"modified", dateText(info(doc_, "ModDate").toStdString()), 3141, "Click to open 'Change Log'"},
+               {"security", securityText(doc_), 3150, "Click to open 'Security'"},
+               {"restrictions", yesNo(restricted), 3006, "Click to open 'User Restrictions'"}};
+  for (const auto& link : links) {
     auto* label = Item<QLabel>(link.control);
-    if (doc_ != document.GetDKDoc() || label->text().isEmpty()) continue;
-    label->setTextFormat(Qt::RichText);
-    label->setText(QStringLiteral("<a href=\"#\">%1</a>").arg(label->text().toHtmlEscaped()));
+    const bool leads = doc_ == document.GetDKDoc() && !link.text.isEmpty();
+    label->setTextFormat(leads ? Qt::RichText : Qt::PlainText);
+    label->setText(leads ? QStringLiteral("<a href=\"#\">%1</a>").arg(link.text.toHtmlEscaped()) : link.text);
+    if (!leads) continue;
     label->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
     label->setToolTip(translated(link.tip));
-    connect(label, &QLabel::linkActivated, this, [id = link.command] { CommandRouter::get().Run(id); });
+    connect(
+        label, &QLabel::linkActivated, this,
+        [this, id = link.command] {
+          CommandRouter::get().Run(id);
+          QMetaObject::invokeMethod(this, &DocPropsDialog::showLinks, Qt::QueuedConnection);
+        },
+        Qt::SingleShotConnection);
   }
   Enable({"title", "subject", "author", "keywords"},
          dkDocHasOwnerAccess(doc_) && document.CheckPermission(DK_PERM_MODIFY));
@@ -231,10 +249,6 @@ CChangeLog::CChangeLog(DKDoc* doc, QWidget* parent) : CDialog("ChangeLog", paren
 // ---- User restrictions
 
 // The boxes are named by the restrictions.
-static constexpr const char* kRestrictions[] = {"ApprovalRequired",   "FlightCheckDocs", "NoSystemFonts",
-                                                "RestrictColours",    "NoTextResize",    "LockLeft",
-                                                "PreserveAspectRatio"};
-
 UserConfigDialog::UserConfigDialog(DKDoc* doc, QWidget* parent) : CDialog("UserRestrictions", parent), doc_(doc) {
   for (const char* name : kRestrictions) Item<QCheckBox>(name)->setChecked(dkDocGetUserRestriction(doc, name));
 }

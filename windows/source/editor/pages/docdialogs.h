@@ -18,6 +18,8 @@ class DocPropsDialog : public CDialog {
   void OnOK() override;
 
  private:
+  void showLinks();
+
   DKDoc* doc_;
   QString name_, title_, subject_, author_, keywords_, creator_, producer_;
 };

@@ -1,4 +1,4 @@
-// Tells how many words and characters pages have.
+// Tells how many words and characters pages have, and the text that is marked or typed into.
 #pragma once
 
 #include "utils/pagecontrols.h"
@@ -13,6 +13,7 @@ class WordCountDlg : public CDialog {
   void count();
 
   DKDoc* doc_;
+  const bool added_;  ///< only what was put onto the pages with Text Plus
   PageRangeControls range_;
 };
 

@@ -96,6 +96,11 @@ InsertPagesDialog::InsertPagesDialog(const QString& file, DKDoc* source, int pag
   range_.ChooseAll();
 }
 
+InsertPagesDialog::InsertPagesDialog(const QString& file, DKDoc* source, QWidget* parent)
+    : InsertPagesDialog(file, source, 1, 0, parent) {
+  item("placement")->parentWidget()->hide();
+}
+
 InsertNewPageDialog::InsertNewPageDialog(int pageCount, int currentPage, QWidget* parent)
     : CDialog("InsertNewPage", parent), place_(*this, pageCount, currentPage), size_(*this) {
   Bind("pages", pages);

@@ -105,6 +105,8 @@ class ReorderPageDialog : public CDialog {
 class InsertPagesDialog : public PageRangeDialog {
  public:
   InsertPagesDialog(const QString& file, DKDoc* source, int pageCount, int currentPage, QWidget* parent);
+  /// Where they go is known already.
+  InsertPagesDialog(const QString& file, DKDoc* source, QWidget* parent);
   int GetIndex() const { return place_.GetIndex(); }
 
  private:

@@ -12,6 +12,7 @@
 
 #include "dkd/document/dkdocpages.h"
 #include "editor/pages/pagecommands.h"
+#include "editor/pages/pagedialogs.h"
 #include "editor/pages/pageops.h"
 #include "global/vnkerror.h"
 #include "platform/busy.h"
@@ -357,6 +358,13 @@ bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
       deleteSelected();
       return true;
     }
+    // Pages follow each other, though they stand below each other.
+    const int step = key == Qt::Key_Right ? 1 : key == Qt::Key_Left ? -1 : 0;
+    if (step && !(static_cast<QKeyEvent*>(event)->modifiers() & ~Qt::KeypadModifier)) {
+      const QModelIndex next = model_->index(list_->currentIndex().row() + step, 0);
+      if (next.isValid()) list_->setCurrentIndex(next);
+      return true;
+    }
   }
   return CDockablePane::eventFilter(watched, event);
 }
@@ -389,22 +397,29 @@ void ThumbnailPane::movePages(int target) {
                                   QItemSelectionModel::ClearAndSelect);
 }
 
-// All files are opened first: one that cannot be leaves the document as it is.
+// All files are opened first: one that cannot be leaves the document as it is. Of several pages people choose.
 void ThumbnailPane::insertFiles(const QStringList& files, int target) {
   if (!files.isEmpty() && !frame_.IsDocumentOpen()) return frame_.DropFiles(files);
   if (files.isEmpty() || !CommandRouter::get().IsEnabled(3144)) return;
-  std::vector<std::unique_ptr<DKDoc>> sources;
+  struct Source {
+    std::unique_ptr<DKDoc> doc;
+    std::vector<int> pages;
+  };
+  std::vector<Source> sources;
   for (const QString& file : files) {
-    sources.push_back(OpenPageSource(file, &frame_));
-    if (!sources.back()) return;
+    sources.push_back({OpenPageSource(file, &frame_), {0}});
+    Source& source = sources.back();
+    if (!source.doc) return;
+    if (dkDocGetPageCount(source.doc.get()) < 2) continue;
+    InsertPagesDialog dialog(file, source.doc.get(), &frame_);
+    if (dialog.DoModal() != QDialog::Accepted) return;
+    source.pages = dialog.pages;
   }
   EditPagesSlowly("Insert Document", target, "Unable To Insert Page/s into Document", [&](VNKProgress* progress) {
     int index = target;
-    for (const auto& source : sources) {
-      const int count = dkDocGetPageCount(source.get());
-      if (const int error = dkDocInsertPages(GetActiveDKDoc(), index, source.get(), 0, count - 1, progress))
-        return error;
-      index += count;
+    for (const auto& [doc, pages] : sources) {
+      if (const int error = InsertPagesFromFile(GetActiveDKDoc(), index, doc.get(), pages, progress)) return error;
+      index += static_cast<int>(pages.size());
     }
     return 0;
   });

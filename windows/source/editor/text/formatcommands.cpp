@@ -120,6 +120,12 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
     const DKTLFormat& format = now();
     if (hasText_) size = format.size.value_or(0);
   });
+  connect(&GetWishes(), &Wishes::AskStoryText, this, [this](QString& text) {
+    const DKTLSelection* at = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+    if (!at) return;
+    const DKTLSelection whole{at->story, 0, static_cast<std::uint32_t>(at->story->chars.size())};
+    text = QString::fromStdU16String(dkTLSelectionGetText(whole));
+  });
   connect(&GetWishes(), &Wishes::AskTextColours, this, [this](ColourPair& colours) {
     if (!editor_.IsOpen()) return;
     const DKTLFormat& format = current();

@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkbidi.h"
 #include "editor/text/texteditor.h"
 #include "global/ichar.h"
 #include "platform/dialog.h"
@@ -73,6 +74,7 @@ TextRuler::~TextRuler() {
 void TextRuler::refresh() {
   int page = -1;
   QRectF frame;
+  bool fromRight = false;
   DKTLParaFormat format;
   const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
   if (selection) {
@@ -80,17 +82,19 @@ void TextRuler::refresh() {
     const DKTLGalley& galley = story.galleys[story.lines[dkTLLineOf(story, selection->caret())].galley];
     const DKMatrix shown = dkMatrixConcat(galley.turn, dkPageGetMatrix(galley.page));
     const Rect box = dkRectTransform(galley.box, shown);
-    if (shown.a > 0 && std::abs(shown.b) < 1e-3) {  // lines that run from left to right
+    fromRight = dkTLGalleyIsFromRight(galley);
+    if ((shown.a > 0) != fromRight && std::abs(shown.b) < 1e-3) {  // lines that run across
       page = dkDocFindPage(GetActiveDKDoc(), galley.page->ref);
       frame = QRectF(box.left, box.bottom, box.width(), box.height());
     }
     format = dkTLSelectGetParaFormat({selection->story, selection->last, selection->last, selection->atLineEnd});
   }
-  const bool same = page == page_ && frame == frame_ && format.start == format_.start &&
+  const bool same = page == page_ && fromRight == fromRight_ && frame == frame_ && format.start == format_.start &&
                     format.first == format_.first && format.end == format_.end && format.align == format_.align &&
                     format.tabs == format_.tabs;
   page_ = page;
   frame_ = frame;
+  fromRight_ = fromRight;
   format_ = format;
   if (!same) window_.GetSwitches().GetRulers().Refresh();
 }
@@ -187,11 +191,15 @@ void TextRuler::drag(const QMouseEvent& event, QPointF place, double zoom) {
   if (off_ && dragged_ == Mark::NewTab) dragged_ = Mark::None;  // it is a guide
   const CTalvekSevoView& view = window_.GetSevoView();
   const bool shown = dragged_ != Mark::None && !(off_ && dragged_ == Mark::Tab);
-  const QPointF pixel = view.column().FromPage(page_, {frame_.left() + place_, 0}) - view.GetScrollPosition();
+  const QPointF pixel =
+      view.column().FromPage(page_, {fromRight_ ? frame_.right() - place_ : frame_.left() + place_, 0}) -
+      view.GetScrollPosition();
   line_.setGeometry(static_cast<int>(std::lround(pixel.x())), 0, 1, view.viewport()->height());
   line_.setVisible(shown);
   if (shown)
-    SetStatusText(QStringLiteral("%1 %2").arg(place_ / unit.points, 0, 'f', 2).arg(translated(unit.abbreviation)));
+    SetStatusText(QString::fromLatin1(fromRight_ ? "|<-- %1 %2 --|" : "|-- %1 %2 -->|")
+                      .arg(place_ / unit.points, 0, 'f', 2)
+                      .arg(translated(unit.abbreviation)));
   window_.GetSwitches().GetRulers().Refresh();
 }
 
@@ -237,7 +245,8 @@ void TextRuler::showMenu(QPoint screen) {
   QMenu menu;
   std::vector<QAction*> kinds;
   for (const char* name : kKindNames) {
-    kinds.push_back(menu.addAction(translated(name)));
+    const bool start = name == kKindNames[0], end = name == kKindNames[1];  // which are the other way round there
+    kinds.push_back(menu.addAction(translated(fromRight_ && (start || end) ? kKindNames[start] : name)));
     kinds.back()->setCheckable(true);
   }
   kinds[static_cast<std::size_t>(tab_.kind)]->setChecked(true);

@@ -16,6 +16,7 @@ class TextRuler : public QObject, public RulerGuest {
   ~TextRuler() override;
 
   bool GetFrame(int& page, QRectF& frame) const override;
+  bool IsFromRight() const override { return fromRight_; }
   void Paint(QPainter& painter, double zoom) const override;
   bool OnMouse(const QMouseEvent& event, QPointF place, double zoom) override;
 
@@ -37,6 +38,7 @@ class TextRuler : public QObject, public RulerGuest {
   TextEditor& editor_;
   int page_ = -1;
   QRectF frame_;
+  bool fromRight_ = false;  ///< what its text is read from, and all places count from
   DKTLParaFormat format_;
   Mark dragged_ = Mark::None;
   DKTLTab tab_;       ///< the one that is dragged or changed, as it was

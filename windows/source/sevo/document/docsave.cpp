@@ -233,11 +233,13 @@ int CTalvekSevoDoc::runWriter(const std::string& target, const Writer& write) {
   return error ? error : write(target, &progress.progress());
 }
 
-// Signatures are over the bytes of a file. So what nobody has edited is copied, and what they allow is put behind them.
+// Signatures are over the bytes of a file, and archives compare these. So what nobody has edited is copied, and what
+// signatures allow is put behind them.
 int CTalvekSevoDoc::write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const {
   // A member of a portfolio is saved within that one's file.
   const bool asItIs = !options.finalSave && !savesTemplate_ && !IsApprovalLocked(doc_.get()) && !portfolio_;
-  if (asItIs && !IsModified() && signatures_->AreIntact()) return copyContent(target, *doc_->source);
+  const bool isExact = dkDocGetPDFALevel(doc_.get()) != DKPDFALevel::None || signatures_->AreIntact();
+  if (asItIs && !IsModified() && isExact) return copyContent(target, *doc_->source);
   if (asItIs && signatures_->AreKept()) return dkDocSaveAddition(doc_.get(), target, progress);
   const int info = GetTalvekPreferences().addDovraInfo;
   DKSaveOptions chosen = options;

@@ -82,6 +82,10 @@ int OEMDLL::GetAppBitmap(QPixmap& picture) {
   return call<decltype(::OEMGetAppBitmap)>("OEMGetAppBitmap", &picture);
 }
 
+int OEMDLL::GetInstalledProductName(QString& name) {
+  return call<decltype(::OEMInstalledProductName)>("OEMInstalledProductName", &name);
+}
+
 OEMDLL& GetOEMDLL() {
   return *theLibrary();
 }

@@ -31,6 +31,7 @@ class OEMDLL {
   int GetVisualManager(QStyle*& style);
   int SetAppName(QString& name);
   int GetAppBitmap(QPixmap& picture);
+  int GetInstalledProductName(QString& name);
 
  private:
   template <class Entry, class... Arguments>

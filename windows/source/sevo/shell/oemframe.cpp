@@ -14,6 +14,12 @@ OEMFrame::OEMFrame(CMainFrame& frame) : frame_(frame) {
   using Me = OEMFrame;
   CommandRange(OEM_FIRST_COMMAND, OEM_LAST_COMMAND, &Me::OnCommand);
   CommandRange(OEM_FIRST_HOOK, OEM_LAST_HOOK, &Me::OnHook, &Me::OnUpdateHook);
+  if (!GetOEMDLL().IsLoaded()) return;
+  frame.GetSevoView().paintsGround = [](QPainter& painter, const QRect& area) {
+    painter.save();
+    GetOEMDLL().GetMainFrameOD().OnDrawBackground(painter, area);
+    painter.restore();
+  };
 }
 
 void OEMFrame::AddMenus() {

@@ -11,7 +11,9 @@
 class QMainWindow;
 class QMenu;
 class QMenuBar;
+class QPainter;
 class QPixmap;
+class QRect;
 class QStyle;
 class QWidget;
 
@@ -38,6 +40,8 @@ class OEMMainFrameOD {
   virtual void OnDocumentClosed() {}
   /// The window gets a new title, which can be changed.
   virtual void OnUpdateFrameTitle(QWidget& /*frame*/, QString& /*title*/) {}
+  /// Paints the ground that pages lie on, before they are painted.
+  virtual void OnDrawBackground(QPainter& /*painter*/, const QRect& /*area*/) {}
   /// Pages are shown at another size; 1 is their own.
   virtual void OnZoomChanged(QWidget& /*frame*/, double /*zoom*/) {}
   virtual void OnSelectionChanged(QWidget& /*frame*/, OEMSelection /*selection*/) {}
@@ -75,6 +79,8 @@ Q_DECL_EXPORT int OEMVisualManager(QStyle** style);
 Q_DECL_EXPORT int OEMSetAppName(QString* name);
 /// The picture of the about box.
 Q_DECL_EXPORT int OEMGetAppBitmap(QPixmap* picture);
+/// The product's name in requests for newer versions, where it isn't the name of the program.
+Q_DECL_EXPORT int OEMInstalledProductName(QString* name);
 /// Hooks that live as long as the library.
 Q_DECL_EXPORT int OEMMainFrameODSet(OEMMainFrameOD** hooks);
 }

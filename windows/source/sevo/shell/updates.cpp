@@ -16,6 +16,7 @@
 #include "sevo/shell/help.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/oemdll.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
@@ -73,7 +74,9 @@ QString UpdateCheck::GetNewer(const QByteArray& reply) {
 
 void UpdateCheck::ask(Answered answered) {
   QUrlQuery form;
-  form.addQueryItem("product", GetProductName());
+  QString product = GetProductName();
+  GetOEMDLL().GetInstalledProductName(product);
+  form.addQueryItem("product", product);
   form.addQueryItem("version", QLatin1String(kProductVersion));
   form.addQueryItem("lang", QLatin1String(GetUILanguage().code));
   QNetworkRequest request(GetAddress());

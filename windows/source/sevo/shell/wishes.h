@@ -42,6 +42,8 @@ class Wishes : public QObject {
   void AskTextFont(QString& name);
   /// Their size in points; it stays 0 for several.
   void AskTextSize(double& size);
+  /// All of the text that the caret stands in, over all its pages; it stays empty while no text is edited.
+  void AskStoryText(QString& text);
   /// The colours of the letters that are marked or under the caret; they stay as they are while no text is edited.
   void AskTextColours(ColourPair& colours);
   /// Words are parted at line ends in another way, or not any more.

@@ -166,7 +166,9 @@ void BoxTool::draw() {
 // All can be seen, whatever they look like.
 void BoxTool::Paint(QPainter& painter, int index) {
   if (!view_.GetDKPage(index)) return;
-  for (const DKDict* box : getBoxes(index)) paintBox(painter, index, box);
+  if (isChosen()) {
+    for (const DKDict* box : getBoxes(index)) paintBox(painter, index, box);
+  }
   if (index == tracker_.page() && tracker_.IsRunning()) {
     painter.setPen(Qt::black);
     painter.setBrush(Qt::NoBrush);

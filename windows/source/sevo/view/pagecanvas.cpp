@@ -242,6 +242,7 @@ void PageCanvas::PaintPicture(QPainter& painter, int page) const {
 
 void PageCanvas::paintEvent(QPaintEvent* event) {
   QPainter painter(viewport());
+  if (paintsGround) paintsGround(painter, event->rect());
   const QRect area = event->rect().translated(GetScrollPosition());
   const auto [first, last] = column_.Between(area.top() - kOutline, area.bottom() + kOutline);
   for (int i = first; i <= last; ++i) {

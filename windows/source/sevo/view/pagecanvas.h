@@ -43,6 +43,8 @@ class PageCanvas : public QAbstractScrollArea {
   /// Paints over the pages' pictures, in the window's pixels.
   using Layer = std::function<void(QPainter& painter, int page)>;
   void AddLayer(Layer layer) { layers_.push_back(std::move(layer)); }
+  /// Paints what pages lie on, in the window's pixels too.
+  std::function<void(QPainter& painter, const QRect& area)> paintsGround;
 
  Q_SIGNALS:
   void Scrolled();

@@ -49,7 +49,8 @@ class RulerBar : public QWidget {
     int page = -1;
     QRectF frame;
     if (!across_ || !guest_ || !guest_->GetFrame(page, frame) || page != current) return;
-    painter.translate(pixelOf(page, frame.left()), 0);
+    painter.translate(pixelOf(page, beginOf(frame)), 0);
+    if (guest_->IsFromRight()) painter.scale(-1, 1);
     guest_->Paint(painter, view_.column().zoom());
   }
 
@@ -71,11 +72,13 @@ class RulerBar : public QWidget {
     const QPointF pixel = view_.column().FromPage(page, {place, place}) - view_.GetScrollPosition();
     return across_ ? pixel.x() : pixel.y();
   }
+  double beginOf(const QRectF& frame) const { return guest_->IsFromRight() ? frame.right() : frame.left(); }
   bool guestTakes(const QMouseEvent& event) {
     int page = -1;
     QRectF frame;
     if (!across_ || !guest_ || !guest_->GetFrame(page, frame) || page != view_.GetCurrentPage()) return false;
-    const QPointF place = event.position() - QPointF(pixelOf(page, frame.left()), 0);
+    QPointF place = event.position() - QPointF(pixelOf(page, beginOf(frame)), 0);
+    if (guest_->IsFromRight()) place.rx() *= -1;
     return guest_->OnMouse(event, place, view_.column().zoom());
   }
 
@@ -93,9 +96,10 @@ class RulerBar : public QWidget {
     QRectF frame;
     double zero = from;
     if (guest_ && guest_->GetFrame(edited, frame) && edited == page) {
-      zero = std::round(pixelOf(page, across_ ? frame.left() : frame.bottom()));
+      const double begin = std::round(pixelOf(page, across_ ? frame.left() : frame.bottom()));
       fill(from, length, palette().button().color().darker(108));
-      fill(zero, pixelOf(page, across_ ? frame.right() : frame.top()) - zero, palette().base());
+      fill(begin, pixelOf(page, across_ ? frame.right() : frame.top()) - begin, palette().base());
+      zero = across_ ? std::round(pixelOf(page, beginOf(frame))) : begin;
     } else {
       fill(from, length, palette().base());
     }

@@ -19,7 +19,9 @@ class RulerGuest {
   /// In points from the lower left corner of the page as it is shown, `bottom` being its upper edge; false when there
   /// is nothing now.
   virtual bool GetFrame(int& page, QRectF& frame) const = 0;
-  /// `painter` begins at the frame's left edge.
+  /// Its text is read from the right: it is measured from there, and what is painted is mirrored.
+  virtual bool IsFromRight() const { return false; }
+  /// `painter` begins at the frame's left edge, or at the right one.
   virtual void Paint(QPainter& painter, double zoom) const = 0;
   /// `place` counts from there too, in pixels. False when the ruler may take the event for itself.
   virtual bool OnMouse(const QMouseEvent& event, QPointF place, double zoom) = 0;

@@ -46,6 +46,7 @@ void CTalvekSevoView::SetUpDocument(int page, int tool) {
 }
 
 void CTalvekSevoView::FreePageState() {
+  takeBack();
   if (ViewTool* tool = currentTool()) tool->Leave();
   stopDrawing();
   items_.Forget();
@@ -86,6 +87,7 @@ bool CTalvekSevoView::EndPendingEdit() {
 
 bool CTalvekSevoView::LeaveEditingState() {
   if (!EndPendingEdit()) return false;
+  takeBack();
   if (ViewTool* tool = currentTool()) tool->Leave();
   items_.Leave();
   return true;
@@ -142,6 +144,21 @@ void CTalvekSevoView::goToChange(const DocChange& what) {
     EnsureRectVisible(what.first, what.area);
 }
 
+// Whoever may change the field itself can do so at once.
+bool CTalvekSevoView::lendToFields(QPoint client) {
+  if (tool_ != HandTool && tool_ != ObjectTool) return false;  // others type into it
+  if (!fields_ || !document_.CheckPermission(fields_->GetPermission(0)) || !EndPendingEdit()) return false;
+  items_.Leave();
+  fields_->GetContextMenu(0, client);
+  if (fields_->GetSubject().isEmpty()) return false;
+  lent_ = fields_;
+  return true;
+}
+
+void CTalvekSevoView::takeBack() {
+  if (lent_) std::exchange(lent_, nullptr)->Leave();
+}
+
 // The Menu key means what is selected; the mouse, what lies under it.
 void CTalvekSevoView::contextMenuEvent(QContextMenuEvent* event) {
   ViewTool* tool = currentTool();
@@ -149,7 +166,10 @@ void CTalvekSevoView::contextMenuEvent(QContextMenuEvent* event) {
   QRect subject = byKey ? GetSubject() : QRect();
   if (!subject.isEmpty()) subject.moveTopLeft(viewport()->mapFromGlobal(subject.topLeft()));
   const QPoint place = subject.isEmpty() ? event->pos() : subject.center();
+  if (!byKey) takeBack();
+  if (byKey && lent_) tool = lent_;
   if (!byKey && tool && tool->FillsFields() && items_.IsFilledIn(place)) {
+    if (lendToFields(place)) return Q_EMIT MenuWanted("field", place);
     // A text field has the keyboard then, and the menu is about what it holds.
     const bool text = items_.Press(place);
     items_.Release();
@@ -321,7 +341,7 @@ int CTalvekSevoView::RectToPage(const QRect& document, QRectF& part) const {
 }
 
 QRect CTalvekSevoView::GetSubject() const {
-  const ViewTool* tool = currentTool();
+  const ViewTool* tool = lent_ ? lent_ : currentTool();
   const QRect subject = (band_ ? band_->geometry() : tool ? tool->GetSubject() : QRect()) & viewport()->rect();
   return subject.isEmpty() ? QRect() : subject.translated(viewport()->mapToGlobal(QPoint()));
 }
@@ -372,6 +392,7 @@ void CTalvekSevoView::tellFlaw(int page) {
 // Frames and handles reach beyond their page.
 void CTalvekSevoView::paintOver(QPainter& painter, int page) {
   if (ViewTool* tool = currentTool()) tool->Paint(painter, page);
+  if (lent_) lent_->Paint(painter, page);
 }
 
 ViewTool* CTalvekSevoView::GetTool(int number) const {
@@ -385,7 +406,7 @@ MarkedText CTalvekSevoView::GetMarkedText() const {
 }
 
 CCmdTarget* CTalvekSevoView::GetToolCommands() const {
-  ViewTool* tool = currentTool();
+  ViewTool* tool = lent_ ? lent_ : currentTool();
   return tool ? tool->GetCommands() : nullptr;
 }
 

@@ -91,6 +91,9 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   /// What the current tool has marked.
   MarkedText GetMarkedText() const;
   CHandTool& GetHand() { return hand_; }
+  /// Has the menus of fields that are filled in with other tools, and what is done there, until something else is
+  /// clicked.
+  void SetFieldTool(ViewTool* tool) { fields_ = tool; }
   PageItems& GetItems() { return items_; }
   /// What there is to be read at a point of the window; false when that is nothing.
   bool ShowTip(QPoint client);
@@ -140,10 +143,13 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
 
   ViewTool* currentTool() const { return GetTool(tool_); }
   ViewTool* toolAt(QPoint client) const;
+  bool lendToFields(QPoint client);
+  void takeBack();
 
   void updateCursor(QPoint client, Qt::KeyboardModifiers keys = QApplication::keyboardModifiers());
   void tellPlace();
 
+  ViewTool *fields_ = nullptr, *lent_ = nullptr;  ///< the latter has the menu and the keys for now
   CTalvekSevoDoc& document_;
   std::vector<std::uint64_t> pages_;  ///< their references, as they lie in the column
   std::vector<QSizeF> sizesBefore_;   ///< of the pages of the document that went last

@@ -16,6 +16,7 @@ constexpr int kEdgeInterval = 50;  // milliseconds between steps of scrolling
 }  // namespace
 
 void CTalvekSevoView::SetToolMode(int tool) {
+  takeBack();
   ViewTool* before = currentTool();
   ViewTool* after = GetTool(tool);
   const bool keeps = tool != tool_ && before && before->KeepsSelection() && after && after->KeepsSelection();
@@ -109,6 +110,7 @@ ViewTool* CTalvekSevoView::toolAt(QPoint client) const {
 
 bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
   const bool pressed = event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
+  if (pressed) takeBack();
   if (pressed) pressedTool_ = toolAt(event.position().toPoint());
   ViewTool* tool = pressedTool_ ? pressedTool_ : currentTool();
   if (event.type() == QEvent::MouseButtonRelease) pressedTool_ = nullptr;
@@ -132,6 +134,7 @@ void CTalvekSevoView::keyReleaseEvent(QKeyEvent* event) {
 
 void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
   updateCursor(viewport()->mapFromGlobal(QCursor::pos()), event->modifiers());  // Ctrl changes what some tools do
+  if (lent_ && lent_->OnKey(*event)) return;
   if (ViewTool* tool = currentTool(); tool && tool->OnKey(*event)) return;
   QScrollBar* bar = verticalScrollBar();
   switch (event->key()) {

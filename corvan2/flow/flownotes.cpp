@@ -1,0 +1,133 @@
+#include "corvan2/flow/flownotes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Added true>>`: pages name each other by numbers of their
+// own, for they may be copied and moved.
+const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kAdded = dkNameCreate("Added");
+constexpr std::uint32_t kNumbers = 7;
+constexpr int kFarthest = 8;    // pages between what belongs together
+constexpr int kMostPages = 60;  // that hang together
+constexpr double kDigits = 1e4;
+
+DKDict* notesOf(DKDoc* doc, int index) {
+  if (index < 0 || index >= dkDocGetPageCount(doc)) return nullptr;
+  return dkDictGetDict(dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(index)].ref).asDict(), kFlow);
+}
+
+int findHome(DKDoc* doc, int index, std::int64_t id) {
+  for (int i = index; i >= std::max(index - kFarthest, 0); --i)
+    if (const DKDict* notes = notesOf(doc, i); notes && dkDictGetInt(notes, DKN.ID) == id) return i;
+  return -1;
+}
+
+// The first page that something on this one belongs to; -1 when one of them is gone.
+int findFirst(DKDoc* doc, int index) {
+  const DKArray* moved = dkDictGetArray(notesOf(doc, index), kMoved);
+  int first = index;
+  for (std::uint32_t i = kNumbers; i <= dkArrayGetCount(moved); i += kNumbers) {
+    const int home = findHome(doc, index, dkArrayGet(moved, i - 1).asInt());
+    if (home < 0) return -1;
+    first = std::min(first, home);
+  }
+  return first;
+}
+
+std::int64_t idOf(DKPage* page) {
+  DKDict* notes = dkDictGetDict(page->dict, kFlow);
+  if (!notes) {
+    notes = dkDictCreate(page->doc, page->doc->pool);
+    dkDictPut(page->dict, kFlow, DKObj(notes));
+  }
+  if (!dkDictGetInt(notes, DKN.ID)) {
+    dkDictPut(notes, DKN.ID, DKObj(dkDocNextGID(page->doc)));
+    dkDocKeepGIDs(page->doc);
+  }
+  return dkDictGetInt(notes, DKN.ID);
+}
+
+}  // namespace
+
+std::vector<DKPage*> vnkPageFindMovedTogether(DKPage* page) {
+  DKDoc* doc = page->doc;
+  const int own = dkDocFindPage(doc, page->ref);
+  if (own < 0) return {};
+  int first = own, last = own;
+  for (int i = own; i >= first; --i) {
+    const int home = findFirst(doc, i);
+    if (home < 0 || own - home > kMostPages) return {};
+    first = std::min(first, home);
+  }
+  for (int i = own + 1; i <= last + kFarthest && i < dkDocGetPageCount(doc); ++i) {
+    const int home = findFirst(doc, i);
+    if (home < 0 || i - own > kMostPages) return {};
+    if (home <= last && home < i) last = i;
+  }
+  if (first == last && !dkDictGetArray(notesOf(doc, own), kMoved)) return {};
+  std::vector<DKPage*> pages;
+  for (int i = first; i <= last; ++i) pages.push_back(dkDocGetPage(doc, i));
+  if (std::ranges::find(pages, nullptr) != pages.end()) return vnkErrorClear(), std::vector<DKPage*>();
+  return pages;
+}
+
+std::vector<VNKMoved> vnkPageGetMoved(DKPage* page) {
+  const int own = dkDocFindPage(page->doc, page->ref);
+  const DKArray* stored = dkDictGetArray(notesOf(page->doc, own), kMoved);
+  std::vector<VNKMoved> moved;
+  for (std::uint32_t i = 0; i + kNumbers <= dkArrayGetCount(stored); i += kNumbers) {
+    const auto number = [&](std::uint32_t at) { return dkArrayGet(stored, i + at).asReal(); };
+    const int home = findHome(page->doc, own, dkArrayGet(stored, i + 6).asInt());
+    moved.push_back({{number(3), number(0), number(1), number(2)}, {number(4), number(5)}, nullptr});
+    if (home >= 0) moved.back().home = dkDocGetPage(page->doc, home);
+    if (!moved.back().home) return vnkErrorClear(), std::vector<VNKMoved>();
+  }
+  return moved;
+}
+
+void vnkPageForgetMoved(DKPage* page) {
+  const int own = dkDocFindPage(page->doc, page->ref);
+  for (const int way : {-1, 1}) {
+    for (int i = own, last = own; std::abs(i - last) <= kFarthest && i >= 0 && i < dkDocGetPageCount(page->doc);
+         i += way)
+      if (DKDict* notes = notesOf(page->doc, i); notes && dkDictRemove(notes, kMoved)) last = i;
+  }
+}
+
+bool vnkPageIsAdded(const DKPage* page) {
+  return dkDictGet(dkDictGetDict(page->dict, kFlow), kAdded).asBool();
+}
+
+void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool added) {
+  DKDict* notes = dkDictGetDict(page->dict, kFlow);
+  if (!notes && moved.empty() && !added) return;
+  if (!notes) idOf(page), notes = dkDictGetDict(page->dict, kFlow);
+  std::vector<double> numbers;
+  for (const VNKMoved& each : moved) {
+    const Rect& box = each.box;
+    for (const double number : {box.left, box.bottom, box.right, box.top, each.by.x, each.by.y})
+      numbers.push_back(std::round(number * kDigits) / kDigits);
+    numbers.push_back(static_cast<double>(idOf(each.home)));
+  }
+  const DKArray* old = dkDictGetArray(notes, kMoved);
+  bool same = dkArrayGetCount(old) == numbers.size();
+  for (std::uint32_t i = 0; same && i < numbers.size(); ++i) same = dkArrayGet(old, i).asReal() == numbers[i];
+  if (!same && numbers.empty()) dkDictRemove(notes, kMoved);
+  if (!same && !numbers.empty()) {
+    DKArray* array = dkArrayCreate(page->doc, page->doc->pool, static_cast<std::uint32_t>(numbers.size()));
+    for (std::size_t i = 0; i < numbers.size(); ++i)
+      dkArrayAppend(array, i % kNumbers == 6 ? DKObj(static_cast<std::int64_t>(numbers[i])) : DKObj(numbers[i]));
+    dkDictPut(notes, kMoved, DKObj(array));
+  }
+  if (added != dkDictGet(notes, kAdded).asBool())
+    added ? dkDictPut(notes, kAdded, DKObj(true)) : void(dkDictRemove(notes, kAdded));
+}

@@ -1,0 +1,128 @@
+#include "dkd/visual/dkspoken.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/object/dknames.h"
+#include "dkd/object/dknumtree.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisual.h"
+
+namespace {
+
+const std::array kSaid = {dkNameCreate("ActualText"), dkNameCreate("E")};
+
+const DKDict* propertiesOf(DKDoc* doc, const DKMark* mark) {
+  return mark->type == DKMark::BeginWithProperties ? dkDocResolve(doc, mark->properties).asDict() : nullptr;
+}
+
+bool speaks(const DKDict* dict) {
+  return std::ranges::any_of(kSaid, [dict](DKName key) { return dkDictFind(dict, key); });
+}
+
+void mix(std::uint64_t& sum, std::uint64_t value) {
+  sum = (sum ^ value) * 0x100000001B3;
+}
+
+// What letters mean, however they look and in however many pieces they are shown. Where only the structure might speak
+// of them, which few documents do, their codes are enough.
+void mixText(std::uint64_t& sum, const DKText* text, bool exactly) {
+  if (!exactly) mix(sum, text->font && text->font->dict() ? text->font->dict()->ref : 0);
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    const std::string_view bytes(text->pieces[i].bytes, text->pieces[i].length);
+    if (!exactly || !text->font) {
+      for (const char c : bytes) mix(sum, static_cast<unsigned char>(c));
+      continue;
+    }
+    for (std::size_t at = 0; at < bytes.size();) {
+      const DKFontChar c = text->font->Next(bytes, at);
+      const istr meaning = text->font->Unicode(c.code, c.length);
+      if (meaning.empty()) mix(sum, c.code);
+      for (const ichar each : meaning) mix(sum, each);
+    }
+  }
+}
+
+struct Open {
+  DKMark* mark;
+  const DKGroup* form;  ///< that it stands in
+  bool exactly;
+  std::uint64_t sum = 1;
+};
+
+// Calls `visit(open)` at the end of each mark that says something, or whose element may.
+template <class Visit>
+void forEachSpoken(DKPage* page, const Visit& visit) {
+  std::vector<Open> open;
+  const DKGroup* root = page->content->root;
+  const auto close = [&] {
+    if (open.back().sum) visit(open.back());
+    open.pop_back();
+  };
+  const auto walk = [&](const auto& self, const DKGroup* group, const DKGroup* form) -> void {
+    const std::size_t outer = open.size();
+    for (DKVisual* each = group->first; each; each = each->next) {
+      if (each->kind == DKVisualKind::Text) {
+        for (Open& one : open) {
+          if (one.sum) mixText(one.sum, static_cast<const DKText*>(each), one.exactly);
+        }
+      } else if (each->kind == DKVisualKind::Group) {
+        const auto* inner = static_cast<const DKGroup*>(each);
+        self(self, inner, inner->form ? inner : form);
+      } else if (each->kind == DKVisualKind::Mark) {
+        auto* mark = static_cast<DKMark*>(each);
+        if (mark->type == DKMark::Begin || mark->type == DKMark::BeginWithProperties) {
+          const DKDict* properties = propertiesOf(page->doc, mark);
+          const bool said = speaks(properties);
+          open.push_back({mark, form, said, said || dkDictFind(properties, DKN.MCID) ? 1u : 0u});
+        } else if (mark->type == DKMark::End && !open.empty()) {
+          close();
+        }
+      }
+    }
+    if (group->form || group == root) {
+      while (open.size() > outer) close();
+    }
+  };
+  walk(walk, root, nullptr);
+}
+
+}  // namespace
+
+void dkPageNoteSpoken(DKPage* page) {
+  forEachSpoken(page, [](const Open& open) { open.mark->letters = open.sum; });
+}
+
+void dkPageCheckSpoken(DKPage* page) {
+  forEachSpoken(page, [page](const Open& open) {
+    if (open.mark->letters == open.sum) return;
+    const bool known = open.mark->letters != 0;
+    open.mark->letters = open.sum;
+    if (!known) return;  // it came with the edit
+    const DKDict* properties = propertiesOf(page->doc, open.mark);
+    const DKObj id = dkDictGet(properties, DKN.MCID);
+    if (id.isNumber()) dkTagForgetSpoken(open.form ? open.form->form->dict : page->dict, id.asInt(), kSaid);
+    if (!open.exactly) return;
+    DKDict* plain = dkDictCopy(page->doc, page->content->pool, properties);
+    for (const DKName key : kSaid) dkDictRemove(plain, key);
+    open.mark->properties = DKObj(plain);
+  });
+}
+
+void dkTagForgetSpoken(const DKDict* owner, std::int64_t mcid, std::span<const DKName> keys) {
+  constexpr int kDeepest = 100;
+  const DKDict* tree = dkDictGetDict(dkDictGetDict(owner->doc->catalog, DKN.StructTreeRoot), DKN.ParentTree);
+  const DKObj place = dkDictGet(owner, DKN.StructParents);
+  if (!tree || !place.isNumber() || mcid < 0) return;
+  DKDict* element = dkArrayGet(dkNumTreeGet(tree, place.asInt()).asArray(), static_cast<std::size_t>(mcid)).asDict();
+  for (int depth = 0; element && depth < kDeepest; element = dkDictGetDict(element, DKN.P), ++depth) {
+    for (const DKName key : keys) {
+      if (dkDictFind(element, key)) dkDictRemove(element, key);
+    }
+  }
+}

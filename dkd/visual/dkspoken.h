@@ -1,0 +1,20 @@
+// Texts that stand for others. Marks in page content, and elements of the document's structure, may say what the
+// letters beneath them mean: a ligature, a word that was parted, an abbreviation. Other programs search, copy and read
+// aloud these texts and not the letters, so they go when the letters have changed.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "dkd/object/dkobj.h"
+
+struct DKPage;
+
+/// Notes the letters beneath marks. Part of reading a page.
+void dkPageNoteSpoken(DKPage* page);
+/// Takes back what is said of letters that are others now. Part of writing a page; no edit has to know of it.
+void dkPageCheckSpoken(DKPage* page);
+
+/// Takes such texts from the element of marked content and from all elements around it. `owner` is the dictionary of
+/// the page, or of the form that the mark stands in.
+void dkTagForgetSpoken(const DKDict* owner, std::int64_t mcid, std::span<const DKName> keys);

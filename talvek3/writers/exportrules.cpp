@@ -1,0 +1,63 @@
+#include "talvek3/writers/exportrules.h"
+
+#include <string_view>
+
+namespace {
+
+// As the preferences number the formats.
+enum { kPlain = 0, kSimple = 1, kHTML3 = 2, kHTML4 = 3, kCSS = 4, kBook = 5, kBookCSS = 6, kRich = 7 };
+
+}  // namespace
+
+ExportAbilities exportGetAbilities(const ExportKind& kind) {
+  const bool web = kind.number >= kSimple && kind.number <= kCSS;
+  const bool rich = kind.number >= kRich, book = kind.number == kBook || kind.number == kBookCSS;
+  const bool word = std::string_view(kind.suffix) == "docx";
+  return {.text = web || rich || kind.number == kPlain,
+          .pictures = web || rich || book,
+          .web = web,
+          .layout = web || rich || word || kind.number == kPlain,
+          .links = kind.number != kPlain && (kind.number > 0 || word || kind.read.layout)};
+}
+
+ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool articles) {
+  const ExportAbilities can = exportGetAbilities(kind);
+  if (!can.layout || articles) s.retainLayout = 0;
+  if (!kind.inPieces) s.filePerPage = 0;
+  // Whole pages are pictures only where these are files of their own.
+  if (!can.web) s.renderPage = false;
+  if (s.renderPage) s.outputText = 0, s.outputImages = 1;
+  if (!can.text || !can.pictures || (!s.outputText && !s.outputImages)) s.outputText = 1;
+  if (!can.web) s.imageSubfolder = false;
+  if (s.retainLayout) {
+    s.includeCaptions = 0;
+    s.preserveLineBreaks = 0;
+    // Lines stand as they did, and so do the hyphens at their ends.
+    if (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS) s.dehyphenation = 0;
+    if (kind.number == kCSS) s.filePerPage = 1;
+  }
+  if (s.preserveLineBreaks) s.dehyphenation = 0;
+  // What lies within the file is what every reader knows.
+  constexpr int kLastJPEG = 1, kPNG = 5;
+  if (!can.web && s.imageFormat > kLastJPEG) s.imageFormat = kPNG;
+  if (s.renderPage) s.opiNames = false;
+  return s;
+}
+
+VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings& s) {
+  constexpr double kTenths = 10, kLeastSize = 20;
+  VNKReadOptions options = kind.read;
+  options.layout = options.layout || s.retainLayout;
+  options.pictures = !options.layout || kind.number == kHTML3 || kind.number == kHTML4;
+  options.keepLines = s.preserveLineBreaks;
+  options.keepHyphens = !s.dehyphenation;
+  options.drawings = s.illustrations;
+  options.labels = s.retainLayout && (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS);
+  options.textInPictures = !s.ignoreText;
+  options.captions = s.includeCaptions;
+  options.articles = s.complexLayout;
+  options.dialogue = s.interpretAsBook;
+  options.fromRight = s.rightToLeft;
+  options.leastSize = (s.fontSizeLimit > 0 ? s.fontSizeLimit : kLeastSize) / kTenths;
+  return options;
+}

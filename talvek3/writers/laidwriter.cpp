@@ -1,0 +1,261 @@
+// Texts whose pages look as in the document. What stands there is told by the style:
+//
+//   [PAGE]
+//   Layout =lines;      each line in its place, and in it each word; a picture of the rest lies behind
+//   Layout =frames;     each frame in its place, with paragraphs that people can go on writing
+//   Layout =letters;    plain letters on a grid, as on a typewriter
+//
+// In the first two `item` of the scene is the line, the word or the frame, so that POSX, WIDTH and the like tell of it.
+#include <algorithm>
+#include <cmath>
+
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "talvek3/writers/exportframes.h"
+#include "talvek3/writers/styledtext.h"
+
+namespace {
+
+// From the middle of a line without height to its baseline, in sizes. Fonts differ by little.
+constexpr double kHalfAscent = 0.34;
+
+class LaidWriter : public StyledText {
+ public:
+  using StyledText::StyledText;
+
+ private:
+  void writeBody() override {
+    allLooks_ = true;
+    const std::string& kind = style_.GetText("PAGE", "Layout");
+    lineBreak_ = &style_.GetText("PARA", "Forced Break");
+    const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.pages.size(), 1));
+    std::size_t index = 0;
+    fail(exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
+      if (progress_.Add(step) || progress_.CheckCancel()) return VNK_CANCEL;
+      DItem whole;
+      whole.page = page.page;
+      whole.box = {page.height, 0, 0, page.width};
+      scene_.item = &whole;
+      scene_.page = &page;
+      findSection(page.page);
+      if (index++ > 0) put(style_.GetMarkup("PAGE BREAK").start);
+      put(style_.GetMarkup("PAGE").start);
+      if (kind == "letters") {
+        writeGrid(page, items);
+      } else {
+        writeGround(whole, kind == "lines");
+        kind == "frames" ? writeFrames(items) : writeLines(items);
+      }
+      scene_.item = &whole;
+      put(style_.GetMarkup("PAGE").end);
+      scene_.item = nullptr;
+      scene_.page = nullptr;
+      return error_;
+    }));
+  }
+
+  void findSection(int page) {
+    for (std::size_t i = 0; i < scene_.sections.size(); ++i)
+      if (std::ranges::binary_search(scene_.sections[i].pages, page)) scene_.section = i;
+  }
+
+  // What a page shows besides its text.
+  void writeGround(const DItem& page, bool lines) {
+    if (!scene_.doc || style_.GetMarkup("GROUND").start.empty()) return;
+    ExportPicture picture;
+    const int error = exportDrawGround(scene_.doc, page.page, lines, progress_, picture);
+    fail(error);
+    if (!error && !picture.bytes.empty()) putPicture(page, "GROUND", picture);
+  }
+
+  // ---- Lines and their words
+
+  void writeLines(std::span<const DItem> items) {
+    for (const DItem& item : items) {
+      const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+      if (!para) continue;
+      scene_.para = para;
+      bool first = true;
+      for (const LinePlace& line : para->lines) {
+        if (line.words.empty()) continue;
+        const CharStyle& largest = largestOf(*para, line);
+        scene_.letters = &largest;
+        DItem place = item;  // from where its baseline begins
+        const double top = line.start.y + kHalfAscent * largest.size;
+        place.box = {top, line.start.x, top - largest.size, line.start.x + line.width};
+        scene_.item = &place;
+        put(style_.GetMarkup("LINE").start);
+        if (std::exchange(first, false)) putTargets(item);
+        writeWords(*para, line);
+        put(style_.GetMarkup("LINE").end);
+      }
+      scene_.para = nullptr;
+    }
+  }
+
+  const CharStyle& largestOf(const ParaInfo& para, const LinePlace& line) const {
+    const CharStyle* largest = &scene_.usual[0].letters;
+    std::size_t at = 0;
+    double size = 0;
+    for (const TextRun& run : para.runs) {
+      const CharStyle& style = content_.styles[static_cast<std::size_t>(run.style)];
+      const bool inLine = at < line.words.back().end && at + run.text.size() > line.words.front().first;
+      if (inLine && style.size > size) largest = &style, size = style.size;
+      at += run.text.size();
+    }
+    return *largest;
+  }
+
+  // Each is as wide as up to the next one, so that no font moves those behind it.
+  void writeWords(const ParaInfo& para, const LinePlace& line) {
+    const DItem& outer = *scene_.item;
+    for (std::size_t i = 0; i < line.words.size(); ++i) {
+      const WordPlace& word = line.words[i];
+      const bool last = i + 1 == line.words.size();
+      const double right = last ? std::max(word.right, word.left) : line.words[i + 1].left;
+      DItem place = outer;
+      place.box.left = outer.box.left + word.left;
+      place.box.right = outer.box.left + std::max(right, word.left);
+      scene_.item = &place;
+      put(style_.GetMarkup("WORD").start);
+      writeLetters(para, word.first, last ? word.end : line.words[i + 1].first);
+      put(style_.GetMarkup("WORD").end);
+      scene_.item = &outer;
+    }
+  }
+
+  // ---- Frames
+
+  void writeFrames(std::span<const DItem> items) {
+    for (const ExportFrame& frame : exportFindFrames(items)) {
+      const auto& first = std::get<ParaInfo>(frame.items.front().what);
+      DItem place = frame.items.front();
+      place.box = frame.box;
+      // Lines of a fixed height have a fifth of it below the baseline.
+      constexpr double kAbove = 0.8;
+      const double leading = exportGetLeading(content_, first);
+      if (frame.turn == 0) {
+        place.box.top = frame.base + kAbove * leading;
+      } else {
+        place.box = {};
+        for (const DItem& item : frame.items) place.box = rectAddRect(place.box, item.box);
+      }
+      scene_.item = &place;
+      put(style_.GetMarkup("GALLEY").start);
+      for (const DItem& item : frame.items) {
+        const ParaInfo* read = std::get_if<ParaInfo>(&item.what);
+        if (!read) continue;
+        ParaInfo para = *read;
+        para.props.start -= frame.start;
+        para.props.first -= frame.start;
+        para.props.end = 0;
+        para.props.leading = exportGetLeading(content_, para);
+        scene_.para = &para;
+        scene_.letters = &scene_.usual[0].letters;
+        scene_.after = twips(std::max(para.props.spaceAfter, 0.0));
+        put(style_.GetMarkup("PARA").start);
+        putTargets(item);
+        if (!para.label.empty()) putText(para.label + u'\t');
+        writeRuns(para);
+        put(style_.GetMarkup("PARA").end);
+        scene_.para = nullptr;
+      }
+      put(style_.GetMarkup("GALLEY").end);
+    }
+  }
+
+  // ---- Letters on a grid
+
+  struct GridLine {
+    const ParaInfo* para;
+    const LinePlace* line;
+    double x, y;
+    std::size_t first, end;  ///< letters
+  };
+
+  void writeGrid(const VNKPageLook& page, std::span<const DItem> items) {
+    std::vector<GridLine> lines = gridLines(items);
+    if (lines.empty()) return;
+    const double width = letterWidth(lines), height = lineHeight(lines);
+    const double left = std::ranges::min(lines, {}, &GridLine::x).x;
+    // Baselines that are nearly the same make a row.
+    std::ranges::stable_sort(lines, std::greater(), &GridLine::y);
+    double last = page.height - std::max(page.top, 0.0);
+    for (std::size_t i = 0; i < lines.size();) {
+      std::size_t end = i;
+      while (end < lines.size() && lines[i].y - lines[end].y < height / 3) ++end;
+      constexpr double kMostEmpty = 5;
+      const double empty = i == 0 ? 0 : std::clamp(std::floor((last - lines[i].y) / height + 0.3) - 1, 0.0, kMostEmpty);
+      for (int n = 0; n < static_cast<int>(empty); ++n) out_ += '\n';
+      last = lines[i].y;
+      std::ranges::stable_sort(lines.begin() + static_cast<std::ptrdiff_t>(i),
+                               lines.begin() + static_cast<std::ptrdiff_t>(end), {}, &GridLine::x);
+      writeRow(std::span(lines).subspan(i, end - i), left, width);
+      i = end;
+    }
+  }
+
+  // Lines fall into pieces where more than two blanks are between words.
+  std::vector<GridLine> gridLines(std::span<const DItem> items) const {
+    constexpr double kGap = 2.5;  // widths of a blank
+    std::vector<GridLine> lines;
+    for (const DItem& item : items) {
+      const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+      if (!para) continue;
+      const double blank = exportGetSize(content_, *para) / 4 * kGap;
+      for (const LinePlace& line : para->lines) {
+        for (std::size_t i = 0; i < line.words.size(); ++i) {
+          const WordPlace& word = line.words[i];
+          if (i > 0 && word.left - line.words[i - 1].right < blank)
+            lines.back().end = word.end;
+          else
+            lines.push_back({para, &line, line.start.x + word.left, line.start.y, word.first, word.end});
+        }
+      }
+    }
+    return lines;
+  }
+
+  double letterWidth(const std::vector<GridLine>& lines) const {
+    std::vector<double> widths;
+    for (const GridLine& line : lines) {
+      const std::size_t count = line.line->words.back().end - line.line->words.front().first;
+      constexpr std::size_t kLeast = 10;
+      if (count >= kLeast && line.line->width > 0) widths.push_back(line.line->width / static_cast<double>(count));
+    }
+    constexpr double kUsual = 6;
+    if (widths.empty()) return kUsual;
+    const auto middle = widths.begin() + static_cast<std::ptrdiff_t>(widths.size() / 4);
+    std::ranges::nth_element(widths, middle);
+    return std::max(*middle, 1.0);
+  }
+
+  double lineHeight(const std::vector<GridLine>& lines) const {
+    std::vector<double> heights;
+    for (const GridLine& line : lines) heights.push_back(exportGetLeading(content_, *line.para));
+    const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
+    std::ranges::nth_element(heights, middle);
+    return std::max(*middle, 1.0);
+  }
+
+  void writeRow(std::span<const GridLine> row, double left, double width) {
+    std::size_t column = 0;
+    for (const GridLine& line : row) {
+      const auto wanted = static_cast<std::size_t>(std::max(std::floor((line.x - left) / width + 0.5), 0.0));
+      const std::size_t blanks = wanted > column ? wanted - column : column > 0 ? 1 : 0;
+      out_.append(blanks, ' ');
+      column += blanks + (line.end - line.first);
+      scene_.para = line.para;
+      writeLetters(*line.para, line.first, line.end);
+      scene_.para = nullptr;
+    }
+    out_ += '\n';
+  }
+};
+
+}  // namespace
+
+int exportMakeLaid(std::string_view style, DKDoc* doc, const VNKContent& content, const ExportSettings& settings,
+                   const std::string& path, VNKProgress& progress, const ExportSavePicture& save, std::string& text) {
+  return LaidWriter(doc, content, settings, path, progress, save).Run(style, text);
+}

@@ -1,0 +1,312 @@
+#include "talvek3/writers/styledtext.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+#include "global/icharencode.h"
+#include "global/prefs.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkprogress.h"
+#include "talvek3/writers/exportlink.h"
+
+static constexpr ichar kPageNumber = u'\uFFFC';
+
+StyledText::StyledText(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+                       VNKProgress& progress, const ExportSavePicture& save)
+    : content_(content), settings_(settings), progress_(progress), save_(save) {
+  scene_.doc = doc;
+  scene_.content = &content;
+  scene_.path = path;
+  scene_.usual = docxFindStyles(content);
+  scene_.sections = exportFindSections(content);
+  scene_.looks.resize(content.styles.size());
+  exportAddMacros(macros_, scene_);
+  macros_.Push("INFOTABLE", [this](const Srep::Arguments& arguments, std::string& out) {
+    return arguments.empty() ? vnkErrorSet(VNK_MISSING_ARGUMENTS, "INFOTABLE") : writeInfoTable(arguments[0], out);
+  });
+  macros_.Push("BODYTAG", [this](const Srep::Arguments&, std::string& out) { return writeBodyTag(out); });
+  macros_.Push("IMAGEBORDER", [this](const Srep::Arguments&, std::string& out) {
+    out += settings_.imageBorders ? '1' : '0';
+    return 0;
+  });
+  macros_.Push("CHARSET", [this](const Srep::Arguments&, std::string& out) {
+    out += encoding() ? encoding()->charset : "utf-8";
+    return 0;
+  });
+}
+
+int StyledText::Run(std::string_view name, std::string& text) {
+  const auto isOn = [this](std::string_view setting) {
+    return (setting == "images" && settings_.outputImages) || (setting == "links" && settings_.hyperlinks) ||
+           (setting == "breaks" && settings_.pageBreaks);
+  };
+  if (const int error = style_.Load(vnkStyleFind(name), isOn)) return error;
+  scene_.form = markupFindForm(style_.GetText("CHAR MAP", "Form"));
+  scene_.letters = &scene_.usual[0].letters;
+  writeBody();
+  const std::string body = std::exchange(out_, {});
+  writeRunningHeads();
+  const std::string running = std::exchange(out_, {});
+  scene_.section = 0;
+  // Its tables name fonts and looks that were used, and what stands behind them may use others.
+  expanded(style_.GetMarkup("DOCUMENT").start);
+  put(style_.GetMarkup("DOCUMENT").start);
+  out_ += running;
+  include(settings_.pageHeader, settings_.pageHeaderFile);
+  out_ += body;
+  include(settings_.pageFooter, settings_.pageFooterFile);
+  put(style_.GetMarkup("DOCUMENT").end);
+  encode();
+  text = std::move(out_);
+  return error_;
+}
+
+// Files that people chose to stand above and below the texts of web pages.
+void StyledText::include(bool wanted, const std::string& file) {
+  if (!wanted || file.empty() || scene_.form != MarkupForm::HTML) return;
+  std::string text;
+  if (const int error = vnkReadFile(file, text); error && !error_) error_ = error;
+  out_ += text + "\n";
+}
+
+// nullptr for UTF-8. Rich Text is in ASCII.
+const ExportEncoding* StyledText::encoding() const {
+  const auto encodings = exportGetEncodings();
+  const int number = settings_.characterEncoding;
+  if (scene_.form == MarkupForm::RTF || number < 0 || static_cast<std::size_t>(number) >= encodings.size())
+    return nullptr;
+  return &encodings[static_cast<std::size_t>(number)];
+}
+
+void StyledText::encode() {
+  if (!encoding() || error_) return;
+  const auto lacking = [this](char32_t c) {
+    char text[16];
+    std::snprintf(text, sizeof text, scene_.form == MarkupForm::HTML ? "&#x%04x;" : "[%04x]", static_cast<unsigned>(c));
+    return std::string(text);
+  };
+  std::string bytes;
+  error_ = istrToEncoding(out_, encoding()->converter, lacking, bytes);
+  out_ = std::move(bytes);
+}
+
+// ---- Markup
+
+std::string StyledText::expanded(const std::string& text) {
+  if (text.find('[') == std::string::npos) return text;
+  std::string out;
+  if (const int error = macros_.Expand(text, out); error && !error_) error_ = error;
+  return out;
+}
+
+// One row for each look of letters, or for each kind of paragraph.
+int StyledText::writeInfoTable(const std::string& kind, std::string& out) {
+  const std::string& row = style_.GetText("CSS STYLE", kind);
+  if (row.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "INFOTABLE");
+  const auto [letters, look, number] = std::tuple(scene_.letters, scene_.look, scene_.kind);
+  int error = 0;
+  if (kind == "GenSetDef") {
+    for (std::size_t i = 0; i < content_.styles.size() && !error; ++i) {
+      if (!scene_.looks[i]) continue;
+      scene_.letters = &content_.styles[i];
+      scene_.look = static_cast<int>(i);
+      error = macros_.Expand(row, out);
+    }
+  } else {
+    constexpr int kHeadings = 6;
+    const int first = kind == "HeadDef" ? 1 : kind == "ItemDef" ? kHeadings + 1 : 0;
+    const int last = kind == "HeadDef" ? kHeadings : first;
+    for (int i = first; i <= last && !error; ++i) {
+      scene_.letters = &scene_.usual[static_cast<std::size_t>(i)].letters;
+      scene_.kind = i;
+      error = macros_.Expand(row, out);
+    }
+  }
+  std::tie(scene_.letters, scene_.look, scene_.kind) = std::tuple(letters, look, number);
+  return error;
+}
+
+int StyledText::writeBodyTag(std::string& out) const {
+  const auto add = [&out](const char* name, const std::string& value) {
+    if (!value.empty() && value != "(null)")
+      out += std::string(" ") + name + "=\"" + markupText(utf8toistr(value), MarkupForm::HTML) + "\"";
+  };
+  out += "<BODY";
+  add("bgcolor", settings_.backgroundColour);
+  add("background", settings_.backgroundImage);
+  out += ">";
+  return 0;
+}
+
+// Between paragraphs some styles want another markup than within them.
+void StyledText::putTargets(const DItem& item, const char* kind) {
+  if (!settings_.hyperlinks) return;
+  const std::string own = style_.GetText("HYPERLINKS", std::string(kind) + " Start").empty() ? "Dest" : kind;
+  for (const int target : item.targets) {
+    scene_.target = target;
+    put(style_.GetText("HYPERLINKS", own + " Start"));
+    put(style_.GetText("HYPERLINKS", own + " End"));
+  }
+}
+
+// ---- Letters
+
+void StyledText::writeRuns(const ParaInfo& para) {
+  writeLetters(para, 0, istr::npos);
+}
+
+void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size_t end) {
+  std::vector<OpenMarkup> outer = std::exchange(open_, {});
+  std::size_t at = 0;  // letters before the run
+  for (const TextRun& run : para.runs) {
+    const std::size_t start = std::max(first, at), behind = std::min(end, at + run.text.size());
+    const istrview text = start < behind ? istrview(run.text).substr(start - at, behind - start) : istrview();
+    at += run.text.size();
+    if (run.picture >= 0) {
+      closeMarkup(0);
+      writePicture(content_.signs[static_cast<std::size_t>(run.picture)], "SIGN");
+    } else if (run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size()) {
+      closeMarkup(0);
+      writeReference(run);
+    } else if (!text.empty()) {
+      // Blanks look the same in all fonts, but don't belong to a link beside them.
+      const bool blank = text.find_first_not_of(u" \u00A0") == istr::npos;
+      const bool linked = run.link >= 0 || (!open_.empty() && open_[0].section == std::string_view("HYPERLINKS"));
+      if (!blank || linked) changeMarkup(run);
+      writeText(text);
+    }
+  }
+  closeMarkup(0);
+  open_ = std::move(outer);
+}
+
+void StyledText::writeText(istrview text) {
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.find_first_of(u"\u2028\uFFFC\n"), text.size());
+    putText(text.substr(0, end));
+    if (end == text.size()) return;
+    put(text[end] == kPageNumber ? style_.GetText("PAGE", "Number") : *lineBreak_);
+    text.remove_prefix(end + 1);
+  }
+}
+
+void StyledText::closeMarkup(std::size_t depth) {
+  while (open_.size() > depth) {
+    out_ += open_.back().end;
+    open_.pop_back();
+  }
+}
+
+// Markup that goes on stays open, but for what stands within markup that ends.
+void StyledText::changeMarkup(const TextRun& run) {
+  const std::vector<OpenMarkup> wanted = markupOf(run);
+  std::size_t same = 0;
+  while (same < wanted.size() && same < open_.size() && wanted[same].section == open_[same].section &&
+         wanted[same].value == open_[same].value)
+    ++same;
+  closeMarkup(same);
+  for (std::size_t i = same; i < wanted.size(); ++i) {
+    out_ += wanted[i].start;
+    open_.push_back(wanted[i]);
+  }
+}
+
+// What letters have, and those of their kind of paragraph haven't. The outermost comes first.
+std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
+  const CharStyle& letters = content_.styles[static_cast<std::size_t>(run.style)];
+  const CharStyle& usual = scene_.usual[static_cast<std::size_t>(scene_.kind)].letters;
+  const auto [outerLetters, outerLook] = std::tuple(scene_.letters, scene_.look);
+  scene_.letters = &letters;
+  scene_.look = run.style;
+  std::vector<OpenMarkup> markup;
+  addLink(markup, run.link);
+  const auto add = [&](const char* section, bool has, int value = 0) {
+    const VNKMarkup& each = style_.GetMarkup(section);
+    if (!has || each.start.empty()) return false;
+    markup.push_back({section, value, each.nesting, expanded(each.start), expanded(each.end)});
+    return true;
+  };
+  const bool coloured = letters.colour != usual.colour;
+  const bool other = allLooks_ || letters.family != usual.family || letters.size != usual.size || coloured ||
+                     (usual.bold && !letters.bold) || (usual.italic && !letters.italic);
+  if (add("CLASS SPAN", other, run.style)) scene_.looks[static_cast<std::size_t>(run.style)] = true;
+  add("COLOUR", coloured, run.style);
+  add("BOLD MARKUP", letters.bold && !usual.bold);
+  add("ITALIC MARKUP", letters.italic && !usual.italic);
+  add("MONO SPACED MARKUP", letters.fixed && !usual.fixed);
+  add("UNDERLINE MARKUP", letters.underline && run.link < 0);
+  add("STRIKE MARKUP", letters.strike);
+  add("SUPER SCRIPT MARKUP", letters.script > 0);
+  add("SUB SCRIPT MARKUP", letters.script < 0);
+  std::ranges::stable_sort(markup, {}, &OpenMarkup::nesting);
+  std::tie(scene_.letters, scene_.look) = std::tuple(outerLetters, outerLook);
+  return markup;
+}
+
+void StyledText::addLink(std::vector<OpenMarkup>& markup, int link) {
+  if (link < 0 || !settings_.hyperlinks) return;
+  const VNKContentLink& to = content_.links[static_cast<std::size_t>(link)];
+  scene_.target = to.target;
+  scene_.address = to.target < 0 ? exportGetAddress(to.link) : "";
+  if (to.target < 0 && scene_.address.empty()) return;
+  if (to.link.kind == DKLink::File && !style_.GetText("HYPERLINKS", "Without Files").empty()) return;
+  const std::string kind = to.target >= 0 ? "Src" : "Web";
+  const std::string& start = style_.GetText("HYPERLINKS", kind + " Start");
+  if (start.empty()) return;
+  markup.push_back({"HYPERLINKS", link, 0, expanded(start), expanded(style_.GetText("HYPERLINKS", kind + " End"))});
+}
+
+// ---- Pictures
+
+void StyledText::writePicture(const DItem& item, const char* section) {
+  if (style_.GetMarkup(section).start.empty()) return;
+  ExportPicture picture;
+  const int error =
+      progress_.CheckCancel() ? VNK_CANCEL : exportLoadPicture(scene_.doc, item, settings_, progress_, picture);
+  fail(error);
+  if (!error) putPicture(item, section, picture);
+}
+
+void StyledText::putPicture(const DItem& item, const char* section, const ExportPicture& picture) {
+  const VNKMarkup& markup = style_.GetMarkup(section);
+  scene_.pictureSuffix = picture.suffix;
+  if (markup.start.find("[PIC_DATA]") == std::string::npos)
+    fail(savePicture(item, picture));
+  else
+    appendHexadecimal(picture.bytes);
+  const DItem* outer = std::exchange(scene_.item, &item);
+  put(markup.start);
+  put(markup.end);
+  scene_.item = outer;
+  scene_.pictureFile.clear();
+  scene_.pictureData.clear();
+}
+
+int StyledText::savePicture(const DItem& item, const ExportPicture& picture) {
+  const DItem* outer = std::exchange(scene_.item, &item);
+  ++scene_.pictures;
+  const std::string name = (settings_.imageSubfolder ? "images/" : "") +
+                           expanded(settings_.opiNames ? "[CLEAN_FILENAME '[OPINAME [FILENAME][PAGENUM]-[PIC_NUM]]']"
+                                                       : "[CLEAN_FILENAME][PAGENUM]-[PIC_NUM]") +
+                           '.' + picture.suffix;
+  scene_.item = outer;
+  DKLink link;
+  link.kind = DKLink::File;
+  link.target = name;
+  scene_.pictureFile = markupText(utf8toistr(exportGetAddress(link)), scene_.form);
+  return save_(name, picture);
+}
+
+void StyledText::appendHexadecimal(std::string_view bytes) {
+  constexpr char kDigits[] = "0123456789abcdef";
+  constexpr std::size_t kLine = 64;
+  scene_.pictureData.reserve(bytes.size() * 2 + bytes.size() / kLine);
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    const auto byte = static_cast<unsigned char>(bytes[i]);
+    scene_.pictureData += kDigits[byte >> 4];
+    scene_.pictureData += kDigits[byte & 15];
+    if (i % kLine == kLine - 1) scene_.pictureData += '\n';
+  }
+}

@@ -1,0 +1,87 @@
+// What texts with markup have in common, whether they flow or keep their places: a style, its macros, the markup of
+// letters, and pictures.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "talvek3/macros/srep.h"
+#include "talvek3/macros/vnkstyle.h"
+#include "talvek3/writers/exportencodings.h"
+#include "talvek3/writers/exportscene.h"
+#include "talvek3/writers/styledwriter.h"
+
+class VNKProgress;
+
+class StyledText {
+ public:
+  StyledText(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+             VNKProgress& progress, const ExportSavePicture& save);
+  StyledText(const StyledText&) = delete;
+  StyledText& operator=(const StyledText&) = delete;
+  virtual ~StyledText() = default;
+
+  /// Makes the whole text in a style. Returns 0 or an error code.
+  int Run(std::string_view name, std::string& text);
+
+ protected:
+  virtual void writeBody() = 0;
+  virtual void writeRunningHeads() {}             ///< for the head of the document
+  virtual void writeReference(const TextRun&) {}  ///< to a note
+
+  // ---- Markup. A fault in a style ends the export.
+  std::string expanded(const std::string& text);
+  void put(const std::string& text) { out_ += expanded(text); }
+  void putText(istrview text) { markupAppendText(out_, text, scene_.form); }
+  void putTargets(const DItem& item, const char* kind = "Dest");
+
+  // ---- Letters
+  void writeRuns(const ParaInfo& para);
+  /// Those from `first` to before `end`, counted over all runs.
+  void writeLetters(const ParaInfo& para, std::size_t first, std::size_t end);
+
+  // ---- Pictures
+  void writePicture(const DItem& item, const char* section);
+  /// Writes a section around a picture that is there already.
+  void putPicture(const DItem& item, const char* section, const ExportPicture& picture);
+  void fail(int error) {
+    if (error && !error_) error_ = error;
+  }
+
+  const VNKContent& content_;
+  const ExportSettings& settings_;
+  VNKProgress& progress_;
+  VNKStyle style_;
+  ExportScene scene_;
+  std::string out_;
+  const std::string* lineBreak_ = nullptr;
+  bool allLooks_ = false;  ///< letters tell all of their look, not only what differs from their paragraph
+  int error_ = 0;
+
+ private:
+  /// Markup that is open around letters.
+  struct OpenMarkup {
+    const char* section;
+    int value;  ///< a link or a look: another one begins anew
+    int nesting;
+    std::string start, end;
+  };
+
+  void include(bool wanted, const std::string& file);
+  const ExportEncoding* encoding() const;
+  void encode();
+  int writeInfoTable(const std::string& kind, std::string& out);
+  int writeBodyTag(std::string& out) const;
+  void writeText(istrview text);
+  void closeMarkup(std::size_t depth);
+  void changeMarkup(const TextRun& run);
+  std::vector<OpenMarkup> markupOf(const TextRun& run);
+  void addLink(std::vector<OpenMarkup>& markup, int link);
+  int savePicture(const DItem& item, const ExportPicture& picture);
+  void appendHexadecimal(std::string_view bytes);
+
+  const ExportSavePicture& save_;
+  Srep macros_;
+  std::vector<OpenMarkup> open_;
+};
