@@ -91,10 +91,25 @@ class Transfer {
     curl_off_t done = 0, all = 0;
     curl_easy_getinfo(curl_.get(), file_ ? CURLINFO_SIZE_DOWNLOAD_T : CURLINFO_SIZE_UPLOAD_T, &done);
     curl_easy_getinfo(curl_.get(), file_ ? CURLINFO_CONTENT_LENGTH_DOWNLOAD_T : CURLINFO_CONTENT_LENGTH_UPLOAD_T, &all);
+    if (file_) tellSize(progress, done, all);
     const double part = all > 0 ? static_cast<double>(done) / static_cast<double>(all) : 0;
     if (part <= told_) return;
     progress.Add((part - told_) * progress.total());
     told_ = part;
+  }
+
+  // Some servers don't say how much will come: then there is no bar, but the number grows.
+  void tellSize(VNKProgress& progress, curl_off_t done, curl_off_t all) {
+    constexpr double kTenth = 100'000, kMegabyte = 1'000'000;  // bytes
+    const auto tenths = static_cast<std::int64_t>(static_cast<double>(done) / kTenth);
+    if (done <= 0 || tenths == toldTenths_) return;
+    toldTenths_ = tenths;
+    const std::string host = vnkHttpGetHost(request_.address);
+    const double now = static_cast<double>(done) / kMegabyte, whole = static_cast<double>(all) / kMegabyte;
+    if (all > 0)
+      progress.Status(1, "%.1f of %.1f MB from %s", now, whole, host.c_str());
+    else
+      progress.Status(1, "%.1f MB from %s", now, host.c_str());
   }
 
   template <class Value>
@@ -141,6 +156,7 @@ class Transfer {
   VNKHttpReply& reply_;
   VNKOutput* file_;
   double told_ = 0;
+  std::int64_t toldTenths_ = -1;
   std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl_;
   std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi_;
   curl_slist* headers_ = nullptr;

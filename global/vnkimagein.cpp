@@ -2,10 +2,12 @@
 // a header with a huge size costs nothing.
 #include "global/vnkimagein.h"
 
+#include <lcms2.h>
 #include <png.h>
 #include <tiffio.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <map>
@@ -337,6 +339,51 @@ class TIFFReader {
     void* bytes = nullptr;
     if (TIFFGetField(tiff_, TIFFTAG_ICCPROFILE, &size, &bytes) && bytes)
       image.profile.assign(static_cast<const char*>(bytes), size);
+    else if (photometric_ != PHOTOMETRIC_SEPARATED && photometric_ != PHOTOMETRIC_YCBCR)
+      readCalibration(image);
+  }
+
+  void readCalibration(VNKImage& image) const {
+    const float *white = nullptr, *primaries = nullptr;
+    const auto isSound = [](const float* values, int count) {  // nothing is divided by 0
+      bool sound = values != nullptr;
+      for (int i = 0; sound && i < count; ++i) sound = values[i] >= (i % 2 ? 1e-3F : 0) && values[i] <= 1;
+      return sound;
+    };
+    const bool grey = photometric_ == PHOTOMETRIC_MINISBLACK || photometric_ == PHOTOMETRIC_MINISWHITE;
+    TIFFGetField(tiff_, TIFFTAG_WHITEPOINT, &white);
+    if (!grey) TIFFGetField(tiff_, TIFFTAG_PRIMARYCHROMATICITIES, &primaries);
+    VNKCalibration calibration;
+    if (isSound(white, 2)) std::copy_n(white, 2, calibration.white.begin());
+    if (isSound(primaries, 6)) std::copy_n(primaries, 6, calibration.primaries.begin());
+    if (isSound(white, 2) || isSound(primaries, 6)) image.calibration = calibration;
+    // Of other kinds the tables don't count what documents get.
+    if (photometric_ != PHOTOMETRIC_MINISBLACK && photometric_ != PHOTOMETRIC_RGB) return;
+    const std::uint16_t* curves[3] = {};
+    const int bits = field(TIFFTAG_BITSPERSAMPLE);
+    if (bits <= 8 && TIFFGetField(tiff_, TIFFTAG_TRANSFERFUNCTION, &curves[0], &curves[1], &curves[2]) && curves[0])
+      makeProfile(image, calibration, grey ? 1 : 3, curves, std::uint32_t{1} << bits);
+  }
+
+  // The tables say how much light each value stands for, which only a profile can hold.
+  static void makeProfile(VNKImage& image, const VNKCalibration& calibration, int channels,
+                          const std::uint16_t* const* tables, std::uint32_t size) {
+    cmsToneCurve* curves[3] = {};
+    for (int i = 0; i < channels; ++i)
+      curves[i] = cmsBuildTabulatedToneCurve16(nullptr, size, tables[i] ? tables[i] : tables[0]);
+    const cmsCIExyY white{calibration.white[0], calibration.white[1], 1};
+    const std::array<double, 6>& p = calibration.primaries;
+    const cmsCIExyYTRIPLE primaries{{p[0], p[1], 1}, {p[2], p[3], 1}, {p[4], p[5], 1}};
+    const cmsHPROFILE profile =
+        channels == 1 ? cmsCreateGrayProfile(&white, curves[0]) : cmsCreateRGBProfile(&white, &primaries, curves);
+    cmsUInt32Number length = 0;
+    if (profile && cmsSaveProfileToMem(profile, nullptr, &length)) {
+      image.profile.resize(length);
+      if (!cmsSaveProfileToMem(profile, image.profile.data(), &length)) image.profile.clear();
+    }
+    if (profile) cmsCloseProfile(profile);
+    for (cmsToneCurve* curve : curves)
+      if (curve) cmsFreeToneCurve(curve);
   }
 
   std::string rawStrip(std::uint32_t strip) const {
@@ -485,6 +532,7 @@ class TIFFReader {
     for (std::size_t i = 0; i < count; ++i) {
       for (const std::uint16_t* map : maps) image.palette += static_cast<char>(wide ? map[i] * 255 / 65535 : map[i]);
     }
+    readCalibration(image);
     return 0;
   }
 

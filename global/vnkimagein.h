@@ -2,7 +2,9 @@
 // take it as it is.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -10,6 +12,12 @@
 
 /// What compressed data are, which documents can take as they are.
 enum class VNKImagePacking : std::uint8_t { None, JPEG, Group4 };
+
+/// How a file describes its colours: white, and red, green and blue, each as x and y.
+struct VNKCalibration {
+  std::array<double, 2> white = {0.3127, 0.3290};
+  std::array<double, 6> primaries = {0.64, 0.33, 0.30, 0.60, 0.15, 0.06};
+};
 
 struct VNKImage {
   VNKImageFormat format = VNKImageFormat::PNG;
@@ -19,7 +27,8 @@ struct VNKImage {
   double dotsPerInchX = 0, dotsPerInchY = 0;  ///< 0 when the file tells none
   std::string rows;  ///< from the top down, each filled to whole bytes, larger values lighter (more ink for CMYK)
   std::vector<std::uint8_t> alpha;  ///< a byte for each pixel, or empty
-  std::string profile;              ///< the ICC profile of a TIFF file
+  std::string profile;              ///< the ICC profile of a TIFF file, or one made of its transfer functions
+  std::optional<VNKCalibration> calibration = {};  ///< of a TIFF file without a profile
   /// What the file says of how it was held, from 1 to 8 as photographs and TIFF files count: 1 is upright, 3 on its
   /// head, 6 and 8 are to be turned a quarter clockwise or back, and 2, 4, 5 and 7 are mirrored besides.
   int orientation = 1;

@@ -228,6 +228,12 @@ static bool moveOntoGrid(const DKPath& path, const DKMatrix& matrix, std::vector
   return true;
 }
 
+// How dark a whole row is that stands for a line of so many pixels. Rules of tables are easy to see then, and the
+// finest lines, such as those of squared paper, are no darker than they would be otherwise.
+static double inkOf(double width) {
+  return std::min(std::sqrt(width), 0.11 + 1.165 * width);
+}
+
 void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& s, const RipBox& box,
                    const RipSpanFunction& span) {
   if (box.empty() || path.opCount == 0) return;
@@ -249,7 +255,7 @@ void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& 
     RipStroke whole = s;
     whole.thinnest = 1;
     whole.wholeRows = false;
-    const auto ink = static_cast<unsigned>(std::lround(255 * std::max(std::sqrt(s.width * scale), s.thinnest)));
+    const auto ink = static_cast<unsigned>(std::lround(255 * std::max(inkOf(s.width * scale), s.thinnest)));
     std::vector<std::uint8_t> paler;
     return ripStrokePath(moved, matrix, whole, box, [&](int x, int y, int count, const std::uint8_t* covers) {
       paler.resize(static_cast<std::size_t>(count));

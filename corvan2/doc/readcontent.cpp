@@ -17,12 +17,14 @@
 #include "corvan2/doc/readfields.h"
 #include "corvan2/doc/readtable.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/page/annots.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/pagestories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/unreadable.h"
 #include "corvan2/page/vnkblock.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/document/dksettings.h"
@@ -89,7 +91,7 @@ class ContentReader {
       if (const int error = readPage(page)) return error;
       read.Leave(page);
     }
-    if (content_.items.empty()) {  // what stands alone on its page is its text
+    if (content_.items.empty() && !options_.table) {  // what stands alone on its page is its text
       content_.items = std::exchange(running_, {});
       starts_.resize(content_.items.size());
     }
@@ -97,10 +99,11 @@ class ContentReader {
     if (!options_.layout) {
       vnkContentFindLists(content_);
       vnkContentFindNotes(content_);
-      vnkContentJoinTables(content_);
+      vnkContentJoinTables(content_, options_.table != nullptr);
     }
     if (!options_.layout) darkenLetters();
-    for (const int page : pages_) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
+    for (const int page : pages_)
+      if (!options_.table) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     placeTargets();
     const int offset = findNumberOffset();
     content_.firstNumber = std::max(pages_.front() + 1 + offset, 0);
@@ -158,6 +161,8 @@ class ContentReader {
       headings_.Add(analysed, index);
       vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
       tables_ = vnkPageFindTables(analysed);
+      if (options_.table)
+        std::erase_if(tables_, [this](const VNKTableArea& each) { return each.annot != options_.table; });
       for (const VNKColumn& column : analysed.columns) columns_.push_back(shownBox(analysed, column.box));
     }
     bool any = false;
@@ -176,6 +181,7 @@ class ContentReader {
     sortByColumns(before);
     for (const VNKTableArea& area : tables_) readTable(analysed, area, before);
     if (options_.pictures) readPictures(analysed, before);
+    keepMarked(before);
     if (!any && dkPageGetContent(page)->root->first) ++content_.scans;
     notePage(page);
     return 0;
@@ -215,6 +221,63 @@ class ContentReader {
     std::ranges::copy(starts, starts_.begin() + static_cast<std::ptrdiff_t>(before));
   }
 
+  // Areas that people have marked: what lies outside of crop boxes doesn't come, and all in an image box is one
+  // picture.
+  void keepMarked(std::size_t before) {
+    std::vector<Rect> crops, images;
+    for (const VNKAnnot& each : vnkDocReadAnnots(doc_)) {
+      const auto kind = vnkAnnotGetKind(each.annot);
+      if (index_ < each.first || index_ > each.last) continue;
+      if (kind == VNKAnnotKind::Crop) crops.push_back(dkRectTransform(each.rect, matrix_));
+      if (kind == VNKAnnotKind::Image) images.push_back(dkRectTransform(each.rect, matrix_));
+    }
+    const auto isIn = [](const std::vector<Rect>& areas, const DItem& item) {
+      return std::ranges::any_of(areas, [&](const Rect& area) { return rectHasPoint(area, rectCentre(item.box)); });
+    };
+    const auto dropFrom = [&](std::size_t first, const auto& goes) {
+      std::size_t to = first, place = content_.items.size();
+      for (std::size_t i = first; i < content_.items.size(); ++i) {
+        if (goes(content_.items[i])) {
+          place = std::min(place, to);
+          continue;
+        }
+        if (to != i) content_.items[to] = std::move(content_.items[i]);
+        starts_[to++] = starts_[i];
+      }
+      content_.items.resize(to);
+      starts_.resize(to);
+      return std::min(place, to);
+    };
+    if (!crops.empty()) {
+      const auto isOut = [&](const DItem& item) { return item.page == index_ && !isIn(crops, item); };
+      dropFrom(before, isOut);
+      std::erase_if(running_, isOut);
+    }
+    for (const Rect& image : images) {
+      const auto isInside = [&](const DItem& item) { return isIn({image}, item); };
+      if (!crops.empty() && !isIn(crops, {.box = image})) continue;
+      std::size_t place = dropFrom(before, isInside);
+      std::erase_if(running_, [&](const DItem& item) { return item.page == index_ && isInside(item); });
+      // Where nothing but a drawing stood, it comes behind what is above it.
+      if (place == content_.items.size())
+        for (place = before; place < content_.items.size() && content_.items[place].box.bottom > image.top;) ++place;
+      DItem item;
+      item.page = index_;
+      item.box = image;
+      item.what = PictureInfo{};
+      content_.items.insert(content_.items.begin() + static_cast<std::ptrdiff_t>(place), std::move(item));
+      starts_.insert(starts_.begin() + static_cast<std::ptrdiff_t>(place), {HUGE_VAL, HUGE_VAL});
+    }
+  }
+
+  int keepTables(std::size_t before) {
+    const auto from = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
+    const auto isOther = [](const DItem& item) { return !std::holds_alternative<VNKTable>(item.what); };
+    content_.items.erase(std::remove_if(from, content_.items.end(), isOther), content_.items.end());
+    starts_.assign(content_.items.size(), {HUGE_VAL, HUGE_VAL});
+    notePage(page_);
+    return 0;
+  }
   // A headline, who wrote it, and the text in all its columns; then the next one.
   void sortByArticles(VNKPage& page, std::size_t before) {
     if (vnkPageFindStories(page, vnkPageLookAround(page, kPagesAround).size) || page.stories.size() < 2) return;
@@ -396,11 +459,30 @@ class ContentReader {
         return i;
     return content_.items.size();
   }
+  // An image that fills a picture, with nothing over it, by its number; -1 for none.
+  int findImage(const Rect& box) const {
+    constexpr double kSame = 1, kTouch = 0.5;  // points
+    const DKVisual* found = nullptr;
+    const DKGroup* root = dkPageGetContent(page_)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark || each->hidden) continue;
+      Rect seen, common;
+      if (!dkVisGetVisibleRect(page_, each, seen)) continue;
+      seen = dkRectTransform(seen, matrix_);
+      if (!rectIntersect(common, seen, box) || std::min(common.width(), common.height()) < kTouch) continue;
+      const bool fills = rectInsideTol(seen, box, kSame) && rectInsideTol(box, seen, kSame);
+      found = each->kind == DKVisualKind::Image && fills ? each : nullptr;
+    }
+    const std::vector<DKImage*> images = dkPageGetImageArray(page_, true);
+    const auto at = std::ranges::find(images, found);
+    return found && at != images.end() ? static_cast<int>(at - images.begin()) : -1;
+  }
   void addPicture(const Rect& box, std::size_t place, const Rect& column, std::vector<DItem> captions) {
     DItem item;
     item.page = index_;
     item.box = box;
     item.what = PictureInfo{
+        .object = findImage(box),
         .withText = !options_.textInPictures,
         .align = alignIn(
             {column.top, std::max(column.left, text_.left), column.bottom, std::min(column.right, text_.right)}, box),

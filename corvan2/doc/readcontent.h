@@ -4,6 +4,7 @@
 #include "corvan2/doc/ditem.h"
 
 class VNKProgress;
+struct DKDict;
 
 struct VNKReadOptions {
   /// For writers that put everything in its place: each frame by itself, with the places of its lines. Paragraphs end
@@ -20,6 +21,8 @@ struct VNKReadOptions {
   bool dialogue = false;        ///< a line that begins with a dash behind the end of a sentence is a paragraph
   bool fromRight = false;       ///< all text is read from the right, and so are columns
   double leastSize = 0;         ///< of letters, in points; smaller ones are left out
+  /// A table box: only the table that it marks, which is one over all pages.
+  const DKDict* table = nullptr;
 };
 
 /// Reads these pages, counted from 0, and changes nothing. Returns 0 or an error code.

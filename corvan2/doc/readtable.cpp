@@ -21,9 +21,10 @@ istr textOf(const std::vector<VNKTableCell>& row) {
   return text;
 }
 
-bool haveSameColumns(const DItem& above, const DItem& below) {
+bool haveSameColumns(const DItem& above, const DItem& below, bool all) {
   constexpr double kSame = 1.5;  // points
   const std::vector<double>&a = std::get<VNKTable>(above.what).columns, &b = std::get<VNKTable>(below.what).columns;
+  if (all) return a.size() == b.size();
   const auto same = [](double one, double other) { return std::fabs(one - other) < kSame; };
   return same(above.box.left, below.box.left) && std::ranges::equal(a, b, same);
 }
@@ -117,13 +118,13 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, std::ve
   return table;
 }
 
-void vnkContentJoinTables(VNKContent& content) {
+void vnkContentJoinTables(VNKContent& content, bool all) {
   std::vector<DItem> joined;
   int end = -1;  // the page on which the last one ends
   for (DItem& item : content.items) {
     auto* table = std::get_if<VNKTable>(&item.what);
     auto* above = joined.empty() ? nullptr : std::get_if<VNKTable>(&joined.back().what);
-    if (!table || !above || item.page != end + 1 || !haveSameColumns(joined.back(), item)) {
+    if (!table || !above || item.page != end + 1 || !haveSameColumns(joined.back(), item, all)) {
       if (table) end = item.page;
       joined.push_back(std::move(item));
       continue;

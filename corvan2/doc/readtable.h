@@ -13,4 +13,5 @@ struct VNKPage;
 VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, std::vector<DItem> items);
 
 /// A table that goes on at the top of the next page becomes one. A heading row that is repeated there stands once.
-void vnkContentJoinTables(VNKContent& content);
+/// `all`: they are known to belong together, so that equally many columns are enough.
+void vnkContentJoinTables(VNKContent& content, bool all = false);

@@ -1,5 +1,5 @@
 // Pages are drawn here, one after the other, while those before them are recognised by processes of their own, of which
-// there are as many as processors.
+// there are as many as processors. One more page is drawn by then, so that none of them waits for its picture.
 #include "corvan2/doc/vnkrecognise.h"
 
 #include <algorithm>
@@ -32,6 +32,7 @@ struct Job {
   bool held;  ///< its objects were in memory before
   double dotsPerInch = 0;
   std::string picture;
+  enum { Drawn, Running, Done } state = Drawn;
   std::optional<VNKOCR> ocr{std::in_place};
 };
 
@@ -43,10 +44,9 @@ class Recogniser {
   }
 
   int Run() {
-    const std::size_t most = std::max(1U, std::thread::hardware_concurrency());
     for (const int index : recognition_.pages) {
       if (const int error = start(index)) return error;
-      while (jobs_.size() >= most) {
+      while (jobs_.size() > most_) {
         if (const int error = wait()) return error;
       }
     }
@@ -86,7 +86,21 @@ class Recogniser {
     if (const int error = ripRenderImage(params, file, *image)) return error;
     if (const int error = image->End()) return error;
     if (const int error = vnkWriteTmpFile(job.picture, out.Take())) return error;
-    return job.ocr->Start(job.picture, job.dotsPerInch, recognition_.codes, VNKOCRLayout::Page);
+    return startDrawn();
+  }
+
+  // As many as there are processors for.
+  int startDrawn() {
+    auto running = static_cast<std::size_t>(std::ranges::count(jobs_, Job::Running, &Job::state));
+    for (Job& job : jobs_) {
+      if (running == most_) break;
+      if (job.state != Job::Drawn) continue;
+      if (const int error = job.ocr->Start(job.picture, job.dotsPerInch, recognition_.codes, VNKOCRLayout::Page))
+        return error;
+      job.state = Job::Running;
+      ++running;
+    }
+    return 0;
   }
 
   int wait() {
@@ -95,7 +109,9 @@ class Recogniser {
     jobs_.front().ocr->Wait(kPatience);
     for (auto each = jobs_.begin(); each != jobs_.end();) {
       Job& job = *each++;
-      if (!job.ocr->Poll()) continue;
+      if (job.state != Job::Running || !job.ocr->Poll()) continue;
+      job.state = Job::Done;
+      if (const int error = startDrawn()) return error;
       std::vector<VNKOCRLine> lines;
       if (const int error = job.ocr->Finish(lines)) return error;
       if (const int error = use(job, lines)) return error;
@@ -125,6 +141,7 @@ class Recogniser {
   DKDoc* doc_;
   VNKRecognition& recognition_;
   VNKProgress* progress_;
+  const std::size_t most_ = std::max(1U, std::thread::hardware_concurrency());
   double step_;
   std::list<Job> jobs_;
 };

@@ -181,8 +181,9 @@ struct VNKColumnFlow {
   std::vector<Place> places;                               ///< of the story's lines, where these are seen elsewhere
   std::vector<Mark> before;                                ///< the last edit
   std::vector<Mark> first;                                 ///< its lines then
-  std::size_t galleys = 0;  ///< of the story itself; the others are on pages that its lines have come to
-  std::size_t found = 0;    ///< so many of them it had when it was read
+  std::size_t galleys = 0;                 ///< of the story itself; the others are on pages that its lines have come to
+  std::map<std::uint32_t, double> begins;  ///< frames that begin elsewhere now: where they did when they were read
+  std::size_t found = 0;                   ///< so many of them it had when it was read
   std::map<std::uint32_t, std::uint32_t>
       standsFor;  ///< where lines belong in the others, which frame they were read in
 };
@@ -270,8 +271,11 @@ class SheetReader {
   }
 
   void addBlock(Column& column, const VNKBlock& block, Placed placed) {
-    const bool whole = block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Table ||
-                       block.kind == VNKBlockKind::Formula || block.kind == VNKBlockKind::Box;
+    // Long lists with numbers or answers beside them look like tables, and go on as text does.
+    constexpr std::size_t kLongList = 12;  // lines
+    const bool table = block.kind == VNKBlockKind::Table && (!block.drawn.empty() || block.lines.size() < kLongList);
+    const bool whole = table || block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Formula ||
+                       block.kind == VNKBlockKind::Box;
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
@@ -288,9 +292,9 @@ class SheetReader {
           item.objects.clear();
           break;
         }
-        bool inForm = false;
-        for (const DKGroup* group = text->parent; group; group = group->parent) inForm |= drawn.contains(group);
-        if (!inForm && std::find(item.objects.begin(), item.objects.end(), text) == item.objects.end())
+        bool goesWithOther = marks_.contains(text);
+        for (const DKGroup* group = text->parent; group; group = group->parent) goesWithOther |= drawn.contains(group);
+        if (!goesWithOther && std::find(item.objects.begin(), item.objects.end(), text) == item.objects.end())
           item.objects.push_back(text);
       }
       if (item.objects.empty()) continue;
@@ -466,6 +470,7 @@ class Flow {
   bool bringHome(const std::vector<DKPage*>& pages);
   void noteMoved();
   std::uint32_t galleyAt(DKPage* page, std::uint32_t from, Point by);
+  void beginAt(std::uint32_t number, double base);
   Column* columnOf(std::uint32_t galley) {
     for (Column& column : sheetOf(story_.galleys[galley].page).columns)
       if (std::find(column.galleys.begin(), column.galleys.end(), galley) != column.galleys.end()) return &column;
@@ -658,8 +663,25 @@ void Flow::FindPlaces() {
       if (found->home != page) dkTLLineTouch(story_, line);  // what it shows there is known by that frame
     }
   }
-  if (any) state_.places = std::move(places);
+  if (any) {
+    // Text that is set anew begins where its frame does.
+    for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+      const auto first = std::ranges::find(places, i, &Place::galley);
+      if (first != places.end()) beginAt(i, first->y);
+    }
+    state_.places = std::move(places);
+  }
   state_.galleys = story_.galleys.size();
+}
+
+void Flow::beginAt(std::uint32_t number, double base) {
+  DKTLGalley& galley = story_.galleys[number];
+  const double by = base - galley.top;
+  if (std::fabs(by) < kSame) return;
+  state_.begins.try_emplace(number, galley.top);
+  galley.top += by;
+  galley.filled += by;
+  galley.foot += by;
 }
 
 // The frame there that lines of another one belong to.
@@ -1006,6 +1028,12 @@ bool Flow::goesOn(const std::vector<Row>& rows, const Band& band) const {
   });
 }
 
+// Line numbers and names in the margin make columns wider on some pages, and indented lines are the most on others.
+static bool haveSameEdge(const Column& a, const Column& b) {
+  const auto same = [](double one, double other) { return std::fabs(one - other) < kSameLeft; };
+  return same(a.box.left, b.box.left) || same(a.left, b.left) || same(a.box.left, b.left) || same(a.left, b.box.left);
+}
+
 bool Flow::settle(const Spot& spot) {
   Sheet& sheet = state_.sheets[spot.sheet];
   Column& column = sheet.columns[spot.column];
@@ -1097,7 +1125,9 @@ bool Flow::settle(const Spot& spot) {
   // Of a column that is one long list most lines are indented.
   const bool below = std::fabs(to.box.left - column.box.left) < kSameLeft;
   const bool asWide = std::fabs(to.box.width() - column.box.width()) < kSameLeft;
-  const double dx = below ? 0 : asWide ? to.box.left - column.box.left : to.left - column.left;
+  const double dx = below || (!asWide && haveSameEdge(column, to)) ? 0
+                    : asWide                                       ? to.box.left - column.box.left
+                                                                   : to.left - column.left;
   const double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
   const std::vector<std::size_t> theirs = blocksOf(known);
   double push = first.box.top - last.box.bottom + whiteBetweenLines();
@@ -1117,9 +1147,14 @@ bool Flow::findNext(const Spot& spot, Spot& next) {
   constexpr double kTitle = 1.4, kWhiteHead = 5;  // times the size of the text; lines
   const Column& own = state_.sheets[spot.sheet].columns[spot.column];
   // Beside the text of one there may be notes in the margin.
-  const auto isAsWide = [width = own.box.width(), text = own.box.right - own.left](const Column& column) {
+  const auto isOnly = [](const Sheet& sheet) { return std::ranges::count_if(sheet.columns, &Column::running) == 1; };
+  const bool only = isOnly(state_.sheets[spot.sheet]);
+  const auto isAsWide = [&, width = own.box.width(), text = own.box.right - own.left](const Sheet& sheet,
+                                                                                      const Column& column) {
+    // Long lines of program text stick out.
     return std::fabs(column.box.width() - width) <= kSameColumn * width ||
-           std::fabs(column.box.right - column.left - text) <= kSameColumn * text;
+           std::fabs(column.box.right - column.left - text) <= kSameColumn * text ||
+           (only && isOnly(sheet) && haveSameEdge(own, column));
   };
   DKPage* page = state_.sheets[spot.sheet].page;
   std::size_t from = spot.column + 1;
@@ -1138,7 +1173,7 @@ bool Flow::findNext(const Spot& spot, Spot& next) {
       const Column& column = sheet.columns[i];
       const std::vector<Row>& rows = rowsOf({number, i});
       running |= column.running;
-      if (!column.running || (rows.empty() && !sheet.added) || !isAsWide(column)) continue;
+      if (!column.running || (rows.empty() && !sheet.added) || !isAsWide(sheet, column)) continue;
       next = {number, i};
       if (rows.empty()) return true;
       const Band first = bandsOf(rows).front();
@@ -1522,6 +1557,8 @@ void Flow::GiveUp() {
     line.galley = std::min(line.galley, static_cast<std::uint32_t>(state_.found - 1));
   }
   dropGalleys(state_.found);
+  for (const auto& [number, base] : std::exchange(state_.begins, {}))
+    if (number < state_.found) beginAt(number, base);
   for (Sheet& sheet : state_.sheets)
     for (Column& column : sheet.columns)
       for (Item& item : column.items) {

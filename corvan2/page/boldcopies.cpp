@@ -1,12 +1,12 @@
 // Many programs print bold letters by printing the usual ones twice or more, each a little beside the last. For people
 // who edit them they are one text.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
-#include <map>
 #include <optional>
-#include <set>
-#include <tuple>
+#include <span>
+#include <unordered_map>
 
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -41,7 +41,7 @@ class CopyFinder {
       if (word.blank || word.length == 0 || !std::isfinite(word.left + word.right + word.base + word.size)) continue;
       const std::optional<std::uint32_t> below = findBelow(word);
       if (!below) {
-        known_[placeOf(word, word.size, 0, 0)].push_back(i);
+        known_[placeOf(word, std::hash<istrview>()(vnkWordText(page_, word)), word.size, 0, 0)].push_back(i);
         continue;
       }
       const VNKWord& first = page_.words[*below];
@@ -57,25 +57,32 @@ class CopyFinder {
 
  private:
   // Words that may lie on each other read the same and stand in the same square or beside its edge. Squares grow with
-  // the size of the letters, by powers of two.
-  using Place = std::tuple<istrview, int, double, double>;
-  Place placeOf(const VNKWord& word, double size, double right, double up) const {
+  // the size of the letters, by powers of two. A place is known by one number of all that.
+  static std::size_t placeOf(const VNKWord& word, std::size_t text, double size, double right, double up) {
     const int scale = std::ilogb(std::max(size, kSameSize));
-    return {vnkWordText(page_, word), scale, std::floor(std::ldexp(word.left + right, -scale)),
-            std::floor(std::ldexp(word.base + up, -scale))};
+    std::size_t place = text;
+    for (const double part : {static_cast<double>(scale), std::floor(std::ldexp(word.left + right, -scale)),
+                              std::floor(std::ldexp(word.base + up, -scale))})
+      place = place * 1'000'003 + std::hash<double>()(part);
+    return place;
   }
 
   // The first one; each of several copies counts as one of that.
   std::optional<std::uint32_t> findBelow(const VNKWord& word) const {
     const double reach = kBeside * word.size;
-    std::set<Place> places;
+    const std::size_t text = std::hash<istrview>()(vnkWordText(page_, word));
+    std::array<std::size_t, 8> places;
+    auto end = places.begin();
     for (const double size : {word.size - kSameSize, word.size + kSameSize}) {
       for (const double right : {-reach, reach}) {
-        for (const double up : {-reach, reach}) places.insert(placeOf(word, size, right, up));
+        for (const double up : {-reach, reach}) {
+          const std::size_t place = placeOf(word, text, size, right, up);
+          if (std::find(places.begin(), end, place) == end) *end++ = place;
+        }
       }
     }
     std::optional<std::uint32_t> below;
-    for (const Place& place : places) {
+    for (const std::size_t place : std::span(places.begin(), end)) {
       const auto found = known_.find(place);
       if (found == known_.end()) continue;
       // Of those that were parted from it one by one, the last ones tell enough.
@@ -96,7 +103,7 @@ class CopyFinder {
            std::fabs(word.size - below.size) < kSameSize && std::fabs(word.left - below.left) < kBeside * word.size &&
            std::fabs(word.right - below.right) < kBeside * word.size &&
            std::fabs(word.base - below.base) < kBeside * word.size && samePaint(word.text, below.text) &&
-           !isParted(below.text, word.text);
+           vnkWordText(page_, word) == vnkWordText(page_, below) && !isParted(below.text, word.text);
   }
 
   // Whether a picture or a shape lies between them.
@@ -112,7 +119,7 @@ class CopyFinder {
 
   VNKPage& page_;
   const DKGroup* root_;
-  std::map<Place, std::vector<std::uint32_t>> known_;
+  std::unordered_map<std::size_t, std::vector<std::uint32_t>> known_;
 };
 
 }  // namespace

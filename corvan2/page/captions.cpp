@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <unordered_set>
 
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
@@ -330,6 +331,9 @@ class CaptionFinder {
       page_.blocks[pictures_[p]].captions.push_back(text);
       page_.blocks[text].entity = "Caption";
       page_.blocks[text].kind = VNKBlockKind::Text;
+      // Program text with a note below it looks like that, and stands where it was written.
+      if (!candidates_[static_cast<std::size_t>(best_[p])].labelled && page_.blocks[pictures_[p]].drawn.empty())
+        unsure_.insert({text, pictures_[p]});
     }
   }
 
@@ -384,11 +388,11 @@ class CaptionFinder {
   void findPlaced(const VNKColumn& column) {
     const std::size_t count = column.blocks.size();
     for (const bool fromTop : {true, false}) {
-      const auto block = [&](std::size_t i) -> VNKBlock& {
-        return page_.blocks[column.blocks[fromTop ? i : count - 1 - i]];
-      };
+      const auto numberOf = [&](std::size_t i) { return column.blocks[fromTop ? i : count - 1 - i]; };
+      const auto block = [&](std::size_t i) -> VNKBlock& { return page_.blocks[numberOf(i)]; };
       std::size_t end = 0;
       for (std::size_t i = 0; i < count && !isRunningText(block(i), column); ++i) {
+        if (unsure_.contains(numberOf(i))) continue;
         const bool caption = block(i).entity == "Caption" || block(i).kind == VNKBlockKind::Note;
         const bool named = !block(i).captions.empty();
         if (caption || named) end = i + 1;
@@ -401,9 +405,10 @@ class CaptionFinder {
   double size_;
   std::vector<Candidate> candidates_;
   std::vector<std::uint32_t> pictures_;
-  std::vector<std::vector<Match>> matches_;  ///< for each picture, the best first
-  std::vector<char> owner_;                  ///< candidates that a picture has
-  std::vector<int> best_;                    ///< for each picture, -1: none
+  std::vector<std::vector<Match>> matches_;   ///< for each picture, the best first
+  std::vector<char> owner_;                   ///< candidates that a picture has
+  std::vector<int> best_;                     ///< for each picture, -1: none
+  std::unordered_set<std::uint32_t> unsure_;  ///< blocks: captions by their looks alone, and tables without lines
   double highest_ = -1;
   int tries_ = 0;
 };

@@ -204,6 +204,20 @@ static void dropLastLines(const std::vector<const Facts*>& pages, double middle,
   });
 }
 
+// Other pages may have text where this one has its number.
+static void keepOffRunning(const Facts& own, double size, VNKSurroundings& around) {
+  constexpr double kNear = 1, kApart = 1.8;  // ems
+  const auto isRunning = [&around](const Row& row) {
+    return std::ranges::any_of(around.running, [&row](double base) { return std::abs(base - row.base) < kSamePlace; });
+  };
+  double last = 1e9, number = -1e9;
+  for (const Row& row : own.margins)
+    if (!isRunning(row)) last = std::min(last, row.bottom);
+  for (const Row& row : own.margins)
+    if (isRunning(row) && row.base < last) number = std::max(number, row.base);
+  if (last < 1e8 && around.lowest < number + kNear * size) around.lowest = std::min(last, number + kApart * size);
+}
+
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
@@ -264,5 +278,6 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   const double foot = footOf(page, own);
   full |= around.lowest - foot < kUnused * page.page->cropBox.height();
   if (facts.size() == 1 || !full) around.lowest = std::min(around.lowest, foot);
+  keepOffRunning(own, usual, around);
   return around;
 }

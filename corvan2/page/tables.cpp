@@ -5,11 +5,12 @@
 #include <numeric>
 #include <set>
 
+#include "corvan2/page/alignedtables.h"
 #include "corvan2/page/annots.h"
+#include "corvan2/page/boxcells.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/taggedtables.h"
 #include "corvan2/page/vnkpage.h"
-#include "corvan2/page/whitetables.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
@@ -539,7 +540,7 @@ class TableFinder {
     DKMatrix upright;
     if (!calcInverseMatrix(upright, turnOf(turn))) return;
     vnkBoxFindCells(page_, turn, dkRectTransform(area.box, upright), ignoresBorders ? VNKWalls{} : wallsOf(turn),
-                    area.grid);
+                    kCellBlank, area.grid);
   }
 
   // Lines that say the same are nearer to what people see.

@@ -108,7 +108,8 @@ class BlockFinder {
     for (DKVisual* each = root->first; each;) {
       DKVisual* next = dkVisGetNextInTree(each, root);
       Rect box;
-      if (dkVisIsForm(each) && vnkGetFormBox(page_.page, each, box) && rectArea(box) < most) {
+      if (dkVisIsForm(each) && vnkGetFormBox(page_.page, each, box) && rectArea(box) < most &&
+          !hasPageText(static_cast<const DKGroup*>(each), box)) {
         for (; next && dkVisHasAncestor(next, static_cast<DKGroup*>(each)); next = dkVisGetNextInTree(next, root))
           inForms[next] = items_.size();
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
@@ -124,6 +125,17 @@ class BlockFinder {
       const auto form = inForms.find(page_.words[line(item).words.front()].text);
       if (form != inForms.end()) within_[form->second].push_back(static_cast<std::uint32_t>(item.line)), item.line = -2;
     }
+  }
+
+  // Some programs put all that a page says into a form.
+  bool hasPageText(const DKGroup* form, const Rect& box) const {
+    constexpr double kMostOfIt = 0.6;
+    const auto isIn = [&](const VNKLine& each) {
+      return !each.words.empty() && dkVisHasAncestor(page_.words[each.words.front()].text, form);
+    };
+    return box.height() > kMostOfIt * page_.page->cropBox.height() &&
+           static_cast<double>(std::ranges::count_if(page_.lines, isIn)) >
+               kMostOfIt * static_cast<double>(std::max(page_.lines.size(), kManyLines));
   }
 
   // Whether something is drawn there, or letters that nobody can read.

@@ -4,6 +4,8 @@
 #include "dkd/document/dkimagepage.h"
 
 #include <algorithm>
+#include <cmath>
+#include <initializer_list>
 
 #include "dkd/content/dkimagedata.h"
 #include "dkd/document/dkdocpages.h"
@@ -18,18 +20,55 @@ namespace {
 
 constexpr double kPageWidth = 594, kPageHeight = 828;
 
-// The colours as the profile of the file describes them, or those of the device.
+DKObj numbersOf(DKDoc* doc, std::initializer_list<double> values) {
+  constexpr double kUnit = 1e4;
+  DKArray* array = dkArrayCreate(doc, doc->pool, static_cast<std::uint32_t>(values.size()));
+  for (const double value : values) dkArrayAppend(array, DKObj(std::round(value * kUnit) / kUnit));
+  return DKObj(array);
+}
+
+// Grey or red, green and blue as the eye sees them. The light of the three makes the white.
+DKObj calibratedSpace(DKDoc* doc, const VNKCalibration& calibration, int channels) {
+  constexpr double kGamma = 2.2;
+  const auto [xw, yw] = calibration.white;
+  const auto [xr, yr, xg, yg, xb, yb] = calibration.primaries;
+  const auto key = [](const char* name) { return dkNameCreate(name); };
+  DKDict* dict = dkDictCreate(doc, doc->pool);
+  dkDictPut(dict, key("WhitePoint"), numbersOf(doc, {xw / yw, 1, (1 - xw - yw) / yw}));
+  if (channels == 1) {
+    dkDictPut(dict, key("Gamma"), DKObj(kGamma));
+  } else {
+    const double all = ((xg - xb) * yr - (xr - xb) * yg + (xr - xg) * yb) * yw;
+    if (std::abs(all) < 1e-6) return DKObj(DKN.DeviceRGB);
+    const double red = ((xg - xb) * yw - (xw - xb) * yg + (xw - xg) * yb) * yr / all,
+                 green = -((xr - xb) * yw - (xw - xb) * yr + (xw - xr) * yb) * yg / all,
+                 blue = ((xr - xg) * yw - (xw - xg) * yr + (xw - xr) * yg) * yb / all;
+    const auto x = [](double one, double other, double light) { return one * light / other; };
+    const auto z = [](double one, double other, double light) { return ((1 - one) / other - 1) * light; };
+    dkDictPut(dict, key("Matrix"),
+              numbersOf(doc, {x(xr, yr, red), red, z(xr, yr, red), x(xg, yg, green), green, z(xg, yg, green),
+                              x(xb, yb, blue), blue, z(xb, yb, blue)}));
+    dkDictPut(dict, key("Gamma"), numbersOf(doc, {kGamma, kGamma, kGamma}));
+  }
+  DKArray* space = dkArrayCreate(doc, doc->pool, 2);
+  dkArrayAppend(space, DKObj(key(channels == 1 ? "CalGray" : "CalRGB")));
+  dkArrayAppend(space, DKObj(dict));
+  return DKObj(space);
+}
+
+// The colours as the file describes them, or those of the device.
 DKObj coloursOf(DKDoc* doc, const VNKPackedImage& image) {
   if (!image.palette.empty()) {
     DKArray* space = dkArrayCreate(doc, doc->pool, 4);
     dkArrayAppend(space, DKObj(dkNameCreate("Indexed")));
-    dkArrayAppend(space, DKObj(DKN.DeviceRGB));
+    dkArrayAppend(space, image.calibration ? calibratedSpace(doc, *image.calibration, 3) : DKObj(DKN.DeviceRGB));
     dkArrayAppend(space, DKObj(static_cast<std::int64_t>(image.palette.size() / 3 - 1)));
     dkArrayAppend(space, DKObj(dkStringCreate(doc->pool, image.palette)));
     return DKObj(space);
   }
   const DKObj device(image.channels == 1 ? DKN.DeviceGray : image.channels == 3 ? DKN.DeviceRGB : DKN.DeviceCMYK);
-  if (image.profile.empty()) return device;
+  if (image.profile.empty())
+    return image.calibration && image.channels != 4 ? calibratedSpace(doc, *image.calibration, image.channels) : device;
   DKDict* dict = dkDictCreate(doc, doc->pool);
   dkDictPut(dict, DKN.N, DKObj(std::int64_t{image.channels}));
   dkDictPut(dict, DKN.Alternate, device);

@@ -12,6 +12,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
@@ -85,6 +86,15 @@ bool hasField(const DKTLChar& c) {
 }
 std::uint32_t fieldOf(const DKTLStory& story, const DKTLChar& c) {
   return c.style < story.styles.size() ? story.styles[c.style].field : 0;
+}
+
+// Some stops of a paragraph want their tabs for themselves.
+bool leavesField(const DKTLStory& story, std::uint32_t at) {
+  if (!(story.chars[at].flags & DKTL_TAB)) return false;
+  const auto& tabs = story.paras[dkTLParaOf(story, at)].props.tabs;
+  if (!tabs || std::ranges::all_of(*tabs, &DKTLTab::inField)) return false;
+  const std::optional<DKTLTab> stop = dkTLTabOf(story, at);
+  return stop && !stop->inField;
 }
 
 }  // namespace
@@ -228,8 +238,9 @@ std::vector<DKTLFieldRun> dkTLFindFields(const DKTLStory& story) {
   bool begins = true;
   for (std::uint32_t i = 0; i < story.chars.size(); ++i) {
     begins |= i > 0 && story.chars[i - 1].flags & DKTL_PARA_END;
-    if (!hasField(story.chars[i])) continue;
-    const std::uint32_t id = fieldOf(story, story.chars[i]);
+    const bool parts = leavesField(story, i);
+    if (!hasField(story.chars[i]) && !parts) continue;
+    const std::uint32_t id = parts ? 0 : fieldOf(story, story.chars[i]);
     if (!paras.empty() && paras.back().id != id) {
       addCopies(story, paras, runs);
       paras.clear();

@@ -147,6 +147,11 @@ class Layer {
     return 0;
   }
 
+  /// Where a part of the page lies in its picture.
+  Rect GetPixels(const Rect& part) const {
+    DKMatrix toPicture;
+    return calcInverseMatrix(toPicture, toPage_) ? dkRectTransform(part, toPicture) : Rect();
+  }
   Quad GetQuad(const Rect& box) const { return dkQuadTransform(quadFromRect(box), toPage_); }
 
  private:
@@ -232,38 +237,85 @@ int dkPageSetRecognised(DKPage* page, const std::vector<VNKOCRLine>& lines, doub
   return 0;
 }
 
+// Whether a part of the printed page shows nothing but these words on white paper. Dust and the grain of the paper
+// don't count, but what could be a dot or a thin line does.
+static bool holdsNothingElse(const VNKImage& print, const Rect& part, const std::vector<Rect>& words) {
+  constexpr int kWhite = 225;
+  constexpr int kMostDust = 3;  // pixels side by side, or one below the other
+  if (print.channels != 3 || print.bits != 8 || part.width() < 1 || part.height() < 1) return false;
+  const auto limited = [](double value, int most) { return std::clamp(static_cast<int>(std::lround(value)), 0, most); };
+  const int left = limited(part.left, print.width), right = limited(part.right, print.width);
+  bool any = false;
+  std::vector<int> down(static_cast<std::size_t>(print.width));
+  for (int y = limited(part.bottom, print.height); y < limited(part.top, print.height); ++y) {
+    std::vector<bool> taken(static_cast<std::size_t>(print.width) + 1);
+    for (const Rect& word : words) {
+      if (y + 1 < word.bottom || y > word.top) continue;
+      const auto first = taken.begin() + limited(word.left, print.width);
+      std::fill(first, std::max(first, taken.begin() + limited(word.right, print.width)), true);
+      any = true;
+    }
+    const auto* row = reinterpret_cast<const unsigned char*>(print.rows.data()) +
+                      static_cast<std::size_t>(print.height - 1 - y) * static_cast<std::size_t>(print.width) * 3;
+    int along = 0;
+    for (int x = left; x < right; ++x) {
+      const auto column = static_cast<std::size_t>(x);
+      const bool ink = !taken[column] && *std::min_element(row + 3 * x, row + 3 * x + 3) < kWhite;
+      along = ink ? along + 1 : 0;
+      down[column] = ink ? down[column] + 1 : 0;
+      if (std::max(along, down[column]) > kMostDust) return false;
+    }
+  }
+  return any;
+}
+
 int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print) {
   constexpr double kSure = 60;         // percent
   constexpr double kAround = 2;        // pixels, where letters fade into the paper
   constexpr double kBoldStem = 0.115;  // of the size
+  constexpr double kWidestBlank = 0.7;
   if (const int error = removeHidden(page)) return error;
   Layer layer(page, dotsPerInch);
   const std::vector<DKPrintedLine> looks = dkPrintReadLines(lines);
   std::vector<Quad> places;
+  std::vector<Rect> wipedBoxes;  // in pixels
   std::vector<DKRGB> papers, inks;
   std::vector<int> boldWords(lines.size());
   std::vector<std::pair<std::size_t, const VNKOCRWord*>> words;
   std::vector<std::pair<const VNKOCRLine*, const VNKOCRWord*>> unsure;
   for (std::size_t i = 0; i < lines.size(); ++i) {
+    const VNKOCRWord* before = nullptr;  // in the line, when it is wiped too
     for (const VNKOCRWord& word : lines[i].words) {
       const DKPrintedWord look = dkPrintReadWord(print, word.box);
       boldWords[i] += look.stem > kBoldStem * looks[i].size ? 1 : -1;
       if (word.confidence < kSure || !look.stands) {
         unsure.push_back({&lines[i], &word});
+        before = nullptr;
         continue;
       }
       Rect box = word.box;
       rectGrow(box, kAround, kAround);
+      // Boxes are sometimes too narrow, and then a part of a letter stands in the blank.
+      const double blank = before ? word.box.left - before->box.right : 0;
+      if (blank > 0 && blank < kWidestBlank * lines[i].size) box.left = std::min(box.left, before->box.right);
+      before = &word;
       places.push_back(layer.GetQuad(box));
+      wipedBoxes.push_back(box);
       papers.push_back(look.paper);
       inks.push_back(look.ink);
       words.push_back({i, &word});
     }
   }
   std::vector<std::pair<DKImage*, DKImage>> wiped;
+  std::vector<DKImage*> blank;
   for (DKImage* image : dkPageGetImageArray(page, true)) {
     DKImage changed;
+    Rect seen;
     if (!dkPageIsEditable(page, image)) continue;
+    if (dkVisGetVisibleRect(page, image, seen) && holdsNothingElse(print, layer.GetPixels(seen), wipedBoxes)) {
+      blank.push_back(image);
+      continue;
+    }
     if (const int error = dkImageRedact(page->doc, image, places, changed, papers)) return error;
     if (changed.stream != image->stream) wiped.push_back({image, changed});
   }
@@ -272,6 +324,7 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
     image->ref = changed.ref;
     dkVisSetChanged(page, image);
   }
+  for (DKImage* image : blank) dkPageRemoveVisObject(page, image);
   const VNKErrorGuard guard;
   for (std::size_t i = 0; i < words.size(); ++i) {
     const auto& [number, word] = words[i];

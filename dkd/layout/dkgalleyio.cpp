@@ -439,7 +439,7 @@ DKObj writeAlign(const DKTLParaProps& props, DKDict*) {
 const DKName kTabKinds[] = {dkNameCreate("Left"), dkNameCreate("Right"), dkNameCreate("Center"),
                             dkNameCreate("Decimal")};  // as DKTLTabKind
 const DKName kPos = dkNameCreate("Pos"), kTabLeader = dkNameCreate("TabLeader"),
-             kTabTrailers = dkNameCreate("TabTrailers"), kInheritsField = dkNameCreate("TabInheritsFID"),
+             kTabTrailers = dkNameCreate("TabTrailers"), kTabInField = dkNameCreate("TabInheritsFID"),
              kLeaderStep = dkNameCreate("LeaderStep"), kLeaderPhase = dkNameCreate("LeaderPhase");
 
 void readTabs(DKTLParaProps& props, const DKObj& value) {
@@ -458,8 +458,8 @@ void readTabs(DKTLParaProps& props, const DKObj& value) {
     tab.leader = static_cast<char32_t>(std::clamp<std::int64_t>(dkDictGetInt(stop, kTabLeader), 0, 0x10FFFF));
     tab.step = std::max(lengthOf(dkDictGet(stop, kLeaderStep)), 0.0);
     tab.phase = lengthOf(dkDictGet(stop, kLeaderPhase));
-    tab.trailers = dkDictGetInt(stop, kTabTrailers) != 0;
-    tab.inField = dkDictGetInt(stop, kInheritsField, 1) != 0;
+    tab.trailing = dkDictGetInt(stop, kTabTrailers) != 0;
+    tab.inField = !dkDictFind(stop, kTabInField) || dkDictGetInt(stop, kTabInField) != 0;
     if (const DKName name = dkDictGetName(stop, DKN.Name)) tab.name = name->view();
   }
   std::stable_sort(tabs.begin(), tabs.end(), [](const DKTLTab& a, const DKTLTab& b) { return a.at < b.at; });
@@ -477,8 +477,8 @@ DKObj writeTabs(const DKTLParaProps& props, DKDict* dict) {
     if (tab.leader) put(kTabLeader, DKObj(static_cast<std::int64_t>(tab.leader)));
     put(kLeaderStep, lengthToObj(tab.step));
     put(kLeaderPhase, lengthToObj(tab.phase));
-    if (tab.trailers) put(kTabTrailers, DKObj(1));
-    if (!tab.inField) put(kInheritsField, DKObj(0));
+    if (tab.trailing) put(kTabTrailers, DKObj(1));
+    if (!tab.inField) put(kTabInField, DKObj(0));
     if (!tab.name.empty()) put(DKN.Name, DKObj(dkNameCreate(tab.name)));
     dkArrayAppend(stops, DKObj(stop));
   }

@@ -17,6 +17,7 @@ constexpr double kSameWidth = 0.05;        // points
 constexpr double kLeastWidth = 0.25;       // ems between two texts that have no room for their stop
 constexpr double kLeastBehindLabel = 0.1;  // ems; some files have no more
 constexpr double kSameStop = 1;            // points between the ends of lines that dots lead to
+constexpr std::uint32_t kNone = UINT32_MAX;
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 double unitOf(const DKTLStory& story, const DKTLChar& c) {
@@ -110,6 +111,53 @@ DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double s
   const double count = std::floor((x + width - leaders.x - sign) / leaders.step + kSameWidth) + 1;
   leaders.count = static_cast<int>(std::clamp(count, 0.0, static_cast<double>(kMost)));
   return leaders;
+}
+
+std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab) {
+  const DKTLLine& line = story.lines[dkTLLineOf(story, {tab, false})];
+  const double x = dkTLLineGetExtent(story, line, tab, tab + 1).left - story.galleys[line.galley].box.left;
+  return dkTLTabNext(story.paras[dkTLParaOf(story, tab)].props, x);
+}
+
+// ---- Signs behind a line whose tab begins the next one
+
+std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t line) {
+  if (line + 1 >= story.lines.size()) return {};
+  const std::uint32_t next = story.lines[line + 1].first;
+  const DKTLPara& para = story.paras[dkTLParaOf(story, story.lines[line].first)];
+  const bool tab = next < para.end && (story.chars[next].flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB;
+  if (!tab || !para.props.tabs || para.props.tabs->empty()) return {};
+  const DKTLTab& last = para.props.tabs->back();
+  return last.trailing && last.leader ? std::optional(last) : std::nullopt;
+}
+
+void dkTLDropTrailing(DKTLStory& story) {
+  std::vector<DKTLChar> chars;
+  std::uint32_t taken = 0;  // characters of the old row that have been looked at
+  std::size_t para = 0;
+  std::vector<std::uint32_t> dropped(story.lines.size(), kNone);
+  for (std::size_t i = 0; i < story.lines.size(); ++i) {
+    if (!dkTLLineGetTrailing(story, i)) continue;
+    std::uint32_t at = story.lines[i].end;
+    while (at > story.lines[i].first && story.chars[at - 1].flags & kWhite && !(story.chars[at - 1].flags & DKTL_TAB))
+      --at;
+    if (at > story.lines[i].first + 1 && story.chars[at - 1].flags & DKTL_TAB) dropped[i] = at - 1;
+  }
+  if (std::ranges::all_of(dropped, [](std::uint32_t at) { return at == kNone; })) return;
+  for (std::size_t i = 0; i < story.lines.size(); ++i) {
+    DKTLLine& line = story.lines[i];
+    const std::uint32_t end = line.end;
+    line.first = static_cast<std::uint32_t>(chars.size());
+    for (; taken < end; ++taken) {
+      if (taken == dropped[i])
+        line.width -= static_cast<float>(dkTLCharWidth(story, story.chars[taken]));
+      else
+        chars.push_back(story.chars[taken]);
+    }
+    line.end = static_cast<std::uint32_t>(chars.size());
+    if (para < story.paras.size() && story.paras[para].end == end) story.paras[para++].end = line.end;
+  }
+  story.chars = std::move(chars);
 }
 
 // ---- Leaders that files have as single signs

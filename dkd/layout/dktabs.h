@@ -20,6 +20,13 @@ struct DKTLLeaders {
 /// `x`: where the tab begins, from the frame's edge; `sign`: how wide one is.
 DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double sign);
 
+/// The stop whose signs fill what is left of a line, because the tab that leads there begins the next one.
+std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t line);
+/// Those signs are no letters: they are taken out of a story that was just made.
+void dkTLDropTrailing(DKTLStory& story);
+/// The stop that a tab of the story leads to.
+std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab);
+
 /// Whether so many dots lead to what stands behind them in their line: more than an ellipsis, and a few only to a
 /// number.
 bool dkTLIsLeader(int dots, istrview behind);

@@ -22,9 +22,9 @@ struct DKTLTab {
   char32_t leader = 0;    ///< fills the white space before it; 0: nothing does
   double step = 0;        ///< from one of these signs to the next; 0: side by side
   double phase = 0;       ///< where one of them begins, from the frame's edge: they stand below each other
-  bool trailers = false;  ///< a line that ends before it is filled with the leader
-  bool inField = true;    ///< a tab that leads to it can belong to a text field
-  std::string name = {};  ///< of those that belong to a list
+  bool trailing = false;  ///< they also fill what is left of a line that ends before the tab
+  bool inField = true;    ///< a tab that leads here can be part of a field
+  std::string name = {};  ///< of stops that belong to a list
   bool operator==(const DKTLTab&) const = default;
 };
 

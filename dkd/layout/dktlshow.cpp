@@ -178,10 +178,25 @@ static bool isUnreadSign(const DKVisual* visual) {
   return any && !read;
 }
 
+// As in the names of some programs.
+static bool isMirroredSign(const DKVisual* visual) {
+  const auto* text = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
+  return text && text->matrix.a * text->matrix.d < text->matrix.b * text->matrix.c && dkTextGetCodeCount(text) == 1;
+}
+
 static Rect inkOf(const DKVisual* visual) {
   Rect ink = visual->bbox;
   if (visual->kind == DKVisualKind::Text) dkTextGetInk(static_cast<const DKText*>(visual), ink);
   return ink;
+}
+
+// What a line has there beyond its blanks is the place of a sign.
+static void keepRoomBefore(DKTLStory& story, DKTLLine& line, std::uint32_t at) {
+  if (line.uneven.empty() || at == line.first) return;
+  float& room = line.uneven[at - 1 - line.first];
+  DKTLChar& c = story.chars[at - 1];
+  const double unit = dkTLStyleUnit(story.styles[c.style]) / 1000;
+  if (room > 0 && unit != 0) c.adjust -= static_cast<double>(std::exchange(room, 0.0F)) / unit;
 }
 
 // Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words, and boxes
@@ -196,12 +211,13 @@ static void findMarks(DKTLStory& story, DKPage* page) {
     const bool label = each->kind == DKVisualKind::Text && shape &&
                        std::find(redacted.begin(), redacted.end(), each) != redacted.end();
     if (!label) shape = each;
-    const bool sign = !label && isUnreadSign(each) && !own.contains(static_cast<const DKText*>(each));
+    const bool mirrored = isMirroredSign(each);
+    const bool sign = !label && (mirrored || isUnreadSign(each)) && !own.contains(static_cast<const DKText*>(each));
     if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
         dkTLIsRule(story, each))
       continue;
     const Rect ink = inkOf(shape);
-    for (const DKTLLine& line : story.lines) {
+    for (DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];
       DKMatrix upright;
       if (galley.page != page || line.texts.empty() || !calcInverseMatrix(upright, galley.turn)) continue;
@@ -215,6 +231,10 @@ static void findMarks(DKTLStory& story, DKPage* page) {
       std::uint32_t at = line.first;
       while (at + 1 < line.end && x + dkTLCharGetWidth(story, line, at) / 2 < box.left)
         x += dkTLCharGetWidth(story, line, at++);
+      // A name begins behind the blank, which may become wider.
+      while (mirrored && at + 1 < line.end && story.chars[at].flags & (DKTL_BLANK | DKTL_GAP))
+        x += dkTLCharGetWidth(story, line, at++);
+      if (mirrored) keepRoomBefore(story, line, at);
       story.marks.push_back({each, at, line.galley, {x, line.y}});
       break;
     }
@@ -585,6 +605,8 @@ class Show {
       makeByPlace(line, end, cells);
     else
       makeInOrder(line, end);
+    if (const std::optional<DKTLTab> filling = end > line.first ? dkTLLineGetTrailing(story_, index) : std::nullopt)
+      makeTrailing(line, story_.chars[end - 1], *filling);
     dkTLNoteReading(story_, line, end);
   }
 
@@ -648,6 +670,25 @@ class Show {
     dkFontAppendCode(segment.bytes, *code);
     const std::uint16_t change = segment.pieces.back().change;
     segment.pieces.push_back({nullptr, static_cast<std::uint32_t>(code->length), 0, change});
+  }
+
+  // Up to where the lines of the paragraph end. The file has them as a tab, which dkTLDropTrailing takes away again.
+  void makeTrailing(DKTLLine& line, DKTLChar last, const DKTLTab& stop) {
+    const DKTLStyle& style = story_.styles[last.style];
+    const double unit = dkTLStyleUnit(style) / 1000;
+    const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
+    double x = line.x + line.width;
+    const double room = story_.galleys[line.galley].box.right - props.end - x;
+    const std::optional<DKFontCode> code = dkFontGetGlyphIndex(style.font, stop.leader);
+    if (!code || unit == 0 || room < 2 * std::abs(unit) * 250) return;
+    last.flags = DKTL_TAB;
+    last.code = code->code;
+    last.length = static_cast<std::uint8_t>(code->length);
+    last.advance = 0;
+    last.adjust = -room / unit;
+    tabs_ = 1;
+    makeLeaders(line, last, x);
+    tabs_ = 0;
   }
 
   // The signs of a tab stand by themselves; `x` is then behind the tab.

@@ -114,6 +114,7 @@ class StoryMaker {
       endPara(props_ ? *props_ : DKTLParaProps{});
     }
     dkTLFindTabs(story_);
+    dkTLDropTrailing(story_);
     dkTLFindLists(story_);
     findLetterGaps();
     measureBlanks();

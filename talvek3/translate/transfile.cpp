@@ -8,16 +8,19 @@
 #include <charconv>
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/visual/dkcolourarray.h"
 #include "global/ezxml.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
+#include "talvek3/macros/macrolength.h"
 #include "talvek3/macros/srep.h"
 #include "talvek3/macros/vnkstyle.h"
 #include "talvek3/translate/transmarkup.h"
@@ -132,34 +135,124 @@ class Writer {
     });
   }
 
-  static std::string hashOf(const TransPara& para) {
-    std::uint32_t hash = 0;
-    for (const ichar c : para.GetText()) hash = hash * 31 + c;
-    return std::to_string(static_cast<std::int32_t>(hash));
+  struct Segment {
+    istr text;
+    bool hasLetters = false;
+  };
+
+  // Other programs know segments by this number.
+  static std::string hashOf(istrview text) {
+    std::int32_t hash = 12'345;
+    for (const ichar c : text)
+      hash = (static_cast<std::int32_t>(static_cast<std::uint32_t>(hash) << 3) | hash >> 1) ^ c;
+    return std::to_string(hash);
+  }
+
+  // A sentence ends at a sign before white space, but not behind the initial of a name.
+  static std::vector<Segment> segmentsOf(const istr& text) {
+    constexpr std::size_t kShort = 10;
+    if (text.size() <= kShort) return {{text}};
+    std::vector<Segment> segments;
+    Segment segment;
+    std::size_t start = 0;
+    const auto isBlank = [&text](std::size_t at) { return vnkIsSpace(char32_t{text[at]}); };
+    for (std::size_t at = 0; at + 1 < text.size(); ++at) {
+      const ichar c = text[at];
+      segment.hasLetters |= vnkIsAlpha(char32_t{c});
+      const bool isEnd = (c == u'.' || c == u'!' || c == u'?') && isBlank(at + 1);
+      if (!isEnd || (c == u'.' && at >= 3 && isBlank(at - 2))) continue;
+      segment.text = text.substr(start, at + 1 - start);
+      segments.push_back(std::exchange(segment, {}));
+      while (at + 1 < text.size() && isBlank(at + 1)) ++at;
+      start = at + 1;
+    }
+    segment.text = text.substr(std::min(start, text.size()));
+    if (!segment.text.empty()) segments.push_back(segment);
+    return segments;
   }
 
   // Sentences, each within its own marks.
-  int addSegments(std::string& out) {
-    const VNKMarkup& markup = style_.GetMarkup("SEGMENTS MARKUP");
-    if (markup.start.empty()) return vnkErrorSet(VNK_DOES_NOT_EXIST, "No definition for [SEGMENTS]");
-    const TransPara* whole = para_;
-    const istr text = whole->GetText();
-    for (std::size_t at = 0; at < text.size();) {
-      std::size_t end = text.find_first_of(u".!?\u3002", at);
-      while (end < text.size() && end + 1 < text.size() && text[end] != u'\u3002' && !vnkIsSpace(text[end + 1]))
-        end = text.find_first_of(u".!?\u3002", end + 1);
-      end = std::min(end == istr::npos ? text.size() : end + 1, text.size());
-      TransPara segment = *whole;
-      segment.runs = {{.text = text.substr(at, end - at)}};
-      para_ = &segment;
+  int addSegments(const VNKMarkup& markup, std::string& out) {
+    for (const Segment& segment : segmentsOf(para_->GetText())) {
+      segment_ = &segment;
       int error = macros_.Expand(markup.start, out);
-      xmlAppendText(out, segment.runs[0].text);
+      if (isXML_)
+        xmlAppendText(out, segment.text);
+      else
+        out += istrtoUTF8(segment.text);
       if (!error) error = macros_.Expand(markup.end, out);
-      para_ = whole;
+      segment_ = nullptr;
       if (error) return error;
-      at = end;
     }
     return 0;
+  }
+
+  // Each look of a paragraph once.
+  int addLooks(const VNKMarkup& markup, std::string& out) {
+    const TransRun* now = run_;
+    std::set<int> known;
+    int error = 0;
+    for (const TransRun& run : para_->runs) {
+      if (error || !known.insert(run.look).second) continue;
+      run_ = &run;
+      error = macros_.Expand(markup.start, out);
+    }
+    run_ = now;
+    return error;
+  }
+
+  int addGalleys(const VNKMarkup& markup, std::string& out) {
+    for (const TransGalley& galley : story_->galleys) {
+      galley_ = &galley;
+      const int error = macros_.Expand(markup.start, out);
+      galley_ = nullptr;
+      if (error) return error;
+    }
+    return 0;
+  }
+
+  // ---- Places
+
+  int page() const { return galley_ ? galley_->page : para_ ? para_->page : story_->page; }
+  TransSheet sheet() const { return file_.getSheet ? file_.getSheet(page()) : TransSheet(); }
+  Rect box() const {
+    return galley_ ? galley_->box : para_ ? para_->line : story_->paras.empty() ? Rect() : story_->paras[0].line;
+  }
+  const TransGalley& galley() const {
+    static const TransGalley kNone;
+    return galley_ ? *galley_ : story_->galleys.empty() ? kNone : story_->galleys.front();
+  }
+
+  void addLength(const char* name, std::function<double()> points) {
+    macros_.Push(name, [points = std::move(points)](const Srep::Arguments& arguments, std::string& out) {
+      return macroAppendLength(points(), arguments, out);
+    });
+  }
+  void addPlaces() {
+    addLength("WIDTH", [this] { return box().width(); });
+    addLength("HEIGHT", [this] { return box().height(); });
+    addLength("POSX", [this] { return box().left; });
+    addLength("POSY", [this] { return sheet().box.top - box().top; });
+    addLength("POSYR", [this] { return box().bottom; });
+    addLength("PAGEPOSX", [this] { return sheet().box.left; });
+    addLength("PAGEPOSY", [this] { return sheet().box.bottom; });
+    addLength("PAGEWIDTH", [this] { return sheet().box.width(); });
+    addLength("PAGEHEIGHT", [this] { return sheet().box.height(); });
+  }
+
+  // ---- Colours
+
+  static unsigned packed(const DKRGB& colour) {
+    const auto part = [](float value) { return static_cast<unsigned>(std::lround(value * 255)); };
+    return part(colour.r) << 16 | part(colour.g) << 8 | part(colour.b);
+  }
+  std::string findColour(const DKRGB& colour) const {
+    const std::vector<DKRGB> all = file_.getColours ? file_.getColours() : std::vector<DKRGB>();
+    for (const unsigned wanted : {packed(colour), 0U}) {
+      const auto found = std::ranges::find(all, wanted, packed);
+      if (found != all.end()) return std::to_string(found - all.begin());
+    }
+    return "0";
   }
 
   void addMacros() {
@@ -167,13 +260,16 @@ class Writer {
     const auto ofRun = [this](auto give) { return [this, give] { return run_ ? give(*run_) : std::string(); }; };
     add("FNAME", [this] { return xmlText(file_.name); });
     add("PAGECOUNT", [this] { return std::to_string(file_.pageCount); });
-    add("PAGE", [this] { return std::to_string((para_ ? para_->page : story_->page) + 1); });
+    add("PAGE", [this] { return std::to_string(page() + 1); });
+    add("PAGEUID", [this] { return sheet().uid; });
     add("GALLEY_IDS", [this] {
       std::string ids;
-      for (const std::int64_t id : story_->galleys) ids += (ids.empty() ? "" : ",") + std::to_string(id);
+      for (const TransGalley& each : story_->galleys) ids += (ids.empty() ? "" : ",") + std::to_string(each.id);
       return ids;
     });
-    add("GALLEY_ID", [this] { return std::to_string(story_->galleys.empty() ? 0 : story_->galleys.front()); });
+    add("GALLEY_ID", [this] { return std::to_string(galley().id); });
+    add("GALLEY_NEXT", [this] { return std::to_string(galley().next); });
+    add("GALLEY_PREV", [this] { return std::to_string(galley().previous); });
     add("GALLEY_ORDER", [this] { return std::to_string(story_->mark); });
     add("FID", [this] { return std::to_string(para_ ? para_->id : 0); });
     add("LISTLEVEL", [this] { return std::to_string(para_ ? para_->level : 0); });
@@ -181,13 +277,28 @@ class Writer {
       constexpr const char* kNames[] = {"left", "center", "right", "justify"};
       return std::string(kNames[para_ && para_->align ? static_cast<int>(*para_->align) : 0]);
     });
-    add("HASH", [this] { return para_ ? hashOf(*para_) : std::string(); });
-    add("HAS_ALPHA", [this] {
-      const istr text = para_ ? para_->GetText() : istr();
-      return std::string(std::ranges::any_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) ? "1" : "0");
-    });
-    macros_.Push("SEGMENTS", [this](const Srep::Arguments&, std::string& out) { return addSegments(out); });
+    add("HASH", [this] { return hashOf(segment_ ? segment_->text : para_ ? para_->GetText() : istr()); });
+    add("HAS_ALPHA", [this] { return std::string(segment_ && segment_->hasLetters ? "1" : "0"); });
+    static constexpr struct {
+      const char *name, *markup;
+      int (Writer::*add)(const VNKMarkup& markup, std::string& out);
+    } kInner[] = {{"SEGMENTS", "SEGMENTS MARKUP", &Writer::addSegments},
+                  {"CHARSTYLE_DEFS", "CHARSTYLE_DEFS MARKUP", &Writer::addLooks},
+                  {"GALLEY_DEFS", "GALLEY_DEFS MARKUP", &Writer::addGalleys}};
+    for (const auto& each : kInner) {
+      macros_.Push(each.name, [this, &each](const Srep::Arguments&, std::string& out) {
+        const VNKMarkup& markup = style_.GetMarkup(each.markup);
+        if (markup.start.empty()) return vnkErrorSet(VNK_DOES_NOT_EXIST, "No definition for [%s]", each.name);
+        return (this->*each.add)(markup, out);
+      });
+    }
+    addPlaces();
     add("STYLENUM", ofRun([](const TransRun& run) { return std::to_string(run.look); }));
+    add("STYLENAME", ofRun([](const TransRun& run) {
+          constexpr std::size_t kLongest = 29;
+          const istr text = run.text.substr(std::min(run.text.find_first_not_of(u" \t"), run.text.size()));
+          return xmlText(istrtoUTF8(text.substr(0, std::min(text.find_first_of(u" \t\u2028"), kLongest))));
+        }));
     add("FONTNAME", ofRun([](const TransRun& run) { return xmlText(run.seen.family); }));
     add("FONTID", ofRun([this](const TransRun& run) {
           const auto found = std::ranges::find(file_.fonts, run.seen.family);
@@ -199,10 +310,18 @@ class Writer {
     add("TEXTSCALE", ofRun([](const TransRun& run) { return std::to_string(std::lround(run.seen.scale * 100)); }));
     add("TEXTRISE", ofRun([number](const TransRun& run) { return number(run.seen.rise); }));
     add("UNDERLINE", ofRun([](const TransRun& run) { return std::string(run.seen.underline ? "1" : "0"); }));
+    add("IS_RAW_CHAR",
+        ofRun([](const TransRun& run) { return std::string(run.seen.isRaw ? "israwchars=\"1\"" : ""); }));
+    add("HREF", ofRun([](const TransRun& run) {
+          char text[16] = "";
+          if (run.seen.link) std::snprintf(text, sizeof text, "xref:%x", static_cast<unsigned>(run.seen.link));
+          return std::string(text);
+        }));
+    add("COLOUR_ID", ofRun([this](const TransRun& run) { return findColour(run.seen.colour); }));
+    add("CA_OFFSET", [this] { return std::to_string(file_.getColours ? file_.getColours().size() : 0); });
     for (const char* name : {"COLOR", "COLOUR"}) {
       add(name, ofRun([](const TransRun& run) {
-            const auto part = [](float value) { return static_cast<unsigned>(std::lround(value * 255)); };
-            const unsigned rgb = part(run.seen.colour.r) << 16 | part(run.seen.colour.g) << 8 | part(run.seen.colour.b);
+            const unsigned rgb = packed(run.seen.colour);
             char text[8];
             std::snprintf(text, sizeof text, rgb ? "%06x" : "0", rgb);
             return std::string(text);
@@ -218,6 +337,8 @@ class Writer {
   const TransStory* story_ = nullptr;
   const TransPara* para_ = nullptr;
   const TransRun* run_ = nullptr;
+  const TransGalley* galley_ = nullptr;  ///< that is being told, or a part of a paragraph
+  const Segment* segment_ = nullptr;
 };
 
 // ---- Reading
@@ -394,7 +515,18 @@ int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::strin
   if (const int error = dkTranslateExport(doc, what, progress, stories)) return error;
   paragraphs = 0;
   for (const TransStory& story : stories) paragraphs += static_cast<int>(story.paras.size());
-  TransFile file{documentName, dkDocGetPageCount(doc), {}};
+  TransFile file{documentName, dkDocGetPageCount(doc)};
+  file.getSheet = [doc](int number) {
+    const DKPage* page = dkDocGetPage(doc, number);
+    return page ? TransSheet{dkRectTransform(page->mediaBox, dkPageGetMatrix(page)),
+                             std::to_string(dkRefNumber(page->ref))}
+                : TransSheet();
+  };
+  file.getColours = [doc, &progress] {
+    std::vector<DKRGB> colours;
+    for (const DKSwatch& each : dkDocGetColourCatalogue(doc, &progress)) colours.push_back(each.colour.rgb());
+    return colours;
+  };
   for (const DKFontListEntry& entry : dkDocGetFontList(doc)) {
     const std::string family = dkFontGetFamilyAndStyle(entry.name).family;
     if (std::ranges::find(file.fonts, family) == file.fonts.end()) file.fonts.push_back(family);

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr int kDeepest = 64;  // elements within each other
+constexpr std::size_t kLongestLink = 200;
 constexpr ichar kLineBreak = 0x2028;
 
 std::string lower(std::string_view text) {
@@ -88,6 +89,14 @@ void readFont(std::string_view value, TransRun& run) {
   if (run.family.empty()) run.family = trimmed(value.substr(0, value.find(',')));
 }
 
+void readSwatch(std::string_view text, TransRun& run) {
+  constexpr std::string_view kKey = "colid:";
+  const std::size_t at = text.find(kKey);
+  if (at == std::string_view::npos || run.swatch >= 0) return;
+  text = trimmed(text.substr(at + kKey.size()));
+  std::from_chars(text.data(), text.data() + text.size(), run.swatch);
+}
+
 // What an element within another one says counts more.
 void readStyle(std::string_view style, TransRun& run, std::optional<DKTLAlign>& align) {
   while (!style.empty()) {
@@ -115,6 +124,10 @@ void readStyle(std::string_view style, TransRun& run, std::optional<DKTLAlign>& 
       readSize(value, run);
     } else if (key == "font") {
       readFont(value, run);
+    } else if (key == "colid") {
+      readSwatch(each, run);
+    } else if (key == "link" && run.link.empty()) {
+      run.link = value.substr(0, kLongestLink);
     } else if (key == "text-align" && !align) {
       align = readAlign(value);
     }
@@ -166,6 +179,7 @@ class Reader {
       if (const std::string* style = ezxml_attr_nocase(&each, "style")) readStyle(*style, run, para_.align);
       const std::string* look = name == "span" || name == "code" ? ezxml_attr_nocase(&each, "class") : nullptr;
       int number = 0;
+      if (look) readSwatch(*look, run);
       if (look && !run.look && std::from_chars(look->data(), look->data() + look->size(), number).ec == std::errc())
         run.look = std::max(number, 0);
     }

@@ -3,6 +3,7 @@
 //
 // Pages change under way and their stories are made anew, so what is to come is known by the text that it replaces.
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <deque>
 #include <map>
@@ -11,6 +12,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/annots.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
@@ -20,17 +22,20 @@
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/font/dkinstalledfonts.h"
 #include "dkd/font/dkreplacedict.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstyle.h"
+#include "dkd/visual/dkcolourarray.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvispaint.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "talvek3/translate/notofonts.h"
 #include "talvek3/translate/transread.h"
 
 namespace {
@@ -72,7 +77,8 @@ std::vector<Unit> unitsOf(const TransRead& read) {
 }
 
 bool isPlain(const TransRun& run) {
-  return dkTLFormatIsEmpty(run.own) && run.family.empty() && !run.resize && !run.colour;
+  return dkTLFormatIsEmpty(run.own) && run.family.empty() && !run.resize && !run.colour && run.swatch < 0 &&
+         run.link.empty();
 }
 
 // What comes in the place of a paragraph. Blanks at its ends stay as they are.
@@ -254,6 +260,13 @@ class Import {
     }
   }
 
+  // Made for its letters, it sets them better than those that have them besides others.
+  DKFont* fontOfLanguage(const DKFont* font, istrview letters) const {
+    const DKInstalledFont* found = dkFontClassifyChoose(dkGetInstalledFontList(), dkFontGetName(font), how_.language);
+    if (!found || !dkInstalledFontHasText(*found, letters)) return nullptr;
+    return dkFontListLoadByPath(doc_, found->path, found->index);
+  }
+
   // A font that lacks a letter gives way in all of the new text: no word has letters of two fonts. Single signs may
   // come from elsewhere, and letters of other scripts are words of their own.
   void chooseFonts() {
@@ -269,6 +282,7 @@ class Import {
         if (const char32_t c = istrNext(letters, at); c < 0x250 && vnkIsAlnum(c)) istrAppend(usual, c);
       const VNKErrorGuard guard;
       DKFont* other = chosen.empty() ? nullptr : dkReplaceDictGetFont(doc_, font);
+      if (!other && dkLanguageHasFonts(how_.language)) other = fontOfLanguage(font, missing);
       if (!other) other = dkFontFindSubstituteForText(doc_, font, usual + missing);
       if (!other) other = dkFontFindSubstituteForText(doc_, font, missing);
       if (!other || other == font) continue;
@@ -389,7 +403,9 @@ class Import {
       }
       return 0;
     };
+    links_.clear();
     if (const int error = vnkChangeStory(story, put)) return error;
+    if (const int error = layLinks(story)) return error;
     if (before || !isOverset(story)) return 0;
     if (how_.fitting) {
       ++done_.fitted;
@@ -492,7 +508,10 @@ class Import {
       if (!font) font = dkDocGetFontByName(doc_, run.family);
       if (font) format.font = font;
     }
-    if (colour) {
+    const auto* swatches = run.swatch >= 0 ? &dkDocGetColourCatalogue(doc_, &progress_) : nullptr;
+    if (swatches && static_cast<std::size_t>(run.swatch) < swatches->size()) {
+      format.fill = DKTLPaint{true, (*swatches)[static_cast<std::size_t>(run.swatch)].colour};
+    } else if (colour) {
       const double values[] = {static_cast<double>(colour->r), static_cast<double>(colour->g),
                                static_cast<double>(colour->b)};
       format.fill = DKTLPaint{true, dkPageMakeColour(page, DKColourSpace::Family::RGB, values)};
@@ -501,7 +520,7 @@ class Import {
   }
 
   int setOwn(DKTLStory& story, std::uint32_t para, const Planned& planned, const TransRead& read,
-             const std::vector<Unit>& now) const {
+             const std::vector<Unit>& now) {
     const std::vector<TransRun>& runs = planned.now->runs;
     DKPage* page = story.galleys[story.lines[dkTLLineOf(story, {dkTLParaStart(story, para)})].galley].page;
     const double size = dkTLParaGetSize(story, para);
@@ -519,6 +538,7 @@ class Import {
       }
       end = first;
     }
+    putLinks(story, para, planned, now);
     const DKTLParaProps& props = story.paras[para].props;
     DKTLParaFormat format{.align = planned.now->align};
     const int level = planned.now->level;
@@ -527,6 +547,50 @@ class Import {
     const std::uint32_t at = dkTLLabelEnd(story, para);
     DKTLSelection range{&story, at, at};
     return dkTLSelectSetParaFormat(range, format);
+  }
+
+  // Those that a translator asked for. New ones lie on the page once the text has its place.
+  void putLinks(DKTLStory& story, std::uint32_t para, const Planned& planned, const std::vector<Unit>& now) {
+    const std::vector<TransRun>& runs = planned.now->runs;
+    if (std::ranges::all_of(runs, [](const TransRun& run) { return run.link.empty(); })) return;
+    const std::vector<std::uint32_t> places = placesOf(story, para);
+    const std::vector<DKTLUnder> under = dkTLGetUnder(story);
+    for (std::size_t at = 0; at < now.size() && places.size() == now.size();) {
+      std::size_t end = at + 1;
+      while (end < now.size() && now[end].run == now[at].run) ++end;
+      const std::string link = now[at].run < runs.size() ? runs[now[at].run].link : std::string();
+      const std::uint32_t first = places[at], behind = places[end - 1] + 1;
+      constexpr std::string_view kKnown = "xref:";
+      if (link.starts_with(kKnown)) {
+        std::uint32_t number = 0;
+        std::from_chars(link.data() + kKnown.size(), link.data() + link.size(), number, 16);
+        const auto same = [number](const DKTLUnder& each) { return dkRefNumber(each.annot->ref) == number; };
+        const auto found = std::ranges::find_if(under, same);
+        if (found != under.end()) dkTLPutOver(story, static_cast<std::size_t>(found - under.begin()), first, behind);
+      } else if (link.starts_with("http://") || link.starts_with("https://") || link.starts_with("mailto:")) {
+        const std::size_t length = story.chars.size();
+        links_.push_back({length - first, length - behind, link});
+      }
+      at = end;
+    }
+  }
+
+  int layLinks(DKTLStory& story) {
+    for (const NewLink& link : std::exchange(links_, {})) {
+      const auto first = static_cast<std::uint32_t>(story.chars.size() - link.first),
+                 end = static_cast<std::uint32_t>(story.chars.size() - link.end);
+      for (const DKTLLine& line : story.lines) {
+        const std::uint32_t from = std::max(first, line.first), to = std::min(end, line.end);
+        if (from >= to || line.flags & DKTL_LINE_OVERSET) continue;
+        VNKAnnotSetup setup;
+        setup.visible = false;
+        setup.link.kind = DKLink::URI;
+        setup.link.target = link.target;
+        DKPage* page = story.galleys[line.galley].page;
+        if (!vnkAnnotCreate(page, rectFromQuad(dkTLLineGetQuad(story, line, from, to)), setup)) return vnkErrorCode();
+      }
+    }
+    return 0;
   }
 
   void keepOriginal(const Planned& planned) {
@@ -578,6 +642,11 @@ class Import {
   std::map<int, std::vector<Planned>> plans_;
   std::unordered_map<istr, std::vector<Planned>> waiting_;  ///< by their texts
   std::deque<Planned> taken_;
+  struct NewLink {
+    std::size_t first, end;  ///< characters, counted from the story's end: what stands before them still changes
+    std::string target;
+  };
+  std::vector<NewLink> links_;
   std::unordered_map<int, int> left_;          ///< paragraphs of each page that are still to be replaced
   std::unordered_map<DKFont*, istr> letters_;  ///< that each font will have to show
   std::unordered_map<DKFont*, DKFont*> fonts_;
@@ -591,6 +660,15 @@ class Import {
 static void keepMarked(std::vector<TransStory>& stories) {
   std::erase_if(stories, [](const TransStory& story) { return story.mark == 0; });
   std::ranges::stable_sort(stories, {}, &TransStory::mark);
+}
+
+// The first line of a paragraph, on its page as it is shown.
+static Rect lineOnPage(const DKTLStory& story, std::uint32_t para) {
+  const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para)})];
+  const DKTLGalley& galley = story.galleys[line.galley];
+  const Rect box{line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
+                 line.x + line.width};
+  return dkRectTransform(box, dkMatrixConcat(galley.turn, dkPageGetMatrix(galley.page)));
 }
 
 int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, std::vector<TransStory>& stories) {
@@ -610,7 +688,9 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
       if (before != &story) {
         stories.push_back({.page = i});
         for (const DKTLGalley& galley : story.galleys) {
-          stories.back().galleys.push_back(galley.id);
+          const DKMatrix shown = dkMatrixConcat(galley.turn, dkPageGetMatrix(galley.page));
+          stories.back().galleys.push_back({galley.id, galley.previous, galley.next,
+                                            dkDocFindPage(doc, galley.page->ref), dkRectTransform(galley.box, shown)});
           stories.back().mark = std::max(stories.back().mark, dkTLGalleyGetMark(galley));
         }
       }
@@ -619,6 +699,7 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
       TransPara& made = stories.back().paras.emplace_back();
       made.id = id;
       made.page = i;
+      made.line = lineOnPage(story, para);
       made.level = props.list == DKTLList::None ? 0 : std::max<int>(props.level, 1);
       for (const TransStretch& stretch : read.stretches)
         made.runs.push_back({.text = stretch.text,
@@ -638,6 +719,16 @@ bool dkPageHasWords(DKPage* page) {
   return page && transForEachPara(page, {}, [&](auto&, auto, auto&, auto&) { any = true; }) == 0 && any;
 }
 
+std::string dkPageGetLanguage(DKPage* page) {
+  std::vector<DKTLStory*> stories;
+  const VNKErrorGuard guard;
+  if (!page || vnkPageBeginEdit(page, stories)) return {};
+  const DKTLStory* longest = nullptr;
+  for (const DKTLStory* story : stories)
+    if (!story->patterns.empty() && (!longest || story->chars.size() > longest->chars.size())) longest = story;
+  return longest ? std::string(longest->patterns.substr(0, longest->patterns.find('-'))) : std::string();
+}
+
 int dkTranslateImport(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
                       TransDone& done) {
   Import import(doc, how, progress, done);
@@ -654,7 +745,14 @@ int dkTransFlightCheck(DKDoc* doc, const std::vector<TransStory>& stories, const
   return error;
 }
 
-istr dkTranslateGetOriginal(DKDoc* doc, std::int32_t id) {
-  const DKDict* originals = dkDictGetDict(dkDocGetPrivateDict(doc, false), kOriginals);
+istr dkTranslateGetOriginal(DKPage* page, Point point) {
+  constexpr double kReach = 2;  // points
+  const DKDict* originals = dkDictGetDict(dkDocGetPrivateDict(page->doc, false), kOriginals);
+  std::vector<DKTLStory*> stories;
+  const VNKErrorGuard guard;
+  if (!originals || vnkPageBeginEdit(page, stories)) return {};
+  DKTLPlace place;
+  const DKTLStory* story = dkTLFindNearest(stories, page, point, kReach, place);
+  const std::int32_t id = story ? story->paras[dkTLParaOf(*story, place.at)].props.translation : 0;
   return dkString2ichar(dkDictGet(originals, dkNameCreate(std::to_string(id))).asString());
 }

@@ -97,6 +97,7 @@ TransReader::TransReader(DKTLStory& story) : story_(story), over_(story.chars.si
   const std::vector<DKTLUnder> under = dkTLGetUnder(story);
   for (std::uint32_t i = 0; i < under.size(); ++i) {
     const DKName subtype = dkDictGetName(under[i].annot, DKN.Subtype);
+    links_.push_back(subtype == DKN.Link ? dkRefNumber(under[i].annot->ref) : 0);
     if (subtype == DKN.Text || subtype == DKN.Caret) continue;
     for (const DKTLUnder::Chars& chars : under[i].chars) {
       for (std::uint32_t at = chars.first; at < std::min<std::size_t>(chars.end, over_.size()); ++at) {
@@ -139,6 +140,9 @@ TransSeen TransReader::See(const TransStretch& stretch) const {
   const DKTLStyle& style = story_.styles[stretch.style];
   const DKFontStyle looks = dkFontGetStyleCode(style.font);
   const double size = dkTLStyleGetSize(style);
+  std::uint32_t link = 0;
+  for (const std::uint32_t each : stretch.over)
+    if (links_[each]) link = links_[each];
   return {.family = dkFontGetFamilyAndStyle(nameOf(style.font)).family,
           .size = size,
           .rise = riseOf(style) * size,
@@ -146,7 +150,16 @@ TransSeen TransReader::See(const TransStretch& stretch) const {
           .bold = dkFontStyleIsBold(looks) || dkTLStyleIsOutlined(style),
           .italic = dkFontStyleIsItalic(looks),
           .underline = style.underline.on,
-          .colour = style.gstate->fill.rgb()};
+          .isRaw = isRaw(stretch),
+          .colour = style.gstate->fill.rgb(),
+          .link = link};
+}
+
+bool TransReader::isRaw(const TransStretch& stretch) const {
+  const std::string family = vnkStrLower(nameOf(story_.styles[stretch.style].font));
+  for (const char* signs : {"wingdings", "webdings", "symbol", "dingbats"})
+    if (family.find(signs) != std::string::npos) return true;
+  return std::ranges::any_of(stretch.text, [](ichar c) { return c >= 0xD800 && c < 0xE000; });
 }
 
 bool TransReader::isFixedPitch(const DKFont* font) {

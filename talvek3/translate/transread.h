@@ -34,6 +34,7 @@ class TransReader {
 
  private:
   bool isFixedPitch(const DKFont* font);
+  bool isRaw(const TransStretch& stretch) const;
   std::string describe(const DKTLStyle& style) const;
   std::string describe(const DKTLUnder& under) const;
 
@@ -41,6 +42,7 @@ class TransReader {
   std::vector<std::vector<std::uint32_t>> sets_{{}};  ///< of what lies on the same letters
   std::vector<std::uint32_t> over_;                   ///< for each character, into these
   std::vector<std::string> setNames_;
+  std::vector<std::uint32_t> links_;  ///< the number of each object that lies on the text, 0 unless it is a link
   std::unordered_map<const DKFont*, bool> fixedPitch_;
 };
 

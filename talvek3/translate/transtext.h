@@ -26,7 +26,9 @@ struct TransSeen {
   std::string family = {};
   double size = 0, rise = 0, scale = 1;  ///< points; points; horizontal
   bool bold = false, italic = false, underline = false;
+  bool isRaw = false;  ///< signs of a font that no other font shows by their letters
   DKRGB colour = {};
+  std::uint32_t link = 0;  ///< the number of the annotation that lies on it
 };
 
 struct TransRun {
@@ -35,6 +37,8 @@ struct TransRun {
   DKTLFormat own = {};  ///< what the translator asked for besides
   std::string family = {};
   TransSeen seen = {};
+  int swatch = -1;                    ///< of the document's colours, see dkDocGetColourCatalogue
+  std::string link = {};              ///< an address, or "xref:1A" for the link that the document has by this number
   bool fixedPitch = false;            ///< in the document: commands, names of files, program text
   std::optional<double> resize = {};  ///< times the size that its letters have
   std::optional<DKRGB> colour = {};
@@ -43,12 +47,18 @@ struct TransPara {
   std::int32_t id = 0;
   int page = 0, level = 0;  ///< the second: of a list item, from 1
   std::vector<TransRun> runs = {};
+  Rect line = {};                       ///< its first one, on the page as it is shown
   std::optional<DKTLAlign> align = {};  ///< that the translator asked for
   istr GetText() const;
 };
+struct TransGalley {
+  std::int64_t id = 0, previous = 0, next = 0;
+  int page = 0;
+  Rect box = {};  ///< on the page as it is shown
+};
 struct TransStory {
   int page = 0;
-  std::vector<std::int64_t> galleys = {};
+  std::vector<TransGalley> galleys = {};
   int mark = 0;  ///< its place in the order that people gave to text boxes; 0 for none
   std::vector<TransPara> paras = {};
 };
@@ -67,6 +77,8 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
 
 /// Whether a page has anything to translate.
 bool dkPageHasWords(DKPage* page);
+/// In which language its text is: "de"; empty when it doesn't tell.
+std::string dkPageGetLanguage(DKPage* page);
 
 struct TransHow {
   int first = 0, last = -1;
@@ -94,8 +106,8 @@ int dkTranslateImport(DKDoc* doc, const std::vector<TransStory>& stories, const 
 int dkTransFlightCheck(DKDoc* doc, const std::vector<TransStory>& stories, const TransHow& how, VNKProgress& progress,
                        TransDone& done, std::vector<DKFontNeed>& needs);
 
-/// What stood in a paragraph before it was translated, by its number.
-istr dkTranslateGetOriginal(DKDoc* doc, std::int32_t id);
+/// What stood in the paragraph at a point of a page, in page space, before it was translated; empty when it wasn't.
+istr dkTranslateGetOriginal(DKPage* page, Point point);
 
 struct TransLanguage {
   std::string code, name, nativeName;  ///< "es", "Spanish", "español"

@@ -473,9 +473,8 @@ class DocxWriter {
   }
 
   int writePicture(const DItem& item) {
-    constexpr int kPNG = 5;
     ExportSettings pictures;
-    pictures.imageFormat = kPNG;
+    pictures.imageFormat = kExportAsStored;
     if (progress_.CheckCancel()) return VNK_CANCEL;
     ExportPicture picture;
     if (const int error = exportLoadPicture(doc_, item, pictures, progress_, picture)) return error;

@@ -1,5 +1,9 @@
 #include "talvek3/writers/exportencodings.h"
 
+#include <iterator>
+
+#include "global/icharencode.h"
+
 namespace {
 
 constexpr ExportEncoding kEncodings[] = {
@@ -47,4 +51,14 @@ constexpr ExportEncoding kEncodings[] = {
 
 std::span<const ExportEncoding> exportGetEncodings() {
   return kEncodings;
+}
+
+std::string exportEncode(const std::string& utf8, int setting, const char* usual) {
+  const bool chosen = setting >= 0 && setting < std::ssize(kEncodings);
+  const char* encoding = chosen ? kEncodings[setting].converter : usual;
+  if (!encoding) return utf8;
+  std::string bytes;
+  istrToEncoding(
+      utf8, encoding, [](char32_t) { return std::string("?"); }, bytes);
+  return bytes;
 }

@@ -1,12 +1,15 @@
 #include "talvek3/writers/exportkinds.h"
 
 #include <algorithm>
+#include <numeric>
 
+#include "corvan2/page/annots.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
 #include "talvek3/writers/epub.h"
 #include "talvek3/writers/exportrules.h"
+#include "talvek3/writers/palmdoc.h"
 #include "talvek3/writers/pptx.h"
 #include "talvek3/writers/sheets.h"
 #include "talvek3/writers/styledwriter.h"
@@ -31,6 +34,13 @@ constexpr ExportKind kKinds[] = {
     {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv},
     {"Plain Text", "txt", {}, exportWriteStyle<kText>, 0, true},
 };
+// What only old settings and table boxes ask for.
+constexpr ExportKind kOthers[] = {{"Palm Doc", "pdb", {}, exportWritePalmDoc, 10, true},
+                                  {"SYLK", "slk", {}, exportWriteSylk}};
+constexpr ExportKind kTables[] = {
+    {"Tabbed Text", "txt", {}, exportWriteStyle<kText>}, {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
+    {"HTML 3.2", "html", {}, exportWriteStyle<kHTML3>},  {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
+    {"Rich Text", "rtf", {}, exportWriteStyle<kRTF>},    {"Symbolic Link", "slk", {}, exportWriteSylk}};
 
 }  // namespace
 
@@ -39,9 +49,14 @@ std::span<const ExportKind> exportGetKinds() {
 }
 
 const ExportKind* exportFindKind(std::string_view name) {
-  const auto found = std::ranges::find_if(
-      kKinds, [&](const ExportKind& each) { return !vnkStricmp(each.name, name) || !vnkStricmp(each.suffix, name); });
-  return found == std::end(kKinds) ? nullptr : found;
+  for (const std::span<const ExportKind> kinds : {std::span<const ExportKind>(kKinds), {kOthers}})
+    for (const ExportKind& each : kinds)
+      if (!vnkStricmp(each.name, name) || !vnkStricmp(each.suffix, name)) return &each;
+  return nullptr;
+}
+
+std::span<const ExportKind> exportGetTableKinds() {
+  return kTables;
 }
 
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,
@@ -59,4 +74,20 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
     return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages are pictures without text, so there is nothing to export.");
   return settings.outputText ? kind.write(doc, content, settings, path, progress)
                              : exportWritePicturesOnly(doc, content, settings, path, progress);
+}
+
+int exportWriteTable(DKDoc* doc, const DKDict* box, const ExportKind& kind, const ExportSettings& settings,
+                     const std::string& path, VNKProgress& progress) {
+  const std::vector<VNKAnnot> areas = vnkDocReadAnnots(doc);
+  const auto area = std::ranges::find(areas, box, &VNKAnnot::annot);
+  if (area == areas.end()) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "No table box");
+  std::vector<int> pages(static_cast<std::size_t>(area->last - area->first + 1));
+  std::iota(pages.begin(), pages.end(), area->first);
+  VNKReadOptions options = kind.read;
+  options.table = box;
+  VNKContent content;
+  if (const int error = vnkDocReadContent(doc, pages, options, progress, content)) return error;
+  if (content.items.empty())
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "There is no text in this box, so there is nothing to export.");
+  return kind.write(doc, content, settings, path, progress);
 }

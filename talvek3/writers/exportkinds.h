@@ -18,7 +18,9 @@ struct ExportKind {
 
 /// In the order of lists.
 std::span<const ExportKind> exportGetKinds();
-/// By a name or a suffix, in any case; nullptr for none.
+/// Those for a table alone.
+std::span<const ExportKind> exportGetTableKinds();
+/// By a name or a suffix, in any case; nullptr for none. Also what lists don't offer: "Palm Doc" and "SYLK".
 const ExportKind* exportFindKind(std::string_view name);
 
 struct ExportCount {
@@ -29,3 +31,7 @@ struct ExportCount {
 /// for layouts, which show pictures too, and the error is VNK_NOT_AVAILABLE. Returns 0 or an error code.
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& settings,
                      const std::string& path, VNKProgress& progress, ExportCount& count);
+
+/// The table in a box that marks one, over all pages of the box.
+int exportWriteTable(DKDoc* doc, const DKDict* box, const ExportKind& kind, const ExportSettings& settings,
+                     const std::string& path, VNKProgress& progress);

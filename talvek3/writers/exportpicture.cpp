@@ -8,8 +8,10 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/doc/pictures.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/unreadable.h"
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -32,6 +34,7 @@ constexpr FileKind kPNG{VNKImageFormat::PNG, "image/png", "png"}, kJPEG{VNKImage
 // As preferences number them.
 const FileKind& kindOf(int imageFormat) {
   constexpr int kLastJPEG = 1, kLastTIFF = 3, kBitmaps = 4;
+  if (imageFormat == kExportAsStored) return kPNG;
   return imageFormat <= kLastJPEG ? kJPEG : imageFormat <= kLastTIFF ? kTIFF : imageFormat == kBitmaps ? kBMP : kPNG;
 }
 
@@ -89,8 +92,32 @@ std::pair<double, double> scaleOf(const Rect& box, const ExportSettings& setting
 
 }  // namespace
 
+// An image by itself comes with its own pixels, where nobody wants others. False when it has to be drawn.
+static bool loadImage(DKDoc* doc, const DItem& item, const ExportSettings& settings, ExportPicture& picture) {
+  constexpr int kRGB = 4;
+  const auto* info = std::get_if<PictureInfo>(&item.what);
+  DKPage* page = info && info->object >= 0 ? dkDocGetPage(doc, item.page) : nullptr;
+  if (!page || settings.scaleMode != 0 || settings.renderDepth != kRGB) return false;
+  const std::vector<DKImage*> images = dkPageGetImageArray(page, true);
+  if (static_cast<std::size_t>(info->object) >= images.size()) return false;
+  const DKImage* image = images[static_cast<std::size_t>(info->object)];
+  const VNKErrorGuard guard;
+  VNKPictureFile file;
+  if (settings.imageFormat != kExportAsStored) file.wanted = kindOf(settings.imageFormat).format;
+  file.quality = std::clamp(settings.jpegQuality, 5, 100);
+  if (!vnkImageIsWhole(page, image) || vnkImageGetFile(page, image, file)) return false;
+  for (const FileKind& kind : {kPNG, kJPEG, kTIFF, kBMP}) {
+    if (kind.format != file.format) continue;
+    picture.type = kind.type;
+    picture.suffix = kind.suffix;
+  }
+  picture.bytes = std::move(file.bytes);
+  return true;
+}
+
 int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& settings, VNKProgress& progress,
                       ExportPicture& picture) {
+  if (loadImage(doc, item, settings, picture)) return 0;
   RipParams params;
   params.page = dkDocGetPage(doc, item.page);
   if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);

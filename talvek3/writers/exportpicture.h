@@ -17,6 +17,9 @@ struct ExportPicture {
 /// Dots an inch, in the order of the lists that offer them.
 constexpr int kExportResolutions[] = {72, 100, 150, 300, 400, 600, 720, 800, 1200};
 
+/// In place of ExportSettings::imageFormat: JPEG where the document has it so, else PNG.
+constexpr int kExportAsStored = -1;
+
 /// The picture that an item tells of, as people see it and in the form that they chose. Returns 0 or an error code.
 int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& settings, VNKProgress& progress,
                       ExportPicture& picture);

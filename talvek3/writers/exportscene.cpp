@@ -17,6 +17,7 @@
 #include "global/vnkfile.h"
 #include "global/vnknumbers.h"
 #include "global/vnkutils.h"
+#include "talvek3/macros/macrolength.h"
 
 // Each macro is a function that appends to the output. Those that tell of a paragraph, letters, a cell or a page are
 // out of scope elsewhere; the table at the end says which, and how many arguments they take.
@@ -182,34 +183,10 @@ int includeFile(ExportScene&, const Arguments& arguments, std::string& out) {
 
 // ---- Places, in points or other units
 
-int appendLength(double points, const Arguments& arguments, std::string& out, std::size_t from = 0) {
-  for (std::size_t i = from; i < arguments.size(); ++i) {
-    const std::string& unit = arguments[i];
-    constexpr double kInch = 72, kCentimetres = 2.54, kTwips = 20, kPixels = 96;
-    double scale = 0;
-    if (unit == "cm")
-      points *= kCentimetres / kInch;
-    else if (unit == "mm")
-      points *= 10 * kCentimetres / kInch;
-    else if (unit == "in")
-      points /= kInch;
-    else if (unit == "tw")
-      return append(out, points * kTwips), 0;
-    else if (unit == "px")
-      return append(out, std::max(points * kPixels / kInch, 1.0)), 0;
-    else if (!readNumber(unit, scale) || scale == 0)
-      return vnkErrorSet(VNK_SYNTAX, "Invalid argument: %s", unit.c_str());
-    else
-      points *= scale;
-  }
-  append(out, points, 2);
-  return 0;
-}
-
 using Length = double (*)(const ExportScene& scene);
 template <Length Measure>
 int writeLength(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return appendLength(Measure(scene), arguments, out);
+  return macroAppendLength(Measure(scene), arguments, out);
 }
 
 const ExportSection& sectionOf(const ExportScene& scene) {
@@ -246,11 +223,11 @@ int writePageMargin(ExportScene& scene, const Arguments& arguments, std::string&
   const ExportSection& section = sectionOf(scene);
   const std::string& side = arguments[0];
   if (side != "left" && side != "right" && side != "top" && side != "bottom") return invalid("PAGEMARGIN", side);
-  return appendLength(side == "left"    ? section.left
-                      : side == "right" ? section.right
-                      : side == "top"   ? section.top
-                                        : section.bottom,
-                      arguments, out, 1);
+  return macroAppendLength(side == "left"    ? section.left
+                           : side == "right" ? section.right
+                           : side == "top"   ? section.top
+                                             : section.bottom,
+                           arguments, out, 1);
 }
 
 // ---- Paragraphs
@@ -319,12 +296,12 @@ int writeLeading(ExportScene& scene, const Arguments& arguments, std::string& ou
   if (unit == "per") return append(out, leading * kPercent / size), 0;
   if (unit == "em") return append(out, leading > 0 ? leading / size : 1, 2), 0;
   if (unit == "rtf") return append(out, leading * kTwips), 0;  // at least, so that larger letters aren't cut
-  return appendLength(leading, arguments, out);
+  return macroAppendLength(leading, arguments, out);
 }
 
 int writeSpaceAfter(ExportScene& scene, const Arguments& arguments, std::string& out) {
   constexpr double kTwips = 20;
-  return appendLength(scene.after / kTwips, arguments, out);
+  return macroAppendLength(scene.after / kTwips, arguments, out);
 }
 
 int writeHeadingLevel(ExportScene& scene, const Arguments& arguments, std::string& out) {
@@ -502,7 +479,7 @@ int isEmptyCell(ExportScene& scene, const Arguments& arguments, std::string& out
 }
 
 int writeColumnRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return appendLength(scene.cell->right, arguments, out);
+  return macroAppendLength(scene.cell->right, arguments, out);
 }
 
 int hasBorder(ExportScene& scene, const Arguments& arguments, std::string& out) {

@@ -1,13 +1,15 @@
 #include "talvek3/writers/sheets.h"
 
 #include <algorithm>
-#include <cstdio>
+#include <charconv>
+#include <iterator>
 #include <map>
 #include <tuple>
 
 #include "global/icharencode.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "talvek3/writers/exportencodings.h"
 #include "talvek3/writers/officefile.h"
 #include "talvek3/writers/sheetcells.h"
 #include "talvek3/writers/xmltext.h"
@@ -22,10 +24,15 @@ int noTables() {
   return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages have no tables, so there is nothing to export.");
 }
 
-std::string digitsOf(double number, const char* format) {
+// With a point, whatever the user's country writes.
+std::string digitsOf(double number, int decimals) {
   char text[40];
-  std::snprintf(text, sizeof text, format, number);
-  return text;
+  return {text, std::to_chars(text, std::end(text), number, std::chars_format::fixed, decimals).ptr};
+}
+std::string digitsOf(double number) {
+  constexpr int kDigits = 15;  // that spreadsheets count with
+  char text[40];
+  return {text, std::to_chars(text, std::end(text), number, std::chars_format::general, kDigits).ptr};
 }
 
 // ---- Excel
@@ -96,7 +103,7 @@ std::string sheetOf(const std::vector<SheetCell>& cells, const std::vector<doubl
   for (std::size_t i = 0; i < widths.size(); ++i) {
     const std::string number = std::to_string(i + 1);
     xml += "<col min=\"" + number + "\" max=\"" + number + "\" width=\"" +
-           digitsOf(std::clamp(widths[i] / kDigit, kLeast, kMost), "%.2f") + "\" customWidth=\"1\"/>";
+           digitsOf(std::clamp(widths[i] / kDigit, kLeast, kMost), 2) + "\" customWidth=\"1\"/>";
   }
   xml += "</cols><sheetData>";
   int row = -1, merges = 0;
@@ -109,7 +116,7 @@ std::string sheetOf(const std::vector<SheetCell>& cells, const std::vector<doubl
     const std::string place = placeOf(cell.row, cell.column);
     xml += "<c r=\"" + place + "\" s=\"" + std::to_string(looks.Find(cell)) + "\"";
     if (cell.isNumber)
-      xml += "><v>" + digitsOf(cell.number, "%.15g") + "</v></c>";
+      xml += "><v>" + digitsOf(cell.number) + "</v></c>";
     else if (cell.text.empty())
       xml += "/>";
     else
@@ -130,7 +137,7 @@ std::string sheetOf(const std::vector<SheetCell>& cells, const std::vector<doubl
 
 // Spreadsheets run what begins like a formula, and the text comes from a stranger's file.
 std::string valueOf(const SheetCell& cell) {
-  if (cell.isNumber) return digitsOf(cell.number, "%.15g");
+  if (cell.isNumber) return digitsOf(cell.number);
   std::string text = istrtoUTF8(cell.text);
   if (!text.empty() && std::string_view("=+-@\t\r").find(text[0]) != std::string_view::npos) text.insert(0, "'");
   if (text.find_first_of("\",\n\r") == std::string::npos) return text;
@@ -178,4 +185,43 @@ int exportWriteCsv(DKDoc*, const VNKContent& content, const ExportSettings&, con
     }
   }
   return vnkWriteFile(path, text);
+}
+
+// ---- Symbolic link files: a line for each cell
+
+int exportWriteSylk(DKDoc*, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+                    VNKProgress&) {
+  const std::vector<SheetTable> tables = sheetReadTables(content);
+  if (tables.empty()) return noTables();
+  constexpr double kDigit = 5.25;  // points
+  std::string text = "ID;PTALVEK\nP;PGeneral\nP;FArial;M200\nP;FArial;M200;SB\n";
+  std::vector<double> widths;
+  for (const SheetTable& table : tables) {
+    widths.resize(std::max(widths.size(), table.columns.size()));
+    for (std::size_t i = 0; i < table.columns.size(); ++i) widths[i] = std::max(widths[i], table.columns[i]);
+  }
+  for (std::size_t i = 0; i < widths.size(); ++i) {
+    const std::string column = std::to_string(i + 1);
+    text += "F;W" + column + " " + column + " " + digitsOf(std::clamp(widths[i] / kDigit, 4.0, 120.0), 0) + "\n";
+  }
+  int above = 0;  // rows of the tables before
+  for (const SheetTable& table : tables) {
+    for (const SheetCell& cell : table.cells) {
+      if (cell.text.empty()) continue;
+      const std::string place = ";Y" + std::to_string(above + cell.row + 1) + ";X" + std::to_string(cell.column + 1);
+      if (cell.bold) text += "F;SDM1" + place + "\n";
+      text += "C" + place + ";K";
+      if (cell.isNumber) {
+        text += digitsOf(cell.number);
+      } else {
+        istr value = cell.text;
+        std::ranges::replace(value, u'\n', u' ');
+        for (std::size_t at = 0; (at = value.find(u';', at)) != istr::npos; at += 2) value.insert(at, u";");
+        text += '"' + istrtoUTF8(value) + '"';
+      }
+      text += '\n';
+    }
+    above += table.rows + 1;
+  }
+  return vnkWriteFile(path, exportEncode(text + "E\n", settings.characterEncoding));
 }

@@ -9,3 +9,6 @@ int exportWriteXlsx(DKDoc* doc, const VNKContent& content, const ExportSettings&
 /// Values parted by commas; an empty row parts the tables.
 int exportWriteCsv(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
                    VNKProgress& progress);
+/// Symbolic links (.slk), which old programs read, too: all tables below each other in one sheet.
+int exportWriteSylk(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
+                    VNKProgress& progress);

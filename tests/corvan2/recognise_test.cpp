@@ -1,6 +1,7 @@
 // Scans get their text, and nothing else of them changes.
 #include "corvan2/doc/vnkrecognise.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkimagepage.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/font/dkfontlookup.h"
@@ -121,6 +122,24 @@ TEST(Recognise, PagesWithoutPicturesAreLeftAndStopKeepsWhatIsDone) {
   progress.SetCallbacks({.status = {}, .percent = {}, .cancel = [&asked] { return ++asked > 5; }});
   EXPECT_EQ(vnkDocRecognise(doc.get(), recognition, &progress), VNK_CANCEL);
   EXPECT_EQ(textOf(doc.get()), "");
+}
+
+TEST(Recognise, APictureWithNothingElseGoes) {
+  for (const bool line : {false, true}) {
+    const std::string drawing = line ? "20 20 m 60 20 l S " : "";
+    const EditedPage printed(PdfBuilder::Page(
+        drawing +
+            "BT /F 8 Tf 14 TL 20 80 Td (Five judges from Quebec were brown) Tj (A table lay quietly in the room) ' ET",
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+    const std::unique_ptr<DKDoc> doc = scan(printed);
+    VNKRecognition recognition;
+    recognition.codes = "eng";
+    recognition.editable = true;
+    recognition.pages = {0};
+    ASSERT_EQ(vnkDocRecognise(doc.get(), recognition, nullptr), 0);
+    EXPECT_NE(textOf(doc.get()).find("judges from Quebec"), std::string::npos);
+    EXPECT_EQ(dkPageGetImageArray(dkDocGetPage(doc.get(), 0), true).size(), line ? 1U : 0U);
+  }
 }
 
 TEST(Recognise, LettersTakeThePlaceOfThePrintedOnesAndTheRestStays) {

@@ -1,13 +1,16 @@
 // Commands that tell what exports read, and write it for other programs.
+#include <algorithm>
 #include <cstdio>
 #include <numeric>
 #include <string>
 
 #include "corvan2/doc/readcontent.h"
+#include "corvan2/page/annots.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportkinds.h"
+#include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exportpieces.h"
 #include "tests/driver/commands.h"
 
@@ -97,6 +100,50 @@ int exportArticles(DKDoc* doc, const Options&, const Words& words) {
   return exportWriteArticles(doc, exportFindArticles(doc, page), *kind, {}, words[1], stem, progress);
 }
 
+int exportTable(DKDoc* doc, const Options&, const Words& words) {
+  std::string stem, suffix;
+  splitExtension(words[1], stem, suffix);
+  const auto kinds = exportGetTableKinds();
+  const std::string name = words.size() > 3 ? words[3] : suffix;
+  const auto kind =
+      std::ranges::find_if(kinds, [&](const ExportKind& each) { return each.name == name || each.suffix == name; });
+  const std::vector<VNKAnnot> areas = vnkDocReadAnnots(doc);
+  std::vector<const DKDict*> boxes;
+  for (const VNKAnnot& each : areas)
+    if (vnkAnnotGetKind(each.annot) == VNKAnnotKind::Table) boxes.push_back(each.annot);
+  const std::size_t number = words.size() > 2 ? static_cast<std::size_t>(std::atoi(words[2].c_str())) : 1;
+  if (kind == kinds.end() || number < 1 || number > boxes.size())
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "No such format or table box");
+  VNKProgress progress;
+  return exportWriteTable(doc, boxes[number - 1], *kind, {}, words[1], progress);
+}
+
+// Pictures as exports write them: the page, the image's number or -1, and the place.
+int pictures(DKDoc* doc, const Options&, const Words& words) {
+  PageNumbers range;
+  if (const int error = findPages(doc, words, 2, range)) return error;
+  VNKProgress progress;
+  VNKContent content;
+  if (const int error = vnkDocReadContent(doc, allOf(range), {}, progress, content)) return error;
+  int number = 0;
+  ExportSettings settings;
+  settings.imageFormat = kExportAsStored;
+  for (const DItem& item : content.items) {
+    const auto* info = std::get_if<PictureInfo>(&item.what);
+    if (!info) continue;
+    ExportPicture picture;
+    if (const int error = exportLoadPicture(doc, item, settings, progress, picture)) return error;
+    const std::string name = std::to_string(++number) + "." + picture.suffix;
+    if (const int error = vnkWriteFile(vnkPathJoin(words[1], name), picture.bytes)) return error;
+    std::printf("%s\t%d\t%d\t%.2f %.2f %.2f %.2f\n", name.c_str(), item.page + 1, info->object, item.box.left,
+                item.box.bottom, item.box.right, item.box.top);
+  }
+  return 0;
+}
+
+const DriverCommand kPictures("pictures IN FOLDER [FIRST [LAST]]     as exports write them", 2, 4, pictures);
+const DriverCommand kExportTable("export-table IN OUT [NUMBER [FORMAT]]     what stands in a table box", 2, 4,
+                                 exportTable);
 const DriverCommand kExportArticles(
     "export-articles IN OUT [PAGE [FORMAT]]     those that begin on a page, or with 0 all; a folder gets a file for "
     "each",

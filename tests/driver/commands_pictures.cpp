@@ -44,7 +44,7 @@ int render(DKDoc* doc, const Options&, const Words& words) {
   constexpr std::pair<std::string_view, RipDevice> kDevices[] = {
       {"bitmap", RipDevice::Bitmap}, {"dithered", RipDevice::Dithered}, {"grey", RipDevice::Grey},
       {"rgb", RipDevice::RGB},       {"cmyk", RipDevice::CMYK},         {"rgba", RipDevice::RGBA},
-      {"paper", RipDevice::RGB},     {"correct", RipDevice::RGB}};
+      {"paper", RipDevice::RGB},     {"correct", RipDevice::RGB},       {"screen", RipDevice::RGB}};
   const double dpi = std::atof(words[2].c_str());
   RipParams params;
   params.page = findPage(doc, words[1]);
@@ -66,6 +66,7 @@ int render(DKDoc* doc, const Options&, const Words& words) {
   if (chosen == std::end(kDevices)) return usage();
   params.device = chosen->second;
   params.annotView.print = device == "paper";
+  if (device == "screen") params.screen = RipScreen::Grey;
   return ripRenderImage(params, {words[3], format, dpi, {}, {}});
 }
 
@@ -154,7 +155,8 @@ int streams(DKDoc* doc, const Options&, const Words&) {
 const DriverCommand kBoxes("boxes FILE [FIRST [LAST]]", 1, 3, boxes);
 const DriverCommand kRender(
     "render FILE PAGE DPI OUT.png|.tif|.jpg|.bmp|.raw [DEVICE [FONT TO SHOW]]\n"
-    "         where DEVICE is bitmap, dithered, grey, rgb, cmyk, rgba, paper for what is printed,\n"
+    "         where DEVICE is bitmap, dithered, grey, rgb, cmyk, rgba, paper for what is printed, screen for the "
+    "window,\n"
     "         or correct for recognised text while it is corrected",
     4, 6, render);
 const DriverCommand kTime("time FILE FIRST LAST DPI", 4, 4, time);

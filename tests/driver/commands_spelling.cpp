@@ -32,7 +32,8 @@ int spell(DKDoc* doc, const Options&, const Words& words) {
 
 int spellChange(DKDoc* doc, const Options&, const Words& words) {
   int changed = 0;
-  if (const int error = vnkDocChangeWord(doc, utf8toistr(words[2]), utf8toistr(words[3]), nullptr, changed)) return error;
+  if (const int error = vnkDocChangeWord(doc, utf8toistr(words[2]), utf8toistr(words[3]), nullptr, changed))
+    return error;
   std::printf("%d changed\n", changed);
   return dkDocSave(doc, words[1]);
 }

@@ -2,9 +2,11 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "corvan2/doc/filltemplate.h"
 #include "corvan2/doc/textfields.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
@@ -12,6 +14,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "tests/driver/commands.h"
 
 namespace {
@@ -67,6 +70,31 @@ int fillField(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+// Lines of VALUES: "[place]" or the name of a picture, a tab, and the text or the path that comes there.
+int fillTemplate(DKDoc* doc, const Options&, const Words& words) {
+  std::string lines;
+  if (const int error = vnkReadFile(words[1], lines)) return error;
+  std::map<std::string, std::string> known;
+  for (std::size_t at = 0; at < lines.size();) {
+    const std::size_t end = std::min(lines.find('\n', at), lines.size()), tab = lines.find('\t', at);
+    if (tab < end) known[lines.substr(at, tab - at)] = lines.substr(tab + 1, end - tab - 1);
+    at = end + 1;
+  }
+  const auto valueOf = [&known](const std::string& name) {
+    const auto found = known.find(name);
+    return found == known.end() ? std::optional<std::string>() : found->second;
+  };
+  const auto textOf = [&](istrview place) -> std::optional<istr> {
+    const std::optional<std::string> value = valueOf(istrtoUTF8(place));
+    return value ? std::optional(utf8toistr(*value)) : std::nullopt;
+  };
+  VNKTemplateDone done;
+  if (const int error = vnkDocFillTemplate(doc, {textOf, valueOf}, done)) return error;
+  std::printf("%d texts, %d pictures\n", done.texts, done.pictures);
+  return dkDocSave(doc, words[2]);
+}
+
+const DriverCommand kFillTemplate("fill-template IN VALUES OUT", 3, 3, fillTemplate);
 const DriverCommand kTextFields("text-fields FILE", 1, 1, textFields);
 const DriverCommand kTextField(
     "text-field IN OUT PAGE WORDS NAME KEY=VALUE ...\n"

@@ -1,5 +1,8 @@
 // Tabs: where they lead, and what leads there.
+#include "corvan2/flow/beginedit.h"
+#include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/object/dknames.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {
@@ -73,6 +76,40 @@ TEST(Tabs, ALeaderIsSetAndChanged) {
   ASSERT_EQ(dkTLSelectChangeTab(all, &lines, &none), 0);
   ASSERT_EQ(dkTLShow(page.story), 0);
   EXPECT_EQ(page.Lines().find_first_of("._"), std::string::npos) << page.Lines();
+}
+
+// A title that leaves its number no room: the line is filled up to its end, and these dots are no letters.
+TEST(Tabs, LeadersTrailLinesThatEndBeforeTheirTab) {
+  FlowingPage page({"A title that goes on and on\n"});
+  DKTLSelection all{&page.story, 0, 1};
+  const double right = page.story.galleys[0].box.width();
+  const DKTLTab stop{.at = right, .kind = DKTLTabKind::End, .leader = U'.', .trailing = true};
+  ASSERT_EQ(dkTLSelectChangeTab(all, nullptr, &stop), 0);
+  page.Type(u"on and on", u"\t1234567890");
+  const std::string shown = page.Lines();
+  EXPECT_NE(shown.find("on and on....."), std::string::npos) << shown;
+  page.Delete(u"on and on", 7);  // now there is room beside it
+  EXPECT_EQ(page.story.lines.size(), 1);
+  page.Type(u"goes on", u" and on");
+  EXPECT_EQ(page.Lines(), shown);
+  page.SaveAndReopen(false);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"A title that goes on and on\t1234567890");
+}
+
+TEST(Tabs, AStopCanPartAField) {
+  for (const bool inField : {true, false}) {
+    FlowingPage page({"a\n"});
+    DKTLSelection all{&page.story, 0, 1};
+    const DKTLTab stop{.at = 100, .inField = inField};
+    ASSERT_EQ(dkTLSelectChangeTab(all, nullptr, &stop), 0);
+    page.Type(u"a", u"\tb");
+    const DKDict* field = dkTLFieldCreate(page.story.pages.front().page->doc, "Town");
+    all = {&page.story, 0, 3};
+    ASSERT_EQ(dkTLSelectSetField(all, static_cast<std::uint32_t>(dkDictGetInt(field, DKN.ID))), 0);
+    EXPECT_EQ(dkTLFindFields(page.story).size(), inField ? 1 : 2);
+  }
 }
 
 TEST(Tabs, AnEllipsisLeadsNowhere) {

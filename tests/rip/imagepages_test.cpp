@@ -156,3 +156,57 @@ TEST(ImagePages, StandUprightAndAreAsLargeAsThePaper) {
     }
   }
 }
+
+TEST(ImagePages, OfTIFFFilesKeepTheirColours) {
+  using Numbers = std::vector<double>;
+  const struct {
+    std::uint16_t samples;
+    bool primaries, curve;
+    const char* space;
+    Numbers matrix;  // as other programs have it
+  } cases[] = {{1, false, false, "CalGray", {}},
+               {3, true, false, "CalRGB", {0.6454, 0.3328, 0.0303, 0.1810, 0.6121, 0.0690, 0.1378, 0.0551, 0.7259}},
+               {1, false, true, "ICCBased", {}},
+               {3, true, true, "ICCBased", {}}};
+  for (const auto& each : cases) {
+    const TempFolder folder;
+    const std::string path = folder.file("colours.tif");
+    TIFF* tiff = TIFFOpen(path.c_str(), "w");
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, 1);
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, each.samples);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, each.samples == 1 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB);
+    TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+    const float white[] = {0.3457F, 0.3585F}, primaries[] = {0.64F, 0.33F, 0.21F, 0.71F, 0.15F, 0.06F};
+    TIFFSetField(tiff, TIFFTAG_WHITEPOINT, white);
+    if (each.primaries) TIFFSetField(tiff, TIFFTAG_PRIMARYCHROMATICITIES, primaries);
+    std::vector<std::uint16_t> curve(256);  // light as it is: middle values are brighter than usual
+    for (std::size_t i = 0; i < curve.size(); ++i) curve[i] = static_cast<std::uint16_t>(i * 257);
+    if (each.curve) TIFFSetField(tiff, TIFFTAG_TRANSFERFUNCTION, curve.data(), curve.data(), curve.data());
+    std::uint8_t pixel[] = {55, 55, 55};
+    TIFFWriteScanline(tiff, pixel, 0);
+    TIFFClose(tiff);
+    const auto doc = dkDocCreate(1, 1);
+    DKImageXObject image;
+    ASSERT_EQ(dkImageBuildXObject(doc.get(), path, image), 0);
+    const DKArray* space = dkDictGetArray(image.stream->dict, DKN.ColorSpace);
+    EXPECT_TRUE(dkArrayGet(space, 0).isName(dkNameCreate(each.space)));
+    const DKDict* facts = dkArrayGet(space, 1).asDict();
+    const auto numbersOf = [facts](const char* key) {
+      const DKArray* array = dkDictGetArray(facts, dkNameCreate(key));
+      Numbers numbers;
+      for (std::uint32_t i = 0; i < dkArrayGetCount(array); ++i) numbers.push_back(dkArrayGet(array, i).asReal());
+      return numbers;
+    };
+    EXPECT_EQ(numbersOf("Matrix"), each.matrix);
+    EXPECT_EQ(numbersOf("WhitePoint"), each.curve ? Numbers() : Numbers({0.9643, 1, 0.8251}));
+    ASSERT_EQ(dkDocAddFileAsPage(doc.get(), path, true), 0);
+    const std::string shown = DrawnPage(doc.get(), 1, 0).At(0.5, 0.5);
+    if (each.curve) {
+      EXPECT_GT(shown, "70") << shown;
+    } else {
+      EXPECT_LT(shown, "40") << shown;
+    }
+  }
+}

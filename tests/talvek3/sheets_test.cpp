@@ -47,11 +47,14 @@ std::string numbersOf(const std::vector<istr>& texts, const std::string& languag
   return found;
 }
 
-std::string csv(const VNKContent& content) {
+std::string written(ExportWriter write, const VNKContent& content) {
   const TempFolder folder;
   VNKProgress progress;
-  EXPECT_EQ(exportWriteCsv(nullptr, content, {}, folder.file("a.csv"), progress), 0) << vnkErrorMessage();
-  return readWholeFile(folder.file("a.csv")).substr(3);
+  EXPECT_EQ(write(nullptr, content, {}, folder.file("a"), progress), 0) << vnkErrorMessage();
+  return readWholeFile(folder.file("a"));
+}
+std::string csv(const VNKContent& content) {
+  return written(exportWriteCsv, content).substr(3);
 }
 
 }  // namespace
@@ -90,6 +93,14 @@ TEST(Sheets, ExcelGetsASheetForEachTable) {
   ASSERT_EQ(zip.Read(*sheet, text), 0);
   for (const char* part : {"<mergeCell ref=\"A1:B1\"/>", "&lt;a&gt;", "<v>1200.5</v>"})
     EXPECT_NE(text.find(part), std::string::npos) << part << " in " << text;
+}
+
+TEST(Sheets, SymbolicLinksHaveAllTablesBelowEachOther) {
+  VNKContent content = withTable({{cell(u"a;b"), cell(u"Sum")}, {cell(u"x\u2028y"), cell(u"1.50")}});
+  content.items.push_back(content.items[0]);
+  const std::string text = written(exportWriteSylk, content);
+  for (const char* line : {"C;Y1;X1;K\"a;;b\"\n", "C;Y2;X1;K\"x y\"\n", "C;Y2;X2;K1.5\n", "C;Y4;X1;K\"a;;b\"\n"})
+    EXPECT_NE(text.find(line), std::string::npos) << line << text;
 }
 
 TEST(Sheets, PagesWithoutATableAreToldAndNothingIsWritten) {

@@ -6,18 +6,22 @@
 #include "corvan2/doc/exportmarks.h"
 #include "corvan2/doc/pageflip.h"
 #include "corvan2/flow/beginedit.h"
+#include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dklink.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/macros/vnkstyle.h"
 #include "talvek3/translate/autotranslate.h"
+#include "talvek3/translate/notofonts.h"
 #include "talvek3/translate/transfile.h"
 #include "talvek3/translate/transmarkup.h"
 #include "tests/driver/findwords.h"
+#include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -162,6 +166,65 @@ TEST(Translate, TranslatorsAddLooks) {
   EXPECT_NEAR(formatOf(edited.page(), u"large").size.value_or(0), 13, 0.01);
   EXPECT_EQ(formatOf(edited.page(), u"large").fill->colour.rgb().r, 1);
   EXPECT_NE(formatOf(edited.page(), u"code").font, formatOf(edited.page(), u"Plain").font);
+}
+
+TEST(Translate, ColoursAndLinksOfTheDocumentAreNamed) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (We saw a house.) Tj 0 -30 Td 1 0 0 rg (Red words) Tj ET", kFonts));
+  constexpr char kStyle[] =
+      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n[PARA MARKUP]\nStart ={[PAGE] [PAGEWIDTH in] [POSX] [POSYR tw] [CA_OFFSET] "
+      "[SEGMENTS]|[GALLEY_DEFS]|[CHARSTYLE_DEFS]};\n[-- END --]\n[SEGMENTS MARKUP]\nStart =<[HASH] [HAS_ALPHA]>;\n"
+      "[-- END --]\n[GALLEY_DEFS MARKUP]\nStart =g[GALLEY_NEXT];\n[-- END --]\n[CHARSTYLE_DEFS MARKUP]\n"
+      "Start =[COLOUR_ID] [STYLENAME] [HREF];\n[-- END --]\n";
+  const TempFolder folder;
+  const std::string path = folder.file("text.txt");
+  VNKProgress progress;
+  int count = 0;
+  ASSERT_EQ(dkTranslateWriteFile(edited.doc(), "a", kStyle, {}, path, progress, count), 0) << vnkErrorMessage();
+  const std::string text = readWholeFile(path);
+  EXPECT_NE(text.find("{1 2.78 10 "), std::string::npos) << text;
+  EXPECT_NE(text.find(" 2 <"), std::string::npos) << text;
+  EXPECT_NE(text.find(" 1>We saw a house.|g0|0 We }"), std::string::npos) << text;
+  EXPECT_NE(text.find("|1 Red }"), std::string::npos) << text;
+
+  std::vector<TransStory> stories = read(edited.doc());
+  ASSERT_TRUE(
+      transReadHTML("We saw <span style=\"colid:1; link: https://example.com/a?b=1\">a house</span> <span "
+                    "style=\"link:javascript:x\">today</span>.",
+                    stories[0].paras[0].runs));
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  EXPECT_EQ(formatOf(edited.page(), u"a house").fill->colour.rgb().r, 1);
+  ASSERT_EQ(dkPageGetAnnotCount(edited.page()), 1) << "scripts are no links";
+  EXPECT_EQ(dkDictReadLink(edited.doc(), dkPageGetAnnot(edited.page(), 0)).target, "https://example.com/a?b=1");
+  EXPECT_EQ(dkPageFindLink(edited.page(), {55, 83}).kind, DKLink::URI);
+  EXPECT_EQ(dkPageFindLink(edited.page(), {15, 83}).kind, DKLink::None);
+}
+
+TEST(Translate, LanguagesHaveFontsThatLookLikeTheMissingOne) {
+  std::vector<DKInstalledFont> fonts;
+  for (const char* name : {"NotoSans-Regular", "NotoSansHebrew-Regular", "NotoSansHebrew-Bold", "NotoSerifHebrew-Bold",
+                           "NotoSerifHebrew-Regular", "NotoSansMonoCJKjp-Regular", "NotoSansCJKjp-Bold", "Arial"}) {
+    DKInstalledFont& font = fonts.emplace_back();
+    font.name = name;
+    font.family = font.name.find("Hebrew") == std::string::npos  ? font.name
+                  : font.name.find("Serif") == std::string::npos ? "Noto Sans Hebrew"
+                                                                 : "Noto Serif Hebrew";
+    if (font.name.find("CJK") != std::string::npos)
+      font.family = font.name.find("Mono") == std::string::npos ? "Noto Sans CJK JP" : "Noto Sans Mono CJK JP";
+  }
+  const struct {
+    const char *missing, *language, *chosen;
+  } cases[] = {{"Arial-Bold", "he", "NotoSansHebrew-Bold"},
+               {"LiberationSerif", "Hebrew", "NotoSerifHebrew-Regular"},
+               {"FreeSerifBold", "he", "NotoSerifHebrew-Bold"},
+               {"Arial-BoldItalic", "he", "NotoSansHebrew-Bold"},
+               {"FreeMono", "ja", "NotoSansMonoCJKjp-Regular"},
+               {"Arial", "ja", "NotoSansCJKjp-Bold"},
+               {"Arial", "es", "NotoSans-Regular"}};
+  for (const auto& each : cases) {
+    const DKInstalledFont* chosen = dkFontClassifyChoose(fonts, each.missing, each.language);
+    EXPECT_EQ(chosen ? chosen->name : "", each.chosen) << each.missing << ' ' << each.language;
+  }
 }
 
 TEST(Translate, FilesBringBackWhatWasWritten) {

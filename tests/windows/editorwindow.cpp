@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QFile>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTest>
@@ -18,6 +19,34 @@
 #include "utils/appservices.h"
 #include "utils/prefs.h"
 
+namespace {
+
+// Notes each form that was seen, and leaves a file with its name in the folder DOVRA_SHOWN_FORMS. `forms-shown` reads
+// them when all tests have run.
+class ShownForms : public QObject {
+ public:
+  bool eventFilter(QObject* watched, QEvent* event) override {
+    if (event->type() != QEvent::Show || !watched->isWidgetType()) return false;
+    // Some have a place for each of their uses, and a name for that.
+    static const QHash<QString, QString> others = {
+        {"FindRepHyperlink", "FindLinks"}, {"FindRepAnnots", "FindOther"}, {"FindRepBookmarks", "FindOther"}};
+    const QString name = others.value(watched->objectName(), watched->objectName());
+    if (name.isEmpty() || !QFile::exists(":/forms/" + name + ".txt")) return false;
+    EditorWindow::shownForms() << name;
+    if (!qEnvironmentVariableIsSet("DOVRA_SHOWN_FORMS")) return false;
+    QFile file(qEnvironmentVariable("DOVRA_SHOWN_FORMS") + '/' + name);
+    EXPECT_TRUE(file.open(QFile::WriteOnly));
+    return false;
+  }
+};
+
+}  // namespace
+
+QSet<QString>& EditorWindow::shownForms() {
+  static QSet<QString> names;
+  return names;
+}
+
 TempFolder& EditorWindow::folder() {
   static TempFolder folder;
   return folder;
@@ -25,6 +54,8 @@ TempFolder& EditorWindow::folder() {
 
 void EditorWindow::SetUpTestSuite() {
   startApplication();
+  static ShownForms forms;
+  qApp->installEventFilter(&forms);
 
   applyLooks(Looks::Light);
   // What others chose in this process is forgotten. Tests choose their tools; the hand changes nothing.

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <QMessageBox>
+#include <QSet>
 #include <functional>
 #include <memory>
 #include <string>
@@ -16,6 +17,10 @@
 #include "utils/appservices.h"
 
 class EditorWindow : public testing::Test {
+ public:
+  /// Those that were seen in this process.
+  static QSet<QString>& shownForms();
+
  protected:
   static void SetUpTestSuite();
   void SetUp() override { start({}); }

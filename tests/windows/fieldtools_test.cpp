@@ -1,4 +1,5 @@
 // Making form fields with the mouse, and changing what they are.
+#include <QComboBox>
 #include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QListWidget>
@@ -166,6 +167,30 @@ TEST_F(FieldTools, ItemsAndActionsAreChosen) {
             [&] { ASSERT_TRUE(run(40049)); });
   EXPECT_EQ(dkAcroFormGetSubmitURL(fields()[1]), "https://example.org/form");
   EXPECT_EQ(dkAcroFormGetSubmitFormat(fields()[1]), DKFormFormat::XML);
+}
+
+TEST_F(FieldTools, TheFileSaysInWhichFormatAFormIsSent) {
+  ASSERT_TRUE(run(40150));
+  drag(at(20, 200), at(120, 220));
+  const std::pair<const char*, int> formats[] = {{"format.1", 0}, {"format.3", 4}, {"format.2", 32}, {"format.4", 256}};
+  for (const auto& [format, flags] : formats) {
+    const auto choose = [&](QDialog& dialog) {
+      dialog.findChild<QLineEdit*>("url")->setText("https://example.org/form");
+      const QString caption = button(dialog, format)->text().remove('&');
+      EXPECT_TRUE(caption.contains(flags == 4 ? "HTML" : flags == 32 ? "XFDF" : flags ? "PDF" : "FDF")) << format;
+      button(dialog, format)->click();
+      dialog.accept();
+    };
+    const auto properties = [](QDialog& dialog) {
+      showPage(dialog, 3);
+      dialog.findChild<QComboBox*>("action")->setCurrentIndex(1);
+      if (dialog.findChild<QAbstractButton*>("properties")->isEnabled()) button(dialog, "properties")->click();
+      dialog.accept();
+    };
+    answering({properties, choose}, [&] { ASSERT_TRUE(run(40049)); });
+    const DKDict* action = dkDictGetDict(fields()[0], dkNameCreate("A"));
+    EXPECT_EQ(dkDictGetInt(action, dkNameCreate("Flags")) & (4 | 32 | 256), flags) << format;
+  }
 }
 
 TEST_F(FieldTools, TheMenuOfAFieldIsThereWithTheHandToo) {

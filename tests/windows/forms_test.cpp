@@ -110,6 +110,7 @@ TEST_P(EachLanguage, FormsHaveOneUseForEachKeyAndRoomForTheirTexts) {
   for (const QString& file : QDir(":/forms").entryList({"*.txt"})) {
     SCOPED_TRACE(file.toStdString());
     CDialog form(file.section('.', 0, 0));
+    form.setObjectName({});  // nobody came to it on his own way
     form.setAttribute(Qt::WA_DontShowOnScreen);
     form.show();
     auto* tabs = form.findChild<QTabWidget*>();

@@ -12,7 +12,9 @@
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
+#include "global/vnkfile.h"
 #include "sevo/document/restrictions.h"
+#include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
@@ -187,6 +189,22 @@ TEST_F(Links, ImageBoxesKeepHowTheyAreExported) {
   answering({asJPEG, chooseFile(picture)}, [&] { doubleClick(50, 200); });
   EXPECT_NEAR(QImage(picture).width(), 100 * 150 / 72.0, 2);
   EXPECT_EQ(dkAnnotGetImageBoxSettings(dkPageGetAnnot(view().GetDKPage(0), 0)), (DKImageBoxSettings{0, 4, 2, 0}));
+}
+
+TEST_F(Links, TableBoxesAreExportedByADoubleClick) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 12 Tf 20 50 Td (Pears) Tj 60 0 Td (7) Tj -60 -20 Td (Plums) Tj 60 0 Td (12) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(document().OnOpenDocument(QString::fromStdString(folder().write("table.pdf", pdf.File()))));
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  ASSERT_TRUE(run(kTableTool));
+  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { drag(at(10, 20), at(150, 90)); });
+  ASSERT_EQ(count(), 1);
+  const std::string file = folder().file("area.txt");
+  answering({chooseFile(QString::fromStdString(file))}, [&] { doubleClick(70, 40); });
+  std::string text;
+  ASSERT_EQ(vnkReadFile(file, text), 0);
+  EXPECT_EQ(text, "Pears\t7\t\nPlums\t12\t\n\n");
 }
 
 // What people can note about an area is the edition's choice, and so is the name of all areas.

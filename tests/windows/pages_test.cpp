@@ -123,13 +123,22 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   auto* list = frame().GetPane(40334)->findChild<QListView*>();
   view().GoToPageIndex(2);
   EXPECT_EQ(list->currentIndex().row(), 2);
+  QTest::keyClick(list, Qt::Key_Right);
+  EXPECT_EQ(view().GetCurrentPage(), 3);
+  QTest::keyClick(list, Qt::Key_Left);
+  EXPECT_EQ(view().GetCurrentPage(), 2);
   list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
   answering({fill({})}, [&] { EXPECT_TRUE(run(3145)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 4, 6})) << "those in between were not selected";
   EXPECT_EQ(list->model()->rowCount(), 4);
 
   ASSERT_TRUE(run(3201));
+  view().SetZoom(1.5, CTalvekSevoView::Custom);
   ASSERT_TRUE(run(3424));
+  const DKDest dest =
+      dkBookmarkGetLink(document().GetDKDoc(), dkDocGetBookmarks(document().GetDKDoc()).at(0).item).dest;
+  EXPECT_NEAR(dest.zoom, view().GetZoomScale(), 0.01);
+  EXPECT_TRUE(dest.hasLeft);
   auto* tree = frame().GetPane(3201)->findChild<QTreeWidget*>();
   ASSERT_EQ(tree->topLevelItemCount(), 1);
   tree->topLevelItem(0)->setText(0, "Here");

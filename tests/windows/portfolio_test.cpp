@@ -223,6 +223,17 @@ TEST_F(Portfolio, FilesHoldWhatWasLastSeenInThem) {
   }
 }
 
+TEST_F(Portfolio, OtherFilesTellWhatTheyAre) {
+  openPortfolio();
+  list().clearSelection();
+  list().item(3)->setSelected(true);
+  const auto look = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.objectName(), "FileProperties");
+    dialog.reject();
+  };
+  answering({look}, [&] { EXPECT_TRUE(run(40012)); });
+}
+
 TEST_F(Portfolio, SelectedFilesMoveTogether) {
   const struct {
     std::vector<int> rows;

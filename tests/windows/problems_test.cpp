@@ -201,7 +201,7 @@ TEST_F(ProblemsTest, TheRedSquareIsExplainedOnce) {
   EXPECT_FALSE(links()) << "there is room again";
   type("and some more words that have no room here ");
   ASSERT_TRUE(QTest::qWaitFor([&] { return links(); }));
-  Q_EMIT links()->linkActivated("3");
+  Q_EMIT links()->linkActivated("5");
   EXPECT_TRUE(QTest::qWaitFor([&] { return !links(); }));
   EXPECT_EQ(profile().value("OversetWarning/DontAskAgain").toInt(), 1);
 }

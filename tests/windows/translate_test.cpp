@@ -2,6 +2,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QToolTip>
 
 #include "corvan2/page/vnkpagetext.h"
 #include "global/vnkfile.h"
@@ -27,12 +28,14 @@ TEST_F(TranslateWindow, ReturnTranslatesAndUndoTakesItBack) {
   open("BT /F 10 Tf 10 80 Td (We are in the red house and it is very good.) Tj ET");
   const std::string before = text();
   const auto takeSpanish = [](QDialog& dialog) {
-    auto* list = dialog.findChild<QComboBox*>();
-    list->setCurrentIndex(list->findText("Spanish - español"));
+    EXPECT_EQ(dialog.findChild<QComboBox*>()->currentText(), "Spanish - español") << "the text is English";
     dialog.accept();
   };
   answering({takeSpanish}, [&] { EXPECT_TRUE(run(40358)); });
   EXPECT_NE(text().find("la casa roja"), std::string::npos) << text();
+  const Point shown = dkPointTransform({30, 82}, dkPageGetMatrix(view().GetCurrentDKPage()));
+  EXPECT_TRUE(view().ShowTip(view().DocToClient(view().column().FromPage(0, {shown.x, shown.y}).toPoint())));
+  EXPECT_TRUE(QToolTip::text().contains("in the red house")) << QToolTip::text().toStdString();
   EXPECT_EQ(document().GetUndoName(), "Translate Page");
   document().Undo();
   EXPECT_EQ(text(), before);

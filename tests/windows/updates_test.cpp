@@ -1,10 +1,16 @@
 // What the program hears from the server of its edition, and sends there.
+#include <QDir>
+#include <QElapsedTimer>
 #include <QPlainTextEdit>
 #include <QTest>
 
+#include "global/vnkerror.h"
+#include "global/vnkhttp.h"
+#include "global/vnkprogress.h"
 #include "platform/profile.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/updates.h"
+#include "tests/support/qtapplication.h"
 #include "tests/windows/editorwindow.h"
 #include "tests/windows/webserver.h"
 
@@ -74,4 +80,39 @@ TEST_F(Updates, SuggestionsAreSent) {
   };
   answering({write}, [&] { EXPECT_TRUE(run(kSuggest)); });
   EXPECT_TRUE(server.got.contains("Suggestion=More%20%26%20better&email=&Product=Dovra")) << server.got.toStdString();
+}
+
+// The window is alive meanwhile, so the server here is, too.
+TEST(Downloads, StopAtOnceAndLeaveWhatWasThere) {
+  startApplication();
+  const TempFolder folder;
+  const std::string path = folder.write("manual.pdf", "old");
+  WebServer server;
+  server.reply = QByteArray(50'000'000, 'x');
+  QElapsedTimer stopped;
+  bool stops = true;
+  std::string said;
+  VNKProgress progress;
+  progress.SetCallbacks({[&](int, const std::string& text) { said = text; },
+                         {},
+                         [&] {
+                           QCoreApplication::processEvents();
+                           if (!stops || said.empty()) return false;
+                           if (!stopped.isValid()) stopped.start();
+                           return true;
+                         }});
+  EXPECT_EQ(vnkHttpDownload({.address = server.address()}, path, &progress), VNK_CANCEL);
+  EXPECT_LT(stopped.elapsed(), 200);
+  EXPECT_TRUE(said.ends_with("of 50.0 MB from 127.0.0.1:" + std::to_string(server.serverPort()))) << said;
+  EXPECT_EQ(readWholeFile(path), "old");
+  EXPECT_EQ(QDir(QString::fromStdString(folder.file(""))).entryList(QDir::Files | QDir::Hidden).size(), 1);
+
+  stops = false;
+  progress.Reset();
+  server.answer = WebServer::BreaksOff;
+  EXPECT_NE(vnkHttpDownload({.address = server.address()}, path, &progress), 0);
+  EXPECT_EQ(readWholeFile(path), "old");
+  server.answer = WebServer::Takes;
+  ASSERT_EQ(vnkHttpDownload({.address = server.address()}, path, &progress), 0);
+  EXPECT_EQ(readWholeFile(path).size(), 50'000'000);
 }

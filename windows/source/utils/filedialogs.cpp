@@ -66,7 +66,7 @@ QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& f
 }
 
 QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
-                    const QString& suffix) {
+                    const QString& suffix, QString* chosenFilter) {
   const QFileInfo info(proposed);
   QFileDialog dialog(parent, title, info.absolutePath());
   dialog.setAcceptMode(QFileDialog::AcceptSave);
@@ -77,10 +77,13 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
     if (filters.size() > 1 && filters.contains(chosen))
       dialog.setDefaultSuffix(chosen.section(QStringLiteral("(*."), 1).section(u')', 0, 0));
   });
+  if (chosenFilter && filters.contains(*chosenFilter)) dialog.selectNameFilter(*chosenFilter);
   // What stands behind a dot would be taken for the extension.
   const QString name = info.fileName();
   dialog.selectFile(name.contains(u'.') ? name + u'.' + suffix : name);
-  return run(dialog).value(0);
+  const QString file = run(dialog).value(0);
+  if (chosenFilter && filters.contains(dialog.selectedNameFilter())) *chosenFilter = dialog.selectedNameFilter();
+  return file;
 }
 
 QString askFolder(QWidget* parent, const QString& title, const QStringList& names) {

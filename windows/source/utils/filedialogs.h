@@ -21,7 +21,7 @@ QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& f
 /// A path to write to. `proposed` comes without its extension; a name without one gets `suffix`, and the question
 /// whether to replace a file is about that name. Of several filters, with ";;" between them, the chosen one gives it.
 QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
-                    const QString& suffix = "pdf");
+                    const QString& suffix = "pdf", QString* chosenFilter = nullptr);
 
 /// What the names of files carry for a page: "-007".
 std::string GetPageNumberSuffix(int page);

@@ -1,6 +1,7 @@
 #include "editor/export/exportcommands.h"
 
 #include <QFileInfo>
+#include <algorithm>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -9,6 +10,7 @@
 #include "editor/export/exportdlg.h"
 #include "editor/export/snapshotdlg.h"
 #include "global/vnkerror.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -29,6 +31,7 @@ ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
                                            [this](int page, const QRectF& area) { takeSnapshot(page, area); }));
   QObject::connect(&GetWishes(), &Wishes::ExportPicture, &frame,
                    [this](int page, const QRectF& part, DKDict* area) { takeSnapshot(page, part, area); });
+  QObject::connect(&GetWishes(), &Wishes::ExportTable, &frame, [this](const DKDict* box) { exportTable(box); });
 }
 
 void ExportCommands::OnUpdateExtract(CCmdUI& ui) {
@@ -144,13 +147,44 @@ void ExportCommands::OnExportArticles() {
                     .arg(QFileInfo(target).fileName()));
 }
 
-void ExportCommands::takeSnapshot(int page, const QRectF& area, DKDict* marked) {
-  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY)) {
-    showMessage(
-        translated("This document does not allow export of its content.\nIf you know the master password for this "
-                   "document, you can remove this restriction."));
-    return;
+bool ExportCommands::mayExport() {
+  if (frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY)) return true;
+  showMessage(
+      translated("This document does not allow export of its content.\nIf you know the master password for this "
+                 "document, you can remove this restriction."));
+  return false;
+}
+
+void ExportCommands::exportTable(const DKDict* box) {
+  if (!mayExport()) return;
+  constexpr char kLast[] = "Export/TableFormat";
+  const auto kinds = exportGetTableKinds();
+  QStringList filters;
+  for (const ExportKind& kind : kinds) filters << translated(kind.name) + QString(" (*.%1)").arg(kind.suffix);
+  const auto last = std::ranges::find(kinds, profile().value(kLast).toString().toStdString(), &ExportKind::name);
+  const auto first = last == kinds.end() ? 0 : last - kinds.begin();
+  QString chosen = filters[first];
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const QString& own = document.GetPathName();
+  const QString folder = own.isEmpty() ? GetDialogStartFolder() : QFileInfo(own).absolutePath();
+  const QString target = askSaveFile(
+      &frame_, translated("Copy table to file"), folder + u'/' + QFileInfo(document.GetTitle()).completeBaseName(),
+      filters.join(QStringLiteral(";;")), kinds[static_cast<std::size_t>(first)].suffix, &chosen);
+  if (target.isEmpty()) return;
+  const ExportKind& kind = kinds[static_cast<std::size_t>(std::max<qsizetype>(filters.indexOf(chosen), 0))];
+  profile().setValue(kLast, kind.name);
+  int error = 0;
+  {
+    CProgressDialog progress(translated("Exporting Document"), &frame_);
+    error = exportWriteTable(GetActiveDKDoc(), box, kind, GetTalvekPreferences(), target.toStdString(),
+                             progress.progress());
   }
+  if (!tell(error, "The table could not be exported."))
+    SetStatusText(translated("Exported the table to %1").arg(QFileInfo(target).fileName()));
+}
+
+void ExportCommands::takeSnapshot(int page, const QRectF& area, DKDict* marked) {
+  if (!mayExport()) return;
   SnapshotDlg dialog(dkDocGetPage(GetActiveDKDoc(), page), area, marked, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   // Who may not change the document can export all the same.

@@ -23,9 +23,11 @@ class ExportCommands : public CCmdTarget {
   QString askTarget(const QString& title, const ExportKind& kind);
   /// Says what went wrong, and whether something did.
   bool tell(int error, const char* text);
+  bool mayExport();
   void OnUpdateExtract(CCmdUI& ui);
   /// `marked` is an image box that keeps the settings, or nullptr.
   void takeSnapshot(int page, const QRectF& area, DKDict* marked = nullptr);
+  void exportTable(const DKDict* box);
   void obscure(int page, const QRectF& area);
 
   CMainFrame& frame_;

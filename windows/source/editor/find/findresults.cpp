@@ -37,6 +37,7 @@ FindResults::FindResults(CMainFrame& frame)
   list_->header()->setSectionResizeMode(kText, QHeaderView::Stretch);
   list_->header()->setSectionResizeMode(kPage, QHeaderView::ResizeToContents);
   list_->header()->setStretchLastSection(false);
+  for (const int column : {kMember, kFile}) list_->hideColumn(column);  // until a search goes through files
   list_->setRootIsDecorated(false);
   list_->setUniformRowHeights(true);
   list_->setFrameShape(QFrame::NoFrame);

@@ -65,6 +65,7 @@ LinkTool::LinkTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetAc
     if (Rect rect; dkAnnotGetRect(annot, rect))
       view_.EnsureRectVisible(page, GetShownRect(dkDocGetPage(document_.GetDKDoc(), page), annot));
   });
+  Command(40450, &LinkTool::OnExport, &LinkTool::OnUpdateExport);
   // What is being asked about is seen whatever tool leads to the target.
   view_.AddLayer([this](QPainter& painter, int page) {
     if (page != subject_.page || subject_.annot) return;
@@ -102,7 +103,7 @@ int LinkTool::firstPage() const {
 const char* LinkTool::GetHint(int tool) const {
   switch (tool) {
     case Table:
-      return "Drag around a table that exports are to keep";
+      return "Drag around a table that exports are to keep; double-click a table box to export it";
     case Area:
       return "Drag around an area that exports are to know";
     case Image:
@@ -113,7 +114,7 @@ const char* LinkTool::GetHint(int tool) const {
 }
 
 const char* LinkTool::GetContextMenu(int, QPoint client) {
-  return selectAt(client) ? "box" : nullptr;
+  return !selectAt(client) ? nullptr : isExported() ? "marked" : "box";
 }
 
 const char* LinkTool::moveName() const {
@@ -173,10 +174,26 @@ void LinkTool::remove() {
   });
 }
 
-// A picture is made of an image box with the tool for these; all else has its properties.
+// With the tools for image and table boxes these are exported; all else has its properties.
 void LinkTool::open() {
-  if (view_.GetToolMode() == Link || vnkAnnotGetKind(selected()) != VNKAnnotKind::Image) return BoxTool::open();
-  Q_EMIT GetWishes().ExportPicture(page(), GetShownRect(view_.GetDKPage(page()), selected()), selected());
+  if (view_.GetToolMode() == Link || !isExported()) return BoxTool::open();
+  OnExport();
+}
+
+bool LinkTool::isExported() const {
+  const auto kind = vnkAnnotGetKind(selected());
+  return kind == VNKAnnotKind::Image || kind == VNKAnnotKind::Table;
+}
+
+void LinkTool::OnExport() {
+  if (vnkAnnotGetKind(selected()) == VNKAnnotKind::Table)
+    Q_EMIT GetWishes().ExportTable(selected());
+  else
+    Q_EMIT GetWishes().ExportPicture(page(), GetShownRect(view_.GetDKPage(page()), selected()), selected());
+}
+
+void LinkTool::OnUpdateExport(CCmdUI& ui) {
+  ui.Enable(selected() && isExported());
 }
 
 void LinkTool::editAttributes() {

@@ -47,6 +47,9 @@ class LinkTool : public BoxTool {
   void keepSubject(bool going);
   bool create(int page, const Rect& rect, const VNKAnnotSetup& setup);
   void editAttributes();
+  bool isExported() const;
+  void OnExport();
+  void OnUpdateExport(CCmdUI& ui);
   void setSubject(const Subject& subject);
 
   CMainFrame& frame_;

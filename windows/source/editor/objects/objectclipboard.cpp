@@ -23,6 +23,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/clipboardformats.h"
 #include "utils/msgbox.h"
 #include "utils/pagerect.h"
 #include "utils/prefs.h"
@@ -121,9 +122,8 @@ void ObjectClipboard::OnUpdateCopy(CCmdUI& ui) {
 }
 
 void ObjectClipboard::OnUpdatePaste(CCmdUI& ui) {
-  const QMimeData* data = QApplication::clipboard()->mimeData();
-  const bool picture = data && data->hasImage() && ui.m_nID == 57637;
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && data && (data->hasFormat(kPDF) || picture));
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            (ClipboardOffers(kPDF) || (ui.m_nID == 57637 && ClipboardOffersPicture())));
 }
 
 bool ObjectClipboard::copy() {

@@ -136,8 +136,7 @@ void FontDlg::showPreview() {
   buttons()->button(QDialogButtonBox::Ok)->setEnabled(chosen);
   choice_ = chosen ? chosen->data(Qt::UserRole).value<FontVariation>() : FontVariation();
   istr missing;
-  QPainterPath letters =
-      DrawInFont(GetActiveDKDoc(), choice_, chosen ? istrview(sample_) : istrview(), 100, &missing);
+  QPainterPath letters = DrawInFont(GetActiveDKDoc(), choice_, chosen ? istrview(sample_) : istrview(), 100, &missing);
   item("missing")->setVisible(!missing.empty());
   if (chosen && letters.isEmpty()) letters = DrawInFont(GetActiveDKDoc(), choice_, firstSigns(choice_), 100);
 

@@ -4,10 +4,12 @@
 #include <QTimer>
 #include <functional>
 
+class CTalvekSevoView;
+
 class OversetNote {
  public:
-  /// `holds` tells whether text still lacks room when the notice comes.
-  explicit OversetNote(std::function<bool()> holds);
+  /// `findPage` tells on which page text still lacks room when the notice comes; -1 when it has found some.
+  OversetNote(CTalvekSevoView& view, std::function<int()> findPage);
   /// Text has lost its room, or found it.
   void Begin();
   void End();
@@ -17,7 +19,8 @@ class OversetNote {
  private:
   void show();
 
-  std::function<bool()> holds_;
+  CTalvekSevoView& view_;
+  std::function<int()> findPage_;
   QTimer timer_;
   bool told_ = false;
   int notice_ = 0;

@@ -10,6 +10,11 @@ bool HasNoRoom(const DKTLStory& story) {
   return std::ranges::any_of(story.galleys, &DKTLGalley::overset);
 }
 
+int FindPageWithoutRoom(const DKTLStory& story) {
+  const auto found = std::ranges::find_if(story.galleys, &DKTLGalley::overset);
+  return found == story.galleys.end() ? -1 : dkDocFindPage(found->page->doc, found->page->ref);
+}
+
 void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what) {
   for (const DKTLDamage& damage : damages) {
     const int page = dkDocFindPage(damage.page->doc, damage.page->ref);

@@ -9,6 +9,8 @@ struct DocChange;
 
 /// Whether some of a text has no room, and isn't seen.
 bool HasNoRoom(const DKTLStory& story);
+/// The page where that begins, -1 when all has room.
+int FindPageWithoutRoom(const DKTLStory& story);
 
 /// Widens a change to all pages that have to be drawn anew.
 void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what);

@@ -9,6 +9,7 @@
 #include "editor/text/richtext.h"
 #include "global/vnkerror.h"
 #include "utils/appservices.h"
+#include "utils/clipboardformats.h"
 
 namespace {
 
@@ -30,8 +31,7 @@ void TextClipboard::Copy(DKTLSelection& selection, const QString& plain) {
 }
 
 bool TextClipboard::HasText() {
-  const QMimeData* data = QApplication::clipboard()->mimeData();
-  return data && data->hasText();
+  return ClipboardOffers(QStringLiteral("text/plain")) || ClipboardOffers(QStringLiteral("text/uri-list"));
 }
 
 // Other systems end lines with two signs.

@@ -84,7 +84,8 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
       textPlus_(textPlus),
       permission_(textPlus ? DK_PERM_FILL_FORMS : DK_PERM_MODIFY),
       caret_(frame.GetSevoView()),
-      oversetNote_([this] { return GetSelection() && HasNoRoom(*selection_.story); }) {
+      oversetNote_(frame.GetSevoView(),
+                   [this] { return GetSelection() ? FindPageWithoutRoom(*selection_.story) : -1; }) {
   using Me = TextEditor;
   Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(57635, &Me::OnCut, &Me::OnUpdateCopy);

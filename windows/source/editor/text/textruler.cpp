@@ -15,6 +15,7 @@
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
@@ -44,16 +45,24 @@ void paintTab(QPainter& painter, double x, DKTLTabKind kind) {
 
 class TabOptionsDialog : public CDialog {
  public:
-  TabOptionsDialog(char32_t leader, QWidget* parent) : CDialog("TabOptions", parent) {
+  TabOptionsDialog(const DKTLTab& tab, QWidget* parent) : CDialog("TabOptions", parent), tab_(tab) {
     auto* edit = Item<QLineEdit>("leader");
     edit->setMaxLength(1);
-    if (leader) edit->setText(QString::fromUcs4(&leader, 1));
+    if (tab.leader) edit->setText(QString::fromUcs4(&tab.leader, 1));
     edit->selectAll();
+    Bind("trailing", tab_.trailing);
+    Bind("inField", tab_.inField);
+    item("inField")->setHidden(GetRestrictions().IsDisabled("OnUpdateFieldAttributes"));
   }
-  char32_t GetLeader() const {
+  DKTLTab GetTab() const {
+    DKTLTab tab = tab_;
     const QString text = Item<QLineEdit>("leader")->text().trimmed();
-    return text.isEmpty() ? 0 : text.toUcs4().front();
+    tab.leader = text.isEmpty() ? 0 : text.toUcs4().front();
+    return tab;
   }
+
+ private:
+  DKTLTab tab_;
 };
 
 }  // namespace
@@ -256,9 +265,9 @@ void TextRuler::showMenu(QPoint screen) {
   if (!chosen) return;
   DKTLTab now = tab_;
   if (chosen == options) {
-    TabOptionsDialog dialog(tab_.leader, &window_);
+    TabOptionsDialog dialog(tab_, &window_);
     if (dialog.DoModal() != QDialog::Accepted) return;
-    now.leader = dialog.GetLeader();
+    now = dialog.GetTab();
   } else {
     const auto kind = std::find(kinds.begin(), kinds.end(), chosen) - kinds.begin();
     now.kind = static_cast<DKTLTabKind>(kind);

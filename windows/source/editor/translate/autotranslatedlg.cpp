@@ -3,24 +3,37 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QPushButton>
+#include <algorithm>
 
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "sevo/shell/languages.h"
 #include "talvek3/translate/webtranslator.h"
 #include "utils/msgbox.h"
 
 static const char kLast[] = "GeneralInfo/TargetLang_Auto";
 
-AutoTranslateDialog::AutoTranslateDialog(const ChosenTranslator& chosen, QWidget* parent, const char* form)
+// The last one, else that of the interface, else the first: but no text is translated into its own language. One that
+// is too short to tell it is most often in that of the interface.
+static int usualLanguage(const std::vector<TransLanguage>& languages, const std::string& textIn) {
+  const std::string last = profile().value(kLast).toString().toStdString(), own = GetUILanguage().shortCode;
+  const auto isIn = [](const TransLanguage& each, const std::string& code) {
+    return each.code.substr(0, each.code.find('-')) == code;
+  };
+  const auto fits = [&](const TransLanguage& each) {
+    return isIn(each, textIn.empty() ? own : textIn) ? 0 : each.name == last ? 3 : isIn(each, own) ? 2 : 1;
+  };
+  return static_cast<int>(std::ranges::max_element(languages, {}, fits) - languages.begin());
+}
+
+AutoTranslateDialog::AutoTranslateDialog(const ChosenTranslator& chosen, const std::string& textIn, QWidget* parent,
+                                         const char* form)
     : CDialog(form, parent) {
   auto* list = Item<QComboBox>("language");
   const bool known = chosen.translator->GetLanguages(languages_) == 0;
-  const QString last = profile().value(kLast).toString();
-  for (const TransLanguage& each : languages_) {
-    const QString name = QString::fromStdString(each.name);
-    list->addItem(name + " - " + QString::fromStdString(each.nativeName));
-    if (name == last) list->setCurrentIndex(list->count() - 1);
-  }
+  for (const TransLanguage& each : languages_)
+    list->addItem(QString::fromStdString(each.name + " - " + each.nativeName));
+  if (known) list->setCurrentIndex(usualLanguage(languages_, textIn));
   Item<QLabel>("who")->setText(chosen.who);
   auto* missing = Item<QLabel>("missing");
   missing->setWordWrap(true);
@@ -51,8 +64,9 @@ void AutoTranslateDialog::OnOK() {
 
 static const char kOriginal[] = "GeneralInfo/SourceLang";
 
-TranslateDocumentDialog::TranslateDocumentDialog(const ChosenTranslator& chosen, QWidget* parent)
-    : AutoTranslateDialog(chosen, parent, "TranslateDocument") {
+TranslateDocumentDialog::TranslateDocumentDialog(const ChosenTranslator& chosen, const std::string& textIn,
+                                                 QWidget* parent)
+    : AutoTranslateDialog(chosen, textIn, parent, "TranslateDocument") {
   auto* list = Item<QComboBox>("from");
   list->addItem(translated("Find out"));
   const QString last = profile().value(kOriginal).toString();

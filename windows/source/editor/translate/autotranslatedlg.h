@@ -8,7 +8,9 @@
 
 class AutoTranslateDialog : public CDialog {
  public:
-  explicit AutoTranslateDialog(const ChosenTranslator& chosen, QWidget* parent, const char* form = "AutoTranslate");
+  /// `textIn`: the language of the text, as "en"; empty when nobody knows.
+  AutoTranslateDialog(const ChosenTranslator& chosen, const std::string& textIn, QWidget* parent,
+                      const char* form = "AutoTranslate");
 
   // After OK
   TransLanguage language;
@@ -21,7 +23,7 @@ class AutoTranslateDialog : public CDialog {
 
 class TranslateDocumentDialog : public AutoTranslateDialog {
  public:
-  TranslateDocumentDialog(const ChosenTranslator& chosen, QWidget* parent);
+  TranslateDocumentDialog(const ChosenTranslator& chosen, const std::string& textIn, QWidget* parent);
 
   std::string from;  ///< empty: it is found out
   bool preview = false, sideBySide = false;

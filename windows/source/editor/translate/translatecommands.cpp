@@ -123,7 +123,7 @@ void TranslateCommands::OnAutoTranslate() {
     return;
   }
   const ChosenTranslator chosen = GetTranslator(true);
-  AutoTranslateDialog dialog(chosen, &frame_);
+  AutoTranslateDialog dialog(chosen, dkPageGetLanguage(dkDocGetPage(document.GetDKDoc(), page)), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   TransDone done;
   const auto change = [&](VNKProgress* progress) {
@@ -143,7 +143,9 @@ void TranslateCommands::OnTranslateDocument() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   if (!document.MayEdit(DK_PERM_COPY)) return;
   const ChosenTranslator chosen = GetTranslator(false);
-  TranslateDocumentDialog dialog(chosen, &frame_);
+  const std::string textIn =
+      dkPageGetLanguage(dkDocGetPage(document.GetDKDoc(), frame_.GetSevoView().GetCurrentPage()));
+  TranslateDocumentDialog dialog(chosen, textIn, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const std::string name = QFileInfo(document.GetTitle()).completeBaseName().toStdString();
   const QString target = askSaveFile(&frame_, translated("Save Translation As"),
@@ -293,7 +295,14 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
   SetStatusText(text);
 }
 
+// Over a translated paragraph stands what it was before.
+static QString originalAt(DKPage* page, Point point) {
+  if (!GetTalvekPreferences().showTextPopups) return {};
+  return MakeTip(QString::fromStdU16String(dkTranslateGetOriginal(page, point)));
+}
+
 void AddTranslate(CMainFrame& frame) {
+  frame.GetSevoView().AddTip(originalAt);
   frame.AddCommands(std::make_unique<TranslateCommands>(frame));
   frame.AddCommands(std::make_unique<OnlineCommands>(frame));
   AddTranslationPreferences(frame);

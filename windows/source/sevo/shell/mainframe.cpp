@@ -364,7 +364,6 @@ void CMainFrame::connectDocument() {
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::contentLoaded);
   connect(&document_, &CTalvekSevoDoc::ContentClosed, this, [this] {
     view_->RecalcLayout();
-    start_->Refresh();
     notices_->Clear();
     ShowBarsForDocument();
     centre_->setCurrentWidget(start_);

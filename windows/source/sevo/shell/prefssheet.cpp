@@ -71,6 +71,7 @@ class EditingPage : public CPropertyPage {
     Bind("detectTabs", preferences.detectTabs);
     Bind("detectLines", preferences.detectUnderlines);
     Bind("croppedText", preferences.includeCroppedText);
+    Bind("textPopups", preferences.showTextPopups);
     Bind("diagnostic", preferences.diagnostic);
     Bind("pasteFormats", pasteFormats_);
     Bind("smoothLines", preferences.smoothLines);

@@ -37,10 +37,15 @@ StartPage::StartPage(CMainFrame& frame) : frame_(frame), files_(new QVBoxLayout)
   outer->addStretch(2);
   outer->addLayout(middle);
   outer->addStretch(3);
-  Refresh();
 }
 
-void StartPage::Refresh() {
+// Mostly the program starts with a document, and nobody sees this.
+void StartPage::showEvent(QShowEvent* event) {
+  listFiles();
+  QWidget::showEvent(event);
+}
+
+void StartPage::listFiles() {
   while (QLayoutItem* item = files_->takeAt(0)) {
     delete item->widget();
     delete item;

@@ -9,9 +9,13 @@ class QVBoxLayout;
 class StartPage : public QWidget {
  public:
   explicit StartPage(CMainFrame& frame);
-  void Refresh();
+
+ protected:
+  void showEvent(QShowEvent* event) override;
 
  private:
+  void listFiles();
+
   CMainFrame& frame_;
   QVBoxLayout* files_;
 };

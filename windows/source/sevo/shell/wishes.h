@@ -28,6 +28,8 @@ class Wishes : public QObject {
   /// Asks what picture a part of a page becomes, given in points of the page as it is shown. An area that is marked
   /// for that keeps the answers.
   void ExportPicture(int page, const QRectF& part, DKDict* area);
+  /// Asks for a file, and writes the table there that a box marks.
+  void ExportTable(DKDict* box);
   /// Selects a comment or a bookmark in the pane that lists it, and shows its place.
   void ShowComment(DKDict* annot);
   void ShowBookmark(DKDict* item);

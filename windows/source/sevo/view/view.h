@@ -97,6 +97,9 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   PageItems& GetItems() { return items_; }
   /// What there is to be read at a point of the window; false when that is nothing.
   bool ShowTip(QPoint client);
+  /// What is to be read where the mouse rests on a page, in page space, and no annotation says anything.
+  using PageTip = std::function<QString(DKPage* page, Point point)>;
+  void AddTip(PageTip tip) { tips_.push_back(std::move(tip)); }
   /// Leaves room above and beside the pages.
   void SetRulerSpace(int pixels) { setViewportMargins(pixels, pixels, 0, 0); }
 
@@ -155,6 +158,7 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   std::vector<QSizeF> sizesBefore_;   ///< of the pages of the document that went last
   std::set<int> flawed_;              ///< pages of which the user knows that something is missing
   PageItems items_{*this};
+  std::vector<PageTip> tips_;
   CHandTool hand_{*this};
   CZoomTool lens_{*this};
   std::map<int, ViewTool*> tools_{{HandTool, &hand_}, {ZoomTool, &lens_}};

@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "dkd/form/dklink.h"
+#include "platform/busy.h"
 #include "sevo/document/document.h"
 #include "sevo/view/view.h"
 
@@ -177,6 +178,9 @@ bool CTalvekSevoView::ShowTip(QPoint client) {
   const ViewTool* tool = currentTool();
   QString text = tool ? tool->GetTip(client) : QString();
   if (text.isEmpty()) text = items_.GetTip(client);
+  Point point;
+  DKPage* page = text.isEmpty() && !CBusyScope::busy() ? GetDKPage(PointToPageSpace(client, point)) : nullptr;
+  for (auto tip = tips_.begin(); page && text.isEmpty() && tip != tips_.end(); ++tip) text = (*tip)(page, point);
   if (text.isEmpty()) return false;
   QToolTip::showText(viewport()->mapToGlobal(client), text, viewport());
   return true;

@@ -1,0 +1,134 @@
+#include "corvan2/doc/pictures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "dkd/content/dkimage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+// Which other programs read just as it lies in the document.
+bool isJPEG(const DKImage* image) {
+  const std::vector<DKFilterStep> filters = dkStreamFilters(image->stream->dict);
+  return filters.size() == 1 && filters[0].name == DKN.DCTDecode && !dkDictFind(image->stream->dict, DKN.SMask) &&
+         !dkDictFind(image->stream->dict, DKN.Mask) && !dkDictFind(image->stream->dict, DKN.Decode);
+}
+
+// How the rows of an image stand on the page as it is shown.
+struct Turn {
+  bool swapped = false;                ///< its rows run up or down
+  bool fromRight = false, up = false;  ///< along and across what is seen, its pixels count from the other end
+
+  Turn(const DKPage* page, const DKImage* image) {
+    const DKMatrix shown = dkMatrixConcat(image->matrix, dkPageGetMatrix(page));
+    swapped = std::fabs(shown.b) > std::fabs(shown.a);
+    fromRight = swapped ? shown.c > 0 : shown.a < 0;
+    up = swapped ? shown.b > 0 : shown.d < 0;
+  }
+  bool IsUpright() const { return !swapped && !fromRight && !up; }
+};
+
+// The fewest channels that hold it: scans are black and white, and most drawings grey.
+VNKPixelKind kindOf(const DKPixels& pixels) {
+  if (!pixels.alpha.empty()) return VNKPixelKind::RGBA;
+  bool grey = true, bits = true;
+  for (std::size_t i = 0; i + 2 < pixels.rgb.size() && grey; i += 3) {
+    const std::uint8_t value = pixels.rgb[i];
+    grey = value == pixels.rgb[i + 1] && value == pixels.rgb[i + 2];
+    bits = bits && (value == 0 || value == 255);
+  }
+  return !grey ? VNKPixelKind::RGB : bits ? VNKPixelKind::Bits : VNKPixelKind::Grey;
+}
+
+std::uint8_t onPaper(int value, int alpha) {
+  return static_cast<std::uint8_t>(255 + (value - 255) * alpha / 255);
+}
+
+int write(const DKPixels& pixels, const Turn& turn, double dotsPerInch, VNKPictureFile& file) {
+  VNKMemoryOutput memory;
+  std::unique_ptr<VNKImageOutput> output;
+  if (const int error = VNKImageOutput::Create(file.format, memory, output)) return error;
+  output->jpegQuality = file.quality;
+  const int width = pixels.width, height = pixels.height;
+  VNKImagePage page;
+  page.width = turn.swapped ? height : width;
+  page.height = turn.swapped ? width : height;
+  page.dotsPerInch = dotsPerInch;
+  page.kind = kindOf(pixels);
+  if (file.format == VNKImageFormat::JPEG && page.kind == VNKPixelKind::Bits) page.kind = VNKPixelKind::Grey;
+  const bool onWhite =
+      page.kind == VNKPixelKind::RGBA && (file.format == VNKImageFormat::JPEG || file.format == VNKImageFormat::BMP);
+  if (onWhite) page.kind = VNKPixelKind::RGB;
+  if (const int error = output->Begin(page)) return error;
+  std::vector<std::uint8_t> row(vnkPixelRowBytes(page.kind, page.width));
+  for (int y = 0; y < page.height; ++y) {
+    if (page.kind == VNKPixelKind::Bits) std::ranges::fill(row, std::uint8_t{0});
+    const int down = turn.up ? page.height - 1 - y : y;
+    for (int x = 0; x < page.width; ++x) {
+      const int along = turn.fromRight ? page.width - 1 - x : x;
+      const auto from = static_cast<std::size_t>(turn.swapped ? along : down) * static_cast<std::size_t>(width) +
+                        static_cast<std::size_t>(turn.swapped ? down : along);
+      const auto to = static_cast<std::size_t>(x);
+      const std::uint8_t* colour = &pixels.rgb[from * 3];
+      switch (page.kind) {
+        case VNKPixelKind::Bits:
+          if (*colour) row[to / 8] = static_cast<std::uint8_t>(row[to / 8] | 128 >> to % 8);
+          break;
+        case VNKPixelKind::Grey:
+          row[to] = *colour;
+          break;
+        case VNKPixelKind::RGBA:
+          std::copy_n(colour, 3, &row[to * 4]);
+          row[to * 4 + 3] = pixels.alpha[from];
+          break;
+        default:
+          for (std::size_t i = 0; i < 3; ++i)
+            row[to * 3 + i] = onWhite ? onPaper(colour[i], pixels.alpha[from]) : colour[i];
+      }
+    }
+    if (const int error = output->WriteRow(row.data())) return error;
+  }
+  if (const int error = output->End()) return error;
+  file.bytes = memory.Take();
+  return 0;
+}
+
+}  // namespace
+
+bool vnkImageIsWhole(DKPage* page, const DKImage* image) {
+  constexpr double kStraight = 1e-3, kCut = 0.5;  // of its size; points
+  const DKMatrix& m = image->matrix;
+  const double size = std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)}) * kStraight;
+  const bool along = std::fabs(m.b) < size && std::fabs(m.c) < size,
+             across = std::fabs(m.a) < size && std::fabs(m.d) < size;
+  Rect seen;
+  return (along || across) && image->stream && !dkDictGet(image->stream->dict, DKN.ImageMask).asBool() &&
+         dkVisGetVisibleRect(page, image, seen) && rectInsideTol(image->bbox, seen, kCut);
+}
+
+const char* vnkImageGetSuffix(const DKImage* image) {
+  return isJPEG(image) ? "jpg" : "png";
+}
+
+int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file) {
+  const Turn turn(page, image);
+  const bool jpeg = isJPEG(image);
+  file.format = file.wanted.value_or(jpeg ? VNKImageFormat::JPEG : VNKImageFormat::PNG);
+  if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) return dkStreamGetRaw(image->stream, file.bytes);
+  int width = 0, height = 0;
+  if (!dkImageGetSize(image->stream, width, height)) return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
+  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(page->doc, image, width, height);
+  if (!pixels || pixels->rgb.empty()) return vnkErrorOr(VNK_INVALID_IMAGE);
+  constexpr double kPoints = 72;
+  const double length = std::hypot(image->matrix.a, image->matrix.b);
+  return write(*pixels, turn, length > 0 ? width * kPoints / length : kPoints, file);
+}

@@ -1,0 +1,294 @@
+#include "corvan2/page/boxcells.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/page/textbands.h"
+#include "corvan2/page/vnkpage.h"
+
+namespace {
+
+// Whether a strip that is no wider than a blank parts columns: then line after line begins behind it, or has more
+// white.
+bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank) {
+  constexpr double kSameBegin = 0.7;  // points
+  constexpr std::size_t kLeast = 3;
+  constexpr double kNear = 8;  // blanks
+  std::size_t lines = 0, parted = 0, numbers = 0;
+  bool first = false;  // a number begins there: others are shorter
+  for (const VNKBand& band : bands) {
+    for (std::size_t i = 1; i < band.pieces.size(); ++i) {
+      const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
+      if (before.base != behind.base || before.right > from + kSameBegin || behind.left < to - kSameBegin ||
+          behind.left > to + kNear * blank)
+        continue;
+      const bool begins = behind.left < to + kSameBegin, number = behind.number && behind.left - before.right > blank;
+      ++lines;
+      parted += begins;
+      numbers += number && !begins;
+      first |= begins && behind.number;
+    }
+  }
+  if (first) parted += numbers;
+  return lines + first >= kLeast && 4 * parted >= 3 * lines;
+}
+
+// Places that white keeps free from top to bottom, but for few lines: headings run over several columns. `narrow`:
+// those that are no wider than a blank.
+std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, double blank, bool narrow) {
+  constexpr std::size_t kOneIn = 12;
+  std::vector<std::pair<double, int>> steps;
+  std::size_t lines = 0;
+  for (const VNKBand& band : bands) {
+    std::vector<std::pair<double, double>> covered;  // a band counts once
+    for (const VNKPiece& piece : band.pieces) covered.emplace_back(piece.left, piece.right);
+    std::ranges::sort(covered);
+    double end = -HUGE_VAL;
+    for (const auto& [left, right] : covered) {
+      if (right <= end) continue;
+      steps.emplace_back(std::max(left, end), 1);
+      steps.emplace_back(right, -1);
+      end = right;
+    }
+    ++lines;
+  }
+  std::ranges::sort(steps);
+  const int most = static_cast<int>(std::max(lines / kOneIn, lines > 3 ? std::size_t{1} : std::size_t{0}));
+  struct Gap {
+    double from, to;
+    int count;
+    double begin;  // of most lines behind it
+  };
+  std::vector<Gap> gaps;
+  int count = 0;
+  for (std::size_t i = 0; i < steps.size(); ++i) {
+    count += steps[i].second;
+    if (i + 1 == steps.size()) continue;
+    if (count > most) {
+      for (std::size_t gap = gaps.size(); gap-- > 0 && gaps[gap].begin == HUGE_VAL;) gaps[gap].begin = steps[i].first;
+      continue;
+    }
+    constexpr double kNarrowest = 1.5;  // points
+    const double from = steps[i].first, to = steps[i + 1].first;
+    if (narrow ? to - from > kNarrowest && to - from <= blank && partsColumns(bands, from, to, blank)
+               : to - from > blank)
+      gaps.push_back({from, to, count, HUGE_VAL});
+  }
+  std::vector<VNKColumnEdge> edges;
+  for (std::size_t i = 0; i < gaps.size(); ++i) {
+    const Gap& gap = gaps[i];
+    // White beside a heading that runs over the gap belongs to the same gap.
+    const auto isBetter = [&](const Gap& other) {
+      return other.count < gap.count && other.from < gap.to + 2 * blank && other.to > gap.from - 2 * blank;
+    };
+    constexpr double kBefore = 2;  // points; white belongs to the text before it
+    if (gap.count == 0 || std::ranges::none_of(gaps, isBetter))
+      edges.push_back(
+          {std::max(gap.to - kBefore, (gap.from + gap.to) / 2), gap.begin == HUGE_VAL ? gap.to : gap.begin});
+  }
+  return edges;
+}
+
+class CellMaker {
+ public:
+  CellMaker(std::vector<VNKBand> bands, std::vector<VNKColumnEdge> edges, const VNKWalls& walls, const Rect& box,
+            double size)
+      : bands_(std::move(bands)), walls_(walls), box_(box), size_(size), edges_(std::move(edges)) {}
+
+  bool Run(VNKGrid& grid) {
+    if (bands_.empty()) return false;
+    for (const VNKWall& wall : walls_.upright)
+      if (wall.from < bands_.back().top && wall.to > bands_.front().bottom) addEdge(wall.at);
+    dropEmpty();
+    findRows();
+    grid.box = box_;
+    for (const VNKColumnEdge& edge : edges_) grid.columns.push_back(edge.at);
+    grid.columns.insert(grid.columns.begin(), box_.left);
+    grid.columns.push_back(box_.right);
+    grid.rows = {box_.top};
+    for (std::size_t row = 1; row < rows_.size(); ++row)
+      grid.rows.push_back((bands_[rows_[row] - 1].bottom + bands_[rows_[row]].top) / 2);
+    grid.rows.push_back(box_.bottom);
+    for (std::size_t row = 0; row < rows_.size(); ++row) addCells(grid, row);
+    vnkGridFinish(grid);
+    return true;
+  }
+
+ private:
+  void addEdge(double at) {
+    const auto near = [&](const VNKColumnEdge& edge) { return std::fabs(edge.at - at) < size_; };
+    if (at < box_.left + size_ || at > box_.right - size_ || std::ranges::any_of(edges_, near)) return;
+    edges_.insert(std::ranges::upper_bound(edges_, at, {}, &VNKColumnEdge::at), {at, at});
+  }
+  // Columns without any text, as between double lines.
+  void dropEmpty() {
+    std::vector<std::size_t> counts(edges_.size() + 1);
+    for (const VNKBand& band : bands_)
+      for (const VNKPiece& piece : band.pieces) ++counts[columnOf(piece)];
+    for (std::size_t i = edges_.size(); i-- > 0;) {
+      if (counts[i + 1] > 0 && counts[i] > 0) continue;
+      edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
+      counts[i] += counts[i + 1];
+    }
+  }
+  std::size_t columnOf(const VNKPiece& piece) const {
+    return static_cast<std::size_t>(
+        std::ranges::upper_bound(edges_, (piece.left + piece.right) / 2, {}, &VNKColumnEdge::at) - edges_.begin());
+  }
+  bool isWallBetween(const VNKBand& above, const VNKBand& below) const {
+    return std::ranges::any_of(walls_.across, [&](const VNKWall& wall) {
+      return wall.at < above.bottom + 1 && wall.at > below.top - 1 &&
+             std::min(wall.to, box_.right) - std::max(wall.from, box_.left) > box_.width() / 2;
+    });
+  }
+
+  // The lowest text of each column.
+  std::vector<const VNKPiece*> columnsOf(const VNKBand& band, bool first) const {
+    std::vector<const VNKPiece*> columns(edges_.size() + 1);
+    for (const VNKPiece& piece : band.pieces) {
+      const VNKPiece*& known = columns[columnOf(piece)];
+      if (!known || (first ? piece.base > known->base || (piece.base == known->base && piece.left < known->left)
+                           : piece.base < known->base || (piece.base == known->base && piece.right > known->right)))
+        known = &piece;
+    }
+    return columns;
+  }
+
+  // A row begins at a line, and where more white runs across all columns than between the lines of a cell. A cell goes
+  // on where its line had no room for the next word.
+  void findRows() {
+    constexpr std::size_t kLeastWalls = 3;
+    std::size_t walls = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) walls += isWallBetween(bands_[i - 1], bands_[i]);
+    const bool ruled = walls >= kLeastWalls;
+    std::vector<double> limits(edges_.size() + 1, -HUGE_VAL);  // where the lines of each column end
+    for (const VNKBand& band : bands_)
+      for (const VNKPiece& piece : band.pieces)
+        if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
+    const double lines = findWhite(limits);
+    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits);
+    rows_ = {0};
+    std::vector<char> filled = isFilled(0);
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      const std::vector<char> own = isFilled(i);
+      bool more = false, fewer = false;
+      for (std::size_t column = 0; column < own.size(); ++column) {
+        more |= own[column] && !filled[column];
+        fewer |= !own[column] && filled[column];
+      }
+      const bool goesOn = !isWallBetween(bands_[i - 1], bands_[i]) && !more && whiteAbove(i) < lines + kMore * size_ &&
+                          (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
+      if (goesOn) continue;
+      rows_.push_back(i);
+      filled = own;
+    }
+  }
+  double whiteAbove(std::size_t band) const { return bands_[band - 1].bottom - bands_[band].top; }
+  // Whether all that stands there goes on from the line above. `words`: single words may have been too long, too.
+  bool wraps(std::size_t band, const std::vector<double>& limits, bool words) const {
+    const std::vector<const VNKPiece*> above = columnsOf(bands_[band - 1], false),
+                                       below = columnsOf(bands_[band], true);
+    for (std::size_t column = 0; column < above.size(); ++column) {
+      if (!below[column]) continue;
+      if (!above[column] || below[column]->number || (above[column]->words < 2 && !words) ||
+          above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1)
+        return false;
+    }
+    return true;
+  }
+  // Between the lines of a cell.
+  double findWhite(const std::vector<double>& limits) const {
+    double least = HUGE_VAL;
+    for (std::size_t i = 1; i < bands_.size(); ++i)
+      if (!isWallBetween(bands_[i - 1], bands_[i]) && wraps(i, limits, true)) least = std::min(least, whiteAbove(i));
+    return least;
+  }
+  // Whether most of what stands nearer to each other is the same text: else these are groups of rows.
+  bool whiteTells(double lines, const std::vector<double>& limits) const {
+    std::size_t near = 0, wrapped = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (whiteAbove(i) > lines + kMore * size_) continue;
+      ++near;
+      wrapped += wraps(i, limits, true);
+    }
+    return 3 * wrapped > 2 * near;
+  }
+  // Whether rows stand farther apart than lines.
+  bool areApart(double lines) const {
+    constexpr std::ptrdiff_t kOneIn = 4;
+    std::ptrdiff_t wide = 0, all = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (isWallBetween(bands_[i - 1], bands_[i])) continue;
+      ++all;
+      wide += whiteAbove(i) > lines + kMore * size_;
+    }
+    return wide > 0 && kOneIn * wide >= all;
+  }
+  std::vector<char> isFilled(std::size_t band) const {
+    std::vector<char> filled(edges_.size() + 1);
+    for (const VNKPiece& piece : bands_[band].pieces) filled[columnOf(piece)] = 1;
+    return filled;
+  }
+  bool crosses(const VNKPiece& piece) const {
+    return std::ranges::any_of(edges_, [&](const VNKColumnEdge& edge) { return crossesAt(piece, edge); });
+  }
+  static bool crossesAt(const VNKPiece& piece, const VNKColumnEdge& edge) {
+    return piece.left < edge.at - 1 && piece.right > edge.begin + 1;
+  }
+
+  void addCells(VNKGrid& grid, std::size_t row) const {
+    const std::size_t end = row + 1 < rows_.size() ? rows_[row + 1] : bands_.size();
+    VNKGridCell cell{static_cast<int>(row), 0, 1, 1, {}};
+    for (const VNKColumnEdge& edge : edges_) {
+      bool whole = false;
+      for (std::size_t band = rows_[row]; band < end; ++band)
+        whole |= std::ranges::any_of(bands_[band].pieces, [&](const VNKPiece& each) { return crossesAt(each, edge); });
+      if (whole) {
+        ++cell.columnSpan;
+        continue;
+      }
+      grid.cells.push_back(cell);
+      cell.column += cell.columnSpan;
+      cell.columnSpan = 1;
+    }
+    grid.cells.push_back(cell);
+  }
+
+  static constexpr double kMore = 0.16;  // ems of white that tell rows from lines
+
+  const std::vector<VNKBand> bands_;
+  const VNKWalls& walls_;
+  const Rect box_;
+  const double size_;
+  std::vector<VNKColumnEdge> edges_;  // between columns
+  std::vector<std::size_t> rows_;     // the first band of each
+};
+
+}  // namespace
+
+bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, const VNKWalls& walls, double blank,
+                     VNKGrid& grid) {
+  std::vector<const VNKWord*> words;
+  Rect text;
+  for (const VNKWord& word : page.words) {
+    if (word.turn != turn || word.blank || !(word.size > 0) || !rectHasPoint(box, vnkWordGetMiddle(word))) continue;
+    words.push_back(&word);
+    text = rectAddRect(text, {word.base + static_cast<double>(word.ascent), word.left,
+                              word.base + static_cast<double>(word.descent), word.right});
+  }
+  if (words.empty()) return false;
+  const double size = vnkGetUsualSize(words);
+  rectGrow(text, 1, 1);
+  grid = {};
+  grid.turn = turn;
+  std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, false);
+  if (blank <= kCellBlank) {
+    for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, true))
+      if (std::ranges::none_of(edges,
+                               [&](const VNKColumnEdge& other) { return std::fabs(other.begin - edge.begin) < size; }))
+        edges.push_back(edge);
+    std::ranges::sort(edges, {}, &VNKColumnEdge::at);
+  }
+  return CellMaker(vnkFindBands(page, words, blank, edges), edges, walls, text, size).Run(grid);
+}

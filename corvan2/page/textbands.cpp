@@ -1,0 +1,78 @@
+#include "corvan2/page/textbands.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <functional>
+
+#include "corvan2/page/vnkpage.h"
+#include "global/icharencode.h"
+#include "global/ichartype.h"
+
+bool vnkIsNumber(istrview text) {
+  return std::ranges::any_of(text, [](ichar c) { return vnkIsDigit(char32_t{c}); }) &&
+         std::ranges::none_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+}
+
+int vnkReadWhole(istrview word) {
+  const std::string text = istrtoUTF8(word);
+  int value = -1;
+  const auto end = std::from_chars(text.data(), text.data() + text.size(), value);
+  return end.ec == std::errc() && end.ptr + 1 >= text.data() + text.size() ? value : -1;
+}
+
+static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
+                                        std::span<const VNKColumnEdge> edges) {
+  const auto isParted = [&](const VNKPiece& last, const VNKWord& word) {
+    constexpr double kSameBegin = 1;  // points
+    return std::ranges::any_of(edges, [&](const VNKColumnEdge& edge) {
+      return last.right < edge.begin && std::fabs(word.left - edge.begin) < kSameBegin;
+    });
+  };
+  constexpr double kSameBase = 0.1, kHigh = 0.65, kDeep = 0.15;  // ems
+  std::vector<const VNKWord*> words(all.begin(), all.end());
+  std::ranges::stable_sort(words, std::greater(), &VNKWord::base);
+  std::vector<VNKPiece> pieces;
+  for (std::size_t first = 0, end; first < words.size(); first = end) {
+    for (end = first + 1;
+         end < words.size() && words[end - 1]->base - words[end]->base < kSameBase * words[first]->size;)
+      ++end;
+    std::sort(words.begin() + static_cast<std::ptrdiff_t>(first), words.begin() + static_cast<std::ptrdiff_t>(end),
+              [](const VNKWord* a, const VNKWord* b) { return a->left < b->left; });
+    for (std::size_t i = first; i < end; ++i) {
+      const VNKWord& word = *words[i];
+      const bool number = vnkIsNumber(vnkWordText(page, word));
+      VNKPiece* last = i > first ? &pieces.back() : nullptr;
+      if (last && word.left - last->right < blank * std::max(word.size, last->size) && !isParted(*last, word)) {
+        last->right = std::max(last->right, word.right);
+        last->number &= number;
+        ++last->words;
+        continue;
+      }
+      pieces.push_back({word.left, word.right, word.base + kHigh * word.size, word.base - kDeep * word.size, word.base,
+                        word.size, word.right - word.left, 1, number});
+    }
+  }
+  return pieces;
+}
+
+std::vector<VNKBand> vnkFindBands(const VNKPage& page, std::span<const VNKWord* const> words, double blank,
+                                  std::span<const VNKColumnEdge> edges) {
+  std::vector<VNKPiece> pieces = findPieces(page, words, blank, edges);
+  std::ranges::stable_sort(pieces, std::greater(), &VNKPiece::top);
+  std::vector<VNKBand> bands;
+  for (const VNKPiece& piece : pieces) {
+    if (bands.empty() || piece.top <= bands.back().bottom) bands.push_back({piece.top, piece.bottom, {}});
+    bands.back().bottom = std::min(bands.back().bottom, piece.bottom);
+    bands.back().pieces.push_back(piece);
+  }
+  return bands;
+}
+
+double vnkGetUsualSize(std::span<const VNKWord* const> words) {
+  std::vector<double> sizes;
+  for (const VNKWord* word : words) sizes.push_back(word->size);
+  const auto middle = sizes.begin() + static_cast<std::ptrdiff_t>(sizes.size() / 2);
+  std::nth_element(sizes.begin(), middle, sizes.end());
+  return *middle;
+}

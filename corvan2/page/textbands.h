@@ -1,0 +1,39 @@
+// Words as tables see them: pieces that blanks keep together, and bands of them with white above and below.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "global/ichar.h"
+
+struct VNKPage;
+struct VNKWord;
+
+/// Words on a baseline with blanks between them.
+struct VNKPiece {
+  double left, right, top, bottom, base, size;
+  double firstWord;  ///< its width
+  int words;
+  bool number;  ///< digits and signs
+};
+/// Pieces with no white above or below that runs over all of them.
+struct VNKBand {
+  double top, bottom;
+  std::vector<VNKPiece> pieces;
+};
+/// Between two columns; `begin` is where the text of the second one begins.
+struct VNKColumnEdge {
+  double at, begin;
+};
+
+/// From top to bottom. Words that are nearer than `blank` ems to each other are one piece, but where the second one
+/// begins a column.
+std::vector<VNKBand> vnkFindBands(const VNKPage& page, std::span<const VNKWord* const> words, double blank,
+                                  std::span<const VNKColumnEdge> edges = {});
+/// The size of most words; there are some.
+double vnkGetUsualSize(std::span<const VNKWord* const> words);
+
+/// Whether a word is digits and signs.
+bool vnkIsNumber(istrview word);
+/// "12" or "12."; -1 for anything else.
+int vnkReadWhole(istrview word);
