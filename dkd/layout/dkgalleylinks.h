@@ -17,6 +17,6 @@ int dkTLAddGalley(DKTLStory& story, DKTLGalley galley);
 /// The same for one that it had before: nothing is set anew.
 void dkTLPutGalley(DKTLStory& story, DKTLGalley galley);
 
-/// Takes a frame out of a story that has others, together with the text in it, which becomes a story of its own; without
-/// any, `own` stays empty.
+/// Takes a frame out of a story that has others, together with the text in it, which becomes a story of its own;
+/// without any, `own` stays empty.
 int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t galley, DKTLStory& own);
