@@ -143,6 +143,17 @@ int findUprightTurn(const VNKOCRLine& line, const std::vector<VNKOCRLine>& befor
   return !before.empty() && std::lround(before.back().angle / 90) == 1 ? 1 : 3;
 }
 
+/// The program knows no bullets and takes them for all kinds of signs. They are round, and stand in the middle of small
+/// letters: other signs of that size are higher up or lower down.
+bool isBullet(const VNKOCRWord& word, const Rect& upright, double base, double size) {
+  constexpr double kSmallest = 0.12, kLargest = 0.33, kLowest = 0.12, kHighest = 0.42;  // parts of the line's height
+  constexpr double kRound = 0.75;
+  if (word.text.size() != 1 || vnkIsAlnum(char32_t{word.text[0]}) || word.text[0] == u'-') return false;
+  const double width = upright.width(), height = upright.height(), up = rectCentre(upright).y - base;
+  return std::min(width, height) > kRound * std::max(width, height) && std::min(width, height) > kSmallest * size &&
+         std::max(width, height) < kLargest * size && up > kLowest * size && up < kHighest * size;
+}
+
 void readLine(const ezxml& element, double pageHeight, std::vector<VNKOCRLine>& lines) {
   VNKOCRLine line;
   Rect box;
@@ -175,6 +186,7 @@ void readLine(const ezxml& element, double pageHeight, std::vector<VNKOCRLine>& 
   } else {
     findBaseline(line, quarters, upright, below[0], height, slope);
   }
+  if (isBullet(line.words[0], turned(line.words[0].box, quarters), height, line.size)) line.words[0].text = u"•";
   line.base = turned(Point{upright.left, height}, (4 - quarters) & 3);
   line.angle = quarters * 90 + radToDeg(std::atan(slope));
   lines.push_back(std::move(line));

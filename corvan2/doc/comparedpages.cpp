@@ -1,8 +1,10 @@
 #include "corvan2/doc/comparedpages.h"
 
 #include <algorithm>
+#include <climits>
 #include <unordered_map>
 
+#include "corvan2/doc/pageworkers.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -11,6 +13,8 @@
 
 int VNKComparedPages::Read(DKDoc* doc, VNKProgress* progress, double share, int most) {
   if (refs_.size() != doc->pages.size()) Follow(doc);
+  int error = 0;
+  if (most == INT_MAX && readTogether(doc, progress, share, error)) return error;
   const double step = progress && !pages_.empty() ? share * progress->total() / static_cast<double>(pages_.size()) : 0;
   const VNKPagesRead read(doc);
   for (std::size_t i = 0; i < pages_.size(); ++i) {
@@ -29,6 +33,28 @@ int VNKComparedPages::Read(DKDoc* doc, VNKProgress* progress, double share, int 
     read.Leave(index);
   }
   return 0;
+}
+
+// False when the pages have to be read one after the other.
+bool VNKComparedPages::readTogether(DKDoc* doc, VNKProgress* progress, double share, int& error) {
+  std::vector<std::size_t> unknown;
+  for (std::size_t i = 0; i < known_.size(); ++i) {
+    if (!known_[i]) unknown.push_back(i);
+  }
+  std::vector<char> done(unknown.size());
+  const auto read = [&](VNKPageWorker& worker, std::size_t i) {
+    const int index = static_cast<int>(unknown[i]);
+    DKPage* page = dkDocGetPage(worker.docs[0].get(), index);
+    if (!page || !dkPageGetContent(page, &worker.progress)) return;
+    pages_[unknown[i]] = vnkPageReadCompared(page);
+    done[i] = true;
+    worker.reads[0]->Leave(index);
+  };
+  if (progress) progress->Status(0, "Comparing page %d", 1);
+  if (!vnkWorkOnPages({&doc, 1}, unknown.size(), progress, share, read, error)) return false;
+  for (std::size_t i = 0; i < unknown.size(); ++i) known_[unknown[i]] = done[i];
+  if (!error && std::ranges::count(done, 0)) error = VNK_CANCEL;
+  return true;
 }
 
 void VNKComparedPages::Forget(int first, int last) {

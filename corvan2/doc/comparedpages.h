@@ -27,6 +27,8 @@ class VNKComparedPages {
   const std::vector<VNKComparedPage>& GetPages() const { return pages_; }
 
  private:
+  bool readTogether(DKDoc* doc, VNKProgress* progress, double share, int& error);
+
   std::vector<VNKComparedPage> pages_;
   std::vector<DKRef> refs_;
   std::vector<bool> known_;

@@ -7,6 +7,7 @@
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/visual/dkgstate.h"
@@ -19,6 +20,11 @@ namespace {
 bool isSameColour(const DKRGB& a, const DKRGB& b) {
   constexpr float kSeen = 1.5f / 255;
   return std::fabs(a.r - b.r) < kSeen && std::fabs(a.g - b.g) < kSeen && std::fabs(a.b - b.b) < kSeen;
+}
+
+// Signs that other programs write in another way.
+ichar plainOf(ichar c) {
+  return c == 0x02C6 ? u'^' : c == 0x02DC ? u'~' : c;
 }
 
 bool isHyphen(ichar c) {
@@ -65,10 +71,28 @@ class Reader {
     const DKPageText& text = texts_[number];
     for (std::size_t first = 0; first < text.text.size();) {
       const std::size_t end = std::min(text.text.find(u' ', first), text.text.size());
-      if (end > first && !isLeader(text.text, first, end)) addWord(text, first, end, line, number, para);
+      std::size_t last = end;  // the first dot of a dotted line may stand at the word before it
+      while (line.leader && last > first && isLeader(text.text, last - 1, last)) --last;
+      while (first < last) {
+        const std::size_t part = findPartEnd(text, first, last);
+        addWord(text, first, part, line, number, para);
+        first = part;
+      }
       first = end + 1;
     }
     parted_ = line.hyphen && !out_.words.empty() && out_.words.back().line == number;
+  }
+
+  // The number of a note is a word of its own, wherever it stands.
+  static std::size_t findPartEnd(const DKPageText& text, std::size_t first, std::size_t end) {
+    constexpr double kOtherSize = 0.8;
+    for (std::size_t i = first + 1; i < end; ++i) {
+      const DKText *before = text.owners[i - 1], *after = text.owners[i];
+      if (before == after || !before || !after || before->size == after->size) continue;
+      const auto [small, large] = std::minmax(dkTextGetSize(before), dkTextGetSize(after));
+      if (small < kOtherSize * large) return i;
+    }
+    return end;
   }
 
   static bool isLeader(istrview text, std::size_t first, std::size_t end) {
@@ -101,8 +125,44 @@ class Reader {
     word.leader = line.leader;
     word.place = place;
     word.look = lookOf(text.owners[first]);
+    word.shape = shapeOf(text, first, end);
     out_.letters += letters;
     out_.words.push_back(word);
+  }
+
+  // Copies by other programs may say that a sign is another letter, and show the same one: numbers of notes, mostly. So
+  // words at the beginning of an object are known by their outlines too. 0 for all others.
+  static std::uint32_t shapeOf(const DKPageText& text, std::size_t first, std::size_t end) {
+    if (first > 0 && text.owners[first - 1] == text.owners[first]) return 0;
+    std::uint32_t sum = 1;
+    while (first < end) {
+      const DKText* owner = text.owners[first];
+      std::size_t count = 0;
+      while (first < end && text.owners[first] == owner) ++first, ++count;
+      if (!owner || !addShape(owner, count, sum)) return 0;
+    }
+    return sum;
+  }
+
+  // Of the first letters that an object shows.
+  static bool addShape(const DKText* text, std::size_t count, std::uint32_t& sum) {
+    const auto mix = [&sum](double value) {
+      sum = (sum ^ static_cast<std::uint32_t>(std::lround(value))) * 0x01000193;
+    };
+    for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+      const std::string_view bytes(text->pieces[i].bytes, text->pieces[i].length);
+      for (std::size_t at = 0; at < bytes.size() && count > 0; --count) {
+        const DKFontChar c = text->font->Next(bytes, at);
+        const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
+        if (!glyph.face) return false;
+        Rect box{-1, 1, 1, -1};
+        for (const Point& point : glyph.face->Outline(glyph.glyph).points)
+          box = {std::max(box.top, point.y), std::min(box.left, point.x), std::min(box.bottom, point.y),
+                 std::max(box.right, point.x)};
+        for (const double side : {box.top, box.left, box.bottom, box.right}) mix(side * 100);
+      }
+    }
+    return count == 0;
   }
 
   static Rect boxOf(const DKPageText& text, std::size_t first, std::size_t end) {
@@ -157,7 +217,7 @@ std::uint64_t vnkComparedKey(istrview letters) {
     if (isHyphen(c) || vnkIsSpace(char32_t{c})) continue;
     const istrview parts = c >= 0xFB00 && c < 0xFB07 ? ligatureText(char32_t{c}) : istrview();
     for (const ichar each : parts) add(each);
-    if (parts.empty()) add(c);
+    if (parts.empty()) add(plainOf(c));
   }
   return key;
 }

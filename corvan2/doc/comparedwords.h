@@ -27,6 +27,7 @@ struct VNKComparedWord {
   std::uint32_t first = 0, length = 0;  ///< into VNKComparedPage::letters
   std::uint32_t line = 0, para = 0;     ///< numbers on their page
   std::uint16_t look = 0;               ///< into VNKComparedPage::looks
+  std::uint32_t shape = 0;              ///< equal where the letters look alike; 0: unknown
   bool leader = false;                  ///< a dotted line leads through its line
   Rect place, rest = {};                ///< in page space; `rest` holds what stands on the next line
 };

@@ -29,6 +29,10 @@ struct Run {
   std::size_t first[2], length;
 };
 
+struct Gap {
+  std::size_t from[2], to[2];
+};
+
 // Headers and footers by their texts, in which all numbers are alike, with the pages that have them.
 using RunningTexts = std::map<istr, std::vector<std::pair<int, const VNKComparedPage::Running*>>>;
 
@@ -108,7 +112,29 @@ class Matcher {
   }
   std::vector<::Run> moved;
 
+  /// Words that were exchanged within text which a page end has moved. Nothing else tells of them afterwards.
+  template <class Tell>
+  void TakeExchanged(const Tell& tell) {
+    std::ranges::sort(shifted_, {}, [](const ::Run& run) { return run.first[1]; });
+    for (std::size_t i = 1; i < shifted_.size(); ++i) {
+      const ::Run &before = shifted_[i - 1], &after = shifted_[i];
+      Gap gap{{before.first[0] + before.length, before.first[1] + before.length}, {after.first[0], after.first[1]}};
+      if (!isAllLeft(gap, 0) || !isAllLeft(gap, 1)) continue;
+      tell(gap);
+      for (int side = 0; side < 2; ++side)
+        for (std::size_t at = gap.from[side]; at < gap.to[side]; ++at) sides_[side]->quiet[at] = true;
+    }
+  }
+
  private:
+  bool isAllLeft(const Gap& gap, int side) const {
+    constexpr std::size_t kMostExchanged = 40;
+    if (gap.to[side] < gap.from[side] || gap.to[side] - gap.from[side] > kMostExchanged) return false;
+    for (std::size_t at = gap.from[side]; at < gap.to[side]; ++at)
+      if (!isLeft(side, at)) return false;
+    return true;
+  }
+
   // Pairs the words of both ranges, by paragraphs, then by runs, then one by one.
   void match(const std::size_t (&from)[2], const std::size_t (&to)[2], int step) {
     std::size_t begin[2] = {from[0], from[1]}, end[2] = {to[0], to[1]};
@@ -323,13 +349,18 @@ class Matcher {
     const auto isBorderInOne = [&](std::size_t at) {
       return isBorder(0, run.first[0] + at) || isBorder(1, run.first[1] + at);
     };
-    const bool whole = isBorderInOne(0) && isBorderInOne(run.length);
+    // It may also end at a word that was exchanged: the piece behind that has moved along.
+    const auto isChanged = [&](std::size_t at) {
+      return sides_[0]->partner[run.first[0] + at] < 0 && sides_[1]->partner[run.first[1] + at] < 0;
+    };
+    const bool whole =
+        (isBorderInOne(0) || isChanged(std::size_t{0} - 1)) && (isBorderInOne(run.length) || isChanged(run.length));
     const int expected = expectedPage(run.first[0]);
     const bool near = std::abs(sides_[1]->words[run.first[1]].page - expected) <= 1;
     if (!(whole && near) && run.length < kMoved) return;
     for (int side = 0; side < 2; ++side)
       for (std::size_t i = 0; i < run.length; ++i) sides_[side]->quiet[run.first[side] + i] = true;
-    if (!(whole && near)) moved.push_back(run);
+    (whole && near ? shifted_ : moved).push_back(run);
   }
   bool isBorder(int side, std::size_t i) const {
     const Version& version = *sides_[side];
@@ -345,6 +376,7 @@ class Matcher {
   }
 
   Version* sides_[2];
+  std::vector<::Run> shifted_;               // by a page end
   std::vector<std::int64_t> matchedBefore_;  // of each word, the last one before it that has a partner
 };
 
@@ -356,6 +388,12 @@ bool isNumber(istrview text) {
 class Rows {
  public:
   Rows(const Version& other, const Version& open, VNKComparison& out) : sides_{&other, &open}, out_(out) {}
+
+  void Add(const Gap& gap) {
+    last_ = gap;
+    open_ = true;
+    flush();
+  }
 
   void AddChanges() {
     std::size_t at[2] = {0, 0};
@@ -401,10 +439,6 @@ class Rows {
   }
 
  private:
-  struct Gap {
-    std::size_t from[2], to[2];
-  };
-
   // Changes with a word or two between them are one.
   void addGap(const std::size_t (&from)[2], const std::size_t (&to)[2]) {
     Gap gap{{from[0], from[1]}, {to[0], to[1]}};
@@ -437,7 +471,7 @@ class Rows {
       }
       letters[side] = vnkComparedKey(all);
     }
-    if (letters[0] == letters[1]) return;  // only white space or a hyphen
+    if (letters[0] == letters[1] || lookAlike()) return;  // only white space or a hyphen
     VNKDifference row;
     for (int side = 0; side < 2; ++side) fill(row, side, last_.from[side], last_.to[side]);
     if (numbers && leaders) return addContents(row);
@@ -446,6 +480,17 @@ class Rows {
     }
     if (row.kind == VNKDifference::Changed) narrow(row);
     out_.differences.push_back(std::move(row));
+  }
+
+  // Single signs that only the files call otherwise.
+  bool lookAlike() const {
+    const std::size_t count = last_.to[0] - last_.from[0];
+    if (count != last_.to[1] - last_.from[1]) return false;
+    for (std::size_t i = 0; i < count; ++i) {
+      const Word &a = sides_[0]->words[last_.from[0] + i], &b = sides_[1]->words[last_.from[1] + i];
+      if (a.key != b.key && (!a.word->shape || a.word->shape != b.word->shape)) return false;
+    }
+    return true;
   }
 
   // All page numbers of one page of contents are one row.
@@ -585,6 +630,7 @@ VNKComparison vnkCompareText(std::span<const VNKComparedPage> other, std::span<c
   matcher.Run();
   VNKComparison out;
   Rows rows(a, b, out);
+  matcher.TakeExchanged([&rows](const Gap& gap) { rows.Add(gap); });
   rows.AddChanges();
   rows.AddMoved(matcher.moved);
   if (looks) rows.AddLooks();

@@ -6,8 +6,11 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 #include <map>
+#include <optional>
 
+#include "corvan2/doc/pageworkers.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -314,6 +317,8 @@ int VNKDocLooks::Compare(DKDoc* other, DKDoc* open, const VNKComparedPages (&wor
   found.anchors = vnkCompareText(words[0].GetPages(), words[1].GetPages(), false).anchors;
   std::vector<VNKPagePair> pairs;
   if (const int error = vnkPairPages(other, open, found.anchors, scanned, progress, pairs)) return error;
+  int error = 0;
+  if (most == INT_MAX && compareTogether(other, open, pairs, progress, share, error) && error) return error;
   const VNKPagesRead readOther(other), readOpen(open);
   const double step = progress && !pairs.empty() ? share * progress->total() / static_cast<double>(pairs.size()) : 0;
   int last[2] = {0, 0};  // that were compared
@@ -357,6 +362,34 @@ int VNKDocLooks::Compare(DKDoc* other, DKDoc* open, const VNKComparedPages (&wor
   if (complete) *complete = true;
   result = std::move(found);
   return 0;
+}
+
+// False when the pairs have to be drawn one after the other.
+bool VNKDocLooks::compareTogether(DKDoc* other, DKDoc* open, const std::vector<VNKPagePair>& pairs,
+                                  VNKProgress* progress, double& share, int& error) {
+  const auto keyOf = [open](const VNKPagePair& pair) {
+    return std::pair(pair.page[0], open->pages[static_cast<std::size_t>(pair.page[1])].ref);
+  };
+  std::vector<VNKPagePair> unknown;
+  std::ranges::copy_if(pairs, std::back_inserter(unknown), [&](const VNKPagePair& pair) {
+    return pair.page[0] >= 0 && pair.page[1] >= 0 && !pairs_.contains(keyOf(pair));
+  });
+  std::vector<std::optional<VNKDifference>> found(unknown.size());
+  const auto compare = [&](VNKPageWorker& worker, std::size_t i) {
+    VNKDifference difference;
+    if (vnkPagesCompareLooks(worker.docs[0].get(), worker.docs[1].get(), unknown[i], what_, &worker.progress,
+                             difference) == 0)
+      found[i] = std::move(difference);
+    for (const int side : {0, 1}) worker.reads[static_cast<std::size_t>(side)]->Leave(unknown[i].page[side]);
+  };
+  DKDoc* const docs[] = {other, open};
+  if (progress) progress->Status(0, "Comparing page %d", 1);
+  if (!vnkWorkOnPages(docs, unknown.size(), progress, share, compare, error)) return false;
+  for (std::size_t i = 0; i < unknown.size(); ++i) {
+    if (found[i]) pairs_.emplace(keyOf(unknown[i]), std::move(*found[i]));
+  }
+  share = 0;  // what follows only puts it in order
+  return true;
 }
 
 void VNKDocLooks::Forget(const DKDoc* open, int first, int last) {

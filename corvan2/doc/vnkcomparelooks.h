@@ -43,6 +43,9 @@ class VNKDocLooks {
   double GetAverage() const;
 
  private:
+  bool compareTogether(DKDoc* other, DKDoc* open, const std::vector<VNKPagePair>& pairs, VNKProgress* progress,
+                       double& share, int& error);
+
   VNKComparedLooks what_;
   std::map<std::pair<int, DKRef>, VNKDifference>
       pairs_;  ///< by the page of the other document and that of the open one

@@ -181,8 +181,9 @@ struct VNKColumnFlow {
   std::vector<Place> places;                               ///< of the story's lines, where these are seen elsewhere
   std::vector<Mark> before;                                ///< the last edit
   std::vector<Mark> first;                                 ///< its lines then
-  std::size_t galleys = 0;  ///< of the story itself; the others are on pages that its lines have come to
-  std::size_t found = 0;    ///< so many of them it had when it was read
+  std::size_t galleys = 0;                 ///< of the story itself; the others are on pages that its lines have come to
+  std::map<std::uint32_t, double> begins;  ///< frames that begin elsewhere now: where they did when they were read
+  std::size_t found = 0;                   ///< so many of them it had when it was read
   std::map<std::uint32_t, std::uint32_t>
       standsFor;  ///< where lines belong in the others, which frame they were read in
 };
@@ -469,6 +470,7 @@ class Flow {
   bool bringHome(const std::vector<DKPage*>& pages);
   void noteMoved();
   std::uint32_t galleyAt(DKPage* page, std::uint32_t from, Point by);
+  void beginAt(std::uint32_t number, double base);
   Column* columnOf(std::uint32_t galley) {
     for (Column& column : sheetOf(story_.galleys[galley].page).columns)
       if (std::find(column.galleys.begin(), column.galleys.end(), galley) != column.galleys.end()) return &column;
@@ -661,8 +663,25 @@ void Flow::FindPlaces() {
       if (found->home != page) dkTLLineTouch(story_, line);  // what it shows there is known by that frame
     }
   }
-  if (any) state_.places = std::move(places);
+  if (any) {
+    // Text that is set anew begins where its frame does.
+    for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+      const auto first = std::ranges::find(places, i, &Place::galley);
+      if (first != places.end()) beginAt(i, first->y);
+    }
+    state_.places = std::move(places);
+  }
   state_.galleys = story_.galleys.size();
+}
+
+void Flow::beginAt(std::uint32_t number, double base) {
+  DKTLGalley& galley = story_.galleys[number];
+  const double by = base - galley.top;
+  if (std::fabs(by) < kSame) return;
+  state_.begins.try_emplace(number, galley.top);
+  galley.top += by;
+  galley.filled += by;
+  galley.foot += by;
 }
 
 // The frame there that lines of another one belong to.
@@ -1538,6 +1557,8 @@ void Flow::GiveUp() {
     line.galley = std::min(line.galley, static_cast<std::uint32_t>(state_.found - 1));
   }
   dropGalleys(state_.found);
+  for (const auto& [number, base] : std::exchange(state_.begins, {}))
+    if (number < state_.found) beginAt(number, base);
   for (Sheet& sheet : state_.sheets)
     for (Column& column : sheet.columns)
       for (Item& item : column.items) {

@@ -173,23 +173,13 @@ DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
 
 // ---- Fonts that were made earlier
 
-// Each glyph that was embedded has got a width.
-std::set<std::uint32_t> codesWithWidths(const DKFont* font) {
-  std::set<std::uint32_t> codes;
-  dkFontForEachCidWidth(dkDictGetArray(dkFontGetDescendant(font->dict()), DKN.W), 1,
-                        [&codes](std::uint32_t first, std::uint32_t last, const DKArray*, std::size_t) {
-                          for (std::uint32_t code = first; code <= last; ++code) codes.insert(code);
-                        });
-  return codes;
-}
-
 // Whether the installed font has the glyphs that are embedded, under their numbers: it may be another version, and
 // another program may have changed what is in the file.
 bool readGlyphs(DKFont* font, FileFont& file) {
   DKFontFace *embedded = font->face(), *installed = file.face.get();
   if (!font->embedded() || !embedded || embedded->isTrueType() != installed->isTrueType()) return false;
   const bool mapped = !font->cidToGlyph().empty();
-  for (const std::uint32_t code : codesWithWidths(font)) {
+  for (const std::uint32_t code : dkFontGetEmbeddedCodes(font)) {
     const unsigned glyph = mapped ? font->Glyph(code, 2).glyph : installed->GlyphByCid(code);
     const DKGlyphOutline &one = embedded->Outline(mapped ? glyph : embedded->GlyphByCid(code)),
                          &other = installed->Outline(glyph);
@@ -362,6 +352,22 @@ int dkDocWriteGrownFonts(DKDoc* doc) {
 
 bool dkFontIsFromFile(const DKFont* font) {
   return findFileFont(font) != nullptr;
+}
+
+std::vector<DKFont*> dkDocGetFileFonts(DKDoc* doc) {
+  std::vector<DKFont*> fonts;
+  for (const auto& [key, font] : dkDocCache<FileFonts>(doc).byFile) fonts.push_back(font.font);
+  return fonts;
+}
+
+// Each glyph that was embedded has got a width.
+std::set<std::uint32_t> dkFontGetEmbeddedCodes(const DKFont* font) {
+  std::set<std::uint32_t> codes;
+  dkFontForEachCidWidth(dkDictGetArray(dkFontGetDescendant(font->dict()), DKN.W), 1,
+                        [&codes](std::uint32_t first, std::uint32_t last, const DKArray*, std::size_t) {
+                          for (std::uint32_t code = first; code <= last; ++code) codes.insert(code);
+                        });
+  return codes;
 }
 
 std::optional<std::uint32_t> dkFontGetEmbeddedCode(const DKFont* font, char32_t character) {

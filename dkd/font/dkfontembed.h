@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "dkd/font/dkfont.h"
@@ -29,6 +30,11 @@ int dkDocWriteGrownFonts(DKDoc* doc);
 
 /// Was the font made from an installed one, now or in an earlier session, so that it can get any of its glyphs?
 bool dkFontIsFromFile(const DKFont* font);
+
+/// Those that this session has used.
+std::vector<DKFont*> dkDocGetFileFonts(DKDoc* doc);
+/// The codes that such a font has glyphs for.
+std::set<std::uint32_t> dkFontGetEmbeddedCodes(const DKFont* font);
 
 /// The code of a character that such a font was given. Characters that share a glyph share its code.
 std::optional<std::uint32_t> dkFontGetEmbeddedCode(const DKFont* font, char32_t character);

@@ -88,7 +88,8 @@ class Annots {
       return Fate::Kept;
     if (run_.part > 1 && isOneOf(kind, {"Polygon", "PolyLine", "Caret", "Watermark", "Redact"})) return Fate::Kept;
     if (isOneOf(kind, {"FileAttachment"})) {
-      if (run_.part == 3) return Fate::Kept;
+      static const DKName kFile = dkNameCreate("FS");
+      if (dkPDFAKeepsFile(run_, dkDictGetDict(annot, kFile))) return Fate::Kept;
       run_.Note(DKPDFAChange::LeftOut, page, u"attachment");
     } else if (!isOneOf(kind, {"Polygon", "PolyLine", "Caret", "Watermark", "Redact", "TrapNet"})) {
       run_.Note(DKPDFAChange::LeftOut, page,

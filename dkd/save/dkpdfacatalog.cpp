@@ -11,6 +11,8 @@
 #include "dkd/object/dknumtree.h"
 #include "dkd/save/dkpdfarun.h"
 #include "global/vnkcolour.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -59,14 +61,21 @@ class Catalog {
         },
         run_.progress);
     if (error) return error;
-    if (run_.part < 3) {
-      for (DKDict* spec : specs) {
-        dkDictRemove(spec, DKN.EF);
-        run_.Note(DKPDFAChange::LeftOut, -1, u"attachment");
+    const auto leave = [this](DKDict* spec) {
+      if (dkPDFAKeepsFile(run_, spec)) return false;
+      dkDictRemove(spec, DKN.EF);
+      run_.Note(DKPDFAChange::LeftOut, -1, u"attachment");
+      return true;
+    };
+    if (std::erase_if(specs, leave)) {
+      DKArray* kept = dkArrayCreate(doc_, doc_->pool);
+      for (const DKNameTreeEntry& entry : dkNameTreeRead(dkDictGetDict(names, kFiles))) {
+        if (!dkDictFind(dkDocResolve(doc_, entry.value).asDict(), DKN.EF)) continue;
+        dkArrayAppend(kept, DKObj(dkStringCreate(doc_->pool, entry.key)));
+        dkArrayAppend(kept, entry.value);
       }
       dkDictRemove(names, kFiles);
-      dkDictRemove(catalog_, kLinked);
-      return 0;
+      if (kept->count) dkDictPut(dkDictMakeDict(names, kFiles), DKN.Names, DKObj(kept));
     }
     DKArray* linked = dkArrayCreate(doc_, doc_->pool);
     for (DKDict* spec : specs) {
@@ -87,7 +96,7 @@ class Catalog {
       if (!spec->ref) continue;  // within a comment, which it belongs to
       dkArrayAppend(linked, DKObj::Ref(spec->ref));
     }
-    if (linked->count) dkDictPut(catalog_, kLinked, DKObj(linked));
+    linked->count ? dkDictPut(catalog_, kLinked, DKObj(linked)) : void(dkDictRemove(catalog_, kLinked));
     return 0;
   }
 
@@ -205,6 +214,20 @@ class Catalog {
 };
 
 }  // namespace
+
+bool dkPDFAKeepsFile(const DKPDFARun& run, const DKDict* spec) {
+  if (run.part != 2) return run.part > 2;
+  const DKDict* files = dkDictGetDict(spec, DKN.EF);
+  const DKStream* file = dkDictGet(files, DKN.F).asStream();
+  DKStreamData data;
+  std::unique_ptr<DKDoc> doc;
+  const VNKErrorGuard guard;  // what is no document stays out
+  if (!file || dkStreamDecode(file, data) != 0 || !data.bytes.starts_with("%PDF") ||
+      dkDocOpenSource(VNKSource::FromMemory(std::move(data.bytes)), {}, doc) != 0)
+    return false;
+  const int part = dkDocGetArchiveClaim(doc.get()).part;
+  return part == 1 || part == 2;
+}
 
 int dkPDFAConvertCatalog(DKPDFARun& run) {
   return Catalog(run).Run();

@@ -39,6 +39,8 @@ DKPackedData dkPDFAPack(const DKPDFAPicture& picture);
 int dkPDFAConvertContent(DKPDFARun& run);
 /// Programs for fonts that lack one, or have a faulty one.
 int dkPDFAConvertFonts(DKPDFARun& run);
+/// Whether an attached file may stay: part 2 takes such that are for archives themselves, part 3 all.
+bool dkPDFAKeepsFile(const DKPDFARun& run, const DKDict* spec);
 /// Actions, pictures, graphics states, streams, numbers.
 int dkPDFAConvertObjects(DKPDFARun& run);
 /// Layers, attachments, scripts, colours, metadata.

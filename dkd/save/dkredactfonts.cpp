@@ -44,7 +44,7 @@ class Search {
     for (const DKRef page : dkDocGetResourcePages(doc_))
       spareFonts(dkDictGetDict(dkDocGetObj(doc_, page).asDict(), DKN.Resources));
     const auto lookAt = [&](DKPage* page, int) {
-      if (missing_.empty()) return 0;
+      if (missing_.empty() || !leadsToMissing(page)) return 0;
       look(dkPageGetContent(page)->root);
       const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
       for (std::uint32_t k = 0; k < dkArrayGetCount(annots); ++k)
@@ -65,6 +65,32 @@ class Search {
     for (std::uint32_t i = 0; fonts && i < fonts->count; ++i) {
       missing_.erase(dkDictGetDict(fonts, fonts->entries[i].key));
     }
+  }
+
+  // Most pages have other fonts, and needn't be read.
+  bool leadsToMissing(const DKPage* page) {
+    bool found = leadsToMissing(page->resources, 0);
+    const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i)
+      found |= leadsToMissing(dkDictGetDict(dkArrayGet(annots, i).asDict(), DKN.AP), 0);
+    return found;
+  }
+  // Resources, what they name, and that one's resources.
+  bool leadsToMissing(const DKDict* dict, int depth) {
+    constexpr int kDeepest = 20;
+    if (!dict || depth > kDeepest) return false;
+    if (missing_.contains(dict)) return true;
+    const auto [place, fresh] = leads_.try_emplace(dict, false);
+    if (!fresh) return place->second;
+    bool found = false;
+    for (std::uint32_t i = 0; i < dict->count && !found; ++i) {
+      const DKName key = dict->entries[i].key;
+      if (key == DKN.Parent || key == DKN.P || key == DKN.Properties || key == DKN.FontDescriptor) continue;
+      const DKObj value = dkDictGet(dict, key);
+      found = leadsToMissing(value.asDict(), depth + 1) ||
+              leadsToMissing(dkArrayGet(value.asArray(), 0).asDict(), depth + 1);  // a graphics state names its font so
+    }
+    return leads_[dict] = found;
   }
 
   void look(const DKGroup* root) {
@@ -112,6 +138,7 @@ class Search {
   DKDoc* doc_;
   FontCodes missing_, used_;
   std::unordered_set<const DKStream*> seen_;
+  std::unordered_map<const DKDict*, bool> leads_;
   const DKGState* lastState_ = nullptr;
 };
 
@@ -435,9 +462,16 @@ DKRef dkFontGetPartRef(const DKDict* font) {
 }
 
 int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
-  if (dkDocGetRedactedCodes(doc).empty()) return 0;
+  const std::vector<DKFont*> grown = dkDocGetFileFonts(doc);
+  if (dkDocGetRedactedCodes(doc).empty() && grown.empty()) return 0;
   const std::vector<DKDict*> fonts = findFonts(doc);
-  Search search(doc, addSharing(doc, fonts, dkDocGetRedactedCodes(doc)));
+  FontCodes doubtful = addSharing(doc, fonts, dkDocGetRedactedCodes(doc));
+  for (const DKFont* font : grown) {  // what was typed and deleted again
+    Codes codes = dkFontGetEmbeddedCodes(font);
+    codes.erase(0);
+    if (!codes.empty()) doubtful[font->dict()].merge(codes);
+  }
+  Search search(doc, std::move(doubtful));
   if (const int error = search.Run(progress)) return error;
   Cleaner cleaner(doc, kept, fonts);
   for (DKDict* dict : fonts) {
@@ -446,7 +480,7 @@ int dkDocCleanFonts(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
     Codes gone = found->second;
     DKFont* font = dkDocGetFont(doc, DKObj(dict));
     const Codes& used = search.GetUsed(dict);
-    if (addUnused(font, used, gone)) cleaner.Clean(font, gone, used);
+    if (std::ranges::find(grown, font) != grown.end() || addUnused(font, used, gone)) cleaner.Clean(font, gone, used);
   }
   cleaner.CleanPrograms();
   cleaner.RenameSubsets();

@@ -1,5 +1,5 @@
-// Letters that were redacted and that nothing shows any more leave the fonts: a glyph that stands in a subset for one
-// word only would tell a letter of it.
+// Letters that were redacted, or typed and deleted, and that nothing shows any more leave the fonts: a glyph that
+// stands in a subset for one word only would tell a letter of it.
 #pragma once
 
 #include "dkd/object/dkobj.h"

@@ -479,11 +479,10 @@ int dkDocWrite(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOp
     dkDocUpdateMetadata(doc);
   }
   hideEntries(doc, options.finalSave, kept);
-  if (options.redactStrings && dkDocHasRedactions(doc)) {
-    if (const int error = dkDocEmptyUndrawnForms(doc, kept, progress)) return error;
-    if (const int error = dkDocCleanFonts(doc, kept, progress)) return error;
-    if (const int error = dkDocCleanNames(doc, kept, progress)) return error;
-  }
+  const bool redacted = options.redactStrings && dkDocHasRedactions(doc);
+  if (const int error = redacted ? dkDocEmptyUndrawnForms(doc, kept, progress) : 0) return error;
+  if (const int error = dkDocCleanFonts(doc, kept, progress)) return error;
+  if (const int error = redacted ? dkDocCleanNames(doc, kept, progress) : 0) return error;
   FileWriter writer(doc, out, progress, options);
   if (options.finalSave || options.dropLayout) writer.DropLayout(dkDocHideLayout(doc, options.finalSave, kept));
   return writer.Run();

@@ -66,6 +66,22 @@ TEST(Ocr, WordsAndBaselinesStandWhereThePictureHasThemHoweverItIsTurned) {
   }
 }
 
+TEST(Ocr, BulletsAreNoOtherSigns) {
+  const std::string page =
+      drawPage(0,
+               "BT /F 14 Tf 20 TL 40 150 Td (\\267 Five judges from Quebec were brown) Tj "
+               "(\\267 A table lay quietly in the room) ' (* while nobody had asked for more paper) ' "
+               "(- because the other printer stood still.) ' ET");
+  std::vector<VNKOCRLine> lines;
+  ASSERT_EQ(recognise(page, "eng", VNKOCRLayout::Page, lines), 0) << vnkErrorMessage();
+  ASSERT_EQ(lines.size(), 4U);
+  EXPECT_EQ(lines[0].words[0].text, u"•");
+  EXPECT_EQ(lines[1].words[0].text, u"•");
+  EXPECT_NE(lines[2].words[0].text, u"•");
+  EXPECT_NE(lines[3].words[0].text, u"•");
+  vnkUnlink(page);
+}
+
 TEST(Ocr, ALineOnEndAmongFewLettersReadsInTheOrderOfItsWords) {
   std::vector<VNKOCRLine> lines;
   ASSERT_EQ(recognise(drawPage(90, "BT /F 20 Tf 40 150 Td (Brown judges) Tj ET"), "eng", VNKOCRLayout::Page, lines), 0);

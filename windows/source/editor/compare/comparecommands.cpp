@@ -11,6 +11,7 @@
 #include "editor/compare/dropfileedit.h"
 #include "editor/compare/filenamewindow.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/document/passworddlg.h"
@@ -65,7 +66,10 @@ CompareCommands::~CompareCommands() = default;
 static std::shared_ptr<DKDoc> openOther(const QString& path, QWidget* window) {
   std::unique_ptr<DKDoc> doc;
   const int error = openWithPassword(path, window, doc);
-  if (error) showErrorMessage(translated("Unable to open '%1'.").arg(QFileInfo(path).fileName()));
+  if (error)
+    showErrorMessage(translated("Unable to open '%1'.").arg(QFileInfo(path).fileName()));
+  else
+    doc->source->KeepContent();  // other programs may write the file anew while it is shown
   return doc;
 }
 
