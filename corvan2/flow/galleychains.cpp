@@ -7,6 +7,7 @@
 #include "corvan2/page/labels.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dktlmake.h"
 
 namespace {
@@ -160,7 +161,7 @@ bool VNKChainFollower::findBeside(const VNKStoryChain& chain, bool behind, VNKSt
   const int own = dkDocFindPage(doc_, end.page->page->ref);
   const int index = id ? pageOfLink(end, behind) : own + (behind ? 1 : -1);
   DKPage* page = own < 0 || index == own ? nullptr : dkDocGetPage(doc_, index);
-  if (!page) return false;
+  if (!page || (id && dkPageHasEmptyFrame(page, id))) return false;
   part = {read_(page), 0};
   const std::vector<VNKGalley>& galleys = part.page->galleys;
   const auto named = std::find_if(galleys.begin(), galleys.end(),

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dkd/layout/dktlmake.h"
+#include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dktlstore.h"
 
 namespace {
@@ -137,6 +138,7 @@ int vnkChainMakeStory(const VNKStoryChain& chain, const VNKStoryEnds& open, DKTL
   story.openBehind = open.behind;
   story.paraOpen = open.para;
   story.patterns = vnkVocabularyGetPatterns(chain.front().page->vocabulary);
+  dkTLReadEmptyFrames(story);
   dkTLStoreLayout(story, false);
   for (const DKTLPageSeen& seen : story.pages) vnkPageKeepReading(seen.page);
   return 0;

@@ -509,8 +509,9 @@ TEST_F(Everyday, EveryControlHasANameOfItsOwn) {
 TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
   const QSet<int> others{3120, 3129, 3199, 3276, 3310, 4682, 4716};  // start other programs
   frame().resize(kWindow.boundedTo(frame().screen()->availableSize() - QSize(20, 60)));
-  // A window manager puts its frame around a window first.
-  const int settled = qEnvironmentVariableIsSet("DOVRA_SCREEN") ? 60 : 0;
+  // A window manager puts its frame around a window first, and may bring it to its place in steps.
+  const int settled = qEnvironmentVariableIsSet("DOVRA_SCREEN") ? 100 : 0;
+  QRect last;
   QMap<QString, int> seen;
   QMap<QString, QPoint> stood;
   QElapsedTimer opened;
@@ -520,7 +521,8 @@ TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
   QObject::connect(&looks, &QTimer::timeout, [&] {
     auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
     if (!dialog || !dialog->isVisible()) return opened.invalidate();
-    if (!opened.isValid()) opened.start();
+    const QRect before = std::exchange(last, dialog->frameGeometry());
+    if (!opened.isValid() || before != last) opened.start();
     const bool framed = !settled || dialog->frameGeometry() != dialog->geometry();
     if (opened.elapsed() < settled || (!framed && opened.elapsed() < 3000)) return;
     opened.invalidate();

@@ -434,4 +434,6 @@ TEST_F(Images, ImagesGetNamesAsTheyAreSelected) {
   click(30);
   EXPECT_TRUE(isNamed(u"photo-1"));
   EXPECT_TRUE(run(3238)) << "ends it";
+  const QPoint place = view().DocToClient(view().column().FromPage(0, {30, 30}).toPoint());
+  EXPECT_TRUE(view().GetTool(CTalvekSevoView::ObjectTool)->GetTip(place).contains("photo-1"));
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QPushButton>
+#include <functional>
 
 #include "utils/colourvalue.h"
 
@@ -13,6 +14,9 @@ class CColourButton : public QPushButton {
   void SetColour(const ColourValue& colour);
   /// Whether the user chose one, be it the same again.
   bool chosen() const { return chosen_; }
+
+  /// Asks for another colour in place of the usual dialog; false when nothing was chosen.
+  std::function<bool(ColourValue& colour)> choose;
 
   /// Makes `colour` a kind of control that forms can have.
   static void Register();

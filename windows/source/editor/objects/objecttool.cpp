@@ -10,6 +10,7 @@
 #include <unordered_set>
 
 #include "corvan2/flow/beginedit.h"
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
@@ -30,6 +31,7 @@
 #include "sevo/shell/oemdll.h"
 #include "sevo/shell/statusbar.h"
 #include "sevo/shell/wishes.h"
+#include "sevo/view/pageitems.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
@@ -118,6 +120,21 @@ DKVisual* ObjectTool::objectAt(QPoint client, int& page) const {
   Point point;
   page = view.PointToPageSpace(client, point);
   return page < 0 ? nullptr : dkPageFindObjectAt(pageToSelectOn(page), point, view.column().zoom());
+}
+
+QString ObjectTool::GetTip(QPoint client) const {
+  int page;
+  const DKVisual* object = objectAt(client, page);
+  if (!object || object->kind != DKVisualKind::Image) return {};
+  const auto* image = static_cast<const DKImage*>(object);
+  const istr name = dkImageGetName(image);
+  if (name.empty()) return {};
+  const DKImageFit fit = dkImageGetFit(image);
+  const char* vertical = fit.alignV == 'T' ? "Top" : fit.alignV == 'B' ? "Bottom" : "Middle";
+  const char* horizontal = fit.alignH == 'L' ? "Left" : fit.alignH == 'R' ? "Right" : "Centre";
+  return MakeTip(QString::fromStdU16String(name) + u'\n' + translated(fit.scale == 2 ? "Fit inside" : "Crop to Fit") +
+                     QStringLiteral(", ") + translated(vertical) + QStringLiteral(", ") + translated(horizontal),
+                 "pre");
 }
 
 std::vector<DKVisual*> ObjectTool::wholeOf(int page, DKVisual* hit) const {

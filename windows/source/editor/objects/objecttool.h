@@ -31,6 +31,8 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;
   QCursor GetCursor(QPoint client, Qt::KeyboardModifiers keys) const override;
+  /// What a picture is tagged with.
+  QString GetTip(QPoint client) const override;
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
   QRect GetSubject() const override;
