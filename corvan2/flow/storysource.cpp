@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dkemptyframes.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlstore.h"
 
 namespace {
