@@ -40,10 +40,15 @@ bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
   if (galley.running || (galley.paras.size() == 1 && beginsWithCaption(page, galley)) ||
       page.turns[galley.turn].d < 0.999)
     return false;
-  double width = 0;
-  for (const std::uint32_t i : galley.lines)
-    if (std::abs(page.lines[i].size - size) < 0.06 * size) width += page.lines[i].right - page.lines[i].left;
-  return width > galley.box.width() * 0.9;
+  double width = 0, widest = 0;
+  for (const std::uint32_t i : galley.lines) {
+    const double own = page.lines[i].right - page.lines[i].left;
+    if (std::abs(page.lines[i].size - size) < 0.06 * size) width += own;
+    widest = std::max(widest, own);
+  }
+  // The frame of a title at the right reaches as far to the left as its text may grow; no chapter is passed for that.
+  const bool right = galley.paras.front().props.align == DKTLAlign::Right;
+  return width > (right ? widest : galley.box.width()) * 0.9;
 }
 
 }  // namespace
