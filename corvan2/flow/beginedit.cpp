@@ -13,6 +13,7 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dknewtext.h"
+#include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkreflow.h"
@@ -369,7 +370,7 @@ class StoryFinder {
     const int own = dkDocFindPage(doc_, end.page->page->ref);
     const int index = id ? pageOfLink(end, behind) : own + (behind ? 1 : -1);
     DKPage* page = own < 0 || index == own ? nullptr : dkDocGetPage(doc_, index);
-    if (!page) return false;
+    if (!page || (id && dkPageHasEmptyFrame(page, id))) return false;
     part = {analysed(page), 0};
     const std::vector<VNKGalley>& galleys = part.page->galleys;
     const auto named = std::find_if(galleys.begin(), galleys.end(),
@@ -435,6 +436,7 @@ class StoryFinder {
     story.openBehind = open.behind;
     story.paraOpen = open.para;
     story.patterns = vnkVocabularyGetPatterns(chain.front().page->vocabulary);
+    dkTLReadEmptyFrames(story);
     dkTLStoreLayout(story, false);
     for (const DKTLPageSeen& seen : story.pages) vnkPageKeepReading(seen.page);
     return 0;

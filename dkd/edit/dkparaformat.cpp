@@ -7,10 +7,12 @@
 #include <cmath>
 #include <functional>
 
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkliststyles.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
@@ -68,6 +70,11 @@ void takeLevel(const DKTLStory& story, DKTLList list, int level, DKTLParaProps& 
     props.first = para.props.first;
     return;
   }
+  const DKListStyle* style =
+      props.list == DKTLList::Bullets ? dkDocGetListStyle(story.pages.front().page->doc, props.level) : nullptr;
+  if (!style) return;
+  props.start = style->start;
+  props.first = style->first;
 }
 
 void changeLevel(const DKTLStory& story, int by, DKTLParaProps& props) {
@@ -109,6 +116,7 @@ int change(DKTLSelection& range, const Change& edit) {
   std::uint32_t end = paras.end;
   if (labels) {
     if (const int error = dkTLUpdateLabels(range, paras.first, end)) return error;
+    dkDocStoreListStyle(story, paras.first);
   }
   return dkTLReflow(story, dkTLParaStart(story, paras.first), end);
 }

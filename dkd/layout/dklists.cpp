@@ -3,6 +3,8 @@
 // list.
 
 #include "dkd/layout/dklists.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkliststyles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -245,7 +247,9 @@ void dkTLFindLists(DKTLStory& story) {
     if (!known || candidates[i].labelEnd < props.start) props.start = candidates[i].text;
     any = true;
   }
-  if (any) findLevels(story);
+  if (!any) return;
+  findLevels(story);
+  dkDocSeeLists(story);
 }
 
 void dkTLTakeLabel(DKTLStory& story, std::uint32_t para) {

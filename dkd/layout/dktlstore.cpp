@@ -5,6 +5,7 @@
 
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlplace.h"
@@ -31,7 +32,9 @@ class Store {
       endLine(line);
     }
     leave();
-    if (edited_) findChangedFrames();
+    if (!edited_) return;
+    findChangedFrames();
+    dkTLStoreEmptyFrames(story_);
   }
 
  private:

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QPushButton>
+#include <functional>
 
 #include "utils/colourvalue.h"
 
@@ -15,6 +16,9 @@ class CColourButton : public QPushButton {
   void OfferWidth(double& width) { width_ = &width; }
   /// Whether the user chose one, be it the same again.
   bool chosen() const { return chosen_; }
+
+  /// Asks for another colour in place of the usual dialog; false when nothing was chosen.
+  std::function<bool(ColourValue& colour)> choose;
 
   /// Makes `colour` a kind of control that forms can have.
   static void Register();
