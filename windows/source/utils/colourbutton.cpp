@@ -18,7 +18,7 @@ CColourButton::CColourButton() {
                         : box  ? ChooseColourOrNone(colour, what, this, width_)
                                : ChooseColour(colour, this);
     if (!chosen) return;
-    if (!colour.HasColour()) return box->click();
+    if (box && !colour.HasColour()) return box->click();
     chosen_ = true;
     SetColour(colour);
   });
