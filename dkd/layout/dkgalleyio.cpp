@@ -14,6 +14,7 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dkstylestore.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"

@@ -124,9 +124,8 @@ int endWithPara(DKTLStory& story, std::uint32_t galley) {
 }
 
 void separate(DKTLStory& story, std::uint32_t galley) {
-  for (DKTLLine& line : story.lines) {
-    if (line.galley == galley && dkTLLineIsShared(story, line)) dkTLLineTouch(story, line);
-  }
+  for (DKTLLine& line : dkTLGalleyGetLines(story, galley))
+    if (dkTLLineIsShared(story, line)) dkTLLineTouch(story, line);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
 #include "global/roman.h"

@@ -8,6 +8,7 @@
 #include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkstylestore.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlreading.h"
 #include "dkd/layout/dktlshow.h"

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
