@@ -363,11 +363,14 @@ class ContentWalk {
     DKObj key, value;
     std::string_view word;
     bool twice = false;  // one value of a key is enough
+    std::set<DKName> abbreviated;
     while (scanner.SkipSpace() && !(scanner.Keyword(word) && word == "ID")) {
       if (!scanner.Value(key, false) || key.type != DKType::Name || !scanner.Value(value, false)) break;
       const DKName full = dkInlineImageKey(key.name);
+      const bool isShort = full != key.name;  // which counts where a key has both forms
       twice |= dkDictFind(dict, full) != nullptr;
-      dkDictPut(dict, full, value);
+      if (isShort || !abbreviated.contains(full)) dkDictPut(dict, full, value);
+      if (isShort) abbreviated.insert(full);
     }
     std::size_t start = scanner.position();
     if (program.text.substr(start, 2) == "\r\n")

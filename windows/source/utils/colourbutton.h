@@ -12,6 +12,8 @@ class CColourButton : public QPushButton {
   CColourButton();
   const ColourValue& colour() const { return colour_; }
   void SetColour(const ColourValue& colour);
+  /// Where the desktop's colours are offered, the width of a line can be chosen with them: points, 0 for the usual one.
+  void OfferWidth(double& width) { width_ = &width; }
   /// Whether the user chose one, be it the same again.
   bool chosen() const { return chosen_; }
 
@@ -23,5 +25,6 @@ class CColourButton : public QPushButton {
 
  private:
   bool chosen_ = false;
+  double* width_ = nullptr;
   ColourValue colour_{ColourModel::Grey, {100, 0, 0, 0}};
 };
