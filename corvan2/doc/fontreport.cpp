@@ -7,6 +7,7 @@
 
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkrespages.h"

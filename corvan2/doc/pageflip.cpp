@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <unordered_set>
 #include <vector>
 
@@ -22,8 +23,13 @@ class Flip {
 
   int Run() {
     collect(dkPageGetContent(page_)->root);
-    for (const VNKTextBox& box : vnkPageFindTextBoxes(page_, texts_)) addBox(box);
-    for (DKVisual* each : texts_) addAlone(each);
+    std::vector<DKVisual*> all = texts_;  // lines under words belong to their box
+    all.insert(all.end(), drawn_.begin(), drawn_.end());
+    for (const VNKTextBox& box : vnkPageFindTextBoxes(page_, all)) addBox(box);
+    for (DKVisual* each : texts_)
+      if (known_.insert(each).second) units_.push_back({{each}, {}, each->bbox, true});
+    joinLines();
+    for (const Unit& unit : units_) add(unit);
     for (DKVisual* each : pictures_) addAlone(each);
     std::erase_if(drawn_, [this](DKVisual* each) { return known_.contains(each); });
     findAnnots();
@@ -39,6 +45,14 @@ class Flip {
   struct Move {
     std::vector<DKVisual*> objects;
     DKMatrix matrix;
+  };
+
+  /// What is read as one.
+  struct Unit {
+    std::vector<DKVisual*> objects;
+    std::vector<DKDict*> annots;
+    Rect box;
+    bool alone = false;  ///< a text that belongs to no text box
   };
 
   static bool isMovedOnly(const DKVisual* visual) {
@@ -75,12 +89,60 @@ class Flip {
   }
 
   void addBox(const VNKTextBox& box) {
-    Move move{{}, shiftOf(rectFromQuad(box.frame))};
+    Unit unit{{}, {}, rectFromQuad(box.frame)};
     for (DKVisual* each : box.objects)
-      if (known_.insert(each).second) move.objects.push_back(each);
+      if (known_.insert(each).second) unit.objects.push_back(each);
     for (DKDict* annot : box.annots)
-      if (knownAnnots_.insert(annot).second) annots_.push_back({annot, move.matrix});
-    if (!move.objects.empty()) moves_.push_back(std::move(move));
+      if (knownAnnots_.insert(annot).second) unit.annots.push_back(annot);
+    if (!unit.objects.empty()) units_.push_back(std::move(unit));
+  }
+
+  // What stands close together on a line is read as one, though it may have been taken for two columns.
+  void joinLines() {
+    constexpr double kBlank = 0.4, kPieces = 1;  // times the height of the letters; the second: of texts without a box
+    struct Piece {
+      Rect box;
+      std::size_t unit;
+    };
+    std::vector<Piece> pieces;
+    for (std::size_t i = 0; i < units_.size(); ++i)
+      for (const DKVisual* each : units_[i].objects)
+        if (each->kind == DKVisualKind::Text) pieces.push_back({each->bbox, i});
+    std::ranges::stable_sort(pieces, {}, [](const Piece& each) { return each.box.left; });
+    std::vector<std::size_t> joined(units_.size());
+    std::iota(joined.begin(), joined.end(), std::size_t{0});
+    const auto find = [&joined](std::size_t unit) {
+      while (joined[unit] != unit) unit = joined[unit] = joined[joined[unit]];
+      return unit;
+    };
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+      const Rect& line = pieces[i].box;
+      for (std::size_t k = i + 1; k < pieces.size() && pieces[k].box.left < line.right + line.height(); ++k) {
+        const Rect& next = pieces[k].box;
+        const std::size_t one = find(pieces[i].unit), other = find(pieces[k].unit);
+        const double height = std::min(line.height(), next.height()),
+                     most = units_[pieces[i].unit].alone && units_[pieces[k].unit].alone ? kPieces : kBlank;
+        if (one != other && std::min(line.top, next.top) - std::max(line.bottom, next.bottom) > height / 2 &&
+            next.left - line.right < most * height)
+          joined[std::max(one, other)] = std::min(one, other);
+      }
+    }
+    for (std::size_t i = units_.size(); i-- > 0;) {
+      const std::size_t into = find(i);
+      if (into == i) continue;
+      Unit &from = units_[i], &to = units_[into];
+      to.objects.insert(to.objects.end(), from.objects.begin(), from.objects.end());
+      to.annots.insert(to.annots.end(), from.annots.begin(), from.annots.end());
+      to.box = rectUnion(to.box, from.box);
+      from.objects.clear();
+    }
+  }
+
+  void add(const Unit& unit) {
+    if (unit.objects.empty()) return;
+    const DKMatrix matrix = shiftOf(unit.box);
+    moves_.push_back({unit.objects, matrix});
+    for (DKDict* annot : unit.annots) annots_.push_back({annot, matrix});
   }
 
   void addAlone(DKVisual* visual) {
@@ -101,6 +163,7 @@ class Flip {
   std::vector<DKVisual*> texts_, pictures_, drawn_;
   std::unordered_set<const DKVisual*> known_;
   std::unordered_set<const DKDict*> knownAnnots_;
+  std::vector<Unit> units_;
   std::vector<Move> moves_;
   std::vector<std::pair<DKDict*, DKMatrix>> annots_;
 };

@@ -16,13 +16,6 @@
 
 namespace {
 
-// Which other programs read just as it lies in the document.
-bool isJPEG(const DKImage* image) {
-  const std::vector<DKFilterStep> filters = dkStreamFilters(image->stream->dict);
-  return filters.size() == 1 && filters[0].name == DKN.DCTDecode && !dkDictFind(image->stream->dict, DKN.SMask) &&
-         !dkDictFind(image->stream->dict, DKN.Mask) && !dkDictFind(image->stream->dict, DKN.Decode);
-}
-
 // How the rows of an image stand on the page as it is shown.
 struct Turn {
   bool swapped = false;                ///< its rows run up or down
@@ -115,13 +108,19 @@ bool vnkImageIsWhole(DKPage* page, const DKImage* image) {
          dkVisGetVisibleRect(page, image, seen) && rectInsideTol(image->bbox, seen, kCut);
 }
 
+bool vnkImageIsJPEG(const DKImage* image) {
+  const std::vector<DKFilterStep> filters = dkStreamFilters(image->stream->dict);
+  return filters.size() == 1 && filters[0].name == DKN.DCTDecode && !dkDictFind(image->stream->dict, DKN.SMask) &&
+         !dkDictFind(image->stream->dict, DKN.Mask) && !dkDictFind(image->stream->dict, DKN.Decode);
+}
+
 const char* vnkImageGetSuffix(const DKImage* image) {
-  return isJPEG(image) ? "jpg" : "png";
+  return vnkImageIsJPEG(image) ? "jpg" : "png";
 }
 
 int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file) {
   const Turn turn(page, image);
-  const bool jpeg = isJPEG(image);
+  const bool jpeg = vnkImageIsJPEG(image);
   file.format = file.wanted.value_or(jpeg ? VNKImageFormat::JPEG : VNKImageFormat::PNG);
   if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) return dkStreamGetRaw(image->stream, file.bytes);
   int width = 0, height = 0;

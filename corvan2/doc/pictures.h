@@ -22,5 +22,7 @@ struct VNKPictureFile {
 };
 /// Its own pixels, turned as they are seen. JPEG data that stand upright are copied. Returns 0 or an error code.
 int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file);
+/// Whether it lies in the document as a JPEG file does.
+bool vnkImageIsJPEG(const DKImage* image);
 /// Of the file that it becomes: "jpg" or "png".
 const char* vnkImageGetSuffix(const DKImage* image);

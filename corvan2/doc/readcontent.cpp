@@ -615,9 +615,7 @@ class ContentReader {
   }
 
   Rect boxOf(const DKTLStory& story, const DKTLLine& line) const {
-    const Rect box{line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
-                   line.x + line.width};
-    return dkRectTransform(box, dkMatrixConcat(story.galleys[line.galley].turn, matrix_));
+    return dkRectTransform(dkTLLineGetBox(line), dkMatrixConcat(story.galleys[line.galley].turn, matrix_));
   }
 
   // Where no lines part a table, one line of text may run over several of its cells.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "corvan2/doc/pagebreaks.h"
 #include "corvan2/doc/replacefonts.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
@@ -81,18 +82,11 @@ static int changeLooks(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   });
 }
 
-int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
-  const DKPageText pageText = vnkPageGetText(page);
-  std::vector<DKReplacement> replacements;
-  int scanned = 0;
-  for (const DKTextRange& range : vnkPageFindText(page, pageText, what.search, what.areas)) {
-    const istrview found = istrview(pageText.text).substr(range.first, range.length);
-    const istr text = what.search.matchCase ? what.text : istrTakeCapitals(what.text, found);
-    replacements.push_back({range, what.how.keepLetters ? istr(found) : text});
-  }
-  if (match >= 0 && static_cast<std::size_t>(match) < replacements.size())
-    replacements = {replacements[static_cast<std::size_t>(match)]};
+// Puts texts in the place of others on one page. `looksOnly`: of all that looks so, wherever it stands.
+static int replaceOn(DKPage* page, const DKPageText& pageText, std::vector<DKReplacement> replacements,
+                     const VNKReplaceWhat& what, bool looksOnly, DKReplaceCount& count) {
   if (replacements.empty()) return 0;
+  int scanned = 0;
   for (const DKReplacement& each : replacements) scanned += vnkTextIsOfScan(page, pageText, each.range);
   if (!dkPageIsEditable(page)) {  // it would lose the rest when it is written anew
     count.left += static_cast<int>(replacements.size());
@@ -106,8 +100,6 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
     return static_cast<int>(found);
   };
   const int before = countOverset();
-  const bool looksOnly =
-      match < 0 && what.search.text.empty() && what.how.keepLetters && what.areas.empty() && !what.how.fit;
   if (looksOnly) {
     std::unordered_set<const DKText*> flowing;
     for (const DKTLStory* story : stories)
@@ -122,6 +114,49 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   if (!error && looksOnly) error = changeLooks(page, what, count);
   if (!error) error = vnkPageBeginEdit(page, stories);
   count.overset += std::max(countOverset() - before, 0);
+  return error;
+}
+
+// A match that goes on on the next page: the new text stands where it began, and the rest goes.
+static int replaceParted(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, std::size_t number) {
+  const DKPageText text = vnkPageGetText(page);
+  const std::vector<VNKPartedMatch> found = vnkPageFindParted(page, text, what.search);
+  if (number >= found.size()) return 0;
+  const auto [begin, rest] = found[number];
+  DKPage* next = dkDocGetPage(page->doc, dkDocFindPage(page->doc, page->ref) + 1);
+  const istr last = vnkPageGetText(next).text.substr(rest.first, rest.length);
+  if (!dkPageIsEditable(next)) return ++count.left, 0;
+  const int before = count.replaced;
+  const istr first = text.text.substr(begin.first, begin.length);
+  if (const int error = replaceOn(page, text, {{begin, what.how.keepLetters ? first : what.text}}, what, false, count);
+      error || count.replaced == before)
+    return error;
+  // Its text may have come up a little.
+  const DKPageText behind = vnkPageGetText(next);
+  DKTextRange place{behind.text.find(last), last.size()};
+  if (place.first == istr::npos) return 0;
+  if (!what.how.keepLetters && behind.text.substr(place.first + place.length, 1) == u" ") ++place.length;
+  DKReplaceCount more;
+  const int error = replaceOn(next, behind, {{place, what.how.keepLetters ? last : istr()}}, what, false, more);
+  return error || more.replaced ? error : vnkErrorSet(VNK_PERMISSION, "The text on the next page cannot be changed");
+}
+
+int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
+  const DKPageText pageText = vnkPageGetText(page);
+  std::vector<DKReplacement> replacements;
+  for (const DKTextRange& range : vnkPageFindText(page, pageText, what.search, what.areas)) {
+    const istrview found = istrview(pageText.text).substr(range.first, range.length);
+    const istr text = what.search.matchCase ? what.text : istrTakeCapitals(what.text, found);
+    replacements.push_back({range, what.how.keepLetters ? istr(found) : text});
+  }
+  const std::size_t whole = replacements.size(), number = static_cast<std::size_t>(match);
+  if (match >= 0 && number >= whole) return replaceParted(page, what, count, number - whole);
+  if (match >= 0) return replaceOn(page, pageText, {replacements[number]}, what, false, count);
+  const std::size_t parted = what.areas.empty() ? vnkPageFindParted(page, pageText, what.search).size() : 0;
+  const bool looksOnly = what.search.text.empty() && what.how.keepLetters && what.areas.empty() && !what.how.fit;
+  int error = replaceOn(page, pageText, std::move(replacements), what, looksOnly, count);
+  // From the last one on, those before it keep their numbers, whatever the new text is.
+  for (std::size_t i = parted; i-- > 0 && !error;) error = replaceParted(page, what, count, i);
   return error;
 }
 
@@ -163,6 +198,10 @@ int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, const VNKFindPages& p
     for (const DKTextRange& range : dkPageTextFind(text, search)) {
       ++matches.count.replaced;
       each(index, text, range);
+    }
+    for (const VNKPartedMatch& match : vnkPageFindParted(page, text, search)) {
+      ++matches.count.replaced;
+      each(index, text, match.begin);
     }
     return 0;
   });

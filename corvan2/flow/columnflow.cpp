@@ -18,6 +18,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flownotes.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -183,9 +184,6 @@ struct VNKColumnFlow {
   std::vector<Mark> first;                                 ///< its lines then
   std::size_t galleys = 0;                 ///< of the story itself; the others are on pages that its lines have come to
   std::map<std::uint32_t, double> begins;  ///< frames that begin elsewhere now: where they did when they were read
-  std::size_t found = 0;                   ///< so many of them it had when it was read
-  std::map<std::uint32_t, std::uint32_t>
-      standsFor;  ///< where lines belong in the others, which frame they were read in
 };
 
 namespace {
@@ -204,7 +202,8 @@ Column* columnAt(Sheet& sheet, const Point& place) {
   for (Column& column : sheet.columns) {
     if (place.x < column.box.left - kBeside || place.x > column.box.right + kBeside) continue;
     const double off = std::max({column.box.bottom - place.y, place.y - column.box.top, 0.0});
-    if (off < least) least = off, nearest = &column;
+    const bool closer = off < least || (off == least && column.box.width() < nearest->box.width());
+    if (closer) least = off, nearest = &column;
   }
   return nearest;
 }
@@ -469,7 +468,7 @@ class Flow {
   Sheet& sheetOf(DKPage* page);
   bool bringHome(const std::vector<DKPage*>& pages);
   void noteMoved();
-  std::uint32_t galleyAt(DKPage* page, std::uint32_t from, Point by);
+  std::optional<std::uint32_t> findGalley(const DKPage* page, std::uint32_t from, Point by) const;
   void beginAt(std::uint32_t number, double base);
   Column* columnOf(std::uint32_t galley) {
     for (Column& column : sheetOf(story_.galleys[galley].page).columns)
@@ -596,7 +595,8 @@ bool Flow::bringHome(const std::vector<DKPage*>& pages) {
         if (!note) continue;
         Sheet* home = findSheet(note->home);
         const Point middle = rectCentre(item.box);
-        Column* to = home ? columnAt(*home, {middle.x + note->by.x, middle.y + note->by.y}) : nullptr;
+        const bool stays = note->home == page && std::fabs(note->by.x) < kSameLeft;
+        Column* to = stays ? &column : home ? columnAt(*home, {middle.x + note->by.x, middle.y + note->by.y}) : nullptr;
         if (!to) return false;
         moving.push_back({page, &column, i, note, to});
       }
@@ -641,37 +641,48 @@ Rect Flow::boxOf(const DKTLLine& line) {
 
 void Flow::FindPlaces() {
   std::vector<Place> places;
-  bool any = false;
-  for (const DKTLLine& line : story_.lines) places.push_back({line.galley, line.x, line.y});
-  const std::uint32_t count = static_cast<std::uint32_t>(story_.galleys.size());
-  for (std::uint32_t i = 0; i < count; ++i) {
-    DKPage* page = story_.galleys[i].page;
-    if (vnkPageFindMovedTogether(page).empty()) continue;
+  std::vector<DKTLLine*> moved;
+  const auto leaveAll = [this](DKPage* page) {
+    vnkPageForgetMoved(page);
+    state_.sheets.clear();
+  };
+  for (DKTLLine& line : story_.lines) {
+    Place& place = places.emplace_back(line.galley, line.x, line.y);
+    DKPage* page = story_.galleys[line.galley].page;
+    if (line.flags & DKTL_LINE_OVERSET || vnkPageFindMovedTogether(page).empty()) continue;
     sheetOf(page);
     const std::vector<VNKMoved> notes = vnkPageGetMoved(page);
-    for (std::size_t j = 0; j < places.size(); ++j) {
-      DKTLLine& line = story_.lines[j];
-      if (line.galley != i || line.flags & DKTL_LINE_OVERSET) continue;
-      const VNKMoved* found = nullptr;
-      for (const VNKMoved& each : notes)
-        if (isIn(each, boxOf(line)) && (!found || rectArea(each.box) < rectArea(found->box))) found = &each;
-      if (!found) continue;
-      places[j] = {galleyAt(found->home, i, found->by), line.x + found->by.x, line.y + found->by.y};
-      any = true;
-      for (Column& column : sheetOf(page).columns)
-        for (const DKText* text : line.texts) column.placed.erase(text);
-      if (found->home != page) dkTLLineTouch(story_, line);  // what it shows there is known by that frame
-    }
+    const VNKMoved* found = nullptr;
+    for (const VNKMoved& each : notes)
+      if (isIn(each, boxOf(line)) && (!found || rectArea(each.box) < rectArea(found->box))) found = &each;
+    if (!found) continue;
+    const std::optional<std::uint32_t> galley = findGalley(found->home, line.galley, found->by);
+    const Point middle{line.x + line.width / 2 + found->by.x, line.y + found->by.y};
+    if (!galley || !columnAt(sheetOf(found->home), middle)) return leaveAll(page);
+    place = {*galley, line.x + found->by.x, line.y + found->by.y};
+    moved.push_back(&line);
   }
-  if (any) {
-    // Text that is set anew begins where its frame does.
-    for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
-      const auto first = std::ranges::find(places, i, &Place::galley);
-      if (first != places.end()) beginAt(i, first->y);
-    }
-    state_.places = std::move(places);
+  if (moved.empty()) return;
+  // Text runs through its frames in their order.
+  if (!std::ranges::is_sorted(places, {}, &Place::galley)) return leaveAll(story_.galleys.front().page);
+  for (DKTLLine* line : moved) {
+    DKPage* page = story_.galleys[line->galley].page;
+    for (Column& column : sheetOf(page).columns)
+      for (const DKText* text : line->texts) column.placed.erase(text);
+    const Place& place = places[static_cast<std::size_t>(line - story_.lines.data())];
+    DKPage* home = story_.galleys[place.galley].page;
+    Column* column = columnAt(sheetOf(home), {place.x + line->width / 2, place.y});
+    if (std::ranges::find(column->galleys, place.galley) == column->galleys.end())
+      column->galleys.push_back(place.galley);
+    // What it shows there is known by that frame.
+    if (home != page) dkTLLineTouch(story_, *line);
   }
-  state_.galleys = story_.galleys.size();
+  // Text that is set anew begins where its frame does.
+  for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+    const auto first = std::ranges::find(places, i, &Place::galley);
+    if (first != places.end()) beginAt(i, first->y);
+  }
+  state_.places = std::move(places);
 }
 
 void Flow::beginAt(std::uint32_t number, double base) {
@@ -684,30 +695,15 @@ void Flow::beginAt(std::uint32_t number, double base) {
   galley.foot += by;
 }
 
-// The frame there that lines of another one belong to.
-std::uint32_t Flow::galleyAt(DKPage* page, std::uint32_t from, Point by) {
-  const Rect box = story_.galleys[from].box;
-  const double left = box.left + by.x;
-  std::uint32_t found = from;
-  for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+// The frame there that lines of another one belong to; none when their text is all on this page.
+std::optional<std::uint32_t> Flow::findGalley(const DKPage* page, std::uint32_t from, Point by) const {
+  const DKTLGalley& own = story_.galleys[from];
+  if (own.page == page && std::fabs(by.x) < kSameLeft) return from;
+  for (std::uint32_t i = from; i-- > 0;) {
     const DKTLGalley& each = story_.galleys[i];
-    if (each.page == page && std::fabs(each.box.left - left) < std::fabs(box.width()) / 2) found = i;
+    if (each.page == page && std::fabs(each.box.left - own.box.left - by.x) < std::fabs(own.box.width()) / 2) return i;
   }
-  if (story_.galleys[found].page != page) {
-    DKTLGalley galley = story_.galleys[from];
-    galley.id = galley.previous = galley.next = 0;
-    galley.page = page;
-    galley.stored = nullptr;
-    galley.box = {box.top + by.y, left, box.bottom + by.y, box.right + by.x};
-    found = static_cast<std::uint32_t>(story_.galleys.size());
-    story_.galleys.push_back(std::move(galley));
-    state_.standsFor[found] = from;
-    dkTLNotePage(story_, page);
-    addHome(page);
-  }
-  Column* column = columnAt(sheetOf(page), {left + std::fabs(box.width()) / 2, box.top + by.y});
-  if (column && std::ranges::find(column->galleys, found) == column->galleys.end()) column->galleys.push_back(found);
-  return found;
+  return {};
 }
 
 void Flow::noteMoved() {
@@ -1551,14 +1547,11 @@ int Flow::Show() {
 }
 
 void Flow::GiveUp() {
-  for (DKTLLine& line : story_.lines) {
-    const auto known = state_.standsFor.find(line.galley);
-    if (known != state_.standsFor.end()) line.galley = known->second;
-    line.galley = std::min(line.galley, static_cast<std::uint32_t>(state_.found - 1));
-  }
-  dropGalleys(state_.found);
+  for (DKTLLine& line : story_.lines)
+    line.galley = std::min(line.galley, static_cast<std::uint32_t>(state_.galleys - 1));
+  dropGalleys(state_.galleys);
   for (const auto& [number, base] : std::exchange(state_.begins, {}))
-    if (number < state_.found) beginAt(number, base);
+    if (number < state_.galleys) beginAt(number, base);
   for (Sheet& sheet : state_.sheets)
     for (Column& column : sheet.columns)
       for (Item& item : column.items) {
@@ -1629,7 +1622,7 @@ static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
   flow.runs = canFlow(story, flow.cells);
-  flow.galleys = flow.found = story.galleys.size();
+  flow.galleys = story.galleys.size();
   flow.first = marksOf(story);
   std::map<int, double> widths;  // by size in quarters of points
   for (const DKTLLine& line : story.lines) {

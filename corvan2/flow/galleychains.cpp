@@ -5,13 +5,18 @@
 #include <map>
 
 #include "corvan2/page/labels.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkemptyframes.h"
+#include "dkd/layout/dktlmake.h"
 
 namespace {
 
 constexpr double kNarrowest = 10;  // ems; text in less is a label
 constexpr double kTitle = 1.5;     // times the size of the text before it
 constexpr std::uint32_t kLabelLines = 2;
+constexpr double kLineLeft = 1.5;  // ems at the foot of a page that is full
+constexpr double kNotes = 0.95;    // times the size of the text that they belong to
 
 // The size of most of a page's letters.
 double mainSize(const VNKPage& page) {
@@ -35,10 +40,15 @@ bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
   if (galley.running || (galley.paras.size() == 1 && beginsWithCaption(page, galley)) ||
       page.turns[galley.turn].d < 0.999)
     return false;
-  double width = 0;
-  for (const std::uint32_t i : galley.lines)
-    if (std::abs(page.lines[i].size - size) < 0.06 * size) width += page.lines[i].right - page.lines[i].left;
-  return width > galley.box.width() * 0.9;
+  double width = 0, widest = 0;
+  for (const std::uint32_t i : galley.lines) {
+    const double own = page.lines[i].right - page.lines[i].left;
+    if (std::abs(page.lines[i].size - size) < 0.06 * size) width += own;
+    widest = std::max(widest, own);
+  }
+  // The frame of a title at the right reaches as far to the left as its text may grow; no chapter is passed for that.
+  const bool right = galley.paras.front().props.align == DKTLAlign::Right;
+  return width > (right ? widest : galley.box.width()) * 0.9;
 }
 
 }  // namespace
@@ -79,4 +89,144 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   const bool para = full && aligned && !below.label && above.bold == below.bold && !last.props.keepLines &&
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);
   return {para || alike, para};
+}
+
+namespace {
+
+// Whether the file says that no text goes on.
+bool endsThere(const VNKStoryPart& part, bool behind) {
+  return part.frame() && !(behind ? part.frame()->lastLine : part.frame()->lineBefore);
+}
+
+// Whether text flows from one frame into another one. What is stored tells it, else how they look. Only edited pages
+// have something stored; then a link may lead to a frame that nobody knows yet.
+VNKFlow flowOf(const VNKStoryPart& from, const VNKStoryPart& to) {
+  if (endsThere(from, true) || endsThere(to, false)) return {};
+  const std::int64_t next = from.link(true), previous = to.link(false);
+  if (!next && !previous) return vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
+  if ((next && to.frame() && to.frame()->id != next) || (previous && from.frame() && from.frame()->id != previous))
+    return {};
+  return {true, (next ? from.frame()->lastLine : to.frame()->lineBefore) != DKTLLineEnd::Para};
+}
+
+// The column before may have notes or pictures with small text below it.
+bool addToChain(std::vector<VNKStoryChain>& chains, VNKStoryPart& part) {
+  for (auto chain = chains.rbegin(); chain != chains.rend(); ++chain) {
+    const VNKStoryPart& last = chain->back();
+    const double size = last.page->lines[last.get().lines.back()].size;
+    const bool stored = last.frame() && part.frame();
+    if (stored ? last.frame()->next != part.frame()->id
+               : last.frame() || part.frame() || size < kNotes * part.page->lines[part.get().lines.front()].size)
+      continue;
+    const VNKFlow flow = flowOf(last, part);
+    part.continues = flow.para;
+    if (flow.linked) chain->push_back(part);
+    return flow.linked;
+  }
+  return false;
+}
+
+bool isFull(const VNKStoryPart& part) {
+  const VNKGalley& galley = part.get();
+  return galley.box.bottom - galley.lowest < kLineLeft * part.page->lines[galley.lines.back()].size;
+}
+
+}  // namespace
+
+std::vector<VNKStoryChain> vnkPageFindChains(const std::shared_ptr<const VNKPage>& page) {
+  std::vector<VNKStoryChain> chains;
+  for (std::uint32_t i = 0; i < page->galleys.size(); ++i) {
+    VNKStoryPart part{page, i};
+    if (!addToChain(chains, part)) chains.push_back({part});
+  }
+  return chains;
+}
+
+std::pair<VNKStoryChain, VNKStoryChain> vnkPartGetColumns(const VNKStoryPart& part) {
+  for (const VNKStoryChain& chain : vnkPageFindChains(part.page)) {
+    const auto at =
+        std::find_if(chain.begin(), chain.end(), [&](const VNKStoryPart& each) { return each.galley == part.galley; });
+    if (at != chain.end()) return {VNKStoryChain(chain.begin(), at), VNKStoryChain(at + 1, chain.end())};
+  }
+  return {};
+}
+
+// Pages may have been moved since the link was stored.
+int VNKChainFollower::pageOfLink(const VNKStoryPart& part, bool behind) const {
+  const int index = dkDocFindPageByGID(doc_, part.link(behind));
+  return index >= 0 ? index : dkDocFindPage(doc_, behind ? part.frame()->nextPage : part.frame()->previousPage);
+}
+
+// The frame on another page that text may go on in behind a chain, or come from before it.
+bool VNKChainFollower::findBeside(const VNKStoryChain& chain, bool behind, VNKStoryPart& part) const {
+  const VNKStoryPart& end = behind ? chain.back() : chain.front();
+  const std::int64_t id = end.link(behind);
+  if (endsThere(end, behind) || (!id && static_cast<int>(end.galley) != vnkPageMainGalley(*end.page, behind)))
+    return false;
+  const int own = dkDocFindPage(doc_, end.page->page->ref);
+  const int index = id ? pageOfLink(end, behind) : own + (behind ? 1 : -1);
+  DKPage* page = own < 0 || index == own ? nullptr : dkDocGetPage(doc_, index);
+  if (!page || (id && dkPageHasEmptyFrame(page, id))) return false;
+  part = {read_(page), 0};
+  const std::vector<VNKGalley>& galleys = part.page->galleys;
+  const auto named = std::find_if(galleys.begin(), galleys.end(),
+                                  [id](const VNKGalley& each) { return id && each.frame && each.frame->id == id; });
+  const int galley =
+      named != galleys.end() ? static_cast<int>(named - galleys.begin()) : vnkPageMainGalley(*part.page, !behind);
+  if (galley < 0) return false;
+  part.galley = static_cast<std::uint32_t>(galley);
+  if (part.frame() && named == galleys.end()) {
+    const std::int64_t back = part.link(!behind);
+    if (id || (back && pageOfLink(part, !behind) != own)) return false;  // it leads elsewhere
+  }
+  const bool known =
+      std::any_of(chain.begin(), chain.end(), [&](const VNKStoryPart& each) { return each.page == part.page; });
+  return !known;
+}
+
+bool VNKChainFollower::addBefore(VNKStoryChain& chain, bool& open) const {
+  VNKStoryPart part;
+  open = false;
+  if (!findBeside(chain, false, part)) return false;
+  const VNKFlow flow = flowOf(part, chain.front());
+  open = flow.linked;
+  if (!flow.para) return false;
+  chain.front().continues = flow.para;
+  const VNKStoryChain columns = vnkPartGetColumns(part).first;
+  if (!columns.empty()) part.continues = flowOf(columns.back(), part).para;
+  chain.push_front(part);
+  chain.insert(chain.begin(), columns.begin(), columns.end());
+  return true;
+}
+
+// `add`: else it only looks.
+bool VNKChainFollower::addBehind(VNKStoryChain& chain, VNKStoryEnds& open, bool add) const {
+  VNKStoryPart part;
+  open.behind = open.para = false;
+  if (!findBeside(chain, true, part)) return false;
+  const VNKStoryPart& last = chain.back();
+  const VNKFlow flow = flowOf(last, part);
+  // A full page hands on what is typed on it, also where a paragraph ends with it.
+  open.behind = flow.linked;
+  const bool known = last.link(true) || part.link(false);
+  if (!flow.para && !(flow.linked && (known || isFull(last)))) return false;
+  open.para = flow.para;
+  if (!add) return false;
+  part.continues = flow.para;
+  chain.push_back(part);
+  const VNKStoryChain columns = vnkPartGetColumns(part).second;
+  chain.insert(chain.end(), columns.begin(), columns.end());
+  return true;
+}
+
+VNKStoryEnds VNKChainFollower::Find(VNKStoryChain& chain) const {
+  VNKStoryEnds open;
+  for (int i = 0; i < kPagesFollowed && addBefore(chain, open.before); ++i) continue;
+  FindBehind(chain, open);
+  return open;
+}
+
+void VNKChainFollower::FindBehind(VNKStoryChain& chain, VNKStoryEnds& open) const {
+  int pages = 0;
+  while (addBehind(chain, open, pages < kPagesFollowed)) ++pages;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/flow/titlerules.h"
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
@@ -109,9 +110,9 @@ class Room {
       if (text && !moving.contains(text) && !isBlank(text) && dkVisGetVisibleRect(galley.page, text, seen) &&
           rectIntersect(seen, Rect(seen), text->bbox))
         scene.texts.push_back(dkRectTransform(seen, upright));
-      if (!text && vnkGetDrawnBox(galley.page, each, seen))
-        scene.drawn.push_back({each, dkRectTransform(seen, upright)});
     }
+    for (const VNKDrawn& each : vnkPageFindDrawn(galley.page))
+      scene.drawn.push_back({each.visual, dkRectTransform(each.box, upright)});
     return scene;
   }
   struct PageRules {
@@ -264,10 +265,8 @@ class Room {
 
   // Text can flow on from a frame, but not all of it.
   static bool standsInItsRoom(const DKTLStory& story, std::uint32_t galley) {
-    const auto first = std::find_if(story.lines.begin(), story.lines.end(),
-                                    [galley](const DKTLLine& line) { return line.galley == galley; });
-    return first == story.lines.end() ||
-           first->y + static_cast<double>(first->descent) > story.galleys[galley].lowest - kSpare;
+    const std::span<const DKTLLine> lines = dkTLGalleyGetLines(story, galley);
+    return lines.empty() || dkTLLineGetBox(lines.front()).bottom > story.galleys[galley].lowest - kSpare;
   }
 
   // Already, by what else stands above it.

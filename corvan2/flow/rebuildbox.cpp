@@ -12,9 +12,11 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
@@ -28,11 +30,6 @@ using Texts = std::unordered_set<DKText*>;
 
 bool isHidden(const DKTLLine& line) {
   return line.flags & DKTL_LINE_OVERSET;
-}
-
-Rect boxOf(const DKTLLine& line) {
-  return {line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
-          line.x + line.width};
 }
 
 class Rebuild {
@@ -105,8 +102,7 @@ class Rebuild {
       for (DKTLStory* story : stories_) {
         for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
           bool any = false, rest = false, hidden = false;
-          for (const DKTLLine& line : story->lines) {
-            if (line.galley != i) continue;
+          for (const DKTLLine& line : dkTLGalleyGetLines(*story, i)) {
             hidden |= isHidden(line);
             for (DKText* text : line.texts) (isTaken(text) ? any : rest) = true;
           }
@@ -151,7 +147,7 @@ class Rebuild {
       layout.ends = left && layout.lineBefore >= DKTLLineEnd::Break ? std::max<std::uint16_t>(begin.ends, 1) : 0;
       layout.blanksBefore = begin.blanksBefore;
       before.reset();
-      const Rect own = rest == line.texts.size() ? boxOf(line) : boxOfRest(galley, line);
+      const Rect own = rest == line.texts.size() ? dkTLLineGetBox(line) : boxOfRest(galley, line);
       box = left ? rectUnion(box, own) : own;
       left = first;
       count += rest;
@@ -168,7 +164,7 @@ class Rebuild {
     dkVisSetChanged(page_, left);
   }
   Rect boxOfRest(const DKTLGalley& galley, const DKTLLine& line) const {
-    Rect box = boxOf(line);
+    Rect box = dkTLLineGetBox(line);
     DKMatrix upright;
     if (!calcInverseMatrix(upright, galley.turn)) return box;
     double left = box.right, right = box.left;
@@ -245,7 +241,7 @@ bool vnkGalleyHasOtherText(const DKTLStory& story, std::uint32_t number) {
       const DKTLGalley& own = other->galleys[line.galley];
       if (own.page != galley.page || (other == &story && line.galley == number) || isHidden(line) || line.width <= 0)
         continue;
-      if (quadContainsPoint(area, dkPointTransform(rectCentre(boxOf(line)), own.turn))) return true;
+      if (quadContainsPoint(area, dkPointTransform(rectCentre(dkTLLineGetBox(line)), own.turn))) return true;
     }
   }
   return false;

@@ -1,13 +1,16 @@
 #include "corvan2/flow/stories.h"
 
 #include <algorithm>
+#include <set>
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/rowflow.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -49,4 +52,123 @@ int vnkDocChangeStories(DKDoc* doc, VNKProgress* progress, const std::function<i
     if (progress && progress->Add(progress->total() / count)) return VNK_CANCEL;
   }
   return 0;
+}
+
+// Stories that were made for distant pages can have frames in common.
+static bool overlap(const DKTLStory& a, const DKTLStory& b) {
+  return std::any_of(a.galleys.begin(), a.galleys.end(), [&b](const DKTLGalley& galley) {
+    return std::any_of(b.galleys.begin(), b.galleys.end(),
+                       [&galley](const DKTLGalley& other) { return galley.stored && galley.stored == other.stored; });
+  });
+}
+
+VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) : doc_(doc) {
+  ++dkDocCache<VNKKnownStories>(doc).changing;
+  for (const auto& [ref, of] : dkDocCache<VNKKnownStories>(doc).pages) {
+    if (of.life.expired()) continue;
+    for (const auto& each : of.stories)
+      if (each.get() != changing && dkTLStoryIsCurrent(*each) && !(changing && overlap(*each, *changing)))
+        others_.push_back(each);
+  }
+}
+
+VNKOtherStories::~VNKOtherStories() {
+  --dkDocCache<VNKKnownStories>(doc_).changing;
+  const auto isWhole = [](const DKTLLine& line) {
+    return std::none_of(line.texts.begin(), line.texts.end(), [](const DKText* text) { return text->excluded; });
+  };
+  for (const auto& each : others_) {
+    const bool gone =
+        std::any_of(each->pages.begin(), each->pages.end(), [](auto& seen) { return seen.life.expired(); });
+    if (gone || !std::all_of(each->lines.begin(), each->lines.end(), isWhole)) continue;
+    for (DKTLPageSeen& seen : each->pages) seen.changeCount = seen.page->changeCount;
+  }
+}
+
+namespace {
+
+// A story whose objects were moved by somebody else.
+void followObjects(DKTLStory& story, const std::unordered_map<const DKVisual*, Point>& moved) {
+  std::unordered_set<std::uint32_t> known;
+  for (DKTLLine& line : story.lines) {
+    const auto found = line.texts.empty() ? moved.end() : moved.find(line.texts.front());
+    const Point by = found == moved.end() ? Point() : found->second;
+    DKTLGalley& galley = story.galleys[line.galley];
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, galley.turn)) continue;
+    const Point from = dkPointTransform({0, 0}, upright), to = dkPointTransform(by, upright);
+    const double dx = to.x - from.x, dy = to.y - from.y;
+    if (known.insert(line.galley).second) {  // its first line
+      galley.top += dy;
+      galley.box = {galley.box.top + dy, galley.box.left + dx, galley.box.bottom + dy, galley.box.right + dx};
+      galley.foot += dy;
+      galley.lowest += dy;
+      galley.filled += dy;
+    }
+    line.x += dx;
+    line.y += dy;
+    line.shown = {line.shown.x + dx, line.shown.y + dy};
+  }
+  for (DKTLMark& mark : story.marks) {
+    const auto found = moved.find(mark.path);
+    if (found != moved.end()) mark.place = {mark.place.x + found->second.x, mark.place.y + found->second.y};
+  }
+  story.followers = nullptr;
+  story.flow = nullptr;
+}
+
+}  // namespace
+
+void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const DKVisual*, Point>& moved,
+                      const std::unordered_set<const DKVisual*>& gone) {
+  DKDoc* doc = changing.pages.front().page->doc;
+  std::set<DKTLStory*> seen;
+  std::unordered_set<const DKVisual*> stored;
+  for (const auto& [ref, of] : dkDocCache<VNKKnownStories>(doc).pages) {
+    for (const auto& story : of.stories) {
+      const auto isGone = [](const DKTLPageSeen& page) { return page.life.expired(); };
+      if (story.get() == &changing || !seen.insert(story.get()).second || std::ranges::any_of(story->pages, isGone))
+        continue;
+      bool any = false, lost = false;
+      for (const DKTLLine& line : story->lines) {
+        for (const DKText* text : line.texts) {
+          any |= moved.contains(text);
+          lost |= gone.contains(text);
+        }
+      }
+      if (lost)
+        for (DKTLPageSeen& page : story->pages) page.life.reset();
+      if (lost || !any) continue;
+      followObjects(*story, moved);
+      dkTLStoreLayout(*story, true);
+      for (const DKTLLine& line : story->lines) stored.insert(line.texts.begin(), line.texts.end());
+    }
+  }
+  // What other texts say of their frames.
+  struct Moved {
+    Point by;
+    std::uint32_t texts = 0;
+    bool together = true;
+  };
+  std::map<DKTextFrame*, Moved> frames;
+  for (const auto& [visual, by] : moved) {
+    const bool isText = visual->kind == DKVisualKind::Text && !stored.contains(visual);
+    const DKTextLayout* layout = isText ? static_cast<const DKText*>(visual)->layout : nullptr;
+    if (!layout) continue;
+    Moved& frame = frames[layout->frame];
+    if (frame.texts++ == 0) frame.by = by;
+    frame.together &= pointsNear(frame.by, by, 0.01);
+  }
+  for (const auto& [visual, by] : moved) {
+    const bool isText = visual->kind == DKVisualKind::Text && !stored.contains(visual);
+    auto* layout = isText ? static_cast<const DKText*>(visual)->layout : nullptr;
+    if (!layout) continue;
+    const Moved& frame = frames.at(layout->frame);
+    if (frame.together && frame.texts == layout->frame->texts)
+      layout->place = {layout->place.x + by.x, layout->place.y + by.y};
+  }
+  for (auto& [frame, each] : frames) {
+    if (!each.together || each.texts != frame->texts) continue;  // dkPageCheckFrames forgets them
+    for (Point& p : frame->quad.p) p = {p.x + each.by.x, p.y + each.by.y};
+  }
 }

@@ -6,12 +6,18 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dksel.h"
+#include "dkd/edit/dknewtext.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleylinks.h"
+#include "dkd/layout/dkrunaround.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisflags.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -38,7 +44,7 @@ std::vector<DKTLStory*> storiesOf(DKPage* page) {
 
 // The characters that stand in a frame.
 Place wholeGalley(DKTLStory& story, std::uint32_t galley) {
-  const auto lines = std::ranges::equal_range(story.lines, galley, {}, &DKTLLine::galley);
+  const auto lines = dkTLGalleyGetLines(story, galley);
   if (lines.empty()) return {};
   return {&story, galley, lines.front().first, lines.back().end};
 }
@@ -64,12 +70,10 @@ VNKTextBox boxOf(const Place& place, const Objects& pickable) {
   const DKTLGalley& galley = story.galleys[place.galley];
   VNKTextBox box;
   Rect area;
-  for (const DKTLLine& line : std::ranges::equal_range(story.lines, place.galley, {}, &DKTLLine::galley)) {
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, place.galley)) {
     if (line.first >= place.end || line.end <= place.first) continue;
     for (DKText* text : line.texts) addObject(box, text, pickable);
-    const Rect own{line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
-                   line.x + line.width};
-    area = rectAddRect(area, own);
+    area = rectAddRect(area, dkTLLineGetBox(line));
   }
   if (box.objects.empty()) return box;
   const bool whole =
@@ -106,7 +110,7 @@ std::vector<VNKTextBox> vnkPageFindTextBoxes(DKPage* page, const std::vector<DKV
       if (story->galleys[galley].page != page) continue;
       const Place place = wholeGalley(*story, galley);
       const auto isAmong = [&](const DKText* text) { return among.contains(text) || !pickable.contains(text); };
-      const auto lines = std::ranges::equal_range(story->lines, galley, {}, &DKTLLine::galley);
+      const auto lines = dkTLGalleyGetLines(*story, galley);
       if (!place.story ||
           !std::ranges::all_of(lines, [&](const DKTLLine& line) { return std::ranges::all_of(line.texts, isAmong); }))
         continue;
@@ -147,5 +151,94 @@ int vnkTextBoxResize(DKPage* page, const DKVisual* text, const Quad& frame, VNKT
       vnkChangeStory(*place.story, [&](DKTLStory& story) { return dkTLGalleyResize(story, place.galley, wanted); });
   if (error) return error;
   box = boxOf(wholeGalley(*place.story, place.galley), pickableOf(page));
+  return 0;
+}
+
+// ---- Frames that are made and linked by hand
+
+// It may grow down to the next text, or nearly to the page's edge.
+DKTLGalley vnkPageNewGalley(DKPage* page, const Rect& box, bool fromRight) {
+  constexpr double kMargin = 18;  // points
+  DKTLGalley galley;
+  DKMatrix toPage, upright;
+  galley.page = page;
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return galley;
+  const double way = fromRight ? -1 : 1;
+  galley.turn = {way * toPage.a, way * toPage.b, toPage.c, toPage.d, 0, 0};
+  calcInverseMatrix(upright, galley.turn);
+  const DKMatrix place = dkMatrixConcat(toPage, upright);
+  galley.box = dkRectTransform(box, place);
+  galley.lowest = dkPointTransform({0, kMargin}, place).y;
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) stories.clear();
+  for (const DKTLStory* story : stories) {
+    for (const DKTLLine& line : story->lines) {
+      const DKTLGalley& each = story->galleys[line.galley];
+      if (each.page != page || line.flags & DKTL_LINE_OVERSET) continue;
+      const Rect other = dkRectTransform(dkTLLineGetBox(line), dkMatrixConcat(each.turn, upright));
+      const bool below = other.left < galley.box.right && other.right > galley.box.left && other.top < galley.box.top;
+      if (below) galley.lowest = std::max(galley.lowest, other.top);
+    }
+  }
+  return galley;
+}
+
+int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview string, DKTLSelection& at) {
+  constexpr double kLeading = 1.2;  // times the size
+  DKTLSourceGalley source;
+  std::size_t next = 0;
+  source.galley = vnkPageNewGalley(page, box, !string.empty() && vnkIsRtl(istrNext(string, next)));
+  source.galley.dict = dkTLFramePutOver(page->doc, nullptr);
+  const Rect& frame = source.galley.box;
+  const Point begin = dkPointTransform({frame.left, frame.top - size}, source.galley.turn);
+  DKText* text = nullptr;
+  const VNKOtherStories others(page->doc);
+  if (const int error = dkPageInsertText(page, begin, font, size, string, text)) return error;
+  source.lines = {{{{text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false}}, DKTLLineEnd::Para}};
+  source.paras = {{.leading = kLeading * size}};
+  auto story = std::make_shared<DKTLStory>();
+  if (const int error = dkTLCreateFromTexts({&source, 1}, *story)) return error;
+  story->lines[0].x = frame.left;  // of text from the right, the letter was put beyond it
+  story->lines[0].flags |= DKTL_LINE_MOVED;
+  VNKKnownStories::OfPage& known = dkDocCache<VNKKnownStories>(page->doc).pages[page->ref];
+  known.life = dkPageGetContent(page)->life;
+  known.stories.push_back(story);
+  at = {story.get(), dkTLStoryEnd(*story), dkTLStoryEnd(*story), true};
+  return 0;
+}
+
+static bool hasFrameOn(const DKTLStory& story, DKRef page) {
+  return std::any_of(story.galleys.begin(), story.galleys.end(),
+                     [page](const DKTLGalley& galley) { return galley.page->ref == page; });
+}
+
+int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
+  DKDoc* doc = story.pages.front().page->doc;
+  const VNKOtherStories others(doc, &story);
+  if (const int error = dkTLLinkGalleys(story, next)) return error;
+  VNKKnownStories& known = dkDocCache<VNKKnownStories>(doc);
+  std::shared_ptr<DKTLStory> joined;
+  for (const auto& [ref, of] : known.pages) {
+    for (const auto& each : of.stories) joined = each.get() == &story ? each : joined;
+  }
+  for (auto& [ref, of] : known.pages) {
+    const auto has = [&of](const DKTLStory& wanted) {
+      return std::find_if(of.stories.begin(), of.stories.end(),
+                          [&](const auto& each) { return each.get() == &wanted; });
+    };
+    if (const auto gone = has(next); gone != of.stories.end()) of.stories.erase(gone);
+    if (joined && has(story) == of.stories.end() && hasFrameOn(story, ref)) of.stories.push_back(joined);
+  }
+  return 0;
+}
+
+int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley) {
+  const VNKOtherStories others(story.pages.front().page->doc, &story);
+  auto own = std::make_shared<DKTLStory>();
+  if (const int error = dkTLUnlinkGalley(story, galley, *own)) return error;
+  VNKKnownStories& known = dkDocCache<VNKKnownStories>(story.pages.front().page->doc);
+  for (auto& [ref, of] : known.pages) {
+    if (hasFrameOn(*own, ref)) of.stories.push_back(own);
+  }
   return 0;
 }

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "dkd/layout/dktlstory.h"
+#include "dkd/edit/dksel.h"
 
 struct VNKTextBox {
   std::vector<DKVisual*> objects;  ///< its texts, with the lines under them and the colours behind them
@@ -23,3 +23,17 @@ bool vnkPageFindTextPara(DKPage* page, const DKVisual* text, VNKTextBox& para);
 /// Gives the box of a text another frame, in page space: letters keep their size, and lines are set anew. `box` is what
 /// it has become. Returns 0 or an error code.
 int vnkTextBoxResize(DKPage* page, const DKVisual* text, const Quad& frame, VNKTextBox& box);
+
+// ---- Made and linked by hand
+
+/// Makes a frame on an empty place, `box` of the page as it is shown, and puts a line of text into it. The frame keeps
+/// its width and grows down to the next text. `at` is behind the text then. An error when no font has the letters.
+int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, istrview text, DKTLSelection& at);
+
+/// An empty frame, likewise, which may grow as far; `fromRight`: its lines are read from there.
+DKTLGalley vnkPageNewGalley(DKPage* page, const Rect& box, bool fromRight);
+
+/// Lets the text of a story flow on into the frames of another one; that one is gone then.
+int vnkLinkStories(DKTLStory& story, DKTLStory& next);
+/// Takes a frame out of a story that has others. It has a story of its own then.
+int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley);

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr double kThin = 3.5, kShortest = 40, kSpare = 1;  // points
+constexpr double kShort = 20, kSpare = 1;  // points
 
 bool areBeside(const Rect& a, const Rect& b) {
   return a.left >= b.right || a.right <= b.left;
@@ -30,14 +30,9 @@ VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
   VNKTitleRules rules;
   DKMatrix upright;
   if (!calcInverseMatrix(upright, turn)) return rules;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    Rect seen;
-    // Maps have many short lines, whose places cost more to find out.
-    const bool isShort = std::max(each->bbox.width(), each->bbox.height()) < kShortest / 2;
-    if (each->kind != DKVisualKind::Path || isShort || !vnkGetDrawnBox(page, each, seen)) continue;
-    const Rect box = dkRectTransform(seen, upright);
-    if (box.height() < kThin && box.width() > kShortest) rules.push_back({each, box});
+  for (const VNKDrawn& each : vnkPageFindDrawn(page, kShort)) {
+    const Rect box = dkRectTransform(each.box, upright);
+    if (each.visual->kind == DKVisualKind::Path && vnkIsRule(box)) rules.push_back({each.visual, box});
   }
   return rules;
 }

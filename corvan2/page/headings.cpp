@@ -516,16 +516,14 @@ const VNKHeading* VNKHeadings::Find(int page, Point start) const {
 int vnkDocFindHeadings(DKDoc* doc, int first, const VNKHeadingSources& sources, VNKProgress* progress,
                        VNKHeadings& found) {
   VNKHeadingFinder finder;
-  const int count = dkDocGetPageCount(doc);
-  for (int i = first; i < count; ++i) {
-    if (progress) {
-      progress->Status(1, "Creating bookmarks for page %d...", i + 1);
-      if (progress->CheckCancel() || progress->Add(100.0 / (count - first))) return VNK_CANCEL;
-    }
-    const bool inUse = doc->pages[static_cast<std::size_t>(i)].page != nullptr;
-    finder.Add(vnkPageAnalyse(dkDocGetPage(doc, i)), i);
-    if (!inUse) dkPageRelease(doc, i);
-  }
-  found = finder.Find(doc, sources);
-  return 0;
+  std::vector<int> pages = dkDocGetAllPages(doc);
+  std::erase_if(pages, [first](int page) { return page < first; });
+  const int error = dkDocForEachPage(doc, pages, progress, [&](DKPage* page, int index) {
+    if (progress) progress->Status(1, "Creating bookmarks for page %d...", index + 1);
+    if (progress && progress->CheckCancel()) return int{VNK_CANCEL};
+    finder.Add(vnkPageAnalyse(page), index);
+    return 0;
+  });
+  if (!error) found = finder.Find(doc, sources);
+  return error;
 }

@@ -22,10 +22,9 @@ void followMark(const DKMark& mark, std::vector<const DKDict*>& marked) {
     marked.pop_back();
 }
 
-VNKPicture pictureOf(const Rect& box, const DKVisual* visual, const std::vector<const DKDict*>& marked) {
+VNKPicture pictureOf(const Rect& box, const DKVisual* visual, const DKDict* said) {
   static const DKName kRunaround = dkNameCreate("Runaround"), kOffset = dkNameCreate("Offset");
   VNKPicture picture{box, visual, true, {}};
-  const DKDict* said = marked.empty() ? nullptr : marked.back();
   if (dkDictFind(said, kRunaround)) picture.pushes = dkDictGetInt(said, kRunaround) != 0;
   if (dkDictFind(said, kOffset)) picture.distance = std::clamp(dkDictGetReal(said, kOffset), 0.0, kFarthest);
   return picture;
@@ -67,28 +66,40 @@ bool vnkGetSeenBox(const DKPage* page, const DKVisual* visual, Rect& box) {
          (visual->kind == DKVisualKind::Shading || rectIntersect(box, Rect(box), visual->bbox));
 }
 
+std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least, std::size_t most) {
+  std::vector<VNKDrawn> drawn;
+  std::vector<const DKDict*> marked;  // what the marks say that the object lies between
+  const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
+  for (DKVisual* each = root->first; each && drawn.size() < most; each = dkVisGetNextInTree(each, root)) {
+    Rect seen;
+    if (each->kind == DKVisualKind::Mark) followMark(static_cast<const DKMark&>(*each), marked);
+    if (std::max(each->bbox.width(), each->bbox.height()) >= least && vnkGetDrawnBox(page, each, seen))
+      drawn.push_back({each, seen, marked.empty() ? nullptr : marked.back()});
+  }
+  return drawn;
+}
+
+bool vnkIsRule(const Rect& box) {
+  return box.height() < kThin && box.width() > kShortestRule;
+}
+
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   VNKObstacles found;
   DKMatrix upright;
   if (!calcInverseMatrix(upright, page.turns[turn])) return found;
   const double most = kBackground * rectArea(page.page->cropBox);
-  const DKGroup* root = dkPageGetContent(page.page)->root;
-  std::size_t count = 0;
-  std::vector<const DKDict*> marked;  // what the marks say that the object lies between
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    Rect seen;
-    if (each->kind == DKVisualKind::Mark) followMark(static_cast<const DKMark&>(*each), marked);
+  const std::vector<VNKDrawn> all = vnkPageFindDrawn(page.page, 0, kMost + 1);
+  if (all.size() > kMost) return found;
+  for (const auto& [visual, seen, said] : all) {
     // Text flows around the boxes of redacted words as it did around these.
-    if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;
-    if (!vnkGetDrawnBox(page.page, each, seen)) continue;
-    if (++count > kMost) return {};
+    if (std::find(page.redacted.begin(), page.redacted.end(), visual) != page.redacted.end()) continue;
     const Rect box = dkRectTransform(seen, upright);
-    if (box.height() < kThin && box.width() > kShortestRule)
+    if (vnkIsRule(box))
       found.rules.push_back(box);
     else if (box.width() < kThin && box.height() > kLowestWall)
       found.walls.push_back(box);
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
-      found.pictures.push_back(pictureOf(box, each, marked));
+      found.pictures.push_back(pictureOf(box, visual, said));
   }
   return found;
 }

@@ -8,6 +8,18 @@
 /// What stands on a page, in one of its upright spaces.
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn);
 
+/// A path or an image that is seen.
+struct VNKDrawn {
+  DKVisual* visual;
+  Rect box;            ///< of page space; lines have no area
+  const DKDict* said;  ///< by the marks that it lies between; nullptr for nothing
+};
+/// All of them, in drawing order. What is shorter than `least` in both directions is passed over: maps have thousands
+/// of short lines, whose places cost time. Ends behind so many.
+std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least = 0, std::size_t most = SIZE_MAX);
+/// Whether something is a ruled line, in the upright space of the text that it parts.
+bool vnkIsRule(const Rect& box);
+
 /// Where a path or an image is seen; lines have no area. False when it isn't.
 bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box);
 /// Where a form shows something. False when it holds nothing but text, for some programs write that into forms.

@@ -6,6 +6,7 @@
 
 #include "corvan2/page/vnkpage.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlstory.h"
 
 namespace {

@@ -33,6 +33,8 @@ VNKTableRows::VNKTableRows(const VNKPage& page) : page_(page), mayBe_(page.galle
     const bool numbers =
         std::all_of(lines.begin(), lines.end(), [&](auto each) { return isNumber(page_.lines[each]); });
     is_[i] = rows >= kRows || (rows > 1 && (numbers || hasValues(page.galleys[i])));
+    // Labels in drawings stand beside each other by chance.
+    if (!numbers && GetAlign(i).value_or(DKTLAlign::Centre) == DKTLAlign::Centre) is_[i] = 0;
   }
 }
 
@@ -111,18 +113,20 @@ std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
   const auto areMost = [&](std::size_t count) { return count * 5 >= (lines.size() - 1) * 4; };
   // Numbers that are all as wide as each other stand at the right, too.
   if (areMost(ends) && (begins < ends || areMost(numbers))) return DKTLAlign::Right;
-  return areMost(begins) || !areMost(middles) ? DKTLAlign::Left : DKTLAlign::Centre;
+  if (areMost(begins)) return DKTLAlign::Left;
+  return areMost(middles) ? std::optional(DKTLAlign::Centre) : std::nullopt;
 }
 
 std::optional<DKTLAlign> VNKTableRows::GetAlignAmongOthers(const VNKLine& line) const {
   int ends = 0, middles = 0;
   bool begins = false;
+  const bool isShort = line.right - line.left < kNarrow * line.size;  // others end where all text does
   forEachNear(line, kNear * line.size, [&](const Standing& each) {
     const VNKLine& other = page_.lines[each.line];
     const double left = other.left - line.left, right = line.right - other.right, exactly = kExactly * line.size;
     if (std::abs(other.base - line.base) < kAligned * line.size) return;
     begins |= std::abs(left) < 2 * exactly;
-    ends += std::abs(right) < exactly;
+    ends += isShort && std::abs(right) < exactly;
     middles += std::abs(left - right) < exactly;
   });
   if (begins || ends + middles == 0) return {};

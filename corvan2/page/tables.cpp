@@ -33,10 +33,8 @@ class WallFinder {
 
   // False when there are too many.
   bool Run() {
-    const DKGroup* root = dkPageGetContent(page_.page)->root;
-    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      Rect seen;
-      if (each->kind != DKVisualKind::Path || !vnkGetDrawnBox(page_.page, each, seen)) continue;
+    for (const auto& [each, seen, said] : vnkPageFindDrawn(page_.page)) {
+      if (each->kind != DKVisualKind::Path) continue;
       if (std::find(page_.redacted.begin(), page_.redacted.end(), each) != page_.redacted.end()) continue;
       const auto* path = static_cast<const DKPathObject*>(each);
       if (path->lineUid) continue;  // under letters

@@ -236,7 +236,9 @@ class LineFinder {
       const bool label = isLabel(script);
       const auto look = [&](VNKLine& line) {
         if (line.words.empty() || line.turn != script.turn || line.stored) return;
-        if (label && isLabelOf(script, line) && !areNumbers(script, line)) best = &line;
+        // The number of a formula stands before a line of the next column.
+        const bool apart = columns_.Part(line.turn, line.base, line.size, script.left, line.left);
+        if (label && !apart && isLabelOf(script, line) && !areNumbers(script, line)) best = &line;
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
         const double around = std::min(line.size, kLargest * script.size);

@@ -144,6 +144,48 @@ std::vector<std::size_t> findCut(const std::vector<Row>& rows, std::span<const B
   return cut;
 }
 
+// Columns whose lines stand at other heights than those beside them: only here and there two share a baseline, as the
+// number of a formula does with a line of the next column. Nothing reaches into the white between them.
+std::vector<std::size_t> findGutter(const std::vector<Row>& rows, std::span<const Begin> column) {
+  constexpr std::size_t kLeastInAll = 12, kLeastEach = 8;  // lines
+  constexpr double kLeastWide = 15;                        // ems
+  if (column.size() < kLeastInAll) return {};
+  std::vector<double> behind;
+  std::size_t top = rows.size(), bottom = 0;
+  for (const Begin& each : column) {
+    behind.push_back(each.behind);
+    top = std::min(top, each.row);
+    bottom = std::max(bottom, each.row);
+  }
+  if (middle(behind) < kLeastWide) return {};
+  const double at = column.front().at;
+  std::vector<std::size_t> cut, part;
+  std::size_t before = 0, begun = 0;
+  const auto endPart = [&] {
+    if (before >= kLeastEach && begun >= kLeastEach) cut.insert(cut.end(), part.begin(), part.end());
+    part.clear();
+    before = begun = 0;
+  };
+  for (std::size_t i = top; i <= bottom; ++i) {
+    const VNKWord* last = nullptr;
+    bool begins = false, across = false;
+    for (const VNKWord* word : rows[i].words) {
+      across |= word->left < at - kSameEdge && word->right > at - kNarrowest;
+      begins |= std::abs(word->left - at) < kSameEdge;
+      if (word->right < at) last = word;
+    }
+    if (across) {
+      endPart();
+      continue;
+    }
+    before += last && last->right - rows[i].words.front()->left > kLeastWide * rows[i].size;
+    begun += begins;
+    part.push_back(i);  // each of them, for lines may take in words a little higher or lower
+  }
+  endPart();
+  return cut;
+}
+
 }  // namespace
 
 VNKWhiteGaps::VNKWhiteGaps(const VNKPage& page) {
@@ -159,7 +201,10 @@ VNKWhiteGaps::VNKWhiteGaps(const VNKPage& page) {
       return rows[each.row].turn != turn || each.at >= first->at + kSameEdge;
     });
     if (static_cast<std::size_t>(end - first) >= kLeastLines) {
-      for (const std::size_t row : findCut(rows, {first, end})) cuts_.push_back({turn, rows[row].base, first->at});
+      std::vector<std::size_t> cut = findCut(rows, {first, end});
+      const std::vector<std::size_t> gutter = findGutter(rows, {first, end});
+      cut.insert(cut.end(), gutter.begin(), gutter.end());
+      for (const std::size_t row : cut) cuts_.push_back({turn, rows[row].base, first->at});
     }
     first = end;
   }

@@ -44,37 +44,17 @@ constexpr double DKTLStyle::*kStyleMeasures[] = {&DKTLStyle::size, &DKTLStyle::c
 
 DKTLParaProps propsOf(const DKTLParaFormat& format) {
   DKTLParaProps props;
-  props.align = format.align.value_or(props.align);
-  props.lastLine = format.lastLine.value_or(props.lastLine);
-  props.start = format.start.value_or(0);
-  props.first = props.start + format.first.value_or(0);
-  props.end = format.end.value_or(0);
-  props.leading = format.leading.value_or(0);
-  props.leadingMode = format.leadingMode.value_or(props.leadingMode);
-  props.spaceAfter = format.spaceAfter.value_or(0);
-  props.hyphenate = format.hyphenate.value_or(true);
+  dkTLParaPropsTakeFormat(props, format);
   props.list = format.list.value_or(DKTLList::None);
   props.level = static_cast<std::uint8_t>(format.level.value_or(0));
-  props.tabs = format.tabs;
   return props;
 }
 
 DKTLParaFormat formatOf(const DKTLParaProps& props) {
-  DKTLParaFormat format;
-  format.align = props.align;
-  format.lastLine = props.lastLine;
-  format.start = props.start;
-  format.first = props.first - props.start;
-  format.end = props.end;
-  if (props.leading > 0) {
-    format.leading = props.leading;
-    format.leadingMode = props.leadingMode;
-  }
-  format.spaceAfter = props.spaceAfter;
-  format.hyphenate = props.hyphenate;
-  format.list = props.list;
-  format.level = props.level;
-  format.tabs = props.tabs.value_or(std::vector<DKTLTab>());
+  DKTLParaFormat format = dkTLParaPropsGetFormat(props);
+  if (props.leading > 0) return format;
+  format.leading.reset();
+  format.leadingMode.reset();
   return format;
 }
 

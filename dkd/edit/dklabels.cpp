@@ -3,13 +3,20 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkliststyles.h"
 
 namespace {
 
 constexpr istrview kBullet = u"\u2022", kFirstNumber = u"1.";
+
+// Of the document's other lists, for the first item of its level in a story.
+const DKListStyle* styleFor(const DKTLStory& story, std::uint32_t para) {
+  return dkDocGetListStyle(story.pages.front().page->doc, story.paras[para].props.level);
+}
 
 // The label that an item should have.
 istr labelFor(const DKTLStory& story, std::uint32_t para) {
@@ -18,7 +25,11 @@ istr labelFor(const DKTLStory& story, std::uint32_t para) {
   const istr own = dkTLLabelGetStr(story, para);
   const int before = dkTLItemBefore(story, para);
   const bool fits = dkTLLabelGetKind(own) == list;
-  if (before < 0) return fits ? own : istr(list == DKTLList::Numbers ? kFirstNumber : kBullet);
+  if (before < 0 && !fits && list == DKTLList::Bullets) {
+    const DKListStyle* known = styleFor(story, para);
+    return known ? known->sign : istr(kBullet);
+  }
+  if (before < 0) return fits ? own : istr(kFirstNumber);
   const istr label = dkTLLabelGetStr(story, static_cast<std::uint32_t>(before));
   if (list == DKTLList::Bullets) return fits ? own : label;
   const int second = dkTLItemBefore(story, static_cast<std::uint32_t>(before));
@@ -26,7 +37,7 @@ istr labelFor(const DKTLStory& story, std::uint32_t para) {
 }
 
 // What a new label looks like: those of its list and level, the item before first; else the text.
-const DKTLChar& modelFor(const DKTLStory& story, std::uint32_t para) {
+DKTLChar modelFor(DKTLStory& story, std::uint32_t para) {
   const DKTLParaProps& props = story.paras[para].props;
   const auto isLike = [&](std::uint32_t i) {
     const DKTLParaProps& other = story.paras[i].props;
@@ -39,7 +50,16 @@ const DKTLChar& modelFor(const DKTLStory& story, std::uint32_t para) {
     like = para;
     while (like + 1 < story.paras.size() && !isLike(like)) ++like;
   }
-  return story.chars[dkTLParaStart(story, isLike(like) ? like : para)];
+  DKTLChar model = story.chars[dkTLParaStart(story, isLike(like) ? like : para)];
+  const DKListStyle* known = isLike(like) || props.list != DKTLList::Bullets ? nullptr : styleFor(story, para);
+  if (!known || !known->font || model.style >= story.styles.size() || story.styles.size() >= 0xFFFF) return model;
+  DKTLStyle style = story.styles[model.style];
+  style.font = known->font;
+  style.fontObject = known->fontObject;
+  style.size *= known->size;
+  model.style = static_cast<std::uint16_t>(story.styles.size());
+  story.styles.push_back(style);
+  return model;
 }
 
 // Items that were copied bring their labels as text.

@@ -6,11 +6,15 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <tuple>
+#include <utility>
 
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkliststyles.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
@@ -68,6 +72,11 @@ void takeLevel(const DKTLStory& story, DKTLList list, int level, DKTLParaProps& 
     props.first = para.props.first;
     return;
   }
+  const DKListStyle* style =
+      props.list == DKTLList::Bullets ? dkDocGetListStyle(story.pages.front().page->doc, props.level) : nullptr;
+  if (!style) return;
+  props.start = style->start;
+  props.first = style->first;
 }
 
 void changeLevel(const DKTLStory& story, int by, DKTLParaProps& props) {
@@ -109,6 +118,7 @@ int change(DKTLSelection& range, const Change& edit) {
   std::uint32_t end = paras.end;
   if (labels) {
     if (const int error = dkTLUpdateLabels(range, paras.first, end)) return error;
+    dkDocStoreListStyle(story, paras.first);
   }
   return dkTLReflow(story, dkTLParaStart(story, paras.first), end);
 }
@@ -137,62 +147,80 @@ bool isAt(const DKTLTab& tab, double place) {
 
 }  // namespace
 
+namespace {
+
+// The properties that stand in both records as they are.
+constexpr auto kSameInBoth = std::tuple(std::pair(&DKTLParaFormat::align, &DKTLParaProps::align),
+                                        std::pair(&DKTLParaFormat::lastLine, &DKTLParaProps::lastLine),
+                                        std::pair(&DKTLParaFormat::start, &DKTLParaProps::start),
+                                        std::pair(&DKTLParaFormat::end, &DKTLParaProps::end),
+                                        std::pair(&DKTLParaFormat::leading, &DKTLParaProps::leading),
+                                        std::pair(&DKTLParaFormat::leadingMode, &DKTLParaProps::leadingMode),
+                                        std::pair(&DKTLParaFormat::spaceAfter, &DKTLParaProps::spaceAfter),
+                                        std::pair(&DKTLParaFormat::hyphenate, &DKTLParaProps::hyphenate));
+// Those of a format alone.
+constexpr auto kOthers =
+    std::tuple(&DKTLParaFormat::first, &DKTLParaFormat::list, &DKTLParaFormat::level, &DKTLParaFormat::fixedWidth);
+
+template <class T>
+void keepCommon(std::optional<T>& value, const std::optional<T>& other) {
+  if constexpr (std::is_same_v<T, double>) {
+    if (value && other && std::abs(*value - *other) <= kSame) return;
+  }
+  if (value != other) value.reset();
+}
+
+}  // namespace
+
+DKTLParaFormat dkTLParaPropsGetFormat(const DKTLParaProps& props) {
+  DKTLParaFormat format;
+  std::apply([&](const auto&... each) { ((format.*each.first = props.*each.second), ...); }, kSameInBoth);
+  format.first = props.first - props.start;
+  format.list = props.list;
+  format.level = props.level;
+  format.fixedWidth = props.width > 0;
+  format.tabs = props.tabs.value_or(std::vector<DKTLTab>());
+  return format;
+}
+
+void dkTLParaPropsTakeFormat(DKTLParaProps& props, const DKTLParaFormat& format) {
+  const double hang = format.first.value_or(props.first - props.start);
+  std::apply(
+      [&](const auto&... each) { ((props.*each.second = (format.*each.first).value_or(props.*each.second)), ...); },
+      kSameInBoth);
+  if (format.align && !format.lastLine) props.lastLine = DKTLLastLine::Left;
+  if (format.start || format.first) props.first = props.start + hang;
+  if (format.tabs) setTabs(props, *format.tabs);
+}
+
+void dkTLParaFormatKeepCommon(DKTLParaFormat& format, const DKTLParaFormat& other) {
+  std::apply([&](const auto&... each) { (keepCommon(format.*each.first, other.*each.first), ...); }, kSameInBoth);
+  std::apply([&](const auto&... each) { (keepCommon(format.*each, other.*each), ...); }, kOthers);
+  if (!format.tabs || !other.tabs) return format.tabs.reset();
+  std::erase_if(*format.tabs, [&](const DKTLTab& tab) {
+    return std::none_of(other.tabs->begin(), other.tabs->end(), [&](const DKTLTab& its) { return isAt(its, tab.at); });
+  });
+}
+
 DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
   const std::vector<DKTLPara>& paras = range.story->paras;
   const ParaRange touched = parasOf(range);
-  const auto common = [&](const auto& of) -> std::optional<decltype(of(DKTLParaProps{}))> {
-    const auto value = of(paras[touched.first].props);
-    for (std::uint32_t i = touched.first + 1; i < touched.end; ++i) {
-      const auto other = of(paras[i].props);
-      if constexpr (std::is_same_v<decltype(other), const double>) {
-        if (std::abs(other - value) > kSame) return {};
-      } else if (other != value) {
-        return {};
-      }
-    }
-    return value;
-  };
-  DKTLParaFormat format;
-  format.align = mirrored(*range.story, common([](const DKTLParaProps& props) { return props.align; }));
-  format.lastLine = common([](const DKTLParaProps& props) { return props.lastLine; });
-  format.start = common([](const DKTLParaProps& props) { return props.start; });
-  format.first = common([](const DKTLParaProps& props) { return props.first - props.start; });
-  format.end = common([](const DKTLParaProps& props) { return props.end; });
-  format.leading = common([](const DKTLParaProps& props) { return props.leading; });
-  format.leadingMode = common([](const DKTLParaProps& props) { return props.leadingMode; });
-  format.spaceAfter = common([](const DKTLParaProps& props) { return props.spaceAfter; });
-  format.list = common([](const DKTLParaProps& props) { return props.list; });
-  format.hyphenate = common([](const DKTLParaProps& props) { return props.hyphenate; });
-  format.fixedWidth = common([](const DKTLParaProps& props) { return props.width > 0; });
-  format.level = common([](const DKTLParaProps& props) { return int{props.level}; });
-  format.tabs = paras[touched.first].props.tabs.value_or(std::vector<DKTLTab>());
-  for (std::uint32_t i = touched.first + 1; i < touched.end; ++i) {
-    const std::vector<DKTLTab> others = paras[i].props.tabs.value_or(std::vector<DKTLTab>());
-    std::erase_if(*format.tabs, [&](const DKTLTab& tab) {
-      return std::none_of(others.begin(), others.end(), [&](const DKTLTab& other) { return isAt(other, tab.at); });
-    });
-  }
+  DKTLParaFormat format = dkTLParaPropsGetFormat(paras[touched.first].props);
+  for (std::uint32_t i = touched.first + 1; i < touched.end; ++i)
+    dkTLParaFormatKeepCommon(format, dkTLParaPropsGetFormat(paras[i].props));
+  format.align = mirrored(*range.story, format.align);
   return format;
 }
 
 int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) {
   if (!isSound(format)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A paragraph can't have such a format");
-  const std::optional<DKTLAlign> align = mirrored(*range.story, format.align);
+  DKTLParaFormat wanted = format;
+  wanted.align = mirrored(*range.story, format.align);
   return change(range, [&](DKTLParaProps& props, std::uint32_t) {
     const DKTLList list = format.list.value_or(props.list);
     if (list != props.list || (format.level && *format.level != props.level))
       takeLevel(*range.story, list, format.level.value_or(std::max<int>(props.level, 1)), props);
-    const double hang = format.first.value_or(props.first - props.start);
-    if (align) props.align = *align;
-    if (format.align || format.lastLine) props.lastLine = format.lastLine.value_or(DKTLLastLine::Left);
-    if (format.start) props.start = *format.start;
-    if (format.start || format.first) props.first = props.start + hang;
-    if (format.end) props.end = *format.end;
-    if (format.leading) props.leading = *format.leading;
-    if (format.leadingMode) props.leadingMode = *format.leadingMode;
-    if (format.spaceAfter) props.spaceAfter = *format.spaceAfter;
-    if (format.tabs) setTabs(props, *format.tabs);
-    if (format.hyphenate) props.hyphenate = *format.hyphenate;
+    dkTLParaPropsTakeFormat(props, wanted);
   });
 }
 

@@ -18,6 +18,13 @@ struct DKTLParaFormat {
   std::optional<bool> fixedWidth{};  ///< lines are as wide as they are, whatever becomes of their frame; see below
 };
 
+/// All that these properties say.
+DKTLParaFormat dkTLParaPropsGetFormat(const DKTLParaProps& props);
+/// Takes over what a format says, but for lists: their items have indents of their own.
+void dkTLParaPropsTakeFormat(DKTLParaProps& props, const DKTLParaFormat& format);
+/// Leaves what two formats agree in.
+void dkTLParaFormatKeepCommon(DKTLParaFormat& format, const DKTLParaFormat& other);
+
 /// Of the paragraphs that a selection touches, or that holds the caret.
 DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range);
 

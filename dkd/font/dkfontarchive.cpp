@@ -168,6 +168,7 @@ class Archiver {
     if (!descriptor || !font_->face()) return;
     if (dkDictGet(owner_, DKN.Subtype).isName(DKN.CIDFontType2) && !dkDictFind(owner_, DKN.CIDToGIDMap))
       dkDictPut(owner_, DKN.CIDToGIDMap, DKObj(DKN.Identity));
+    dkDictPut(descriptor, DKN.Type, DKObj(DKN.FontDescriptor));
     dkDictRemove(descriptor, DKN.CharSet);
     dkDictRemove(descriptor, DKN.CIDSet);
     if (rules_.lists) listGlyphs(descriptor);

@@ -179,7 +179,7 @@ class Finder {
       if (galley.page != page || !calcInverseMatrix(upright, galley.turn)) continue;
       const std::vector<Rect> boxes = boxesOf(annot, upright);
       boxCount = boxes.size();
-      for (const DKTLLine& line : std::ranges::equal_range(story_.lines, number, {}, &DKTLLine::galley)) {
+      for (const DKTLLine& line : dkTLGalleyGetLines(story_, number)) {
         if (line.texts.empty() || isHidden(line) != hidden) continue;
         const std::size_t before = found.size();
         const Rect box = coverLine(line, boxes, found);

@@ -110,11 +110,11 @@ DKFont* fontOf(DKDoc* doc, const HeaderFooterItem& item) {
 // ---- Forms
 
 // The operators that say how letters are painted.
-std::string paintOf(const std::string& fill, std::string stroke, double size) {
+std::string paintOf(const std::string& fill, std::string stroke, double width) {
   if (stroke.empty()) return fill;
   for (char& c : stroke) c = vnkToUpper(c);
   stroke += ' ';
-  vnkAppendFixed(stroke, size / 30, 3);
+  vnkAppendFixed(stroke, width, 3);
   return fill + '\n' + stroke + (fill.empty() ? " w 1 Tr" : " w 2 Tr");
 }
 
@@ -126,12 +126,14 @@ class FormMaker {
     DKFont* font;
     double size;
     std::string colour, stroke;
+    double strokeWidth;
     HeaderFooterItem::Position position;
   };
 
   DKLookContent Lay(istrview text, const Style& style, Point size) const {
     DKBoxText how;
-    how.style = {"F", style.size, paintOf(style.colour, style.stroke, style.size)};
+    const double width = style.strokeWidth > 0 ? style.strokeWidth : style.size / 30;
+    how.style = {"F", style.size, paintOf(style.colour, style.stroke, width)};
     how.font = style.font;
     how.align = alignOf(style.position);
     how.several = true;
@@ -191,6 +193,7 @@ void forEachField(Fields& fields, const Entry& entry) {
   entry("Size", fields.style.size);
   entry("Colour", fields.style.colour);
   entry("Stroke", fields.style.stroke);
+  entry("StrokeWidth", fields.style.strokeWidth);
 }
 
 DKRef writeFields(DKDoc* doc, Fields fields) {
@@ -256,7 +259,7 @@ class Stamper {
       if (!font) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font %s not available", item.font.c_str());
       istr letters = item.text + date_ + run_.batesPrefix + run_.batesSuffix + utf8toistr(run_.pageFormat);
       if (dkFontIsFromFile(font)) dkFontEmbedCharacters(font, letters.append(kDigits));
-      styles_.push_back({font, item.size, item.colour, item.stroke, item.position});
+      styles_.push_back({font, item.size, item.colour, item.stroke, item.strokeWidth, item.position});
     }
     for (const int index : pages_) {
       if (const int error = Page(index)) return error;

@@ -23,6 +23,7 @@ struct HeaderFooterItem {
   double size = 10;
   std::string colour = "0 g";  ///< operands and operator; empty for letters that are not filled
   std::string stroke;          ///< the same for their outlines
+  double strokeWidth = 0;      ///< points; 0: a thirtieth of the size
 };
 
 /// Texts, the pages that get them, and how numbers are written.

@@ -239,10 +239,8 @@ class Fit {
     const DKTLLine& last = story_.lines.back();
     if (last.galley != number) return true;  // nothing stands in it
     double room = bottomOf(last) - galley.box.bottom;
-    const auto first = std::find_if(story_.lines.begin(), story_.lines.end(),
-                                    [number](const DKTLLine& each) { return each.galley == number; });
-    if (dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top && first != story_.lines.end())
-      room += galley.box.top - first->y - static_cast<double>(first->ascent);
+    if (dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
+      room += galley.box.top - dkTLLineGetBox(dkTLGalleyGetLines(story_, number).front()).top;
     return room > kFree * static_cast<double>(last.ascent);
   }
 

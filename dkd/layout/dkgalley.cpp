@@ -18,18 +18,6 @@ namespace {
 constexpr double kLeastWidth = 10, kMost = 14'400;  // points
 constexpr double kSame = 0.01;
 
-struct LineRange {
-  std::uint32_t first, end;
-};
-LineRange linesOf(const DKTLStory& story, std::uint32_t galley) {
-  const auto begins = [galley](const DKTLLine& line) { return line.galley >= galley; };
-  const auto ends = [galley](const DKTLLine& line) { return line.galley > galley; };
-  const auto first = std::find_if(story.lines.begin(), story.lines.end(), begins);
-  const auto end = std::find_if(first, story.lines.end(), ends);
-  return {static_cast<std::uint32_t>(first - story.lines.begin()),
-          static_cast<std::uint32_t>(end - story.lines.begin())};
-}
-
 int check(DKTLStory& story, std::uint32_t galley) {
   if (galley >= story.galleys.size()) return vnkErrorSet(VNK_OUT_OF_RANGE, "There is no such text box");
   return dkTLCheckEditable(story);
@@ -40,7 +28,7 @@ double heightOf(const DKTLLine& line) {
 }
 
 // Text stands as high below the upper edge, and as far from the left one, as before.
-void moveLines(DKTLStory& story, const LineRange& lines, double dx) {
+void moveLines(DKTLStory& story, const DKTLLineRange& lines, double dx) {
   for (std::uint32_t i = lines.first; i < lines.end; ++i) {
     DKTLLine& line = story.lines[i];
     if (story.paras[dkTLParaOf(story, line.first)].props.align != DKTLAlign::Left) dkTLLineTouch(story, line);
@@ -62,7 +50,7 @@ static void moveEdgeStops(DKTLParaProps& props, double before, double now) {
 
 int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted) {
   if (const int error = check(story, number)) return error;
-  const LineRange lines = linesOf(story, number);
+  const DKTLLineRange lines = dkTLGalleyGetLineRange(story, number);
   DKTLGalley& galley = story.galleys[number];
   const Rect before = galley.box;
   Rect box = wanted;
@@ -107,7 +95,7 @@ bool dkTLGalleyCanGrow(const DKTLStory& story, const DKTLGalley& galley) {
 }
 
 void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
-  const LineRange lines = linesOf(story, number);
+  const DKTLLineRange lines = dkTLGalleyGetLineRange(story, number);
   DKTLGalley& galley = story.galleys[number];
   if (!keepsHeight(galley)) dkDictPut(dkTLGalleyOwnDict(galley), kCanGrow, DKObj(false));
   galley.foot = galley.box.bottom;
@@ -154,7 +142,7 @@ int dkTLGalleySplitAfter(DKTLStory& story, std::uint32_t line) {
 int dkTLGalleySplitParas(DKTLStory& story, std::uint32_t galley) {
   bool any = false;
   const auto isEmpty = [&story](std::uint32_t line) { return story.lines[line].end - story.lines[line].first <= 1; };
-  const LineRange lines = linesOf(story, galley);
+  const DKTLLineRange lines = dkTLGalleyGetLineRange(story, galley);
   for (std::uint32_t i = lines.first; i + 1 < lines.end; ++i) {
     const bool ends = story.chars[story.lines[i].end - 1].flags & DKTL_PARA_END;
     if (!ends || (isEmpty(i) && isEmpty(i + 1))) continue;
@@ -173,7 +161,7 @@ bool canJoin(const DKTLStory& story, std::uint32_t galley) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < kSame; };
   if (upper.page != lower.page || !same(a.a, b.a) || !same(a.b, b.b) || !same(a.e, b.e) || !same(a.f, b.f))
     return false;
-  const LineRange above = linesOf(story, galley), below = linesOf(story, galley + 1);
+  const DKTLLineRange above = dkTLGalleyGetLineRange(story, galley), below = dkTLGalleyGetLineRange(story, galley + 1);
   if (above.first == above.end || below.first == below.end) return true;
   return story.lines[below.first].y < story.lines[above.end - 1].y;
 }
@@ -183,11 +171,11 @@ bool canJoin(const DKTLStory& story, std::uint32_t galley) {
 int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t number) {
   if (const int error = check(story, number)) return error;
   if (!canJoin(story, number)) return vnkErrorSet(VNK_NOT_IN_SCOPE, "The next text box does not lie below this one");
-  const LineRange above = linesOf(story, number), below = linesOf(story, number + 1);
+  const DKTLLineRange above = dkTLGalleyGetLineRange(story, number), below = dkTLGalleyGetLineRange(story, number + 1);
   DKTLGalley &upper = story.galleys[number], lower = story.galleys[number + 1];
   const Rect box = rectUnion(upper.box, lower.box);
   // Each paragraph keeps its edges.
-  const auto indent = [&](const LineRange& lines, const Rect& from) {
+  const auto indent = [&](const DKTLLineRange& lines, const Rect& from) {
     std::uint32_t known = static_cast<std::uint32_t>(story.paras.size());
     for (std::uint32_t i = lines.first; i < lines.end; ++i) {
       const std::uint32_t para = dkTLParaOf(story, story.lines[i].first);

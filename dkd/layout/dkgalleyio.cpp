@@ -14,6 +14,7 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dkstylestore.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -460,6 +461,7 @@ void readTabs(DKTLParaProps& props, const DKObj& value) {
     tab.phase = lengthOf(dkDictGet(stop, kLeaderPhase));
     tab.trailing = dkDictGetInt(stop, kTabTrailers) != 0;
     tab.inField = !dkDictFind(stop, kTabInField) || dkDictGetInt(stop, kTabInField) != 0;
+    if (const DKName name = dkDictGetName(stop, DKN.Name)) tab.name = name->view();
   }
   std::stable_sort(tabs.begin(), tabs.end(), [](const DKTLTab& a, const DKTLTab& b) { return a.at < b.at; });
 }
@@ -478,6 +480,7 @@ DKObj writeTabs(const DKTLParaProps& props, DKDict* dict) {
     put(kLeaderPhase, lengthToObj(tab.phase));
     if (tab.trailing) put(kTabTrailers, DKObj(1));
     if (!tab.inField) put(kTabInField, DKObj(0));
+    if (!tab.name.empty()) put(DKN.Name, DKObj(dkNameCreate(tab.name)));
     dkArrayAppend(stops, DKObj(stop));
   }
   return DKObj(stops);

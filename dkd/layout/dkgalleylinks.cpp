@@ -90,9 +90,7 @@ int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next) {
   return flowOn(story);
 }
 
-int dkTLAddGalley(DKTLStory& story, DKTLGalley galley) {
-  if (const int error = dkTLCheckEditable(story)) return error;
-  if (const int error = dkPageCheckEditable(galley.page)) return error;
+void dkTLPutGalley(DKTLStory& story, DKTLGalley galley) {
   const DKTLLine& last = story.lines.back();
   galley.top = galley.box.top - static_cast<double>(last.ascent);
   galley.topSize = static_cast<double>(last.size);
@@ -100,6 +98,12 @@ int dkTLAddGalley(DKTLStory& story, DKTLGalley galley) {
   dkTLGalleyKeepHeight(story, static_cast<std::uint32_t>(story.galleys.size()) - 1);
   story.galleys.back().filled = story.galleys.back().lowest - static_cast<double>(last.descent);
   dkTLNotePage(story, galley.page);
+}
+
+int dkTLAddGalley(DKTLStory& story, DKTLGalley galley) {
+  if (const int error = dkTLCheckEditable(story)) return error;
+  if (const int error = dkPageCheckEditable(galley.page)) return error;
+  dkTLPutGalley(story, galley);
   return flowOn(story);
 }
 
@@ -120,9 +124,8 @@ int endWithPara(DKTLStory& story, std::uint32_t galley) {
 }
 
 void separate(DKTLStory& story, std::uint32_t galley) {
-  for (DKTLLine& line : story.lines) {
-    if (line.galley == galley && dkTLLineIsShared(story, line)) dkTLLineTouch(story, line);
-  }
+  for (DKTLLine& line : dkTLGalleyGetLines(story, galley))
+    if (dkTLLineIsShared(story, line)) dkTLLineTouch(story, line);
 }
 
 }  // namespace
@@ -131,6 +134,12 @@ int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t number, DKTLStory& own) {
   if (number >= story.galleys.size() || story.galleys.size() < 2)
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "This text box is not linked");
   if (const int error = dkTLCheckEditable(story)) return error;
+  if (std::ranges::none_of(story.lines, [number](const DKTLLine& line) { return line.galley == number; })) {
+    story.galleys.erase(story.galleys.begin() + number);  // it leaves no text behind
+    for (DKTLLine& line : story.lines) line.galley -= line.galley > number ? 1 : 0;
+    own = {};
+    return flowOn(story);
+  }
   for (const std::uint32_t each : {number, number - 1}) {
     if (const int error = number == 0 && each != 0 ? 0 : endWithPara(story, each)) return error;
   }

@@ -14,6 +14,9 @@ int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next);
 /// Lets it flow on into an empty frame, of which page, space and box are given, and how far down it may grow if it
 /// does.
 int dkTLAddGalley(DKTLStory& story, DKTLGalley galley);
+/// The same for one that it had before: nothing is set anew.
+void dkTLPutGalley(DKTLStory& story, DKTLGalley galley);
 
-/// Takes a frame out of a story that has others, together with the text in it, which becomes a story of its own.
+/// Takes a frame out of a story that has others, together with the text in it, which becomes a story of its own;
+/// without any, `own` stays empty.
 int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t galley, DKTLStory& own);

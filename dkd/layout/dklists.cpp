@@ -3,12 +3,15 @@
 // list.
 
 #include "dkd/layout/dklists.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkliststyles.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
 #include "global/roman.h"
@@ -245,7 +248,9 @@ void dkTLFindLists(DKTLStory& story) {
     if (!known || candidates[i].labelEnd < props.start) props.start = candidates[i].text;
     any = true;
   }
-  if (any) findLevels(story);
+  if (!any) return;
+  findLevels(story);
+  dkDocSeeLists(story);
 }
 
 void dkTLTakeLabel(DKTLStory& story, std::uint32_t para) {

@@ -14,11 +14,6 @@ constexpr double kTouches = 1;      // points
 constexpr double kLeastBeside = 5;  // points; a line has no room there
 const DKName kRunaround = dkNameCreate("Runaround"), kTextPlus = dkNameCreate("TextPlus");
 
-std::span<const DKTLLine> linesOf(const DKTLStory& story, std::uint32_t galley) {
-  const auto lines = std::ranges::equal_range(story.lines, galley, {}, &DKTLLine::galley);
-  return {lines.begin(), lines.end()};
-}
-
 // What is seen of a frame's text, with its ground and border, in the space of `to`.
 Rect seenOver(const DKTLStory& story, std::uint32_t number, const DKTLGalley& to) {
   const DKTLGalley& galley = story.galleys[number];
@@ -26,11 +21,9 @@ Rect seenOver(const DKTLStory& story, std::uint32_t number, const DKTLGalley& to
   if (!calcInverseMatrix(upright, to.turn)) return {};
   Rect seen;
   const DKVisual* home = nullptr;
-  for (const DKTLLine& line : linesOf(story, number)) {
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, number)) {
     if (line.flags & DKTL_LINE_OVERSET || line.width <= 0) continue;
-    const Rect box{line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
-                   line.x + line.width};
-    seen = rectAddRect(seen, dkRectTransform(box, dkMatrixConcat(galley.turn, upright)));
+    seen = rectAddRect(seen, dkRectTransform(dkTLLineGetBox(line), dkMatrixConcat(galley.turn, upright)));
     home = story.homes[story.chars[line.first].home];
   }
   const bool grounded =
@@ -52,7 +45,7 @@ bool hidesLetters(const DKTLStory& story, const DKTLLine& line, const Rect& box)
 Rect placeIn(const DKTLStory& story, std::uint32_t number, const Rect& box) {
   std::vector<DKTLStanding> lines;
   std::vector<const DKTLLine*> own;
-  for (const DKTLLine& line : linesOf(story, number)) {
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, number)) {
     if (line.flags & DKTL_LINE_OVERSET) continue;
     lines.push_back({line.x, line.x + line.width, line.y, static_cast<double>(line.size)});
     own.push_back(&line);

@@ -6,6 +6,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <vector>
 
 enum class DKTLAlign : std::uint8_t { Left, Centre, Right, Justify };
@@ -23,6 +24,7 @@ struct DKTLTab {
   double phase = 0;       ///< where one of them begins, from the frame's edge: they stand below each other
   bool trailing = false;  ///< they also fill what is left of a line that ends before the tab
   bool inField = true;    ///< a tab that leads here can be part of a field
+  std::string name = {};  ///< of stops that belong to a list
   bool operator==(const DKTLTab&) const = default;
 };
 

@@ -242,6 +242,25 @@ std::uint32_t dkTLParaStart(const DKTLStory& story, std::uint32_t para) {
   return para ? story.paras[para - 1].end : 0;
 }
 
+DKTLLineRange dkTLGalleyGetLineRange(const DKTLStory& story, std::uint32_t galley) {
+  const auto lines = std::ranges::equal_range(story.lines, galley, {}, &DKTLLine::galley);
+  return {static_cast<std::uint32_t>(lines.begin() - story.lines.begin()),
+          static_cast<std::uint32_t>(lines.end() - story.lines.begin())};
+}
+std::span<const DKTLLine> dkTLGalleyGetLines(const DKTLStory& story, std::uint32_t galley) {
+  const DKTLLineRange range = dkTLGalleyGetLineRange(story, galley);
+  return std::span(story.lines).subspan(range.first, range.end - range.first);
+}
+std::span<DKTLLine> dkTLGalleyGetLines(DKTLStory& story, std::uint32_t galley) {
+  const DKTLLineRange range = dkTLGalleyGetLineRange(story, galley);
+  return std::span(story.lines).subspan(range.first, range.end - range.first);
+}
+
+Rect dkTLLineGetBox(const DKTLLine& line) {
+  return {line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
+          line.x + line.width};
+}
+
 std::uint32_t dkTLStoryEnd(const DKTLStory& story) {
   return story.chars.empty() ? 0 : static_cast<std::uint32_t>(story.chars.size() - 1);
 }

@@ -43,6 +43,19 @@ Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t
 /// How far a character of a line moves the pen, in the frame's space.
 double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint32_t at);
 
+// ---- Lines
+
+/// Where the lines of a frame stand in their story, one behind the other.
+struct DKTLLineRange {
+  std::uint32_t first, end;
+};
+DKTLLineRange dkTLGalleyGetLineRange(const DKTLStory& story, std::uint32_t galley);
+std::span<const DKTLLine> dkTLGalleyGetLines(const DKTLStory& story, std::uint32_t galley);
+std::span<DKTLLine> dkTLGalleyGetLines(DKTLStory& story, std::uint32_t galley);
+
+/// What its letters cover, in its frame's space.
+Rect dkTLLineGetBox(const DKTLLine& line);
+
 // ---- Steps
 
 std::uint32_t dkTLLineOf(const DKTLStory& story, DKTLPlace place);

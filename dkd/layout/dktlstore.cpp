@@ -5,8 +5,10 @@
 
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkstylestore.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlreading.h"
 #include "dkd/layout/dktlshow.h"
@@ -31,7 +33,9 @@ class Store {
       endLine(line);
     }
     leave();
-    if (edited_) findChangedFrames();
+    if (!edited_) return;
+    findChangedFrames();
+    dkTLStoreEmptyFrames(story_);
   }
 
  private:

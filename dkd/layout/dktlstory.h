@@ -79,17 +79,6 @@ struct DKTLStyle {
   DKTLLineStyle underline, strike;  ///< known when dkTLFindRules has looked for them
 };
 
-/// How far a code of this width moves the pen along the line, with the letters' spacing, in points.
-double dkTLStyleAdvance(const DKTLStyle& style, double width);
-/// An adjustment takes that many thousandths of this from the distance to the next character. Negative for lines that
-/// run down.
-double dkTLStyleUnit(const DKTLStyle& style);
-/// How far letters reach beyond the baseline; the descent is negative. Lines that run down go through their middle.
-struct DKTLReach {
-  double ascent, descent;
-};
-DKTLReach dkTLStyleReach(const DKTLStyle& style);
-
 // ---- Lines, paragraphs, frames
 
 /// What dkTLShow has to know of the objects that lines had before they changed. When a line holds the characters again
@@ -230,35 +219,7 @@ struct DKTLStory {
   bool edited = false;    ///< by typing, since its paragraphs were written into the objects
 };
 
-// ---- Making a story of objects
-
-/// Codes of a text object that belong to one word, in reading order. `gap`: before them is white space that no code
-/// shows.
-struct DKTLSpan {
-  DKText* text = nullptr;
-  std::uint32_t first = 0, end = 0;
-  bool gap = false;
-  bool bold = false;  ///< by being printed over itself
-};
-enum class DKTLLineEnd : std::uint8_t { Wrap, Hyphen, Break, Para };
-struct DKTLSourceLine {
-  std::vector<DKTLSpan> spans;
-  DKTLLineEnd end = DKTLLineEnd::Wrap;
-  std::vector<DKTLSpan> copies = {};  ///< that are printed over others
-  bool overset = false;               ///< it had no room: its texts are invisible
-  /// That part it from the next one and aren't shown, where that is known; -1 for none. Else there is one, unless the
-  /// line could end there without.
-  int blanks = 0;
-};
-/// What analysis found: a frame's lines from top to bottom. The last one ends a paragraph.
-struct DKTLSourceGalley {
-  DKTLGalley galley;
-  std::vector<DKTLSourceLine> lines;
-  std::vector<DKTLParaProps> paras;  ///< one for each line that ends a paragraph
-  std::vector<const DKDict*> dicts;  ///< of which they were read, if they were
-};
-/// Returns 0 or an error code. Nothing on the page changes.
-int dkTLCreateFromTexts(std::span<const DKTLSourceGalley> galleys, DKTLStory& story);
+// ---- Measures
 
 /// How far a character moves the pen in its frame's space, but for what justifying adds to blanks. A soft hyphen counts
 /// as wide as it is where its line ends.

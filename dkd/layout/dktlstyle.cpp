@@ -110,3 +110,28 @@ float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code) {
   std::size_t at = 0;
   return static_cast<float>(dkTLStyleAdvance(style, style.font->Next(bytes, at).width));
 }
+
+static bool runsDown(const DKTLStyle& style) {
+  return style.font && style.font->vertical();
+}
+
+double dkTLStyleUnit(const DKTLStyle& style) {
+  if (runsDown(style)) return -style.size * std::hypot(style.shape.c, style.shape.d);
+  return style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
+}
+
+double dkTLStyleAdvance(const DKTLStyle& style, double width) {
+  const double length = width * style.size + style.charSpace;
+  if (runsDown(style)) return -length * std::hypot(style.shape.c, style.shape.d);
+  return length * style.scale * std::hypot(style.shape.a, style.shape.b);
+}
+
+DKTLReach dkTLStyleReach(const DKTLStyle& style) {
+  const DKMatrix& shape = style.shape;
+  if (runsDown(style)) {
+    const double half = std::fabs(style.size) * std::hypot(shape.a, shape.b) / 2;
+    return {half, -half};
+  }
+  const double size = std::fabs(style.size) * std::hypot(shape.c, shape.d);
+  return {style.font->ascent() * size, style.font->descent() * size};
+}

@@ -34,3 +34,14 @@ std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style);
 
 /// How far a code moves the pen; see DKTLChar.
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code);
+
+/// How far a code of this width moves the pen along the line, with the letters' spacing, in points.
+double dkTLStyleAdvance(const DKTLStyle& style, double width);
+/// An adjustment takes that many thousandths of this from the distance to the next character. Negative for lines that
+/// run down.
+double dkTLStyleUnit(const DKTLStyle& style);
+/// How far letters reach beyond the baseline; the descent is negative. Lines that run down go through their middle.
+struct DKTLReach {
+  double ascent, descent;
+};
+DKTLReach dkTLStyleReach(const DKTLStyle& style);

@@ -30,8 +30,9 @@ class LayoutHider {
 
   void HideIn(DKDict* page) {
     static const DKName kFrames = dkNameCreate("GIDArray"), kOverset = dkNameCreate("Overset"),
-                        kValid = dkNameCreate("VNKValidStructure"), kMargins = dkNameCreate("Margins");
-    take(page, {kFrames, kFields, kOverset, kValid}, kept_);
+                        kEmpty = dkNameCreate("EmptyFrames"), kValid = dkNameCreate("VNKValidStructure"),
+                        kMargins = dkNameCreate("Margins");
+    take(page, {kFrames, kFields, kOverset, kEmpty, kValid}, kept_);
     if (all_) take(page, {kMargins}, kept_);
     hideInResources(dkDictGetDict(page, DKN.Resources), 0);
   }

@@ -55,6 +55,7 @@ bool dkDocIsPDFA(DKDoc* doc) {
 }
 
 void dkDocDropPDFAIntent(DKDoc* doc) {
+  dkDocDropArchiveClaim(doc);
   if (!dkDocIsPDFA(doc)) return;
   const DKArray* old = dkDictGetArray(doc->catalog, DKN.OutputIntents);
   DKArray* kept = dkArrayCreate(doc, doc->pool, old->count);
@@ -65,8 +66,6 @@ void dkDocDropPDFAIntent(DKDoc* doc) {
     dkDictPut(doc->catalog, DKN.OutputIntents, DKObj(kept));
   else
     dkDictRemove(doc->catalog, DKN.OutputIntents);
-
-  dkDocDropArchiveClaim(doc);
 }
 
 std::string dkPDFALevelName(DKPDFALevel level) {

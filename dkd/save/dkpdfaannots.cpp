@@ -1,12 +1,14 @@
 // Comments and form fields of a file for an archive: each has one look that prints, and none does anything by itself.
 #include <algorithm>
 #include <array>
+#include <unordered_set>
 
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotmerge.h"
 #include "dkd/form/dkannotstore.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldadd.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkpdfarun.h"
@@ -28,6 +30,7 @@ class Annots {
   int Run() {
     const auto convert = [this](DKPage* page, int index) { return convertPage(page, index); };
     if (const int error = dkDocForEachPage(doc_, dkDocGetAllPages(doc_), run_.progress, convert, 0.1)) return error;
+    if (!gone_.empty() && !run_.edited) dkFormRemoveWidgets(doc_, gone_);
     DKDict* form = dkDictGetDict(doc_->catalog, DKN.AcroForm);
     if (!form) return 0;
     for (const DKName key : {dkNameCreate("NeedAppearances"), DKN.XFA, DKN.CO}) dkDictRemove(form, key);
@@ -46,7 +49,10 @@ class Annots {
       DKDict* annot = dkDocResolve(doc_, each).asDict();
       if (!annot) continue;
       const Fate fate = judge(annot, index);
-      if (fate == Fate::Gone) continue;
+      if (fate == Fate::Gone) {
+        if (dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) gone_.insert(annot);
+        continue;
+      }
       if (fate == Fate::Drawn) {
         drawn.push_back(annot);
         if (dkDictGet(annot, DKN.Contents).asString().empty()) continue;
@@ -140,6 +146,7 @@ class Annots {
     flags &= ~(kInvisible | DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW | kToggles);
     if (dkDictGetInt(annot, DKN.F, -1) != flags) dkDictPut(annot, DKN.F, DKObj(flags));
     dkDictRemove(annot, DKN.AA);
+    if (!dkDictGetArray(annot, DKN.Rect)) dkDictPut(annot, DKN.Rect, DKObj(dkRectToArray(doc_, Rect{})));
     if (field) dkDictRemove(annot, DKN.A);
     if (kind == DKN.Popup || (kind == DKN.Link && !dkAnnotGetAppearance(annot))) {
       dkDictRemove(annot, DKN.AP);
@@ -219,6 +226,7 @@ class Annots {
 
   DKPDFARun& run_;
   DKDoc* doc_;
+  std::unordered_set<const DKDict*> gone_;  ///< fields
 };
 
 }  // namespace

@@ -31,6 +31,7 @@ class Catalog {
     if (dkDictRemove(names, DKN.JavaScript)) run_.Note(DKPDFAChange::LeftOut, -1, u"script");
     dkDictRemove(names, dkNameCreate("AlternatePresentations"));
     dropPageActions();
+    countBookmarks(dkDictGetDict(catalog_, dkNameCreate("Outlines")), true, 0);
     if (const int error = convertAttachments(names)) return error;
     run_.part == 1 ? void(dkDictRemove(catalog_, DKN.OCProperties)) : convertLayers();
     setColours();
@@ -45,6 +46,17 @@ class Catalog {
       DKDict* page = dkDocGetObj(doc_, slot.ref).asDict();
       for (const DKName key : {DKN.AA, kSteps, kThumb}) dkDictRemove(page, key);
     }
+  }
+
+  // Some validators want each list of bookmarks to say how many it has. Without that it is closed.
+  void countBookmarks(DKDict* parent, bool open, int depth) {
+    constexpr int kDeepest = 50, kMost = 1 << 20;
+    static const DKName kFirst = dkNameCreate("First");
+    int count = 0;
+    for (DKDict* each = dkDictGetDict(parent, kFirst); each && depth < kDeepest && ++count < kMost;
+         each = dkDictGetDict(each, DKN.Next))
+      countBookmarks(each, false, depth + 1);
+    if (count > 0 && !dkDictFind(parent, DKN.Count)) dkDictPut(parent, DKN.Count, DKObj(open ? count : -count));
   }
 
   // ---- Attached files

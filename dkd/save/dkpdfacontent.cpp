@@ -105,7 +105,7 @@ class ContentWalk {
       if (dkArrayToRect(dkDictGetArray(page->dict, key), box) && !fits(box)) dkDictRemove(page->dict, key);
     }
     Rect crop;  // only what lies on the page counts
-    if (dkArrayToRect(dkDictGetArray(page->dict, DKN.CropBox), crop) && !fits(crop) && fits(page->cropBox))
+    if (dkArrayToRect(dkPageGetInherited(page, DKN.CropBox).asArray(), crop) && !fits(crop) && fits(page->cropBox))
       dkDictPut(page->dict, DKN.CropBox, DKObj(dkRectToArray(page->doc, page->cropBox)));
     return fits(page->mediaBox) && fits(page->cropBox);
   }
@@ -195,7 +195,10 @@ class ContentWalk {
     DKFont* font = dkDocGetFont(doc_, DKObj(state.font));
     if (!font || text.empty()) return;
     DKFontUse& shown = run_.fonts[state.font];
-    if (shown.page < 0) shown.page = page_;
+    if (shown.page < 0) {
+      shown.page = page_;
+      if (font->kind() == DKFont::Kind::Type3) drawGlyphs(font, state.font, depth);
+    }
     std::map<std::uint32_t, int>& codes = state.mode == 3 ? shown.hidden : shown.visible;
     if (font->kind() == DKFont::Kind::Composite) {
       for (std::size_t at = 0; at < text.size();) {
@@ -204,15 +207,18 @@ class ContentWalk {
       }
       return;
     }
-    for (const char c : text) {
-      const auto code = static_cast<unsigned char>(c);
-      if (!codes.emplace(code, 1).second || font->kind() != DKFont::Kind::Type3) continue;
-      if (!dkDictGetDict(state.font, DKN.Resources))
-        dkDictPut(state.font, DKN.Resources, DKObj(dkDictCreate(doc_, doc_->pool)));
+    for (const char c : text) codes.emplace(static_cast<unsigned char>(c), 1);
+  }
+
+  // All of them, also those that no text shows: they stay in the file.
+  void drawGlyphs(DKFont* font, DKDict* dict, int depth) {
+    if (!dkDictGetDict(dict, DKN.Resources)) dkDictPut(dict, DKN.Resources, DKObj(dkDictCreate(doc_, doc_->pool)));
+    for (std::uint32_t code = 0; code < 256; ++code) {
+      const char byte = static_cast<char>(code);
       std::size_t at = 0;
       const double width =
-          font->matrix().a != 0 ? font->Next(std::string_view(&c, 1), at).width / font->matrix().a : -1;
-      drawForm(font->CharProc(code), dkDictGetDict(state.font, DKN.Resources), {}, depth, width);
+          font->matrix().a != 0 ? font->Next(std::string_view(&byte, 1), at).width / font->matrix().a : -1;
+      drawForm(font->CharProc(code), dkDictGetDict(dict, DKN.Resources), {}, depth, width);
     }
   }
 
@@ -357,11 +363,14 @@ class ContentWalk {
     DKObj key, value;
     std::string_view word;
     bool twice = false;  // one value of a key is enough
+    std::set<DKName> abbreviated;
     while (scanner.SkipSpace() && !(scanner.Keyword(word) && word == "ID")) {
       if (!scanner.Value(key, false) || key.type != DKType::Name || !scanner.Value(value, false)) break;
       const DKName full = dkInlineImageKey(key.name);
+      const bool isShort = full != key.name;  // which counts where a key has both forms
       twice |= dkDictFind(dict, full) != nullptr;
-      dkDictPut(dict, full, value);
+      if (isShort || !abbreviated.contains(full)) dkDictPut(dict, full, value);
+      if (isShort) abbreviated.insert(full);
     }
     std::size_t start = scanner.position();
     if (program.text.substr(start, 2) == "\r\n")

@@ -87,6 +87,8 @@ class Objects {
     if (value.type == DKType::Int && std::abs(value.integer) > kLargestInteger)
       value = DKObj(value.integer < 0 ? -kLargestInteger : kLargestInteger);
     if (value.type == DKType::Real && run_.part == 1) value.real = std::clamp(value.real, -32767.0, 32767.0);
+    if (value.type == DKType::String && value.string->view().starts_with("\xEF\xBB\xBF"))  // texts of PDF 2.0
+      value = DKObj(dkStringCreateText(doc_->pool, dkString2ichar(value.string->view())));
     const std::size_t most = run_.part == 1 ? 65535 : 32767;
     if (value.type == DKType::String && value.string->length > most)
       value =

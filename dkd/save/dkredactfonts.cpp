@@ -268,8 +268,13 @@ class Cleaner {
         for (const std::uint32_t code : gone) glyphs.insert(glyphOf(font, code));
       }
       glyphs.erase(0);  // stands for all that the font lacks
+      // Fonts that grow are drawn with all that is installed; here only what the file has counts.
+      DKStreamData data;
+      if (dkStreamDecode(stream, data) != 0) continue;
+      const std::shared_ptr<DKFontFace> own =
+          dkFontIsFromFile(parts[0].first) ? DKFontFace::FromMemory(data.bytes, 0) : nullptr;
+      DKFontFace& face = own ? *own : *parts[0].first->face();
       // Among the names and widths of glyphs that were empty before, those that are missing now would stand out.
-      DKFontFace& face = *parts[0].first->face();
       for (unsigned glyph = 1; glyph < face.glyphCount(); ++glyph) {
         if (!face.HasInk(glyph)) glyphs.insert(glyph);
       }
@@ -281,9 +286,8 @@ class Cleaner {
             glyphs.erase(font->Glyph(code.code, code.length).glyph);
         });
       }
-      DKStreamData data;
       const bool any = std::any_of(glyphs.begin(), glyphs.end(), [&](unsigned glyph) { return face.HasInk(glyph); });
-      if (!any || dkStreamDecode(stream, data) != 0) continue;
+      if (!any) continue;
       const std::string before = data.bytes;
       if (!dkFontProgramEmpty(face, data.bytes, glyphs)) continue;
       for (const auto& [old, tag] : tags_) {  // of the same length

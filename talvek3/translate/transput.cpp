@@ -12,6 +12,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/annots.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"

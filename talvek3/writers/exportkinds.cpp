@@ -8,6 +8,7 @@
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
 #include "talvek3/writers/epub.h"
+#include "talvek3/writers/exportimages.h"
 #include "talvek3/writers/exportpieces.h"
 #include "talvek3/writers/exportrules.h"
 #include "talvek3/writers/palmdoc.h"
@@ -34,6 +35,7 @@ constexpr ExportKind kKinds[] = {
     {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx},
     {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv},
     {"Plain Text", "txt", {}, exportWriteStyle<kText>, 0, true},
+    {"Images", "", {.layout = true}, exportWriteImages},
 };
 // What only old settings and table boxes ask for.
 constexpr ExportKind kOthers[] = {{"Palm Doc", "pdb", {}, exportWritePalmDoc, 10, true},
@@ -50,6 +52,7 @@ std::span<const ExportKind> exportGetKinds() {
 }
 
 const ExportKind* exportFindKind(std::string_view name) {
+  if (name.empty()) return nullptr;
   for (const std::span<const ExportKind> kinds : {std::span<const ExportKind>(kKinds), {kOthers}})
     for (const ExportKind& each : kinds)
       if (!vnkStricmp(each.name, name) || !vnkStricmp(each.suffix, name)) return &each;
@@ -71,7 +74,7 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
   VNKContent content;
   if (const int error = vnkDocReadContent(doc, pages, options, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
-  if (content.items.empty() && count.scans > 0 && !options.layout)
+  if (content.items.empty() && count.scans > 0 && !options.layout && !kind.IsFolder())
     return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages are pictures without text, so there is nothing to export.");
   if (settings.outputText && settings.bookmarks && std::string_view(kind.suffix) == "html")
     return exportWriteWeb(doc, content, kind, settings, path, progress);

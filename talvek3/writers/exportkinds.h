@@ -9,11 +9,13 @@
 
 struct ExportKind {
   const char* name;    ///< as lists show it and settings keep it
-  const char* suffix;  ///< without the point
+  const char* suffix;  ///< without the point; empty for many files in a folder
   VNKReadOptions read;
   ExportWriter write;
   int number = -1;        ///< as preferences have it under "Output Format"; office formats have none
   bool inPieces = false;  ///< people can have a file for each page, or for each article
+
+  bool IsFolder() const { return !*suffix; }
 };
 
 /// In the order of lists.

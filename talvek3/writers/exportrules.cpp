@@ -26,10 +26,11 @@ ExportAbilities exportGetAbilities(const ExportKind& kind) {
              book = kind.number == kBook || kind.number == kBookCSS;
   const bool word = std::string_view(kind.suffix) == "docx";
   return {.text = web || rich || kind.number == kPlain || kind.number == kPalm,
-          .pictures = web || rich || book,
+          .pictures = web || rich || book || kind.IsFolder(),
           .web = web,
           .layout = web || rich || word || kind.number == kPlain,
-          .links = kind.number != kPlain && kind.number != kPalm && (kind.number > 0 || word || kind.read.layout)};
+          .links = kind.number != kPlain && kind.number != kPalm && !kind.IsFolder() &&
+                   (kind.number > 0 || word || kind.read.layout)};
 }
 
 ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool articles) {
@@ -55,7 +56,7 @@ ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool
   if (s.preserveLineBreaks) s.dehyphenation = 0;
   // What lies within the file is what every reader knows.
   constexpr int kLastJPEG = 1, kPNG = 5;
-  if (!can.web && s.imageFormat > kLastJPEG) s.imageFormat = kPNG;
+  if (!can.web && !kind.IsFolder() && s.imageFormat > kLastJPEG) s.imageFormat = kPNG;
   if (s.renderPage) s.opiNames = false;
   return s;
 }
@@ -63,7 +64,7 @@ ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool
 VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings& s) {
   constexpr double kTenths = 10, kLeastSize = 20;
   VNKReadOptions options = kind.read;
-  options.layout = options.layout || s.retainLayout;
+  options.layout = (options.layout && !kind.IsFolder()) || s.retainLayout;
   options.pictures = !options.layout || kind.number == kHTML3 || kind.number == kHTML4;
   options.keepLines = s.preserveLineBreaks;
   options.keepHyphens = !s.dehyphenation;

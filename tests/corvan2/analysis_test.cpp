@@ -5,6 +5,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dksettings.h"

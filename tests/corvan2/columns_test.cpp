@@ -54,6 +54,19 @@ TEST(Columns, StayApartHoweverNearTheyAre) {
   for (const VNKLine& line : read.lines) EXPECT_LT(line.right - line.left, 102) << istrtoUTF8(vnkLineText(read, line));
 }
 
+TEST(Columns, KeepTheNumberOfAFormulaFromTheLineBesideIt) {
+  std::string content;
+  for (int i = 0; i < 14; ++i) {
+    const std::string line = "Line " + std::to_string(100 + i) + " has words to the end of its column";
+    if (i != 7) content += lineAt(10, 95 - 6 * i, line, 4);
+    content += lineAt(105, 92 - 6 * i, line, 4);
+  }
+  content += lineAt(89, 92.5 - 42, "(6)", 4);
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  for (const VNKLine& line : vnkPageAnalyse(page.page()).lines)
+    EXPECT_TRUE(line.right < 104 || line.left > 104 || line.words.empty());
+}
+
 TEST(Columns, ArePartedByAnUprightLine) {
   const std::string cells = lineAt(10, 80, "one cell") + lineAt(42, 80, "and the next");
   for (const bool parted : {false, true}) {

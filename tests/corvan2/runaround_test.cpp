@@ -5,6 +5,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/textboxes.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"

@@ -4,12 +4,14 @@
 #include <set>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
@@ -195,6 +197,31 @@ TEST(StoredLayout, CopiedPagesHaveFramesOfTheirOwn) {
     numbers.insert(stories[0]->galleys[0].id);
   }
   EXPECT_EQ(numbers.size(), 3U);
+}
+
+TEST(StoredLayout, LinkedFramesWaitForTheirText) {
+  const EditedPage edited(pageWith(kText));
+  DKTLStory& story = *storiesOf(edited.doc())[0];
+  for (const double bottom : {30.0, 10.0})
+    ASSERT_EQ(dkTLAddGalley(story, vnkPageNewGalley(edited.page(), {bottom + 15, 10, bottom, 100}, false)), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  std::unique_ptr<DKDoc> saved = reopen(edited.doc());
+  DKTLStory& again = *storiesOf(saved.get()).at(0);
+  ASSERT_EQ(again.galleys.size(), 3u);
+  EXPECT_NEAR(again.galleys[1].box.bottom, 30, 0.01);
+  EXPECT_NEAR(again.galleys[2].box.top, 25, 0.01);
+  // What comes into one of them makes it a frame like others; unlinked ones are forgotten.
+  type(again, u"ends here.",
+       u" More text follows in this place, as much as the first frame has no room for at all, so "
+       u"that it flows into the next one, where it ends.");
+  saved = reopen(saved.get());
+  EXPECT_EQ(storiesOf(saved.get()).at(0)->galleys.size(), 3u);
+  DKTLStory& last = *storiesOf(saved.get()).at(0);
+  DKTLStory rest;
+  ASSERT_EQ(dkTLUnlinkGalley(last, 2, rest), 0);
+  ASSERT_EQ(dkTLShow(last), 0);
+  saved = reopen(saved.get());
+  EXPECT_EQ(storiesOf(saved.get()).at(0)->galleys.size(), 2u);
 }
 
 // A final save has no guides either. Pages with text fields need their layout.

@@ -147,3 +147,18 @@ TEST(Archive, ShowsTextsAsTheyWereShown) {
   ASSERT_EQ(dkStreamDecode(dkAnnotGetAppearance(annot), look), 0);
   EXPECT_NE(look.bytes.find("Alice"), std::string::npos);
 }
+
+TEST(Archive, AClaimGoesEvenWhereOnlyTheMetadataMakeIt) {
+  const TempFolder folder;
+  const std::string path = folder.file("a.pdf");
+  std::vector<DKPDFAChange> changes;
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(dkDocSavePDFA(open(kPacket).get(), path, DKPDFALevel::A2b, changes, nullptr, {}), 0);
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  dkDictRemove(doc->catalog, DKN.OutputIntents);
+  dkDictPut(doc->catalog, DKN.OpenAction, dkDocReadValue(doc.get(), "<</S/JavaScript/JS(1)>>"));
+  dkDocSetInfo(doc.get(), "Title", u"Other");
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  EXPECT_EQ(dkDocGetPDFALevel(saved.get()), DKPDFALevel::None);
+}

@@ -128,6 +128,33 @@ TEST(Find, MatchesThatShareASignWithOtherLettersAreReplaced) {
   }
 }
 
+TEST(Find, PhrasesGoOnOnTheNextPage) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 12 TL 10 60 Td (The longest journey begins with the) Tj T* "
+      "(first step, and ends where the old) Tj ET",
+      fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("",
+                "BT /F 10 Tf 12 TL 10 80 Td (road meets the river, as people say who) Tj T* (have been there.) Tj ET");
+  EditedPage edited(pdf);
+  VNKFileMatches matches;
+  std::string found;
+  const auto note = [&](int page, const DKPageText& text, const DKTextRange& range) {
+    found += std::to_string(page) + istrtoUTF8(text.text.substr(range.first, range.length));
+  };
+  EXPECT_EQ(vnkDocFindText(edited.doc(), {u"Old road"}, {}, nullptr, matches, note), 0);
+  EXPECT_EQ(found, "0old");
+  EXPECT_EQ(vnkDocFindText(edited.doc(), {u"old river"}, {}, nullptr, matches, note), 0);
+  EXPECT_EQ(matches.count.replaced, 1);
+  DKReplaceCount count;
+  EXPECT_EQ(vnkDocReplaceText(edited.doc(), {{u"old road"}, u"new path"}, nullptr, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_TRUE(vnkPageGetText(edited.page(0)).text.ends_with(u"where the new path"));
+  EXPECT_TRUE(vnkPageGetText(edited.page(1)).text.starts_with(u"meets the river"));
+}
+
 TEST(Find, ReplacingJoinsNoParagraphs) {
   EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 90 Td (It began in 2019.) Tj 0 -30 Td (Second thoughts came.) Tj ET",

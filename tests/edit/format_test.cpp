@@ -4,6 +4,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 #include "tests/driver/findwords.h"

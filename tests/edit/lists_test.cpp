@@ -1,5 +1,6 @@
 // Lists: found, made, counted and ended.
 #include "corvan2/flow/beginedit.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dklists.h"
 #include "tests/layout/flowingpage.h"
@@ -150,4 +151,23 @@ TEST(Lists, CopiedItemsBringNoSecondSign) {
   EXPECT_EQ(copied, u"ad\n2.\tMil");
   page.Type(u"honey", copied);
   EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honeyad\n4.\tMil");
+}
+
+TEST(Lists, NewOnesLookLikeThoseOfTheDocument) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 20 90 Td (\\225) Tj 14 0 Td (Bread and butter) Tj -14 -12 Td (\\225) Tj 14 0 Td "
+                       "(Milk) Tj ET BT /F 10 Tf 20 30 Td (Words far below) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 2u);
+  DKTLSelection words{stories[1], 0, 0};
+  ASSERT_EQ(dkTLSelectSetParaFormat(words, {.list = DKTLList::Bullets}), 0);
+  EXPECT_NEAR(stories[1]->paras[0].props.start, 14, 0.5);
+  EXPECT_NEAR(stories[1]->paras[0].props.first, 0, 0.5);
+  ASSERT_EQ(dkTLShow(*stories[1]), 0);
+  const DKDict* styles = dkDictGetDict(dkDocGetPrivateDict(edited.doc(), false), dkNameCreate("NamedStyles"));
+  const DKDict* level = dkArrayGet(dkDictGetArray(styles, dkNameCreate("Bullet")), 0).asDict();
+  EXPECT_EQ(dkDictGetInt(level, dkNameCreate("Char")), 0x2022);
+  EXPECT_NEAR(dkDictGetReal(level, dkNameCreate("StartIndent")), 14, 0.5);
 }

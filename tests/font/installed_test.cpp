@@ -305,6 +305,19 @@ TEST(InstalledFonts, GrowFurtherAfterUndoAndInLaterSessions) {
       const DKFontGlyph glyph = font->Glyph(code->code, code->length);
       EXPECT_TRUE(glyph.face->HasInk(glyph.glyph)) << static_cast<char>(letter);
     }
+    // What was deleted isn't in the file any more, and can be typed again.
+    const auto whole = DKFontFace::FromFile(installed->path, installed->index);
+    for (const istr left : {u"ab", u"abh"}) {
+      font = dkLoadFontFileFont(doc.get(), *installed);
+      EXPECT_EQ(dkFontAddCharacters(font, left), u"");
+      showBytes(doc.get(), font, dkFontTextToString(font, left));
+      ASSERT_EQ(dkDocSave(doc.get(), folder.file("c.pdf")), 0);
+      std::unique_ptr<DKDoc> saved;
+      ASSERT_EQ(dkDocOpen(folder.file("c.pdf"), {}, saved), 0);
+      DKFontFace* face = dkDocGetFont(saved.get(), DKObj(dkDocGetFontList(saved.get())[0].dict))->face();
+      for (const char16_t letter : istr(u"abdefgh"))
+        EXPECT_EQ(face->HasInk(whole->GlyphByUnicode(letter)), left.find(letter) != istr::npos) << char(letter);
+    }
   }
 }
 

@@ -125,14 +125,20 @@ TEST(HeaderFooter, LettersHaveOutlinesAlsoAfterAnUpdate) {
   HeaderFooterRun run = runWith(u"[PAGENUM]", HeaderFooterItem::TopLeft);
   run.items[0].colour.clear();
   run.items[0].stroke = "1 0 0 rg";
+  run.items[0].strokeWidth = 2.5;
   ASSERT_EQ(dkDocAddHeaderFooter(doc.get(), run, nullptr), 0);
   const auto mode = [&](int page) { return vnkPageGetText(dkDocGetPage(doc.get(), page)).owners.at(0)->mode; };
+  const auto width = [&](int page) {
+    return vnkPageGetText(dkDocGetPage(doc.get(), page)).owners.at(0)->gstate->lineWidth;
+  };
   EXPECT_EQ(mode(0), 1);
+  EXPECT_EQ(width(0), 2.5);
   dkDocInsertBlankPage(doc.get(), 0, 300, 200);
   int updated = 0;
   ASSERT_EQ(vnkFieldMacrosUpdate(doc.get(), updated), 0);
   EXPECT_EQ(updated, 1);
   EXPECT_EQ(mode(1), 1);
+  EXPECT_EQ(width(1), 2.5);
 }
 
 TEST(HeaderFooter, TextsReadAsTheyWereTyped) {

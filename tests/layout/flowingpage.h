@@ -3,6 +3,7 @@
 
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dktextreplace.h"

@@ -2,6 +2,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/object/dknames.h"
 #include "tests/layout/flowingpage.h"
 

@@ -1,5 +1,6 @@
 // Typing and deleting in text that flows.
 #include "dkd/edit/dkselformat.h"
+#include "dkd/layout/dktlmake.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {

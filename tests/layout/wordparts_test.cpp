@@ -1,6 +1,7 @@
 // Words are parted where justified lines would have too much white space, and are whole again when they have room.
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/layout/dktlmake.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {

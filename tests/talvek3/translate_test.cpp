@@ -286,6 +286,17 @@ TEST(Translate, PagesAreFlipped) {
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
 }
 
+// The line below "second" is a drawing that belongs to it.
+TEST(Translate, FlippedLinesOfSeveralPiecesReadOn) {
+  for (const char* line : {"", "32 83 m 66 83 l S "}) {
+    EditedPage edited(PdfBuilder::Page(std::string(line) + "BT /F 10 Tf 10 85 Td (First ) Tj /B 10 Tf (second ) Tj "
+                                                           "/F 10 Tf (third) Tj ET",
+                                       kFonts));
+    ASSERT_EQ(vnkPageFlip(edited.page()), 0) << vnkErrorMessage();
+    EXPECT_EQ(textOf(edited.page()), u"First second third|") << line;
+  }
+}
+
 TEST(Translate, TextFromTheRightBeginsThere) {
   EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 85 Td (One text that is long.) Tj 0 -12 Td (And more.) Tj ET", kFonts));

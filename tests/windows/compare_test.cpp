@@ -5,9 +5,12 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QRegularExpression>
+#include <QScrollBar>
 #include <QTest>
 #include <QTreeWidget>
 #include <QWheelEvent>
+#include <filesystem>
+#include <random>
 
 #include "dkd/document/dkdocpages.h"
 #include "editor/compare/comparisonview.h"
@@ -208,4 +211,77 @@ TEST_F(Compare, FieldsTakeDocumentsOnly) {
   SetDialogStartFolder(file);
   field.setText("b.pdf");
   EXPECT_EQ(field.GetPath(), QFileInfo(file).absolutePath() + "/b.pdf");
+}
+
+// Edits on one side, another program's on the other. DOVRA_STEPS has more of them.
+TEST_F(Compare, BearsWhateverHappensToBothFiles) {
+  constexpr int kUsualSteps = 60;
+  std::mt19937 random(static_cast<unsigned>(qEnvironmentVariableIntValue("DOVRA_SEED")));
+  const auto pick = [&random](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+  const std::vector<std::string> lines = text(60);
+  const QString open = write("open.pdf", lines), path = write("other.pdf", text(40));
+  const std::string other = path.toStdString();
+  ASSERT_TRUE(frame().OpenFile(open));
+  answering({choose(path)}, [&] { run(kCompare); });
+  ASSERT_TRUE(this->other());
+  const auto edit = [&](const std::function<int(DKDoc*)>& what) {
+    document().Edit("Pages", 0, {DocChange::PageList}, [&] { return what(GetActiveDKDoc()); });
+  };
+  bool sound = true, above = false;
+  const auto restore = [&] {
+    std::vector<std::string> more = lines;
+    for (int i = pick(5); i >= 0; --i) more[static_cast<std::size_t>(pick(60))] = "Another line " + std::to_string(i);
+    write("other.pdf", more);
+    sound = true;
+  };
+  const int steps = std::max(kUsualSteps, qEnvironmentVariableIntValue("DOVRA_STEPS"));
+  for (int i = 0; i < steps; ++i) {
+    const int pages = dkDocGetPageCount(GetActiveDKDoc()), page = pick(pages);
+    switch (pick(10)) {
+      case 0:
+        if (pages > 2) edit([&](DKDoc* doc) { return dkDocDeletePages(doc, page, page); });
+        break;
+      case 1:
+        edit([&](DKDoc* doc) { return dkDocInsertBlankPage(doc, page, 600, 800) ? 0 : 1; });
+        break;
+      case 2:
+        edit([&](DKDoc* doc) { return dkDocMovePages(doc, page, page, 0); });
+        break;
+      case 3:
+        document().Undo();
+        break;
+      case 4:
+        document().OnSaveDocument(open);
+        break;
+      case 5:
+        restore();
+        std::filesystem::resize_file(other, std::filesystem::file_size(other) / 3);
+        sound = false;
+        break;
+      case 6:
+        std::filesystem::remove(other);
+        sound = false;
+        break;
+      case 7:
+        restore();
+        break;
+      case 8:
+        above = !above;
+        run(above ? kAbove : kBeside);
+        break;
+      default:
+        if (!sound) restore();
+        run(kRefresh);
+    }
+    QTest::qWait(pick(20));
+    ASSERT_TRUE(this->other()) << i;
+    this->other()->verticalScrollBar()->setValue(pick(3000));
+  }
+  // What was followed through all this is what a new comparison finds.
+  restore();
+  run(kRefresh);
+  const QStringList found = rows();
+  answering({choose(path)}, [&] { run(kCompare); });
+  EXPECT_EQ(rows(), found);
+  dkDocSetUnmodified(GetActiveDKDoc());
 }

@@ -687,6 +687,13 @@ TEST_F(Objects, TheDesktopsColoursCanBeNoneToo) {
   EXPECT_EQ(toQColor(value), QColor(Qt::red));
   answering({choose(true)}, [&] { EXPECT_TRUE(ChooseColourOrNone(value, Painted::Fill, &frame())); });
   EXPECT_EQ(value.state(), ColourValue::State::None);
+  double width = 0;
+  const auto widen = [](QDialog& dialog) {
+    dialog.findChild<QDoubleSpinBox*>("width")->setValue(2.5);
+    dialog.accept();
+  };
+  answering({widen}, [&] { EXPECT_TRUE(ChooseColourOrNone(value, Painted::Line, &frame(), &width)); });
+  EXPECT_EQ(width, 2.5);
   UseDesktopColourDialog(false);
 }
 

@@ -35,7 +35,7 @@ class Ways : public EditorWindow {
     pdf.Add("<</Type/Thread/F 6 0 R/I<</Title(News)>>>>");
     pdf.Add("<</Type/Bead/T 5 0 R/N 6 0 R/V 6 0 R/P 3 0 R/R[5 60 100 90]>>");
     path_ = QString::fromStdString(folder().write("ways.pdf", pdf.File()));
-    folder_ = QString::fromStdString(folder().file("numbered"));
+    folder_ = QString::fromStdString(folder().file("ways"));
     QDir().mkpath(folder_);
     look();
   }

@@ -14,8 +14,11 @@ CColourButton::CColourButton() {
     const QString name = property("box").toString();
     auto* box = name.isEmpty() ? nullptr : window()->findChild<QAbstractButton*>(name);
     const Painted what = name == u"fill" ? Painted::Fill : Painted::Line;
-    if (!(box ? ChooseColourOrNone(colour, what, this) : ChooseColour(colour, this))) return;
-    if (!colour.HasColour()) return box->click();
+    const bool chosen = choose ? choose(colour)
+                        : box  ? ChooseColourOrNone(colour, what, this, width_)
+                               : ChooseColour(colour, this);
+    if (!chosen) return;
+    if (box && !colour.HasColour()) return box->click();
     chosen_ = true;
     SetColour(colour);
   });

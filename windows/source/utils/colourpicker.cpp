@@ -262,7 +262,7 @@ bool ChooseColour(ColourValue& value, QWidget* parent) {
   return true;
 }
 
-bool ChooseColourOrNone(ColourValue& value, Painted what, QWidget* parent) {
+bool ChooseColourOrNone(ColourValue& value, Painted what, QWidget* parent, double* width) {
   if (!usesDesktopDialog) return ChooseColour(value, parent);
   QColorDialog dialog(parent);
   dialog.setOption(QColorDialog::DontUseNativeDialog);  // nothing can be added to others
@@ -270,9 +270,21 @@ bool ChooseColourOrNone(ColourValue& value, Painted what, QWidget* parent) {
   QCheckBox none(translated(what == Painted::Fill ? "No Fill" : "No Outline"));
   none.setObjectName(QStringLiteral("none"));
   none.setChecked(value.state() == ColourValue::State::None);
-  if (auto* rows = qobject_cast<QBoxLayout*>(dialog.layout())) rows->insertWidget(rows->count() - 1, &none);
+  QDoubleSpinBox points;
+  points.setObjectName(QStringLiteral("width"));
+  points.setPrefix(translated("Line Width:") + u' ');
+  points.setSuffix(QStringLiteral(" pt"));
+  points.setRange(0, 100);
+  points.setSpecialValueText(translated("Line Width:") + u' ' + translated("Auto"));
+  points.setValue(width ? *width : 0);
+  points.setAccessibleName(translated("Line Width:"));
+  if (auto* rows = qobject_cast<QBoxLayout*>(dialog.layout())) {
+    rows->insertWidget(rows->count() - 1, &none);
+    if (width) rows->insertWidget(rows->count() - 1, &points, 0, Qt::AlignLeft);
+  }
   QObject::connect(&dialog, &QColorDialog::currentColorChanged, &none, [&none] { none.setChecked(false); });
   if (!chooseOnDesktop(value, dialog)) return false;
+  if (width) *width = points.value();
   if (none.isChecked()) value = ColourValue(ColourValue::State::None, value.model());
   return true;
 }

@@ -82,7 +82,8 @@ bool ChooseColour(ColourValue& value, QWidget* parent);
 void UseDesktopColourDialog(bool use);
 /// With these the user can choose none as well, and then the value has no colour.
 enum class Painted { Fill, Line };
-bool ChooseColourOrNone(ColourValue& value, Painted what, QWidget* parent);
+/// `width`: of the line in points, 0 for the usual one.
+bool ChooseColourOrNone(ColourValue& value, Painted what, QWidget* parent, double* width = nullptr);
 
 /// A colour as the screen shows it.
 QColor toQColor(const ColourValue& value);

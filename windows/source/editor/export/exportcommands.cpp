@@ -95,14 +95,15 @@ void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportK
   if (eachPage)
     for (const int page : pages) names << QString::fromStdString(exportGetPageName(stem, page) + '.' + kind.suffix);
   const QString target =
-      eachPage ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
-               : askTarget(translated("Choose a filename for the output"), kind);
+      eachPage || kind.IsFolder()
+          ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
+          : askTarget(translated("Choose a filename for the output"), kind);
   if (target.isEmpty()) return;
   ExportCount count;
   int error = 0;
   {
     CProgressDialog progress(translated("Exporting Document"), &frame_);
-    const std::string path = target.toStdString();
+    const std::string path = target.toStdString() + (kind.IsFolder() ? '/' + stem : "");
     error = eachPage ? exportWriteEachPage(GetActiveDKDoc(), pages, kind, GetTalvekPreferences(), path, stem,
                                            progress.progress(), count)
                      : exportWritePages(GetActiveDKDoc(), pages, kind, GetTalvekPreferences(), path,

@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "corvan2/doc/pagebreaks.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/find/findresults.h"
@@ -262,7 +263,8 @@ void CFindDialog::replace() {
     const int error = getReplacement(what);
     return error ? error : vnkPageReplaceText(page, what, count, match);
   };
-  if (!edit("Replace", {DocChange::Look | DocChange::Text, index, index}, change)) return;
+  const int last = index + (finder_.GoesOn() ? 1 : 0);
+  if (!edit("Replace", {DocChange::Look | DocChange::Text, index, last}, change)) return;
   range_.range.Follow(index, before, vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), index)));
   range_.range.Renew();
   // What was written may hold the searched text again: go on behind it.
@@ -342,7 +344,10 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
   DocChange what{DocChange::Look | DocChange::Text};
   const auto hasMatch = [&](int index) {
     DKPage* page = range_.range.Has(index) ? dkDocGetPage(doc, index) : nullptr;
-    return page && !vnkPageFindText(page, vnkPageGetText(page), search_, range_.range.areas).empty();
+    if (!page) return false;
+    const DKPageText text = vnkPageGetText(page);
+    return !vnkPageFindText(page, text, search_, range_.range.areas).empty() ||
+           (range_.range.areas.empty() && !vnkPageFindParted(page, text, search_).empty());
   };
   const auto change = [&](VNKProgress* progress) {
     VNKReplaceWhat replacement;
@@ -354,7 +359,7 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
       // A new font comes into the document with the first match.
       if (!ready && hasMatch(page)) ready = (error = getReplacement(replacement)) == 0;
       if (ready && range_.range.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
-      if (count.replaced > before) what.last = page;
+      if (count.replaced > before) what.last = std::min(page + 1, pageCount - 1);  // a match can go on there
       if (count.replaced > before && what.first < 0) what.first = page;
       frame_.GetSevoView().ReleasePage(page);
       if (!error && progress->Add(100.0 / pageCount)) error = VNK_CANCEL;

@@ -6,6 +6,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "corvan2/doc/pagebreaks.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "editor/find/findsource.h"
 #include "editor/find/searchedpages.h"
@@ -119,6 +120,9 @@ int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, 
       text = vnkPageGetText(page);
       found = vnkPageFindText(page, text, search, range.areas);
       searched.Note(index, text);
+    }
+    if (range.areas.empty() && range.Has(index + 1)) {
+      for (const VNKPartedMatch& match : vnkPageFindParted(page, text, search)) found.push_back(match.begin);
     }
     const QString pageName = found.empty() ? QString() : GetPageName(page->doc, index);
     for (const DKTextRange& match : found) Add({{}, member, name, index, pageName, match.first}, text, match);

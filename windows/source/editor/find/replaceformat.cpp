@@ -9,10 +9,12 @@
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
 #include "utils/colourbutton.h"
 #include "utils/fontlist.h"
+#include "utils/objectcolour.h"
 
 namespace {
 
@@ -38,6 +40,10 @@ class CRepFormatDialog : public CDialog {
     Bind("textAlign", format.textAlign);
     Bind("fit", format.fit);
     for (const char* control : {"useStyle", "fill", "line", "reflow"}) OnUser(control, [this] { enable(); });
+    if (GetDocUserRestriction("RestrictColours")) {
+      for (const char* button : {"fillColour", "lineColour"})
+        Item<CColourButton>(button)->choose = [this](ColourValue& colour) { return chooseSwatch(colour); };
+    }
     OnUser("fit", [this] {
       if (Item<QCheckBox>("fit")->isChecked()) Q_EMIT GetWishes().AskFitting(format.fitting, this);
     });
@@ -61,12 +67,21 @@ class CRepFormatDialog : public CDialog {
   }
 
  private:
+  // Some documents allow only the colours that they have.
+  bool chooseSwatch(ColourValue& colour) {
+    ObjectColourDialog dialog({colour, ColourValue(ColourValue::State::None)}, std::nullopt, true, this);
+    dialog.ShowForText();
+    if (dialog.DoModal() != Accepted || !dialog.GetFill().value.HasColour()) return false;
+    colour = dialog.GetFill().value;
+    return true;
+  }
   void enable() {
     static constexpr const char* kTips[] = {"Aligns the New text in the area occupied by the Old text",
                                             "Reflows only the line containing the New Text",
                                             "Reflows the entire paragraph"};
     Read();
-    Enable({"font", "size", "fill", "line"}, format.useStyle);
+    Enable({"font", "fill", "line"}, format.useStyle);
+    Enable({"size"}, format.useStyle && !GetDocUserRestriction("NoTextResize"));
     Enable({"fillColour"}, format.useStyle && format.fill);
     Enable({"lineColour"}, format.useStyle && format.line);
     const bool text = format.reflow == ReplaceFormat::NewText;
@@ -119,7 +134,7 @@ int ReplaceFormat::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
     if (!loaded) return vnkErrorSet(VNK_NOT_AVAILABLE, "Font '%s' not available", font.name.c_str());
     info.format.font = loaded;
   }
-  if (size > 0) info.format.size = size;
+  if (size > 0 && !GetDocUserRestriction("NoTextResize")) info.format.size = size;
   DKPage* page = dkDocGetPage(doc, 0);
   if (!page) return 0;  // there is no text either
   if (fill) info.format.fill = {.colour = toDKColour(page, fillColour)};

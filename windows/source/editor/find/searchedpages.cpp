@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvan2/doc/pagebreaks.h"
 #include "dkd/document/dkdoc.h"
 #include "global/ichartype.h"
 
@@ -43,5 +44,5 @@ bool SearchedPages::MayHave(int page, const DKTextSearch& search) const {
   if (search.text.empty() || !Get(page, text)) return true;
   DKTextSearch words = search;
   words.format = {};
-  return !dkPageTextFind(text, words).empty();
+  return !dkPageTextFind(text, words).empty() || VNKPageBreak(text, words).MayGoOn();
 }

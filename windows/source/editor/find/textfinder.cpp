@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "corvan2/doc/dkflightcheck.h"
+#include "corvan2/doc/pagebreaks.h"
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -69,8 +70,29 @@ bool TextFinder::searchPage(int index) {
     const double height = dkTextBoxIsUpright(letter) ? letter.height() : letter.width();
     matches_.push_back({number - 1, range, std::move(boxes), height, seen, invisible});
   }
+  if (range_.areas.empty() && range_.Has(index + 1)) addParted(page, text, number);
   if (matches_.empty()) frame_.GetSevoView().ReleasePage(index);
   return !matches_.empty();
+}
+
+// Matches that go on on the next page are marked on both.
+void TextFinder::addParted(DKPage* page, const DKPageText& text, std::size_t number) {
+  const std::vector<VNKPartedMatch> parted = vnkPageFindParted(page, text, search_);
+  if (parted.empty()) return;
+  const auto boxesOf = [](const DKPage* of, const DKPageText& read, const DKTextRange& range) {
+    std::vector<Rect> boxes = dkPageTextGetBoxes(read, range);
+    for (Rect& box : boxes) box = dkRectTransform(box, dkPageGetMatrix(of));
+    return boxes;
+  };
+  DKPage* next = dkDocGetPage(page->doc, page_ + 1);
+  const DKPageText behind = vnkPageGetText(next);
+  for (const VNKPartedMatch& match : parted) {
+    const std::vector<Rect> boxes = boxesOf(page, text, match.begin);
+    if (!boxes.empty())
+      matches_.push_back(
+          {number, match.begin, boxes, boxes.front().height(), true, false, boxesOf(next, behind, match.rest)});
+    ++number;
+  }
 }
 
 // The place in a page's text that a new search begins at.
@@ -285,13 +307,14 @@ void TextFinder::Uncover(QWidget& window) const {
 }
 
 void TextFinder::paint(QPainter& painter, int page) const {
-  if (matches_.empty() || (page != page_ && page != seen_.page)) return;
+  if (matches_.empty() || (page != page_ && page != page_ + 1 && page != seen_.page)) return;
   painter.setCompositionMode(QPainter::CompositionMode_Multiply);
   if (IsOverset() && page == seen_.page)
     painter.fillRect(frame_.GetSevoView().PageRectToClient(page, seen_.place), QColor(255, 240, 120));
-  if (page != page_) return painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
   for (std::size_t i = 0; i < matches_.size(); ++i) {
-    for (const Rect& box : matches_[i].boxes) {
+    for (const Rect& box : page == page_       ? matches_[i].boxes
+                           : page == page_ + 1 ? matches_[i].rest
+                                               : std::vector<Rect>()) {
       const QRectF place(box.left, box.bottom, box.width(), box.height());
       painter.fillRect(frame_.GetSevoView().PageRectToClient(page, place),
                        i == current_ ? QColor(255, 170, 60) : QColor(255, 240, 120));

@@ -34,6 +34,7 @@ class TextFinder : public QObject {
   bool Shows(const DKTextSearch& search) const { return !matches_.empty() && search == search_; }
   int page() const { return page_; }
   std::size_t number() const { return matches_[current_].number; }       ///< among all that a search of the page gives
+  bool GoesOn() const { return !matches_[current_].rest.empty(); }       ///< on the next page
   const DKTextRange& range() const { return matches_[current_].range; }  ///< in the page's text
   /// Invisible text, as below the picture of a scan, and text beside the page are found too.
   bool IsSeen() const { return matches_[current_].seen; }
@@ -64,7 +65,8 @@ class TextFinder : public QObject {
     std::vector<Rect> boxes;  ///< as the page is shown
     double height;            ///< of its letters, in points
     bool seen;
-    bool invisible;  ///< its letters have no colour: it belongs to a scan, or has no room
+    bool invisible;               ///< its letters have no colour: it belongs to a scan, or has no room
+    std::vector<Rect> rest = {};  ///< on the next page
   };
   struct Place {
     int member = -1, page = -1;  ///< in its portfolio, and in the document
@@ -73,6 +75,7 @@ class TextFinder : public QObject {
   };
 
   bool searchPage(int page);
+  void addParted(DKPage* page, const DKPageText& text, std::size_t number);
   std::size_t findStart(int page, bool forward, bool takesMarked, bool again) const;
   bool chooseMatch(std::size_t place, bool forward);
   bool searchPages(DKDoc* doc, int member, int from, int count, bool forward, VNKProgress& progress, double share);

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/doc/pictures.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
@@ -165,7 +166,7 @@ void ExternalImages::forget() {
 
 void ExternalImages::Edit(DKPage* page, const DKImage& image, const std::optional<ImageProgram>& program) {
   if (!folder_) folder_ = std::make_unique<QTemporaryDir>();
-  const QString name = QStringLiteral("image%1.").arg(pictures_.size() + 1) + GetImageSuffix(&image);
+  const QString name = QStringLiteral("image%1.").arg(pictures_.size() + 1) + vnkImageGetSuffix(&image);
   const QString path = folder_->filePath(name);
   if (!folder_->isValid() || ExtractImage(page->doc, &image, path.toStdString()))
     return showErrorMessage(translated("The image could not be extracted."));

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "corvan2/doc/pictures.h"
 #include "corvan2/flow/framenotes.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimageinfo.h"
@@ -31,13 +32,6 @@
 
 namespace {
 
-// A picture that other programs read just as it lies in the document.
-bool isJPEG(const DKImage* image) {
-  const std::vector<DKFilterStep> filters = dkStreamFilters(image->stream->dict);
-  return filters.size() == 1 && filters[0].name == DKN.DCTDecode && !dkDictFind(image->stream->dict, DKN.SMask) &&
-         !dkDictFind(image->stream->dict, DKN.Decode);
-}
-
 int writePNG(const DKPixels& pixels, const std::string& path) {
   std::unique_ptr<VNKImageOutput> output;
   if (const int error = VNKImageOutput::Create(VNKImageFormat::PNG, path, output)) return error;
@@ -62,12 +56,8 @@ int writePNG(const DKPixels& pixels, const std::string& path) {
 
 }  // namespace
 
-const char* GetImageSuffix(const DKImage* image) {
-  return isJPEG(image) ? "jpg" : "png";
-}
-
 int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
-  if (isJPEG(image)) {
+  if (vnkImageIsJPEG(image)) {
     std::string bytes;
     if (const int error = dkStreamGetRaw(image->stream, bytes)) return error;
     return vnkWriteFile(path, bytes);
@@ -166,15 +156,23 @@ void ImageCommands::OnAttributes() {
   });
 }
 
+// Upright, whatever turns or mirrors it. A stencil has no colours of its own.
+static int extractAsSeen(DKPage* page, const DKImage* image, const std::string& path) {
+  VNKPictureFile file;
+  if (dkDictGet(image->stream->dict, DKN.ImageMask).asBool()) return ExtractImage(page->doc, image, path);
+  const int error = vnkImageGetFile(page, image, file);
+  return error ? error : vnkWriteFile(path, file.bytes);
+}
+
 // One image goes into a file of the user's choice, several into a folder.
 void ImageCommands::OnExtract() {
   const std::vector<DKImage> chosen = pictures();
   const QString stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName();
-  const char* suffix = GetImageSuffix(&chosen[0]);
+  const char* suffix = vnkImageGetSuffix(&chosen[0]);
   const bool several = chosen.size() > 1;
   QStringList names;
   for (const DKImage& image : chosen)
-    names << stem + QStringLiteral("-%1.").arg(names.size() + 1, 3, 10, QChar(u'0')) + GetImageSuffix(&image);
+    names << stem + QStringLiteral("-%1.").arg(names.size() + 1, 3, 10, QChar(u'0')) + vnkImageGetSuffix(&image);
   const QString target =
       several
           ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
@@ -184,7 +182,7 @@ void ImageCommands::OnExtract() {
   int error = 0;
   for (std::size_t i = 0; i < chosen.size() && !error; ++i) {
     const QString path = several ? target + u'/' + names[static_cast<qsizetype>(i)] : target;
-    error = ExtractImage(GetActiveDKDoc(), &chosen[i], path.toStdString());
+    error = extractAsSeen(tool_.page(), &chosen[i], path.toStdString());
   }
   if (error) showErrorMessage(translated("The image could not be extracted."));
 }
@@ -206,7 +204,7 @@ void ImageCommands::OnUpdateEdit(CCmdUI& ui) {
 void ImageCommands::OnEdit(int id) {
   std::vector<DKImage*> chosen = images();
   std::erase_if(chosen, [](const DKImage* each) { return !hasObject(each); });
-  const bool png = std::any_of(chosen.begin(), chosen.end(), [](const DKImage* each) { return !isJPEG(each); });
+  const bool png = std::any_of(chosen.begin(), chosen.end(), [](const DKImage* each) { return !vnkImageIsJPEG(each); });
   const std::vector<ImageProgram> programs = FindImagePrograms(png ? "image/png" : "image/jpeg");
   std::optional<ImageProgram> program;
   if (id == 40106) {

@@ -61,7 +61,6 @@ class ImageCommands : public CCmdTarget {
   std::optional<Naming> naming_;  ///< images get this name as soon as they are selected
 };
 
-/// The ending of the file that an image becomes: "jpg" for one that is stored so, and else "png".
-const char* GetImageSuffix(const DKImage* image);
-/// Writes all pixels of an image. A stored JPEG file is written as it is. Returns 0 or an error code.
+/// Writes all pixels of an image as they are stored, however it is turned. A stored JPEG file is written as it is.
+/// Returns 0 or an error code.
 int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path);

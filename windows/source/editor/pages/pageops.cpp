@@ -163,7 +163,7 @@ int SetMargins(DKDoc* doc, const std::vector<int>& pages, const QMarginsF& margi
 }
 
 int AutoCrop(DKDoc* doc, const std::vector<int>& pages, bool mediaBox, int& cropped, VNKProgress* progress) {
-  return forPages(doc, pages, [&](DKPage* page) {
+  return dkDocForEachPage(doc, pages, progress, [&](DKPage* page, int) {
     Rect box = dkPageVisibleBounds(page);
     if (rectInsideTol(page->cropBox, box, 0.5)) {  // as scans fill their pages
       if (const int error = vnkScanFindContent(page, progress, box)) return error;
@@ -177,7 +177,7 @@ int AutoCrop(DKDoc* doc, const std::vector<int>& pages, bool mediaBox, int& crop
       dkPageSetCropBox(page, crop);
     }
     cropped += crops || cuts;
-    return progress && progress->Add(100.0 / static_cast<double>(pages.size())) ? VNK_CANCEL : 0;
+    return 0;
   });
 }
 

@@ -156,6 +156,7 @@ HeaderFontColour::HeaderFontColour(QWidget* parent) : CDialog("HeaderFont", pare
     Item<CColourButton>(button.c_str())->SetColour(fromProfile(profile().value(key).toList()));
     OnUser(part, [this] { update(); });
   }
+  Item<CColourButton>("strokeColour")->OfferWidth(strokeWidth_);
   Load();
 }
 
@@ -178,6 +179,7 @@ void HeaderFontColour::PutInto(HeaderFooterItem& item) const {
   item.font = font_.toStdString();
   item.size = size_;
   item.colour = fill_ ? operatorsOf(Item<CColourButton>("fillColour")->colour()) : std::string();
+  item.strokeWidth = strokeWidth_;
   item.stroke = stroke_ ? operatorsOf(Item<CColourButton>("strokeColour")->colour()) : std::string();
 }
 

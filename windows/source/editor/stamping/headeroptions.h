@@ -46,6 +46,7 @@ class HeaderFontColour : public CDialog {
   QString font_ = "Arial";
   double size_ = 12;
   bool fill_ = true, stroke_ = false;
+  double strokeWidth_ = 0;
 };
 
 class CBatesOptions : public CDialog {

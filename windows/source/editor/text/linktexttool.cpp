@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"

@@ -19,20 +19,6 @@ namespace {
 constexpr double kUsualLeading = 1.2;          // times the size of the letters
 constexpr double kUsualSize = 12, kLeast = 1;  // points
 
-void keepCommon(DKTLParaFormat& format, const DKTLParaFormat& other) {
-  const auto keep = [](auto& value, const auto& its) {
-    if (value != its) value.reset();
-  };
-  keep(format.align, other.align);
-  keep(format.lastLine, other.lastLine);
-  keep(format.leading, other.leading);
-  keep(format.leadingMode, other.leadingMode);
-  keep(format.spaceAfter, other.spaceAfter);
-  keep(format.list, other.list);
-  keep(format.hyphenate, other.hyphenate);
-  keep(format.fixedWidth, other.fixedWidth);
-}
-
 double lineHeightOf(const DKTLSelection& range) {
   const DKTLStory& story = *range.story;
   const std::uint16_t style = story.chars[range.begin()].style;
@@ -61,7 +47,8 @@ void ParaTarget::look() {
   if (ranges.empty()) return;
   format_ = dkTLSelectGetParaFormat(ranges.front());
   lineHeight_ = lineHeightOf(ranges.front());
-  for (const DKTLSelection& range : std::span(ranges).subspan(1)) keepCommon(format_, dkTLSelectGetParaFormat(range));
+  for (const DKTLSelection& range : std::span(ranges).subspan(1))
+    dkTLParaFormatKeepCommon(format_, dkTLSelectGetParaFormat(range));
 }
 
 bool ParaTarget::CanChange() {

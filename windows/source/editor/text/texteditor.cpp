@@ -9,6 +9,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfields.h"

@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/rebuildbox.h"
+#include "corvan2/flow/textboxes.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/security/dksecurity.h"

@@ -1,0 +1,14 @@
+// Linked text boxes that no text has reached yet.
+//
+// Frames lie in the file with their texts, and these have none. So their pages list them (`EmptyFrames`), by the story
+// that they belong to; the frame before each names it as the next one.
+#pragma once
+
+#include "dkd/layout/dktlstory.h"
+
+/// Notes the empty frames of a story that was edited, and forgets those that it has no longer.
+void dkTLStoreEmptyFrames(const DKTLStory& story);
+/// Adds those that its last frame leads to, to a story that was just made.
+void dkTLReadEmptyFrames(DKTLStory& story);
+/// Whether a page has an empty frame of this number.
+bool dkPageHasEmptyFrame(const DKPage* page, std::int64_t id);

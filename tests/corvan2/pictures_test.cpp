@@ -1,0 +1,37 @@
+// Images as files for other programs.
+#include "corvan2/doc/pictures.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/content/dkimageinfo.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+// The colours of an image of two rows, "RG" above "BW", as they stand in the file: row by row.
+std::string coloursOf(const std::string& matrix) {
+  const EditedPage page(PdfBuilder::Page("q " + matrix +
+                                         " cm BI /W 2 /H 2 /BPC 8 /CS /RGB /F /AHx ID "
+                                         "FF0000 00FF00 0000FF FFFFFF> EI Q"));
+  const std::vector<DKImage*> images = dkPageGetImageArray(page.page(), true);
+  if (images.size() != 1 || !vnkImageIsWhole(page.page(), images[0])) return "drawn";
+  VNKPictureFile file;
+  file.wanted = VNKImageFormat::Raw;
+  EXPECT_EQ(vnkImageGetFile(page.page(), images[0], file), 0);
+  std::string colours;
+  for (std::size_t i = 0; i + 2 < file.bytes.size(); i += 3)
+    colours += file.bytes[i] ? file.bytes[i + 1] ? 'W' : 'R' : file.bytes[i + 1] ? 'G' : 'B';
+  return colours;
+}
+
+}  // namespace
+
+TEST(Pictures, ComeAsPeopleSeeThem) {
+  EXPECT_EQ(coloursOf("50 0 0 50 10 10"), "RGBW");
+  EXPECT_EQ(coloursOf("-50 0 0 50 60 10"), "GRWB") << "mirrored";
+  EXPECT_EQ(coloursOf("50 0 0 -50 10 60"), "BWRG") << "upside down";
+  EXPECT_EQ(coloursOf("0 50 -50 0 60 10"), "GWRB") << "a quarter against the clock";
+  EXPECT_EQ(coloursOf("0 -50 50 0 10 60"), "BRWG") << "with the clock";
+  EXPECT_EQ(coloursOf("50 10 -10 50 20 10"), "drawn") << "slanted";
+  EXPECT_EQ(coloursOf("0 0 30 30 re W n 50 0 0 50 10 10"), "drawn") << "cut";
+}
