@@ -127,6 +127,12 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(view().GetCurrentPage(), 3);
   QTest::keyClick(list, Qt::Key_Left);
   EXPECT_EQ(view().GetCurrentPage(), 2);
+  const auto press = [&](Qt::Key key) { QTest::keyClick(frame().windowHandle(), key, Qt::ControlModifier); };
+  view().setFocus();
+  press(Qt::Key_End);
+  EXPECT_EQ(view().GetCurrentPage(), 5);
+  EXPECT_EQ(list->selectionModel()->selectedIndexes().size(), 1) << "Delete would take both pages";
+  view().GoToPageIndex(2);
   list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
   answering({fill({})}, [&] { EXPECT_TRUE(run(3145)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 4, 6})) << "those in between were not selected";

@@ -299,7 +299,8 @@ void ThumbnailPane::selectCurrent() {
   const QModelIndex index = model_->index(frame_.GetSevoView().GetCurrentPage(), 0);
   if (!isVisible() || !index.isValid() || list_->selectionModel()->isSelected(index)) return;
   following_ = true;
-  list_->setCurrentIndex(index);
+  // Not by the list itself: it would look at the keyboard, and Ctrl+End adds the page to those that are selected.
+  list_->selectionModel()->setCurrentIndex(index, QItemSelectionModel::ClearAndSelect);
   following_ = false;
   list_->scrollTo(index);
   drawTimer_.start(kDrawDelay);
