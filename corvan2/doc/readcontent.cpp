@@ -83,8 +83,8 @@ class ContentReader {
       selected_[static_cast<std::size_t>(page)] = true;
     }
     readFacts();
-    if (options_.outline) readOutline();
     const VNKPagesRead read(doc_);
+    if (options_.outline) readOutline();  // pages that it looks at are let go, too
     for (const int page : pages_) {
       progress.Status(1, "Analysing page...%d", page + 1);
       if (progress.Add(progress.total() / 2 / static_cast<double>(pages_.size())) || progress.CheckCancel())
