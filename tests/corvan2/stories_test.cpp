@@ -51,6 +51,19 @@ TEST(Stories, RunThroughTheColumnsBelowTheirHeadline) {
   EXPECT_EQ(page.Stories(), "He:Headline By:by Te:One Te:Two # He:Another Te:Three # ");
 }
 
+// The same letter to three people: what comes again there is no head of the page, and belongs to its paragraph.
+TEST(Stories, OfFormLettersStayWhole) {
+  const std::string text = "The meeting of all members begins at seven, and there will be tea";
+  PdfBuilder pdf = PdfBuilder::Page(textAt(5, 10, 80, text, 5) + textAt(5, 10, 50, "and cake."), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 6 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  for (int i = 0; i < 2; ++i)
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  const EditedPage edited(pdf);
+  const VNKPage page = vnkPageAnalyse(edited.page(1));
+  ASSERT_EQ(page.galleys.size(), 1U);
+  EXPECT_EQ(page.galleys[0].paras.size(), 1U);
+}
+
 TEST(Stories, SayWhenTooMuchBelongsToNone) {
   Page page(textAt(4, 10, 78, "Text without a headline", 10));
   EXPECT_EQ(vnkPageFindStories(page.page, 4), 0);

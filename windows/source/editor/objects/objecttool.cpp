@@ -153,8 +153,13 @@ void ObjectTool::Select(QPoint client, bool add) {
   std::erase_if(objects, [&](DKVisual* each) { return std::find(whole.begin(), whole.end(), each) != whole.end(); });
   if (!isKnown) objects.insert(objects.end(), whole.begin(), whole.end());
   SetSelected(std::move(objects), index);
-  if (const VNKTextBox* box = singleBox(); box && box->paras > 1)
+  const VNKTextBox* box = singleBox();
+  const bool hasParas = box && box->paras > 1;
+  if (hasParas)
     SetStatusText(translated("This text box has several paragraphs. Alt+click takes one of them."));
+  else if (toldParas_)
+    SetStatusText({});
+  toldParas_ = hasParas;
 }
 
 void ObjectTool::selectAgain(const DocSelection& selection) {

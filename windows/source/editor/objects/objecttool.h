@@ -156,8 +156,9 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   Drag drag_ = Drag::None;
   CSevoSelectRect dragged_;  ///< as it lay when the drag began
   CSevoSelectRect::Grip grip_;
-  bool twice_ = false;    ///< the second of two quick presses
-  bool selects_ = false;  ///< the press has changed what is selected, and the click is done with it
+  bool twice_ = false;      ///< the second of two quick presses
+  bool toldParas_ = false;  ///< the status bar says that the text box has several paragraphs
+  bool selects_ = false;    ///< the press has changed what is selected, and the click is done with it
   ViewSwitches::Guide guide_;
   QPoint pressed_;  ///< in the document, which may scroll meanwhile
   QPoint now_;
