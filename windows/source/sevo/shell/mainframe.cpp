@@ -462,12 +462,14 @@ void CMainFrame::followLink(const QString& target, bool file, bool newWindow) {
     newWindow ? LaunchNewWindow(info.absoluteFilePath()) : void(OpenFile(info.absoluteFilePath()));
     return;
   }
-  SetStatusText(translated("Opening Link...") + ' ' + target);
+  const QString opening = translated("Opening Link...") + ' ' + target;
+  SetStatusText(opening);
   static const QStringList kSchemes{"http", "https", "ftp", "mailto"};
   const bool harmless =
       local ? info.isFile() && !info.isExecutable() && info.suffix().compare("desktop", Qt::CaseInsensitive) != 0
             : kSchemes.contains(address.scheme().toLower());
-  if (harmless && QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address)) return;
+  if (harmless && QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address))
+    return GetStatusBar().ClearSoon(opening);
   SetStatusText({});
   if (harmless && !local && address.scheme().startsWith(u"http"))
     showMessage(translated("No program opens web links: %1").arg(target));

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <QPainter>
 #include <QStyle>
+#include <QTimer>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
@@ -102,6 +103,13 @@ bool MainStatusBar::SetStatusText(const QString& text) {
   message_->setText(text);
   message_->repaint();  // what follows may take long
   return true;
+}
+
+void MainStatusBar::ClearSoon(const QString& text) {
+  constexpr int kToRead = 4000;  // milliseconds
+  QTimer::singleShot(kToRead, this, [this, text] {
+    if (text == text_) rest();
+  });
 }
 
 void MainStatusBar::ShowDocument(DKDoc* doc) {

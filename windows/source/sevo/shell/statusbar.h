@@ -16,6 +16,9 @@ class MainStatusBar : public QStatusBar {
   /// See the global function of this name.
   bool SetStatusText(const QString& text);
 
+  /// Takes a text away again in a few seconds, unless another one has come.
+  void ClearSoon(const QString& text);
+
   /// What is to be read while there is nothing to tell; "Ready" when empty.
   void SetHint(const QString& hint);
 
