@@ -469,6 +469,7 @@ class Flow {
   bool bringHome(const std::vector<DKPage*>& pages);
   void noteMoved();
   std::optional<std::uint32_t> findGalley(const DKPage* page, std::uint32_t from, Point by) const;
+  void pushNotes(const std::vector<DKTLLine*>& moved, std::vector<Place>& places);
   void beginAt(std::uint32_t number, double base);
   Column* columnOf(std::uint32_t galley) {
     for (Column& column : sheetOf(story_.galleys[galley].page).columns)
@@ -674,15 +675,33 @@ void Flow::FindPlaces() {
     Column* column = columnAt(sheetOf(home), {place.x + line->width / 2, place.y});
     if (std::ranges::find(column->galleys, place.galley) == column->galleys.end())
       column->galleys.push_back(place.galley);
+    if (place.y < column->foot) {
+      double& grown = column->grown[place.galley];
+      grown = std::max(grown, column->foot + kSpare - place.y);
+    }
     // What it shows there is known by that frame.
     if (home != page) dkTLLineTouch(story_, *line);
   }
+  pushNotes(moved, places);
   // Text that is set anew begins where its frame does.
   for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
     const auto first = std::ranges::find(places, i, &Place::galley);
     if (first != places.end()) beginAt(i, first->y);
   }
   state_.places = std::move(places);
+}
+
+// Notes at the foot that stand in one frame with text are below all of it, wherever that ends.
+void Flow::pushNotes(const std::vector<DKTLLine*>& moved, std::vector<Place>& places) {
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    DKTLLine& line = story_.lines[i];
+    Sheet* sheet = findSheet(story_.galleys[line.galley].page);
+    if (!sheet || std::ranges::find(moved, &line) != moved.end()) continue;
+    const Column* column = columnAt(*sheet, {line.x + line.width / 2, line.y});
+    if (!column || line.y >= column->foot) continue;
+    const auto grown = column->grown.find(line.galley);
+    if (grown != column->grown.end()) places[i].y -= grown->second;
+  }
 }
 
 void Flow::beginAt(std::uint32_t number, double base) {

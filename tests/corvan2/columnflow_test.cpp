@@ -303,3 +303,19 @@ TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
       EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 3) << i;
   }
 }
+
+TEST(ColumnFlow, TextStaysAboveTheNotesOfAPageThatIsReadAgain) {
+  const std::string note =
+      "BT /F 3 Tf 1 0 0 1 14 9 Tm (1) Tj /F 4 Tf 1 0 0 1 17 8 Tm (A note at the foot) Tj ET 10 14 30 0.3 re f ";
+  const EditedPage edited(pages(note + "BT /F 5 Tf " + column(10, 90, 0, 11) + column(105, 90, 11, 13) + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 24, 13) + column(105, 90, 37, 5) + "ET"));
+  const std::string foot = placeOf(edited.page(), u"A note");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  const std::string last = placeOf(edited.page(), u"110");
+  ASSERT_EQ(last.substr(0, 4), "105 ");
+  dkPageRelease(edited.doc(), 1);  // as when it is out of sight
+  Typed(edited, u"103 goes").Type(u"x");
+  EXPECT_EQ(placeOf(edited.page(), u"110"), last);
+  EXPECT_EQ(placeOf(edited.page(), u"A note"), foot);
+}
