@@ -162,6 +162,7 @@ class ContentReader {
       headings_.Add(analysed, index);
       vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
       tables_ = vnkPageFindTables(analysed);
+      turns_ = analysed.turns;
       if (options_.table)
         std::erase_if(tables_, [this](const VNKTableArea& each) { return each.annot != options_.table; });
       for (const VNKColumn& column : analysed.columns) columns_.push_back(shownBox(analysed, column.box));
@@ -628,8 +629,7 @@ class ContentReader {
     for (const VNKTableArea& area : tables_) {
       if (area.why == VNKTableArea::Ruled || !rectHasPoint(area.box, shown)) continue;
       DKMatrix toGrid;
-      const DKMatrix& turn = vnkPageGetAnalysis(page_)->turns[area.grid.turn];
-      if (!calcInverseMatrix(toGrid, dkMatrixConcat(turn, matrix_))) return {};
+      if (!calcInverseMatrix(toGrid, dkMatrixConcat(turns_[area.grid.turn], matrix_))) return {};
       const int cell = vnkGridFindCell(area.grid, dkPointTransform(shown, toGrid));
       return cell < 0 ? InCell{} : InCell{&area, cell};
     }
@@ -1172,6 +1172,7 @@ class ContentReader {
   bool wraps_ = false;  ///< it has paragraphs of several lines
   std::vector<Rect> columns_;
   std::vector<VNKTableArea> tables_;
+  std::vector<DKMatrix> turns_;  ///< of the page, as tables name them
   std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;
 };
 

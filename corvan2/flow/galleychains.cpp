@@ -51,6 +51,15 @@ bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
   return width > (right ? widest : galley.box.width()) * 0.9;
 }
 
+// Whether no other frame of the main text comes behind it, or before it. Asked for each cell of a table.
+bool isOutermost(const VNKPage& page, std::uint32_t galley, bool last) {
+  const double size = mainSize(page);
+  const auto main = [&](const VNKGalley& each) { return isMain(page, each, size); };
+  const auto own = page.galleys.begin() + galley;
+  return main(*own) &&
+         (last ? std::none_of(own + 1, page.galleys.end(), main) : std::none_of(page.galleys.begin(), own, main));
+}
+
 }  // namespace
 
 int vnkPageMainGalley(const VNKPage& page, bool last) {
@@ -161,8 +170,7 @@ int VNKChainFollower::pageOfLink(const VNKStoryPart& part, bool behind) const {
 bool VNKChainFollower::findBeside(const VNKStoryChain& chain, bool behind, VNKStoryPart& part) const {
   const VNKStoryPart& end = behind ? chain.back() : chain.front();
   const std::int64_t id = end.link(behind);
-  if (endsThere(end, behind) || (!id && static_cast<int>(end.galley) != vnkPageMainGalley(*end.page, behind)))
-    return false;
+  if (endsThere(end, behind) || (!id && !isOutermost(*end.page, end.galley, behind))) return false;
   const int own = dkDocFindPage(doc_, end.page->page->ref);
   const int index = id ? pageOfLink(end, behind) : own + (behind ? 1 : -1);
   DKPage* page = own < 0 || index == own ? nullptr : dkDocGetPage(doc_, index);
