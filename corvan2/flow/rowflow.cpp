@@ -149,8 +149,10 @@ class RowReader {
 
   // What stands below a table may be wider than it.
   void findReach() {
-    left_ = grid_->box.left - kAround;
-    right_ = grid_->box.right + kAround;
+    around_ = grid_->box;
+    rectGrow(around_, kAround, kAround);
+    left_ = around_.left;
+    right_ = around_.right;
     for (bool more = true; more;) {
       more = false;
       for (const VNKGalley& galley : reading_->galleys) {
@@ -209,7 +211,7 @@ class RowReader {
         row_.inCell.push_back(each);
       return;
     }
-    if (each->kind == DKVisualKind::Path && rectInsideTol(box, grid_->box, kAround)) {
+    if (each->kind == DKVisualKind::Path && rectInsideTol(box, around_, 0)) {
       if (box.bottom < row_.first + kOnEdge) row_.across.push_back(static_cast<DKPathObject*>(each));
       return;
     }
@@ -240,6 +242,7 @@ class RowReader {
   const VNKGridCell* cell_ = nullptr;
   std::unordered_set<const DKText*> own_, running_;
   std::unordered_map<const DKText*, double> bases_;
+  Rect around_;  ///< the table with its outermost lines
   double left_ = 0, right_ = 0;
   double footer_ = -1e9;  ///< where it begins
 };

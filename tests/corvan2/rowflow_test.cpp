@@ -14,10 +14,10 @@ namespace {
 
 constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
 
-// Two rows and a line of text below them.
+// Two rows and a line of text below them. The line on the right edge is drawn by itself too.
 constexpr char kTable[] =
     "BT /F 5 Tf 12 83 Td (One) Tj 50 0 Td (12.50) Tj -50 -10 Td (Two) Tj 50 0 Td (7.25) Tj -50 -12 Td (Below) Tj ET "
-    "10 70 80 20 re S 10 80 m 90 80 l S 60 70 m 60 90 l S";
+    "10 70 80 20 re S 10 80 m 90 80 l S 60 70 m 60 90 l S 90 70 m 90 90 l S";
 
 DKTLSelection behind(DKPage* page, istrview word) {
   std::vector<DKTLStory*> stories;
@@ -63,9 +63,9 @@ TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
   EXPECT_NEAR(baseOf(page.page(), u"Two"), 73 - down, 0.01);
   EXPECT_NEAR(baseOf(page.page(), u"7.25"), 73 - down, 0.01);
   EXPECT_NEAR(baseOf(page.page(), u"Below"), 61 - down, 0.01);
-  EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70 - grown, 80 - grown, 70 - grown}));
+  EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70 - grown, 80 - grown, 70 - grown, 70 - grown}));
   for (std::size_t i = 0; i < kTyped.size(); ++i)
     ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLDeleteChar(at, true); }), 0);
   EXPECT_NEAR(baseOf(page.page(), u"Below"), 61, 0.01);
-  EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70}));
+  EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70, 70}));
 }
