@@ -108,6 +108,14 @@ void CDialog::accept() {
   OnOK();
 }
 
+// When two dialogs close at once, window managers may look for the next window while the second one still stands there,
+// and give the keyboard to none.
+void CDialog::done(int result) {
+  const bool wasModal = isModal();
+  QDialog::done(result);
+  if (wasModal && parentWidget() && parentWidget()->window()->isVisible()) parentWidget()->window()->activateWindow();
+}
+
 void CDialog::End(int result) {
   if (result == Accepted) Save();
   keepWindowPlace(*this, objectName());

@@ -23,6 +23,7 @@ class CDialog : public QDialog, public Form {
   static void SetHelp(std::function<void(const QString& topic)> show);
 
   void accept() final;
+  void done(int result) override;
   void reject() final { OnCancel(); }
 
  protected:
