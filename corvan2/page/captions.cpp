@@ -384,6 +384,13 @@ class CaptionFinder {
     return wide || lines > 2;
   }
 
+  // One that began in the column before.
+  bool endsSentence(const VNKBlock& block) const {
+    if (block.kind != VNKBlockKind::Text || block.entity == "Caption" || block.lines.empty()) return false;
+    const VNKLine& first = page_.lines[block.lines.front()];
+    return first.lower && page_.lines[block.lines.back()].sentenceEnd && std::abs(first.size - size_) < 0.06 * size_;
+  }
+
   // At the head and the foot of a column: what stands between its edge and a caption, and what that names behind it.
   void findPlaced(const VNKColumn& column) {
     const std::size_t count = column.blocks.size();
@@ -391,6 +398,7 @@ class CaptionFinder {
       const auto numberOf = [&](std::size_t i) { return column.blocks[fromTop ? i : count - 1 - i]; };
       const auto block = [&](std::size_t i) -> VNKBlock& { return page_.blocks[numberOf(i)]; };
       std::size_t end = 0;
+      if (fromTop && count > 0 && endsSentence(block(0))) continue;
       for (std::size_t i = 0; i < count && !isRunningText(block(i), column); ++i) {
         if (unsure_.contains(numberOf(i))) continue;
         const bool caption = block(i).entity == "Caption" || block(i).kind == VNKBlockKind::Note;

@@ -25,6 +25,7 @@ constexpr double kMoreWhite = 1.5;        // points beyond the gap between lines
 constexpr double kBackground = 0.6;       // of the page; what is larger lies behind the text
 constexpr double kThin = 3.5;             // points; lines are no higher
 constexpr double kCrosses = 3;            // points that something reaches into a column which it isn't of
+constexpr double kTouches = 1;            // points that a picture reaches into the line above it
 constexpr double kNearRule = 1.5;         // ems between a line and what it belongs to
 constexpr double kNarrowest = 8;          // ems of a column
 constexpr std::size_t kFewLines = 3;      // less beside each other are no columns
@@ -494,8 +495,17 @@ class BlockFinder {
     if (above.line < 0 || item.line < 0) return false;
     return paraOf_.at(static_cast<std::uint32_t>(above.line)) == paraOf_.at(static_cast<std::uint32_t>(item.line));
   }
-  // Headings and captions are blocks, even where no white space parts them from the text.
+  // As high as some lines, with nothing written on it.
+  bool isPicture(const Item& item) const {
+    constexpr double kLines = 4;
+    return item.box.height() > kLines * size_ && item.box.width() > kLines * size_ &&
+           std::ranges::none_of(items_, [&item](const Item& each) {
+             return each.line >= 0 && rectHasPoint(item.box, rectCentre(each.box));
+           });
+  }
+  // Headings, captions and pictures are blocks, even where no white space parts them from the text.
   bool beginsAnother(const Item& above, const Item& item) const {
+    if (item.line < 0 && above.line >= 0 && above.box.bottom > item.box.top - kTouches) return isPicture(item);
     if (item.line < 0 || paraOf_.at(static_cast<std::uint32_t>(item.line)) != item.line ||
         above.box.bottom < item.box.top - kUp * item.size / 2 || !rectOverlapX(above.box, item.box))
       return false;

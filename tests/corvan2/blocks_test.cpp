@@ -97,6 +97,10 @@ TEST(Blocks, PicturesNameTheirCaptions) {
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Figure 2: A box") + text), "P[]!>Figure TFigure! TOne ");
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Just a box") + text), "P[]!>Just TJust! TOne ");
   EXPECT_EQ(kindsOf(picture + linesAt(10, 56, "One", "two")), "P[] TOne ");
+  EXPECT_EQ(kindsOf("BT /F 5 Tf 10 95 Td (ends what was said.) Tj ET 10 65 60 28.5 re f " +
+                    caption(10, 57, "Just a box") + text),
+            "Tends P[]>Just TJust TOne ")
+      << "text that goes on from another column stays before them";
   EXPECT_EQ(kindsOf("10 65 60 30 re f 90 65 60 30 re f " + longer(10, "Left") + longer(90, "Other") + text),
             "P[]!>Left TLeft! TOne TLeft P[]>Left TOther P[]>Other ")
       << "what is side by side moves as one, and is two";
