@@ -115,6 +115,8 @@ class GalleyFinder {
     frames_.push_back({next.left, next.right, next.base, place->second, next.place});
   }
 
+  double top(const Frame& frame) const { return page_.lines[page_.galleys[frame.galley].lines.front()].base; }
+
   // The one frame in sight above a line; nullptr where there are none or several.
   Frame* findAbove(const VNKLine& next) {
     std::vector<Frame*> over;
@@ -143,6 +145,8 @@ class GalleyFinder {
       const bool indent = found && found->base - next.base < kNextLine * next.size && seen < kIndent * next.size &&
                           seen < (next.right - next.left) / 4;
       if (indent) continue;
+      // A table that ends above the text lets its cells be seen beside a short line of it.
+      if (found && frame->place.cell >= 0 && found->place.cell < 0 && frame->base > top(*found)) continue;
       if (found) return nullptr;
       found = frame;
     }

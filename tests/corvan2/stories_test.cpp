@@ -64,6 +64,19 @@ TEST(Stories, OfFormLettersStayWhole) {
   EXPECT_EQ(page.galleys[0].paras.size(), 1U);
 }
 
+// The second line reaches further to the right than the first, and below another cell.
+TEST(Stories, OfShortLinesBelowATableStayWhole) {
+  const std::string grid =
+      "0.3 w 10 60 m 90 60 l 10 75 m 90 75 l 10 90 m 90 90 l 10 60 m 10 90 l 35 60 m 35 90 l 90 60 m 90 90 l S ";
+  const EditedPage edited(PdfBuilder::Page(grid + textAt(5, 12, 80, "Chair") + textAt(5, 37, 80, "1,249.50 each") +
+                                               textAt(5, 12, 65, "Table") + textAt(5, 37, 65, "899.00 each") +
+                                               textAt(5, 10, 52, "A pen") + textAt(5, 10, 44, "All of the papers"),
+                                           kFonts));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  ASSERT_EQ(page.galleys.size(), 5U);
+  EXPECT_EQ(page.galleys.back().lines.size(), 2U);
+}
+
 TEST(Stories, SayWhenTooMuchBelongsToNone) {
   Page page(textAt(4, 10, 78, "Text without a headline", 10));
   EXPECT_EQ(vnkPageFindStories(page.page, 4), 0);
