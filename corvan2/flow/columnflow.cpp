@@ -844,7 +844,9 @@ bool Flow::spans(const Item& item, const DKTLGalley& galley, double edited) cons
   const double top = item.box.top - item.down, bottom = item.box.bottom - item.down - item.longer;
   if (item.text || item.objects.size() != 1 || top < edited + 2 || bottom > edited - 1 || !isRuled(item.objects[0]))
     return false;
-  const bool covers = item.box.left < galley.box.left + size_ && item.box.right > galley.box.left + 2 * size_;
+  // What covers a few words of one line, such as a redaction, is no ground.
+  const bool words = top - bottom < 1.6 * leading_ && item.box.width() < 0.5 * galley.box.width();
+  const bool covers = !words && item.box.left < galley.box.left + size_ && item.box.right > galley.box.left + 2 * size_;
   return covers || (state_.cells && item.box.width() < kThin);
 }
 

@@ -5,6 +5,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -152,6 +153,21 @@ TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
   typed.Delete(kSentence.size());
   EXPECT_EQ(edited.Colour(150, 59), "FFFFFF");
   EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+}
+
+TEST(ColumnFlow, ABarOverOneWordStaysAsHighAsItsLine) {
+  // The word below it is gone.
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) +
+                                               "1 0 0 1 30 78 Tm (102 ends here at last.) Tj " + column(10, 62, 3, 6) +
+                                               "ET 1 0 0 rg 10 76 18 7 re f",
+                                           kFonts));
+  const DKGroup* root = dkPageGetContent(edited.page())->root;
+  const DKVisual* bar = root->first;
+  while (bar && bar->kind != DKVisualKind::Path) bar = dkVisGetNextInTree(bar, root);
+  ASSERT_NE(bar, nullptr);
+  const double height = bar->bbox.height();
+  Typed(edited, u"102 ends").Type(kSentence);
+  EXPECT_NEAR(bar->bbox.height(), height, 0.01);
 }
 
 TEST(ColumnFlow, StripsBelowEachLineCoverNoTextThatMoves) {
