@@ -116,7 +116,7 @@ CDifferenceView::CDifferenceView(QWidget* parent, Show show)
     : CDockablePane("Differences", translated("Differences"), parent), show_(std::move(show)), list_(new QTreeWidget) {
   constexpr int kMarks = 40421, kRefresh = 40425;
   SetContent({kMarks, kRefresh}, list_);
-  SayWhenEmpty(translated("There are no differences."));
+  SayWhenEmpty(translated("This document has not been compared."));
   list_->setHeaderHidden(true);
   list_->setUniformRowHeights(true);
   list_->setFrameShape(QFrame::NoFrame);
@@ -134,6 +134,7 @@ void CDifferenceView::Clear() {
   const QScopedValueRollback<bool> filling(filling_, true);
   list_->clear();
   filled_ = false;
+  SayWhenEmpty(translated("This document has not been compared."));
 }
 
 void CDifferenceView::SetOutdated(bool on) {
@@ -155,6 +156,7 @@ void CDifferenceView::Fill(const VNKComparison& comparison, DKDoc* other, DKDoc*
   const int selectedPage = current ? current->data(0, kPage).toInt() : -1, scroll = list_->verticalScrollBar()->value();
   list_->clear();
   filled_ = true;
+  SayWhenEmpty(translated("There are no differences."));
   other_ = other;
   open_ = open;
   otherName_ = otherName;
