@@ -1261,8 +1261,13 @@ void Flow::layOut(Sheet& sheet, const Sheet& from, const Column& first) {
       if (!isBeside(each)) column.galleys.insert(column.galleys.end(), each.galleys.begin(), each.galleys.end());
   };
   add(first);
-  for (const Column& each : from.columns)
-    if (each.running) add(each);
+  // Those that are as wide come first: titles reach over several.
+  const auto isAsWide = [&first](const Column& each) {
+    return std::fabs(each.box.width() - first.box.width()) <= kSameColumn * first.box.width();
+  };
+  for (const bool wide : {true, false})
+    for (const Column& each : from.columns)
+      if (each.running && isAsWide(each) == wide) add(each);
   std::ranges::sort(sheet.columns, {}, [](const Column& each) { return each.box.left; });
 }
 
