@@ -81,7 +81,7 @@ TEST_F(Switches, GuidesComeOutOfTheRulersAndStayInTheFile) {
   drag(down, client(90, 50));
   EXPECT_TRUE(dkPageGetGuides(page()).x.empty()) << "guides are hidden";
   ASSERT_TRUE(run(4151));
-  EXPECT_EQ(caption(4151), "Hide Guides");
+  EXPECT_EQ(caption(4151), "Hide G&uides");
   drag(down, client(90, 50));
   drag(across, client(90, 80));
   EXPECT_EQ(at(90, 50), QColor(149, 200, 188));

@@ -310,7 +310,7 @@ void ViewSwitches::OnUpdateGrid(CCmdUI& ui) {
 void ViewSwitches::OnUpdateGuides(CCmdUI& ui) {
   DKDoc* doc = document_.GetDKDoc();
   ui.Enable(doc);
-  ui.SetText(translated(doc && dkDocReadOptions(doc).showGuides ? "Hide Guides" : "Show Guides"));
+  ui.SetText(translated(doc && dkDocReadOptions(doc).showGuides ? "Hide G&uides" : "Show G&uides"));
 }
 
 ViewSwitches::Guide ViewSwitches::GuideAt(QPoint client) const {
