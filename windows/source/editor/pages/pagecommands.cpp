@@ -281,7 +281,7 @@ void writeIntoFolder(const std::vector<PagesFile>& files, const char* name, cons
   if (error)
     showErrorMessage(translated("Unable To Extract Page/s from Document"));
   else
-    showMessage(translated(done).arg(files.size()));
+    showDone(translated(done).arg(files.size()));
 }
 
 }  // namespace
