@@ -89,8 +89,8 @@ class Reader {
     for (std::size_t i = first + 1; i < end; ++i) {
       const DKText *before = text.owners[i - 1], *after = text.owners[i];
       if (before == after || !before || !after || before->size == after->size) continue;
-      const auto [small, large] = std::minmax(dkTextGetSize(before), dkTextGetSize(after));
-      if (small < kOtherSize * large) return i;
+      const double one = dkTextGetSize(before), other = dkTextGetSize(after);
+      if (std::min(one, other) < kOtherSize * std::max(one, other)) return i;
     }
     return end;
   }

@@ -262,7 +262,7 @@ class ContentWalk {
       }
       const std::string_view word = value.name->view();
       if (word == "BI") {
-        picture(program, scanner, begin, resources);
+        picture(program, scanner, scratch, begin, resources);
       } else {
         const auto known = operators().find(word);
         if (known == operators().end() || operands.size() < known->second ||
@@ -356,9 +356,7 @@ class ContentWalk {
   }
 
   // A picture that stands in the content itself. Its data may look like anything.
-  void picture(Program& program, DKScanner& scanner, std::size_t begin, DKDict* resources) {
-    VNKChain scratch;
-    scanner.SetTarget(doc_, scratch);
+  void picture(Program& program, DKScanner& scanner, VNKChain& scratch, std::size_t begin, DKDict* resources) {
     DKDict* dict = dkDictCreate(doc_, scratch);
     DKObj key, value;
     std::string_view word;
