@@ -47,7 +47,7 @@ std::string palmDocMake(std::string_view title, std::string_view original) {
   append(book, 0, 4);  // attributes, version
   append(book, kDate, 4);
   append(book, kDate, 4);
-  append(book, 0, 16);  // copies, changes, and two things that it lacks
+  book.append(16, '\0');  // copies, changes, and two things that it lacks
   book += "TEXtREAd";
   append(book, 0, 8);
   append(book, count + 1, 2);
