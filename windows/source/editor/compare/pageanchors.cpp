@@ -50,8 +50,10 @@ void PageAnchors::Set(std::span<const VNKAnchor> lines, DKDoc* other, DKDoc* ope
 }
 
 double PageAnchors::Find(int from, double height, const PageColumn& other, const PageColumn& open) const {
-  if (anchors_.empty()) return height;
   const PageColumn* const columns[2] = {&other, &open};
+  // Pages may have gone since they were compared, as when another document comes. The last anchor has the highest ones.
+  const auto isThere = [&](int side) { return anchors_.back().page[side] < columns[side]->count(); };
+  if (anchors_.empty() || !isThere(0) || !isThere(1)) return height;
   const auto heightOf = [&](const Anchor& each, int side) {
     return columns[side]->page(each.page[side]).top() + each.down[side] * columns[side]->zoom();
   };
