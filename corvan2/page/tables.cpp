@@ -123,15 +123,6 @@ class Sets {
   std::vector<std::size_t> next_;
 };
 
-// Ascending, with one for all that are close to each other.
-std::vector<double> edgesOf(std::vector<double> places) {
-  std::ranges::sort(places);
-  std::vector<double> edges;
-  for (const double place : places)
-    if (edges.empty() || place - edges.back() > kSame) edges.push_back(place);
-  return edges;
-}
-
 void fillSlots(VNKGrid& grid) {
   const std::size_t columns = grid.columns.size() - 1;
   grid.slots.assign((grid.rows.size() - 1) * columns, -1);
@@ -163,8 +154,8 @@ class GridMaker {
       all = {std::max(all.top, wall.at), std::min(all.left, wall.from), std::min(all.bottom, wall.at),
              std::max(all.right, wall.to)};
     }
-    grid.columns = edgesOf(std::move(x));
-    grid.rows = edgesOf(std::move(y));
+    grid.columns = vnkGridFindEdges(std::move(x));
+    grid.rows = vnkGridFindEdges(std::move(y));
     // A table may have no lines at its sides. Others have lines that stick out.
     std::vector<double>&columns = grid.columns, &rows = grid.rows;
     if (all.left < columns.front() - kSame && hasText(grid.turn, {all.top, all.left, all.bottom, columns.front()}))
@@ -429,6 +420,14 @@ void findGrids(VNKPage& page, std::uint16_t turn) {
 }
 
 }  // namespace
+
+std::vector<double> vnkGridFindEdges(std::vector<double> places) {
+  std::ranges::sort(places);
+  std::vector<double> edges;
+  for (const double place : places)
+    if (edges.empty() || place - edges.back() > kSame) edges.push_back(place);
+  return edges;
+}
 
 void vnkGridFinish(VNKGrid& grid) {
   for (VNKGridCell& cell : grid.cells)

@@ -26,6 +26,8 @@ struct VNKGrid {
   std::vector<int> slots;          ///< of each place, row by row, which cell has it
   bool ruled = false;              ///< lines stand between its cells
 };
+/// Places in ascending order, with one for all that are close to each other.
+std::vector<double> vnkGridFindEdges(std::vector<double> places);
 /// Fills the boxes of its cells and its slots.
 void vnkGridFinish(VNKGrid& grid);
 /// The cell at a point, into VNKGrid::cells; -1 outside.

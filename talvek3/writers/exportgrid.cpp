@@ -4,11 +4,10 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/page/tables.h"
 #include "talvek3/writers/exportframes.h"
 
 namespace {
-
-constexpr double kSame = 3;  // points: edges nearer than that are one
 
 struct Part {
   Rect box;
@@ -35,14 +34,6 @@ void partOverlaps(std::vector<Part>& parts) {
   }
 }
 
-std::vector<double> edgesOf(std::vector<double> values) {
-  std::ranges::sort(values);
-  std::vector<double> edges;
-  for (const double value : values)
-    if (edges.empty() || value - edges.back() > kSame) edges.push_back(value);
-  return edges;
-}
-
 std::size_t placeOf(const std::vector<double>& edges, double value) {
   const auto near = std::ranges::min_element(edges, {}, [value](double edge) { return std::fabs(edge - value); });
   return static_cast<std::size_t>(near - edges.begin());
@@ -55,8 +46,8 @@ VNKTable tableOf(const VNKPageLook& page, std::vector<Part> parts) {
     xs.insert(xs.end(), {part.box.left, part.box.right});
     ys.insert(ys.end(), {page.height - part.box.top, page.height - part.box.bottom});
   }
-  xs = edgesOf(std::move(xs));
-  ys = edgesOf(std::move(ys));
+  xs = vnkGridFindEdges(std::move(xs));
+  ys = vnkGridFindEdges(std::move(ys));
   const std::size_t columns = xs.size() - 1, rows = ys.size() - 1;
   VNKTable table;
   for (std::size_t i = 0; i < columns; ++i) table.columns.push_back(xs[i + 1] - xs[i]);

@@ -124,6 +124,14 @@ TEST(Recognise, PagesWithoutPicturesAreLeftAndStopKeepsWhatIsDone) {
   EXPECT_EQ(textOf(doc.get()), "");
 }
 
+static int makeEditable(DKDoc* doc) {
+  VNKRecognition recognition;
+  recognition.codes = "eng";
+  recognition.editable = true;
+  recognition.pages = {0};
+  return vnkDocRecognise(doc, recognition, nullptr);
+}
+
 TEST(Recognise, APictureWithNothingElseGoes) {
   for (const bool line : {false, true}) {
     const std::string drawing = line ? "20 20 m 60 20 l S " : "";
@@ -132,11 +140,7 @@ TEST(Recognise, APictureWithNothingElseGoes) {
             "BT /F 8 Tf 14 TL 20 80 Td (Five judges from Quebec were brown) Tj (A table lay quietly in the room) ' ET",
         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
     const std::unique_ptr<DKDoc> doc = scan(printed);
-    VNKRecognition recognition;
-    recognition.codes = "eng";
-    recognition.editable = true;
-    recognition.pages = {0};
-    ASSERT_EQ(vnkDocRecognise(doc.get(), recognition, nullptr), 0);
+    ASSERT_EQ(makeEditable(doc.get()), 0);
     EXPECT_NE(textOf(doc.get()).find("judges from Quebec"), std::string::npos);
     EXPECT_EQ(dkPageGetImageArray(dkDocGetPage(doc.get(), 0), true).size(), line ? 1U : 0U);
   }
@@ -150,11 +154,7 @@ TEST(Recognise, LettersTakeThePlaceOfThePrintedOnesAndTheRestStays) {
                        "more paper) ' ET",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
   const std::unique_ptr<DKDoc> doc = scan(printed);
-  VNKRecognition recognition;
-  recognition.codes = "eng";
-  recognition.editable = true;
-  recognition.pages = {0};
-  ASSERT_EQ(vnkDocRecognise(doc.get(), recognition, nullptr), 0);
+  ASSERT_EQ(makeEditable(doc.get()), 0);
   EXPECT_NE(textOf(doc.get()).find("judges from Quebec"), std::string::npos);
   int letters = 0;
   std::vector<DKVisual*> texts;
