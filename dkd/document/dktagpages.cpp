@@ -1,6 +1,7 @@
 #include "dkd/document/dktagpages.h"
 
-#include <set>
+#include <unordered_set>
+#include <utility>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -10,36 +11,58 @@
 
 namespace {
 
-constexpr int kDeepest = 1000;
+// Structures can be flat, with all paragraphs of a book in one element, so each list of children is gone through once.
+template <class Goes>
+bool dropKids(DKDict* element, const Goes& goes) {
+  const DKObj kids = dkDictGet(element, DKN.K);
+  if (kids.type != DKType::Array) {
+    if (!goes(kids)) return false;
+    dkDictRemove(element, DKN.K);
+    return true;
+  }
+  std::uint32_t kept = 0;
+  for (std::uint32_t i = 0; i < kids.array->count; ++i)
+    if (!goes(dkArrayGet(kids.array, i))) kids.array->items[kept++] = kids.array->items[i];
+  kids.array->count = kept;
+  return kept == 0;
+}
 
 class TagRemover {
  public:
   TagRemover(DKDoc* doc, DKDict* root, int first, int last)
       : root_(root), numbers_(dkDictGetDict(root, DKN.ParentTree)) {
-    for (int i = first; i <= last; ++i) pages_.insert(dkDocGetPage(doc, i)->dict);
+    for (int i = first; i <= last; ++i)
+      if (const DKDict* page = dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(i)].ref).asDict())
+        pages_.insert(page);
   }
 
   // The tree of numbers leads from a page, its forms and comments to their elements, so no others are looked at.
   void Run() {
     for (const DKDict* page : pages_) {
-      removeOf(page, DKN.StructParents);
+      addElementsOf(page, DKN.StructParents);
       const DKArray* annots = dkDictGetArray(page, DKN.Annots);
       for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i)
-        removeOf(dkArrayGet(annots, i).asDict(), DKN.StructParent);
+        addElementsOf(dkArrayGet(annots, i).asDict(), DKN.StructParent);
+    }
+    for (DKDict* element : elements_) {
+      const bool empty = dropKids(element, [&](const DKObj& kid) { return isGone(kid, element); });
+      if (pages_.contains(dkDictGetDict(element, DKN.Pg))) dkDictRemove(element, DKN.Pg);
+      if (empty) remove(element);
+    }
+    while (!parents_.empty()) {
+      for (DKDict* parent : std::exchange(parents_, {}))
+        if (dropKids(parent, [this](const DKObj& kid) { return empty_.contains(kid.asDict()); })) remove(parent);
     }
   }
 
  private:
-  void removeOf(const DKDict* owner, DKName key) {
+  void addElementsOf(const DKDict* owner, DKName key) {
     const DKObj number = dkDictGet(owner, key);
     if (!number.isNumber()) return;
     const DKObj found = dkNumTreeGet(numbers_, number.asInt());
-    std::set<DKDict*> elements;
-    if (found.type == DKType::Dict) elements.insert(found.dict);
-    for (std::uint32_t i = 0; i < dkArrayGetCount(found.asArray()); ++i) {
-      if (DKDict* element = dkArrayGet(found.array, i).asDict()) elements.insert(element);
-    }
-    for (DKDict* element : elements) clean(element, 0);
+    if (found.type == DKType::Dict) elements_.insert(found.dict);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(found.asArray()); ++i)
+      if (DKDict* element = dkArrayGet(found.array, i).asDict()) elements_.insert(element);
     dkNumTreeRemove(numbers_, number.asInt());
   }
 
@@ -50,33 +73,15 @@ class TagRemover {
     return pages_.contains(own ? own : dkDictGetDict(element, DKN.Pg));
   }
 
-  void clean(DKDict* element, int depth) {
-    const DKObj kids = dkDictGet(element, DKN.K);
-    bool empty = kids.type != DKType::Array && isGone(kids, element);
-    if (kids.type == DKType::Array) {
-      for (std::uint32_t i = kids.array->count; i-- > 0;) {
-        if (isGone(dkArrayGet(kids.array, i), element)) dkArrayDelete(kids.array, i);
-      }
-      empty = kids.array->count == 0;
-    }
-    if (pages_.contains(dkDictGetDict(element, DKN.Pg))) dkDictRemove(element, DKN.Pg);
-    if (empty) remove(element, depth);
-  }
-
-  void remove(DKDict* element, int depth) {
+  // Its parent lets it go later, with all others.
+  void remove(DKDict* element) {
     DKDict* parent = dkDictGetDict(element, DKN.P);
-    if (!parent || element == root_ || depth > kDeepest) return;
-    const DKObj siblings = dkDictGet(parent, DKN.K);
-    dkDictRemove(element, DKN.K);
-    if (siblings.type == DKType::Dict && siblings.dict == element) dkDictRemove(parent, DKN.K);
-    for (std::uint32_t i = dkArrayGetCount(siblings.asArray()); i-- > 0;) {
-      if (dkArrayGet(siblings.array, i).asDict() == element) dkArrayDelete(siblings.array, i);
-    }
-    if (parent != root_ && (siblings.type != DKType::Array || siblings.array->count == 0)) remove(parent, depth + 1);
+    if (parent && element != root_ && empty_.insert(element).second) parents_.insert(parent);
   }
 
   DKDict *root_, *numbers_;
-  std::set<const DKDict*> pages_;
+  std::unordered_set<const DKDict*> pages_, empty_;
+  std::unordered_set<DKDict*> elements_, parents_;
 };
 
 }  // namespace
