@@ -466,12 +466,33 @@ int isEmptyCell(ExportScene& scene, const Arguments& arguments, std::string& out
   return choose(arguments, !scene.cell->cell || scene.cell->cell->items.empty() ? 0 : 1, out);
 }
 
+// The colour behind a cell, for the web or by its number in the table of colours.
+int writeGround(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const std::optional<DKRGB> ground = scene.cell->cell ? scene.cell->cell->ground : std::nullopt;
+  if (!ground) return 0;
+  if (arguments.empty()) return out += docxGetColour(*ground), 0;
+  if (arguments[0] != "index") return invalid("GROUND", arguments[0]);
+  double offset = 0;
+  if (arguments.size() > 1) readNumber(arguments[1], offset);
+  append(out, static_cast<double>(numberOf(scene.colours, *ground)) + offset);
+  return 0;
+}
+
+int hasGround(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, scene.cell->cell && scene.cell->cell->ground ? 0 : 1, out);
+}
+
 int writeColumnRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
   return macroAppendLength(scene.cell->right, arguments, out);
 }
 
 int hasBorder(ExportScene& scene, const Arguments& arguments, std::string& out) {
   return choose(arguments, scene.table && scene.table->ruled ? 0 : 1, out);
+}
+
+// Of tables with lines: whether these stand between columns, too.
+int hasWalls(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return scene.table && scene.table->ruled ? choose(arguments, scene.table->onlyAcross ? 1 : 0, out) : 0;
 }
 
 int isInTable(ExportScene& scene, const Arguments& arguments, std::string& out) {
@@ -645,9 +666,12 @@ constexpr Macro kMacros[] = {
     {"ROWSPAN", writeRowSpan, 0, 0, Scope::Cell},
     {"ISROWSPAN", isRowSpan, 1, 2, Scope::Cell},
     {"ISEMPTYCELL", isEmptyCell, 1, 2, Scope::Cell},
+    {"GROUND", writeGround, 0, 2, Scope::Cell},
+    {"HASGROUND", hasGround, 1, 2, Scope::Cell},
     {"COLRIGHT", writeColumnRight, 0, 2, Scope::Cell},
     {"ISTABBORDER", hasBorder, 1, 2},
     {"ISINTABLE", isInTable, 1, 2},
+    {"HASWALLS", hasWalls, 1, 2},
     {"PIC_NUM", writePictureNumber},
     {"PIC_FILE", writePictureFile},
     {"PIC_DATA", writePictureData},

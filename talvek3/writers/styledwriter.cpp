@@ -290,7 +290,13 @@ class FlowWriter : public StyledText {
   }
 
   void writeCell(const ExportCell& cell) {
+    // It is set as its first paragraph is.
+    static const ParaInfo kNone;
+    const auto* first =
+        cell.cell && !cell.cell->items.empty() ? std::get_if<ParaInfo>(&cell.cell->items[0].what) : nullptr;
+    const ParaInfo* outer = std::exchange(scene_.para, first ? first : &kNone);
     putCell(cell, "CELL");
+    scene_.para = outer;
     if (cell.cell && cell.first) {
       const std::vector<DItem>& items = cell.cell->items;
       const bool simple = items.size() == 1 && std::holds_alternative<ParaInfo>(items[0].what) &&
