@@ -18,6 +18,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flownotes.h"
+#include "corvan2/flow/rowparts.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
@@ -70,10 +71,12 @@ struct Item {
   Rect box;  ///< in its column at first
   double base = 0, size = 0;
   bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
+  int tableRow = -1;                 ///< but between rows, see VNKPartedRows
   Placed placed = Placed::Nowhere;
   double down = 0;       ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
-  double stretched = 0;  ///< of that, so much is seen
+  double stretched = 0;  ///< of that, so much is seen on its own page
+  double copied = 0;     ///< and on another one
   std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
   std::vector<Point> points;                          ///< of its path at first
 
@@ -113,8 +116,9 @@ struct Sheet {
   std::vector<Column> columns;  ///< in reading order
   VNKSurroundings around;
   double top = 0;
-  bool fields = false;  ///< a form: all that stands on it stays there
-  bool added = false;   ///< behind the last page, for text that had no room any more
+  std::optional<VNKPartedRows> tableRows;  ///< where tables may part
+  bool fields = false;                     ///< a form: all that stands on it stays there
+  bool added = false;                      ///< behind the last page, for text that had no room any more
 };
 
 struct Place {
@@ -133,6 +137,7 @@ struct Row {
   bool text = false, plain = false;
   Item* item = nullptr;
   std::uint32_t line = 0;
+  int tableRow = -1;
   Point by;
   double up = 0;  ///< so much it stays behind the text above it
   void Move(double x, double y) {
@@ -148,6 +153,7 @@ struct Band {
   double base = 0, size = 0;
   bool plain = true;   ///< one line of readable text
   bool drawn = false;  ///< a picture or table
+  int tableRow = -1;
   std::vector<std::size_t> rows;
 };
 
@@ -176,6 +182,8 @@ struct VNKColumnFlow {
   bool runs = false;                                       ///< this text goes through columns
   bool cells = false;                                      ///< it stands in a table
   bool full = false;                                       ///< it did, until there was no room any more
+  std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
+  std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page
   double size = 0, leading = 0;                            ///< of most of it
   std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames
   std::deque<Sheet> sheets;                                ///< that were needed so far
@@ -213,7 +221,10 @@ Column* columnAt(Sheet& sheet, const Point& place) {
 class SheetReader {
  public:
   SheetReader(const DKTLStory& story, const VNKColumnFlow& state, DKPage* page)
-      : story_(story), reading_(*vnkPageRead(page)), own_(state.own) {
+      : story_(story),
+        reading_(*vnkPageRead(page)),
+        own_(state.own),
+        partsRows_(state.row || !vnkPageGetMoved(page).empty()) {
     sheet_.page = page;
     sheet_.changeCount = page->changeCount;
     sheet_.life = dkPageGetContent(page)->life;
@@ -222,6 +233,7 @@ class SheetReader {
   Sheet Run() {
     sheet_.around = vnkPageLookAround(reading_, kPagesAround);
     vnkPageFindBlocks(reading_, sheet_.around);
+    if (partsRows_) sheet_.tableRows.emplace(reading_);
     for (const DKTLLine& line : story_.lines)
       for (const DKText* text : line.texts) own_.emplace(text, line.galley);
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
@@ -331,6 +343,8 @@ class SheetReader {
     return vnkGetSeenBox(sheet_.page, visual, box);
   }
   void add(Column& column, Item item) {
+    if (sheet_.tableRows && item.whole) item.tableRow = sheet_.tableRows->Find(item.box);
+    column.running |= item.tableRow >= 0;
     item.from = item.home = item.page = sheet_.page;
     column.items.push_back(std::move(item));
   }
@@ -416,6 +430,7 @@ class SheetReader {
   VNKPage reading_;
   Sheet sheet_;
   std::unordered_map<const DKVisual*, std::uint32_t> own_;
+  const bool partsRows_;
   std::unordered_set<const DKVisual*> marks_;
   std::map<int, double> begins_;  ///< how wide the lines are that begin at a place, in quarters of points
 };
@@ -429,8 +444,14 @@ class Flow {
 
   /// Where lines of the story belong that its pages say have moved.
   void FindPlaces();
+  /// Whether its page says so of its first line.
+  bool HasMoved() const {
+    const std::vector<VNKMoved> notes = vnkPageGetMoved(story_.galleys.front().page);
+    return std::ranges::any_of(notes, [this](const VNKMoved& each) { return isIn(each, boxOf(story_.lines.front())); });
+  }
   /// Notes how far the last edit has pushed what is below it. False when the story is no text of columns.
   bool Push() {
+    if (state_.row) return pushRow();
     for (std::uint32_t i = 0; i < state_.galleys; ++i)
       if (!push(i)) return false;
     return true;
@@ -478,6 +499,11 @@ class Flow {
   }
 
   bool push(std::uint32_t number);
+  bool pushRow();
+  void closeRows();
+  std::vector<std::pair<const DKVisual*, double>> findClosing(int tableRow) const;
+  void dropClosing();
+  istr headingOf(const std::vector<Row>& rows, const std::vector<Band>& bands, std::size_t row) const;
   bool spans(const Item& item, const DKTLGalley& galley, double edited) const;
   std::unordered_map<const Item*, double> findBeside(const Column& column, const DKTLGalley& galley,
                                                      const std::vector<Mark>& lines) const;
@@ -504,6 +530,7 @@ class Flow {
   static Point placeOf(const Row& row) { return {row.by.x + row.item->off.x, row.by.y + row.item->off.y}; }
   static void lengthen(Item& item, double at, double growth);
   void stretch(Item& item);
+  void stretch(Item& item, DKPage* page, DKPathObject* path);
   bool copyTo(Item& item, DKPage* page);
   static void moveToPage(DKDict* annot, DKPage* from, DKPage* to);
   std::uint32_t galleyOn(const Spot& spot, std::uint32_t from, double dx);
@@ -549,7 +576,10 @@ Sheet& Flow::sheetOf(DKPage* page) {
   const bool any = !pages.empty() && std::ranges::none_of(pages, [this](auto* each) { return findSheet(each); });
   if (!any) pages = {page};
   const std::size_t first = state_.sheets.size();
-  for (DKPage* each : pages) state_.sheets.push_back(SheetReader(story_, state_, each).Run());
+  for (DKPage* each : pages) {
+    if (state_.row) vnkPageCutRows(each);
+    state_.sheets.push_back(SheetReader(story_, state_, each).Run());
+  }
   if (any && bringHome(pages)) {
     for (std::size_t s = first; s < state_.sheets.size(); ++s)
       for (std::size_t c = 0; c < state_.sheets[s].columns.size(); ++c) open_.insert({s, c});
@@ -811,6 +841,37 @@ bool Flow::push(std::uint32_t number) {
   return true;
 }
 
+bool isRuled(const DKVisual* visual);
+
+// In a table the row ends where its longest cell does.
+bool Flow::pushRow() {
+  constexpr double kOnEdge = 2;  // points; half of a thick line
+  const VNKRowEdge& row = *state_.row;
+  Column* column = columnOf(0);
+  if (!column) return false;
+  double text = 1e9;
+  for (const DKTLLine& line : story_.lines) text = std::min(text, line.y + static_cast<double>(line.descent));
+  const double growth = row.edge - row.find(text);
+  for (Item& item : column->items) {
+    const double middle = (item.box.top + item.box.bottom) / 2;
+    const bool below = middle < row.edge + (item.text ? 0 : kOnEdge);
+    if ((below || item.box.bottom < row.edge + kOnEdge) && item.placed != Placed::Nowhere) {
+      if (item.placed == Placed::Foot) continue;
+      column->isLoose = true;
+    }
+    const bool inCell = std::ranges::any_of(item.objects, [&row](auto* each) { return row.inCell.contains(each); });
+    if (below || inCell) {
+      item.down = below ? growth : row.text - text;
+    } else if (!item.text && item.box.bottom < row.edge + kOnEdge && item.objects.size() == 1 &&
+               isRuled(item.objects[0])) {
+      item.longer = std::fabs(growth) < kSame ? 0 : growth;
+      item.longerAt.clear();
+      if (item.longer != 0) item.longerAt[row.edge + kOnEdge] = growth;
+    }
+  }
+  return true;
+}
+
 void Flow::lengthen(Item& item, double at, double growth) {
   for (const auto& [from, by] : item.longerAt)
     if (at + by <= from) at += by;
@@ -919,6 +980,9 @@ std::optional<double> Flow::findPlaced(const Column& column, const DKTLLine& lin
 void Flow::addOwn(const Spot& spot, std::vector<Row>& rows) {
   const Column& column = state_.sheets[spot.sheet].columns[spot.column];
   const std::vector<std::uint32_t>& galleys = column.galleys;
+  Rect first = boxOf(story_.lines.front());
+  const std::optional<VNKPartedRows>& tableRows = state_.sheets[spot.sheet].tableRows;
+  const int tableRow = state_.row && tableRows ? tableRows->Find(first) : -1;
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
     if (std::find(galleys.begin(), galleys.end(), line.galley) == galleys.end()) continue;
@@ -928,10 +992,12 @@ void Flow::addOwn(const Spot& spot, std::vector<Row>& rows) {
     }
     const double size = static_cast<double>(line.size);
     Row row;
+    row.tableRow = tableRow;
     row.box = {line.y + kUp * size, line.x, line.y - kDown * size, line.x + line.width};
     row.base = line.y;
     row.size = size;
-    row.text = row.plain = true;
+    row.text = true;
+    row.plain = tableRow < 0;
     row.line = i;
     rows.push_back(row);
   }
@@ -951,6 +1017,7 @@ std::vector<Row>& Flow::rowsOf(const Spot& spot) {
     row.text = item.text;
     row.plain = item.text && !item.whole;
     row.item = &item;
+    row.tableRow = item.tableRow;
     row.Move(0, -item.down);
     place->second.push_back(row);
   }
@@ -960,13 +1027,27 @@ std::vector<Row>& Flow::rowsOf(const Spot& spot) {
 
 std::vector<Band> Flow::bandsOf(const std::vector<Row>& rows) const {
   std::vector<std::size_t> order(rows.size());
-  for (std::size_t i = 0; i < rows.size(); ++i) order[i] = i;
-  std::stable_sort(order.begin(), order.end(),
-                   [&](std::size_t a, std::size_t b) { return rows[a].box.top > rows[b].box.top; });
+  std::map<int, double> tops;  // of rows of tables, which stay together
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    order[i] = i;
+    if (rows[i].tableRow < 0) continue;
+    double& top = tops.try_emplace(rows[i].tableRow, rows[i].box.top).first->second;
+    top = std::max(top, rows[i].box.top);
+  }
+  const auto place = [&](std::size_t i) {
+    const Row& row = rows[i];
+    return std::make_pair(row.tableRow < 0 ? -row.box.top : -tops[row.tableRow], row.tableRow);
+  };
+  std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) { return place(a) < place(b); });
   std::vector<Band> bands;
   for (const std::size_t i : order) {
     const Row& row = rows[i];
-    if (bands.empty() || row.box.top < bands.back().box.bottom + 0.05) bands.emplace_back().box = row.box;
+    const bool inTable = !bands.empty() && (row.tableRow >= 0 || bands.back().tableRow >= 0);
+    if (bands.empty() ||
+        (inTable ? row.tableRow != bands.back().tableRow : row.box.top < bands.back().box.bottom + 0.05)) {
+      bands.emplace_back().box = row.box;
+      bands.back().tableRow = row.tableRow;
+    }
     Band& band = bands.back();
     band.box = rectUnion(band.box, row.box);
     const double height = row.box.height();
@@ -1051,6 +1132,13 @@ static bool haveSameEdge(const Column& a, const Column& b) {
   return same(a.box.left, b.box.left) || same(a.left, b.left) || same(a.box.left, b.left) || same(a.left, b.box.left);
 }
 
+// What the first row of a table says, for one of the others.
+istr Flow::headingOf(const std::vector<Row>& rows, const std::vector<Band>& bands, std::size_t row) const {
+  std::size_t first = row;
+  while (first > 0 && bands[first - 1].tableRow >= 0 && bands[first - 1].tableRow == bands[first].tableRow - 1) --first;
+  return first < row ? textOf(rows, bands[first]) : istr();
+}
+
 bool Flow::settle(const Spot& spot) {
   Sheet& sheet = state_.sheets[spot.sheet];
   Column& column = sheet.columns[spot.column];
@@ -1107,7 +1195,8 @@ bool Flow::settle(const Spot& spot) {
     for (std::size_t i = ends[block]; i-- > first && i > 0;) {
       rest -= gives[i];
       const Band &above = bands[i - 1], &below = bands[i];
-      const bool parts = above.plain && below.plain && above.base - below.base > 0.9 * leading_;
+      const bool parts = (above.plain && below.plain && above.base - below.base > 0.9 * leading_) ||
+                         (above.tableRow >= 0 && below.tableRow >= 0);
       if (i > first && !parts) continue;
       if (bottom - above.box.bottom - kSpare > rest) continue;
       if (i == first && block > 0 && isHeading(rows, bands, block > 1 ? ends[block - 2] : 0, first, width)) continue;
@@ -1119,6 +1208,7 @@ bool Flow::settle(const Spot& spot) {
   if (cut == bands.size()) return false;
   const double left = bottom - bands[cut - 1].box.bottom;
   if (left > kSpare) shrink(left, cut, rest);
+  const istr heading = headingOf(rows, bands, cut);
   std::vector<Row> going, staying;
   std::vector<bool> gone(rows.size());
   for (std::size_t i = cut; i < bands.size(); ++i)
@@ -1145,11 +1235,22 @@ bool Flow::settle(const Spot& spot) {
   const double dx = below || (!asWide && haveSameEdge(column, to)) ? 0
                     : asWide                                       ? to.box.left - column.box.left
                                                                    : to.left - column.left;
-  const double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
+  double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
   const std::vector<std::size_t> theirs = blocksOf(known);
   double push = first.box.top - last.box.bottom + whiteBetweenLines();
   if (lines && last.plain) push = first.base - last.base + leading_;
   if (theirs.size() > 1 && isHeading(there, known, 0, theirs[0], to.box.width())) push += 0.8 * leading_;
+  // A single row is drawn as a table is, but is none by itself.
+  const Rect &row = last.box, &head = known.front().box;
+  const bool drawnAlike = known.front().drawn && std::fabs(row.width() - head.width()) < kSameColumn * row.width() &&
+                          std::fabs(row.left + dx - head.left) < kSameLeft;
+  if (last.tableRow >= 0 && (known.front().tableRow >= 0 || drawnAlike)) {  // the table goes on, or below its heading
+    push = first.box.top - last.box.bottom;
+    if (!heading.empty() && textOf(there, known.front()) == heading) {
+      dy -= known.front().box.height();
+      for (const std::size_t row : known.front().rows) there[row].Move(0, push);
+    }
+  }
   for (Row& row : there) row.Move(0, -push);
   for (Row& row : going) {
     row.Move(dx, dy);
@@ -1338,7 +1439,7 @@ void Flow::comeBack(Item& item) {
 void Flow::put(Item& item, DKPage* page, Point by) {
   const Point step{by.x - item.moved.x, by.y - item.moved.y};
   const bool stays = item.page == page;
-  if (item.page == item.home) stretch(item);
+  if (page == item.home) stretch(item);
   if (stays && std::hypot(step.x, step.y) < kSame) return;
   if (!stays) {
     if (item.page != item.home) comeBack(item);
@@ -1364,15 +1465,18 @@ void Flow::put(Item& item, DKPage* page, Point by) {
 // What stands above the text that grew stays.
 void Flow::stretch(Item& item) {
   if (std::fabs(item.longer - item.stretched) < kSame) return;
-  auto* path = static_cast<DKPathObject*>(item.objects[0]);
+  stretch(item, item.home, static_cast<DKPathObject*>(item.objects[0]));
+  item.stretched = item.longer;
+}
+void Flow::stretch(Item& item, DKPage* page, DKPathObject* path) {
   const std::uint32_t count = path->path.pointCount;
   if (item.points.size() != count) {
     item.points.assign(path->path.points, path->path.points + count);
     for (Point& point : item.points) point = {point.x - item.own.x, point.y - item.own.y};
   }
-  damage(item.home, path);
-  const DKAttachedOff attached(item.home, path);
-  auto* points = dkPageGetContent(item.home)->pool.NewArray<Point>(count);
+  damage(page, path);
+  const DKAttachedOff attached(page, path);
+  auto* points = dkPageGetContent(page)->pool.NewArray<Point>(count);
   for (std::uint32_t i = 0; i < count; ++i) {
     const Point& from = item.points[i];
     points[i] = {from.x + item.own.x, from.y + item.own.y};
@@ -1381,9 +1485,8 @@ void Flow::stretch(Item& item) {
   }
   path->path.points = points;
   dkVisUpdateBounds(path);
-  dkVisSetChanged(item.home, path);
-  damage(item.home, path);
-  item.stretched = item.longer;
+  dkVisSetChanged(page, path);
+  damage(page, path);
 }
 
 // Tags belong to the page that they were made for.
@@ -1400,7 +1503,12 @@ static void dropMarks(DKVisual* copy) {
 
 bool Flow::copyTo(Item& item, DKPage* page) {
   DKGroup* root = dkPageGetContent(page)->root;
-  // What a clip cuts is cut there too.
+  // What a clip cuts is cut there too, but none cuts what becomes longer only there.
+  const double longer = std::exchange(item.longer, 0);
+  auto longerAt = std::exchange(item.longerAt, {});
+  stretch(item);
+  item.longer = longer;
+  item.longerAt = std::move(longerAt);
   std::vector<DKVisual*> objects = item.objects;
   if (dkVisListLeaveClips(item.home, objects)) return vnkErrorClear(), false;
   // Lines of the story may have come there first, which stand on grounds and not under them.
@@ -1414,6 +1522,9 @@ bool Flow::copyTo(Item& item, DKPage* page) {
       return vnkErrorClear(), false;
     item.copies.push_back(copy);
   }
+  item.copied = item.longer;
+  if (item.longer != 0 && item.copies[0]->kind == DKVisualKind::Path)
+    stretch(item, page, static_cast<DKPathObject*>(item.copies[0]));
   return true;
 }
 
@@ -1515,6 +1626,7 @@ static void sortAsDrawn(std::vector<std::pair<const Row*, DKPage*>>& going) {
 }
 
 int Flow::Show() {
+  dropClosing();
   state_.places.clear();
   for (const DKTLLine& line : story_.lines) {
     state_.places.push_back({line.galley, line.x, line.y});
@@ -1540,7 +1652,7 @@ int Flow::Show() {
   // What arrives comes behind or over what is there already, as it was drawn: a ground stays behind its text.
   for (const auto& [row, page] : there) {
     Item& item = *row->item;
-    if (fuller.contains(page)) {
+    if (fuller.contains(page) || std::fabs(item.longer - item.copied) > kSame) {
       comeBack(item);
       item.page = item.home;
       item.moved = item.own;
@@ -1553,6 +1665,7 @@ int Flow::Show() {
     for (Column& column : sheet.columns)
       for (Item& item : column.items)
         if (item.placed == Placed::Foot) put(item, item.home, {0, column.lift - item.down});
+  closeRows();
   for (const auto& [line, base] : fixed_) {
     story_.lines[line].y = base;
     story_.lines[line].flags |= DKTL_LINE_MOVED;
@@ -1572,7 +1685,58 @@ int Flow::Show() {
   return 0;
 }
 
+// The line between two rows stands with the upper one. On another page the lower one has none.
+void Flow::closeRows() {
+  for (auto& [spot, rows] : rows_) {
+    const Band* above = nullptr;
+    const std::vector<Band> bands = bandsOf(rows);
+    for (const Band& band : bands) {
+      const Band* before = std::exchange(above, &band);
+      if (band.tableRow < 0 || (before && before->tableRow >= 0)) continue;
+      DKPage* page = state_.sheets[spot.sheet].page;
+      for (const auto& [line, y] : findClosing(band.tableRow - 1)) {
+        DKVisual* copy = dkVisCopyToPage(page, line);
+        DKGroup* root = dkPageGetContent(page)->root;
+        if (dkVisInsertAfter(page, root, root->last, copy)) return vnkErrorClear();
+        state_.closing.emplace_back(page, copy);
+        transform(page, copy, {rows[band.rows.front()].by.x, band.box.top - y});
+      }
+    }
+  }
+}
+
+// The lines below a row, with their heights.
+std::vector<std::pair<const DKVisual*, double>> Flow::findClosing(int tableRow) const {
+  std::vector<const Item*> items;
+  double lowest = 1e9;
+  for (const Sheet& sheet : state_.sheets) {
+    for (const Column& column : sheet.columns) {
+      for (const Item& item : column.items) {
+        if (item.tableRow != tableRow) continue;
+        items.push_back(&item);
+        lowest = std::min(lowest, item.box.bottom);
+      }
+    }
+  }
+  std::vector<std::pair<const DKVisual*, double>> lines;
+  for (const Item* item : items) {
+    if (item->text || item->box.top > lowest + 1) continue;
+    for (const DKVisual* each : item->page == item->home ? item->objects : item->copies)
+      if (each->kind == DKVisualKind::Path)
+        lines.emplace_back(each, rectCentre(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path)).y);
+  }
+  return lines;
+}
+
+void Flow::dropClosing() {
+  for (const auto& [page, line] : std::exchange(state_.closing, {})) {
+    damage(page, line);
+    if (dkPageRemoveVisObject(page, line)) vnkErrorClear();
+  }
+}
+
 void Flow::GiveUp() {
+  dropClosing();
   for (DKTLLine& line : story_.lines)
     line.galley = std::min(line.galley, static_cast<std::uint32_t>(state_.galleys - 1));
   dropGalleys(state_.galleys);
@@ -1668,7 +1832,11 @@ void vnkFlowTakeBack(DKTLStory& story) {
   if (!story.flow || (story.flow->full ? isShortAgain(story) : !isCurrent(*story.flow))) begin(story);
   VNKColumnFlow& flow = *story.flow;
   story.freeFoot = flow.runs;
-  if (!flow.runs) return;
+  const auto noteOwn = [&] {
+    for (const DKTLLine& line : story.lines)
+      for (const DKText* text : line.texts) flow.own[text] = line.galley;
+  };
+  if (!flow.runs) return noteOwn();
   if (flow.places.size() == story.lines.size()) {
     for (std::size_t i = 0; i < flow.places.size(); ++i) {
       DKTLLine& line = story.lines[i];
@@ -1680,8 +1848,7 @@ void vnkFlowTakeBack(DKTLStory& story) {
   }
   flow.places.clear();
   flow.before = marksOf(story);
-  for (const DKTLLine& line : story.lines)
-    for (const DKText* text : line.texts) flow.own[text] = line.galley;
+  noteOwn();
 }
 
 bool vnkFlowOn(DKTLStory& story, int& error) {
@@ -1705,4 +1872,15 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   state.full = true;
   dkTLReflowFrames(story);
   return false;
+}
+
+bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error) {
+  if (!story.flow || story.flow->runs || story.flow->full) return false;
+  VNKColumnFlow& flow = *story.flow;
+  DKPage* page = story.galleys.front().page;
+  if (Flow(story, flow).HasMoved()) vnkPageForgetMoved(page);  // its row stays where another text has moved it
+  flow.leading = vnkPageLookAround(*vnkPageRead(page), kPagesAround).Leading(flow.size);
+  flow.row = row;
+  flow.runs = true;
+  return vnkFlowOn(story, error);
 }
