@@ -5,11 +5,8 @@
 // is worked out from where things stood at first, so what is deleted again leaves nothing behind.
 #pragma once
 
-#include <functional>
-#include <unordered_set>
-
 struct DKTLStory;
-struct DKVisual;
+struct VNKRowEdge;
 
 /// Before an edit: the story's lines go back to where they would stand if each column had room for all of them.
 void vnkFlowTakeBack(DKTLStory& story);
@@ -19,13 +16,6 @@ void vnkFlowTakeBack(DKTLStory& story);
 /// vnkShowStory does it.
 bool vnkFlowOn(DKTLStory& story, int& error);
 
-/// The row of a table in which a text stands, before an edit.
-struct VNKRowEdge {
-  double edge = 0;                             ///< where it ends
-  double text = 0;                             ///< and the text in it
-  std::function<double(double text)> find;     ///< where it ends when the text ends there
-  std::unordered_set<const DKVisual*> inCell;  ///< texts below this one in the same cell
-};
 /// For a text in a cell whose row has no room on its page any more: rows and what stands below them go on to the next
 /// one, now and with each further edit. False when there is no room either.
 bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error);

@@ -4,7 +4,9 @@
 // the page looks the same.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/page/vnkpage.h"
@@ -29,4 +31,12 @@ class VNKPartedRows {
     int number;
   };
   std::vector<Row> rows_;
+};
+
+/// The row of a table in which a text stands, before an edit.
+struct VNKRowEdge {
+  double edge = 0;                             ///< where it ends
+  double text = 0;                             ///< and the text in it
+  std::function<double(double text)> find;     ///< where it ends when the text ends there
+  std::unordered_set<const DKVisual*> inCell;  ///< texts below this one in the same cell
 };
