@@ -307,24 +307,33 @@ class Matcher {
     }
   }
 
-  // A word or two in the middle of texts that have nothing else in common are equal by chance.
+  // A word or two in the middle of texts that have little else in common are equal by chance.
   void dropChance() {
+    constexpr std::size_t kOthers = 8;
     Version &other = *sides_[0], &open = *sides_[1];
-    const auto isAmongOthers = [](const Version& version, std::size_t first, std::size_t end) {
-      constexpr std::size_t kOthers = 4;
-      if (first < kOthers || end + kOthers > version.words.size()) return false;
-      for (std::size_t i = 1; i <= kOthers; ++i)
-        if (version.partner[first - i] >= 0 || version.partner[end + i - 1] >= 0) return false;
-      return true;
+    const auto countBefore = [](const Version& version, std::size_t i) {
+      std::size_t count = 0;
+      while (count < kOthers && i > count && version.partner[i - count - 1] < 0) ++count;
+      return count;
+    };
+    const auto countBehind = [](const Version& version, std::size_t i) {
+      std::size_t count = 0;
+      while (count < kOthers && i + count < version.words.size() && version.partner[i + count] < 0) ++count;
+      return count;
+    };
+    const auto isPara = [](const Version& version, std::size_t first, std::size_t end) {
+      return version.beginsPara(first) && version.endsPara(end - 1);
     };
     for (std::size_t first = 0, end = 0; first < open.words.size(); first = std::max(end, first + 1)) {
       if (open.partner[first] < 0) continue;
       end = first + 1;
       while (end < open.words.size() && open.partner[end] == open.partner[end - 1] + 1) ++end;
-      const auto there = static_cast<std::size_t>(open.partner[first]);
-      if (end - first > kBetween || !isAmongOthers(open, first, end) ||
-          !isAmongOthers(other, there, there + end - first))
-        continue;
+      const auto there = static_cast<std::size_t>(open.partner[first]), thereEnd = there + end - first;
+      if (end - first > kBetween) continue;
+      const std::size_t before = std::max(countBefore(open, first), countBefore(other, there)),
+                        behind = std::max(countBehind(open, end), countBehind(other, thereEnd));
+      if (before == 0 || behind == 0 || before + behind < kOthers) continue;
+      if (isPara(open, first, end) && isPara(other, there, thereEnd)) continue;
       for (std::size_t i = first; i < end; ++i) other.partner[there + i - first] = open.partner[i] = -1;
     }
   }
