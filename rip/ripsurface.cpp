@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <new>
 
 #include "global/vnkprogress.h"
 #include "rip/ripblend.h"
@@ -37,10 +36,7 @@ RipSurface::RipSurface(const RipBox& box, bool white, RipPixel pixel, VNKProgres
       progress_(progress),
       size_(static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height()) *
             static_cast<std::size_t>(pixel)),
-      data_(static_cast<std::uint8_t*>(white ? std::malloc(std::max(size_, std::size_t{1}))
-                                             : std::calloc(std::max(size_, std::size_t{1}), 1)),
-            &std::free) {
-  if (!data_) throw std::bad_alloc();
+      data_(ripTakeBlock(size_, !white)) {
   // Memory costs time when it is first touched, for a large page more than the window may wait.
   for (std::size_t at = 0; white && at < size_ && !stopped(true); at += kWhitePiece)
     std::memset(data_.get() + at, 255, std::min(kWhitePiece, size_ - at));
@@ -353,6 +349,10 @@ void RipSurface::KnockOut(RipSurface& painted, RipSurface& backdrop, RipSurface&
     const std::uint8_t *from = painted.at(box.left, y), *before = backdrop.at(box.left, y),
                        *alpha = shape.at(box.left, y) + 3;
     for (int x = 0; x < box.width(); ++x, to += size, from += size, before += size, alpha += size) {
+      if (std::memcmp(to, before, static_cast<std::size_t>(size)) == 0) {
+        std::memcpy(to, from, static_cast<std::size_t>(size));
+        continue;
+      }
       // What others have changed stays only beside the shape.
       for (int c = 0; c < size; ++c)
         to[c] = static_cast<std::uint8_t>(std::clamp(from[c] + (to[c] - before[c]) * (255 - *alpha) / 255, 0, 255));
