@@ -9,8 +9,8 @@
 
 namespace {
 
-// The system hands out new memory as slowly as a page of text is drawn. So pages get that of others, even if their sizes
-// differ a little.
+// The system hands out new memory as slowly as a page of text is drawn. So pages get that of others, even if their
+// sizes differ a little.
 #ifdef __SANITIZE_ADDRESS__
 constexpr std::size_t kMostKept = 0;  // a block that is kept would hide what runs over its end
 #else

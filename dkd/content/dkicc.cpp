@@ -80,9 +80,8 @@ struct DKICCTransform::Curves {
 
   // The matrix to XYZ by the light of print shops, as profiles have it, a column for each component.
   void SetMatrix(const cmsCIEXYZ* const (&columns)[3]) {
-    constexpr double toSRGB[3][3] = {{3.1338561, -1.6168667, -0.4906146},
-                                     {-0.9787684, 1.9161415, 0.0334540},
-                                     {0.0719453, -0.2289914, 1.4052427}};
+    constexpr double toSRGB[3][3] = {
+        {3.1338561, -1.6168667, -0.4906146}, {-0.9787684, 1.9161415, 0.0334540}, {0.0719453, -0.2289914, 1.4052427}};
     for (std::size_t row = 0; row < 3; ++row) {
       for (std::size_t i = 0; i < 3; ++i) {
         const double sum =
@@ -172,8 +171,7 @@ std::shared_ptr<DKICCTransform> DKICCTransform::Calibrated(const double white[3]
     if (!made->curves_) return nullptr;
     for (std::size_t i = 0; i < 3; ++i) {
       for (int sample = 0; sample < 256; ++sample)
-        made->curves_->light[i][sample] =
-            static_cast<float>(std::pow(sample / 255.0, std::clamp(gamma[i], 0.1, 10.0)));
+        made->curves_->light[i][sample] = static_cast<float>(std::pow(sample / 255.0, std::clamp(gamma[i], 0.1, 10.0)));
     }
     made->plain_ = changesNothing(*made);
     return made;
