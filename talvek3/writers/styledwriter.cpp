@@ -231,6 +231,7 @@ class FlowWriter : public StyledText {
 
   void writeTable(const VNKTable& table) {
     const VNKTable* outer = std::exchange(scene_.table, &table);
+    const auto place = std::tuple(scene_.row, scene_.column);
     const bool merged = !style_.GetText("CELL", "All Rows").empty();
     const VNKMarkup &whole = style_.GetMarkup("TABLE"), &row = style_.GetMarkup("ROW");
     put(whole.start);
@@ -242,14 +243,19 @@ class FlowWriter : public StyledText {
         for (std::size_t n = i;
              n < table.heights.size() && each.cell && n < i + static_cast<std::size_t>(each.cell->rowSpan); ++n)
           each.height += table.heights[n];
+      scene_.row = static_cast<int>(i) + 1;
+      scene_.column = 1;
       put(row.start);
       for (const ExportCell& each : shown) putCell(each, "CELL DEF");
-      for (const ExportCell& each : shown)
+      for (const ExportCell& each : shown) {
         if (each.first || merged) writeCell(each);
+        scene_.column += each.columns;
+      }
       put(row.end);
     }
     put(whole.end);
     scene_.table = outer;
+    std::tie(scene_.row, scene_.column) = place;
   }
 
   static std::vector<ExportCell> cellsOf(const VNKTable& table, const std::vector<VNKTableCell>& cells,
