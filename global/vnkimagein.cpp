@@ -13,6 +13,7 @@
 #include <map>
 #include <string_view>
 
+#include "global/gstr.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkjpeg.h"
@@ -26,7 +27,7 @@ int damaged(const char* format) {
   return vnkErrorSet(VNK_INVALID_IMAGE, "The %s file is damaged or not whole", format);
 }
 int unsupported(const char* what = "Image has an unsupported colour space") {
-  return vnkErrorSet(VNK_UNSUPPORTED_IMAGE, "%s", what);
+  return vnkErrorSet(VNK_UNSUPPORTED_IMAGE, "%s", dkGStrLookup(what));
 }
 
 // Takes the last of `samples` bytes of each pixel out of the rows.

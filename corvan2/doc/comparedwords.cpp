@@ -50,6 +50,8 @@ class Reader {
       ++para;
       parted_ = false;
     }
+    out_.words.shrink_to_fit();
+    out_.letters.shrink_to_fit();
     return std::move(out_);
   }
 

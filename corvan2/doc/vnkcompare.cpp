@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <map>
 #include <unordered_map>
+#include <utility>
 
 #include "global/ichartype.h"
 
@@ -107,8 +108,10 @@ class Matcher {
     const std::size_t ends[2] = {sides_[0]->words.size(), sides_[1]->words.size()};
     const std::size_t begins[2] = {0, 0};
     match(begins, ends, 0);
+    joinGaps();
     dropChance();
     matchLeftovers();
+    matchParted();
   }
   std::vector<::Run> moved;
 
@@ -273,24 +276,64 @@ class Matcher {
     }
   }
 
-  // A word or two in the middle of texts that have nothing else in common are equal by chance.
+  // Of "[one two] and [three and] four" the shortest edit doesn't know which "and" was there before. It is the one that
+  // leaves a single change.
+  void joinGaps() {
+    for (int side = 0; side < 2; ++side) {
+      Version &version = *sides_[side], &beside = *sides_[1 - side];
+      std::size_t before = 0;  // behind the last gap
+      for (std::size_t first = 0, end = 0; first < version.words.size(); first = std::max(end, first + 1)) {
+        if (version.partner[first] >= 0) continue;
+        end = first + 1;
+        while (end < version.words.size() && version.partner[end] < 0) ++end;
+        const std::size_t between = first - before;
+        const auto isLike = [&](std::size_t i) {
+          return version.words[before + i].key == version.words[end - between + i].key &&
+                 version.partner[before + i] == version.partner[before] + static_cast<std::int64_t>(i);
+        };
+        std::size_t like = 0;
+        while (before > 0 && between <= kRun && between <= end - first && like < between && isLike(like)) ++like;
+        if (between > 0 && like == between) {
+          for (std::size_t i = between; i-- > 0;) {
+            const std::int64_t partner = std::exchange(version.partner[before + i], -1);
+            version.partner[end - between + i] = partner;
+            beside.partner[static_cast<std::size_t>(partner)] = static_cast<std::int64_t>(end - between + i);
+          }
+          before = end - between;
+        } else {
+          before = end;
+        }
+      }
+    }
+  }
+
+  // A word or two in the middle of texts that have little else in common are equal by chance.
   void dropChance() {
+    constexpr std::size_t kOthers = 8;
     Version &other = *sides_[0], &open = *sides_[1];
-    const auto isAmongOthers = [](const Version& version, std::size_t first, std::size_t end) {
-      constexpr std::size_t kOthers = 4;
-      if (first < kOthers || end + kOthers > version.words.size()) return false;
-      for (std::size_t i = 1; i <= kOthers; ++i)
-        if (version.partner[first - i] >= 0 || version.partner[end + i - 1] >= 0) return false;
-      return true;
+    const auto countBefore = [](const Version& version, std::size_t i) {
+      std::size_t count = 0;
+      while (count < kOthers && i > count && version.partner[i - count - 1] < 0) ++count;
+      return count;
+    };
+    const auto countBehind = [](const Version& version, std::size_t i) {
+      std::size_t count = 0;
+      while (count < kOthers && i + count < version.words.size() && version.partner[i + count] < 0) ++count;
+      return count;
+    };
+    const auto isPara = [](const Version& version, std::size_t first, std::size_t end) {
+      return version.beginsPara(first) && version.endsPara(end - 1);
     };
     for (std::size_t first = 0, end = 0; first < open.words.size(); first = std::max(end, first + 1)) {
       if (open.partner[first] < 0) continue;
       end = first + 1;
       while (end < open.words.size() && open.partner[end] == open.partner[end - 1] + 1) ++end;
-      const auto there = static_cast<std::size_t>(open.partner[first]);
-      if (end - first > kBetween || !isAmongOthers(open, first, end) ||
-          !isAmongOthers(other, there, there + end - first))
-        continue;
+      const auto there = static_cast<std::size_t>(open.partner[first]), thereEnd = there + end - first;
+      if (end - first > kBetween) continue;
+      const std::size_t before = std::max(countBefore(open, first), countBefore(other, there)),
+                        behind = std::max(countBehind(open, end), countBehind(other, thereEnd));
+      if (before == 0 || behind == 0 || before + behind < kOthers) continue;
+      if (isPara(open, first, end) && isPara(other, there, thereEnd)) continue;
       for (std::size_t i = first; i < end; ++i) other.partner[there + i - first] = open.partner[i] = -1;
     }
   }
@@ -361,6 +404,40 @@ class Matcher {
     for (int side = 0; side < 2; ++side)
       for (std::size_t i = 0; i < run.length; ++i) sides_[side]->quiet[run.first[side] + i] = true;
     (whole && near ? shifted_ : moved).push_back(run);
+  }
+
+  // The last words of a paragraph that goes on in the next column stand apart in one of the versions: few, but just
+  // where they belong.
+  void matchParted() {
+    for (int side = 0; side < 2; ++side) {
+      Version &whole = *sides_[side], &parted = *sides_[1 - side];
+      std::unordered_map<std::uint64_t, std::vector<std::size_t>> begins;  // of paragraphs
+      for (std::size_t i = 0; i < parted.words.size(); ++i)
+        if (isLeft(1 - side, i) && parted.beginsPara(i)) begins[parted.words[i].key].push_back(i);
+      std::unordered_map<std::size_t, std::size_t> shifted;  // where what was moved by a page end ends
+      for (const ::Run& run : shifted_)
+        shifted.emplace(run.first[side] + run.length - 1, run.first[1 - side] + run.length - 1);
+      for (std::size_t i = 1; i < whole.words.size(); ++i) {
+        if (!isLeft(side, i) || isLeft(side, i - 1) || whole.beginsPara(i)) continue;
+        const auto moved = shifted.find(i - 1);
+        if (moved == shifted.end() && whole.partner[i - 1] < 0) continue;
+        const auto before = moved == shifted.end() ? static_cast<std::size_t>(whole.partner[i - 1]) : moved->second;
+        if (!parted.endsPara(before)) continue;
+        const int page = parted.words[before].page;
+        const auto found = begins.find(whole.words[i].key);
+        if (found == begins.end()) continue;
+        for (const std::size_t other : found->second) {
+          std::size_t length = 0;
+          while (isLeft(side, i + length) && isLeft(1 - side, other + length) &&
+                 whole.words[i + length].key == parted.words[other + length].key)
+            ++length;
+          if (length == 0 || !parted.endsPara(other + length - 1) || std::abs(parted.words[other].page - page) > 1)
+            continue;
+          for (std::size_t at = 0; at < length; ++at) whole.quiet[i + at] = parted.quiet[other + at] = true;
+          break;
+        }
+      }
+    }
   }
   bool isBorder(int side, std::size_t i) const {
     const Version& version = *sides_[side];

@@ -61,11 +61,7 @@ class GalleyFinder {
   const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
 
   void findRunningLines() {
-    for (VNKLine& line : page_.lines) {
-      const auto same = [&](double base) { return std::abs(base - line.base) < 1; };
-      line.running =
-          page_.turns[line.turn].d > 0.999 && std::any_of(around_.running.begin(), around_.running.end(), same);
-    }
+    for (VNKLine& line : page_.lines) line.running = page_.turns[line.turn].d > 0.999 && around_.IsRunning(line);
   }
 
   void place(std::size_t at) {
