@@ -84,7 +84,7 @@ static std::vector<VNKFlowMark> marksOf(const DKTLStory& story) {
 static bool isShortAgain(const DKTLStory& story) {
   const std::vector<VNKFlowMark>& first = story.flow->first;
   const DKTLGalley& last = story.galleys.back();
-  return !last.overset && last.pushed == 0 && story.lines.size() <= first.size() &&
+  return !last.overset && dkTLGalleyGetPushed(last) == 0 && story.lines.size() <= first.size() &&
          story.lines.back().galley == first.back().galley && story.lines.back().y > first.back().y - kFlowSame;
 }
 

@@ -584,11 +584,13 @@ TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
   EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
 }
 
+constexpr char kTitled[] =
+    "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
+    "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
+    "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj ";
+
 TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
-  const EditedPage edited(pageWith(
-      "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
-      "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
-      "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj"));
+  const EditedPage edited(pageWith(kTitled));
   ASSERT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ");
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
@@ -614,6 +616,27 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   EXPECT_EQ(linesOf(edited.page()), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
 }
 
+TEST(MakeRoom, ColumnsComeBackWhenThePageWasChangedOtherwiseOrSaved) {
+  const istr longer =
+      u" that has become much longer than it was before somebody typed in it, and even longer than it was when he "
+      u"thought that he was ready with it";
+  for (const bool saved : {false, true}) {
+    EditedPage edited(pageWith(kTitled));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    DKTLSelection at{stories[0], 9, 9};
+    ASSERT_EQ(dkTLInsertText(at, longer), 0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_EQ(linesOf(edited.page()), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
+    saved ? edited.SaveAndReopen(false) : void(++edited.page()->changeCount);
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    at = {stories[0], 9, 9 + static_cast<std::uint32_t>(longer.size())};
+    ASSERT_EQ(dkTLSelectionDelete(at), 0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ") << saved;
+  }
+}
+
 TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
   const std::string pushed = "90 84 78 72 # 60 54 48 # 60 54 48 # ", kept = "90 84 78! 72! # 78 72 66 # 78 72 66 # ";
   const std::pair<const char*, std::string> kCases[] = {
@@ -626,11 +649,7 @@ TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
        "90 84 78! 72! # 78 72 66 # -50 # 78 72 66 # "}  // a turned text has another way down
   };
   for (const auto& [drawn, lines] : kCases) {
-    const EditedPage edited(pageWith(
-        "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
-        "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
-        "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj " +
-        std::string(drawn)));
+    const EditedPage edited(pageWith(std::string(kTitled) + drawn));
     std::vector<DKTLStory*> stories;
     ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
     const std::string before = linesOf(edited.page());
