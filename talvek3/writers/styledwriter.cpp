@@ -11,6 +11,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportgrid.h"
+#include "talvek3/writers/exporttabs.h"
 #include "talvek3/writers/styledtext.h"
 
 namespace {
@@ -332,7 +333,7 @@ static int exportMakeInGrid(std::string_view style, DKDoc* doc, const VNKContent
                             const ExportSettings& settings, const std::string& path, VNKProgress& progress,
                             const ExportSavePicture& save, std::string& text) {
   VNKContent pages = content;
-  exportMakeGrid(pages);
+  settings.tabTable ? exportMakeTabs(pages) : exportMakeGrid(pages);
   return exportMakeStyled(style, doc, pages, settings, path, progress, save, text);
 }
 

@@ -10,6 +10,7 @@
 #include "talvek3/macros/vnkstyle.h"
 #include "talvek3/writers/exportencodings.h"
 #include "talvek3/writers/exportscene.h"
+#include "talvek3/writers/exporttabs.h"
 #include "tests/support/tempfolder.h"
 #include "tests/talvek3/textitem.h"
 #include "tests/visual/editedpage.h"
@@ -196,6 +197,25 @@ TEST(StyledWriter, PlainLayoutsAreGridsOfLetters) {
   EXPECT_EQ(writeLaidOut("text", content), "One two          One two\n\n  One two\n");
   const std::string table = writeLaidOut("html3", content);
   EXPECT_NE(table.find("HEIGHT=\"16\""), std::string::npos) << table;
+}
+
+TEST(StyledWriter, PagesCanBeRowsAndColumnsOfText) {
+  const auto cellAt = [](double left, double top) {
+    DItem item = text(u"x");
+    item.box = {top, left, top - 10, left + 30};
+    return item;
+  };
+  VNKContent content;
+  content.pages = {{.page = 0, .width = 200, .height = 100}};
+  content.items = {cellAt(20, 90), cellAt(120, 91), cellAt(124, 55)};
+  exportMakeTabs(content);
+  ASSERT_EQ(content.items.size(), 1U);
+  const VNKTable& table = std::get<VNKTable>(content.items[0].what);
+  EXPECT_EQ(table.columns, (std::vector<double>{100, 80}));
+  ASSERT_EQ(table.rows.size(), 4U) << "two and a half rows of white are two empty ones";
+  EXPECT_EQ(table.rows[0][1].items.size(), 1U);
+  EXPECT_TRUE(table.rows[3][0].items.empty());
+  EXPECT_EQ(table.rows[3][1].items.size(), 1U);
 }
 
 TEST(ExportMacros, FilesAreTakenInLineByLine) {
