@@ -13,6 +13,7 @@
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
@@ -409,6 +410,37 @@ TEST(Analysis, TextKeepsToZonesThatPeopleDraw) {
     for (const DKTLLine& line : stories[0]->lines)
       EXPECT_TRUE(line.flags & DKTL_LINE_OVERSET || (line.x + line.width < 24.1 && line.y > 70)) << line.y;
   }
+}
+
+TEST(Analysis, TextForgetsAZoneThatIsDeleted) {
+  const std::string kZone = "<</Type/Annot/Subtype/Link/Rect[8 70 24 90]/A<</S/Velno#20Zone#20Box/End 1>>>>";
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(twoSides(kZone)), {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  const std::size_t before = stories.size();
+  ASSERT_EQ(dkPageDeleteAnnot(page, 0), 0);
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  EXPECT_LT(stories.size(), before);
+  EXPECT_EQ(read(page), "one two six three four seven five eight#");
+}
+
+// Each line of a form says what belongs into the field beside it.
+TEST(Analysis, TheNamesOfFieldsStandAlone) {
+  PdfBuilder pdf =
+      pageWith("/F 5 Tf 6 TL 10 80 Td (First Name) Tj T* (Birthday) Tj T* (Gender:) Tj 6 -6 Td (Agree) Tj");
+  const auto field = [](const char* rect) {
+    return "<</Type/Annot/Subtype/Widget/FT/Tx/Rect[" + std::string(rect) + "]>>";
+  };
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[" + field("45 79 80 84") + field("45 73 80 78") + field("10 61 14 65") + "]>>");
+  const EditedPage edited(std::move(pdf));
+  EXPECT_EQ(read(edited.page()), "First Name#Birthday#Gender:#Agree#");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_LT(stories.at(0)->galleys.at(0).box.right, 45);  // they don't run under it
+  EXPECT_GT(stories.at(2)->galleys.at(0).box.right, 150);
 }
 
 TEST(Analysis, BoxesWithNumbersTellWhatIsReadFirst) {
