@@ -67,6 +67,7 @@ class Version {
     }
     std::erase_if(running, [](const auto& each) { return each.second.size() == 1; });
     partner.assign(words.size(), -1);
+    like.assign(words.size(), -1);
     quiet.assign(words.size(), false);
   }
   istrview text(std::size_t i) const {
@@ -83,6 +84,7 @@ class Version {
   std::vector<Word> words;
   std::vector<std::int64_t> partner;  // the same word of the other version, in order; -1: none
   std::vector<bool> quiet;            // has its like elsewhere
+  std::vector<std::int64_t> like;     // where that stands, if only a page end has moved it
 
  private:
   void add(std::span<const VNKComparedWord> more, int page) {
@@ -401,9 +403,15 @@ class Matcher {
     const int expected = expectedPage(run.first[0]);
     const bool near = std::abs(sides_[1]->words[run.first[1]].page - expected) <= 1;
     if (!(whole && near) && run.length < kMoved) return;
-    for (int side = 0; side < 2; ++side)
-      for (std::size_t i = 0; i < run.length; ++i) sides_[side]->quiet[run.first[side] + i] = true;
+    silence(run, whole && near);
     (whole && near ? shifted_ : moved).push_back(run);
+  }
+  void silence(const ::Run& run, bool shifted) {
+    for (int side = 0; side < 2; ++side)
+      for (std::size_t i = 0; i < run.length; ++i) {
+        sides_[side]->quiet[run.first[side] + i] = true;
+        if (shifted) sides_[side]->like[run.first[side] + i] = static_cast<std::int64_t>(run.first[1 - side] + i);
+      }
   }
 
   // The last words of a paragraph that goes on in the next column stand apart in one of the versions: few, but just
@@ -433,7 +441,7 @@ class Matcher {
             ++length;
           if (length == 0 || !parted.endsPara(other + length - 1) || std::abs(parted.words[other].page - page) > 1)
             continue;
-          for (std::size_t at = 0; at < length; ++at) whole.quiet[i + at] = parted.quiet[other + at] = true;
+          silence(side == 0 ? ::Run{{i, other}, length} : ::Run{{other, i}, length}, true);
           break;
         }
       }
@@ -500,11 +508,11 @@ class Rows {
     const Version &other = *sides_[0], &open = *sides_[1];
     for (std::size_t i = 0; i < open.words.size(); ++i) {
       if (!hasOtherLook(i)) continue;
-      const auto first = static_cast<std::size_t>(open.partner[i]);
+      const auto first = static_cast<std::size_t>(likeOf(i));
       std::size_t end = i + 1;
-      while (end < open.words.size() && hasOtherLook(end) && open.partner[end] == open.partner[end - 1] + 1 &&
+      while (end < open.words.size() && hasOtherLook(end) && likeOf(end) == likeOf(end - 1) + 1 &&
              vnkIsSameLook(open.look(end), open.look(i)) &&
-             vnkIsSameLook(other.look(static_cast<std::size_t>(open.partner[end])), other.look(first)))
+             vnkIsSameLook(other.look(static_cast<std::size_t>(likeOf(end))), other.look(first)))
         ++end;
       VNKDifference row;
       row.kind = VNKDifference::Look;
@@ -649,8 +657,9 @@ class Rows {
     }
   }
 
+  std::int64_t likeOf(std::size_t open) const { return std::max(sides_[1]->partner[open], sides_[1]->like[open]); }
   bool hasOtherLook(std::size_t open) const {
-    const std::int64_t other = sides_[1]->partner[open];
+    const std::int64_t other = likeOf(open);
     return other >= 0 && !vnkIsSameLook(sides_[0]->look(static_cast<std::size_t>(other)), sides_[1]->look(open));
   }
 
