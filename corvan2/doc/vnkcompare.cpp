@@ -352,15 +352,19 @@ class Matcher {
       if (sides_[0]->partner[i] >= 0) last = static_cast<std::int64_t>(i);
       matchedBefore_.push_back(last);
     }
+    for (int pass = 0; pass < 2; ++pass) takeLeftovers();  // what a long piece leaves can be one by itself
+  }
+
+  void takeLeftovers() {
     std::unordered_map<std::uint64_t, std::vector<std::size_t>> known;
     constexpr std::size_t kMostAlike = 16;
     const auto forEachStart = [this](int side, const auto& visit) {
       const Version& version = *sides_[side];
       for (std::size_t i = 0; i < version.words.size(); ++i) {
         if (!isLeft(side, i)) continue;
-        std::size_t length = 1;  // short paragraphs count whole
+        std::size_t length = 1;  // less counts as a whole
         while (length < kRun && !version.endsPara(i + length - 1) && isLeft(side, i + length)) ++length;
-        if (length == kRun || (version.beginsPara(i) && version.endsPara(i + length - 1))) visit(i, length);
+        if (length == kRun || version.beginsPara(i) || !isLeft(side, i - 1)) visit(i, length);
       }
     };
     forEachStart(0, [&](std::size_t i, std::size_t length) { known[hashOf(0, i, length)].push_back(i); });
@@ -402,9 +406,24 @@ class Matcher {
         (isBorderInOne(0) || isChanged(std::size_t{0} - 1)) && (isBorderInOne(run.length) || isChanged(run.length));
     const int expected = expectedPage(run.first[0]);
     const bool near = std::abs(sides_[1]->words[run.first[1]].page - expected) <= 1;
-    if (!(whole && near) && run.length < kMoved) return;
-    silence(run, whole && near);
-    (whole && near ? shifted_ : moved).push_back(run);
+    const auto isPara = [&](int side) {
+      return sides_[side]->beginsPara(run.first[side]) && sides_[side]->endsPara(run.first[side] + run.length - 1);
+    };
+    const bool sure = run.length >= kRun || (isPara(0) && isPara(1));
+    const bool shifted = (sure && whole && near) || isAtSamePlace(run);
+    if (!shifted && run.length < kMoved) return;
+    silence(run, shifted);
+    (shifted ? shifted_ : moved).push_back(run);
+  }
+  // What stands where it stood was only read in another order: columns of an index, mostly.
+  bool isAtSamePlace(const ::Run& run) const {
+    constexpr float kNear = 2;  // points
+    const auto isNear = [&](std::size_t i) {
+      const Word &a = sides_[0]->words[run.first[0] + i], &b = sides_[1]->words[run.first[1] + i];
+      return b.page == expectedPage(run.first[0]) && std::abs(a.word->place.left - b.word->place.left) < kNear &&
+             std::abs(a.word->place.top - b.word->place.top) < kNear;
+    };
+    return isNear(0) && isNear(run.length - 1);
   }
   void silence(const ::Run& run, bool shifted) {
     for (int side = 0; side < 2; ++side)
