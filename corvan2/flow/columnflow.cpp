@@ -194,3 +194,8 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   error = show(story, room);
   return true;
 }
+
+void vnkFlowLeave(DKTLStory& story) {
+  if (story.flow && story.flow->runs) giveUp(story);
+  story.flow = nullptr;
+}

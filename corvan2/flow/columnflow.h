@@ -14,3 +14,6 @@ void vnkFlowTakeBack(DKTLStory& story);
 /// no room, or when this is no text that runs through columns: then nothing has moved, and frames make room as
 /// vnkShowStory does it.
 bool vnkFlowOn(DKTLStory& story, int& error);
+
+/// Within an edit that gives the story other frames, ahead of all else: people say now where its text goes on.
+void vnkFlowLeave(DKTLStory& story);
