@@ -125,4 +125,5 @@ struct VNKContent {
   istr title, author, subject, keywords;
   std::string language;  ///< "en-GB"; empty when nobody says it
   int scans = 0;         ///< pages that show something, but have no text
+  int thread = -1;       ///< the article that this is, by its place in the document
 };

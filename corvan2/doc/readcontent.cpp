@@ -183,6 +183,7 @@ class ContentReader {
     sortByColumns(before);
     for (const VNKTableArea& area : tables_) readTable(analysed, area, before);
     if (options_.pictures) readPictures(analysed, before);
+    if (!options_.layout) keepZones(before);
     keepMarked(before);
     if (!any && dkPageGetContent(page)->root->first) ++content_.scans;
     notePage(page);
@@ -223,13 +224,36 @@ class ContentReader {
     std::ranges::copy(starts, starts_.begin() + static_cast<std::ptrdiff_t>(before));
   }
 
+  // What stands in a zone box is read together, where the first of it is.
+  void keepZones(std::size_t before) {
+    for (const VNKAnnot& each : vnkPageReadAnnots(doc_, index_)) {
+      if (vnkAnnotGetKind(each.annot) != VNKAnnotKind::Zone) continue;
+      const Rect zone = dkRectTransform(each.rect, matrix_);
+      const auto isIn = [&](std::size_t i) {
+        return content_.items[i].page == index_ && rectHasPoint(zone, rectCentre(content_.items[i].box));
+      };
+      std::size_t to = before;
+      while (to < content_.items.size() && !isIn(to)) ++to;
+      for (std::size_t i = to; i < content_.items.size(); ++i) {
+        if (!isIn(i)) continue;
+        const auto turn = [to, i](auto& list) {
+          const auto begin = list.begin();
+          std::rotate(begin + static_cast<std::ptrdiff_t>(to), begin + static_cast<std::ptrdiff_t>(i),
+                      begin + static_cast<std::ptrdiff_t>(i) + 1);
+        };
+        turn(content_.items);
+        turn(starts_);
+        ++to;
+      }
+    }
+  }
+
   // Areas that people have marked: what lies outside of crop boxes doesn't come, and all in an image box is one
   // picture.
   void keepMarked(std::size_t before) {
     std::vector<Rect> crops, images;
-    for (const VNKAnnot& each : vnkDocReadAnnots(doc_)) {
+    for (const VNKAnnot& each : vnkPageReadAnnots(doc_, index_)) {
       const auto kind = vnkAnnotGetKind(each.annot);
-      if (index_ < each.first || index_ > each.last) continue;
       if (kind == VNKAnnotKind::Crop) crops.push_back(dkRectTransform(each.rect, matrix_));
       if (kind == VNKAnnotKind::Image) images.push_back(dkRectTransform(each.rect, matrix_));
     }

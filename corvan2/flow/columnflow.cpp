@@ -15,6 +15,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowitems.h"
 #include "corvan2/flow/flowlines.h"
+#include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
@@ -83,8 +84,13 @@ static std::vector<VNKFlowMark> marksOf(const DKTLStory& story) {
 static bool isShortAgain(const DKTLStory& story) {
   const std::vector<VNKFlowMark>& first = story.flow->first;
   const DKTLGalley& last = story.galleys.back();
-  return !last.overset && last.pushed == 0 && story.lines.size() <= first.size() &&
+  return !last.overset && dkTLGalleyGetPushed(last) == 0 && story.lines.size() <= first.size() &&
          story.lines.back().galley == first.back().galley && story.lines.back().y > first.back().y - kFlowSame;
+}
+
+static void noteOwn(DKTLStory& story) {
+  for (const DKTLLine& line : story.lines)
+    for (const DKText* text : line.texts) story.flow->own[text] = line.galley;
 }
 
 static void begin(DKTLStory& story) {
@@ -97,8 +103,7 @@ static void begin(DKTLStory& story) {
   for (const DKTLLine& line : story.lines) {
     widths[static_cast<int>(std::lround(line.size * 4))] += line.width;
   }
-  for (const DKTLLine& line : story.lines)
-    for (const DKText* text : line.texts) flow.own[text] = line.galley;
+  noteOwn(story);
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   flow.size = std::max_element(widths.begin(), widths.end(), less)->first / 4.0;
   if (flow.runs)
@@ -111,7 +116,7 @@ void vnkFlowTakeBack(DKTLStory& story) {
   if (!story.flow || (story.flow->full ? isShortAgain(story) : !isCurrent(*story.flow))) begin(story);
   VNKColumnFlow& flow = *story.flow;
   story.freeFoot = flow.runs;
-  if (!flow.runs) return;
+  if (!flow.runs) return noteOwn(story);
   if (flow.places.size() == story.lines.size()) {
     for (std::size_t i = 0; i < flow.places.size(); ++i) {
       DKTLLine& line = story.lines[i];
@@ -123,8 +128,7 @@ void vnkFlowTakeBack(DKTLStory& story) {
   }
   flow.places.clear();
   flow.before = marksOf(story);
-  for (const DKTLLine& line : story.lines)
-    for (const DKText* text : line.texts) flow.own[text] = line.galley;
+  noteOwn(story);
 }
 
 static void tellOthers(DKTLStory& story, const VNKFlowSteps& steps) {
@@ -198,4 +202,15 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
 void vnkFlowLeave(DKTLStory& story) {
   if (story.flow && story.flow->runs) giveUp(story);
   story.flow = nullptr;
+}
+
+bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error) {
+  if (!story.flow || story.flow->runs || story.flow->full) return false;
+  VNKColumnFlow& flow = *story.flow;
+  DKPage* page = story.galleys.front().page;
+  if (vnkFlowHasMoved(story)) vnkPageForgetMoved(page);  // its row stays where that text has moved it
+  flow.leading = vnkPageLookAround(*vnkPageRead(page), kPagesAround).Leading(flow.size);
+  flow.row = row;
+  flow.runs = true;
+  return vnkFlowOn(story, error);
 }

@@ -6,6 +6,7 @@
 #pragma once
 
 struct DKTLStory;
+struct VNKRowEdge;
 
 /// Before an edit: the story's lines go back to where they would stand if each column had room for all of them.
 void vnkFlowTakeBack(DKTLStory& story);
@@ -17,3 +18,7 @@ bool vnkFlowOn(DKTLStory& story, int& error);
 
 /// Within an edit that gives the story other frames, ahead of all else: people say now where its text goes on.
 void vnkFlowLeave(DKTLStory& story);
+
+/// For a text in a cell whose row has no room on its page any more: rows and what stands below them go on to the next
+/// one, now and with each further edit. False when there is no room either.
+bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error);

@@ -170,9 +170,40 @@ bool push(DKTLStory& story, std::uint32_t number) {
   return true;
 }
 
+// In a table the row ends where its longest cell does.
+bool pushRow(DKTLStory& story) {
+  constexpr double kOnEdge = 2;  // points; half of a thick line
+  const VNKRowEdge& row = *story.flow->row;
+  VNKFlowColumn* column = columnOf(story, 0);
+  if (!column) return false;
+  const DKTLLine& first = story.lines.front();
+  Rect own = vnkFlowGetLineBox(first.y, first.x, first.x + first.width, static_cast<double>(first.size));
+  story.flow->tableRow = vnkFlowGetSheet(story, story.galleys.front().page).tableRows->Find(own);
+  double text = 1e9;
+  for (const DKTLLine& line : story.lines) text = std::min(text, line.y + static_cast<double>(line.descent));
+  const double growth = row.edge - row.find(text);
+  for (VNKFlowItem& item : column->items) {
+    const bool below = (item.box.top + item.box.bottom) / 2 < row.edge + (item.text ? 0 : kOnEdge);
+    const bool ends = item.box.bottom < row.edge + kOnEdge;
+    if (ends && item.placed == VNKFlowPlaced::Foot) continue;
+    column->isLoose |= ends && item.placed == VNKFlowPlaced::Head;
+    if (below) {
+      item.down = growth;
+    } else if (std::ranges::any_of(item.objects, [&row](auto* each) { return row.inCell.contains(each); })) {
+      item.down = row.text - text;
+    } else if (!item.text && ends && item.objects.size() == 1 && isRuled(item.objects[0])) {
+      item.longer = 0;
+      item.longerAt.clear();
+      if (std::fabs(growth) >= kFlowSame) lengthen(item, row.edge + kOnEdge, growth);
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 bool vnkFlowPush(DKTLStory& story) {
+  if (story.flow->row) return pushRow(story);
   for (std::uint32_t i = 0; i < story.flow->galleys; ++i)
     if (!push(story, i)) return false;
   return true;

@@ -10,13 +10,27 @@
 
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
   std::vector<std::size_t> order(rows.size());
-  for (std::size_t i = 0; i < rows.size(); ++i) order[i] = i;
-  std::stable_sort(order.begin(), order.end(),
-                   [&](std::size_t a, std::size_t b) { return rows[a].box.top > rows[b].box.top; });
+  std::map<int, double> tops;  // of rows of tables, which stay together
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    order[i] = i;
+    if (rows[i].tableRow < 0) continue;
+    double& top = tops.try_emplace(rows[i].tableRow, rows[i].box.top).first->second;
+    top = std::max(top, rows[i].box.top);
+  }
+  const auto place = [&](std::size_t i) {
+    const VNKFlowRow& row = rows[i];
+    return std::make_pair(row.tableRow < 0 ? -row.box.top : -tops[row.tableRow], row.tableRow);
+  };
+  std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) { return place(a) < place(b); });
   std::vector<VNKFlowBand> bands;
   for (const std::size_t i : order) {
     const VNKFlowRow& row = rows[i];
-    if (bands.empty() || row.box.top < bands.back().box.bottom + 0.05) bands.emplace_back().box = row.box;
+    const bool inTable = !bands.empty() && (row.tableRow >= 0 || bands.back().tableRow >= 0);
+    if (bands.empty() ||
+        (inTable ? row.tableRow != bands.back().tableRow : row.box.top < bands.back().box.bottom + 0.05)) {
+      bands.emplace_back().box = row.box;
+      bands.back().tableRow = row.tableRow;
+    }
     VNKFlowBand& band = bands.back();
     band.box = rectUnion(band.box, row.box);
     const double height = row.box.height();
@@ -69,4 +83,16 @@ bool vnkFlowIsHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& row
 
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
   return vnkGetCaptionLabel(textOf(story, rows, band)) > 0;
+}
+
+istr vnkFlowGetTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                            const std::vector<VNKFlowBand>& bands, std::size_t row) {
+  std::size_t first = row;
+  while (first > 0 && bands[first - 1].tableRow >= 0 && bands[first - 1].tableRow == bands[first].tableRow - 1) --first;
+  return first < row ? textOf(story, rows, bands[first]) : istr();
+}
+
+bool vnkFlowIsTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band,
+                           istrview heading) {
+  return !heading.empty() && textOf(story, rows, band) == heading;
 }

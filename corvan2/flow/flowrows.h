@@ -10,6 +10,7 @@ struct VNKFlowRow {
   bool text = false, plain = false;
   VNKFlowItem* item = nullptr;
   std::uint32_t line = 0;
+  int tableRow = -1;
   Point by;
   double up = 0;  ///< so much it stays behind the text above it
   void Move(double x, double y) {
@@ -25,6 +26,7 @@ struct VNKFlowBand {
   double base = 0, size = 0;
   bool plain = true;   ///< one line of readable text
   bool drawn = false;  ///< a picture or table
+  int tableRow = -1;
   std::vector<std::size_t> rows;
 
   double WhiteTo(const VNKFlowBand& below) const { return box.bottom - below.box.top; }
@@ -48,3 +50,9 @@ std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& ba
 bool vnkFlowIsHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                       const std::vector<VNKFlowBand>& bands, std::size_t first, std::size_t end, double width);
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
+/// What the first row of a table says, for one of the others.
+istr vnkFlowGetTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                            const std::vector<VNKFlowBand>& bands, std::size_t row);
+/// Whether a band says that too.
+bool vnkFlowIsTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band,
+                           istrview heading);

@@ -1,5 +1,8 @@
 #include "corvan2/flow/flowsheet.h"
 
+#include "corvan2/flow/flownotes.h"
+#include "corvan2/flow/flowstate.h"
+
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
@@ -25,8 +28,9 @@ bool isField(const DKDict* annot) {
 
 class SheetReader {
  public:
-  SheetReader(const DKTLStory& story, const std::unordered_map<const DKVisual*, std::uint32_t>& own, DKPage* page)
-      : story_(story), reading_(*vnkPageRead(page)), own_(own) {
+  SheetReader(const DKTLStory& story, DKPage* page)
+      : story_(story), reading_(*vnkPageRead(page)), own_(story.flow->own) {
+    if (story.flow->row || !vnkPageGetMoved(page).empty()) sheet_.tableRows.emplace(reading_);
     sheet_.page = page;
     sheet_.changeCount = page->changeCount;
     sheet_.life = dkPageGetContent(page)->life;
@@ -147,6 +151,8 @@ class SheetReader {
     return vnkGetSeenBox(sheet_.page, visual, box);
   }
   void add(VNKFlowColumn& column, VNKFlowItem item) {
+    if (sheet_.tableRows && item.whole) item.tableRow = sheet_.tableRows->Find(item.box);
+    column.running |= item.tableRow >= 0;
     item.from = item.home = item.page = sheet_.page;
     column.items.push_back(std::move(item));
   }
@@ -239,9 +245,9 @@ class SheetReader {
 
 }  // namespace
 
-VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, const std::unordered_map<const DKVisual*, std::uint32_t>& own,
-                              DKPage* page) {
-  return SheetReader(story, own, page).Run();
+VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page) {
+  if (story.flow->row) vnkPageCutRows(page);
+  return SheetReader(story, page).Run();
 }
 
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {

@@ -7,15 +7,17 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
+#include "corvan2/flow/rowparts.h"
+#include "dkd/visual/dkvismove.h"
 #include "global/quad.h"
 
 struct DKDict;
 struct DKPage;
-struct DKTextPiece;
 struct DKTLStory;
 struct DKVisual;
 
@@ -38,10 +40,12 @@ struct VNKFlowItem {
   Rect box;  ///< in its column at first
   double base = 0, size = 0;
   bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
+  int tableRow = -1;                 ///< but between rows, see VNKPartedRows
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   double down = 0;       ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
-  double stretched = 0;  ///< of that, so much is seen
+  double stretched = 0;  ///< of that, so much is seen on its own page
+  double copied = 0;     ///< and on another one
   std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
   std::vector<Point> points;                          ///< of its path at first
 
@@ -49,8 +53,7 @@ struct VNKFlowItem {
   Point off;                                ///< from where its objects stood at first to `box`
   DKPage *home = nullptr, *page = nullptr;  ///< where its objects are, and where it is seen
   Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
-  std::vector<DKVisual*> copies;                                     ///< on another page than its own
-  std::vector<std::pair<const DKTextPiece*, std::uint32_t>> pieces;  ///< of the objects that these stand for
+  DKVisAway away;    ///< on another page than its own
 };
 
 struct VNKFlowColumn {
@@ -80,14 +83,14 @@ struct VNKFlowSheet {
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
   double top = 0;
-  bool fields = false;   ///< a form: all that stands on it stays there
-  bool added = false;    ///< behind the last page, for text that had no room any more
-  bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew
+  std::optional<VNKPartedRows> tableRows;  ///< where its tables may part
+  bool fields = false;                     ///< a form: all that stands on it stays there
+  bool added = false;                      ///< behind the last page, for text that had no room any more
+  bool brought = false;                    ///< what had moved is back in its place: room has to be found for it anew
 };
 
-/// Reads a page, on which `own` are texts of the story with their frames.
-VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, const std::unordered_map<const DKVisual*, std::uint32_t>& own,
-                              DKPage* page);
+/// Reads a page for a story whose state is known.
+VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
 /// The column of a page that is nearest to a place above or below it, or nullptr.
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
 bool vnkPageHasFields(const DKPage* page);

@@ -134,7 +134,7 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   std::vector<DKPage*> pages = vnkPageFindMovedTogether(page);
   const bool any = !pages.empty() && std::ranges::none_of(pages, [&](auto* each) { return state.FindSheet(each); });
   if (!any) pages = {page};
-  for (DKPage* each : pages) state.sheets.push_back(vnkFlowReadSheet(story, state.own, each));
+  for (DKPage* each : pages) state.sheets.push_back(vnkFlowReadSheet(story, each));
   if (!any || !bringHome(story, pages)) vnkPageForgetMoved(page);
   return *state.FindSheet(page);
 }
@@ -172,6 +172,11 @@ void vnkFlowBeginAt(DKTLStory& story, std::uint32_t number, double base) {
   galley.top += by;
   galley.filled += by;
   galley.foot += by;
+}
+
+bool vnkFlowHasMoved(const DKTLStory& story) {
+  const std::vector<VNKMoved> notes = vnkPageGetMoved(story.galleys.front().page);
+  return std::ranges::any_of(notes, [&](const VNKMoved& each) { return each.Has(lineBox(story.lines.front())); });
 }
 
 void vnkFlowFindPlaces(DKTLStory& story) {

@@ -20,6 +20,9 @@ struct VNKColumnFlow {
   bool runs = false;                                       ///< this text goes through columns
   bool cells = false;                                      ///< it stands in a table
   bool full = false;                                       ///< it did, until there was no room any more
+  std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
+  int tableRow = -1;                                       ///< then its number, see VNKPartedRows
+  std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page
   double size = 0, leading = 0;                            ///< of most of it
   std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames
   std::deque<VNKFlowSheet> sheets;                         ///< that were needed so far
@@ -38,6 +41,8 @@ struct VNKColumnFlow {
 
 /// What stands on a page, as it was before texts moved it. With it come the pages that these have reached.
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
+/// Whether its page says that another text has moved its first line.
+bool vnkFlowHasMoved(const DKTLStory& story);
 /// Where lines of the story belong that its pages say have moved.
 void vnkFlowFindPlaces(DKTLStory& story);
 /// Lets a frame begin with a line at `base`.

@@ -480,34 +480,6 @@ int isInTable(ExportScene& scene, const Arguments& arguments, std::string& out) 
 
 // ---- Pictures, links and notes
 
-int writePictureNumber(ExportScene& scene, const Arguments&, std::string& out) {
-  append(out, scene.pictures);
-  return 0;
-}
-
-// The high-resolution picture for which the image stands in.
-int writeOPIName(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  DKPage* page = scene.doc ? dkDocGetPage(scene.doc, scene.item->page) : nullptr;
-  const DKGroup* root = page ? dkPageGetContent(page)->root : nullptr;
-  for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Image ||
-        !rectHasPoint(scene.item->box, rectCentre(dkRectTransform(each->bbox, dkPageGetMatrix(page)))))
-      continue;
-    const auto* image = static_cast<const DKImage*>(each);
-    const DKDict* versions = image->stream ? dkDictGet(image->stream->dict, dkNameCreate("OPI")).asDict() : nullptr;
-    for (const char* version : {"2.0", "1.3"}) {
-      const DKDict* opi = versions ? dkDictGet(versions, dkNameCreate(version)).asDict() : nullptr;
-      if (!opi) continue;
-      DKObj file = dkDictGet(opi, DKN.F);
-      if (file.asDict()) file = dkDictGet(file.asDict(), DKN.F);
-      const std::string name = istrtoUTF8(dkString2ichar(file.asString()));
-      if (!name.empty()) return out += name.substr(name.find_last_of("/\\:") + 1), 0;
-    }
-  }
-  out += arguments[0];
-  return 0;
-}
-
 int writePictureFile(ExportScene& scene, const Arguments&, std::string& out) {
   out += scene.pictureFile;
   return 0;
@@ -515,16 +487,6 @@ int writePictureFile(ExportScene& scene, const Arguments&, std::string& out) {
 
 int writePictureData(ExportScene& scene, const Arguments&, std::string& out) {
   out += scene.pictureData;
-  return 0;
-}
-
-int writePictureKind(ExportScene& scene, const Arguments&, std::string& out) {
-  out += scene.pictureSuffix == "jpg" ? "\\jpegblip" : "\\pngblip";
-  return 0;
-}
-
-int writePictureSuffix(ExportScene& scene, const Arguments&, std::string& out) {
-  out += '.' + scene.pictureSuffix;
   return 0;
 }
 
@@ -648,12 +610,8 @@ constexpr Macro kMacros[] = {
     {"COLRIGHT", writeColumnRight, 0, 2, Scope::Cell},
     {"ISTABBORDER", hasBorder, 1, 2},
     {"ISINTABLE", isInTable, 1, 2},
-    {"PIC_NUM", writePictureNumber},
     {"PIC_FILE", writePictureFile},
     {"PIC_DATA", writePictureData},
-    {"OPINAME", writeOPIName, 1, 1, Scope::Page},
-    {"PIC_KIND", writePictureKind},
-    {"PIC_EXT", writePictureSuffix},
     {"URL", writeAddress},
     {"TARGET", writeTarget},
     {"HYPERDEST", writeTarget},
@@ -692,6 +650,7 @@ std::string exportCleanName(std::string_view name) {
 
 void exportAddMacros(Srep& macros, ExportScene& scene) {
   exportAddOtherMacros(macros, scene);
+  exportAddObjectMacros(macros, scene);
   for (const Macro& macro : kMacros)
     macros.Push(macro.name, [&macro, &scene](const Arguments& arguments, std::string& out) {
       return run(macro, scene, arguments, out);
