@@ -199,6 +199,11 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   return true;
 }
 
+void vnkFlowLeave(DKTLStory& story) {
+  if (story.flow && story.flow->runs) giveUp(story);
+  story.flow = nullptr;
+}
+
 bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error) {
   if (!story.flow || story.flow->runs || story.flow->full) return false;
   VNKColumnFlow& flow = *story.flow;
