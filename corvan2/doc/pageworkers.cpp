@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr std::size_t kFewest = 24;   // pages; fewer are read in the time that threads take to begin
-constexpr std::size_t kTogether = 8;  // neighbours, which look at each other
+constexpr std::size_t kFewest = 24;  // pages; fewer are read in the time that threads take to begin
+constexpr std::size_t kTogether = 8, kMostTogether = 32;     // neighbours, which look at each other
 constexpr std::uint64_t kLargest = std::uint64_t{64} << 20;  // bytes that are held once more meanwhile
 
 // The document as it stands now, with edits that nobody has saved and without protection; nullptr when it is too large.
@@ -57,6 +57,10 @@ bool vnkWorkOnPages(std::span<DKDoc* const> docs, std::size_t count, VNKProgress
   for (VNKPageWorker& worker : workers) {
     worker.progress.SetCallbacks({{}, {}, [&stopped] { return stopped.load(); }});
     for (std::size_t i = 0; i < docs.size(); ++i) {
+      if (progress && progress->CheckCancel()) {
+        error = VNK_CANCEL;
+        return true;
+      }
       const VNKErrorGuard guard;
       if (dkDocOpenSource(sources[i], {}, worker.docs.emplace_back()) != 0 ||
           dkDocGetPageCount(worker.docs.back().get()) != dkDocGetPageCount(docs[i]))
@@ -65,13 +69,14 @@ bool vnkWorkOnPages(std::span<DKDoc* const> docs, std::size_t count, VNKProgress
     }
   }
   malloc_trim(0);  // the threads take memory of their own
+  const std::size_t together = std::clamp(count / (threads * 8), kTogether, kMostTogether);
   std::atomic<std::size_t> next = 0, done = 0, running = threads;
   std::vector<std::thread> all;
   for (VNKPageWorker& worker : workers) {
     all.emplace_back([&, settings = dkSettings()] {
       dkSettings() = settings;
-      for (std::size_t first; !stopped && (first = next.fetch_add(kTogether)) < count;) {
-        for (std::size_t i = first; i < std::min(first + kTogether, count) && !stopped; ++i, ++done) work(worker, i);
+      for (std::size_t first; !stopped && (first = next.fetch_add(together)) < count;) {
+        for (std::size_t i = first; i < std::min(first + together, count) && !stopped; ++i, ++done) work(worker, i);
         // The next ones lie elsewhere: no page from here is looked at again.
         for (std::size_t i = 0; i < docs.size(); ++i) {
           worker.reads[i].reset();

@@ -67,6 +67,7 @@ class Version {
     }
     std::erase_if(running, [](const auto& each) { return each.second.size() == 1; });
     partner.assign(words.size(), -1);
+    like.assign(words.size(), -1);
     quiet.assign(words.size(), false);
   }
   istrview text(std::size_t i) const {
@@ -83,6 +84,7 @@ class Version {
   std::vector<Word> words;
   std::vector<std::int64_t> partner;  // the same word of the other version, in order; -1: none
   std::vector<bool> quiet;            // has its like elsewhere
+  std::vector<std::int64_t> like;     // where that stands, if only a page end has moved it
 
  private:
   void add(std::span<const VNKComparedWord> more, int page) {
@@ -350,15 +352,19 @@ class Matcher {
       if (sides_[0]->partner[i] >= 0) last = static_cast<std::int64_t>(i);
       matchedBefore_.push_back(last);
     }
+    for (int pass = 0; pass < 2; ++pass) takeLeftovers();  // what a long piece leaves can be one by itself
+  }
+
+  void takeLeftovers() {
     std::unordered_map<std::uint64_t, std::vector<std::size_t>> known;
     constexpr std::size_t kMostAlike = 16;
     const auto forEachStart = [this](int side, const auto& visit) {
       const Version& version = *sides_[side];
       for (std::size_t i = 0; i < version.words.size(); ++i) {
         if (!isLeft(side, i)) continue;
-        std::size_t length = 1;  // short paragraphs count whole
+        std::size_t length = 1;  // less counts as a whole
         while (length < kRun && !version.endsPara(i + length - 1) && isLeft(side, i + length)) ++length;
-        if (length == kRun || (version.beginsPara(i) && version.endsPara(i + length - 1))) visit(i, length);
+        if (length == kRun || version.beginsPara(i) || !isLeft(side, i - 1)) visit(i, length);
       }
     };
     forEachStart(0, [&](std::size_t i, std::size_t length) { known[hashOf(0, i, length)].push_back(i); });
@@ -400,10 +406,31 @@ class Matcher {
         (isBorderInOne(0) || isChanged(std::size_t{0} - 1)) && (isBorderInOne(run.length) || isChanged(run.length));
     const int expected = expectedPage(run.first[0]);
     const bool near = std::abs(sides_[1]->words[run.first[1]].page - expected) <= 1;
-    if (!(whole && near) && run.length < kMoved) return;
+    const auto isPara = [&](int side) {
+      return sides_[side]->beginsPara(run.first[side]) && sides_[side]->endsPara(run.first[side] + run.length - 1);
+    };
+    const bool sure = run.length >= kRun || (isPara(0) && isPara(1));
+    const bool shifted = (sure && whole && near) || isAtSamePlace(run);
+    if (!shifted && run.length < kMoved) return;
+    silence(run, shifted);
+    (shifted ? shifted_ : moved).push_back(run);
+  }
+  // What stands where it stood was only read in another order: columns of an index, mostly.
+  bool isAtSamePlace(const ::Run& run) const {
+    constexpr float kNear = 2;  // points
+    const auto isNear = [&](std::size_t i) {
+      const Word &a = sides_[0]->words[run.first[0] + i], &b = sides_[1]->words[run.first[1] + i];
+      return b.page == expectedPage(run.first[0]) && std::abs(a.word->place.left - b.word->place.left) < kNear &&
+             std::abs(a.word->place.top - b.word->place.top) < kNear;
+    };
+    return isNear(0) && isNear(run.length - 1);
+  }
+  void silence(const ::Run& run, bool shifted) {
     for (int side = 0; side < 2; ++side)
-      for (std::size_t i = 0; i < run.length; ++i) sides_[side]->quiet[run.first[side] + i] = true;
-    (whole && near ? shifted_ : moved).push_back(run);
+      for (std::size_t i = 0; i < run.length; ++i) {
+        sides_[side]->quiet[run.first[side] + i] = true;
+        if (shifted) sides_[side]->like[run.first[side] + i] = static_cast<std::int64_t>(run.first[1 - side] + i);
+      }
   }
 
   // The last words of a paragraph that goes on in the next column stand apart in one of the versions: few, but just
@@ -433,7 +460,7 @@ class Matcher {
             ++length;
           if (length == 0 || !parted.endsPara(other + length - 1) || std::abs(parted.words[other].page - page) > 1)
             continue;
-          for (std::size_t at = 0; at < length; ++at) whole.quiet[i + at] = parted.quiet[other + at] = true;
+          silence(side == 0 ? ::Run{{i, other}, length} : ::Run{{other, i}, length}, true);
           break;
         }
       }
@@ -500,11 +527,11 @@ class Rows {
     const Version &other = *sides_[0], &open = *sides_[1];
     for (std::size_t i = 0; i < open.words.size(); ++i) {
       if (!hasOtherLook(i)) continue;
-      const auto first = static_cast<std::size_t>(open.partner[i]);
+      const auto first = static_cast<std::size_t>(likeOf(i));
       std::size_t end = i + 1;
-      while (end < open.words.size() && hasOtherLook(end) && open.partner[end] == open.partner[end - 1] + 1 &&
+      while (end < open.words.size() && hasOtherLook(end) && likeOf(end) == likeOf(end - 1) + 1 &&
              vnkIsSameLook(open.look(end), open.look(i)) &&
-             vnkIsSameLook(other.look(static_cast<std::size_t>(open.partner[end])), other.look(first)))
+             vnkIsSameLook(other.look(static_cast<std::size_t>(likeOf(end))), other.look(first)))
         ++end;
       VNKDifference row;
       row.kind = VNKDifference::Look;
@@ -649,8 +676,9 @@ class Rows {
     }
   }
 
+  std::int64_t likeOf(std::size_t open) const { return std::max(sides_[1]->partner[open], sides_[1]->like[open]); }
   bool hasOtherLook(std::size_t open) const {
-    const std::int64_t other = sides_[1]->partner[open];
+    const std::int64_t other = likeOf(open);
     return other >= 0 && !vnkIsSameLook(sides_[0]->look(static_cast<std::size_t>(other)), sides_[1]->look(open));
   }
 

@@ -84,7 +84,7 @@ static std::vector<VNKFlowMark> marksOf(const DKTLStory& story) {
 static bool isShortAgain(const DKTLStory& story) {
   const std::vector<VNKFlowMark>& first = story.flow->first;
   const DKTLGalley& last = story.galleys.back();
-  return !last.overset && last.pushed == 0 && story.lines.size() <= first.size() &&
+  return !last.overset && dkTLGalleyGetPushed(last) == 0 && story.lines.size() <= first.size() &&
          story.lines.back().galley == first.back().galley && story.lines.back().y > first.back().y - kFlowSame;
 }
 
@@ -197,6 +197,11 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUp(story), false;
   error = show(story, room);
   return true;
+}
+
+void vnkFlowLeave(DKTLStory& story) {
+  if (story.flow && story.flow->runs) giveUp(story);
+  story.flow = nullptr;
 }
 
 bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error) {

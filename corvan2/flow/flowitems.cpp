@@ -41,27 +41,14 @@ class Mover {
  private:
   void damage(DKPage* page, const DKVisual* visual);
   void transform(DKPage* page, DKVisual* visual, Point by);
-  void leave(VNKFlowItem& item);
+  bool leave(VNKFlowItem& item, DKPage* page, Point by);
   void comeBack(VNKFlowItem& item);
   void stretch(VNKFlowItem& item);
-  void stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path);
-  bool copyTo(VNKFlowItem& item, DKPage* page);
+  void stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at);
 
   DKTLStory& story_;
   VNKFlowSteps steps_;
 };
-
-// Tags belong to the page that they were made for.
-static void dropMarks(DKVisual* copy) {
-  while (copy && copy->kind == DKVisualKind::Group && static_cast<DKGroup*>(copy)->type == DKGroup::Type::Clip) {
-    DKVisual* inside = nullptr;
-    for (DKVisual *each = static_cast<DKGroup*>(copy)->first, *next; each; each = next) {
-      next = each->next;
-      each->kind == DKVisualKind::Mark ? dkVisRemove(each) : void(inside = each);
-    }
-    copy = inside;
-  }
-}
 
 void moveToPage(DKDict* annot, DKPage* from, DKPage* to) {
   const int index = dkPageFindAnnot(from, annot);
@@ -83,37 +70,13 @@ void Mover::transform(DKPage* page, DKVisual* visual, Point by) {
   damage(page, visual);
 }
 
-// Texts stay where they were, without letters, and other objects without being seen.
-void Mover::leave(VNKFlowItem& item) {
-  for (DKVisual* each : item.objects) {
-    damage(item.home, each);
-    each->excluded = true;
-    if (each->kind == DKVisualKind::Text) {
-      auto* text = static_cast<DKText*>(each);
-      item.pieces.emplace_back(std::exchange(text->pieces, nullptr), std::exchange(text->pieceCount, 0));
-    }
-    dkVisSetChanged(item.home, each);
-    steps_.gone.insert(each);
-  }
-}
-
 void Mover::comeBack(VNKFlowItem& item) {
-  for (DKVisual* copy : std::exchange(item.copies, {})) {
+  for (const DKVisual* copy : item.away.copies) {
     damage(item.page, copy);
-    if (dkPageRemoveVisObject(item.page, copy)) vnkErrorClear();
     steps_.gone.insert(copy);
   }
-  auto pieces = item.pieces.begin();
-  for (DKVisual* each : item.objects) {
-    each->excluded = false;
-    if (each->kind == DKVisualKind::Text) {
-      auto* text = static_cast<DKText*>(each);
-      std::tie(text->pieces, text->pieceCount) = *pieces++;
-    }
-    dkVisSetChanged(item.home, each);
-    damage(item.home, each);
-  }
-  item.pieces.clear();
+  dkVisMoveBack(item.home, item.page, item.objects, item.away);
+  for (const DKVisual* each : item.objects) damage(item.home, each);
 }
 
 void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
@@ -123,12 +86,11 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
   if (stays && std::hypot(step.x, step.y) < kFlowSame) return;
   if (!stays) {
     if (item.page != item.home) comeBack(item);
-    if (page != item.home && !copyTo(item, page)) return;
-    if (page != item.home) leave(item);
+    if (page != item.home && !leave(item, page, by)) return;
   }
   const bool own = page == item.home;
-  for (DKVisual* each : own ? item.objects : item.copies) {
-    transform(page, each, stays ? step : Point{by.x - item.own.x, by.y - item.own.y});
+  for (DKVisual* each : own ? item.objects : item.away.copies) {
+    if (own || stays) transform(page, each, stays ? step : Point{by.x - item.own.x, by.y - item.own.y});
     steps_.moved[each] = step;
   }
   for (DKDict* annot : item.annots) {
@@ -145,22 +107,23 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
 // What stands above the text that grew stays.
 void Mover::stretch(VNKFlowItem& item) {
   if (std::fabs(item.longer - item.stretched) < kFlowSame) return;
-  stretch(item, item.home, static_cast<DKPathObject*>(item.objects[0]));
+  stretch(item, item.home, static_cast<DKPathObject*>(item.objects[0]), item.own);
   item.stretched = item.longer;
 }
 
-void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path) {
+// `at`: how far it stands from its place at first.
+void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at) {
   const std::uint32_t count = path->path.pointCount;
   if (item.points.size() != count) {
     item.points.assign(path->path.points, path->path.points + count);
-    for (Point& point : item.points) point = {point.x - item.own.x, point.y - item.own.y};
+    for (Point& point : item.points) point = {point.x - at.x, point.y - at.y};
   }
   damage(page, path);
   const DKAttachedOff attached(page, path);
   auto* points = dkPageGetContent(page)->pool.NewArray<Point>(count);
   for (std::uint32_t i = 0; i < count; ++i) {
     const Point& from = item.points[i];
-    points[i] = {from.x + item.own.x, from.y + item.own.y};
+    points[i] = {from.x + at.x, from.y + at.y};
     for (const auto& [at, by] : item.longerAt)
       if (from.y + item.off.y < at) points[i].y -= by;
   }
@@ -170,30 +133,26 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path) {
   damage(page, path);
 }
 
-bool Mover::copyTo(VNKFlowItem& item, DKPage* page) {
-  DKGroup* root = dkPageGetContent(page)->root;
+bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   // What a clip cuts is cut there too, but none cuts what becomes longer only there.
   const double longer = std::exchange(item.longer, 0);
   auto longerAt = std::exchange(item.longerAt, {});
   stretch(item);
   item.longer = longer;
   item.longerAt = std::move(longerAt);
-  std::vector<DKVisual*> objects = item.objects;
-  if (dkVisListLeaveClips(item.home, objects)) return vnkErrorClear(), false;
   // Lines of the story may have come there first, which stand on grounds and not under them.
   const auto known = std::find(story_.homePages.begin(), story_.homePages.end(), page);
   const DKVisual* home = nullptr;
   if (known != story_.homePages.end() && !item.text) home = story_.homes[known - story_.homePages.begin()];
-  for (const DKVisual* each : objects) {
-    DKVisual* copy = dkVisCopyToPage(page, each);
-    dropMarks(copy);
-    if (dkVisInsertAfter(page, root, home && home->parent == root ? home->prev : root->last, copy))
-      return vnkErrorClear(), false;
-    item.copies.push_back(copy);
-  }
+  if (home && home->parent != dkPageGetContent(page)->root) home = nullptr;
+  const DKMatrix matrix = dkMatrixTranslation(by.x - item.own.x, by.y - item.own.y);
+  for (const DKVisual* each : item.objects) damage(item.home, each);
+  if (dkVisMoveToPage(item.home, page, item.objects, matrix, home, item.away)) return vnkErrorClear(), false;
+  steps_.gone.insert(item.objects.begin(), item.objects.end());
   item.copied = item.longer;
-  if (item.longer != 0 && item.copies[0]->kind == DKVisualKind::Path)
-    stretch(item, page, static_cast<DKPathObject*>(item.copies[0]));
+  if (item.longer != 0 && item.away.copies[0]->kind == DKVisualKind::Path)
+    stretch(item, page, static_cast<DKPathObject*>(item.away.copies[0]), by);
+  for (const DKVisual* copy : item.away.copies) damage(page, copy);
   return true;
 }
 
@@ -213,7 +172,7 @@ std::vector<std::pair<const DKVisual*, double>> findClosing(const VNKColumnFlow&
   std::vector<std::pair<const DKVisual*, double>> lines;
   for (const VNKFlowItem* item : items) {
     if (item->text || item->box.top > lowest + 1) continue;
-    for (const DKVisual* each : item->page == item->home ? item->objects : item->copies)
+    for (const DKVisual* each : item->page == item->home ? item->objects : item->away.copies)
       if (each->kind == DKVisualKind::Path)
         lines.emplace_back(each, rectCentre(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path)).y);
   }

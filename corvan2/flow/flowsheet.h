@@ -13,11 +13,11 @@
 #include <vector>
 
 #include "corvan2/flow/rowparts.h"
+#include "dkd/visual/dkvismove.h"
 #include "global/quad.h"
 
 struct DKDict;
 struct DKPage;
-struct DKTextPiece;
 struct DKTLStory;
 struct DKVisual;
 
@@ -53,8 +53,7 @@ struct VNKFlowItem {
   Point off;                                ///< from where its objects stood at first to `box`
   DKPage *home = nullptr, *page = nullptr;  ///< where its objects are, and where it is seen
   Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
-  std::vector<DKVisual*> copies;                                     ///< on another page than its own
-  std::vector<std::pair<const DKTextPiece*, std::uint32_t>> pieces;  ///< of the objects that these stand for
+  DKVisAway away;    ///< on another page than its own
 };
 
 struct VNKFlowColumn {

@@ -57,24 +57,26 @@ DKObj calibratedSpace(DKDoc* doc, const VNKCalibration& calibration, int channel
 }
 
 // The colours as the file describes them, or those of the device.
-DKObj coloursOf(DKDoc* doc, const VNKPackedImage& image) {
-  if (!image.palette.empty()) {
-    DKArray* space = dkArrayCreate(doc, doc->pool, 4);
-    dkArrayAppend(space, DKObj(dkNameCreate("Indexed")));
-    dkArrayAppend(space, image.calibration ? calibratedSpace(doc, *image.calibration, 3) : DKObj(DKN.DeviceRGB));
-    dkArrayAppend(space, DKObj(static_cast<std::int64_t>(image.palette.size() / 3 - 1)));
-    dkArrayAppend(space, DKObj(dkStringCreate(doc->pool, image.palette)));
-    return DKObj(space);
-  }
-  const DKObj device(image.channels == 1 ? DKN.DeviceGray : image.channels == 3 ? DKN.DeviceRGB : DKN.DeviceCMYK);
+DKObj plainColoursOf(DKDoc* doc, const VNKPackedImage& image, int channels) {
+  const DKObj device(channels == 1 ? DKN.DeviceGray : channels == 3 ? DKN.DeviceRGB : DKN.DeviceCMYK);
   if (image.profile.empty())
-    return image.calibration && image.channels != 4 ? calibratedSpace(doc, *image.calibration, image.channels) : device;
+    return image.calibration && channels != 4 ? calibratedSpace(doc, *image.calibration, channels) : device;
   DKDict* dict = dkDictCreate(doc, doc->pool);
-  dkDictPut(dict, DKN.N, DKObj(std::int64_t{image.channels}));
+  dkDictPut(dict, DKN.N, DKObj(std::int64_t{channels}));
   dkDictPut(dict, DKN.Alternate, device);
   DKArray* space = dkArrayCreate(doc, doc->pool, 2);
   dkArrayAppend(space, DKObj(DKN.ICCBased));
   dkArrayAppend(space, DKObj::Ref(dkDocAddObj(doc, DKObj(dkStreamCreate(doc, doc->pool, dict, image.profile)))));
+  return DKObj(space);
+}
+
+DKObj coloursOf(DKDoc* doc, const VNKPackedImage& image) {
+  if (image.palette.empty()) return plainColoursOf(doc, image, image.channels);
+  DKArray* space = dkArrayCreate(doc, doc->pool, 4);
+  dkArrayAppend(space, DKObj(dkNameCreate("Indexed")));
+  dkArrayAppend(space, plainColoursOf(doc, image, 3));
+  dkArrayAppend(space, DKObj(static_cast<std::int64_t>(image.palette.size() / 3 - 1)));
+  dkArrayAppend(space, DKObj(dkStringCreate(doc->pool, image.palette)));
   return DKObj(space);
 }
 

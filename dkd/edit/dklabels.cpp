@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
+#include "dkd/layout/dkparachange.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 

@@ -38,8 +38,8 @@ struct ExportScene {
   const ParaInfo* para = nullptr;
   const CharStyle* letters = nullptr;
   const VNKTable* table = nullptr;
-  const std::vector<ExportCell>* row = nullptr;
   const ExportCell* cell = nullptr;
+  int row = 0, column = 0;            ///< of the cell, from 1 on
   std::size_t section = 0;            ///< into `sections`
   const VNKPageLook* page = nullptr;  ///< that keeps its layout
   int kind = 0;                       ///< of the paragraph, as in docxStyleOf
@@ -47,9 +47,10 @@ struct ExportScene {
   int after = 0;                      ///< from the paragraph to the next one, in twentieths of a point
   int list = 0;                       ///< as DocxNumbering has it
   int note = -1, target = -1, pictures = 0;
-  std::string address;                   ///< of a link
-  std::string pictureFile, pictureData;  ///< its name, as links have it; its bytes in hexadecimal
-  std::string pictureSuffix;             ///< of its kind, without the point
+  std::string address;                      ///< of a link
+  std::string pictureFile, pictureData;     ///< its name, as links have it; its bytes in hexadecimal
+  std::string pictureSuffix;                ///< of its kind, without the point
+  int pictureWidth = 0, pictureHeight = 0;  ///< in pixels, as it is written
 
   const Srep* macros = nullptr;       ///< for texts within arguments
   const std::string* line = nullptr;  ///< of a file that is taken in line by line
@@ -69,3 +70,5 @@ std::string exportCleanName(std::string_view name);
 void exportAddMacros(Srep& macros, ExportScene& scene);
 /// Those of files, of facts about the document, and of what changes: a part of them.
 void exportAddOtherMacros(Srep& macros, ExportScene& scene);
+/// Those of pictures, of places in tables, and of articles.
+void exportAddObjectMacros(Srep& macros, ExportScene& scene);

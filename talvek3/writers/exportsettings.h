@@ -17,6 +17,7 @@ struct ExportSettings {
   int dehyphenation = 1, filePerPage = 0, hyperlinks = 1, bookmarks = 1, pageBreaks = 0;
   istr pageBreakText;
   int characterEncoding = -1, complexLayout = 0, fontSizeLimit = 40, useThreads = 0;
+  bool tabTable = false;  ///< pages that keep their layout as a table are rows and columns of text
   // Images
   int illustrations = 1, renderResolution = 1, scaleMode = 0, scaleX = 0, scaleY = 0, renderDepth = 4;
   int jpegQuality = 85;

@@ -276,6 +276,8 @@ void StyledText::writePicture(const DItem& item, const char* section) {
 void StyledText::putPicture(const DItem& item, const char* section, const ExportPicture& picture) {
   const VNKMarkup& markup = style_.GetMarkup(section);
   scene_.pictureSuffix = picture.suffix;
+  scene_.pictureWidth = picture.width;
+  scene_.pictureHeight = picture.height;
   if (markup.start.find("[PIC_DATA]") == std::string::npos)
     fail(savePicture(item, picture));
   else
