@@ -651,10 +651,10 @@ class ContentReader {
     }
   }
 
-  // A dash behind the end of a sentence, as books have it where somebody else speaks.
+  // A dash or a quotation mark behind the end of a sentence, as books have them where somebody else speaks.
   static bool isSpeech(const DKTLStory& story, const DKTLLine& above, const DKTLLine& line) {
     const istr begin = dkTLCharGetStr(story, line.first);
-    if (begin != u"\u2013" && begin != u"\u2014") return false;
+    if (begin.empty() || istrview(u"\u2013\u2014\u201C\u201E\u00AB\"").find(begin[0]) == istrview::npos) return false;
     std::uint32_t end = above.end;
     while (end > above.first && story.chars[end - 1].flags & (kWhite | kUnread)) --end;
     const istr last = end > above.first ? dkTLCharGetStr(story, end - 1) : istr();
