@@ -19,6 +19,7 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -61,7 +62,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
   std::set<const DKPage*> seen;
   for (const DKTLGalley& galley : story.galleys) {
     if (!seen.insert(galley.page).second) continue;
-    const std::shared_ptr<const VNKPage> page = vnkPageRead(galley.page);
+    const std::shared_ptr<const VNKPage> page = vnkFlowReadPage(galley.page);
     for (const VNKGalley& each : page->galleys) {
       const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
       if (!own.contains(word.text)) continue;
@@ -106,8 +107,7 @@ static void begin(DKTLStory& story) {
   noteOwn(story);
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   flow.size = std::max_element(widths.begin(), widths.end(), less)->first / 4.0;
-  if (flow.runs)
-    flow.leading = vnkPageLookAround(*vnkPageRead(story.galleys.front().page), kPagesAround).Leading(flow.size);
+  if (flow.runs) flow.leading = vnkFlowLookAround(story.galleys.front().page)->Leading(flow.size);
   if (flow.runs) vnkFlowFindPlaces(story);
 }
 
@@ -197,6 +197,11 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUp(story), false;
   error = show(story, room);
   return true;
+}
+
+void vnkFlowLeave(DKTLStory& story) {
+  if (story.flow && story.flow->runs) giveUp(story);
+  story.flow = nullptr;
 }
 
 bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error) {

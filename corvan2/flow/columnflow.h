@@ -16,6 +16,9 @@ void vnkFlowTakeBack(DKTLStory& story);
 /// vnkShowStory does it.
 bool vnkFlowOn(DKTLStory& story, int& error);
 
+/// Within an edit that gives the story other frames, ahead of all else: people say now where its text goes on.
+void vnkFlowLeave(DKTLStory& story);
+
 /// For a text in a cell whose row has no room on its page any more: rows and what stands below them go on to the next
 /// one, now and with each further edit. False when there is no room either.
 bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error);

@@ -9,27 +9,12 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dktreeedit.h"
-#include "dkd/visual/dkvismove.h"
 
 namespace {
 
 DKVisual* rootOf(DKVisual* visual) {
   while (visual->parent) visual = visual->parent;
   return visual;
-}
-
-// New lines need an object of their page to stand behind.
-void addHome(DKTLStory& story, DKPage* page) {
-  if (std::find(story.homePages.begin(), story.homePages.end(), page) != story.homePages.end()) return;
-  auto* home = static_cast<DKText*>(dkVisCopyToPage(page, story.homes.front()));
-  home->pieces = nullptr;
-  home->pieceCount = 0;
-  home->excluded = true;
-  DKGroup* root = dkPageGetContent(page)->root;
-  dkVisLinkAfter(root, root->last, home);
-  story.homes.push_back(home);
-  story.homePages.push_back(page);
 }
 
 // The frame of the story that a line comes to. Those of other pages are made when lines need them.
@@ -53,7 +38,7 @@ std::uint32_t galleyOn(DKTLStory& story, const VNKFlowSpot& spot, std::uint32_t 
   galley.box.right += dx;
   story.galleys.push_back(std::move(galley));
   dkTLNotePage(story, sheet.page);
-  addHome(story, sheet.page);
+  dkTLHomeOn(story, sheet.page);
   return static_cast<std::uint32_t>(story.galleys.size() - 1);
 }
 
