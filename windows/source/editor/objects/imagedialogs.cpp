@@ -9,6 +9,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
 #include "editor/objects/colourdialogs.h"
 #include "platform/resource.h"
 #include "utils/pagenumber.h"
