@@ -86,6 +86,7 @@ std::vector<VNKCodeReader::Glyph> VNKCodeReader::findGlyphs(DKPage* page) {
         if (glyph.face && !place->second.blank) {
           place->second.drawn = shapes_.Read(*glyph.face, glyph.glyph, text->font->wish(), false);
           place->second.sign = shapes_.Read(*glyph.face, glyph.glyph, text->font->wish(), true);
+          place->second.same = shapes_.ReadSame(*glyph.face, glyph.glyph, text->font->wish());
         }
       }
       if (place->second.blank) return;
@@ -171,14 +172,18 @@ void VNKCodeReader::vote(const std::vector<Glyph>& glyphs, const std::vector<VNK
 }
 
 istr VNKCodeReader::winnerOf(const Code& code) {
-  if (!code.drawn.empty()) return code.drawn;
   const auto best = std::ranges::max_element(code.votes, {}, [](const auto& each) { return each.second; });
+  if (const istr& same = code.same.characters; !same.empty()) {
+    const bool voted = best != code.votes.end() && best->first.size() == 1 && same.find(best->first) != istr::npos;
+    return voted ? best->first : istr(1, same[0]);
+  }
+  if (!code.drawn.empty()) return code.drawn;
   const bool isLetter = best != code.votes.end() && vnkIsAlnum(char32_t{best->first[0]});
   return isLetter || (code.sign.empty() && best != code.votes.end()) ? best->first : code.sign;
 }
 
 bool VNKCodeReader::isKnown(const Code& code) {
-  return !code.votes.empty() || !code.drawn.empty();
+  return !code.votes.empty() || !code.drawn.empty() || code.same.certain;
 }
 
 // All glyphs but one are known, and they are the beginning and the end of the word.

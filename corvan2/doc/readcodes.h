@@ -2,7 +2,8 @@
 //
 // Pages are drawn and recognised as text. A word that has as many letters as glyphs lie in its box is a vote for each
 // of them, so a code is what most of its places say, and one misread word does no harm. Ligatures are what is left of a
-// word whose other glyphs are known. Signs are told by their shape, where installed fonts have the same.
+// word whose other glyphs are known. Signs are told by their shape, and where the same font is
+// installed, so are letters.
 #pragma once
 
 #include <functional>
@@ -38,7 +39,8 @@ class VNKCodeReader {
     std::map<istr, int> votes;
     int tried = 0;  ///< pages that were read, and show it
     bool blank = false;
-    istr drawn, sign;  ///< what it looks like: something that is no letter, and something that may be one
+    istr drawn, sign;          ///< what it looks like: something that is no letter, and something that may be one
+    VNKSignShapes::Same same;  ///< characters of the installed font that have its outline
   };
   using Codes = std::unordered_map<std::uint64_t, Code>;  ///< by font and code
   struct Glyph {

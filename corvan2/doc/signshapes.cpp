@@ -8,8 +8,7 @@
 namespace {
 
 constexpr double kCell = 0.04, kLeft = -0.12, kBottom = -0.42;  // in parts of the size
-constexpr std::u16string_view kDrawn = u"…•─│┌┐└┘├┤┬┴┼←→↑↓▪■",
-                              kOthers = u"-.,:;!?'\"()[]{}<>=+*/\\|_#$%&@^`~–—°©®™×÷±≤≥≠«»‹›“”„‘’‚§¶†‡€£¥·";
+constexpr std::u16string_view kDrawn = u"…•─│┌┐└┘├┤┬┴┼←→↑↓", kOthers = u"-*+<=>\\^_|~–—©®™×÷±≤≥≠«»‹›§¶†‡€£¥▪■";
 constexpr int kCurveSteps = 6;
 
 struct Edge {
@@ -42,6 +41,21 @@ std::vector<Edge> edgesOf(const DKGlyphOutline& outline) {
     }
   }
   return edges;
+}
+
+// A number for an outline. Programs that embed fonts may round its points to a thousandth of the size.
+std::size_t numberOf(const DKGlyphOutline& outline) {
+  constexpr double kSteps = 250;
+  std::size_t number = outline.ops.size();
+  const auto add = [&number](double value) {
+    number = number * 1'000'003 + std::hash<long>()(std::lround(value * kSteps));
+  };
+  add(outline.advance);
+  for (const Point& point : outline.points) {
+    add(point.x);
+    add(point.y);
+  }
+  return number;
 }
 
 }  // namespace
@@ -103,4 +117,23 @@ istr VNKSignShapes::Read(DKFontFace& face, unsigned glyph, const DKFontWish& wis
     best = &sign;
   }
   return best ? istr(1, best->sign) : istr();
+}
+
+VNKSignShapes::Same VNKSignShapes::ReadSame(DKFontFace& face, unsigned glyph, const DKFontWish& wish) {
+  constexpr char16_t kEnd = 0x2C00;  // behind the signs; fonts for East Asia have too many characters
+  const auto [place, fresh] = same_.try_emplace(wish.name);
+  const std::shared_ptr<DKFontFace> installed = fresh ? dkFontFindInstalled(wish) : nullptr;
+  for (char16_t character = u'!'; installed && character < kEnd; ++character) {
+    if (const unsigned own = installed->GlyphByUnicode(character); own && installed->HasInk(own))
+      place->second[numberOf(installed->Outline(own))].push_back({character, own});
+  }
+  const auto found = place->second.find(numberOf(face.Outline(glyph)));
+  if (found == place->second.end()) return {};
+  Same same;
+  for (const Letter& letter : found->second)
+    if (letter.glyph == glyph) same.characters += letter.character;
+  same.certain = !same.characters.empty() || found->second.size() == 1;
+  if (same.characters.empty())
+    for (const Letter& letter : found->second) same.characters += letter.character;
+  return same;
 }

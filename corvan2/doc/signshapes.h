@@ -4,6 +4,7 @@
 
 #include <bitset>
 #include <map>
+#include <unordered_map>
 #include <vector>
 
 #include "dkd/font/dkfontface.h"
@@ -16,6 +17,15 @@ class VNKSignShapes {
   /// this. `wish` tells the glyph's font: installed fonts that are like it say how its signs look. Empty when it is
   /// none.
   istr Read(DKFontFace& face, unsigned glyph, const DKFontWish& wish, bool all);
+
+  /// The characters that have exactly this outline in the installed font of that name: mostly one, or several that look
+  /// alike in all fonts, such as a Latin and a Cyrillic "o". Where subsets keep the numbers of glyphs, that tells which
+  /// it is; then `certain` is set. Empty when the font isn't installed.
+  struct Same {
+    istr characters;
+    bool certain = false;
+  };
+  Same ReadSame(DKFontFace& face, unsigned glyph, const DKFontWish& wish);
 
  private:
   // Cells of a grid around a glyph: those that have ink, and those beside them.
@@ -34,4 +44,10 @@ class VNKSignShapes {
   const std::vector<Sign>& signsOf(const DKFontWish& wish);
 
   std::map<std::string, std::vector<Sign>> signs_;
+  struct Letter {
+    char16_t character;
+    unsigned glyph;
+  };
+  /// Of installed fonts, by a number made of the outline.
+  std::map<std::string, std::unordered_map<std::size_t, std::vector<Letter>>> same_;
 };
