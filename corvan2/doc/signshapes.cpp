@@ -8,7 +8,9 @@
 namespace {
 
 constexpr double kCell = 0.04, kLeft = -0.12, kBottom = -0.42;  // in parts of the size
-constexpr std::u16string_view kDrawn = u"…•─│┌┐└┘├┤┬┴┼←→↑↓", kOthers = u"-*+<=>\\^_|~–—©®™×÷±≤≥≠«»‹›§¶†‡€£¥▪■";
+constexpr std::u16string_view kDrawn = u"…─│┌┐└┘├┤┬┴┼";
+// Quotes and dots are too small to be told from each other so.
+constexpr std::u16string_view kOthers = u"-!#$%&()*+/:;<=>?@[\\]^_{|}~–—•←→↑↓©®™×÷±≤≥≠«»‹›§¶†‡€£¥▪■";
 constexpr int kCurveSteps = 6;
 
 struct Edge {
