@@ -176,3 +176,26 @@ TEST(ExportSettings, EachOfThemActs) {
   }
   for (const ExportKey& key : exportGetKeys()) EXPECT_TRUE(tried.contains(key.name)) << key.name;
 }
+
+TEST(ExportStops, LeaveTheOldFileAndNothingElse) {
+  const EditedPage page(sample());
+  constexpr int kMoments = 20;
+  for (const ExportKind& kind : exportGetKinds()) {
+    if (kind.IsFolder() || std::string_view(kind.suffix) == "xlsx" || std::string_view(kind.suffix) == "csv") continue;
+    int stopped = 0;
+    for (int moment = 1; moment <= kMoments; ++moment) {
+      const TempFolder folder;
+      const std::string path = folder.write(std::string("out.") + kind.suffix, "old");
+      int asked = 0;
+      VNKProgress progress;
+      progress.SetCallbacks({{}, {}, [&] { return ++asked >= moment; }});
+      ExportCount count;
+      if (!exportWritePages(page.doc(), {0, 1}, kind, {}, path, progress, count)) continue;
+      ++stopped;
+      EXPECT_EQ(readWholeFile(path), "old") << kind.name << moment;
+      const std::filesystem::directory_iterator files(folder.path());
+      EXPECT_EQ(std::distance(begin(files), end(files)), 1) << kind.name << moment;
+    }
+    EXPECT_GT(stopped, 1) << kind.name;
+  }
+}
