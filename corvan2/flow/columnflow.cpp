@@ -184,6 +184,7 @@ struct VNKColumnFlow {
   std::vector<Mark> first;                                 ///< its lines then
   std::size_t galleys = 0;                 ///< of the story itself; the others are on pages that its lines have come to
   std::map<std::uint32_t, double> begins;  ///< frames that begin elsewhere now: where they did when they were read
+  std::map<std::uint32_t, double> tops;    ///< of its frames, when they were read
 };
 
 namespace {
@@ -1481,7 +1482,10 @@ void Flow::fitGalleys() {
     const double top = line.y + static_cast<double>(line.ascent), bottom = line.y + static_cast<double>(line.descent);
     const bool first = !used[line.galley];
     used[line.galley] = true;
-    if (line.galley >= state_.galleys && first) galley.box.top = top;
+    if (first && line.galley >= state_.galleys) galley.box.top = top;
+    // White above a text may have given way to it.
+    if (first && line.galley < state_.galleys)
+      galley.box.top = std::max(state_.tops.try_emplace(line.galley, galley.box.top).first->second, top);
     galley.box.bottom = first ? bottom : std::min(galley.box.bottom, bottom);
   }
   std::size_t count = story_.galleys.size();
@@ -1578,6 +1582,8 @@ void Flow::GiveUp() {
   dropGalleys(state_.galleys);
   for (const auto& [number, base] : std::exchange(state_.begins, {}))
     if (number < state_.galleys) beginAt(number, base);
+  for (const auto& [number, top] : std::exchange(state_.tops, {}))
+    if (number < state_.galleys) story_.galleys[number].box.top = top;
   for (Sheet& sheet : state_.sheets)
     for (Column& column : sheet.columns)
       for (Item& item : column.items) {
@@ -1610,20 +1616,9 @@ bool canFlow(const DKTLStory& story, bool& cells) {
         dkTLGalleyIsTextPlus(galley) || dkTLFrameIsPutOver(galley.dict) ||
         dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
       return false;
-  }
-  // Running heads have their own places, and so have cells that lines part: see rowflow.h.
-  std::unordered_set<const DKText*> own;
-  for (const DKTLLine& line : story.lines) own.insert(line.texts.begin(), line.texts.end());
-  std::set<const DKPage*> seen;
-  for (const DKTLGalley& galley : story.galleys) {
-    if (!seen.insert(galley.page).second) continue;
-    const std::shared_ptr<const VNKPage> page = vnkPageRead(galley.page);
-    for (const VNKGalley& each : page->galleys) {
-      const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
-      if (!own.contains(word.text)) continue;
-      if (each.running || each.place.cell >= 0) return false;
-      cells |= each.cell;
-    }
+    // Running heads have their own places, and so have cells that lines part: see rowflow.h.
+    if (galley.running || galley.ruled) return false;
+    cells |= galley.cell;
   }
   return true;
 }
