@@ -78,7 +78,7 @@ int dkGStrInit(const std::string& path) {
     }
     std::string local = unescape(line.substr(tab + 1));
     if (conversions(line.substr(0, tab)) == conversions(local))
-      texts.emplace(lowerAscii(line.substr(0, tab)), std::move(local));
+      texts.emplace(lowerAscii(unescape(line.substr(0, tab))), std::move(local));
   }
   const std::unique_lock lock(table().mutex);
   table().texts = std::move(texts);

@@ -1,7 +1,7 @@
 // Messages of the engine in the language of the interface.
 //
 // Messages are written in English in the code and looked up here before they are shown. The table is a text file
-// with one entry a line: the English text, a tab, the localised text, in which \n, \r and \t stand for the characters
+// with one entry a line: the English text, a tab, the localised text. In both \n, \r and \t stand for the characters,
 // and a backslash before the line's end continues the text on the next line. English needs no table.
 #pragma once
 

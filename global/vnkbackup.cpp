@@ -19,8 +19,9 @@
 
 namespace {
 
-int systemError(const char* what, const std::string& path) {
-  return vnkErrorSet(VNK_CREATE_FAILED, "%s '%s': %s", what, path.c_str(), std::strerror(errno));
+// The format gets the path and the reason.
+int systemError(const char* format, const std::string& path) {
+  return vnkErrorSet(VNK_CREATE_FAILED, format, path.c_str(), std::strerror(errno));
 }
 
 constexpr int kNumbers = 10;
@@ -87,14 +88,14 @@ VNKBackup::~VNKBackup() {
 
 int VNKBackup::Keep(const std::string& path) {
   struct stat status;
-  if (stat(path.c_str(), &status) != 0) return systemError("No status of", path);
+  if (stat(path.c_str(), &status) != 0) return systemError("No status of '%s': %s", path);
   const std::string name = vnkHiddenName(path, "kept") + vnkRandomString(6);
   // The file itself gets a second name. That of somebody else is copied: in folders like /tmp only he could remove it.
   const bool linked =
       status.st_uid == geteuid() && linkat(AT_FDCWD, path.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
   if (!linked) {
     const int made = open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, status.st_mode & 0777);
-    if (made < 0) return systemError("Cannot create file", name);
+    if (made < 0) return systemError("Cannot create file '%s': %s", name);
     close(made);
   }
   path_ = path;
@@ -126,5 +127,5 @@ int VNKBackup::Place() {
     notes.Add(backup);
     return 0;
   }
-  return systemError("No name for the backup of", path_);
+  return systemError("No name for the backup of '%s': %s", path_);
 }

@@ -29,8 +29,9 @@ constexpr std::uint64_t kPiece = std::uint64_t{1} << 13;        // so much more 
 constexpr std::uint64_t kReadAtOnce = std::uint64_t{16} << 20;  // smaller files are read when they are opened
 constexpr std::uint64_t kCopied = std::uint64_t{1} << 20;       // bytes that are copied in one go
 
-int systemError(int code, const char* what, const std::string& path) {
-  return vnkErrorSet(code, "%s '%s': %s", what, path.c_str(), std::strerror(errno));
+// The format gets the path and the reason.
+int systemError(int code, const char* format, const std::string& path) {
+  return vnkErrorSet(code, format, path.c_str(), std::strerror(errno));
 }
 
 std::int64_t timeOfChange(const struct stat& status) {
@@ -61,7 +62,7 @@ static bool copyRange(int from, int to, std::uint64_t start, std::uint64_t end);
 
 int VNKSource::Open(const std::string& path, std::shared_ptr<VNKSource>& source) {
   const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);  // a pipe would wait for its writer
-  if (descriptor < 0) return systemError(VNK_OPEN_FAILED, "Open failed on", path);
+  if (descriptor < 0) return systemError(VNK_OPEN_FAILED, "Open failed on '%s': %s", path);
   std::shared_ptr<VNKSource> made(new VNKSource);
   made->descriptor_ = descriptor;
   struct stat status;
@@ -78,12 +79,12 @@ int VNKSource::Open(const std::string& path, std::shared_ptr<VNKSource>& source)
   }
   // Only addresses are taken here. A mapping of the file itself would crash the program when another one cuts it.
   void* place = mmap(nullptr, made->size_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (place == MAP_FAILED) return systemError(VNK_NO_MEMORY, "No room for", path);
+  if (place == MAP_FAILED) return systemError(VNK_NO_MEMORY, "No room for '%s': %s", path);
   made->base_ = static_cast<const unsigned char*>(place);
   made->mapped_ = made->size_;
   made->loaded_.resize((made->size_ + kPiece - 1) / kPiece);
   if (made->size_ <= kReadAtOnce) {
-    if (!made->load(0, made->size_)) return systemError(VNK_READ_FAILED, "Cannot read", path);
+    if (!made->load(0, made->size_)) return systemError(VNK_READ_FAILED, "Cannot read '%s': %s", path);
     made->loaded_.clear();
   } else {
     const std::lock_guard lock(readingLock);
@@ -258,7 +259,7 @@ int vnkReadFile(const std::string& path, std::string& content) {
   std::shared_ptr<VNKSource> source;
   if (const int error = VNKSource::Open(path, source)) return error;
   const unsigned char* data = source->Data(0, source->size());
-  if (!data) return systemError(VNK_READ_FAILED, "Cannot read", path);
+  if (!data) return systemError(VNK_READ_FAILED, "Cannot read '%s': %s", path);
   content.assign(reinterpret_cast<const char*>(data), source->size());
   return 0;
 }
@@ -394,7 +395,7 @@ int VNKFileReplacement::Open(const std::string& path) {
   const bool exists = stat(target_.c_str(), &old) == 0;
   // Renaming would also replace a file that its owner has protected from writing.
   if (exists && access(target_.c_str(), W_OK) != 0)
-    return error_ = systemError(VNK_PERMISSION, "Cannot write", target_);
+    return error_ = systemError(VNK_PERMISSION, "Cannot write '%s': %s", target_);
   std::string folder, name;
   splitPath(target_, folder, name);
   if (exists && keepsFiles(folder, old)) return openElsewhere();
@@ -413,7 +414,7 @@ int VNKFileReplacement::Open(const std::string& path) {
   if (descriptor_ < 0 && exists && (errno == EACCES || errno == EPERM || errno == EROFS)) return openElsewhere();
   if (descriptor_ < 0) {
     temporary_.clear();
-    return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file", target_);
+    return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file '%s': %s", target_);
   }
   flock(descriptor_, LOCK_EX | LOCK_NB);  // tells vnkRemoveLeftovers that somebody is at work on it
   return 0;
@@ -427,7 +428,7 @@ int VNKFileReplacement::openElsewhere() {
   descriptor_ = folder.empty() ? -1 : mkostemp(temporary_.data(), O_CLOEXEC);
   if (descriptor_ < 0) {
     temporary_.clear();
-    return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file", target_);
+    return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file '%s': %s", target_);
   }
   flock(descriptor_, LOCK_EX | LOCK_NB);
   return 0;
@@ -435,7 +436,7 @@ int VNKFileReplacement::openElsewhere() {
 
 // The old content is kept until the new one is complete, and as long as anybody here reads from it.
 int VNKFileReplacement::copyOver() {
-  const auto failed = [this] { return error_ = systemError(VNK_WRITE_FAILED, "Cannot write", target_); };
+  const auto failed = [this] { return error_ = systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", target_); };
   std::string folder, name;
   splitPath(temporary_, folder, name);
   std::string keptName = vnkPathJoin(folder, std::string(kWaiting) + "XXXXXX");
@@ -479,7 +480,7 @@ int VNKFileReplacement::writeOut(const void* bytes, std::size_t size) {
   while (size > 0) {
     const ssize_t written = write(descriptor_, at, size);
     if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) return systemError(VNK_WRITE_FAILED, "Cannot write", target_);
+    if (written <= 0) return systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", target_);
     at += written;
     size -= static_cast<std::size_t>(written);
   }
@@ -496,7 +497,7 @@ int VNKFileReplacement::Change(std::uint64_t offset, std::string_view bytes) {
   if (error_) return error_;
   const ssize_t written = pwrite(descriptor_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
   if (written == static_cast<ssize_t>(bytes.size())) return 0;
-  return error_ = systemError(VNK_WRITE_FAILED, "Cannot write", target_);
+  return error_ = systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", target_);
 }
 
 int VNKFileReplacement::Store(VNKProgress* progress) {
@@ -530,12 +531,12 @@ int VNKFileReplacement::Commit() {
     umask(mask);
     fchmod(descriptor_, 0666 & ~mask);
   }
-  if (fsync(descriptor_) != 0) return error_ = systemError(VNK_WRITE_FAILED, "Cannot write", target_);
+  if (fsync(descriptor_) != 0) return error_ = systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", target_);
   const int closed = close(descriptor_);
   descriptor_ = -1;
-  if (closed != 0) return error_ = systemError(VNK_WRITE_FAILED, "Cannot write", target_);
+  if (closed != 0) return error_ = systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", target_);
   if (rename(temporary_.c_str(), target_.c_str()) != 0)
-    return error_ = systemError(VNK_WRITE_FAILED, "Cannot replace", target_);
+    return error_ = systemError(VNK_WRITE_FAILED, "Cannot replace '%s': %s", target_);
   temporary_.clear();
   newFolders_.clear();
   std::string folder, name;
@@ -580,7 +581,7 @@ void vnkRemoveLeftovers(const std::string& path) {
 int vnkUnlink(const std::string& path) {
   if (unlink(path.c_str()) == 0) return 0;
   if (errno == ENOENT) return VNK_DOES_NOT_EXIST;
-  return systemError(VNK_SYSTEM, "Cannot delete", path);
+  return systemError(VNK_SYSTEM, "Cannot delete '%s': %s", path);
 }
 
 int vnkRename(const std::string& newPath, const std::string& oldPath) {
@@ -607,7 +608,7 @@ bool vnkIsDirectory(const std::string& path) {
 
 int vnkFileModTime(const std::string& path, std::int64_t& seconds) {
   struct stat status;
-  if (stat(path.c_str(), &status) != 0) return systemError(VNK_OPEN_FAILED, "No status of", path);
+  if (stat(path.c_str(), &status) != 0) return systemError(VNK_OPEN_FAILED, "No status of '%s': %s", path);
   seconds = status.st_mtime;
   return 0;
 }
@@ -620,7 +621,7 @@ int vnkCopyFile(const std::string& source, const std::string& destination, VNKPr
   for (std::uint64_t at = 0; at < from->size(); at += kPiece) {
     const std::uint64_t size = std::min(kPiece, from->size() - at);
     const unsigned char* data = from->Data(at, size);
-    if (!data) return systemError(VNK_READ_FAILED, "Cannot read", source);
+    if (!data) return systemError(VNK_READ_FAILED, "Cannot read '%s': %s", source);
     to.Write(data, size);
     if (progress) {
       progress->Percent(1, "Copying file...", static_cast<double>(from->size()), static_cast<double>(at + size));
@@ -735,19 +736,19 @@ std::string vnkStateFolder(std::string_view name) {
 
 int vnkWriteTmpFile(const std::string& path, std::string_view content) {
   const int descriptor = open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC);
-  if (descriptor < 0) return systemError(VNK_WRITE_FAILED, "Cannot write", path);
+  if (descriptor < 0) return systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", path);
   const bool written = writeFully(descriptor, content.data(), 0, content.size());
-  const int error = written ? 0 : systemError(VNK_WRITE_FAILED, "Cannot write", path);
+  const int error = written ? 0 : systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", path);
   close(descriptor);
   return error;
 }
 
 int vnkTmpName(std::string& path, std::string_view extension) {
   const std::string& folder = vnkTmpDir();
-  if (folder.empty()) return vnkErrorSet(VNK_CREATE_FAILED, "Temporary file %s", "folder");
+  if (folder.empty()) return vnkErrorSet(VNK_CREATE_FAILED, "Can not generate a temporary file");
   path = folder + "/XXXXXX" + std::string(extension);
   const int descriptor = mkostemps(path.data(), static_cast<int>(extension.size()), O_CLOEXEC);
-  if (descriptor < 0) return systemError(VNK_CREATE_FAILED, "Temporary file", path);
+  if (descriptor < 0) return systemError(VNK_CREATE_FAILED, "Cannot create file '%s': %s", path);
   close(descriptor);
   return 0;
 }

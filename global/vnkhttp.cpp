@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "global/gstr.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -46,7 +47,8 @@ class Transfer {
     curl_multi_add_handle(multi_.get(), curl_.get());
     CURLcode code = CURLE_OK;
     for (int running = 1; running;) {
-      if (curl_multi_perform(multi_.get(), &running) != CURLM_OK) return vnkErrorSet(VNK_URL_REQUEST, "curl");
+      if (curl_multi_perform(multi_.get(), &running) != CURLM_OK)
+        return vnkErrorSet(VNK_URL_REQUEST, "unable to create curl library");
       int left = 0;
       while (const CURLMsg* message = curl_multi_info_read(multi_.get(), &left))
         if (message->msg == CURLMSG_DONE) code = message->data.result;
@@ -55,9 +57,11 @@ class Transfer {
       if (running) curl_multi_poll(multi_.get(), nullptr, 0, kStep, nullptr);
     }
     if (file_ && file_->error()) return file_->error();
-    if (code != CURLE_OK)
+    if (code != CURLE_OK) {
+      const char *english = curl_easy_strerror(code), *text = dkGStrLookup(english);
       return vnkErrorSet(VNK_URL_REQUEST, "%d %s", static_cast<int>(code),
-                         *reason_ ? reason_ : curl_easy_strerror(code));
+                         text == english && *reason_ ? reason_ : text);  // the longer one exists in English only
+    }
     const char* redirect = nullptr;
     curl_easy_getinfo(curl_.get(), CURLINFO_REDIRECT_URL, &redirect);
     reply_.status = getStatus();

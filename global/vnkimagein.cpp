@@ -13,6 +13,7 @@
 #include <map>
 #include <string_view>
 
+#include "global/gstr.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkjpeg.h"
@@ -26,7 +27,7 @@ int damaged(const char* format) {
   return vnkErrorSet(VNK_INVALID_IMAGE, "The %s file is damaged or not whole", format);
 }
 int unsupported(const char* what = "Image has an unsupported colour space") {
-  return vnkErrorSet(VNK_UNSUPPORTED_IMAGE, "%s", what);
+  return vnkErrorSet(VNK_UNSUPPORTED_IMAGE, "%s", dkGStrLookup(what));
 }
 
 // Takes the last of `samples` bytes of each pixel out of the rows.
@@ -334,43 +335,57 @@ class TIFFReader {
     image.dotsPerInchX = x * factor;
     image.dotsPerInchY = y * factor;
   }
-  void readProfile(VNKImage& image) const {
+  void readProfile(VNKPackedImage& image) const {
     std::uint32_t size = 0;
     void* bytes = nullptr;
-    if (TIFFGetField(tiff_, TIFFTAG_ICCPROFILE, &size, &bytes) && bytes)
+    const int channels = image.palette.empty() ? image.channels : 3;
+    if (TIFFGetField(tiff_, TIFFTAG_ICCPROFILE, &size, &bytes) && bytes && isProfileFor(channels, bytes, size))
       image.profile.assign(static_cast<const char*>(bytes), size);
-    else if (photometric_ != PHOTOMETRIC_SEPARATED && photometric_ != PHOTOMETRIC_YCBCR)
-      readCalibration(image);
+    else if (photometric_ != PHOTOMETRIC_SEPARATED)
+      readCalibration(image, channels);
   }
 
-  void readCalibration(VNKImage& image) const {
+  static bool isProfileFor(int channels, const void* bytes, std::uint32_t size) {
+    const cmsHPROFILE profile = cmsOpenProfileFromMem(bytes, size);
+    const bool fits = profile && cmsChannelsOf(cmsGetColorSpace(profile)) == static_cast<cmsUInt32Number>(channels);
+    if (profile) cmsCloseProfile(profile);
+    return fits;
+  }
+
+  void readCalibration(VNKImage& image, int channels) const {
     const float *white = nullptr, *primaries = nullptr;
     const auto isSound = [](const float* values, int count) {  // nothing is divided by 0
       bool sound = values != nullptr;
       for (int i = 0; sound && i < count; ++i) sound = values[i] >= (i % 2 ? 1e-3F : 0) && values[i] <= 1;
       return sound;
     };
-    const bool grey = photometric_ == PHOTOMETRIC_MINISBLACK || photometric_ == PHOTOMETRIC_MINISWHITE;
     TIFFGetField(tiff_, TIFFTAG_WHITEPOINT, &white);
-    if (!grey) TIFFGetField(tiff_, TIFFTAG_PRIMARYCHROMATICITIES, &primaries);
+    if (channels == 3) TIFFGetField(tiff_, TIFFTAG_PRIMARYCHROMATICITIES, &primaries);
     VNKCalibration calibration;
     if (isSound(white, 2)) std::copy_n(white, 2, calibration.white.begin());
     if (isSound(primaries, 6)) std::copy_n(primaries, 6, calibration.primaries.begin());
     if (isSound(white, 2) || isSound(primaries, 6)) image.calibration = calibration;
-    // Of other kinds the tables don't count what documents get.
-    if (photometric_ != PHOTOMETRIC_MINISBLACK && photometric_ != PHOTOMETRIC_RGB) return;
-    const std::uint16_t* curves[3] = {};
-    const int bits = field(TIFFTAG_BITSPERSAMPLE);
-    if (bits <= 8 && TIFFGetField(tiff_, TIFFTAG_TRANSFERFUNCTION, &curves[0], &curves[1], &curves[2]) && curves[0])
-      makeProfile(image, calibration, grey ? 1 : 3, curves, std::uint32_t{1} << bits);
+    const std::uint16_t* tables[3] = {};
+    if (TIFFGetField(tiff_, TIFFTAG_TRANSFERFUNCTION, &tables[0], &tables[1], &tables[2]) && tables[0])
+      makeProfile(image, calibration, channels, tables);
   }
 
-  // The tables say how much light each value stands for, which only a profile can hold.
-  static void makeProfile(VNKImage& image, const VNKCalibration& calibration, int channels,
-                          const std::uint16_t* const* tables, std::uint32_t size) {
+  // The tables say how much light each value stands for, which only a profile can hold. They are meant for colours as
+  // these come out, so palettes and values that stood for brightness and differences have them too. Where larger values
+  // are darker, some writers count light from the first one, others from the last.
+  void makeProfile(VNKImage& image, const VNKCalibration& calibration, int channels,
+                   const std::uint16_t* const* tables) const {
+    constexpr std::size_t kMost = 4096;  // more entries tell nothing that could be seen
+    const std::size_t size = std::size_t{1} << std::min(field(TIFFTAG_BITSPERSAMPLE), 16), last = size - 1,
+                      steps = std::min(size, kMost) - 1;
     cmsToneCurve* curves[3] = {};
-    for (int i = 0; i < channels; ++i)
-      curves[i] = cmsBuildTabulatedToneCurve16(nullptr, size, tables[i] ? tables[i] : tables[0]);
+    for (int i = 0; i < channels; ++i) {
+      const std::uint16_t* table = tables[i] ? tables[i] : tables[0];
+      std::vector<std::uint16_t> curve(steps + 1);
+      for (std::size_t k = 0; k <= steps; ++k) curve[k] = table[k * last / steps];
+      if (channels == 1 && curve.front() > curve.back()) std::reverse(curve.begin(), curve.end());
+      curves[i] = cmsBuildTabulatedToneCurve16(nullptr, static_cast<cmsUInt32Number>(curve.size()), curve.data());
+    }
     const cmsCIExyY white{calibration.white[0], calibration.white[1], 1};
     const std::array<double, 6>& p = calibration.primaries;
     const cmsCIExyYTRIPLE primaries{{p[0], p[1], 1}, {p[2], p[3], 1}, {p[4], p[5], 1}};
@@ -532,12 +547,12 @@ class TIFFReader {
     for (std::size_t i = 0; i < count; ++i) {
       for (const std::uint16_t* map : maps) image.palette += static_cast<char>(wide ? map[i] * 255 / 65535 : map[i]);
     }
-    readCalibration(image);
+    readProfile(image);
     return 0;
   }
 
   // The library's own way to RGB, for rarer colours.
-  int readConverted(VNKImage& image) const {
+  int readConverted(VNKPackedImage& image) const {
     char message[1024];
     TIFFSetField(tiff_, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);  // all are turned later, and by the same
     if (photometric_ == PHOTOMETRIC_PALETTE || !TIFFRGBAImageOK(tiff_, message)) return unsupported();
@@ -552,6 +567,7 @@ class TIFFReader {
     for (std::size_t i = 0; i < pixels; ++i) {
       for (unsigned c = 0; c < 3; ++c) image.rows[3 * i + c] = static_cast<char>(raster[i] >> 8 * c);
     }
+    if (photometric_ == PHOTOMETRIC_RGB || photometric_ == PHOTOMETRIC_YCBCR) readProfile(image);
     return 0;
   }
 

@@ -186,7 +186,7 @@ class TIFFOutput : public VNKImageOutput {
     int& error = *static_cast<int*>(user);
     if (error) return 1;  // the first one tells the cause
     error = std::string_view(text) == "Maximum TIFF file size exceeded"
-                ? vnkErrorSet(VNK_TIFF_TOO_LARGE, "%s",
+                ? vnkErrorSet(VNK_TIFF_TOO_LARGE,
                               "TIFF file size has exceeded the maximum size of 4GB\nPlease select a lower resolution, "
                               "or if you're exporting a multi-page TIFF, export fewer pages.")
                 : vnkErrorSet(VNK_TIFF, "%s", text);

@@ -154,6 +154,22 @@ bool isBullet(const VNKOCRWord& word, const Rect& upright, double base, double s
          std::max(width, height) < kLargest * size && up > kLowest * size && up < kHighest * size;
 }
 
+/// Some boxes reach over the words behind them, and others down to a rule below the line.
+void trimBoxes(VNKOCRLine& line, int quarters, const Rect& upright, double height, double slope) {
+  constexpr double kDeepest = 0.3, kOverlap = 0.5;  // parts of the line's height
+  for (std::size_t i = 0; i < line.words.size(); ++i) {
+    Rect box = turned(line.words[i].box, quarters);
+    const double middle = (box.left + box.right) / 2 - upright.left;
+    const double lowest = height + slope * middle - kDeepest * line.size;
+    if (lowest < box.top) box.bottom = std::max(box.bottom, lowest);
+    if (i + 1 < line.words.size()) {
+      const double next = turned(line.words[i + 1].box, quarters).left;
+      if (next > box.left && box.right > next + kOverlap * line.size) box.right = next;
+    }
+    line.words[i].box = turned(box, (4 - quarters) & 3);
+  }
+}
+
 void readLine(const ezxml& element, double pageHeight, std::vector<VNKOCRLine>& lines) {
   VNKOCRLine line;
   Rect box;
@@ -164,7 +180,15 @@ void readLine(const ezxml& element, double pageHeight, std::vector<VNKOCRLine>& 
     word.text = utf8toistr(textOf(*child));
     std::array<double, 1> confidence;
     if (readProperty(*child, "x_wconf", confidence)) word.confidence = confidence[0];
-    if (word.text.find_first_not_of(u" \t\r\n") != istr::npos) line.words.push_back(std::move(word));
+    if (word.text.find_first_not_of(u" \t\r\n") == istr::npos) continue;
+    if (!line.words.empty() && line.words.back().text.ends_with(u':') && word.text.starts_with(u"//")) {
+      VNKOCRWord& address = line.words.back();  // the program parts them there
+      address.text += word.text;
+      address.box = rectUnion(address.box, word.box);
+      address.confidence = std::min(address.confidence, word.confidence);
+    } else {
+      line.words.push_back(std::move(word));
+    }
   }
   if (line.words.empty()) return;
   std::array<double, 1> turn{}, size{}, below{};
@@ -186,6 +210,7 @@ void readLine(const ezxml& element, double pageHeight, std::vector<VNKOCRLine>& 
   } else {
     findBaseline(line, quarters, upright, below[0], height, slope);
   }
+  trimBoxes(line, quarters, upright, height, slope);
   if (isBullet(line.words[0], turned(line.words[0].box, quarters), height, line.size)) line.words[0].text = u"•";
   line.base = turned(Point{upright.left, height}, (4 - quarters) & 3);
   line.angle = quarters * 90 + radToDeg(std::atan(slope));

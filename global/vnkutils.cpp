@@ -33,8 +33,9 @@ bool strStartsNoCase(std::string_view text, std::string_view start) {
 }
 
 std::size_t stristr(std::string_view text, std::string_view part, std::size_t from) {
+  const char first = part.empty() ? '\0' : vnkToLower(part[0]);
   for (std::size_t at = from; at + part.size() <= text.size(); ++at) {
-    if (strStartsNoCase(text.substr(at), part)) return at;
+    if (part.empty() || (vnkToLower(text[at]) == first && strStartsNoCase(text.substr(at), part))) return at;
   }
   return std::string_view::npos;
 }

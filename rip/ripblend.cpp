@@ -103,6 +103,17 @@ void ripBlendPixel(std::uint8_t* target, const std::uint8_t* source, DKBlend ble
     for (int i = 0; i < kSize; ++i) target[i] = static_cast<std::uint8_t>(source[i] + ripMul(target[i], rest));
     return;
   }
+  if (blend == DKBlend::Multiply || blend == DKBlend::Screen) {  // alpha cancels out
+    for (int i = 0; i < kSize; ++i) {
+      if (i == 3) continue;
+      const unsigned s = source[i], b = target[i], product = ripMul(s, b);
+      const unsigned sum =
+          blend == DKBlend::Screen ? s + b - product : ripMul(b, 255 - sa) + ripMul(s, 255 - ba) + product;
+      target[i] = static_cast<std::uint8_t>(std::min(255u, sum));
+    }
+    target[3] = static_cast<std::uint8_t>(sa + ba - ripMul(sa, ba));
+    return;
+  }
   const auto plain = [](const std::uint8_t* p, int i) {
     return std::min(1.f, static_cast<float>(p[i]) / static_cast<float>(p[3]));
   };

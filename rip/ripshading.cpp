@@ -174,6 +174,11 @@ class GradientShading : public ShadingSource {
     double domain[2] = {0, 1};
     const std::size_t wanted = radial ? 6 : 4;
     if (dkArrayGetReals(dkDictGetArray(dict, DKN.Coords), coords_, wanted) != wanted || !function_) return false;
+    if (radial) {
+      dx_ = coords_[3] - coords_[0], dy_ = coords_[4] - coords_[1], dr_ = coords_[5] - coords_[2];
+      a_ = dx_ * dx_ + dy_ * dy_ - dr_ * dr_;
+      touching_ = std::fabs(a_) <= 1e-9 * (dx_ * dx_ + dy_ * dy_ + dr_ * dr_);
+    }
     dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain, 2);
     const DKArray* extend = dkDictGetArray(dict, DKN.Extend);
     extendStart_ = dkArrayGet(extend, 0).asBool();
@@ -204,31 +209,22 @@ class GradientShading : public ShadingSource {
   }
   // The largest s whose circle passes through the point and has a radius.
   bool Radial(Point p, double& s) const {
-    const double dx = coords_[3] - coords_[0], dy = coords_[4] - coords_[1], r0 = coords_[2], dr = coords_[5] - r0;
-    const double px = p.x - coords_[0], py = p.y - coords_[1];
-    const double a = dx * dx + dy * dy - dr * dr, b = px * dx + py * dy + r0 * dr, c = px * px + py * py - r0 * r0;
-    double roots[2];
-    int count = 0;
-    if (std::fabs(a) <= 1e-9 * (dx * dx + dy * dy + dr * dr)) {  // the circles touch in one point
-      if (b == 0) return false;
-      roots[count++] = c / (2 * b);
-    } else {
-      const double d = b * b - a * c;
-      if (d < 0) return false;
-      roots[count++] = (b + std::sqrt(d)) / a;
-      roots[count++] = (b - std::sqrt(d)) / a;
-      if (roots[0] < roots[1]) std::swap(roots[0], roots[1]);
-    }
-    for (int i = 0; i < count; ++i) {
-      if (r0 + roots[i] * dr >= 0 && Allowed(roots[i])) {
-        s = roots[i];
-        return true;
-      }
-    }
-    return false;
+    const double px = p.x - coords_[0], py = p.y - coords_[1], r0 = coords_[2];
+    const double b = px * dx_ + py * dy_ + r0 * dr_, c = px * px + py * py - r0 * r0;
+    const auto fits = [&](double root) {
+      s = root;
+      return r0 + root * dr_ >= 0 && Allowed(root);
+    };
+    if (touching_) return b != 0 && fits(c / (2 * b));
+    const double d = b * b - a_ * c;
+    if (d < 0) return false;
+    const double far = a_ > 0 ? std::sqrt(d) : -std::sqrt(d);
+    return fits((b + far) / a_) || fits((b - far) / a_);
   }
 
   double coords_[6] = {};
+  double dx_ = 0, dy_ = 0, dr_ = 0, a_ = 0;  // from the first circle to the second one
+  bool touching_ = false;                    // in one point
   bool radial_ = false, extendStart_ = false, extendEnd_ = false;
   std::array<RipColour, kSteps + 1> colours_;
 };

@@ -7,12 +7,12 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <vector>
 
 #include "dkd/visual/dkgstate.h"
+#include "rip/ripmemory.h"
 
 class VNKProgress;
 
@@ -124,7 +124,7 @@ class RipSurface {
   bool hard_ = false;
   VNKProgress* progress_;
   std::size_t size_;  ///< bytes of all pixels
-  std::unique_ptr<std::uint8_t, decltype(&std::free)> data_;
+  RipBlock data_;
   std::vector<std::uint8_t> covers_, colours_;
 };
 

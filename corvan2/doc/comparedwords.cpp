@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <unordered_map>
 
 #include "corvan2/page/vnkpage.h"
@@ -50,6 +51,8 @@ class Reader {
       ++para;
       parted_ = false;
     }
+    out_.words.shrink_to_fit();
+    out_.letters.shrink_to_fit();
     return std::move(out_);
   }
 
@@ -179,9 +182,13 @@ class Reader {
     if (!fresh) return known->second;
     VNKComparedLook look;
     if (text) {
-      look.family = dkFontFamilyKey(dkFontGetName(text->font));
-      // What else the file says of its fonts is written anew by each program.
-      look.style = static_cast<int>(dkFontGetStyleCode(std::string_view(dkFontGetName(text->font))));
+      const auto [font, newFont] = fonts_.try_emplace(text->font);
+      if (newFont) {
+        const std::string& name = dkFontGetName(text->font);
+        // What else the file says of its fonts is written anew by each program.
+        font->second = {dkFontFamilyKey(name), static_cast<int>(dkFontGetStyleCode(std::string_view(name)))};
+      }
+      std::tie(look.family, look.style) = font->second;
       look.size = dkTextGetSize(text);
       look.filled = text->mode == 0 || text->mode == 2;
       look.stroked = text->mode == 1 || text->mode == 2;
@@ -198,6 +205,7 @@ class Reader {
   const VNKPage& page_;
   std::vector<DKPageText> texts_;
   std::unordered_map<const DKText*, std::uint16_t> looks_;
+  std::unordered_map<const DKFont*, std::pair<std::string, int>> fonts_;  // family and style
   VNKComparedPage out_;
   bool parted_ = false;
 };

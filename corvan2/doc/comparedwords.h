@@ -22,14 +22,26 @@ struct VNKComparedLook {
 /// Whether people see the same letters.
 bool vnkIsSameLook(const VNKComparedLook& a, const VNKComparedLook& b);
 
+/// A box in half of the memory: long documents have a million words.
+struct VNKComparedPlace {
+  VNKComparedPlace() = default;
+  VNKComparedPlace(const Rect& box)
+      : top(static_cast<float>(box.top)),
+        left(static_cast<float>(box.left)),
+        bottom(static_cast<float>(box.bottom)),
+        right(static_cast<float>(box.right)) {}
+  operator Rect() const { return {top, left, bottom, right}; }
+  float top = 0, left = 0, bottom = 0, right = 0;
+};
+
 struct VNKComparedWord {
   std::uint64_t key = 0;                ///< equal for words that read alike, whatever their hyphens and ligatures
   std::uint32_t first = 0, length = 0;  ///< into VNKComparedPage::letters
   std::uint32_t line = 0, para = 0;     ///< numbers on their page
-  std::uint16_t look = 0;               ///< into VNKComparedPage::looks
   std::uint32_t shape = 0;              ///< equal where the letters look alike; 0: unknown
+  std::uint16_t look = 0;               ///< into VNKComparedPage::looks
   bool leader = false;                  ///< a dotted line leads through its line
-  Rect place, rest = {};                ///< in page space; `rest` holds what stands on the next line
+  VNKComparedPlace place, rest;         ///< in page space; `rest` holds what stands on the next line
 };
 
 struct VNKComparedPage {

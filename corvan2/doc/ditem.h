@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -73,11 +74,18 @@ struct PictureInfo {
 struct VNKTableCell {
   int rowSpan = 1, columnSpan = 1;
   std::vector<DItem> items = {};
+  std::optional<DKRGB> ground = {};  ///< its colour; none on white paper
+  Rect box = {};                     ///< as DItem::box; empty where nobody read it
 };
 struct VNKTable {
   bool ruled = false;                ///< it had lines between its cells
+  bool onlyAcross = false;           ///< they stand between rows, not between columns
+  bool placed = false;               ///< no table for people: these texts only stand beside each other
+  DKRGB lines = {};                  ///< the colour of its lines
   std::vector<double> columns;       ///< their widths in points
   std::vector<double> heights = {};  ///< of the rows, where they have to be as high as they were
+  bool middle = false;               ///< texts stand in the middle of their rows, not at the top
+  double spaceAfter = 0;             ///< points to what stands below it
   /// A cell stands in its first row only, and columns that one from above reaches into have none: as in HTML.
   std::vector<std::vector<VNKTableCell>> rows;
 };
@@ -125,4 +133,5 @@ struct VNKContent {
   istr title, author, subject, keywords;
   std::string language;  ///< "en-GB"; empty when nobody says it
   int scans = 0;         ///< pages that show something, but have no text
+  int thread = -1;       ///< the article that this is, by its place in the document
 };

@@ -1,4 +1,4 @@
-// Pages that are read side by side, on threads with documents of their own over the same bytes. For work that gives
+// Pages that are read side by side, on threads with copies of the document of their own. For work that gives
 // values: nothing of such a document may stay behind.
 #pragma once
 
@@ -18,7 +18,7 @@ struct VNKPageWorker {
 };
 
 /// Calls `work(worker, i)` for each number below `count`, in any order. `share` is the part of the progress object's
-/// length that this takes. False when it isn't worth it or can't be done, as for edited documents, whose bytes are old:
+/// length that this takes. False when it isn't worth it or can't be done, as for files that memory has no room for:
 /// then nothing was called. Else `error` is 0 or VNK_CANCEL.
 bool vnkWorkOnPages(std::span<DKDoc* const> docs, std::size_t count, VNKProgress* progress, double share,
                     const std::function<void(VNKPageWorker& worker, std::size_t i)>& work, int& error);

@@ -122,9 +122,11 @@ int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file) {
   const Turn turn(page, image);
   const bool jpeg = vnkImageIsJPEG(image);
   file.format = file.wanted.value_or(jpeg ? VNKImageFormat::JPEG : VNKImageFormat::PNG);
-  if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) return dkStreamGetRaw(image->stream, file.bytes);
   int width = 0, height = 0;
   if (!dkImageGetSize(image->stream, width, height)) return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
+  file.width = turn.swapped ? height : width;
+  file.height = turn.swapped ? width : height;
+  if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) return dkStreamGetRaw(image->stream, file.bytes);
   const std::shared_ptr<const DKPixels> pixels = dkImageLoad(page->doc, image, width, height);
   if (!pixels || pixels->rgb.empty()) return vnkErrorOr(VNK_INVALID_IMAGE);
   constexpr double kPoints = 72;

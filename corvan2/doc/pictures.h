@@ -19,6 +19,7 @@ struct VNKPictureFile {
 
   std::string bytes = {};
   VNKImageFormat format = VNKImageFormat::PNG;
+  int width = 0, height = 0;  ///< in pixels
 };
 /// Its own pixels, turned as they are seen. JPEG data that stand upright are copied. Returns 0 or an error code.
 int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file);

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <utility>
@@ -14,11 +15,15 @@
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/docfonts.h"
+#include "corvan2/doc/fontrules.h"
+#include "corvan2/doc/grounds.h"
+#include "corvan2/doc/placedtexts.h"
 #include "corvan2/doc/readfields.h"
 #include "corvan2/doc/readtable.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/annots.h"
 #include "corvan2/page/headings.h"
+#include "corvan2/page/labels.h"
 #include "corvan2/page/pagestories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/unreadable.h"
@@ -29,6 +34,8 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkbookmark.h"
@@ -82,6 +89,7 @@ class ContentReader {
         return vnkErrorSet(VNK_OUT_OF_RANGE, "Invalid page number - %d", page + 1);
       selected_[static_cast<std::size_t>(page)] = true;
     }
+    headings_.mostWords = static_cast<std::size_t>(std::max(options_.mostHeadingWords, 0));
     readFacts();
     const VNKPagesRead read(doc_);
     if (options_.outline) readOutline();  // pages that it looks at are let go, too
@@ -151,7 +159,9 @@ class ContentReader {
     wraps_ = false;
     frames_.clear();
     columns_.clear();
+    blocks_.clear();
     tables_.clear();
+    grounds_.reset();
     VNKPage analysed;
     if (options_.pictures && options_.layout) {
       analysed = *vnkPageGetAnalysis(page);
@@ -165,7 +175,14 @@ class ContentReader {
       turns_ = analysed.turns;
       if (options_.table)
         std::erase_if(tables_, [this](const VNKTableArea& each) { return each.annot != options_.table; });
-      for (const VNKColumn& column : analysed.columns) columns_.push_back(shownBox(analysed, column.box));
+      else
+        vnkPageFindPlaced(analysed, tables_);
+      for (const VNKColumn& column : analysed.columns) {
+        columns_.push_back(shownBox(analysed, column.box));
+        if (!options_.fromRight)
+          for (const std::uint32_t block : column.blocks)
+            blocks_.push_back(shownBox(analysed, analysed.blocks[block].box));
+      }
     }
     bool any = false;
     std::unordered_map<const DKTLStory*, Known> known;
@@ -181,8 +198,11 @@ class ContentReader {
     for (DKTLStory* story : stories) readStory(*story);
     if (options_.articles && !options_.layout) sortByArticles(analysed, before);
     sortByColumns(before);
+    if (!options_.layout) joinLines(before);
     for (const VNKTableArea& area : tables_) readTable(analysed, area, before);
+    keepTableDistances(before);
     if (options_.pictures) readPictures(analysed, before);
+    if (!options_.layout) keepZones(before);
     keepMarked(before);
     if (!any && dkPageGetContent(page)->root->first) ++content_.scans;
     notePage(page);
@@ -198,7 +218,7 @@ class ContentReader {
           if (rectOverlapY(columns_[i], columns_[i + 1]) && columns_[i].right <= columns_[i + 1].left)
             std::swap(columns_[i], columns_[i + 1]);
     }
-    sortByAreas(columns_, before);
+    sortByAreas(blocks_.empty() ? columns_ : blocks_, before);
   }
 
   // Each item belongs to the first area in which it begins, else to that of the one before it.
@@ -223,13 +243,36 @@ class ContentReader {
     std::ranges::copy(starts, starts_.begin() + static_cast<std::ptrdiff_t>(before));
   }
 
+  // What stands in a zone box is read together, where the first of it is.
+  void keepZones(std::size_t before) {
+    for (const VNKAnnot& each : vnkPageReadAnnots(doc_, index_)) {
+      if (vnkAnnotGetKind(each.annot) != VNKAnnotKind::Zone) continue;
+      const Rect zone = dkRectTransform(each.rect, matrix_);
+      const auto isIn = [&](std::size_t i) {
+        return content_.items[i].page == index_ && rectHasPoint(zone, rectCentre(content_.items[i].box));
+      };
+      std::size_t to = before;
+      while (to < content_.items.size() && !isIn(to)) ++to;
+      for (std::size_t i = to; i < content_.items.size(); ++i) {
+        if (!isIn(i)) continue;
+        const auto turn = [to, i](auto& list) {
+          const auto begin = list.begin();
+          std::rotate(begin + static_cast<std::ptrdiff_t>(to), begin + static_cast<std::ptrdiff_t>(i),
+                      begin + static_cast<std::ptrdiff_t>(i) + 1);
+        };
+        turn(content_.items);
+        turn(starts_);
+        ++to;
+      }
+    }
+  }
+
   // Areas that people have marked: what lies outside of crop boxes doesn't come, and all in an image box is one
   // picture.
   void keepMarked(std::size_t before) {
     std::vector<Rect> crops, images;
-    for (const VNKAnnot& each : vnkDocReadAnnots(doc_)) {
+    for (const VNKAnnot& each : vnkPageReadAnnots(doc_, index_)) {
       const auto kind = vnkAnnotGetKind(each.annot);
-      if (index_ < each.first || index_ > each.last) continue;
       if (kind == VNKAnnotKind::Crop) crops.push_back(dkRectTransform(each.rect, matrix_));
       if (kind == VNKAnnotKind::Image) images.push_back(dkRectTransform(each.rect, matrix_));
     }
@@ -315,8 +358,54 @@ class ContentReader {
     item = {};
     item.page = index_;
     item.box = area.box;
-    item.what = vnkPageReadTable(page, area, std::move(inside));
+    if (!grounds_) grounds_.emplace(page_);
+    item.what = vnkPageReadTable(page, area, *grounds_, std::move(inside));
     starts_[place] = {HUGE_VAL, HUGE_VAL};  // no heading
+  }
+
+  // Labels may stand so far from their items that they seem to be texts of their own, and a line may be taken for two
+  // where one word touches the next.
+  void joinLines(std::size_t before) {
+    constexpr double kFarthest = 40, kSameBase = 1;             // points
+    constexpr double kTouch = 0.05, kBlank = 0.4, kLine = 1.6;  // ems
+    for (std::size_t i = before + 1; i < content_.items.size(); ++i) {
+      DItem &left = content_.items[i - 1], &right = content_.items[i];
+      auto *head = std::get_if<ParaInfo>(&left.what), *para = std::get_if<ParaInfo>(&right.what);
+      if (!head || !para || head->runs.empty() || para->runs.empty() || left.turn != 0 || right.turn != 0) continue;
+      if (isInTable(left.box) || isInTable(right.box)) continue;
+      const double gap = right.box.left - left.box.right,
+                   size = content_.styles[static_cast<std::size_t>(head->runs.back().style)].size;
+      const bool label = vnkIsLabelAlone(textOf(left)) && gap < kFarthest;
+      const bool touches = gap < kBlank * size && left.box.height() < kLine * size;
+      if (std::fabs(starts_[i - 1].y - starts_[i].y) > kSameBase || gap < -1 || (!label && !touches)) continue;
+      // What was taken for its label is text.
+      istr between = label || gap > kTouch * size ? u" " : u"";
+      if (!para->label.empty()) between += para->label + u' ';
+      head->runs.back().text += between;
+      para->runs.insert(para->runs.begin(), head->runs.begin(), head->runs.end());
+      para->label = head->label;
+      para->firstItem = head->firstItem;
+      para->props.list = head->props.list;
+      para->props.level = head->props.level;
+      para->props.first = head->props.first;
+      if (!label) para->props.start = head->props.start;
+      right.box = rectAddRect(right.box, left.box);
+      starts_[i] = starts_[i - 1];
+      content_.items.erase(content_.items.begin() + static_cast<std::ptrdiff_t>(i - 1));
+      starts_.erase(starts_.begin() + static_cast<std::ptrdiff_t>(--i));
+    }
+  }
+
+  void keepTableDistances(std::size_t before) {
+    constexpr double kMost = 36;  // points
+    for (std::size_t i = before + 1; i < content_.items.size(); ++i) {
+      DItem &above = content_.items[i - 1], &below = content_.items[i];
+      const double distance = std::clamp(above.box.bottom - below.box.top, 0.0, kMost);
+      if (auto* table = std::get_if<VNKTable>(&above.what))
+        table->spaceAfter = distance;
+      else if (auto* para = std::get_if<ParaInfo>(&above.what); para && std::holds_alternative<VNKTable>(below.what))
+        para->props.spaceAfter = distance;
+    }
   }
 
   static constexpr double kThin = 4.5;  // points, of lines
@@ -635,13 +724,25 @@ class ContentReader {
     }
     return {};
   }
+  // Whether a line could go on to there within its cell.
+  bool hasRoom(const InCell& in, double right, const DKMatrix& turn) const {
+    constexpr double kBlank = 3;  // points
+    if (!in.table || in.table->why != VNKTableArea::Placed) return false;
+    const VNKGridCell& cell = in.table->grid.cells[static_cast<std::size_t>(in.cell)];
+    const Rect box = dkRectTransform(cell.box, dkMatrixConcat(turns_[in.table->grid.turn], matrix_));
+    return dkPointTransform({right + kBlank, 0}, turn).x < box.right;
+  }
   // True when it lies in such a table: each cell gets its part.
   bool readCells(DKTLStory& story, std::uint32_t para, const std::vector<const DKTLLine*>& lines) {
     struct Part {
       InCell in;
       std::vector<std::pair<std::uint32_t, std::uint32_t>> chars;
+      std::vector<std::size_t> breaks;  // into `chars`: where its lines begin
+      const DKTLLine* line;
+      bool ended;  // by the author: there was room for the next word each time
       Rect box;
       Point start;
+      double last = 0;  // where its last word ends
     };
     std::vector<Part> parts;
     for (const DKTLLine* line : lines) {
@@ -668,7 +769,12 @@ class ContentReader {
         constexpr double kMiddle = 0.4;  // of what rises above the baseline
         const InCell in = cellAt(dkPointTransform({(left + right) / 2, line->y + kMiddle * line->ascent}, turn));
         auto part = std::ranges::find(parts, in, &Part::in);
-        if (part == parts.end()) part = parts.insert(part, {in, {}, {}, {left, line->y}});
+        if (part == parts.end()) part = parts.insert(part, {in, {}, {}, line, true, {}, {left, line->y}});
+        if (std::exchange(part->line, line) != line) {
+          part->breaks.push_back(part->chars.size());
+          part->ended &= hasRoom(in, part->last + (right - left), turn);
+        }
+        part->last = right;
         part->chars.emplace_back(first, at);
         part->box = rectAddRect(part->box, dkRectTransform({line->y + static_cast<double>(line->ascent), left,
                                                             line->y + static_cast<double>(line->descent), right},
@@ -685,7 +791,13 @@ class ContentReader {
       item.box = part.box;
       info.fromRight = options_.fromRight || dkTLGalleyIsFromRight(galley);
       info.props.leading = dkTLParaGetLeading(story, para, story.paras[para].props);
-      for (const auto& [first, end] : part.chars) addRuns(story, first, end, info);
+      constexpr double kShort = 15;  // ems; in lines of addresses and labels nothing goes on
+      const bool isShort = part.in.table && part.in.table->why == VNKTableArea::Placed &&
+                           part.box.width() < kShort * static_cast<double>(lines.front()->ascent);
+      for (std::size_t i = 0; i < part.chars.size(); ++i) {
+        if ((part.ended || isShort) && std::ranges::binary_search(part.breaks, i)) endLine(info);
+        addRuns(story, part.chars[i].first, part.chars[i].second, info);
+      }
       while (!info.runs.empty() && trimEnd(info.runs.back().text)) info.runs.pop_back();
       if (info.runs.empty()) continue;
       item.what = std::move(info);
@@ -726,7 +838,8 @@ class ContentReader {
     for (const DKTLLine* line : lines) {
       const std::uint32_t letters = letters_;
       addRuns(story, line->first, line->end, info);
-      if (options_.keepLines && line != lines.back()) endLine(info);
+      const VNKFontRule* rule = ruleOf(story, line->first);
+      if ((options_.keepLines || (rule && rule->keepsLines)) && line != lines.back()) endLine(info);
       if (options_.layout) info.lines.push_back(placeOf(story, *line, turn, letters));
     }
     if (options_.layout && lines.size() == 1 && !options_.labels) setTabs(info);
@@ -868,14 +981,37 @@ class ContentReader {
     const std::uint16_t flags = story.chars[at].flags;
     if (!unreadable_.empty() && !(flags & kWhite) && unreadable_.contains(story.styles[story.chars[at].style].font))
       return false;
+    const VNKFontRule* rule = ruleOf(story, at);
+    if (rule && rule->ignored) return false;
     if (!(flags & kWhite) && options_.leastSize > 0 &&
         dkTLStyleGetSize(story.styles[story.chars[at].style]) < options_.leastSize)
       return false;
     const int unread = kUnread & ~(options_.labels ? DKTL_LABEL : 0) & ~(options_.keepHyphens ? DKTL_SOFT_HYPHEN : 0);
     return !(flags & unread);
   }
+  // What the user says of the font of a letter; nullptr for nothing.
+  const VNKFontRule* ruleOf(const DKTLStory& story, std::uint32_t at) const {
+    if (!options_.fonts || options_.fonts->rules.empty()) return nullptr;
+    const DKFont* font = story.styles[story.chars[at].style].font;
+    if (!font) return nullptr;
+    const auto [known, fresh] = fontRules_.try_emplace(font);
+    if (fresh) known->second = options_.fonts->Find(dkFontGetName(font));
+    return known->second;
+  }
+  istr glyphAt(const DKTLStory& story, std::uint32_t at, const VNKFontRule& rule) const {
+    const DKTLChar& c = story.chars[at];
+    const istr text = dkTLCharGetStr(story, at);
+    std::size_t end = 0;
+    const VNKGlyph glyph{dkFontGetGlyphName(story.styles[c.style].font, {c.code, c.length}),
+                         text.empty() ? 0 : istrNext(text, end), c.code};
+    if (!rule.glyphFormat.empty() && options_.fonts->write) return options_.fonts->write(rule.glyphFormat, glyph);
+    return rule.glyphStart + utf8toistr(glyph.name) + rule.glyphEnd;
+  }
   istr textAt(const DKTLStory& story, std::uint32_t at) const {
     const std::uint16_t flags = story.chars[at].flags;
+    const VNKFontRule* rule = ruleOf(story, at);
+    if (rule && rule->glyphNames && !(flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK)))
+      return glyphAt(story, at, *rule);
     if (options_.labels && flags & DKTL_TAB) return u" ";  // what follows has its place
     return flags & DKTL_SOFT_HYPHEN ? istr(u"-") : dkTLCharGetStr(story, at);
   }
@@ -916,7 +1052,14 @@ class ContentReader {
     std::vector<int>& styles = known_[&story].styles;
     if (number < styles.size() && styles[number] >= 0) return styles[number];
     const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
-    const int style = vnkContentAddStyle(content_, fonts_.GetStyle(format));
+    CharStyle look = fonts_.GetStyle(format);
+    if (const VNKFontRule* rule = ruleOf(story, at)) {
+      if (rule->fixed >= 0) look.fixed = rule->fixed > 0;
+      if (rule->serif >= 0) look.serif = rule->serif > 0;
+      if (rule->raised || rule->lowered) look.script = rule->raised ? 1 : -1;
+      if (rule->symbol > 0) look.family = look.font;  // no other font has its signs
+    }
+    const int style = vnkContentAddStyle(content_, look);
     if (number < styles.size() && format.rise.value_or(0) == 0) styles[number] = style;
     return style;
   }
@@ -965,13 +1108,34 @@ class ContentReader {
     }
   }
 
-  // Light letters stood on a ground that flowing text doesn't have.
+  // Light letters stood on a ground that flowing text doesn't have, but cells do.
   void darkenLetters() {
     constexpr float kLight = 0.85F;
-    for (CharStyle& style : content_.styles) {
-      const DKRGB& c = style.colour;
-      if (0.3F * c.r + 0.59F * c.g + 0.11F * c.b > kLight) style.colour = {};
+    const std::size_t count = content_.styles.size();
+    std::vector<int> dark(count, -1);
+    for (std::size_t i = 0; i < count; ++i) {
+      const DKRGB c = content_.styles[i].colour;
+      if (0.3F * c.r + 0.59F * c.g + 0.11F * c.b <= kLight) continue;
+      CharStyle style = content_.styles[i];
+      style.colour = {};
+      dark[i] = vnkContentAddStyle(content_, style);
     }
+    const auto darken = [&dark](std::vector<DItem>& items, const auto& self) -> void {
+      for (DItem& item : items) {
+        if (auto* para = std::get_if<ParaInfo>(&item.what)) {
+          for (TextRun& run : para->runs)
+            if (const int style = dark[static_cast<std::size_t>(run.style)]; style >= 0) run.style = style;
+        } else if (auto* table = std::get_if<VNKTable>(&item.what)) {
+          for (auto& row : table->rows)
+            for (VNKTableCell& cell : row)
+              if (!cell.ground) self(cell.items, self);
+        } else {
+          self(std::get<PictureInfo>(item.what).captions, self);
+        }
+      }
+    };
+    for (std::vector<DItem>* items : {&content_.items, &running_}) darken(*items, darken);
+    for (std::vector<DItem>& note : content_.notes) darken(note, darken);
   }
 
   // ---- Headings
@@ -1162,6 +1326,8 @@ class ContentReader {
   double lastBase_ = 0;        ///< of the last item's last line, on the shown page
   std::uint32_t letters_ = 0;  ///< of the paragraph that is read
 
+  mutable std::unordered_map<const DKFont*, const VNKFontRule*> fontRules_;
+
   // The page that is read.
   std::set<const DKFont*> unreadable_;
   bool ordered_ = false;  ///< its items are in their last order
@@ -1170,9 +1336,10 @@ class ContentReader {
   DKMatrix matrix_;  ///< to the page as it is shown
   Rect text_;
   bool wraps_ = false;  ///< it has paragraphs of several lines
-  std::vector<Rect> columns_;
+  std::vector<Rect> columns_, blocks_;
   std::vector<VNKTableArea> tables_;
   std::vector<DKMatrix> turns_;  ///< of the page, as tables name them
+  std::optional<VNKGrounds> grounds_;
   std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;
 };
 

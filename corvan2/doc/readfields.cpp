@@ -47,19 +47,43 @@ istr shownText(DKDoc* doc, const DKDict* widget) {
   }
 }
 
+// All paragraphs of a page that stand there, also those in tables.
+void findParas(std::vector<DItem>& items, int page, std::vector<DItem*>& found) {
+  for (DItem& item : items) {
+    if (item.page != page) continue;
+    if (std::holds_alternative<ParaInfo>(item.what)) found.push_back(&item);
+    if (auto* table = std::get_if<VNKTable>(&item.what))
+      for (auto& row : table->rows)
+        for (VNKTableCell& cell : row) findParas(cell.items, page, found);
+  }
+}
+
+VNKTableCell* findCell(const Rect& field, int page, std::vector<DItem>& items) {
+  for (DItem& item : items) {
+    auto* table = item.page == page ? std::get_if<VNKTable>(&item.what) : nullptr;
+    if (!table || !rectHasPoint(item.box, rectCentre(field))) continue;
+    for (auto& row : table->rows)
+      for (VNKTableCell& cell : row)
+        if (rectHasPoint(cell.box, rectCentre(field))) return &cell;
+  }
+  return nullptr;
+}
+
 // The words beside a field on its line; nullptr when there are none.
-ParaInfo* findBeside(const Field& field, std::vector<DItem>::iterator first, std::vector<DItem>::iterator end) {
+ParaInfo* findBeside(const Field& field, int page, std::vector<DItem>& items) {
   ParaInfo* found = nullptr;
   double least = field.isBox ? kNear : kFarthest;
   const double middle = (field.box.top + field.box.bottom) / 2;
-  for (auto item = first; item != end; ++item) {
-    ParaInfo* para = std::get_if<ParaInfo>(&item->what);
-    if (!para || para->runs.empty() || item->turn != 0 || item->box.height() > kMostHeight) continue;
+  std::vector<DItem*> paras;
+  findParas(items, page, paras);
+  for (DItem* item : paras) {
+    auto& para = std::get<ParaInfo>(item->what);
+    if (para.runs.empty() || item->turn != 0 || item->box.height() > kMostHeight) continue;
     if (middle < item->box.bottom || middle > item->box.top) continue;
     const double distance = field.isBox ? item->box.left - field.box.right : field.box.left - item->box.right;
     if (distance < -kNear / 10 || distance > least) continue;
     least = distance;
-    found = para;
+    found = &para;
   }
   return found;
 }
@@ -89,7 +113,9 @@ void addField(const Field& field, int page, std::vector<DItem>& items) {
   const auto pageOf = [](const DItem& item) { return item.page; };
   const auto first = std::ranges::lower_bound(items, page, {}, pageOf);
   const auto end = std::ranges::upper_bound(items, page, {}, pageOf);
-  if (ParaInfo* para = field.alone ? nullptr : findBeside(field, first, end)) {
+  VNKTableCell* cell = field.alone || field.isBox ? nullptr : findCell(field.box, page, items);
+  const bool own = cell && cell->items.empty();  // its label stands in another cell
+  if (ParaInfo* para = field.alone || own ? nullptr : findBeside(field, page, items)) {
     if (field.isBox)
       para->runs.insert(para->runs.begin(), {field.text + u' ', para->runs.front().style});
     else
@@ -102,9 +128,13 @@ void addField(const Field& field, int page, std::vector<DItem>& items) {
   item.box = field.box;
   ParaInfo para;
   para.runs = {{field.text}};
+  para.props.align = field.align;
   item.what = std::move(para);
   const auto isBelow = [&](const DItem& each) { return each.box.top < field.box.top; };
-  items.insert(std::find_if(first, end, isBelow), std::move(item));
+  if (cell)
+    cell->items.push_back(std::move(item));
+  else
+    items.insert(std::find_if(first, end, isBelow), std::move(item));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "corvan2/doc/grounds.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 
@@ -57,9 +58,9 @@ void joinLines(std::vector<DItem>& items) {
 
 // Texts of a column that end below each other, or have the same middle, are set so.
 void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
-  constexpr double kSame = 1.5;  // points
+  constexpr double kSame = 1.5, kEdge = 4;  // points; between an edge and its text
   std::vector<ParaInfo*> paras;
-  Rect first;
+  Rect first, box;
   bool left = true, right = true, centre = true;
   for (std::size_t row = 0; row < table.rows.size(); ++row) {
     for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
@@ -68,7 +69,7 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
       for (DItem& item : cell.items) {
         auto* para = std::get_if<ParaInfo>(&item.what);
         if (!para) continue;
-        if (paras.empty()) first = item.box;
+        if (paras.empty()) first = item.box, box = cell.box;
         paras.push_back(para);
         left &= std::fabs(item.box.left - first.left) < kSame;
         right &= std::fabs(item.box.right - first.right) < kSame;
@@ -76,45 +77,113 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
       }
     }
   }
+  if (paras.size() == 1 && box.right - first.right < kSame + kEdge && first.left - box.left > 2 * kEdge) {
+    paras[0]->props.align = DKTLAlign::Right;
+    return;
+  }
   if (left || (!right && !centre) || paras.size() < 2) return;
   for (ParaInfo* para : paras) para->props.align = right ? DKTLAlign::Right : DKTLAlign::Centre;
 }
 
+// Edges of coloured cells make a table, too: which of them are lines that people see?
+void findLines(const VNKGrid& grid, const DKMatrix& shown, const VNKGrounds& grounds, VNKTable& table) {
+  int edges[2] = {}, lines[2] = {};  // across, upright
+  const auto look = [&](int kind, Point from, Point to) {
+    ++edges[kind];
+    const std::optional<DKRGB> colour = grounds.AlongLine(dkPointTransform(from, shown), dkPointTransform(to, shown));
+    if (!colour) return;
+    ++lines[kind];
+    table.lines = *colour;
+  };
+  for (const VNKGridCell& cell : grid.cells) {
+    const Rect& box = cell.box;
+    look(0, {box.left, box.bottom}, {box.right, box.bottom});
+    if (cell.column > 0) look(1, {box.left, box.bottom}, {box.left, box.top});
+  }
+  const bool across = 2 * lines[0] > edges[0], upright = 2 * lines[1] > edges[1];
+  table.ruled = across || upright;
+  table.onlyAcross = !upright;
+}
+
+// One line in each row: what is between them belongs to the rows.
+void setLeading(std::vector<DItem>& items) {
+  constexpr double kMost = 1.5;  // times the height of a line
+  for (DItem& item : items) {
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!para) continue;
+    if (&item == &items.back()) para->props.spaceAfter = 0;
+    if (para->props.leading > kMost * item.box.height()) para->props.leading = item.box.height();
+  }
+}
+
+// Rows keep their height, and the place that most texts have in theirs.
+void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
+  constexpr double kWhite = 4, kSame = 3;  // points
+  for (std::size_t i = 1; i < grid.rows.size(); ++i) table.heights.push_back(grid.rows[i - 1] - grid.rows[i]);
+  int texts = 0, middle = 0;
+  for (const VNKGridCell& cell : grid.cells) {
+    const Rect box = dkRectTransform(cell.box, shown);
+    Rect text;
+    for (const DItem& item : items)
+      if (rectHasPoint(box, rectCentre(item.box))) text = rectAddRect(text, item.box);
+    if (text.width() <= 0 || box.height() - text.height() < kWhite) continue;
+    ++texts;
+    middle += std::fabs((box.top - text.top) - (text.bottom - box.bottom)) < kSame;
+  }
+  table.middle = 2 * middle > texts;
+}
+
 }  // namespace
 
-VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, std::vector<DItem> items) {
+VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const VNKGrounds& grounds,
+                          std::vector<DItem> items) {
   VNKTable table;
   const VNKGrid& grid = area.grid;
-  table.ruled = grid.ruled;
+  const DKMatrix shown = dkMatrixConcat(page.turns[grid.turn], dkPageGetMatrix(page.page));
+  table.placed = area.why == VNKTableArea::Placed;
+  if (!table.placed) findLines(grid, shown, grounds, table);
+  findHeights(grid, shown, items, table);
   for (std::size_t i = 1; i < grid.columns.size(); ++i) table.columns.push_back(grid.columns[i] - grid.columns[i - 1]);
   table.rows.resize(grid.rows.size() - 1);
   std::vector<std::pair<std::size_t, std::size_t>> places;
   for (const VNKGridCell& cell : grid.cells) {
     std::vector<VNKTableCell>& row = table.rows[static_cast<std::size_t>(cell.row)];
     places.emplace_back(static_cast<std::size_t>(cell.row), row.size());
-    row.push_back({cell.rowSpan, cell.columnSpan, {}});
+    row.push_back({cell.rowSpan,
+                   cell.columnSpan,
+                   {},
+                   grounds.At(dkRectTransform(cell.box, shown)),
+                   dkRectTransform(cell.box, shown)});
   }
   DKMatrix toGrid;
-  if (!calcInverseMatrix(toGrid, dkMatrixConcat(page.turns[grid.turn], dkPageGetMatrix(page.page)))) toGrid = {};
+  if (!calcInverseMatrix(toGrid, shown)) toGrid = {};
   std::pair<std::size_t, std::size_t> last{0, 0};
   for (DItem& item : items) {
     const int cell = vnkGridFindCell(grid, dkPointTransform(rectCentre(item.box), toGrid));
     if (cell >= 0) last = places[static_cast<std::size_t>(cell)];  // else on a line: it goes with the one before
     table.rows[last.first][last.second].items.push_back(std::move(item));
   }
-  if (!grid.ruled) {
+  const auto fromAbove = [](const DItem& a, const DItem& b) { return a.box.top > b.box.top; };
+  if (table.placed) {
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row) std::ranges::stable_sort(cell.items, fromAbove);
+  } else if (!grid.ruled) {
     constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
     table.columns.back() += kMargins;
-    std::vector<std::vector<int>> columns(table.rows.size());
-    for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
     for (auto& row : table.rows)
       for (VNKTableCell& cell : row) joinLines(cell.items);
-    for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
   }
-  for (auto& row : table.rows)
-    for (VNKTableCell& cell : row)
-      if (!cell.items.empty())
-        if (auto* para = std::get_if<ParaInfo>(&cell.items.back().what)) para->props.spaceAfter = 0;
+  std::vector<std::vector<int>> columns(table.rows.size());
+  for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
+  for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
+  constexpr float kDark = 0.5F;
+  for (auto& row : table.rows) {
+    for (VNKTableCell& cell : row) {
+      setLeading(cell.items);
+      // These are no cells to people: only light letters need what is behind them.
+      if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();
+    }
+  }
   return table;
 }
 
@@ -124,7 +193,8 @@ void vnkContentJoinTables(VNKContent& content, bool all) {
   for (DItem& item : content.items) {
     auto* table = std::get_if<VNKTable>(&item.what);
     auto* above = joined.empty() ? nullptr : std::get_if<VNKTable>(&joined.back().what);
-    if (!table || !above || item.page != end + 1 || !haveSameColumns(joined.back(), item, all)) {
+    if (!table || !above || table->placed || above->placed || item.page != end + 1 ||
+        !haveSameColumns(joined.back(), item, all)) {
       if (table) end = item.page;
       joined.push_back(std::move(item));
       continue;
@@ -132,6 +202,7 @@ void vnkContentJoinTables(VNKContent& content, bool all) {
     end = item.page;
     const bool repeated = table->rows.size() > 1 && textOf(table->rows[0]) == textOf(above->rows[0]);
     std::move(table->rows.begin() + repeated, table->rows.end(), std::back_inserter(above->rows));
+    above->heights.insert(above->heights.end(), table->heights.begin() + repeated, table->heights.end());
     joined.back().targets.insert(joined.back().targets.end(), item.targets.begin(), item.targets.end());
   }
   content.items = std::move(joined);

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <map>
 #include <unordered_map>
+#include <utility>
 
 #include "global/ichartype.h"
 
@@ -66,6 +67,7 @@ class Version {
     }
     std::erase_if(running, [](const auto& each) { return each.second.size() == 1; });
     partner.assign(words.size(), -1);
+    like.assign(words.size(), -1);
     quiet.assign(words.size(), false);
   }
   istrview text(std::size_t i) const {
@@ -82,6 +84,7 @@ class Version {
   std::vector<Word> words;
   std::vector<std::int64_t> partner;  // the same word of the other version, in order; -1: none
   std::vector<bool> quiet;            // has its like elsewhere
+  std::vector<std::int64_t> like;     // where that stands, if only a page end has moved it
 
  private:
   void add(std::span<const VNKComparedWord> more, int page) {
@@ -107,8 +110,10 @@ class Matcher {
     const std::size_t ends[2] = {sides_[0]->words.size(), sides_[1]->words.size()};
     const std::size_t begins[2] = {0, 0};
     match(begins, ends, 0);
+    joinGaps();
     dropChance();
     matchLeftovers();
+    matchParted();
   }
   std::vector<::Run> moved;
 
@@ -273,24 +278,64 @@ class Matcher {
     }
   }
 
-  // A word or two in the middle of texts that have nothing else in common are equal by chance.
+  // Of "[one two] and [three and] four" the shortest edit doesn't know which "and" was there before. It is the one that
+  // leaves a single change.
+  void joinGaps() {
+    for (int side = 0; side < 2; ++side) {
+      Version &version = *sides_[side], &beside = *sides_[1 - side];
+      std::size_t before = 0;  // behind the last gap
+      for (std::size_t first = 0, end = 0; first < version.words.size(); first = std::max(end, first + 1)) {
+        if (version.partner[first] >= 0) continue;
+        end = first + 1;
+        while (end < version.words.size() && version.partner[end] < 0) ++end;
+        const std::size_t between = first - before;
+        const auto isLike = [&](std::size_t i) {
+          return version.words[before + i].key == version.words[end - between + i].key &&
+                 version.partner[before + i] == version.partner[before] + static_cast<std::int64_t>(i);
+        };
+        std::size_t like = 0;
+        while (before > 0 && between <= kRun && between <= end - first && like < between && isLike(like)) ++like;
+        if (between > 0 && like == between) {
+          for (std::size_t i = between; i-- > 0;) {
+            const std::int64_t partner = std::exchange(version.partner[before + i], -1);
+            version.partner[end - between + i] = partner;
+            beside.partner[static_cast<std::size_t>(partner)] = static_cast<std::int64_t>(end - between + i);
+          }
+          before = end - between;
+        } else {
+          before = end;
+        }
+      }
+    }
+  }
+
+  // A word or two in the middle of texts that have little else in common are equal by chance.
   void dropChance() {
+    constexpr std::size_t kOthers = 8;
     Version &other = *sides_[0], &open = *sides_[1];
-    const auto isAmongOthers = [](const Version& version, std::size_t first, std::size_t end) {
-      constexpr std::size_t kOthers = 4;
-      if (first < kOthers || end + kOthers > version.words.size()) return false;
-      for (std::size_t i = 1; i <= kOthers; ++i)
-        if (version.partner[first - i] >= 0 || version.partner[end + i - 1] >= 0) return false;
-      return true;
+    const auto countBefore = [](const Version& version, std::size_t i) {
+      std::size_t count = 0;
+      while (count < kOthers && i > count && version.partner[i - count - 1] < 0) ++count;
+      return count;
+    };
+    const auto countBehind = [](const Version& version, std::size_t i) {
+      std::size_t count = 0;
+      while (count < kOthers && i + count < version.words.size() && version.partner[i + count] < 0) ++count;
+      return count;
+    };
+    const auto isPara = [](const Version& version, std::size_t first, std::size_t end) {
+      return version.beginsPara(first) && version.endsPara(end - 1);
     };
     for (std::size_t first = 0, end = 0; first < open.words.size(); first = std::max(end, first + 1)) {
       if (open.partner[first] < 0) continue;
       end = first + 1;
       while (end < open.words.size() && open.partner[end] == open.partner[end - 1] + 1) ++end;
-      const auto there = static_cast<std::size_t>(open.partner[first]);
-      if (end - first > kBetween || !isAmongOthers(open, first, end) ||
-          !isAmongOthers(other, there, there + end - first))
-        continue;
+      const auto there = static_cast<std::size_t>(open.partner[first]), thereEnd = there + end - first;
+      if (end - first > kBetween) continue;
+      const std::size_t before = std::max(countBefore(open, first), countBefore(other, there)),
+                        behind = std::max(countBehind(open, end), countBehind(other, thereEnd));
+      if (before == 0 || behind == 0 || before + behind < kOthers) continue;
+      if (isPara(open, first, end) && isPara(other, there, thereEnd)) continue;
       for (std::size_t i = first; i < end; ++i) other.partner[there + i - first] = open.partner[i] = -1;
     }
   }
@@ -307,15 +352,19 @@ class Matcher {
       if (sides_[0]->partner[i] >= 0) last = static_cast<std::int64_t>(i);
       matchedBefore_.push_back(last);
     }
+    for (int pass = 0; pass < 2; ++pass) takeLeftovers();  // what a long piece leaves can be one by itself
+  }
+
+  void takeLeftovers() {
     std::unordered_map<std::uint64_t, std::vector<std::size_t>> known;
     constexpr std::size_t kMostAlike = 16;
     const auto forEachStart = [this](int side, const auto& visit) {
       const Version& version = *sides_[side];
       for (std::size_t i = 0; i < version.words.size(); ++i) {
         if (!isLeft(side, i)) continue;
-        std::size_t length = 1;  // short paragraphs count whole
+        std::size_t length = 1;  // less counts as a whole
         while (length < kRun && !version.endsPara(i + length - 1) && isLeft(side, i + length)) ++length;
-        if (length == kRun || (version.beginsPara(i) && version.endsPara(i + length - 1))) visit(i, length);
+        if (length == kRun || version.beginsPara(i) || !isLeft(side, i - 1)) visit(i, length);
       }
     };
     forEachStart(0, [&](std::size_t i, std::size_t length) { known[hashOf(0, i, length)].push_back(i); });
@@ -357,10 +406,65 @@ class Matcher {
         (isBorderInOne(0) || isChanged(std::size_t{0} - 1)) && (isBorderInOne(run.length) || isChanged(run.length));
     const int expected = expectedPage(run.first[0]);
     const bool near = std::abs(sides_[1]->words[run.first[1]].page - expected) <= 1;
-    if (!(whole && near) && run.length < kMoved) return;
+    const auto isPara = [&](int side) {
+      return sides_[side]->beginsPara(run.first[side]) && sides_[side]->endsPara(run.first[side] + run.length - 1);
+    };
+    const bool sure = run.length >= kRun || (isPara(0) && isPara(1));
+    const bool shifted = (sure && whole && near) || isAtSamePlace(run);
+    if (!shifted && run.length < kMoved) return;
+    silence(run, shifted);
+    (shifted ? shifted_ : moved).push_back(run);
+  }
+  // What stands where it stood was only read in another order: columns of an index, mostly.
+  bool isAtSamePlace(const ::Run& run) const {
+    constexpr float kNear = 2;  // points
+    const auto isNear = [&](std::size_t i) {
+      const Word &a = sides_[0]->words[run.first[0] + i], &b = sides_[1]->words[run.first[1] + i];
+      return b.page == expectedPage(run.first[0]) && std::abs(a.word->place.left - b.word->place.left) < kNear &&
+             std::abs(a.word->place.top - b.word->place.top) < kNear;
+    };
+    return isNear(0) && isNear(run.length - 1);
+  }
+  void silence(const ::Run& run, bool shifted) {
     for (int side = 0; side < 2; ++side)
-      for (std::size_t i = 0; i < run.length; ++i) sides_[side]->quiet[run.first[side] + i] = true;
-    (whole && near ? shifted_ : moved).push_back(run);
+      for (std::size_t i = 0; i < run.length; ++i) {
+        sides_[side]->quiet[run.first[side] + i] = true;
+        if (shifted) sides_[side]->like[run.first[side] + i] = static_cast<std::int64_t>(run.first[1 - side] + i);
+      }
+  }
+
+  // The last words of a paragraph that goes on in the next column stand apart in one of the versions: few, but just
+  // where they belong.
+  void matchParted() {
+    for (int side = 0; side < 2; ++side) {
+      Version &whole = *sides_[side], &parted = *sides_[1 - side];
+      std::unordered_map<std::uint64_t, std::vector<std::size_t>> begins;  // of paragraphs
+      for (std::size_t i = 0; i < parted.words.size(); ++i)
+        if (isLeft(1 - side, i) && parted.beginsPara(i)) begins[parted.words[i].key].push_back(i);
+      std::unordered_map<std::size_t, std::size_t> shifted;  // where what was moved by a page end ends
+      for (const ::Run& run : shifted_)
+        shifted.emplace(run.first[side] + run.length - 1, run.first[1 - side] + run.length - 1);
+      for (std::size_t i = 1; i < whole.words.size(); ++i) {
+        if (!isLeft(side, i) || isLeft(side, i - 1) || whole.beginsPara(i)) continue;
+        const auto moved = shifted.find(i - 1);
+        if (moved == shifted.end() && whole.partner[i - 1] < 0) continue;
+        const auto before = moved == shifted.end() ? static_cast<std::size_t>(whole.partner[i - 1]) : moved->second;
+        if (!parted.endsPara(before)) continue;
+        const int page = parted.words[before].page;
+        const auto found = begins.find(whole.words[i].key);
+        if (found == begins.end()) continue;
+        for (const std::size_t other : found->second) {
+          std::size_t length = 0;
+          while (isLeft(side, i + length) && isLeft(1 - side, other + length) &&
+                 whole.words[i + length].key == parted.words[other + length].key)
+            ++length;
+          if (length == 0 || !parted.endsPara(other + length - 1) || std::abs(parted.words[other].page - page) > 1)
+            continue;
+          silence(side == 0 ? ::Run{{i, other}, length} : ::Run{{other, i}, length}, true);
+          break;
+        }
+      }
+    }
   }
   bool isBorder(int side, std::size_t i) const {
     const Version& version = *sides_[side];
@@ -423,11 +527,11 @@ class Rows {
     const Version &other = *sides_[0], &open = *sides_[1];
     for (std::size_t i = 0; i < open.words.size(); ++i) {
       if (!hasOtherLook(i)) continue;
-      const auto first = static_cast<std::size_t>(open.partner[i]);
+      const auto first = static_cast<std::size_t>(likeOf(i));
       std::size_t end = i + 1;
-      while (end < open.words.size() && hasOtherLook(end) && open.partner[end] == open.partner[end - 1] + 1 &&
+      while (end < open.words.size() && hasOtherLook(end) && likeOf(end) == likeOf(end - 1) + 1 &&
              vnkIsSameLook(open.look(end), open.look(i)) &&
-             vnkIsSameLook(other.look(static_cast<std::size_t>(open.partner[end])), other.look(first)))
+             vnkIsSameLook(other.look(static_cast<std::size_t>(likeOf(end))), other.look(first)))
         ++end;
       VNKDifference row;
       row.kind = VNKDifference::Look;
@@ -572,8 +676,9 @@ class Rows {
     }
   }
 
+  std::int64_t likeOf(std::size_t open) const { return std::max(sides_[1]->partner[open], sides_[1]->like[open]); }
   bool hasOtherLook(std::size_t open) const {
-    const std::int64_t other = sides_[1]->partner[open];
+    const std::int64_t other = likeOf(open);
     return other >= 0 && !vnkIsSameLook(sides_[0]->look(static_cast<std::size_t>(other)), sides_[1]->look(open));
   }
 

@@ -380,7 +380,8 @@ bool VNKDocLooks::compareTogether(DKDoc* other, DKDoc* open, const std::vector<V
     if (vnkPagesCompareLooks(worker.docs[0].get(), worker.docs[1].get(), unknown[i], what_, &worker.progress,
                              difference) == 0)
       found[i] = std::move(difference);
-    for (const int side : {0, 1}) worker.reads[static_cast<std::size_t>(side)]->Leave(unknown[i].page[side]);
+    for (const int side : {0, 1})
+      dkPageRelease(worker.docs[static_cast<std::size_t>(side)].get(), unknown[i].page[side]);
   };
   DKDoc* const docs[] = {other, open};
   if (progress) progress->Status(0, "Comparing page %d", 1);

@@ -11,6 +11,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dkrunaround.h"
@@ -44,7 +45,8 @@ class StoryFinder {
       const auto& old = known_.pages[page_->ref].stories;
       known_.replaced.insert(known_.replaced.end(), old.begin(), old.end());
     }
-    known_.pages[page_->ref] = {dkPageGetContent(page_)->life, page_->changeCount, std::move(stories_)};
+    known_.pages[page_->ref] = {dkPageGetContent(page_)->life, page_->changeCount, std::move(stories_),
+                                vnkPageGetZones(page_)};
     return 0;
   }
 
@@ -159,6 +161,33 @@ bool isCurrent(const DKPage* page, const VNKKnownStories::OfPage& known) {
                      [](const auto& story) { return dkTLStoryIsCurrent(*story); });
 }
 
+// Where people have drawn or deleted zones texts are read anew. What was typed elsewhere keeps its frames.
+void followZones(DKPage* page, const VNKKnownStories::OfPage& known) {
+  const std::vector<Rect> zones = vnkPageGetZones(page);
+  if (std::ranges::equal(known.zones, zones, rectEqual)) return;
+  std::vector<Rect> changed;
+  const auto addNew = [&changed](const std::vector<Rect>& from, const std::vector<Rect>& others) {
+    for (const Rect& each : from)
+      if (std::ranges::none_of(others, [&each](const Rect& other) { return rectEqual(each, other); }))
+        changed.push_back(each);
+  };
+  addNew(zones, known.zones);
+  addNew(known.zones, zones);
+  std::vector<const DKTextFrame*> frames;
+  for (const auto& story : known.stories) {
+    const auto isThere = [&](const DKTLGalley& galley) {
+      const Rect box = dkRectTransform(galley.box, galley.turn);
+      return galley.page == page &&
+             std::ranges::any_of(changed, [&box](const Rect& zone) { return rectOverlap(zone, box); });
+    };
+    ++story->pages.front().changeCount;
+    if (story->edited && std::ranges::none_of(story->galleys, isThere)) continue;
+    for (const DKTLGalley& galley : story->galleys)
+      if (galley.page == page && galley.stored) frames.push_back(galley.stored);
+  }
+  dkPageForgetFrames(page, frames);
+}
+
 }  // namespace
 
 int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
@@ -166,6 +195,7 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   VNKKnownStories& known = dkDocCache<VNKKnownStories>(page->doc);
   if (known.changing == 0) known.replaced.clear();
   const auto found = known.pages.find(page->ref);
+  if (found != known.pages.end() && isCurrent(page, found->second)) followZones(page, found->second);
   if (found == known.pages.end() || !isCurrent(page, found->second)) {
     if (const int error = StoryFinder(page).Run()) return error;
   }

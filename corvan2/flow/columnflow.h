@@ -6,6 +6,7 @@
 #pragma once
 
 struct DKTLStory;
+struct VNKRowEdge;
 
 /// Before an edit: the story's lines go back to where they would stand if each column had room for all of them.
 void vnkFlowTakeBack(DKTLStory& story);
@@ -14,3 +15,10 @@ void vnkFlowTakeBack(DKTLStory& story);
 /// no room, or when this is no text that runs through columns: then nothing has moved, and frames make room as
 /// vnkShowStory does it.
 bool vnkFlowOn(DKTLStory& story, int& error);
+
+/// Within an edit that gives the story other frames, ahead of all else: people say now where its text goes on.
+void vnkFlowLeave(DKTLStory& story);
+
+/// For a text in a cell whose row has no room on its page any more: rows and what stands below them go on to the next
+/// one, now and with each further edit. False when there is no room either.
+bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error);

@@ -16,6 +16,12 @@ struct VNKMoved {
   Rect box;                ///< of what stands there now
   Point by;                ///< from there to where it belongs
   DKPage* home = nullptr;  ///< the page of its column
+
+  bool Has(const Rect& what) const {
+    Rect area = box;  // perhaps that of a line
+    rectGrow(area, 0.1, 0.1);
+    return rectHasPoint(area, rectCentre(what));
+  }
 };
 
 /// The pages that notes join with this one, itself among them, in their order. Empty when there are none, or when some

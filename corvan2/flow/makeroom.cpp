@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -44,6 +45,7 @@ class Room {
       const VNKErrorGuard guard;
       settle(story_, 0, true);
     }
+    for (const auto& [place, moves] : moves_) note(place, moves);
     if (const int error = dkTLShow(story_)) return error;
     for (DKTLStory* moved : moved_) {
       if (const int error = dkTLShow(*moved)) return error;
@@ -51,7 +53,9 @@ class Room {
         dkTLAddDamage(story_, damage.page, damage.area, damage.annots);
     }
     moved_.push_back(&story_);
-    for (DKTLStory* each : moved_) vnkMovePushedRules(*each, story_);
+    for (const auto& [place, moves] : moves_)
+      if (moves.pushed != moves.pushedBefore)
+        vnkMoveRulesDown(place.first->galleys[place.second], moves.rules, moves.pushed - moves.pushedBefore, story_);
     for (const DKTLStory* each : moved_) fitBorders(*each);
     // None of them was changed by somebody else.
     for (DKTLStory* each : moved_)
@@ -70,10 +74,34 @@ class Room {
     }
   }
 
+  // How far a frame has moved what stands below it, and how far it was moved itself.
+  struct Moves {
+    double pushed, lowered;
+    double pushedBefore, loweredBefore;  ///< this edit
+    std::vector<DKVisual*> rules;        ///< that go with what is pushed
+  };
+  using Place = std::pair<DKTLStory*, std::uint32_t>;
+  Moves& movesOf(DKTLStory& story, std::uint32_t galley) {
+    const auto [found, fresh] = moves_.try_emplace({&story, galley});
+    Moves& moves = found->second;
+    if (fresh) {
+      moves.pushed = moves.pushedBefore = dkTLGalleyGetPushed(story.galleys[galley]);
+      moves.lowered = moves.loweredBefore = dkTLGalleyGetLowered(story.galleys[galley]);
+    }
+    return moves;
+  }
+  Moves& movesOf(DKTLStory& story) { return movesOf(story, static_cast<std::uint32_t>(story.galleys.size() - 1)); }
+  static void note(const Place& place, const Moves& moves) {
+    const auto [story, galley] = place;
+    if (moves.pushed != moves.pushedBefore) dkTLGalleyNotePushed(*story, galley, tidy(moves.pushed));
+    if (moves.lowered != moves.loweredBefore) dkTLGalleyNoteLowered(story->galleys[galley], tidy(moves.lowered));
+  }
+  static double tidy(double by) { return std::fabs(by) < kSame ? 0 : by; }
+
   // Text that is fitted to its box pushes nobody.
-  bool mayMatter(const DKTLStory& story) {
+  bool mayMatter(DKTLStory& story) {
     const DKTLGalley& last = story.galleys.back();
-    return (last.overset && !dkTLStoryIsFitted(story)) || last.pushed != 0 || growthOf(story) < 0;
+    return (last.overset && !dkTLStoryIsFitted(story)) || movesOf(story).pushed != 0 || growthOf(story) < 0;
   }
 
   struct Below {
@@ -158,19 +186,22 @@ class Room {
 
   // The frames that stand in the way, perhaps behind rules that go with them. Nothing when it is something else; on
   // their way back they were there before.
-  std::vector<Below> findBelow(const DKTLStory& story, DKTLGalley& galley, bool back) {
+  std::vector<Below> findBelow(DKTLStory& story, const DKTLGalley& galley, bool back) {
     const Scene& scene = sceneOf(galley);
     std::vector<Below> below;
     const bool fixed = std::any_of(scene.texts.begin(), scene.texts.end(), [&galley](const Rect& box) {
       return box.bottom < galley.lowest && box.left < galley.box.right && box.right > galley.box.left;
     });
     if (fixed && !back) return {};
-    const auto rulesUnder = [&](const DKTLStory& of, std::uint32_t number) {
+    const auto rulesUnder = [&](DKTLStory& of, std::uint32_t number) {
+      const Moves& moves = movesOf(of, number);
+      if (moves.pushed != moves.pushedBefore) return moves.rules;
       return vnkGalleyFindRules(rulesOf(galley), scene.stories, of.galleys[number], movedBy(of, number));
     };
-    galley.pushedRules = rulesUnder(story, static_cast<std::uint32_t>(story.galleys.size() - 1));
+    std::vector<DKVisual*>& own = movesOf(story).rules;
+    own = rulesUnder(story, static_cast<std::uint32_t>(story.galleys.size() - 1));
     double highest = galley.lowest - kSpare;
-    bool touches = !galley.pushedRules.empty();
+    bool touches = !own.empty();
     for (DKTLStory* other : scene.stories) {
       if (other == &story) continue;
       for (std::uint32_t i = 0; i < other->galleys.size(); ++i) {
@@ -184,7 +215,7 @@ class Room {
       }
     }
     if (!touches) return {};
-    std::vector<DKVisual*> moving = galley.pushedRules;  // a rule under one frame stands close above the next
+    std::vector<DKVisual*> moving = own;  // a rule under one frame stands close above the next
     for (std::size_t i = 0; !back && i < below.size(); ++i) {
       const std::vector<DKVisual*> rules = rulesUnder(*below[i].story, below[i].galley);
       moving.insert(moving.end(), rules.begin(), rules.end());
@@ -207,7 +238,7 @@ class Room {
 
   // How far the last line stands below the place that the last one had at first. Above it counts only over a rule,
   // which goes up with it, and so does what stands below.
-  double growthOf(const DKTLStory& story) {
+  double growthOf(DKTLStory& story) {
     const DKTLLine* last = nullptr;
     for (const DKTLLine& line : story.lines)
       if (line.galley + 1 == story.galleys.size() && (!last || line.y < last->y)) last = &line;
@@ -215,21 +246,23 @@ class Room {
     const double growth = last ? galley.filled - last->y : 0;
     const bool rises =
         growth <= -kSame && !story.openBehind && dkTLGalleyCanGrow(story, galley) && !dkTLStoryIsFitted(story);
-    return rises && vnkStoryStandsOnRule(story, rulesOf(galley)) ? growth : std::max(growth, 0.0);
+    return rises && vnkStoryStandsOnRule(story, rulesOf(galley), movesOf(story).pushed) ? growth
+                                                                                        : std::max(growth, 0.0);
   }
 
   // Returns whether the story has all the room that it needs. `partly`: some of it is better than none.
   bool settle(DKTLStory& story, int depth, bool partly) {
     DKTLGalley& galley = story.galleys.back();
     if (!mayMatter(story)) return !galley.overset;
-    const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - galley.pushed;
+    const Moves& moves = movesOf(story);
+    const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - moves.pushed;
     // Larger letters reach farther down than those that the gap was left for.
     const double wanted = growth < 0 ? growth : growth > gap + kSame ? growth - std::min(gap, 0.0) : 0;
-    double by = wanted - galley.pushed;
+    double by = wanted - moves.pushed;
     if (std::fabs(by) < kSame) return !galley.overset;
-    const bool back = by < 0 ? galley.pushed > 0 : wanted <= 0;  // to where they stood at first
+    const bool back = by < 0 ? moves.pushed > 0 : wanted <= 0;  // to where they stood at first
     const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, back) : std::vector<Below>();
-    if (below.empty() || (wanted < 0 && galley.pushedRules.empty()) ||
+    if (below.empty() || (wanted < 0 && moves.rules.empty()) ||
         (!move(below, by, depth, wanted < 0) && !(by = partly ? moveAsFarAsItGoes(story, below, depth) : 0)))
       return !galley.overset;
     steps_.push_back({&story, kRoom, by});
@@ -239,11 +272,11 @@ class Room {
 
   // Where the page has no room for all lines of a story, it may have some for the first ones of those that lack it.
   // What stands below is moved for as many as possible; returns how far.
-  double moveAsFarAsItGoes(const DKTLStory& story, const std::vector<Below>& below, int depth) {
+  double moveAsFarAsItGoes(DKTLStory& story, const std::vector<Below>& below, int depth) {
     const DKTLGalley& galley = story.galleys.back();
     std::vector<double> steps{0};  // for one line, for two ...
     for (const DKTLLine& line : story.lines) {
-      const double by = galley.filled - line.y - galley.pushed;
+      const double by = galley.filled - line.y - movesOf(story).pushed;
       if (line.flags & DKTL_LINE_OVERSET && by > steps.back() + kSame) steps.push_back(by);
     }
     std::size_t most = 0, tooMany = steps.size();
@@ -257,8 +290,8 @@ class Room {
 
   static double descentOf(const DKTLStory& story) { return static_cast<double>(story.lines.back().descent); }
 
-  static void makeRoom(DKTLStory& story, double by) {
-    story.galleys.back().pushed += by;
+  void makeRoom(DKTLStory& story, double by) {
+    movesOf(story).pushed += by;
     story.galleys.back().lowest -= by;
     dkTLReflowFrames(story);
   }
@@ -293,9 +326,10 @@ class Room {
       const bool hadRoom = !story.galleys.back().overset;
       const double rest = by - movedBy(story, each.galley);
       double more = by > 0 ? std::max(rest, 0.0) : std::min(rest, 0.0);
-      if (more < 0 && !higher) more = std::max(more, -std::max(story.galleys[each.galley].lowered, 0.0));
+      if (more < 0 && !higher) more = std::max(more, -std::max(movesOf(story, each.galley).lowered, 0.0));
       if (std::fabs(more) < kSame) continue;
       if (dkTLGalleyMoveDown(story, each.galley, more)) return fail();
+      movesOf(story, each.galley).lowered += more;
       steps_.push_back({&story, each.galley, more});
       if (std::find(moved_.begin(), moved_.end(), &story) == moved_.end()) moved_.push_back(&story);
       const bool settled = settle(story, depth + 1, !hadRoom);  // it may push others to stand in its room
@@ -307,10 +341,12 @@ class Room {
   void takeBack(std::size_t count) {
     for (; steps_.size() > count; steps_.pop_back()) {
       const Step& step = steps_.back();
-      if (step.galley == kRoom)
+      if (step.galley == kRoom) {
         makeRoom(*step.story, -step.by);
-      else
-        dkTLGalleyMoveDown(*step.story, step.galley, -step.by);
+        continue;
+      }
+      dkTLGalleyMoveDown(*step.story, step.galley, -step.by);
+      movesOf(*step.story, step.galley).lowered -= step.by;
     }
   }
 
@@ -321,6 +357,7 @@ class Room {
     double by;
   };
   std::vector<Step> steps_;
+  std::map<Place, Moves> moves_;
   std::deque<Scene> scenes_;
   std::deque<PageRules> rules_;
   int failures_ = 0;

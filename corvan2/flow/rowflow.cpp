@@ -9,6 +9,8 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/rowparts.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -317,6 +319,41 @@ bool canGrow(const DKTLStory& story) {
   return true;
 }
 
+// Rows go on to the next page. False when there is no room either.
+bool flowOver(DKTLStory& story, int& error) {
+  VNKRowGrowth& row = *story.row;
+  double inCell = 0;
+  for (const DKVisual* each : row.inCell) inCell = std::min(inCell, each->bbox.bottom - row.text);
+  const auto findEdge = [=, first = row.first, others = row.others, white = row.white, tight = row.tight](double text) {
+    const double edge = std::min(text + inCell, others) - white;
+    return tight ? edge : std::min(first, edge);
+  };
+  const VNKPathParts parts = vnkPageCutRows(story.galleys.front().page);
+  if (vnkFlowRow(story, {row.edge, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}}, error)) {
+    story.row = nullptr;
+    return true;
+  }
+  std::vector<DKPathObject*> across;
+  for (DKPathObject* path : row.across) {
+    const auto cut = parts.find(path);
+    if (cut == parts.end())
+      across.push_back(path);
+    else
+      across.insert(across.end(), cut->second.begin(), cut->second.end());
+  }
+  row.across = std::move(across);
+  std::vector<DKVisual*> below;
+  for (DKVisual* each : row.below) {
+    const auto cut = parts.find(each);
+    if (cut == parts.end())
+      below.push_back(each);
+    else
+      below.insert(below.end(), cut->second.begin(), cut->second.end());
+  }
+  row.below = std::move(below);
+  return false;
+}
+
 bool isCurrent(const DKTLStory& story) {
   return story.row && !story.row->life.expired() && story.row->changeCount == story.galleys.front().page->changeCount;
 }
@@ -344,6 +381,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   double edge = edgeFor(lowestOf(story));
   const double least = row.edge - std::max(row.lowest - row.foot, 0.0);
   if (edge < std::min(least, row.edge) - kOnEdge) {  // the page has no room for all lines
+    if (flowOver(story, error)) return true;
     story.freeFoot = false;
     story.galleys.front().lowest = least + row.white;
     if ((error = dkTLReflowFrames(story))) return true;

@@ -8,6 +8,7 @@
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/rowflow.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlstore.h"
@@ -99,11 +100,13 @@ void followObjects(DKTLStory& story, const std::unordered_map<const DKVisual*, P
     const Point from = dkPointTransform({0, 0}, upright), to = dkPointTransform(by, upright);
     const double dx = to.x - from.x, dy = to.y - from.y;
     if (known.insert(line.galley).second) {  // its first line
+      const double lowered = dkTLGalleyGetLowered(galley);
       galley.top += dy;
       galley.box = {galley.box.top + dy, galley.box.left + dx, galley.box.bottom + dy, galley.box.right + dx};
       galley.foot += dy;
       galley.lowest += dy;
       galley.filled += dy;
+      dkTLGalleyNoteLowered(galley, lowered);
     }
     line.x += dx;
     line.y += dy;

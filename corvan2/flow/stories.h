@@ -35,6 +35,7 @@ struct VNKKnownStories {
     std::weak_ptr<const void> life;  ///< of the page's objects
     std::uint32_t changeCount = 0;
     std::vector<std::shared_ptr<DKTLStory>> stories;
+    std::vector<Rect> zones = {};  ///< that it had when they were made
   };
   std::map<DKRef, OfPage> pages;
   int changing = 0;  ///< stories change just now, and who changes them knows others

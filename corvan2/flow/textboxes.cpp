@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dknewtext.h"
@@ -212,9 +213,15 @@ static bool hasFrameOn(const DKTLStory& story, DKRef page) {
                      [page](const DKTLGalley& galley) { return galley.page->ref == page; });
 }
 
+int vnkAddGalley(DKTLStory& story, const DKTLGalley& galley) {
+  vnkFlowLeave(story);
+  return dkTLAddGalley(story, galley);
+}
+
 int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
   DKDoc* doc = story.pages.front().page->doc;
   const VNKOtherStories others(doc, &story);
+  vnkFlowLeave(story);
   if (const int error = dkTLLinkGalleys(story, next)) return error;
   VNKKnownStories& known = dkDocCache<VNKKnownStories>(doc);
   std::shared_ptr<DKTLStory> joined;
@@ -234,6 +241,7 @@ int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
 
 int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley) {
   const VNKOtherStories others(story.pages.front().page->doc, &story);
+  vnkFlowLeave(story);
   auto own = std::make_shared<DKTLStory>();
   if (const int error = dkTLUnlinkGalley(story, galley, *own)) return error;
   VNKKnownStories& known = dkDocCache<VNKKnownStories>(story.pages.front().page->doc);

@@ -33,6 +33,8 @@ int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, 
 /// An empty frame, likewise, which may grow as far; `fromRight`: its lines are read from there.
 DKTLGalley vnkPageNewGalley(DKPage* page, const Rect& box, bool fromRight);
 
+/// Lets the text of a story flow on into such a frame, now or when it needs the room.
+int vnkAddGalley(DKTLStory& story, const DKTLGalley& galley);
 /// Lets the text of a story flow on into the frames of another one; that one is gone then.
 int vnkLinkStories(DKTLStory& story, DKTLStory& next);
 /// Takes a frame out of a story that has others. It has a story of its own then.

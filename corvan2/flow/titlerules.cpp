@@ -39,8 +39,7 @@ VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
 
 std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::vector<DKTLStory*>& stories,
                                           const DKTLGalley& galley, double moved) {
-  constexpr double kNear = 4;                         // points that text may stay above them
-  if (galley.pushed != 0) return galley.pushedRules;  // what went down comes back
+  constexpr double kNear = 4;  // points that text may stay above them
   const auto isShared = [&](const Rect& rule) {
     for (const DKTLStory* story : stories)
       for (const DKTLGalley& each : story->galleys)
@@ -63,22 +62,19 @@ std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::v
   return rules;
 }
 
-bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules) {
+bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules, double pushed) {
   constexpr double kRight = 0.5;  // of the size
   const DKTLGalley& galley = story.galleys.back();
   const DKTLLine& last = story.lines.back();
-  const double foot = galley.filled - galley.pushed + static_cast<double>(last.descent);
+  const double foot = galley.filled - pushed + static_cast<double>(last.descent);
   return std::any_of(rules.begin(), rules.end(), [&](const auto& rule) {
     return isBetween(rule.second, galley, foot - kRight * static_cast<double>(last.size), foot + kSpare);
   });
 }
 
-void vnkMovePushedRules(DKTLStory& story, DKTLStory& noted) {
-  DKTLGalley& galley = story.galleys.back();
-  const double by = galley.pushed - std::exchange(galley.rulesPushed, galley.pushed);
-  if (by == 0) return;
+void vnkMoveRulesDown(const DKTLGalley& galley, const std::vector<DKVisual*>& rules, double by, DKTLStory& noted) {
   const Point from = dkPointTransform({0, 0}, galley.turn), to = dkPointTransform({0, -by}, galley.turn);
-  for (DKVisual* rule : galley.pushedRules) {
+  for (DKVisual* rule : rules) {
     Rect area;
     if (dkVisGetVisibleRect(galley.page, rule, area)) dkTLAddDamage(noted, galley.page, area);
     if (dkVisualTransform(galley.page, rule, dkMatrixTranslation(to.x - from.x, to.y - from.y))) vnkErrorClear();

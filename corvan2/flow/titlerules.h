@@ -18,8 +18,9 @@ VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn);
 std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::vector<DKTLStory*>& stories,
                                           const DKTLGalley& galley, double moved);
 
-/// Whether the last line of a story stood right on one of its page's rules when the story was made.
-bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules);
+/// Whether the last line of a story stood right on one of its page's rules before the text was edited. `pushed`: how
+/// far these went down since.
+bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules, double pushed);
 
-/// Brings the rules under a story to what it has pushed down. `noted`: the story that notes what has to be drawn anew.
-void vnkMovePushedRules(DKTLStory& story, DKTLStory& noted);
+/// Moves rules down, as seen from a frame. `noted`: the story that notes what has to be drawn anew.
+void vnkMoveRulesDown(const DKTLGalley& galley, const std::vector<DKVisual*>& rules, double by, DKTLStory& noted);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
+#include "corvan2/page/gridtexts.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 
@@ -41,6 +43,51 @@ class AlignedFinder {
     }
   }
 
+  // Rows whose cells have several lines: white runs down past all of them, between the same columns.
+  void FindWrapped() {
+    constexpr double kMostWhite = 2;  // ems
+    constexpr std::size_t kLeastBands = 4, kMostWords = 5000;
+    constexpr double kMostlyFilled = 0.75, kSomeFilled = 0.4;
+    std::vector<const VNKWord*> words;
+    for (const VNKWord& word : page_.words) {
+      const auto isIn = [&](const Rect& box) { return rectHasPoint(box, vnkWordGetMiddle(word)); };
+      if (word.turn == turn_ && !word.blank && word.size > 0 && std::ranges::none_of(taken_, isIn))
+        words.push_back(&word);
+    }
+    if (words.empty() || words.size() > kMostWords) return;
+    const double size = vnkGetUsualSize(words);
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    for (std::size_t first = 0, end; first < bands.size(); first = std::max(end, first + 1)) {
+      end = first + 1;
+      std::vector<Range> free = whiteIn(bands[first]);
+      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < kMostWhite * size; ++end) {
+        std::vector<Range> left = keepFree(free, bands[end], kWide * size);
+        if (left.empty()) break;
+        free = std::move(left);
+      }
+      if (free.empty()) continue;
+      const std::size_t last = first + trimEnd(std::span(bands).subspan(first, end - first), size);
+      if (last < first + kLeastBands) continue;
+      Rect box;
+      for (std::size_t i = first; i < last; ++i)
+        for (const VNKPiece& piece : bands[i].pieces)
+          box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
+      rectGrow(box, 1, 1);
+      if (isDrawing(box, size)) continue;
+      VNKGrid grid;
+      // Where all stands in rows and columns, these may be nearer to each other.
+      const auto finds = [&](double blank) {
+        grid = {};
+        if (!vnkBoxFindCells(page_, turn_, box, walls_, blank, grid)) return false;
+        const VNKGridTexts texts(page_, grid);
+        return texts.IsTable(texts.HasHeading() ? kSomeFilled : kMostlyFilled) && texts.StandsAloneWithLines();
+      };
+      if (!finds(kCellBlank) && !finds(kWide)) continue;
+      taken_.push_back(grid.box);
+      grids_.push_back(std::move(grid));
+    }
+  }
+
   // Rows below each other with no lines at all.
   void FindAlone() {
     constexpr double kMostWhite = 1.6, kApart = 1;  // ems
@@ -73,17 +120,62 @@ class AlignedFinder {
         for (const VNKPiece& piece : bands[i].pieces)
           box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
       rectGrow(box, 1, 1);
+      if (isDrawing(box, size)) continue;
       VNKGrid grid, narrow;
-      if (isDrawing(box, size) || !vnkBoxFindCells(page_, turn_, box, walls_, kApart, grid) || !isTable(grid) ||
-          !standsAlone(grid))
-        continue;
-      const bool more =
-          vnkBoxFindCells(page_, turn_, box, walls_, kWide, narrow) && isTable(narrow) && standsAlone(narrow);
+      const auto finds = [&](double blank, VNKGrid& found) {
+        if (!vnkBoxFindCells(page_, turn_, box, walls_, blank, found)) return false;
+        const VNKGridTexts texts(page_, found);
+        return texts.IsTable() && texts.StandsAlone();
+      };
+      if (!finds(kApart, grid)) continue;
+      const bool more = finds(kWide, narrow);
       grids_.push_back(std::move(more ? narrow : grid));
     }
   }
 
  private:
+  using Range = std::pair<double, double>;
+  static std::vector<Range> whiteIn(const VNKBand& band) {
+    std::vector<Range> covered, white;
+    for (const VNKPiece& piece : band.pieces) covered.emplace_back(piece.left, piece.right);
+    std::ranges::sort(covered);
+    for (std::size_t i = 1; i < covered.size(); ++i) {
+      if (covered[i].first > covered[i - 1].second) white.emplace_back(covered[i - 1].second, covered[i].first);
+      covered[i].second = std::max(covered[i].second, covered[i - 1].second);
+    }
+    return white;
+  }
+  // What a band leaves of free ranges, where that is wide enough.
+  static std::vector<Range> keepFree(std::vector<Range> free, const VNKBand& band, double least) {
+    for (const VNKPiece& piece : band.pieces) {
+      std::vector<Range> left;
+      for (const Range& range : free) {
+        if (piece.right <= range.first || piece.left >= range.second) {
+          left.push_back(range);
+          continue;
+        }
+        left.emplace_back(range.first, piece.left);
+        left.emplace_back(piece.right, range.second);
+      }
+      std::erase_if(left, [least](const Range& range) { return range.second - range.first < least; });
+      free = std::move(left);
+    }
+    return free;
+  }
+  // Behind the last of these bands that isn't alone on its height, and no line of what stands above it.
+  static std::size_t trimEnd(std::span<const VNKBand> bands, double size) {
+    constexpr double kMore = 0.16;  // ems of white that tell rows from lines
+    const auto whiteAbove = [&](std::size_t band) { return bands[band - 1].bottom - bands[band].top; };
+    double least = HUGE_VAL;
+    for (std::size_t i = 1; i < bands.size(); ++i) least = std::min(least, whiteAbove(i));
+    std::size_t end = bands.size();
+    const auto isAlone = [](const VNKBand& band) { return band.pieces.size() < 2; };
+    while (end > 1 && isAlone(bands[end - 1]) &&
+           (whiteAbove(end - 1) > least + kMore * size || std::ranges::none_of(bands.first(end - 1), isAlone)))
+      --end;
+    return end;
+  }
+
   // The labels of a chart stand below each other, too. Grounds of rows and cells are no drawing.
   bool isDrawing(const Rect& box, double size) const {
     constexpr double kRow = 2.5, kMost = 0.15;  // ems; of the box
@@ -95,52 +187,6 @@ class AlignedFinder {
       if (picture.height() > kRow * size && !rectInsideTol(box, picture, size) && rectIntersect(common, picture, box))
         drawn += rectArea(common);
     return drawn > kMost * rectArea(box);
-  }
-
-  // Without lines only a table is as regular: each column has an edge, or a middle, and one has numbers.
-  bool standsAlone(const VNKGrid& grid) const {
-    constexpr double kSameEdge = 1.5;  // points
-    constexpr std::size_t kManyRows = 6;
-    struct Text {
-      double left = HUGE_VAL, right = -HUGE_VAL;
-      bool number = true;
-      int value = -1;  // of a whole number alone
-    };
-    const std::size_t rows = grid.rows.size() - 1, columns = grid.columns.size() - 1;
-    std::vector<std::vector<Text>> texts(columns, std::vector<Text>(rows));
-    for (const VNKWord& word : page_.words) {
-      if (word.turn != turn_ || word.blank) continue;
-      const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
-      if (cell < 0 || grid.cells[static_cast<std::size_t>(cell)].columnSpan > 1) continue;
-      const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
-      Text& text = texts[static_cast<std::size_t>(found.column)][static_cast<std::size_t>(found.row)];
-      const bool first = text.left > text.right;
-      text = {std::min(text.left, word.left), std::max(text.right, word.right),
-              text.number && vnkIsNumber(vnkWordText(page_, word)),
-              first ? vnkReadWhole(vnkWordText(page_, word)) : -1};
-    }
-    std::size_t numbers = 0;
-    for (std::vector<Text>& column : texts) {
-      std::erase_if(column, [](const Text& text) { return text.left > text.right; });
-      // Pages, in a table of contents.
-      const bool rises =
-          std::ranges::is_sorted(column, {}, &Text::value) && !column.empty() && column.front().value > 0;
-      if (rises && column.size() > 2 && &column != &texts.front()) return false;
-      const auto most = [&](auto getEdge) {
-        std::size_t best = 0;
-        for (const Text& text : column) {
-          const auto same = [&](const Text& other) { return std::fabs(getEdge(text) - getEdge(other)) < kSameEdge; };
-          best = std::max(best, static_cast<std::size_t>(std::ranges::count_if(column, same)));
-        }
-        return best;
-      };
-      const std::size_t aligned =
-          std::max({most([](const Text& text) { return text.left; }), most([](const Text& text) { return text.right; }),
-                    most([](const Text& text) { return (text.left + text.right) / 2; })});
-      if (column.size() > 2 && 4 * aligned < 3 * column.size()) return false;
-      numbers += 3 * std::ranges::count_if(column, &Text::number) > 2 * std::ssize(column) && column.size() > 2;
-    }
-    return columns > 2 ? numbers > 0 || rows >= kManyRows : numbers > 0 && rows >= kManyRows;
   }
 
   // Paragraphs of three lines and more that fill their width, and which no neighbour makes cells.
@@ -226,66 +272,9 @@ class AlignedFinder {
     for (const Rect& known : taken_)
       if (rectOverlap(known, box)) return;
     VNKGrid grid;
-    if (!vnkBoxFindCells(page_, turn_, widen(box), walls_, kWide, grid) || !isTable(grid)) return;
+    if (!vnkBoxFindCells(page_, turn_, widen(box), walls_, kWide, grid) || !VNKGridTexts(page_, grid).IsTable()) return;
     taken_.push_back(grid.box);
     grids_.push_back(std::move(grid));
-  }
-
-  // A listing, or a list: what stands before its rows only counts them.
-  bool isNumbered(const VNKGrid& grid) const {
-    constexpr int kNone = -1, kOther = -2;
-    const std::size_t rows = grid.rows.size() - 1, columns = grid.columns.size() - 1;
-    std::vector<int> numbers(rows * columns, kNone);
-    for (const VNKWord& word : page_.words) {
-      if (word.turn != turn_ || word.blank) continue;
-      const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
-      if (cell < 0) continue;
-      const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
-      int& number = numbers[static_cast<std::size_t>(found.column) * rows + static_cast<std::size_t>(found.row)];
-      const int value = vnkReadWhole(vnkWordText(page_, word));
-      number = number == kNone && value >= 0 && found.columnSpan == 1 ? value : found.columnSpan > 1 ? kNone : kOther;
-    }
-    for (std::size_t column = 0; column < columns; ++column) {
-      std::size_t counted = 0, others = 0;
-      const int* first = nullptr;
-      for (std::size_t row = 0; row < rows; ++row) {
-        const int& number = numbers[column * rows + row];
-        if (number == kNone) continue;
-        if (!first) first = &number;
-        (number > 0 && *first > 0 && number - *first == &number - first ? counted : others) += 1;
-      }
-      if (counted > 1 && others == 0) return true;
-    }
-    return false;
-  }
-
-  // Most rows and columns have several cells with text, few of which are empty: drawings have labels anywhere.
-  bool isTable(const VNKGrid& grid) const {
-    constexpr double kLeastFilled = 0.4;
-    constexpr std::size_t kLeastCells = 5;
-    constexpr std::size_t kMostDots = 4;  // in each row; contents have more
-    std::vector<std::size_t> filled(grid.rows.size() - 1), columns(grid.columns.size() - 1);
-    std::vector<char> known(grid.cells.size());
-    std::size_t cells = 0, dots = 0, words = 0, fixed = 0;
-    for (const VNKWord& word : page_.words) {
-      if (word.turn != turn_ || word.blank) continue;
-      const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
-      if (cell < 0) continue;
-      const istrview text = vnkWordText(page_, word);
-      if (text.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos) dots += text.size();
-      ++words;
-      fixed += std::ranges::find(page_.fixedFonts, word.text->font) != page_.fixedFonts.end();
-      if (std::exchange(known[static_cast<std::size_t>(cell)], 1)) continue;
-      const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
-      ++cells;
-      ++filled[static_cast<std::size_t>(found.row)];
-      ++columns[static_cast<std::size_t>(found.column)];
-    }
-    const auto whole = std::ranges::count_if(filled, [](std::size_t count) { return count > 1; });
-    return 2 * whole > std::ssize(filled) &&
-           std::ranges::count_if(columns, [](std::size_t count) { return count > 1; }) > 1 &&
-           static_cast<double>(cells) >= kLeastFilled * static_cast<double>(grid.cells.size()) &&
-           cells >= kLeastCells && !isNumbered(grid) && dots < kMostDots * filled.size() && 2 * fixed < words;
   }
 
   const VNKPage& page_;
@@ -302,5 +291,6 @@ void vnkPageFindAligned(const VNKPage& page, std::uint16_t turn, const VNKWalls&
                         std::vector<VNKGrid>& grids) {
   AlignedFinder finder(page, turn, walls, taken, grids);
   finder.FindBetweenLines();
+  finder.FindWrapped();
   finder.FindAlone();
 }

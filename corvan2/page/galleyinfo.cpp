@@ -39,6 +39,7 @@ class GalleyFinder {
 
   void Run() {
     findRunningLines();
+    findEntries();
     order_.resize(page_.lines.size());
     std::iota(order_.begin(), order_.end(), 0U);
     std::stable_sort(order_.begin(), order_.end(), [&](std::uint32_t i, std::uint32_t j) {
@@ -58,14 +59,38 @@ class GalleyFinder {
   }
 
  private:
+  enum class Entry : std::uint8_t { None, Named, Ticked };  ///< what belongs into the form field beside a line
+
   const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
 
   void findRunningLines() {
-    for (VNKLine& line : page_.lines) {
-      const auto same = [&](double base) { return std::abs(base - line.base) < 1; };
-      line.running =
-          page_.turns[line.turn].d > 0.999 && std::any_of(around_.running.begin(), around_.running.end(), same);
+    for (VNKLine& line : page_.lines) line.running = page_.turns[line.turn].d > 0.999 && around_.IsRunning(line);
+  }
+
+  // What stands behind a box to be ticked, and a few words before a field that begins where others do. Fields also
+  // stand amid sentences.
+  void findEntries() {
+    constexpr double kTick = 2.5, kOff = 4;  // ems
+    constexpr std::size_t kWords = 5;
+    if (page_.fields.empty()) return;
+    entries_.resize(page_.lines.size());
+    for (std::size_t i = 0; i < page_.lines.size(); ++i) {
+      const VNKLine& line = page_.lines[i];
+      const double middle = line.base + 0.3 * line.size;
+      for (const Rect& field : page_.fields) {
+        if (field.bottom > middle || field.top < middle || page_.turns[line.turn].d < 0.999) continue;
+        const double before = line.left - field.right, behind = field.left - line.right;
+        if (line.words.size() <= kWords && behind > -1 && behind < kOff * line.size) entries_[i] = Entry::Named;
+        if (field.width() < kTick * line.size && before > -1 && before < kTick * line.size) entries_[i] = Entry::Ticked;
+      }
     }
+  }
+  // Only what people tick may say more than one line.
+  bool isPartedByEntry(const Frame& above, std::uint32_t next) const {
+    if (entries_.empty()) return false;
+    const std::uint32_t first = page_.galleys[above.galley].lines.front();
+    return entries_[next] != Entry::None || entries_[first] == Entry::Named ||
+           (entries_[first] == Entry::Ticked && std::abs(page_.lines[next].left - page_.lines[first].left) > kSameEdge);
   }
 
   void place(std::size_t at) {
@@ -79,7 +104,7 @@ class GalleyFinder {
     Frame* above = findAbove(next);
     Frame* column = above ? nullptr : findColumn(next);
     if (column) above = column;
-    const bool apart = above && (page_.galleys[above->galley].frame ||
+    const bool apart = above && (page_.galleys[above->galley].frame || isPartedByEntry(*above, order_[at]) ||
                                  above->base - next.base > kFarthest * next.size || above->place != next.place ||
                                  hasNeighbour(at, *above) || isRuledOff(*above, next) || isPartedByText(*above, next));
     if (apart) above = nullptr;
@@ -227,6 +252,7 @@ class GalleyFinder {
 
   VNKPage& page_;
   const VNKSurroundings& around_;
+  std::vector<Entry> entries_;  ///< of each line, on forms
   std::vector<std::uint32_t> order_;
   std::vector<Frame> frames_;
   std::map<const DKTextFrame*, std::uint32_t> stored_;  ///< their place in the page's list

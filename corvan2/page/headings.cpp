@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr std::size_t kFewestLetters = 3, kMostLetters = 250, kMostWords = 30;
+constexpr std::size_t kFewestLetters = 3, kMostLetters = 250;
 constexpr std::uint32_t kMostLines = 5;
 constexpr int kSameSize = 2;             // quarters of points
 constexpr double kLarger = 1.06;         // times the size of the text
@@ -163,7 +163,7 @@ void VNKHeadingFinder::Add(const VNKPage& page, int index) {
         }
       const auto words = static_cast<std::size_t>(std::count(para.title.begin(), para.title.end(), u' ')) + 1;
       const bool able =
-          para.letters >= kFewestLetters && para.letters <= kMostLetters && words <= kMostWords && !head.endsAtEdge &&
+          para.letters >= kFewestLetters && para.letters <= kMostLetters && words <= mostWords && !head.endsAtEdge &&
           each.end - each.first <= kMostLines && vnkGetCaptionLabel(para.title) == 0 &&
           std::any_of(para.title.begin(), para.title.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
       if (!able) {
@@ -313,9 +313,18 @@ class Ranker {
   // leads.
   void dropEntries() {
     std::multimap<istr, std::size_t> numbers;
+    const auto titleOfAll = [this](const Found& each) {
+      istr title = paras_[each.first].title;
+      for (std::size_t i = each.first + 1; i < each.end; ++i) title += u' ' + paras_[i].title;
+      return title;
+    };
     const auto labelOf = [this](const Found& each) {
       const Para& head = paras_[each.first];
-      return istr(head.title.substr(0, std::min(head.number.end, head.title.size())));
+      istr label = head.title.substr(0, std::min(head.number.end, head.title.size()));
+      // Its number stands below "CHAPTER".
+      if (head.number.chapter && label == head.title && each.first + 1 < each.end)
+        label += u' ' + paras_[each.first + 1].title;
+      return label;
     };
     for (std::size_t i = 0; i < found_.size(); ++i)
       if (istr label = labelOf(found_[i]); !label.empty()) numbers.emplace(std::move(label), i);
@@ -326,7 +335,7 @@ class Ranker {
       if (text > kEntryText) return false;
       const auto [begin, end] = numbers.equal_range(labelOf(found_[i]));
       return std::any_of(begin, end, [&](const auto& other) {
-        return other.second > i && paras_[found_[other.second].first].title.starts_with(paras_[found_[i].first].title);
+        return other.second > i && titleOfAll(found_[other.second]).starts_with(titleOfAll(found_[i]));
       });
     };
     std::vector<Found> kept;

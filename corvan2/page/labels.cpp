@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "global/icharcase.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -146,4 +147,11 @@ VNKHeadingNumber vnkGetHeadingNumber(istrview text) {
     if (found.chapter) found.end = skipBlanks(text, behind);
   }
   return found;
+}
+
+bool vnkIsLabelAlone(istrview text) {
+  constexpr std::size_t kLongest = 8;
+  while (!text.empty() && vnkIsSpace(char32_t{text.back()})) text.remove_suffix(1);
+  return text.size() > 1 && text.size() <= kLongest && istrIsListLabel(text) &&
+         (istrview(u"([{").find(text.front()) != istrview::npos || istrview(u".)").find(text.back()) != istrview::npos);
 }

@@ -17,3 +17,6 @@ struct VNKHeadingNumber {
   bool chapter = false;  ///< a word says what it is: "Chapter 3", "Anhang A"; the number may stand below "CHAPTER"
 };
 VNKHeadingNumber vnkGetHeadingNumber(istrview text);
+
+/// "[12]", "(3)", "4.": nothing but the label of an item, which stands beside it.
+bool vnkIsLabelAlone(istrview text);

@@ -13,7 +13,12 @@
 using VNKLeadings = std::map<int, std::map<int, int>>;
 
 struct VNKSurroundings {
-  std::vector<double> running;  ///< baselines of page headers and footers
+  /// Where headers and footers of pages stand, and how large their letters are at most.
+  struct Running {
+    double base, size;
+  };
+  std::vector<Running> running;
+  bool IsRunning(const VNKLine& line) const;
   /// Where lines that run along x begin and end.
   struct Extent {
     float left, right;

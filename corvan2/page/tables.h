@@ -46,9 +46,15 @@ VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point poin
 void vnkPageFindGrids(VNKPage& page);
 
 struct VNKTableArea {
-  Rect box;                                                                   ///< of the shown page
-  enum Reason : std::uint8_t { Marked, Tagged, Ruled, Aligned } why = Ruled;  ///< the first ones overrule the others
-  const DKDict* annot = nullptr;                                              ///< that marks it
+  Rect box;  ///< of the shown page
+  enum Reason : std::uint8_t {
+    Marked,
+    Tagged,
+    Ruled,
+    Aligned,
+    Placed
+  } why = Ruled;                  ///< the first ones overrule the others
+  const DKDict* annot = nullptr;  ///< that marks it
   VNKGrid grid;
 };
 /// From top to bottom. The page is read to its end.

@@ -13,6 +13,7 @@
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 
@@ -23,10 +24,21 @@ static std::vector<VNKAnnot> areasOn(const DKPage* page, VNKAnnotKind kind) {
   return areas;
 }
 
-static void readZones(VNKPage& page) {
+std::vector<Rect> vnkPageGetZones(const DKPage* page) {
   constexpr double kLeast = 4;  // points in both directions
-  for (const VNKAnnot& each : areasOn(page.page, VNKAnnotKind::Zone))
-    if (each.rect.width() >= kLeast || each.rect.height() >= kLeast) page.zones.push_back(each.rect);
+  std::vector<Rect> zones;
+  for (const VNKAnnot& each : areasOn(page, VNKAnnotKind::Zone))
+    if (each.rect.width() >= kLeast || each.rect.height() >= kLeast) zones.push_back(each.rect);
+  return zones;
+}
+
+static void readFields(VNKPage& page) {
+  for (int i = 0; i < dkPageGetAnnotCount(page.page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page.page, i);
+    Rect rect;
+    if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget && dkAnnotGetRect(annot, rect) && rectArea(rect) > 1)
+      page.fields.push_back(rect);
+  }
 }
 
 Rect vnkGalleyGetZone(const VNKPage& page, const VNKGalley& galley) {
@@ -57,7 +69,8 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   vnkPageFindWords(result);
   if (!copies) vnkPageDropCopies(result);
   if (right) vnkPageTurnRound(result);
-  readZones(result);
+  result.zones = vnkPageGetZones(page);
+  readFields(result);
   vnkPageFindGrids(result);
   vnkPageFindLines(result);
   if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
@@ -146,7 +159,8 @@ std::shared_ptr<const VNKPage> vnkPageRead(DKPage* page) {
   std::erase_if(known.pages, [](const auto& each) { return each.second.life.expired(); });
   const auto found = known.pages.find(page->ref);
   if (found != known.pages.end() && found->second.changeCount == page->changeCount &&
-      found->second.life.lock() == dkPageGetContent(page)->life && found->second.texts == textsOf(page))
+      found->second.life.lock() == dkPageGetContent(page)->life && found->second.texts == textsOf(page) &&
+      std::ranges::equal(found->second.page->zones, vnkPageGetZones(page), rectEqual))
     return found->second.page;
   auto reading = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
   known.pages[page->ref] = {dkPageGetContent(page)->life, page->changeCount, textsOf(page), reading};

@@ -137,6 +137,7 @@ struct VNKPage {
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
   std::vector<VNKGrid> grids;                       ///< tables that lines part
   std::vector<Rect> zones;                          ///< of page space, whose text keeps to itself: people drew them
+  std::vector<Rect> fields;                         ///< of a form, in page space
   VNKVocabulary vocabulary;                         ///< of the pages around, too
 
   // Of those who asked for them, see vnkPageFindBlocks.
@@ -160,6 +161,8 @@ void vnkPageKeepReading(DKPage* page);
 /// Texts are read otherwise from now on (DKSettings).
 void vnkDocForgetReadings(DKDoc* doc);
 
+/// What people have drawn around text that is to keep to itself.
+std::vector<Rect> vnkPageGetZones(const DKPage* page);
 /// The zone that a frame lies in, in its upright space. Only for one that does.
 Rect vnkGalleyGetZone(const VNKPage& page, const VNKGalley& galley);
 inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {

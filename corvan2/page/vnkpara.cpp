@@ -89,6 +89,11 @@ class ParaFinder {
   void Run() {
     common_ = commonEdge();
     for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
+    for (std::uint16_t turn = 0; turn < page_.turns.size(); ++turn) {
+      DKMatrix upright;
+      if (!calcInverseMatrix(upright, page_.turns[turn])) continue;
+      for (const Rect& field : page_.fields) inks_.push_back({dkRectTransform(field, upright), turn});
+    }
     findInsets();
     for (VNKGalley& galley : page_.galleys) {
       if (galley.frame) {
@@ -274,9 +279,12 @@ class ParaFinder {
     Rect box;
     std::uint16_t turn;
   };
+  // Lines below each other may touch.
   bool isBeside(const Ink& ink) const {
+    constexpr double kTouch = 0.25;  // of the lower one's height
     const Rect& own = galley_->box;
-    return ink.turn == galley_->turn && ink.box.top > own.bottom && ink.box.bottom < own.top;
+    const double both = std::min(ink.box.top, own.top) - std::max(ink.box.bottom, own.bottom);
+    return ink.turn == galley_->turn && both > kTouch * std::min(ink.box.height(), own.height());
   }
   // Where something else begins at the right.
   double findNeighbour() const {

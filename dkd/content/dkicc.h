@@ -23,9 +23,11 @@ class DKICCTransform {
   bool isSRGB() const { return plain_; }
 
  private:
-  DKICCTransform() = default;
+  struct Curves;
+  DKICCTransform();
   static std::shared_ptr<DKICCTransform> fromProfile(void* profile, std::size_t components);
 
+  std::unique_ptr<Curves> curves_;  // or the transform
   void* transform_ = nullptr;
   bool plain_ = false;
 };

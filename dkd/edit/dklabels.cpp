@@ -4,10 +4,12 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
+#include "dkd/layout/dkparachange.h"
+#include "dkd/visual/dkcolourlike.h"
+#include "dkd/visual/dkpagecontent.h"
 
 namespace {
 
@@ -52,11 +54,20 @@ DKTLChar modelFor(DKTLStory& story, std::uint32_t para) {
   }
   DKTLChar model = story.chars[dkTLParaStart(story, isLike(like) ? like : para)];
   const DKListStyle* known = isLike(like) || props.list != DKTLList::Bullets ? nullptr : styleFor(story, para);
-  if (!known || !known->font || model.style >= story.styles.size() || story.styles.size() >= 0xFFFF) return model;
+  if (!known || model.style >= story.styles.size() || story.styles.size() >= 0xFFFF) return model;
   DKTLStyle style = story.styles[model.style];
-  style.font = known->font;
-  style.fontObject = known->fontObject;
-  style.size *= known->size;
+  if (known->font) {
+    style.font = known->font;
+    style.fontObject = known->fontObject;
+    style.size *= known->size;
+  }
+  if (known->space && style.gstate) {
+    DKPage* page = story.homePages[story.chars[dkTLParaStart(story, para)].home];
+    const DKColour colour{known->space, known->colour.data(), {}};
+    auto* state = dkPageGetContent(page)->pool.New<DKGState>(*style.gstate);
+    state->fill = dkColourConvertLike(page, state->fill, colour, colour);
+    style.gstate = state;
+  }
   model.style = static_cast<std::uint16_t>(story.styles.size());
   story.styles.push_back(style);
   return model;

@@ -103,7 +103,7 @@ class Layer {
 
   /// Letters in the place of printed ones. All of a line stand on one level, as in any text. They are as wide as usual
   /// in their line, unless they would come too near to the next word, which begins behind so many pixels.
-  int AddLetters(const VNKOCRLine& line, const VNKOCRWord& word, const DKPrintedLine& looks, const DKRGB& ink,
+  int AddLetters(const VNKOCRLine& line, const VNKOCRWord& word, const DKPrintedLine& lineLooks, const DKRGB& ink,
                  double room, bool bold) {
     constexpr double kLeastBlank = 0.18;  // of the size
     constexpr double kLevel = 0.5;        // degrees; scans lie so far askew by chance
@@ -111,6 +111,7 @@ class Layer {
     const Rect all = rectUnion(line.words.front().box, line.words.back().box);
     double width;
     const DKMatrix place = placeOf(levelled(line, rectCentre(all), kLevel), word, width);
+    const DKPrintedLine looks = dkPrintFitWord(lineLooks, word.text, width);
     DKFont* font = dkDocGetFontByName(page_->doc, looks.font, false);
     DKFont* heavy = bold && font ? dkDocFindFamilyStyle(page_->doc, font, DKFontStyle::Bold, word.text) : nullptr;
     if (heavy) font = heavy;
@@ -270,9 +271,9 @@ static bool holdsNothingElse(const VNKImage& print, const Rect& part, const std:
 }
 
 int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print) {
-  constexpr double kSure = 60;         // percent
-  constexpr double kAround = 2;        // pixels, where letters fade into the paper
-  constexpr double kBoldStem = 0.115;  // of the size
+  constexpr double kSure = 60;                         // percent
+  constexpr double kAround = 2;                        // pixels, where letters fade into the paper
+  constexpr double kBoldStem = 0.115, kClearly = 0.1;  // of the size; words further off tell by themselves
   constexpr double kWidestBlank = 0.7;
   if (const int error = removeHidden(page)) return error;
   Layer layer(page, dotsPerInch);
@@ -281,13 +282,19 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
   std::vector<Rect> wipedBoxes;  // in pixels
   std::vector<DKRGB> papers, inks;
   std::vector<int> boldWords(lines.size());
-  std::vector<std::pair<std::size_t, const VNKOCRWord*>> words;
+  struct Wiped {
+    std::size_t line;
+    const VNKOCRWord* word;
+    double weight;  ///< of its strokes: 1 lies between plain and bold
+  };
+  std::vector<Wiped> words;
   std::vector<std::pair<const VNKOCRLine*, const VNKOCRWord*>> unsure;
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const VNKOCRWord* before = nullptr;  // in the line, when it is wiped too
     for (const VNKOCRWord& word : lines[i].words) {
       const DKPrintedWord look = dkPrintReadWord(print, word.box);
-      boldWords[i] += look.stem > kBoldStem * looks[i].size ? 1 : -1;
+      const double weight = look.stem / (kBoldStem * looks[i].size);
+      boldWords[i] += weight > 1 ? 1 : -1;
       if (word.confidence < kSure || !look.stands) {
         unsure.push_back({&lines[i], &word});
         before = nullptr;
@@ -303,7 +310,7 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
       wipedBoxes.push_back(box);
       papers.push_back(look.paper);
       inks.push_back(look.ink);
-      words.push_back({i, &word});
+      words.push_back({i, &word, weight});
     }
   }
   std::vector<std::pair<DKImage*, DKImage>> wiped;
@@ -327,12 +334,13 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
   for (DKImage* image : blank) dkPageRemoveVisObject(page, image);
   const VNKErrorGuard guard;
   for (std::size_t i = 0; i < words.size(); ++i) {
-    const auto& [number, word] = words[i];
+    const auto& [number, word, weight] = words[i];
     const VNKOCRLine& line = lines[number];
     const double room = word == &line.words.back() ? 1e9
                                                    : std::max(std::abs((word + 1)->box.left - word->box.left),
                                                               std::abs((word + 1)->box.top - word->box.top));
-    layer.AddLetters(line, *word, looks[number], inks[i], room, boldWords[number] > 0);
+    const bool clear = word->text.size() > 2 && std::abs(weight - 1) > kClearly;
+    layer.AddLetters(line, *word, looks[number], inks[i], room, clear ? weight > 1 : boldWords[number] > 0);
   }
   for (const auto& [line, word] : unsure) layer.Add(*line, *word);
   return 0;

@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr const char* kFonts[] = {"Arial", "Times New Roman", "Courier New"};
+constexpr const char* kEvenFont = "Courier New";
+constexpr const char* kFonts[] = {"Arial", "Times New Roman", kEvenFont};
 constexpr std::size_t kFewWords = 4;
 constexpr double kClearly = 0.4;  // a line has another font than most when its widths differ by this part
 constexpr double kSameSize = 0.08;
@@ -51,6 +52,8 @@ double distance(const DKRGB& a, const DKRGB& b) {
 
 DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
   constexpr int kAround = 3, kSteps = 16;  // pixels; of a colour's channel
+  constexpr double kOther = 0.25;          // away from all between paper and ink
+  constexpr int kMostStrange = 4;          // pixels beside the word
   constexpr double kNear = 0.12, kInk = 0.7,
                    kEven = 0.85;  // of the way from black to white, from paper to ink, of those pixels
   DKPrintedWord word;
@@ -90,17 +93,22 @@ DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
   word.paper = average([&](const DKRGB& pixel) { return step(pixel) == most; });
   const int width = right - left, height = bottom - top;
   double farthest = 0;
-  int around = 0, even = 0;  // of the pixels beside the word
+  std::vector<DKRGB> around;  // the pixels beside the word
   for (int y = 0, i = 0; y < height; ++y) {
     for (int x = 0; x < width; ++x, ++i) {
-      const double off = distance(pixels[static_cast<std::size_t>(i)], word.paper);
-      farthest = std::max(farthest, off);
-      if (std::min({x, y, width - 1 - x, height - 1 - y}) >= kAround - 1) continue;
-      ++around;
-      even += off < kNear;
+      const DKRGB& pixel = pixels[static_cast<std::size_t>(i)];
+      farthest = std::max(farthest, distance(pixel, word.paper));
+      if (std::min({x, y, width - 1 - x, height - 1 - y}) < kAround - 1) around.push_back(pixel);
     }
   }
   word.ink = average([&](const DKRGB& pixel) { return distance(pixel, word.paper) >= kInk * farthest; });
+  // Who signs across a word has another ink.
+  const auto isStrange = [&](const DKRGB& pixel) {
+    const auto part = static_cast<float>(std::min(1.0, distance(pixel, word.paper) / std::max(farthest, 1e-6)));
+    const auto mixed = [part](float paper, float ink) { return paper + (ink - paper) * part; };
+    return distance(pixel, {mixed(word.paper.r, word.ink.r), mixed(word.paper.g, word.ink.g),
+                            mixed(word.paper.b, word.ink.b)}) > kOther;
+  };
   // Mostly a row of pixels crosses strokes that go up and down.
   std::vector<double> strokes;
   for (std::size_t i = 0, length = 0; i < pixels.size(); ++i) {
@@ -112,7 +120,10 @@ DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
     }
   }
   word.stem = median(strokes);
-  word.stands = farthest > 2 * kNear && even > kEven * around;
+  const auto even = std::count_if(around.begin(), around.end(),
+                                  [&](const DKRGB& pixel) { return distance(pixel, word.paper) < kNear; });
+  word.stands = farthest > 2 * kNear && static_cast<double>(even) > kEven * static_cast<double>(around.size()) &&
+                std::count_if(around.begin(), around.end(), isStrange) <= kMostStrange;
   return word;
 }
 
@@ -163,4 +174,16 @@ std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines
     if (scale > 0) looks[i].scale = std::clamp(scale, 0.7, 1.4);
   }
   return looks;
+}
+
+DKPrintedLine dkPrintFitWord(const DKPrintedLine& line, istrview text, double width) {
+  constexpr std::size_t kFewest = 5;
+  constexpr double kWider = 1.15, kNarrowest = 0.75, kWidest = 1.1;
+  if (line.font == kEvenFont || text.size() < kFewest) return line;
+  const auto usual = dkFontFindInstalled(wishFor(line.font)), even = dkFontFindInstalled(wishFor(kEvenFont));
+  if (!usual || !even) return line;
+  const double expected = widthOf(*usual, text) * line.size * line.scale,
+               scale = width / std::max(widthOf(*even, text) * line.size, 1e-6);
+  if (width < kWider * expected || scale < kNarrowest || scale > kWidest) return line;
+  return {kEvenFont, line.size, scale};
 }

@@ -24,3 +24,7 @@ struct DKPrintedLine {
   double scale = 1;  ///< how much wider its letters are than those of the font
 };
 std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines);
+
+/// A word of such a line, so wide in pixels: program code and addresses often stand in letters of one width among
+/// others.
+DKPrintedLine dkPrintFitWord(const DKPrintedLine& line, istrview text, double width);

@@ -1,6 +1,3 @@
-// What a format changes is moved by just as much: lines keep the small differences that the file gave them, and stand
-// where they stood when the old format comes back. Then they are broken anew.
-
 #include "dkd/edit/dkparaformat.h"
 
 #include <algorithm>
@@ -15,8 +12,8 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
+#include "dkd/layout/dkparachange.h"
 #include "dkd/layout/dkreflow.h"
-#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
@@ -36,24 +33,10 @@ ParaRange parasOf(const DKTLSelection& range) {
   return {dkTLParaOf(*range.story, range.begin()), dkTLParaOf(*range.story, last) + 1};
 }
 
-// Whether all lines begin at its indents.
-bool isFromLeft(const DKTLParaProps& props) {
-  return props.align == DKTLAlign::Left || (props.align == DKTLAlign::Justify && props.lastLine != DKTLLastLine::Right);
-}
-
 // Frames of text that is read from the right are mirrored, but people call its sides what they see.
 std::optional<DKTLAlign> mirrored(const DKTLStory& story, std::optional<DKTLAlign> align) {
   if (!dkTLGalleyIsFromRight(story.galleys.front())) return align;
   return align == DKTLAlign::Left ? DKTLAlign::Right : align == DKTLAlign::Right ? DKTLAlign::Left : align;
-}
-
-// Moves what stands in a line's frame from this line on.
-void moveDown(DKTLStory& story, std::size_t from, double by) {
-  const std::uint32_t galley = story.lines[from].galley;
-  for (std::size_t i = from; i < story.lines.size() && story.lines[i].galley == galley; ++i) {
-    story.lines[i].y -= by;
-    story.lines[i].flags |= DKTL_LINE_MOVED;
-  }
 }
 
 // ---- Lists
@@ -255,41 +238,4 @@ int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab*
     if (now) tabs.push_back(*now);
     setTabs(props, std::move(tabs));
   });
-}
-
-void dkTLParaSetProps(DKTLStory& story, std::uint32_t number, const DKTLParaProps& props) {
-  dkTLParaTouch(story, number);
-  DKTLPara& para = story.paras[number];
-  const std::uint32_t start = dkTLParaStart(story, number);
-  std::size_t first = dkTLLineOf(story, {start, false});
-  if (story.lines[first].first < start) ++first;  // the paragraph was just parted from the one before
-  std::size_t end = first;
-  for (; end < story.lines.size() && story.lines[end].first < para.end; ++end) dkTLLineTouch(story, story.lines[end]);
-
-  const bool wasFromLeft = isFromLeft(para.props);
-  for (std::size_t i = first; i < end && isFromLeft(props); ++i) {
-    DKTLLine& line = story.lines[i];
-    const bool head = line.flags & DKTL_LINE_FIRST;
-    const double indent = head ? props.first : props.start;
-    if (wasFromLeft)
-      line.x += indent - (head ? para.props.first : para.props.start);
-    else
-      line.x = story.galleys[line.galley].box.left + indent;
-  }
-  const auto leadingOf = [&](const DKTLParaProps& each) { return dkTLParaGetLeading(story, number, each); };
-  if (const double more = leadingOf(props) - leadingOf(para.props); more != 0) {
-    for (std::size_t i = std::max<std::size_t>(first, 1); i < end; ++i)
-      if (story.lines[i - 1].galley == story.lines[i].galley) moveDown(story, i, more);
-  }
-  const double more = props.spaceAfter - para.props.spaceAfter;
-  if (more != 0 && end > first && end < story.lines.size() && story.lines[end].galley == story.lines[end - 1].galley)
-    moveDown(story, end, more);
-  para.props = props;
-}
-
-void dkTLParaResize(DKTLStory& story, std::uint32_t number, double before) {
-  DKTLPara& para = story.paras[number];
-  para.resized = true;
-  if (before > 0 && para.props.leadingMode == DKTLLeading::Multiple)
-    para.props.leading *= dkTLParaGetSize(story, number) / before;
 }

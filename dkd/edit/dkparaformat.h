@@ -41,10 +41,3 @@ int dkTLSelectIndent(DKTLSelection& range, double by);
 /// Puts a stop in the place of another one in each paragraph, and leaves the others alone. Without `old` it is added,
 /// without `now` the old one goes.
 int dkTLSelectChangeTab(DKTLSelection& range, const DKTLTab* old, const DKTLTab* now);
-
-/// Gives one paragraph other properties and moves its lines by what that makes them differ. They are broken anew by
-/// dkTLReflow afterwards.
-void dkTLParaSetProps(DKTLStory& story, std::uint32_t para, const DKTLParaProps& props);
-
-/// The lines of a paragraph make room for letters of another size than it had `before`; see dkTLParaGetSize.
-void dkTLParaResize(DKTLStory& story, std::uint32_t number, double before);

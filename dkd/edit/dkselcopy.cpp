@@ -13,6 +13,7 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkparachange.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"

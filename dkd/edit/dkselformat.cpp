@@ -19,6 +19,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkparachange.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <memory>
 
 #include "dkd/file/dkfilters.h"
@@ -139,12 +140,13 @@ bool dkFlateDecode(std::string_view in, std::string& out, std::size_t limit, std
 }
 
 std::string dkFlateEncode(std::string_view in, int level) {
-  uLongf size = compressBound(in.size());
-  std::string out(size, '\0');
-  if (compress2(reinterpret_cast<Bytef*>(out.data()), &size, reinterpret_cast<const Bytef*>(in.data()), in.size(),
-                level) != Z_OK)
-    return {};
-  out.resize(size);
+  using Worker = std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)>;
+  static thread_local std::map<int, Worker> workers;  // they are large, and fit one level
+  const auto [place, fresh] = workers.try_emplace(level, nullptr, &libdeflate_free_compressor);
+  if (fresh) place->second.reset(libdeflate_alloc_compressor(level));
+  if (!place->second) return {};
+  std::string out(libdeflate_zlib_compress_bound(place->second.get(), in.size()), '\0');
+  out.resize(libdeflate_zlib_compress(place->second.get(), in.data(), in.size(), out.data(), out.size()));
   return out;
 }
 

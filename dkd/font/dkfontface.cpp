@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_ADVANCES_H
 #include FT_CID_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
@@ -263,6 +264,10 @@ bool DKFontFace::HasInk(unsigned glyph) const {
 }
 
 double DKFontFace::Advance(unsigned glyph) {
+  // Widths of all letters are often asked for where few are drawn, and most files have a table of them.
+  FT_Fixed advance;
+  if (FT_IS_SFNT(face_) && !outlines_.contains(glyph) && FT_Get_Advance(face_, glyph, FT_LOAD_NO_SCALE, &advance) == 0)
+    return static_cast<double>(advance) / (face_->units_per_EM ? face_->units_per_EM : 1000);
   return Outline(glyph).advance;
 }
 

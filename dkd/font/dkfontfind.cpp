@@ -90,17 +90,16 @@ struct FoundFont {
   int index = 0;
 };
 
-// fontconfig's answer to families, the best one first, and a style, and to a character where one is asked for.
-FoundFont ask(const std::vector<std::string>& families, const DKFontWish& wish, char32_t character) {
-  static std::mutex mutex;
-  static std::map<std::string, FoundFont> answers;
-  std::string key = wish.language + (wish.bold ? 'b' : '-') + (wish.italic ? 'i' : '-');
-  for (const std::string& family : families) key += family + '|';
-  key += (wish.fixed ? 'f' : wish.serif ? 's' : '-');
-  key += std::to_string(static_cast<unsigned long>(character));
-  const std::scoped_lock lock(mutex);
-  const auto [place, fresh] = answers.try_emplace(key);
-  if (!fresh) return place->second;
+// fontconfig's answer to families, the best one first, and a style.
+struct Answer {
+  struct Free {
+    void operator()(FcFontSet* fonts) const { FcFontSetDestroy(fonts); }
+  };
+  FoundFont best;
+  std::unique_ptr<FcFontSet, Free> all;  // the nearest one first; only for questions about characters
+};
+
+FcPattern* patternOf(const std::vector<std::string>& families, const DKFontWish& wish) {
   const auto text = [](const std::string& s) { return reinterpret_cast<const FcChar8*>(s.c_str()); };
   FcPattern* pattern = FcPatternCreate();
   for (const std::string& family : families) FcPatternAddString(pattern, FC_FAMILY, text(family));
@@ -110,30 +109,51 @@ FoundFont ask(const std::vector<std::string>& families, const DKFontWish& wish, 
   FcPatternAddBool(pattern, FC_SCALABLE, FcTrue);
   FcPatternAddBool(pattern, FC_VARIABLE, FcFalse);  // but instances of variable fonts, which have their own numbers
   if (!wish.language.empty()) FcPatternAddString(pattern, FC_LANG, text(wish.language));
-  FcCharSet* characters = nullptr;
-  if (character) {
-    characters = FcCharSetCreate();
-    FcCharSetAddChar(characters, character);
-    FcPatternAddCharSet(pattern, FC_CHARSET, characters);
-  }
   FcConfigSubstitute(nullptr, pattern, FcMatchPattern);
   FcDefaultSubstitute(pattern);
-  FcResult result;
-  if (FcPattern* match = FcFontMatch(nullptr, pattern, &result)) {
-    FcChar8* path = nullptr;
-    FcCharSet* has = nullptr;
-    const bool suits = !character || (FcPatternGetCharSet(match, FC_CHARSET, 0, &has) == FcResultMatch &&
-                                      FcCharSetHasChar(has, character));
-    if (suits && FcPatternGetString(match, FC_FILE, 0, &path) == FcResultMatch) {
-      place->second.path = reinterpret_cast<const char*>(path);
-      FcPatternGetInteger(match, FC_INDEX, 0, &place->second.index);
-      if (place->second.index >> 16 & 0x8000) place->second.index &= 0xFFFF;  // no instance but the whole variable font
+  return pattern;
+}
+
+FoundFont fileOf(const FcPattern* font) {
+  FoundFont found;
+  FcChar8* path = nullptr;
+  if (!font || FcPatternGetString(font, FC_FILE, 0, &path) != FcResultMatch) return found;
+  found.path = reinterpret_cast<const char*>(path);
+  FcPatternGetInteger(font, FC_INDEX, 0, &found.index);
+  if (found.index >> 16 & 0x8000) found.index &= 0xFFFF;  // no instance but the whole variable font
+  return found;
+}
+
+// The nearest font, or the nearest one that has a character where one is asked for.
+FoundFont ask(const std::vector<std::string>& families, const DKFontWish& wish, char32_t character) {
+  static std::mutex mutex;
+  static std::map<std::string, Answer> answers;
+  std::string key = wish.language + (wish.bold ? 'b' : '-') + (wish.italic ? 'i' : '-');
+  for (const std::string& family : families) key += family + '|';
+  key += wish.fixed ? 'f' : wish.serif ? 's' : '-';
+  key += character ? 'c' : '-';
+  const std::scoped_lock lock(mutex);
+  const auto [place, fresh] = answers.try_emplace(key);
+  Answer& answer = place->second;
+  if (fresh) {
+    FcPattern* pattern = patternOf(families, wish);
+    FcResult result;
+    if (character) {
+      answer.all.reset(FcFontSort(nullptr, pattern, FcFalse, nullptr, &result));
+    } else if (FcPattern* match = FcFontMatch(nullptr, pattern, &result)) {
+      answer.best = fileOf(match);
+      FcPatternDestroy(match);
     }
-    FcPatternDestroy(match);
+    FcPatternDestroy(pattern);
   }
-  if (characters) FcCharSetDestroy(characters);
-  FcPatternDestroy(pattern);
-  return place->second;
+  if (!character) return answer.best;
+  for (int i = 0; answer.all && i < answer.all->nfont; ++i) {
+    FcCharSet* has = nullptr;
+    if (FcPatternGetCharSet(answer.all->fonts[i], FC_CHARSET, 0, &has) == FcResultMatch &&
+        FcCharSetHasChar(has, character))
+      return fileOf(answer.all->fonts[i]);
+  }
+  return {};
 }
 
 DKFontWish withStyleOfName(DKFontWish wish) {

@@ -11,6 +11,16 @@ void dkSpansMakeDisjoint(std::vector<DKSpan>& spans, bool lastWins) {
   for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
   std::stable_sort(order.begin(), order.end(),
                    [&](std::size_t a, std::size_t b) { return spans[a].low < spans[b].low; });
+  const bool disjoint = std::ranges::adjacent_find(order, [&](std::size_t a, std::size_t b) {
+                          return meet(spans[a], spans[b]);
+                        }) == order.end();
+  if (disjoint) {  // they only stood in several sorted lists
+    std::vector<DKSpan> sorted;
+    sorted.reserve(spans.size());
+    for (const std::size_t i : order) sorted.push_back(spans[i]);
+    spans = std::move(sorted);
+    return;
+  }
   std::vector<std::uint64_t> borders;
   for (const DKSpan& span : spans) borders.insert(borders.end(), {span.low, span.high + 1});
   std::sort(borders.begin(), borders.end());

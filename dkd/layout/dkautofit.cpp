@@ -12,10 +12,11 @@
 #include <span>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkparachange.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"

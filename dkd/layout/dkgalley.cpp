@@ -107,7 +107,6 @@ void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
   if (const int error = check(story, number)) return error;
   DKTLGalley& galley = story.galleys[number];
-  galley.lowered += by;
   galley.top -= by;
   galley.box.top -= by;
   if (dkTLGalleyCanGrow(story, galley)) galley.foot -= by;
@@ -199,8 +198,10 @@ int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t number) {
   upper.lowest = std::min(upper.lowest, lower.lowest);
   upper.filled = std::min(upper.filled, lower.filled);
   upper.overset = lower.overset;
+  const double pushed = dkTLGalleyGetPushed(lower);
   story.galleys.erase(story.galleys.begin() + number + 1);
   for (std::uint32_t i = below.first; i < story.lines.size(); ++i) --story.lines[i].galley;
+  dkTLGalleyNotePushed(story, number, pushed);
   dkTLForgetOriginals(story);
   dkTLSetChanged(story);
   return 0;
@@ -244,6 +245,48 @@ bool dkTLGalleyIsTextPlus(const DKTLGalley& galley) {
 
 bool dkTLFrameIsTextPlus(const DKDict* dict) {
   return dkDictGetInt(dict, kTextPlus) != 0;
+}
+
+// With the first, how far the text went down from its first line then; with the second, where the frame has stood
+// since.
+static const DKName kPushed = dkNameCreate("Pushed"), kLowered = dkNameCreate("Lowered");
+
+static void note(DKTLGalley& galley, DKName key, double by, double place) {
+  if (by == 0 && dkDictGet(galley.dict, key).isNull()) return;
+  DKDict* dict = dkTLGalleyOwnDict(galley);
+  dkDictRemove(dict, key);
+  if (by == 0) return;
+  DKArray* values = dkDictMakeArray(dict, key);
+  dkArrayAppend(values, DKObj(by));
+  dkArrayAppend(values, DKObj(place));
+}
+
+static double noted(const DKTLGalley& galley, DKName key, std::size_t index) {
+  return dkArrayGet(dkDictGetArray(galley.dict, key), index).asReal();
+}
+
+double dkTLGalleyGetPushed(const DKTLGalley& galley) {
+  return noted(galley, kPushed, 0);
+}
+
+double dkTLGalleyGetLowered(const DKTLGalley& galley) {
+  constexpr double kThere = 0.5;  // points
+  return std::fabs(noted(galley, kLowered, 1) - galley.box.top) < kThere ? noted(galley, kLowered, 0) : 0;
+}
+
+void dkTLGalleyNotePushed(DKTLStory& story, std::uint32_t number, double by) {
+  const std::span<const DKTLLine> lines = dkTLGalleyGetLines(story, number);
+  DKTLGalley& galley = story.galleys[number];
+  note(galley, kPushed, by, (lines.empty() ? galley.top : lines.front().y) - galley.filled);
+}
+
+void dkTLGalleyNoteLowered(DKTLGalley& galley, double by) {
+  note(galley, kLowered, by, galley.box.top);
+}
+
+void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t number) {
+  DKTLGalley& galley = story.galleys[number];
+  if (dkTLGalleyGetPushed(galley) != 0) galley.filled = galley.top - noted(galley, kPushed, 1);
 }
 
 static const DKName kMarkForExport = dkNameCreate("MarkForExport");

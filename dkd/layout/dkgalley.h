@@ -40,6 +40,15 @@ void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross);
 bool dkTLGalleyIsTextPlus(const DKTLGalley& galley);
 bool dkTLFrameIsTextPlus(const DKDict* dict);  ///< of the same, by its dictionary
 
+/// How far frames below this one were moved down to make room for its text, and how far it was itself. So they come
+/// back when text is deleted, also after saving. 0 for one that was moved otherwise since.
+double dkTLGalleyGetPushed(const DKTLGalley& galley);
+double dkTLGalleyGetLowered(const DKTLGalley& galley);
+void dkTLGalleyNotePushed(DKTLStory& story, std::uint32_t galley, double by);
+void dkTLGalleyNoteLowered(DKTLGalley& galley, double by);
+/// For a story that was just made: finds out how far down the text of a frame went before it pushed others.
+void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t galley);
+
 /// Where it stands in the order that people have given to text boxes for exports; 0 for none.
 int dkTLGalleyGetMark(const DKTLGalley& galley);
 void dkTLGalleySetMark(DKTLGalley& galley, int mark);

@@ -39,6 +39,11 @@ DKFont* fontNamed(DKDoc* doc, const DKName name, DKObj& object) {
   return nullptr;
 }
 
+std::int64_t pack(const DKRGB& colour) {
+  const auto part = [](float value) { return std::lround(std::clamp(value, 0.0F, 1.0F) * 255); };
+  return part(colour.r) << 16 | part(colour.g) << 8 | part(colour.b);
+}
+
 std::optional<DKListStyle> readStyle(DKDoc* doc, const DKDict* dict) {
   const std::int64_t character = dkDictGetInt(dict, kChar);
   if (character <= ' ' || character > 0x10FFFF || (character >= 0xD800 && character < 0xE000)) return {};
@@ -47,7 +52,11 @@ std::optional<DKListStyle> readStyle(DKDoc* doc, const DKDict* dict) {
   style.start = dkDictGetReal(dict, kStartIndent);
   style.first = style.start + dkDictGetReal(dict, kTextIndent);
   style.size = dkDictGetReal(dict, kFontSize, 1);
-  style.colour = static_cast<std::uint32_t>(dkDictGetInt(dict, kColour)) & 0xFFFFFF;
+  if (const DKObj colour = dkDictGet(dict, kColour); colour.isNumber()) {
+    style.space = dkColourDevice(DKColourSpace::Family::RGB);
+    for (const int shift : {16, 8, 0})
+      style.colour.push_back(static_cast<double>(colour.asInt() >> shift & 0xFF) / 255);
+  }
   if (!(style.start >= 0 && style.start < kFarthest && style.first >= 0 && style.first < kFarthest)) return {};
   if (!(style.size > 0.1 && style.size < 10)) style.size = 1;
   style.font = fontNamed(doc, dkDictGetName(dict, DKN.FontName), style.fontObject);
@@ -75,16 +84,17 @@ std::optional<DKListStyle> styleOf(const DKTLStory& story, std::uint32_t para) {
   if (props.list != DKTLList::Bullets || text == start || story.chars[start].style >= story.styles.size()) return {};
   const DKTLStyle& look = story.styles[story.chars[start].style];
   DKListStyle style{dkTLLabelGetStr(story, para), look.font, look.fontObject, 1, props.start, props.first};
+  if (story.chars[text].flags & DKTL_PARA_END) return style;
+  const DKTLStyle& words = story.styles[story.chars[text].style];
   const auto sizeOf = [](const DKTLStyle& each) {
     return std::abs(each.size) * std::hypot(each.shape.c, each.shape.d);
   };
-  if (!(story.chars[text].flags & DKTL_PARA_END) && sizeOf(story.styles[story.chars[text].style]) > 0)
-    style.size = sizeOf(look) / sizeOf(story.styles[story.chars[text].style]);
-  if (look.gstate) {
-    const DKRGB rgb = look.gstate->fill.rgb();
-    const auto byte = [](double value) { return static_cast<std::uint32_t>(std::lround(value * 255)) & 0xFF; };
-    style.colour = byte(rgb.r) << 16 | byte(rgb.g) << 8 | byte(rgb.b);
-  }
+  if (sizeOf(words) > 0) style.size = sizeOf(look) / sizeOf(words);
+  if (!look.gstate || !words.gstate) return style;
+  const DKColour& colour = look.gstate->fill;
+  if (colour.isPattern() || !colour.space || pack(colour.rgb()) == pack(words.gstate->fill.rgb())) return style;
+  style.space = colour.space;
+  style.colour.assign(colour.values, colour.values + colour.space->components);
   return style;
 }
 
@@ -132,6 +142,9 @@ void dkDocStoreListStyle(const DKTLStory& story, std::uint32_t para) {
   put(kFontSize, style->size);
   std::size_t at = 0;
   dkDictPut(dict, kChar, DKObj(static_cast<std::int64_t>(istrNext(style->sign, at))));
-  dkDictPut(dict, kColour, DKObj(static_cast<std::int64_t>(style->colour)));
+  if (style->space)
+    dkDictPut(dict, kColour, DKObj(pack(style->space->ToRGB(style->colour.data()))));
+  else
+    dkDictRemove(dict, kColour);
   if (style->font) dkDictPut(dict, DKN.FontName, DKObj(dkNameCreate(dkFontGetName(style->font))));
 }

@@ -12,7 +12,9 @@ struct DKListStyle {
   DKObj fontObject;
   double size = 1;              ///< times that of the text behind it
   double start = 0, first = 0;  ///< see DKTLParaProps
-  std::uint32_t colour = 0;     ///< 0xRRGGBB
+  /// Where it isn't that of the text.
+  const DKColourSpace* space = nullptr;
+  std::vector<double> colour = {};
 };
 
 /// nullptr where the document has no such level.

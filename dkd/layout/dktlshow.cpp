@@ -27,6 +27,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvismove.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/ichartype.h"
@@ -150,6 +151,20 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
     if (std::find_first_of(other.texts.begin(), other.texts.end(), texts.begin(), texts.end()) != other.texts.end())
       dkTLLineTouch(story, other);
   }
+}
+
+std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page) {
+  const auto known = std::find(story.homePages.begin(), story.homePages.end(), page);
+  if (known != story.homePages.end()) return static_cast<std::uint32_t>(known - story.homePages.begin());
+  auto* home = static_cast<DKText*>(dkVisCopyToPage(page, story.homes.front()));
+  home->pieces = nullptr;
+  home->pieceCount = 0;
+  home->excluded = true;
+  DKGroup* root = dkPageGetContent(page)->root;
+  dkVisLinkAfter(root, root->last, home);
+  story.homes.push_back(home);
+  story.homePages.push_back(page);
+  return static_cast<std::uint32_t>(story.homes.size() - 1);
 }
 
 void dkTLForgetOriginals(DKTLStory& story) {
@@ -377,7 +392,7 @@ class Show {
   }
 
   // Text that has flowed to another page stands there with its neighbours.
-  std::uint32_t homeOn(const DKPage* page, std::uint32_t home, const DKTLLine& line) const {
+  std::uint32_t homeOn(DKPage* page, std::uint32_t home, const DKTLLine& line) {
     if (story_.homePages[home] == page) return home;
     for (std::size_t i = line.end; i < story_.chars.size(); ++i) {
       if (story_.homePages[story_.chars[i].home] == page) return story_.chars[i].home;
@@ -385,8 +400,7 @@ class Show {
     for (std::size_t i = line.first; i-- > 0;) {
       if (story_.homePages[story_.chars[i].home] == page) return story_.chars[i].home;
     }
-    const auto any = std::find(story_.homePages.begin(), story_.homePages.end(), page);
-    return any == story_.homePages.end() ? home : static_cast<std::uint32_t>(any - story_.homePages.begin());
+    return dkTLHomeOn(story_, page);
   }
 
   // A graphics state lies in the memory of its page.

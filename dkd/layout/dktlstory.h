@@ -138,8 +138,6 @@ struct DKTLGalley {
   double top = 0;                       ///< the baseline of its first line
   double topSize = 0;                   ///< and the size of that one's letters; others have their tops where these had
   double filled = 0;                    ///< how far down its text went at first: so far text comes back into it
-  double pushed = 0;                    ///< how far frames below were moved down to make room for it
-  double lowered = 0;                   ///< how far it was itself
   std::int64_t previous = 0, next = 0;  ///< linked frames, by `id`
   bool overset = false;                 ///< text has no room in it
   bool running = false;                 ///< the header or footer of its page
@@ -147,8 +145,6 @@ struct DKTLGalley {
   bool ruled = false;                   ///< a cell that lines part from others
   const DKDict* dict = nullptr;         ///< as stored; unknown keys stay
   DKTextFrame* stored = nullptr;        ///< what its texts say of it, once it has an `id`
-  std::vector<DKVisual*> pushedRules;   ///< that go with what is `pushed`, see corvan2/flow/titlerules.h
-  double rulesPushed = 0;               ///< how far they went
 };
 
 struct DKTLPageSeen {

@@ -19,6 +19,7 @@
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksignature.h"
 #include "dkd/security/dkx509.h"
+#include "global/gstr.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -94,7 +95,7 @@ int failed(const char* what) {
   char reason[256] = "";
   if (const unsigned long code = ERR_peek_last_error()) ERR_error_string_n(code, reason, sizeof reason);
   ERR_clear_error();
-  return vnkErrorSet(VNK_NOT_AVAILABLE, "%s %s", what, reason);
+  return vnkErrorSet(VNK_NOT_AVAILABLE, "%s %s", dkGStrLookup(what), reason);
 }
 
 // Puts the signature into the complete file.

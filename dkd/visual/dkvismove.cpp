@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -14,7 +15,9 @@
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvislayers.h"
 #include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -173,4 +176,61 @@ class Copier {
 
 DKVisual* dkVisCopyToPage(DKPage* page, const DKVisual* visual) {
   return Copier(page).Copy(visual);
+}
+
+// Tags belong to the page that they were made for.
+static void dropMarks(DKVisual* copy) {
+  while (copy && copy->kind == DKVisualKind::Group && static_cast<DKGroup*>(copy)->type == DKGroup::Type::Clip) {
+    DKVisual* inside = nullptr;
+    for (DKVisual *each = static_cast<DKGroup*>(copy)->first, *next; each; each = next) {
+      next = each->next;
+      each->kind == DKVisualKind::Mark ? dkVisRemove(each) : void(inside = each);
+    }
+    copy = inside;
+  }
+}
+
+static void removeCopies(DKPage* page, DKVisAway& away) {
+  for (DKVisual* copy : std::exchange(away.copies, {}))
+    if (dkPageRemoveVisObject(page, copy)) vnkErrorClear();
+}
+
+int dkVisMoveToPage(DKPage* from, DKPage* to, const std::vector<DKVisual*>& objects, const DKMatrix& matrix,
+                    const DKVisual* above, DKVisAway& away) {
+  std::vector<DKVisual*> units = objects;
+  if (const int error = dkVisListLeaveClips(from, units)) return error;
+  DKGroup* root = dkPageGetContent(to)->root;
+  for (const DKVisual* each : units) {
+    DKVisual* copy = dkVisCopyToPage(to, each);
+    dropMarks(copy);
+    int error = dkVisInsertAfter(to, root, above ? above->prev : root->last, copy);
+    if (!error) {
+      away.copies.push_back(copy);
+      error = dkVisualTransform(to, copy, matrix);
+    }
+    if (error) return removeCopies(to, away), error;
+  }
+  for (DKVisual* each : objects) {
+    each->excluded = true;
+    if (each->kind == DKVisualKind::Text) {
+      auto* text = static_cast<DKText*>(each);
+      away.pieces.emplace_back(std::exchange(text->pieces, nullptr), std::exchange(text->pieceCount, 0));
+    }
+    dkVisSetChanged(from, each);
+  }
+  return 0;
+}
+
+void dkVisMoveBack(DKPage* from, DKPage* to, const std::vector<DKVisual*>& objects, DKVisAway& away) {
+  removeCopies(to, away);
+  auto pieces = away.pieces.begin();
+  for (DKVisual* each : objects) {
+    each->excluded = false;
+    if (each->kind == DKVisualKind::Text) {
+      auto* text = static_cast<DKText*>(each);
+      std::tie(text->pieces, text->pieceCount) = *pieces++;
+    }
+    dkVisSetChanged(from, each);
+  }
+  away.pieces.clear();
 }

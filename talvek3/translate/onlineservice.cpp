@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 #include <thread>
 
+#include "global/gstr.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkhttp.h"
@@ -134,7 +135,7 @@ int OnlineService::waitForTask(int task, VNKProgress& progress) const {
     std::string text = state.contains("msg") ? textOf(state, "msg") : textOf(state, "status");
     if (text == "ERROR") {
       text = state.contains("error_detail") ? textOf(state, "error_detail") : textOf(state, "result");
-      return vnkErrorSet(VNK_SYSTEM, "%s", text.empty() ? "Lantrove Error" : text.c_str());
+      return vnkErrorSet(VNK_SYSTEM, "%s", text.empty() ? dkGStrLookup("Lantrove Error") : text.c_str());
     }
     progress.Status(0, text);
     progress.Percent(1, "Done", 100, std::min(numberOf(state, "value"), 100));

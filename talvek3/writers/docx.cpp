@@ -392,16 +392,23 @@ class DocxWriter {
 
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
     constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
+    const int margin = table.placed ? 40 : 60;  // texts without lines around them begin where others do
     xml += "<w:tbl><w:tblPr><w:tblW w:w=\"0\" w:type=\"auto\"/>";
+    if (table.placed) xml += "<w:tblInd w:w=\"" + number(-margin) + "\" w:type=\"dxa\"/>";
     if (table.ruled) {
       xml += "<w:tblBorders>";
-      for (const char* side : kSides)
-        xml += std::string("<w:") + side + " w:val=\"single\" w:sz=\"4\" w:space=\"0\" w:color=\"auto\"/>";
+      for (const char* side : kSides) {
+        const std::string_view name = side;
+        if (table.onlyAcross && (name == "left" || name == "right" || name == "insideV")) continue;
+        xml += std::string("<w:") + side + " w:val=\"single\" w:sz=\"4\" w:space=\"0\" w:color=\"" +
+               docxGetColour(table.lines) + "\"/>";
+      }
       xml += "</w:tblBorders>";
     }
-    xml +=
-        "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"60\" w:type=\"dxa\"/><w:right w:w=\"60\" "
-        "w:type=\"dxa\"/></w:tblCellMar></w:tblPr><w:tblGrid>";
+    xml += "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"" + number(margin) +
+           "\" w:type=\"dxa\"/><w:right w:w=\"" + number(margin) +
+           "\" "
+           "w:type=\"dxa\"/></w:tblCellMar></w:tblPr><w:tblGrid>";
     for (const double width : table.columns) xml += "<w:gridCol w:w=\"" + number(twips(width)) + "\"/>";
     xml += "</w:tblGrid>";
     // Cells from above go on, which the value leaves out and Word wants to be told.
@@ -412,6 +419,10 @@ class DocxWriter {
     bool first = true;
     for (const auto& row : table.rows) {
       xml += "<w:tr>";
+      const auto number = static_cast<std::size_t>(&row - table.rows.data());
+      if (number < table.heights.size())
+        xml += "<w:trPr><w:trHeight w:val=\"" + ::number(twips(table.heights[number])) +
+               "\" w:hRule=\"atLeast\"/></w:trPr>";
       std::size_t column = 0, cell = 0;
       while (column < above.size()) {
         if (above[column].rows > 0) {
@@ -428,27 +439,33 @@ class DocxWriter {
           ++span;
         above[column] = {each.rowSpan - 1, span};
         addCell(xml, table, column, span, each.rowSpan > 1 ? "<w:vMerge w:val=\"restart\"/>" : "",
-                std::exchange(first, false) ? item.targets : std::vector<int>(), &each.items);
+                std::exchange(first, false) ? item.targets : std::vector<int>(), &each);
         column += static_cast<std::size_t>(span);
       }
       xml += "</w:tr>";
     }
     xml += "</w:tbl>";
-    xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"120\" w:lineRule=\"exact\"/></w:pPr></w:p>";  // parts tables
+    // It parts tables, too.
+    xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" + number(twips(std::max(table.spaceAfter, 1.0))) +
+           "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
   }
 
   void addCell(std::string& xml, const VNKTable& table, std::size_t column, int span, const char* merge,
-               const std::vector<int>& targets, const std::vector<DItem>* items = nullptr) {
+               const std::vector<int>& targets, const VNKTableCell* cell = nullptr) {
     double width = 0;
     for (std::size_t i = column; i < column + static_cast<std::size_t>(span); ++i) width += table.columns[i];
     xml += "<w:tc><w:tcPr><w:tcW w:w=\"" + number(twips(width)) + "\" w:type=\"dxa\"/>";
     if (span > 1) xml += "<w:gridSpan w:val=\"" + number(span) + "\"/>";
-    xml += std::string(merge) + "</w:tcPr>";
+    xml += merge;
+    if (cell && cell->ground)
+      xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
+    if (table.middle) xml += "<w:vAlign w:val=\"center\"/>";
+    xml += "</w:tcPr>";
     for (const int target : targets) addBookmark(xml, target);
     const double outer = std::exchange(width_, width);
-    if (items) addItems(xml, *items);
+    if (cell) addItems(xml, cell->items);
     width_ = outer;
-    if (!items || items->empty() || !std::holds_alternative<ParaInfo>(items->back().what)) xml += "<w:p/>";
+    if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what)) xml += "<w:p/>";
     xml += "</w:tc>";
   }
 

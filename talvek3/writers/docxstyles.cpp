@@ -62,16 +62,9 @@ const char* flag(bool on) {
   return on ? "" : " w:val=\"0\"";
 }
 
-std::string hex(const DKRGB& colour) {
-  const auto byte = [](float value) { return static_cast<unsigned>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255)); };
-  char text[8];
-  std::snprintf(text, sizeof text, "%02X%02X%02X", byte(colour.r), byte(colour.g), byte(colour.b));
-  return text;
-}
-
 std::string colourOf(const CharStyle& letters) {
   const DKRGB colour = letters.colour;
-  return colour == DKRGB{} ? "auto" : hex(colour);
+  return colour == DKRGB{} ? "auto" : docxGetColour(colour);
 }
 
 std::string paraProperties(const DocxPara& para) {
@@ -85,6 +78,13 @@ std::string paraProperties(const DocxPara& para) {
 const char* docxGetAlign(DKTLAlign align) {
   constexpr const char* kAligns[] = {"left", "center", "right", "both"};
   return kAligns[static_cast<int>(align)];
+}
+
+std::string docxGetColour(const DKRGB& colour) {
+  const auto byte = [](float value) { return static_cast<unsigned>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255)); };
+  char text[8];
+  std::snprintf(text, sizeof text, "%02X%02X%02X", byte(colour.r), byte(colour.g), byte(colour.b));
+  return text;
 }
 
 int docxStyleOf(const ParaInfo& para) {

@@ -26,6 +26,8 @@ constexpr int twips(double points) {
   return static_cast<int>(points * 20 + (points < 0 ? -0.5 : 0.5));
 }
 
+/// As office programs write colours: "224488".
+std::string docxGetColour(const DKRGB& colour);
 /// The name that Word has for it.
 const char* docxGetAlign(DKTLAlign align);
 int docxStyleOf(const ParaInfo& para);

@@ -130,9 +130,12 @@ int mediaReset(ExportScene& scene, const Arguments&, std::string&) {
 // "[COUNTER set 1]" sets it, "[COUNTER 2]" adds to it; alone it stands for its value.
 int counter(ExportScene& scene, const Arguments& arguments, std::string& out) {
   if (arguments.empty()) return vnkAppendInteger(out, scene.counter), 0;
-  const bool sets = arguments[0] == "set" && arguments.size() > 1;
-  const int value = std::atoi(arguments[sets ? 1 : 0].c_str());
-  scene.counter = sets ? value : scene.counter + value;
+  if (arguments.size() > 1 && arguments[0] != "set") return vnkErrorSet(VNK_SYNTAX, "COUNT");
+  double value = 0;
+  if (vnkReadReal(arguments.back(), value) == 0) return vnkErrorSet(VNK_OUT_OF_RANGE, "COUNT");
+  constexpr double kMost = 1e9;
+  value = std::clamp(value, -kMost, kMost) + (arguments.size() > 1 ? 0 : scene.counter);
+  scene.counter = static_cast<int>(std::clamp(value, -kMost, kMost));
   return 0;
 }
 
@@ -163,12 +166,5 @@ constexpr Macro kMacros[] = {
 
 void exportAddOtherMacros(Srep& macros, ExportScene& scene) {
   scene.macros = &macros;
-  for (const Macro& macro : kMacros)
-    macros.Push(macro.name, [&macro, &scene](const Arguments& arguments, std::string& out) {
-      constexpr int kTooMany = 7;
-      if (arguments.size() < macro.least)
-        return vnkErrorSet(VNK_MISSING_ARGUMENTS, "Missing parameters from macro '%s'", macro.name);
-      if (arguments.size() > macro.most) return vnkErrorSet(kTooMany, "Too many arguments for macro '%s'", macro.name);
-      return macro.write(scene, arguments, out);
-    });
+  exportPushMacros(macros, scene, kMacros, [](const ExportScene&, const Macro&) { return true; });
 }

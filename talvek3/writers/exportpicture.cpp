@@ -45,6 +45,8 @@ int draw(const RipParams& params, double dotsPerInch, const FileKind& kind, cons
   file.format = kind.format;
   picture.type = kind.type;
   picture.suffix = kind.suffix;
+  picture.width = std::abs(params.area.right - params.area.left);
+  picture.height = std::abs(params.area.bottom - params.area.top);
   if (const int error = vnkTmpName(file.path, picture.suffix)) return error;
   std::unique_ptr<VNKImageOutput> output;
   int error = VNKImageOutput::Create(kind.format, file.path, output);
@@ -71,9 +73,9 @@ RipDevice deviceOf(const ExportSettings& settings, const FileKind& kind) {
   return kDevices[depth - 1];
 }
 
-// Pixels a point, along and down.
-std::pair<double, double> scaleOf(const Rect& box, const ExportSettings& settings) {
-  constexpr double kPoints = 72, kUsual = 200, kPercent = 100;
+// Pixels a point, along and down. `usual`: what it has where nobody wants another size.
+std::pair<double, double> scaleOf(const Rect& box, std::pair<double, double> usual, const ExportSettings& settings) {
+  constexpr double kPoints = 72, kPercent = 100;
   enum { Size = 1, Most, Percent, Resolution };
   const double x = settings.scaleX, y = settings.scaleY, width = std::max(box.width(), 1.0),
                height = std::max(box.height(), 1.0);
@@ -82,12 +84,35 @@ std::pair<double, double> scaleOf(const Rect& box, const ExportSettings& setting
     const double dots = kExportResolutions[std::clamp(settings.renderResolution, 0, last)];
     return {dots / kPoints, dots / kPoints};
   }
-  if (x <= 0 && y <= 0) return {kUsual / kPoints, kUsual / kPoints};
-  if (settings.scaleMode == Percent) return {(x > 0 ? x : y) / kPercent, (y > 0 ? y : x) / kPercent};
+  if (x <= 0 && y <= 0) return usual;
+  if (settings.scaleMode == Percent)
+    return {usual.first * (x > 0 ? x : y) / kPercent, usual.second * (y > 0 ? y : x) / kPercent};
   if (settings.scaleMode == Size) return {(x > 0 ? x / width : y / height), (y > 0 ? y / height : x / width)};
-  if (settings.scaleMode != Most) return {kUsual / kPoints, kUsual / kPoints};
-  const double scale = std::min({kUsual / kPoints, x > 0 ? x / width : HUGE_VAL, y > 0 ? y / height : HUGE_VAL});
-  return {scale, scale};
+  if (settings.scaleMode != Most) return usual;
+  const double smaller =
+      std::min({1.0, x > 0 ? x / (usual.first * width) : HUGE_VAL, y > 0 ? y / (usual.second * height) : HUGE_VAL});
+  return {usual.first * smaller, usual.second * smaller};
+}
+
+constexpr std::pair<double, double> kDrawn{200.0 / 72, 200.0 / 72};
+
+const DKImage* imageOf(DKPage* page, const DItem& item) {
+  const auto* info = std::get_if<PictureInfo>(&item.what);
+  if (!info || info->object < 0) return nullptr;
+  const std::vector<DKImage*> images = dkPageGetImageArray(page, true);
+  return static_cast<std::size_t>(info->object) < images.size() ? images[static_cast<std::size_t>(info->object)]
+                                                                : nullptr;
+}
+
+// Its own pixels, as they lie on the shown page.
+std::pair<double, double> usualScale(DKPage* page, const DItem& item) {
+  const DKImage* image = imageOf(page, item);
+  DKImageInfo info;
+  if (!image || !dkImageGetInfo(page->doc, image, info)) return kDrawn;
+  constexpr double kPoints = 72;
+  const DKMatrix shown = dkMatrixConcat(image->matrix, dkPageGetMatrix(page));
+  const bool swapped = std::fabs(shown.b) > std::fabs(shown.a);
+  return {(swapped ? info.dpiY : info.dpiX) / kPoints, (swapped ? info.dpiX : info.dpiY) / kPoints};
 }
 
 }  // namespace
@@ -95,12 +120,10 @@ std::pair<double, double> scaleOf(const Rect& box, const ExportSettings& setting
 // An image by itself comes with its own pixels, where nobody wants others. False when it has to be drawn.
 static bool loadImage(DKDoc* doc, const DItem& item, const ExportSettings& settings, ExportPicture& picture) {
   constexpr int kRGB = 4;
-  const auto* info = std::get_if<PictureInfo>(&item.what);
-  DKPage* page = info && info->object >= 0 ? dkDocGetPage(doc, item.page) : nullptr;
+  DKPage* page = dkDocGetPage(doc, item.page);
   if (!page || settings.scaleMode != 0 || settings.renderDepth != kRGB) return false;
-  const std::vector<DKImage*> images = dkPageGetImageArray(page, true);
-  if (static_cast<std::size_t>(info->object) >= images.size()) return false;
-  const DKImage* image = images[static_cast<std::size_t>(info->object)];
+  const DKImage* image = imageOf(page, item);
+  if (!image) return false;
   const VNKErrorGuard guard;
   VNKPictureFile file;
   if (settings.imageFormat != kExportAsStored) file.wanted = kindOf(settings.imageFormat).format;
@@ -112,6 +135,8 @@ static bool loadImage(DKDoc* doc, const DItem& item, const ExportSettings& setti
     picture.suffix = kind.suffix;
   }
   picture.bytes = std::move(file.bytes);
+  picture.width = file.width;
+  picture.height = file.height;
   return true;
 }
 
@@ -122,7 +147,7 @@ int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& setti
   params.page = dkDocGetPage(doc, item.page);
   if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
   const FileKind& kind = kindOf(settings.imageFormat);
-  const auto [x, y] = scaleOf(item.box, settings);
+  const auto [x, y] = scaleOf(item.box, usualScale(params.page, item), settings);
   params.scaleX = x;
   params.scaleY = y;
   params.device = deviceOf(settings, kind);
@@ -195,7 +220,8 @@ int exportDrawPages(DKDoc* doc, const std::vector<int>& pages, const ExportSetti
     RipParams params;
     params.page = dkDocGetPage(doc, index);
     if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
-    const auto [x, y] = scaleOf({dkPageGetShownHeight(params.page), 0, 0, dkPageGetShownWidth(params.page)}, settings);
+    const auto [x, y] =
+        scaleOf({dkPageGetShownHeight(params.page), 0, 0, dkPageGetShownWidth(params.page)}, kDrawn, settings);
     params.scaleX = x;
     params.scaleY = y;
     params.device = deviceOf(settings, kTIFF);

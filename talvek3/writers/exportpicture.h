@@ -12,6 +12,7 @@ class VNKProgress;
 struct ExportPicture {
   std::string bytes;
   const char *type = "image/png", *suffix = "png";
+  int width = 0, height = 0;  ///< in pixels
 };
 
 /// Dots an inch, in the order of the lists that offer them.

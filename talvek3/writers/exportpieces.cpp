@@ -75,6 +75,7 @@ class PieceWriter {
   VNKContent Take(std::size_t index) const {
     VNKContent part = common_;
     part.items = pieces_[index].items;
+    part.thread = pieces_[index].thread;
     if (const int page = pieces_[index].page; page >= 0)
       std::erase_if(part.pages, [page](const VNKPageLook& each) { return each.page != page; });
     if (!pieces_[index].title.empty()) part.title = pieces_[index].title;
@@ -320,6 +321,7 @@ int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const Expor
   for (const int thread : threads) {
     pieces.push_back({titleOf(dkDocGetThread(doc, thread)), exportGetArticleName(name, thread),
                       itemsOf(doc, content, beads, thread)});
+    pieces.back().thread = thread;
   }
   std::ranges::stable_sort(pieces, {}, [](const ExportPiece& piece) { return istrLower(piece.title); });
   content.header.clear();

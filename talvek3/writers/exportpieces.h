@@ -12,6 +12,7 @@ struct ExportPiece {
   std::string name;  ///< of its file, without folder and ending
   std::vector<DItem> items;
   int page = -1;       ///< that keeps its layout
+  int thread = -1;     ///< an article
   bool aside = false;  ///< it has no neighbours: a list of bookmarks
 };
 

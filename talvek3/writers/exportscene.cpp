@@ -24,7 +24,6 @@ namespace {
 
 using Arguments = Srep::Arguments;
 
-constexpr int kTooMany = 7;  // error codes
 enum class Scope { None, Page, Para, Letters, Cell };
 
 void append(std::string& out, double value, int decimals = 0) {
@@ -466,6 +465,22 @@ int isEmptyCell(ExportScene& scene, const Arguments& arguments, std::string& out
   return choose(arguments, !scene.cell->cell || scene.cell->cell->items.empty() ? 0 : 1, out);
 }
 
+// The colour behind a cell, for the web or by its number in the table of colours.
+int writeGround(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const std::optional<DKRGB> ground = scene.cell->cell ? scene.cell->cell->ground : std::nullopt;
+  if (!ground) return 0;
+  if (arguments.empty()) return out += docxGetColour(*ground), 0;
+  if (arguments[0] != "index") return invalid("GROUND", arguments[0]);
+  double offset = 0;
+  if (arguments.size() > 1) readNumber(arguments[1], offset);
+  append(out, static_cast<double>(numberOf(scene.colours, *ground)) + offset);
+  return 0;
+}
+
+int hasGround(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return choose(arguments, scene.cell->cell && scene.cell->cell->ground ? 0 : 1, out);
+}
+
 int writeColumnRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
   return macroAppendLength(scene.cell->right, arguments, out);
 }
@@ -474,39 +489,16 @@ int hasBorder(ExportScene& scene, const Arguments& arguments, std::string& out) 
   return choose(arguments, scene.table && scene.table->ruled ? 0 : 1, out);
 }
 
+// Of tables with lines: whether these stand between columns, too.
+int hasWalls(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  return scene.table && scene.table->ruled ? choose(arguments, scene.table->onlyAcross ? 1 : 0, out) : 0;
+}
+
 int isInTable(ExportScene& scene, const Arguments& arguments, std::string& out) {
   return choose(arguments, scene.table ? 0 : 1, out);
 }
 
 // ---- Pictures, links and notes
-
-int writePictureNumber(ExportScene& scene, const Arguments&, std::string& out) {
-  append(out, scene.pictures);
-  return 0;
-}
-
-// The high-resolution picture for which the image stands in.
-int writeOPIName(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  DKPage* page = scene.doc ? dkDocGetPage(scene.doc, scene.item->page) : nullptr;
-  const DKGroup* root = page ? dkPageGetContent(page)->root : nullptr;
-  for (DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Image ||
-        !rectHasPoint(scene.item->box, rectCentre(dkRectTransform(each->bbox, dkPageGetMatrix(page)))))
-      continue;
-    const auto* image = static_cast<const DKImage*>(each);
-    const DKDict* versions = image->stream ? dkDictGet(image->stream->dict, dkNameCreate("OPI")).asDict() : nullptr;
-    for (const char* version : {"2.0", "1.3"}) {
-      const DKDict* opi = versions ? dkDictGet(versions, dkNameCreate(version)).asDict() : nullptr;
-      if (!opi) continue;
-      DKObj file = dkDictGet(opi, DKN.F);
-      if (file.asDict()) file = dkDictGet(file.asDict(), DKN.F);
-      const std::string name = istrtoUTF8(dkString2ichar(file.asString()));
-      if (!name.empty()) return out += name.substr(name.find_last_of("/\\:") + 1), 0;
-    }
-  }
-  out += arguments[0];
-  return 0;
-}
 
 int writePictureFile(ExportScene& scene, const Arguments&, std::string& out) {
   out += scene.pictureFile;
@@ -515,16 +507,6 @@ int writePictureFile(ExportScene& scene, const Arguments&, std::string& out) {
 
 int writePictureData(ExportScene& scene, const Arguments&, std::string& out) {
   out += scene.pictureData;
-  return 0;
-}
-
-int writePictureKind(ExportScene& scene, const Arguments&, std::string& out) {
-  out += scene.pictureSuffix == "jpg" ? "\\jpegblip" : "\\pngblip";
-  return 0;
-}
-
-int writePictureSuffix(ExportScene& scene, const Arguments&, std::string& out) {
-  out += '.' + scene.pictureSuffix;
   return 0;
 }
 
@@ -645,15 +627,14 @@ constexpr Macro kMacros[] = {
     {"ROWSPAN", writeRowSpan, 0, 0, Scope::Cell},
     {"ISROWSPAN", isRowSpan, 1, 2, Scope::Cell},
     {"ISEMPTYCELL", isEmptyCell, 1, 2, Scope::Cell},
+    {"GROUND", writeGround, 0, 2, Scope::Cell},
+    {"HASGROUND", hasGround, 1, 2, Scope::Cell},
     {"COLRIGHT", writeColumnRight, 0, 2, Scope::Cell},
     {"ISTABBORDER", hasBorder, 1, 2},
     {"ISINTABLE", isInTable, 1, 2},
-    {"PIC_NUM", writePictureNumber},
+    {"HASWALLS", hasWalls, 1, 2},
     {"PIC_FILE", writePictureFile},
     {"PIC_DATA", writePictureData},
-    {"OPINAME", writeOPIName, 1, 1, Scope::Page},
-    {"PIC_KIND", writePictureKind},
-    {"PIC_EXT", writePictureSuffix},
     {"URL", writeAddress},
     {"TARGET", writeTarget},
     {"HYPERDEST", writeTarget},
@@ -667,14 +648,6 @@ constexpr Macro kMacros[] = {
 bool isInScope(const ExportScene& scene, Scope scope) {
   return scope == Scope::None || (scope == Scope::Page && scene.item) || (scope == Scope::Para && scene.para) ||
          (scope == Scope::Letters && scene.letters) || (scope == Scope::Cell && scene.cell);
-}
-
-int run(const Macro& macro, ExportScene& scene, const Arguments& arguments, std::string& out) {
-  if (arguments.size() < macro.least)
-    return vnkErrorSet(VNK_MISSING_ARGUMENTS, "Missing parameters from macro '%s'", macro.name);
-  if (arguments.size() > macro.most) return vnkErrorSet(kTooMany, "Too many arguments for macro '%s'", macro.name);
-  if (!isInScope(scene, macro.scope)) return vnkErrorSet(VNK_NOT_IN_SCOPE, "%s macro out of scope", macro.name);
-  return macro.write(scene, arguments, out);
 }
 
 }  // namespace
@@ -692,8 +665,8 @@ std::string exportCleanName(std::string_view name) {
 
 void exportAddMacros(Srep& macros, ExportScene& scene) {
   exportAddOtherMacros(macros, scene);
-  for (const Macro& macro : kMacros)
-    macros.Push(macro.name, [&macro, &scene](const Arguments& arguments, std::string& out) {
-      return run(macro, scene, arguments, out);
-    });
+  exportAddObjectMacros(macros, scene);
+  exportAddTextMacros(macros, scene);
+  exportPushMacros(macros, scene, kMacros,
+                   [](const ExportScene& now, const Macro& macro) { return isInScope(now, macro.scope); });
 }

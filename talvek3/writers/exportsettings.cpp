@@ -34,6 +34,7 @@ constexpr ExportKey kKeys[] = {
     {"Complex", &E::complexLayout},
     {"Font Size Limit", &E::fontSizeLimit},
     {"Use Threads if Found", &E::useThreads},
+    {"Tab Table", &E::tabTable},
     {"Illustrations", &E::illustrations},
     {"OPI Names", &E::opiNames},
     {"Render Rez", &E::renderResolution},

@@ -17,6 +17,7 @@ struct ExportSettings {
   int dehyphenation = 1, filePerPage = 0, hyperlinks = 1, bookmarks = 1, pageBreaks = 0;
   istr pageBreakText;
   int characterEncoding = -1, complexLayout = 0, fontSizeLimit = 40, useThreads = 0;
+  bool tabTable = false;  ///< pages that keep their layout as a table are rows and columns of text
   // Images
   int illustrations = 1, renderResolution = 1, scaleMode = 0, scaleX = 0, scaleY = 0, renderDepth = 4;
   int jpegQuality = 85;
@@ -27,7 +28,11 @@ struct ExportSettings {
   std::string pageHeaderFile, pageFooterFile, backgroundColour = "white", backgroundImage;
   istr linkPrevious = u"<- Previous", linkFirst = u"First", linkNext = u"Next ->";
 
-  std::string frame = {};  ///< in which links open: only who writes frames sets it
+  /// Files of the program that exports read; empty or absent ones say nothing.
+  std::string configFile = {};  ///< see exportconfig.h
+  std::string fontsFile = {};   ///< settings with what the user says of fonts, see corvan2/doc/fontrules.h
+  std::string wordsFile = {};   ///< words to look for in bylines, see talvek3/macros/lookup.h
+  std::string frame = {};       ///< in which links open: only who writes frames sets it
 
   bool operator==(const ExportSettings&) const = default;
 };

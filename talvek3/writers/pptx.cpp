@@ -11,6 +11,7 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportframes.h"
 #include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
@@ -195,14 +196,8 @@ class PptxWriter {
     if (style.underline) look += " u=\"sng\"";
     if (style.strike) look += " strike=\"sngStrike\"";
     if (style.script) look += style.script > 0 ? " baseline=\"30000\"" : " baseline=\"-25000\"";
-    const auto byte = [](float value) {
-      return static_cast<unsigned>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255));
-    };
-    char colour[8];
-    std::snprintf(colour, sizeof colour, "%02X%02X%02X", byte(style.colour.r), byte(style.colour.g),
-                  byte(style.colour.b));
     const std::string family = xmlText(style.family);
-    const std::string properties = look + "><a:solidFill><a:srgbClr val=\"" + colour +
+    const std::string properties = look + "><a:solidFill><a:srgbClr val=\"" + docxGetColour(style.colour) +
                                    "\"/></a:solidFill><a:latin typeface=\"" + family + "\"/><a:ea typeface=\"" +
                                    family + "\"/><a:cs typeface=\"" + family + "\"/>" + linkTo(run.link);
     istrview rest = run.text;

@@ -180,7 +180,7 @@ void findNumbers(std::vector<SheetCell>& cells, ichar decimalSign) {
 void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styles, std::vector<SheetTable>& tables) {
   for (const DItem& item : items) {
     const VNKTable* table = std::get_if<VNKTable>(&item.what);
-    if (!table) continue;
+    if (!table || table->placed) continue;
     tables.push_back({table->columns, static_cast<int>(table->rows.size()), cellsOf(*table, styles)});
     for (const auto& row : table->rows)
       for (const VNKTableCell& cell : row) collect(cell.items, styles, tables);

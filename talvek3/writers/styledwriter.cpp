@@ -11,6 +11,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportgrid.h"
+#include "talvek3/writers/exporttabs.h"
 #include "talvek3/writers/styledtext.h"
 
 namespace {
@@ -118,7 +119,7 @@ class FlowWriter : public StyledText {
     const bool listed = para.heading == 0 && para.props.list != DKTLList::None;
     const std::string* end = nullptr;
     if (plain_) {
-      if (parts_++ > 0) put(*lineBreak_);
+      if (parts_++ > 0) putLineBreak();
       if (listed) putText(para.label + u' ');
     } else {
       end = &beginPara(para, listed);
@@ -231,6 +232,7 @@ class FlowWriter : public StyledText {
 
   void writeTable(const VNKTable& table) {
     const VNKTable* outer = std::exchange(scene_.table, &table);
+    const auto place = std::tuple(scene_.row, scene_.column);
     const bool merged = !style_.GetText("CELL", "All Rows").empty();
     const VNKMarkup &whole = style_.GetMarkup("TABLE"), &row = style_.GetMarkup("ROW");
     put(whole.start);
@@ -242,14 +244,19 @@ class FlowWriter : public StyledText {
         for (std::size_t n = i;
              n < table.heights.size() && each.cell && n < i + static_cast<std::size_t>(each.cell->rowSpan); ++n)
           each.height += table.heights[n];
+      scene_.row = static_cast<int>(i) + 1;
+      scene_.column = 1;
       put(row.start);
       for (const ExportCell& each : shown) putCell(each, "CELL DEF");
-      for (const ExportCell& each : shown)
+      for (const ExportCell& each : shown) {
         if (each.first || merged) writeCell(each);
+        scene_.column += each.columns;
+      }
       put(row.end);
     }
     put(whole.end);
     scene_.table = outer;
+    std::tie(scene_.row, scene_.column) = place;
   }
 
   static std::vector<ExportCell> cellsOf(const VNKTable& table, const std::vector<VNKTableCell>& cells,
@@ -290,7 +297,13 @@ class FlowWriter : public StyledText {
   }
 
   void writeCell(const ExportCell& cell) {
+    // It is set as its first paragraph is.
+    static const ParaInfo kNone;
+    const auto* first =
+        cell.cell && !cell.cell->items.empty() ? std::get_if<ParaInfo>(&cell.cell->items[0].what) : nullptr;
+    const ParaInfo* outer = std::exchange(scene_.para, first ? first : &kNone);
     putCell(cell, "CELL");
+    scene_.para = outer;
     if (cell.cell && cell.first) {
       const std::vector<DItem>& items = cell.cell->items;
       const bool simple = items.size() == 1 && std::holds_alternative<ParaInfo>(items[0].what) &&
@@ -326,7 +339,7 @@ static int exportMakeInGrid(std::string_view style, DKDoc* doc, const VNKContent
                             const ExportSettings& settings, const std::string& path, VNKProgress& progress,
                             const ExportSavePicture& save, std::string& text) {
   VNKContent pages = content;
-  exportMakeGrid(pages);
+  settings.tabTable ? exportMakeTabs(pages) : exportMakeGrid(pages);
   return exportMakeStyled(style, doc, pages, settings, path, progress, save, text);
 }
 

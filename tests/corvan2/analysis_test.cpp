@@ -13,6 +13,7 @@
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
@@ -411,6 +412,37 @@ TEST(Analysis, TextKeepsToZonesThatPeopleDraw) {
   }
 }
 
+TEST(Analysis, TextForgetsAZoneThatIsDeleted) {
+  const std::string kZone = "<</Type/Annot/Subtype/Link/Rect[8 70 24 90]/A<</S/Velno#20Zone#20Box/End 1>>>>";
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(twoSides(kZone)), {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  const std::size_t before = stories.size();
+  ASSERT_EQ(dkPageDeleteAnnot(page, 0), 0);
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  EXPECT_LT(stories.size(), before);
+  EXPECT_EQ(read(page), "one two six three four seven five eight#");
+}
+
+// Each line of a form says what belongs into the field beside it.
+TEST(Analysis, TheNamesOfFieldsStandAlone) {
+  PdfBuilder pdf =
+      pageWith("/F 5 Tf 6 TL 10 80 Td (First Name) Tj T* (Birthday) Tj T* (Gender:) Tj 6 -6 Td (Agree) Tj");
+  const auto field = [](const char* rect) {
+    return "<</Type/Annot/Subtype/Widget/FT/Tx/Rect[" + std::string(rect) + "]>>";
+  };
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[" + field("45 79 80 84") + field("45 73 80 78") + field("10 61 14 65") + "]>>");
+  const EditedPage edited(std::move(pdf));
+  EXPECT_EQ(read(edited.page()), "First Name#Birthday#Gender:#Agree#");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_LT(stories.at(0)->galleys.at(0).box.right, 45);  // they don't run under it
+  EXPECT_GT(stories.at(2)->galleys.at(0).box.right, 150);
+}
+
 TEST(Analysis, BoxesWithNumbersTellWhatIsReadFirst) {
   const auto box = [](const char* rect, int number) {
     return "<</Type/Annot/Subtype/Link/Rect[" + std::string(rect) + "]/A<</S/Velno#20Order#20Box/Flags " +
@@ -584,11 +616,13 @@ TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
   EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
 }
 
+constexpr char kTitled[] =
+    "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
+    "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
+    "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj ";
+
 TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
-  const EditedPage edited(pageWith(
-      "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
-      "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
-      "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj"));
+  const EditedPage edited(pageWith(kTitled));
   ASSERT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ");
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
@@ -614,6 +648,27 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   EXPECT_EQ(linesOf(edited.page()), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
 }
 
+TEST(MakeRoom, ColumnsComeBackWhenThePageWasChangedOtherwiseOrSaved) {
+  const istr longer =
+      u" that has become much longer than it was before somebody typed in it, and even longer than it was when he "
+      u"thought that he was ready with it";
+  for (const bool saved : {false, true}) {
+    EditedPage edited(pageWith(kTitled));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    DKTLSelection at{stories[0], 9, 9};
+    ASSERT_EQ(dkTLInsertText(at, longer), 0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_EQ(linesOf(edited.page()), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
+    saved ? edited.SaveAndReopen(false) : void(++edited.page()->changeCount);
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    at = {stories[0], 9, 9 + static_cast<std::uint32_t>(longer.size())};
+    ASSERT_EQ(dkTLSelectionDelete(at), 0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    EXPECT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ") << saved;
+  }
+}
+
 TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
   const std::string pushed = "90 84 78 72 # 60 54 48 # 60 54 48 # ", kept = "90 84 78! 72! # 78 72 66 # 78 72 66 # ";
   const std::pair<const char*, std::string> kCases[] = {
@@ -626,11 +681,7 @@ TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
        "90 84 78! 72! # 78 72 66 # -50 # 78 72 66 # "}  // a turned text has another way down
   };
   for (const auto& [drawn, lines] : kCases) {
-    const EditedPage edited(pageWith(
-        "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
-        "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
-        "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj " +
-        std::string(drawn)));
+    const EditedPage edited(pageWith(std::string(kTitled) + drawn));
     std::vector<DKTLStory*> stories;
     ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
     const std::string before = linesOf(edited.page());

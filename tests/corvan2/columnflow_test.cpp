@@ -337,3 +337,27 @@ TEST(ColumnFlow, TextStaysAboveTheNotesOfAPageThatIsReadAgain) {
   EXPECT_EQ(placeOf(edited.page(), u"110"), last);
   EXPECT_EQ(placeOf(edited.page(), u"A note"), foot);
 }
+
+// The lines at both sides of the table and between its columns are drawn in one.
+TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
+  std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET 0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 64 Tm ";
+  for (int row = 1; row <= 7; ++row)
+    table += "(Row" + std::to_string(row) + ") Tj 90 0 Td (" + std::to_string(row) + ".50) Tj -90 0 Td T* ";
+  table += "ET ";
+  for (int edge = 70; edge >= 14; edge -= 8)
+    table += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
+  table += "10 14 m 10 70 l S 100 14 m 100 70 l S 130 14 m 130 70 l S";
+  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
+  const DrawnPage first(edited.doc(), 4, 0), second(edited.doc(), 4, 1);
+  constexpr istrview kLong = u" has so many words now that the row which they are in needs room for three lines";
+  Typed typed(edited, u"Row2");
+  typed.Type(kLong);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(), u"Row5"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Row7"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"Row7").substr(0, 3), "12 ") << placeOf(edited.page(1), u"Row7");
+  EXPECT_NE(placeOf(edited.page(1), u"120"), "");
+  typed.Delete(kLong.size());
+  EXPECT_LT(first.Difference(DrawnPage(edited.doc(), 4, 0)), 0.1);
+  EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
+}

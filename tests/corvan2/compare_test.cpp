@@ -22,7 +22,7 @@ std::vector<VNKComparedPage> pagesOf(std::string_view text) {
     out.para = para;
     out.line = line++ / 8;
     out.look = other;
-    out.place = {0, 0, 10, 10};
+    out.place = Rect{0, 0, 10, 10};
     page.letters += letters;
     if (header)
       page.running.push_back({letters, out.place, static_cast<std::uint32_t>(page.words.size()), {out}});
@@ -81,6 +81,9 @@ TEST(Compare, EachChangeIsToldOnce) {
       {"an exam- ple here", "an example here", ""},
       {"a low-level thing", "a lowlevel thing", ""},
       {"one bold word", "one *bold word", "l(bold)(bold) "},
+      // "and" is that behind the sentence that has gone.
+      {"saro ko 23 in that of it and so on . and sori sebe", "saro ko and sori sebe",
+       "c(23 in that of it and so on .)() "},
   };
   for (const auto& each : cases)
     EXPECT_EQ(changesOf(begin + each.other + end, begin + each.open + end), each.changes) << each.open;
@@ -94,6 +97,10 @@ TEST(Compare, WhatMovesByAPageEndIsNoChangeAndWhatMovesFurtherIsOneRow) {
   EXPECT_EQ(
       changesOf(first + "| " + note + "/ " + second + "| " + third, first + "/ " + second + "| " + note + "| " + third),
       "");
+  // The last words of a footnote stand at the foot of the next column, in one of the versions.
+  EXPECT_EQ(changesOf(first + "| 1 See the other book for it . | " + second,
+                      first + "| 1 See the other book | " + second + "| for it . "),
+            "");
   const std::string moved = numbered(200, 212);
   const std::string far = numbered(300, 340) + "/ " + numbered(400, 440) + "/ " + numbered(500, 540);
   const std::string told = changesOf(moved + "| " + first + "/ " + far, first + "/ " + far + "| " + moved);

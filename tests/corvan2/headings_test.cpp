@@ -90,4 +90,22 @@ TEST(Headings, ATableOfContentsHasNone) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 2 Wide|");
 }
 
+// Neither is taken for a running head, though it comes again at its place, nor for a line of a table of contents.
+TEST(Headings, ChaptersMayHaveTheirNumberBelowTheWord) {
+  const auto chapter = [](const char* number, const char* title, const char* section) {
+    return withText(std::string("/B 6 Tf 1 0 0 1 10 92 Tm (CHAPTER) Tj /B 9 Tf 1 0 0 1 10 82 Tm (") + number +
+                    ") Tj 1 0 0 1 10 72 Tm (" + title + ") Tj /B 7 Tf 1 0 0 1 10 62 Tm (" + section +
+                    ") Tj 1 0 0 1 0 0 Tm 0 -8 Td");
+  };
+  PdfBuilder pdf = PdfBuilder::Page(chapter("ONE", "PAGES", "1.1 Sizes"), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  const std::string page = "<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents ";
+  pdf.Add(page + "6 0 R>>");
+  pdf.AddStream("", chapter("TWO", "LETTERS", "2.1 Fonts"));
+  pdf.Add(page + "8 0 R>>");
+  pdf.AddStream("", chapter("THREE", "COLOURS", "3.1 Greys"));
+  EXPECT_EQ(headingsOf(EditedPage(pdf).doc()),
+            "1 CHAPTER ONE PAGES|2 1.1 Sizes|1 CHAPTER TWO LETTERS|2 2.1 Fonts|1 CHAPTER THREE COLOURS|2 3.1 Greys|");
+}
+
 }  // namespace

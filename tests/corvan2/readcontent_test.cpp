@@ -124,6 +124,62 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   EXPECT_EQ(textOf(content.items[1]), u"\u2612 I agree");
 }
 
+// Rows of a table, with "/" between cells and "|" between their paragraphs.
+std::vector<istr> rowsOf(const DItem& item) {
+  std::vector<istr> rows;
+  for (const auto& row : std::get<VNKTable>(item.what).rows) {
+    istr& text = rows.emplace_back();
+    for (const VNKTableCell& cell : row) {
+      if (&cell != &row.front()) text += u'/';
+      for (const DItem& each : cell.items) text += (&each != &cell.items.front() ? u"|" : u"") + textOf(each);
+    }
+  }
+  return rows;
+}
+
+TEST(ReadContent, TextsBesideEachOtherStayThere) {
+  const std::string bold =
+      kFonts.substr(0, kFonts.size() - 2) + "/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
+  const VNKContent labels =
+      read(PdfBuilder::Page("BT /B 8 Tf 10 80 Td (Bank) Tj /F 8 Tf 90 0 Td (First Bank) Tj "
+                            "/B 8 Tf -90 -12 Td (Account) Tj /F 8 Tf 90 0 Td (2020 1555) Tj "
+                            "-90 -30 Td (Thank you for the order of this week.) Tj ET",
+                            bold));
+  ASSERT_EQ(labels.items.size(), 2U);
+  EXPECT_EQ(rowsOf(labels.items[0]), (std::vector<istr>{u"Bank/First Bank", u"Account/2020 1555"}));
+  EXPECT_FALSE(std::get<VNKTable>(labels.items[0].what).ruled);
+  const VNKContent addresses =
+      read(PdfBuilder::Page("BT /F 8 Tf 9 TL 10 80 Td (Ada Miller) Tj T* (High Street) Tj T* "
+                            "(Oxford) Tj 90 18 Td (Bob Green) Tj T* (Station Road) Tj T* "
+                            "(Leeds) Tj ET",
+                            kFonts));
+  ASSERT_EQ(addresses.items.size(), 1U);
+  const std::vector<istr> rows = rowsOf(addresses.items[0]);
+  ASSERT_EQ(rows.size(), 1U) << "an address keeps together";
+  EXPECT_TRUE(rows[0].starts_with(u"Ada Miller")) << istrtoUTF8(rows[0]);
+  EXPECT_NE(rows[0].find(u"Oxford/Bob Green"), istr::npos) << istrtoUTF8(rows[0]);
+  EXPECT_EQ(rows[0].find(u' ', rows[0].find(u"Green")), rows[0].find(u" Road")) << "its lines end where they did";
+}
+
+TEST(ReadContent, CellsKeepTheirColours) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "0 0 0.5 rg 10 70 180 20 re f 0.9 g 10 50 180 20 re f 0 G 100 50 m 100 90 l S 10 50 m 190 50 l S "
+      "1 g BT /F 8 Tf 14 76 Td (Item) Tj 90 0 Td (Price) Tj 0 g -90 -20 "
+      "Td (Chairs) Tj 90 0 Td (45.00) Tj ET 1 g BT /F 8 Tf 14 20 Td (Light words on white paper) Tj ET",
+      kFonts));
+  ASSERT_EQ(content.items.size(), 2U);
+  const auto& rows = std::get<VNKTable>(content.items[0].what).rows;
+  ASSERT_TRUE(rows[0][0].ground && rows[1][1].ground);
+  EXPECT_NEAR(rows[0][0].ground->b, 0.5, 0.01);
+  EXPECT_NEAR(rows[1][1].ground->b, 0.9, 0.01);
+  const auto colourOf = [&](const DItem& item) {
+    return content.styles[static_cast<std::size_t>(std::get<ParaInfo>(item.what).runs[0].style)].colour.r;
+  };
+  EXPECT_EQ(colourOf(rows[0][0].items[0]), 1);
+  EXPECT_EQ(colourOf(rows[1][0].items[0]), 0);
+  EXPECT_EQ(colourOf(content.items[1]), 0) << "or nobody could read them";
+}
+
 TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
   VNKContent content;
   content.styles.resize(2);

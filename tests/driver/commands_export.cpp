@@ -9,6 +9,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "talvek3/macros/vnkstyle.h"
 #include "talvek3/writers/exportkinds.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exportpieces.h"
@@ -75,6 +76,11 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
     const auto [key, value] = readKeyValue(words[i]);
     if (key == "format") kind = exportFindKind(value);
     if (key == "format") continue;
+    if (key == "config") settings.configFile = value;
+    if (key == "fonts") settings.fontsFile = value;
+    if (key == "words") settings.wordsFile = value;
+    if (key == "styles") vnkStyleSetFolder(value);
+    if (key == "config" || key == "fonts" || key == "words" || key == "styles") continue;
     if (exportSetSetting(settings, key, value)) continue;
     if (key != "pages") return usage();
     const std::size_t dash = value.find('-');

@@ -1,10 +1,9 @@
-#include <fontconfig/fontconfig.h>
-
 #include <chrono>
 #include <thread>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkannot.h"
 #include "global/vnkutils.h"
 #include "rip/rip.h"
@@ -32,10 +31,9 @@ class Document {
 
 int main(int argc, char** argv) {
   vnkKeepMemory();
-  // As when a document is opened in a window that stands: memory is there, and the list of fonts was read for the
-  // menus.
+  // As when a document is opened in a window that stands: memory is there, and the list of fonts was read.
   vnkReadyMemory();
   std::this_thread::sleep_for(std::chrono::milliseconds(30));
-  FcInit();
+  dkGetInstalledFontList();
   return race<Document>(argc, argv);
 }

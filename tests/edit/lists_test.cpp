@@ -155,8 +155,8 @@ TEST(Lists, CopiedItemsBringNoSecondSign) {
 
 TEST(Lists, NewOnesLookLikeThoseOfTheDocument) {
   const EditedPage edited(
-      PdfBuilder::Page("BT /F 10 Tf 20 90 Td (\\225) Tj 14 0 Td (Bread and butter) Tj -14 -12 Td (\\225) Tj 14 0 Td "
-                       "(Milk) Tj ET BT /F 10 Tf 20 30 Td (Words far below) Tj ET",
+      PdfBuilder::Page("BT /F 10 Tf 20 90 Td 0 0 1 rg (\\225) Tj 14 0 Td 0 g (Bread and butter) Tj -14 -12 Td "
+                       "0 0 1 rg (\\225) Tj 14 0 Td 0 g (Milk) Tj ET BT /F 10 Tf 20 30 Td (Words far below) Tj ET",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>"));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
@@ -165,9 +165,13 @@ TEST(Lists, NewOnesLookLikeThoseOfTheDocument) {
   ASSERT_EQ(dkTLSelectSetParaFormat(words, {.list = DKTLList::Bullets}), 0);
   EXPECT_NEAR(stories[1]->paras[0].props.start, 14, 0.5);
   EXPECT_NEAR(stories[1]->paras[0].props.first, 0, 0.5);
+  const DKTLStory& made = *stories[1];
+  EXPECT_EQ(made.styles[made.chars[0].style].gstate->fill.rgb(), (DKRGB{0, 0, 1}));
+  EXPECT_EQ(made.styles[made.chars[dkTLLabelEnd(made, 0)].style].gstate->fill.rgb(), DKRGB());
   ASSERT_EQ(dkTLShow(*stories[1]), 0);
   const DKDict* styles = dkDictGetDict(dkDocGetPrivateDict(edited.doc(), false), dkNameCreate("NamedStyles"));
   const DKDict* level = dkArrayGet(dkDictGetArray(styles, dkNameCreate("Bullet")), 0).asDict();
   EXPECT_EQ(dkDictGetInt(level, dkNameCreate("Char")), 0x2022);
   EXPECT_NEAR(dkDictGetReal(level, dkNameCreate("StartIndent")), 14, 0.5);
+  EXPECT_EQ(dkDictGetInt(level, dkNameCreate("Col")), 0xFF);
 }

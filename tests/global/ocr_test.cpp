@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkocr.h"
 #include "global/vnkprogram.h"
+#include "tests/support/tempfolder.h"
 
 namespace {
 
@@ -99,4 +102,27 @@ TEST(Ocr, WhatCannotBeReadIsAnErrorAndSoIsAnUnknownLanguage) {
   const std::vector<VNKOCRLanguage> languages = vnkOCRLanguages();
   ASSERT_EQ(languages.size(), 26u);
   EXPECT_TRUE(languages[6].installed);
+}
+
+// What the program writes now and then: the first box reaches to the end of the line, the last one down to a rule.
+TEST(Ocr, BoxesEndWhereTheNextWordBeginsAndAboveRules) {
+  const TempFolder folder;
+  const std::string path = folder.write(
+      "tesseract",
+      "#!/bin/sh\ncat <<END\n<div class='ocr_page' title='bbox 0 0 900 200'><span class='ocr_line' title='bbox 100 60 "
+      "800 130; baseline 0 -30; x_size 40; x_descenders 8; x_ascenders 9'><span class='ocrx_word' title='bbox 100 65 "
+      "800 100; x_wconf 90'>Five</span> <span class='ocrx_word' title='bbox 200 65 300 109; x_wconf 90'>judges</span> "
+      "<span class='ocrx_word' title='bbox 310 65 400 130; x_wconf 90'>stood</span></span></div>\nEND\n");
+  std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+  const std::string before = std::getenv("PATH");
+  setenv("PATH", (folder.path().string() + ':' + before).c_str(), 1);
+  std::vector<VNKOCRLine> lines;
+  const int error = recognise("any.png", "eng", VNKOCRLayout::Page, lines);
+  setenv("PATH", before.c_str(), 1);
+  ASSERT_EQ(error, 0);
+  ASSERT_EQ(lines.size(), 1U);
+  ASSERT_EQ(lines[0].words.size(), 3U);
+  EXPECT_EQ(lines[0].words[0].box.right, 200);
+  EXPECT_EQ(lines[0].words[1].box.bottom, 200 - 109);
+  EXPECT_EQ(lines[0].words[2].box.bottom, 200 - 112);
 }

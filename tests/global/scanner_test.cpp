@@ -1,8 +1,10 @@
 // Scanning with the device that the scanner programs have for tests: its feeder holds ten sheets.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <memory>
 
 #include "global/vnkerror.h"
@@ -19,13 +21,13 @@ class Scanner : public testing::Test {
     folder_.write("dll.conf", "test\n");
     setenv("SANE_CONFIG_DIR", folder_.path().c_str(), 1);
   }
-  // Puts a program before the real one, which plays what can go wrong: `words` are put behind its arguments.
+  // Puts a program before the real one, which plays what can go wrong: `words` are put behind its arguments. Behind a
+  // semicolon stands what comes when it has ended.
   void play(const std::string& words) {
+    const std::string last = words.starts_with(';') ? "" : "exec ";
     const std::string path =
-        folder_.write("scanimage",
-                      "#!/bin/sh\ncase \" $* \" in *\" -A \"*) exec /usr/bin/scanimage \"$@\";; esac\n"
-                      "exec /usr/bin/scanimage \"$@\" " +
-                          words + "\n");
+        folder_.write("scanimage", "#!/bin/sh\ncase \" $* \" in *\" -A \"*) exec /usr/bin/scanimage \"$@\";; esac\n" +
+                                       last + "/usr/bin/scanimage \"$@\" " + words + "\n");
     std::filesystem::permissions(path, std::filesystem::perms::owner_all);
     setenv("PATH", (folder_.path().string() + ':' + path_).c_str(), 1);
   }
@@ -39,6 +41,13 @@ class Scanner : public testing::Test {
   TempFolder folder_;
 };
 
+// Processes that this one has started, and that still run.
+bool hasChildren() {
+  std::string children;
+  std::ifstream("/proc/self/task/" + std::to_string(getpid()) + "/children") >> children;
+  return !children.empty();
+}
+
 // -1: it stands still. Once in some thousand scans the threads of the device for tests wait for each other.
 int takeAll(VNKScan& scan) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(15);
@@ -51,6 +60,8 @@ int takeAll(VNKScan& scan) {
       VNKImage image;
       EXPECT_EQ(vnkImageRead(page, image), 0);
       EXPECT_EQ(image.dotsPerInchX, 300);
+      EXPECT_NEAR(image.width * 25.4 / 300, 80, 0.3);  // millimetres, as the device has them
+      EXPECT_NEAR(image.height * 25.4 / 300, 100, 0.3);
       vnkUnlink(page);
     }
   }
@@ -83,6 +94,8 @@ TEST_F(Scanner, EachSourceGivesItsPagesAndEachFailureItsReason) {
       {VNKScanSource::Feeder, 0, "--read-return-value=SANE_STATUS_COVER_OPEN", 0, VNK_SYSTEM, "cover"},
       {VNKScanSource::Feeder, 0, "--read-return-value=SANE_STATUS_IO_ERROR", 0, VNK_SYSTEM, "connection"},
       {VNKScanSource::Feeder, 0, "--read-return-value=SANE_STATUS_CANCELLED", 0, VNK_CANCEL, ""},
+      {VNKScanSource::Feeder, 3, "; exit 6", 3, VNK_SYSTEM, "jammed"},  // behind some pages
+      {VNKScanSource::Feeder, 2, "; exit 9", 2, VNK_SYSTEM, "connection"},
       {VNKScanSource::Feeder, 0, "--no-such-option", 0, VNK_SYSTEM, "unrecognized option"},
   };
   for (const auto& each : cases) {
@@ -100,6 +113,7 @@ TEST_F(Scanner, EachSourceGivesItsPagesAndEachFailureItsReason) {
     if (each.error) {
       EXPECT_NE(vnkErrorMessage().find(each.message), std::string::npos) << vnkErrorMessage();
     }
+    EXPECT_FALSE(hasChildren());
   }
 }
 

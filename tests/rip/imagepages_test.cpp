@@ -161,13 +161,21 @@ TEST(ImagePages, OfTIFFFilesKeepTheirColours) {
   using Numbers = std::vector<double>;
   const struct {
     std::uint16_t samples;
+    std::uint16_t kind;
     bool primaries, curve;
     const char* space;
     Numbers matrix;  // as other programs have it
-  } cases[] = {{1, false, false, "CalGray", {}},
-               {3, true, false, "CalRGB", {0.6454, 0.3328, 0.0303, 0.1810, 0.6121, 0.0690, 0.1378, 0.0551, 0.7259}},
-               {1, false, true, "ICCBased", {}},
-               {3, true, true, "ICCBased", {}}};
+  } cases[] = {{1, PHOTOMETRIC_MINISBLACK, false, false, "CalGray", {}},
+               {3,
+                PHOTOMETRIC_RGB,
+                true,
+                false,
+                "CalRGB",
+                {0.6454, 0.3328, 0.0303, 0.1810, 0.6121, 0.0690, 0.1378, 0.0551, 0.7259}},
+               {1, PHOTOMETRIC_MINISBLACK, false, true, "ICCBased", {}},
+               {1, PHOTOMETRIC_MINISWHITE, false, true, "ICCBased", {}},
+               {1, PHOTOMETRIC_PALETTE, true, true, "Indexed", {}},
+               {3, PHOTOMETRIC_RGB, true, true, "ICCBased", {}}};
   for (const auto& each : cases) {
     const TempFolder folder;
     const std::string path = folder.file("colours.tif");
@@ -176,7 +184,7 @@ TEST(ImagePages, OfTIFFFilesKeepTheirColours) {
     TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, 1);
     TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
     TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, each.samples);
-    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, each.samples == 1 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB);
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, each.kind);
     TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
     const float white[] = {0.3457F, 0.3585F}, primaries[] = {0.64F, 0.33F, 0.21F, 0.71F, 0.15F, 0.06F};
     TIFFSetField(tiff, TIFFTAG_WHITEPOINT, white);
@@ -184,7 +192,10 @@ TEST(ImagePages, OfTIFFFilesKeepTheirColours) {
     std::vector<std::uint16_t> curve(256);  // light as it is: middle values are brighter than usual
     for (std::size_t i = 0; i < curve.size(); ++i) curve[i] = static_cast<std::uint16_t>(i * 257);
     if (each.curve) TIFFSetField(tiff, TIFFTAG_TRANSFERFUNCTION, curve.data(), curve.data(), curve.data());
-    std::uint8_t pixel[] = {55, 55, 55};
+    if (each.kind == PHOTOMETRIC_PALETTE)
+      TIFFSetField(tiff, TIFFTAG_COLORMAP, curve.data(), curve.data(), curve.data());
+    const std::uint8_t value = each.kind == PHOTOMETRIC_MINISWHITE ? 200 : 55;
+    std::uint8_t pixel[] = {value, value, value};
     TIFFWriteScanline(tiff, pixel, 0);
     TIFFClose(tiff);
     const auto doc = dkDocCreate(1, 1);

@@ -10,8 +10,10 @@
 #include "talvek3/macros/vnkstyle.h"
 #include "talvek3/writers/exportencodings.h"
 #include "talvek3/writers/exportscene.h"
+#include "talvek3/writers/exporttabs.h"
 #include "tests/support/tempfolder.h"
 #include "tests/talvek3/textitem.h"
+#include "tests/visual/editedpage.h"
 
 namespace {
 
@@ -197,6 +199,25 @@ TEST(StyledWriter, PlainLayoutsAreGridsOfLetters) {
   EXPECT_NE(table.find("HEIGHT=\"16\""), std::string::npos) << table;
 }
 
+TEST(StyledWriter, PagesCanBeRowsAndColumnsOfText) {
+  const auto cellAt = [](double left, double top) {
+    DItem item = text(u"x");
+    item.box = {top, left, top - 10, left + 30};
+    return item;
+  };
+  VNKContent content;
+  content.pages = {{.page = 0, .width = 200, .height = 100}};
+  content.items = {cellAt(20, 90), cellAt(120, 91), cellAt(124, 55)};
+  exportMakeTabs(content);
+  ASSERT_EQ(content.items.size(), 1U);
+  const VNKTable& table = std::get<VNKTable>(content.items[0].what);
+  EXPECT_EQ(table.columns, (std::vector<double>{100, 80}));
+  ASSERT_EQ(table.rows.size(), 4U) << "two and a half rows of white are two empty ones";
+  EXPECT_EQ(table.rows[0][1].items.size(), 1U);
+  EXPECT_TRUE(table.rows[3][0].items.empty());
+  EXPECT_EQ(table.rows[3][1].items.size(), 1U);
+}
+
 TEST(ExportMacros, FilesAreTakenInLineByLine) {
   const TempFolder folder;
   const std::string list = folder.write("list.txt", "a:1\r\nb [TITLE]:2\n");
@@ -217,4 +238,60 @@ TEST(ExportMacros, FilesAreTakenInLineByLine) {
   EXPECT_EQ(expandAll("[COUNTER set 3][COUNTER 2][COUNTER]"), "5");
   std::string out;
   EXPECT_NE(macros.Expand("[INCLUDE /none]", out), 0);
+}
+
+// An image of two by one pixels on a layer, a table beside it, and an article.
+TEST(ExportMacros, TellOfPicturesTablesAndArticles) {
+  PdfBuilder pdf = PdfBuilder::Page("q 144 0 0 36 10 10 cm /I Do Q", "/XObject<</I 5 0 R>>");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Image/Width 300/Height 150/BitsPerComponent 1/ColorSpace/DeviceGray/OC 6 0 R"
+      "/OPI<</2.0<</Type/OPI/Version 2.0/F(C:\\\\press\\\\big.tif)/Tags 7>>>>",
+      std::string(38 * 150, '\xAA'));
+  pdf.Add("<</Type/OCG/Name(Photos & more)>>");
+  const EditedPage page(pdf);
+  VNKContent content;
+  content.styles = {{.size = 10, .bold = true}};
+  content.items.emplace_back().what = PictureInfo{.object = 0, .captions = {text(u"Above"), text(u"Below")}};
+  content.items[0].box = {46, 10, 10, 154};
+  auto& captions = std::get<PictureInfo>(content.items[0].what).captions;
+  captions[0].box = {60, 10, 50, 100};
+  captions[1].box = {8, 10, 0, 100};
+  VNKTable table;
+  table.columns = {30, 20, 50};
+  table.rows = {{{1, 2, {text(u"x")}}, {}}};
+  ExportScene scene;
+  scene.doc = page.doc();
+  scene.content = &content;
+  scene.usual = docxFindStyles(content);
+  scene.sections = exportFindSections(content);
+  scene.item = &content.items[0];
+  scene.form = MarkupForm::HTML;
+  scene.pictures = 1;
+  scene.pictureWidth = 101;
+  Srep macros;
+  exportAddMacros(macros, scene);
+  const auto expandAll = [&](const std::string& text, int expected = 0) {
+    std::string out;
+    EXPECT_EQ(macros.Expand(text, out), expected) << text << ": " << vnkErrorMessage();
+    return out;
+  };
+  EXPECT_EQ(expandAll("[PIC_NUM]/[PIC_COUNT] [PIC_DISP_NUM] [PIC_SPACE] [PIC_DEPTH] [PIC_REZ]"),
+            "01/01 01 DeviceGray 1 150x300");
+  EXPECT_EQ(expandAll("[BYTES_PER_LINE] [NUM_BYTES] [OPINAME none] [OPI Tags] [IMAGE_TAG] [IMAGE_XID]"),
+            "13 1950 big.tif 7 Image 5");
+  EXPECT_EQ(expandAll("[PICLAYER] [PICLAYERVIS]"), "Photos &amp; more 1");
+  EXPECT_EQ(expandAll("[CAPTION top]|[CAPTION]"), "Above|Above Below");
+  expandAll("[CAPTION middle]", VNK_INVALID_ARGUMENT);
+  expandAll("[NUMROWS]", VNK_NOT_IN_SCOPE);
+  expandAll("[THREAD]", VNK_NOT_IN_SCOPE);
+  ExportCell cell{.cell = &table.rows[0][0], .columns = 2, .width = 50};
+  scene.table = &table;
+  scene.cell = &cell;
+  scene.row = scene.column = 1;
+  EXPECT_EQ(expandAll("[NUMCOLS] [NUMROWS] [ROWINDEX] [COLINDEX] [COLSPANCHAR |] [CELLWIDTH] [SYLKFORMAT]"),
+            "3 1 1 1 || 4 SDM23");
+  content.thread = 2;
+  EXPECT_EQ(expandAll("[THREAD_ID] [THREAD_ID -5]"), "03 01");
+  expandAll("[COUNTER add 7]", VNK_SYNTAX);
+  expandAll("[COUNTER set]", VNK_OUT_OF_RANGE);
 }

@@ -23,13 +23,14 @@ TEST(MoveToPage, ObjectsBringAllThatTheyAreMadeOf) {
   std::vector<DKVisual*> objects = dkPageGetPickable(first);
   ASSERT_EQ(objects.size(), 4u);
   ASSERT_EQ(dkVisualTransform(first, objects[1], dkMatrixTranslation(0, 10)), 0);  // no file has this yet
-  for (DKVisual* each : objects) {
-    DKVisual* copy = dkVisCopyToPage(second, each);
-    DKGroup* const root = dkPageGetContent(second)->root;
-    ASSERT_EQ(dkVisInsertAfter(second, root, root->last, copy), 0);
-    ASSERT_EQ(dkVisualTransform(second, copy, dkMatrixTranslation(5, 30)), 0);
-    ASSERT_EQ(dkPageRemoveVisObject(first, each), 0);
-  }
+  const std::string before = DrawnPage(doc.get(), 2, 0).At(75, 25);
+  DKVisAway away;
+  ASSERT_EQ(dkVisMoveToPage(first, second, objects, dkMatrixTranslation(5, 30), nullptr, away), 0);
+  EXPECT_EQ(DrawnPage(doc.get(), 2, 0).At(75, 25), "FFFFFF");
+  dkVisMoveBack(first, second, objects, away);
+  EXPECT_EQ(DrawnPage(doc.get(), 2, 0).At(75, 25), before);
+  EXPECT_EQ(DrawnPage(doc.get(), 2, 1).At(15, 50), "FFFFFF");
+  ASSERT_EQ(dkVisMoveToPage(first, second, objects, dkMatrixTranslation(5, 30), nullptr, away), 0);
   dkPageRelease(doc.get(), 0);
   const TempFolder folder;
   for (int pass = 0; pass < 2; ++pass) {

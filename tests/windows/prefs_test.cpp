@@ -109,6 +109,7 @@ const std::map<std::string, Seen> kKeys = {
     {"Complex", kKept},
     {"Font Size Limit", kKept},
     {"Use Threads if Found", kKept},
+    {"Tab Table", kKept},
     {"Illustrations", kKept},
     {"OPI Names", kKept},
     {"Scale Mode", kKept},

@@ -36,8 +36,15 @@ void keepFormat(const ExportKind& kind) {
   if (kind.number >= 0) GetTalvekPreferences().outputFormat = kind.number;
 }
 
+// What only people with old settings have in their lists.
+const ExportKind* oldFormat() {
+  const ExportKind* palm = exportFindKind("Palm Doc");
+  return GetTalvekPreferences().outputFormat == palm->number ? palm : nullptr;
+}
+
 // The last choice, else the first of the list: Word.
 int lastFormat(const std::vector<const ExportKind*>& kinds) {
+  if (oldFormat()) return static_cast<int>(kinds.size()) - 1;
   const std::string last = profile().value(kLastFormat).toString().toStdString();
   for (std::size_t i = 0; i < kinds.size(); ++i)
     if (last == kinds[i]->name) return static_cast<int>(i);
@@ -55,6 +62,7 @@ std::vector<const ExportKind*> GetExportKinds() {
     const bool book = std::string_view(kind.suffix) == "epub";
     if (kind.number < 0 ? office : !book || !allowed.IsDisabled("EPUBExport")) kinds.push_back(&kind);
   }
+  if (const ExportKind* old = oldFormat()) kinds.push_back(old);
   return kinds;
 }
 

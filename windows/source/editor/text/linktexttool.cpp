@@ -233,7 +233,7 @@ void LinkTextTool::flowInto(int index, const QRectF& area) {
   const Rect box{area.bottom(), area.left(), area.top(), area.right()};  // upward
   const DKTLGalley galley =
       vnkPageNewGalley(page, box, dkTLGalleyIsFromRight(selected.story->galleys[selected.galley]));
-  if (edit("Link Text", [&](DKTLStory& story) { return dkTLAddGalley(story, galley); })) empty_.first = -1;
+  if (edit("Link Text", [&](DKTLStory& story) { return vnkAddGalley(story, galley); })) empty_.first = -1;
 }
 
 // ---- Changes
@@ -278,5 +278,5 @@ void LinkTextTool::OnUnlink() {
 void LinkTextTool::OnSplit(int id) {
   const std::uint32_t galley = find(selected_).galley;
   edit(id == kSplit ? "Split Text Box" : "Merge Text Boxes",
-       [&](DKTLStory& story) { return id == kSplit ? dkTLGalleySplitParas(story, galley) : MergeTextBoxes(story); });
+       [&](DKTLStory& story) { return id == kSplit ? SplitTextBox(story, galley) : MergeTextBoxes(story); });
 }

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/rebuildbox.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dkpage.h"
@@ -133,8 +134,14 @@ void TextFrames::OnUpdate(CCmdUI& ui) {
             (ui.m_nID == kSplit ? selection->story->paras.size() > 1 : selection->story->galleys.size() > 1));
 }
 
+int SplitTextBox(DKTLStory& story, std::uint32_t number) {
+  vnkFlowLeave(story);
+  return dkTLGalleySplitParas(story, number);
+}
+
 int MergeTextBoxes(DKTLStory& story) {
   int apart = 0;
+  vnkFlowLeave(story);
   const int error = dkTLChainJoinGalleys(story, apart);
   if (!error && apart) ShowNotice(translated("Text boxes that don't lie below each other stay apart: %1").arg(apart));
   return error;
@@ -143,7 +150,7 @@ int MergeTextBoxes(DKTLStory& story) {
 void TextFrames::OnSplit(int id) {
   const auto number = static_cast<std::uint32_t>(editor_.GetFrame());
   editor_.Change(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLSelection& range) {
-    return id == kSplit ? dkTLGalleySplitParas(*range.story, number) : MergeTextBoxes(*range.story);
+    return id == kSplit ? SplitTextBox(*range.story, number) : MergeTextBoxes(*range.story);
   });
 }
 

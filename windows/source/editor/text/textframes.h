@@ -11,6 +11,8 @@ class CMainFrame;
 class TextEditor;
 struct DKTLStory;
 
+/// Gives each paragraph of a frame one of its own.
+int SplitTextBox(DKTLStory& story, std::uint32_t number);
 /// Joins what can be joined of a story's frames, and tells of those that stay apart.
 int MergeTextBoxes(DKTLStory& story);
 

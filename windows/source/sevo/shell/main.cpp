@@ -2,6 +2,7 @@
 #include <QTimer>
 #include <chrono>
 
+#include "dkd/font/dkinstalledfonts.h"
 #include "global/vnkutils.h"
 #include "platform/icons.h"
 #include "sevo/shell/app.h"
@@ -22,8 +23,10 @@ int main(int argc, char** argv) {
   commandLine.ParseCommandLine(application.arguments().mid(1));
   if (!app.InitInstance(commandLine)) return 1;
   constexpr auto kStarted = std::chrono::seconds(1);
-  QTimer::singleShot(kStarted,
-                     [] { vnkReadyMemory(); });  // for what is opened next; the start itself has no time for it
+  QTimer::singleShot(kStarted, [] {  // for what is opened next; the start itself has no time for it
+    vnkReadyMemory();
+    dkGetInstalledFontList();
+  });
   const int result = QApplication::exec();
   app.ExitInstance();
   return result;

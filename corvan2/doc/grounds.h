@@ -1,0 +1,32 @@
+// What lies behind the texts of a page: areas of one colour, and ruled lines.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "dkd/content/dkcolour.h"
+#include "global/quad.h"
+
+struct DKPage;
+struct DKPathObject;
+
+class VNKGrounds {
+ public:
+  /// All places are those of the page as it is shown.
+  explicit VNKGrounds(const DKPage* page);
+
+  /// The plain colour behind most of a box; none on white paper, nor over pictures.
+  std::optional<DKRGB> At(const Rect& box) const;
+  /// The colour of a line that runs along most of the way between two points, which lie beside or above each other.
+  std::optional<DKRGB> AlongLine(Point from, Point to) const;
+
+ private:
+  struct Area {
+    Rect box;
+    std::optional<DKRGB> colour;  ///< none for pictures
+  };
+  void addPath(const DKPathObject& path, const Rect& seen, const DKMatrix& shown);
+
+  std::vector<Area> areas_;  ///< in drawing order
+  std::vector<Area> lines_;
+};

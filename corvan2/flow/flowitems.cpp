@@ -1,0 +1,275 @@
+#include "corvan2/flow/flowitems.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+#include <utility>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstory.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkattached.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvismove.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+class Mover {
+ public:
+  explicit Mover(DKTLStory& story) : story_(story) {}
+
+  void Put(VNKFlowItem& item, DKPage* page, Point by);
+  /// Takes it from another page, so that it can be put there behind or over what has come since.
+  void TakeBack(VNKFlowItem& item) {
+    comeBack(item);
+    item.page = item.home;
+    item.moved = item.own;
+  }
+  /// Draws the line above rows that have come to another page, for it stands with the row above them.
+  void Close(const VNKFlowRoom& room);
+  void DropClosing();
+  VNKFlowSteps Take() { return std::move(steps_); }
+
+ private:
+  void damage(DKPage* page, const DKVisual* visual);
+  void transform(DKPage* page, DKVisual* visual, Point by);
+  bool leave(VNKFlowItem& item, DKPage* page, Point by);
+  void comeBack(VNKFlowItem& item);
+  void stretch(VNKFlowItem& item);
+  void stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at);
+
+  DKTLStory& story_;
+  VNKFlowSteps steps_;
+};
+
+void moveToPage(DKDict* annot, DKPage* from, DKPage* to) {
+  const int index = dkPageFindAnnot(from, annot);
+  if (index >= 0) dkPageDeleteAnnot(from, index, true);
+  if (!annot->ref) dkDocAddObj(to->doc, DKObj(annot));
+  dkPageAddAnnot(to, annot);
+  if (dkDictFind(annot, DKN.P)) dkDictPut(annot, DKN.P, DKObj::Ref(to->ref));
+}
+
+void Mover::damage(DKPage* page, const DKVisual* visual) {
+  Rect area = visual->bbox;
+  rectGrow(area, 2, 2);
+  dkTLAddDamage(story_, page, area);
+}
+
+void Mover::transform(DKPage* page, DKVisual* visual, Point by) {
+  damage(page, visual);
+  if (dkVisualTransform(page, visual, dkMatrixTranslation(by.x, by.y))) return vnkErrorClear();
+  damage(page, visual);
+}
+
+void Mover::comeBack(VNKFlowItem& item) {
+  for (const DKVisual* copy : item.away.copies) {
+    damage(item.page, copy);
+    steps_.gone.insert(copy);
+  }
+  dkVisMoveBack(item.home, item.page, item.objects, item.away);
+  for (const DKVisual* each : item.objects) damage(item.home, each);
+}
+
+void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
+  const Point step{by.x - item.moved.x, by.y - item.moved.y};
+  const bool stays = item.page == page;
+  if (page == item.home) stretch(item);
+  if (stays && std::hypot(step.x, step.y) < kFlowSame) return;
+  if (!stays) {
+    if (item.page != item.home) comeBack(item);
+    if (page != item.home && !leave(item, page, by)) return;
+  }
+  const bool own = page == item.home;
+  for (DKVisual* each : own ? item.objects : item.away.copies) {
+    if (own || stays) transform(page, each, stays ? step : Point{by.x - item.own.x, by.y - item.own.y});
+    steps_.moved[each] = step;
+  }
+  for (DKDict* annot : item.annots) {
+    dkAnnotMove(annot, dkMatrixTranslation(step.x, step.y));
+    if (!stays) moveToPage(annot, item.page, page);
+    Rect rect;
+    if (dkAnnotGetRect(annot, rect)) dkTLAddDamage(story_, page, rect, true);
+  }
+  if (own) item.own = by;
+  item.page = page;
+  item.moved = by;
+}
+
+// What stands above the text that grew stays.
+void Mover::stretch(VNKFlowItem& item) {
+  if (std::fabs(item.longer - item.stretched) < kFlowSame) return;
+  stretch(item, item.home, static_cast<DKPathObject*>(item.objects[0]), item.own);
+  item.stretched = item.longer;
+}
+
+// `at`: how far it stands from its place at first.
+void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at) {
+  const std::uint32_t count = path->path.pointCount;
+  if (item.points.size() != count) {
+    item.points.assign(path->path.points, path->path.points + count);
+    for (Point& point : item.points) point = {point.x - at.x, point.y - at.y};
+  }
+  damage(page, path);
+  const DKAttachedOff attached(page, path);
+  auto* points = dkPageGetContent(page)->pool.NewArray<Point>(count);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    const Point& from = item.points[i];
+    points[i] = {from.x + at.x, from.y + at.y};
+    for (const auto& [at, by] : item.longerAt)
+      if (from.y + item.off.y < at) points[i].y -= by;
+  }
+  path->path.points = points;
+  dkVisUpdateBounds(path);
+  dkVisSetChanged(page, path);
+  damage(page, path);
+}
+
+bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
+  // What a clip cuts is cut there too, but none cuts what becomes longer only there.
+  const double longer = std::exchange(item.longer, 0);
+  auto longerAt = std::exchange(item.longerAt, {});
+  stretch(item);
+  item.longer = longer;
+  item.longerAt = std::move(longerAt);
+  // Lines of the story may have come there first, which stand on grounds and not under them.
+  const auto known = std::find(story_.homePages.begin(), story_.homePages.end(), page);
+  const DKVisual* home = nullptr;
+  if (known != story_.homePages.end() && !item.text) home = story_.homes[known - story_.homePages.begin()];
+  if (home && home->parent != dkPageGetContent(page)->root) home = nullptr;
+  const DKMatrix matrix = dkMatrixTranslation(by.x - item.own.x, by.y - item.own.y);
+  for (const DKVisual* each : item.objects) damage(item.home, each);
+  if (dkVisMoveToPage(item.home, page, item.objects, matrix, home, item.away)) return vnkErrorClear(), false;
+  steps_.gone.insert(item.objects.begin(), item.objects.end());
+  item.copied = item.longer;
+  if (item.longer != 0 && item.away.copies[0]->kind == DKVisualKind::Path)
+    stretch(item, page, static_cast<DKPathObject*>(item.away.copies[0]), by);
+  for (const DKVisual* copy : item.away.copies) damage(page, copy);
+  return true;
+}
+
+// The lines below a row, with their heights.
+std::vector<std::pair<const DKVisual*, double>> findClosing(const VNKColumnFlow& state, int tableRow) {
+  std::vector<const VNKFlowItem*> items;
+  double lowest = 1e9;
+  for (const VNKFlowSheet& sheet : state.sheets) {
+    for (const VNKFlowColumn& column : sheet.columns) {
+      for (const VNKFlowItem& item : column.items) {
+        if (item.tableRow != tableRow) continue;
+        items.push_back(&item);
+        lowest = std::min(lowest, item.box.bottom);
+      }
+    }
+  }
+  std::vector<std::pair<const DKVisual*, double>> lines;
+  for (const VNKFlowItem* item : items) {
+    if (item->text || item->box.top > lowest + 1) continue;
+    for (const DKVisual* each : item->page == item->home ? item->objects : item->away.copies)
+      if (each->kind == DKVisualKind::Path)
+        lines.emplace_back(each, rectCentre(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path)).y);
+  }
+  return lines;
+}
+
+void Mover::Close(const VNKFlowRoom& room) {
+  VNKColumnFlow& state = *story_.flow;
+  for (const auto& [spot, rows] : room.rows) {
+    const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+    for (std::size_t i = 0; i < bands.size(); ++i) {
+      if (bands[i].tableRow < 0 || (i > 0 && bands[i - 1].tableRow >= 0)) continue;
+      DKPage* page = state.sheets[spot.sheet].page;
+      for (const auto& [line, y] : findClosing(state, bands[i].tableRow - 1)) {
+        DKVisual* copy = dkVisCopyToPage(page, line);
+        DKGroup* root = dkPageGetContent(page)->root;
+        if (dkVisInsertAfter(page, root, root->last, copy)) return vnkErrorClear();
+        state.closing.emplace_back(page, copy);
+        transform(page, copy, {rows[bands[i].rows.front()].by.x, bands[i].box.top - y});
+      }
+    }
+  }
+}
+
+void Mover::DropClosing() {
+  for (const auto& [page, line] : std::exchange(story_.flow->closing, {})) {
+    damage(page, line);
+    if (dkPageRemoveVisObject(page, line)) vnkErrorClear();
+  }
+}
+
+void sortAsDrawn(std::vector<std::pair<const VNKFlowRow*, DKPage*>>& going) {
+  std::unordered_map<const DKVisual*, std::size_t> order;
+  std::unordered_set<const DKPage*> known;
+  for (const auto& [row, page] : going) {
+    if (!known.insert(row->item->home).second) continue;
+    const DKGroup* root = dkPageGetContent(row->item->home)->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) order.emplace(each, order.size());
+  }
+  std::stable_sort(going.begin(), going.end(), [&order](const auto& a, const auto& b) {
+    return order[a.first->item->objects.front()] < order[b.first->item->objects.front()];
+  });
+}
+
+Point placeOf(const VNKFlowRow& row) {
+  return {row.by.x + row.item->off.x, row.by.y + row.item->off.y};
+}
+
+}  // namespace
+
+VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
+  VNKColumnFlow& state = *story.flow;
+  Mover mover(story);
+  mover.DropClosing();
+  std::vector<std::pair<const VNKFlowRow*, DKPage*>> going, there;
+  std::unordered_set<const DKPage*> fuller;
+  for (const auto& [spot, rows] : room.rows) {
+    DKPage* page = state.sheets[spot.sheet].page;
+    for (const VNKFlowRow& row : rows) {
+      if (!row.item) continue;
+      if (row.item->home == page) {
+        mover.Put(*row.item, page, placeOf(row));
+      } else if (row.item->page == page) {
+        there.emplace_back(&row, page);
+      } else {
+        going.emplace_back(&row, page);
+        fuller.insert(page);
+      }
+    }
+  }
+  // What arrives comes behind or over what is there already, as it was drawn: a ground stays behind its text.
+  for (const auto& [row, page] : there) {
+    if (fuller.contains(page) || std::fabs(row->item->longer - row->item->copied) > kFlowSame)
+      mover.TakeBack(*row->item);
+    going.emplace_back(row, page);
+  }
+  if (!fuller.empty()) sortAsDrawn(going);
+  for (const auto& [row, page] : going) mover.Put(*row->item, page, placeOf(*row));
+  for (VNKFlowSheet& sheet : state.sheets)
+    for (VNKFlowColumn& column : sheet.columns)
+      for (VNKFlowItem& item : column.items)
+        if (item.placed == VNKFlowPlaced::Foot) mover.Put(item, item.home, {0, column.lift - item.down});
+  mover.Close(room);
+  return mover.Take();
+}
+
+VNKFlowSteps vnkFlowMoveItemsBack(DKTLStory& story) {
+  Mover mover(story);
+  mover.DropClosing();
+  for (VNKFlowSheet& sheet : story.flow->sheets) {
+    for (VNKFlowColumn& column : sheet.columns) {
+      for (VNKFlowItem& item : column.items) {
+        item.longer = 0;
+        item.longerAt.clear();
+        mover.Put(item, item.home, {});
+      }
+    }
+  }
+  return mover.Take();
+}

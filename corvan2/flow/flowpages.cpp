@@ -1,0 +1,73 @@
+#include "corvan2/flow/flowpages.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+#include <utility>
+
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlstory.h"
+#include "dkd/visual/dkpagecontent.h"
+
+DKPage* vnkFlowAddPage(VNKColumnFlow& state, const VNKFlowSpot& spot) {
+  const VNKFlowSheet& from = state.sheets[spot.sheet];
+  DKDoc* doc = from.page->doc;
+  const int end = dkDocGetPageCount(doc);
+  for (const VNKFlowSheet& each : state.sheets) {
+    if (!each.added || dkDocFindPage(doc, each.page->ref) >= 0) continue;
+    dkDocPutPageBack(each.page, end);
+    return each.page;
+  }
+  VNKFlowSheet sheet;
+  sheet.page = dkDocInsertPageLike(doc, end, from.page);
+  sheet.changeCount = sheet.page->changeCount;
+  sheet.life = dkPageGetContent(sheet.page)->life;
+  sheet.added = true;
+  vnkFlowLayOut(sheet, from, from.columns[spot.column]);
+  return state.sheets.emplace_back(std::move(sheet)).page;
+}
+
+void vnkFlowLayOut(VNKFlowSheet& sheet, const VNKFlowSheet& from, const VNKFlowColumn& first) {
+  const std::vector<VNKFlowColumn> own = std::exchange(sheet.columns, {});
+  sheet.top = from.top;
+  double top = -1e9;
+  for (const VNKFlowColumn& column : from.columns) top = std::max(top, column.box.top);
+  const auto add = [&](const VNKFlowColumn& like) {
+    const auto isBeside = [&like](const VNKFlowColumn& each) {
+      return each.box.right <= like.box.left || each.box.left >= like.box.right;
+    };
+    if (!std::ranges::all_of(sheet.columns, isBeside)) return;
+    VNKFlowColumn& column = sheet.columns.emplace_back();
+    column.box = like.box;
+    column.box.top = top;
+    column.bottom = column.lowest = like.box.bottom;
+    column.floor = like.floor;
+    column.left = like.left;
+    column.running = true;
+    for (const VNKFlowColumn& each : own)
+      if (!isBeside(each)) column.galleys.insert(column.galleys.end(), each.galleys.begin(), each.galleys.end());
+  };
+  add(first);
+  // Those that are as wide come first: titles reach over several.
+  const auto isAsWide = [&first](const VNKFlowColumn& each) {
+    return std::fabs(each.box.width() - first.box.width()) <= kFlowSameColumn * first.box.width();
+  };
+  for (const bool wide : {true, false})
+    for (const VNKFlowColumn& each : from.columns)
+      if (each.running && isAsWide(each) == wide) add(each);
+  std::ranges::sort(sheet.columns, {}, [](const VNKFlowColumn& each) { return each.box.left; });
+}
+
+void vnkFlowTakePagesOut(DKTLStory& story, const VNKFlowRoom& room) {
+  const VNKColumnFlow& state = *story.flow;
+  std::unordered_set<std::size_t> used;
+  for (const auto& [spot, rows] : room.rows)
+    if (!rows.empty()) used.insert(spot.sheet);
+  for (std::size_t i = 0; i < state.sheets.size(); ++i) {
+    DKPage* page = state.sheets[i].page;
+    if (!state.sheets[i].added || used.contains(i) || dkDocFindPage(page->doc, page->ref) < 0) continue;
+    dkDocSetPageApart(page);
+    std::erase_if(story.damage, [page](const DKTLDamage& each) { return each.page == page; });
+  }
+}

@@ -1,0 +1,210 @@
+#include "corvan2/flow/flowpush.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "corvan2/flow/flowstate.h"
+#include "dkd/layout/dktlstory.h"
+#include "dkd/visual/dkvisual.h"
+
+namespace {
+
+void lengthen(VNKFlowItem& item, double at, double growth) {
+  for (const auto& [from, by] : item.longerAt)
+    if (at + by <= from) at += by;
+  item.longerAt[at] += growth;
+  item.longer += growth;
+  if (std::fabs(item.longer) >= kFlowSame) return;
+  item.longer = 0;
+  item.longerAt.clear();
+}
+
+// Lines and boxes, perhaps all those of a form.
+bool isRuled(const DKVisual* visual) {
+  constexpr double kUpright = 2;  // points; scanned forms are crooked
+  constexpr std::uint32_t kRectangle = 5;
+  if (visual->kind != DKVisualKind::Path) return false;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  if (path.opCount <= kRectangle) return true;
+  for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
+    if (path.ops[op] == DKPath::Curve) return false;
+    if (path.ops[op] == DKPath::Close) continue;
+    const Point to = path.points[point++];
+    if (path.ops[op] == DKPath::Move) continue;
+    const Point from = path.points[point - 2];
+    if (std::fabs(to.x - from.x) > kUpright && std::fabs(to.y - from.y) > kUpright) return false;
+  }
+  return true;
+}
+
+// The ground under a text, or a box around it. In a table its upright lines too.
+bool spans(const VNKColumnFlow& state, const VNKFlowItem& item, const DKTLGalley& galley, double edited) {
+  const double top = item.box.top - item.down, bottom = item.box.bottom - item.down - item.longer;
+  if (item.text || item.objects.size() != 1 || top < edited + 2 || bottom > edited - 1 || !isRuled(item.objects[0]))
+    return false;
+  // What covers a few words of one line, such as a redaction, is no ground.
+  const bool words = top - bottom < 1.6 * state.leading && item.box.width() < 0.5 * galley.box.width();
+  const bool covers =
+      !words && item.box.left < galley.box.left + state.size && item.box.right > galley.box.left + 2 * state.size;
+  return covers || (state.cells && item.box.width() < kFlowThin);
+}
+
+// Whether something stands at the same height below the text: they are cells of one row.
+bool hasPartner(const VNKFlowColumn& column, const VNKFlowItem& cell, const DKTLGalley& galley) {
+  return std::any_of(column.items.begin(), column.items.end(), [&](const VNKFlowItem& item) {
+    return item.text && std::fabs(item.base - item.down - cell.base + cell.down) < 1 &&
+           item.box.left < galley.box.right && item.box.right > galley.box.left;
+  });
+}
+
+// Lines beside a text stand in rows with its own, as answers beside questions do, and move one by one. Else they are a
+// text of their own, such as a note in the margin, which moves as a whole: for its lines, where the first one stands.
+std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& state, const VNKFlowColumn& column,
+                                                          const DKTLGalley& galley,
+                                                          const std::vector<VNKFlowMark>& lines) {
+  constexpr double kMostInRows = 0.7, kFull = 0.8, kWide = 14;  // the last: ems
+  constexpr std::size_t kFew = 3;
+  struct Text {
+    std::vector<const VNKFlowItem*> items;
+    Rect box;
+    std::size_t inRows = 0;
+  };
+  std::vector<const VNKFlowItem*> order;
+  for (const VNKFlowItem& item : column.items) {
+    const bool beside = item.box.right < galley.box.left - 3 || item.box.left > galley.box.right + 3;
+    if (item.text && beside && column.Moves(item)) order.push_back(&item);
+  }
+  std::stable_sort(order.begin(), order.end(),
+                   [](const VNKFlowItem* a, const VNKFlowItem* b) { return a->box.top > b->box.top; });
+  std::vector<Text> texts;
+  for (const VNKFlowItem* item : order) {
+    const auto goesOn = [&](const Text& text) {
+      const double white = text.items.back()->box.bottom - item->box.top;
+      return rectOverlapX(text.box, item->box) && white < state.WhiteBetweenLines() + kFlowMoreWhite &&
+             white > -0.5 * item->size;
+    };
+    const auto known = std::find_if(texts.begin(), texts.end(), goesOn);
+    Text& text = known == texts.end() ? texts.emplace_back(Text{{}, item->box}) : *known;
+    text.items.push_back(item);
+    text.box = rectUnion(text.box, item->box);
+    const auto isInRow = [item](const VNKFlowMark& line) { return std::fabs(line.y - item->base + item->down) < 1; };
+    text.inRows +=
+        std::any_of(lines.begin(), lines.end(), isInRow) || (state.cells && hasPartner(column, *item, galley));
+  }
+  std::unordered_map<const VNKFlowItem*, double> found;
+  for (const Text& text : texts) {
+    const auto full =
+        static_cast<std::size_t>(std::count_if(text.items.begin(), text.items.end(), [&text](const VNKFlowItem* item) {
+          return item->box.width() > kFull * text.box.width();
+        }));
+    const bool prose =
+        text.items.size() > kFew && 2 * full > text.items.size() && text.box.width() > kWide * state.size;
+    if (!prose && static_cast<double>(text.inRows) >= kMostInRows * static_cast<double>(text.items.size())) continue;
+    const VNKFlowItem& first = *text.items.front();
+    for (const VNKFlowItem* item : text.items) found[item] = (first.box.top + first.box.bottom) / 2 - first.down;
+  }
+  return found;
+}
+
+// The baseline of the last line that isn't only moved.
+double findEdited(const std::vector<VNKFlowMark>& before, const std::vector<VNKFlowMark>& now, double growth) {
+  for (std::size_t k = 0; k < before.size(); ++k) {
+    const VNKFlowMark& was = before[before.size() - 1 - k];
+    const VNKFlowMark* is = k < now.size() ? &now[now.size() - 1 - k] : nullptr;
+    if (!is || is->length != was.length || std::fabs(was.y - is->y - growth) >= kFlowSame) return was.y;
+  }
+  return before.front().y;
+}
+
+// A longer note begins higher up.
+void liftFoot(VNKFlowColumn& column, double edited, double growth) {
+  column.lift += growth;
+  column.bottom += growth;
+  for (VNKFlowItem& item : column.items)
+    if (item.placed == VNKFlowPlaced::Foot && (item.box.top + item.box.bottom) / 2 - item.down < edited)
+      item.down += growth;
+}
+
+VNKFlowColumn* columnOf(DKTLStory& story, std::uint32_t galley) {
+  for (VNKFlowColumn& column : vnkFlowGetSheet(story, story.galleys[galley].page).columns)
+    if (std::ranges::find(column.galleys, galley) != column.galleys.end()) return &column;
+  return nullptr;
+}
+
+// What stands below the edited place in the same column goes as far as the text there.
+bool push(DKTLStory& story, std::uint32_t number) {
+  const VNKColumnFlow& state = *story.flow;
+  std::vector<VNKFlowMark> before, now;
+  for (const VNKFlowMark& mark : state.before)
+    if (mark.galley == number) before.push_back(mark);
+  for (const DKTLLine& line : story.lines)
+    if (line.galley == number) now.push_back({number, line.end - line.first, line.y});
+  if (before.empty()) return now.empty();
+  const DKTLGalley& galley = story.galleys[number];
+  const double growth = before.back().y - (now.empty() ? before.front() : now.back()).y;
+  if (std::fabs(growth) < kFlowSame) return true;
+  const double edited = findEdited(before, now, growth);
+  VNKFlowColumn* column = columnOf(story, number);
+  if (!column) return false;
+  double& grown = column->grown[number];
+  if (edited + grown < column->foot) return liftFoot(*column, edited + grown, growth), true;
+  grown += growth;
+  column->isLoose |= std::any_of(column->placed.begin(), column->placed.end(),
+                                 [edited](const auto& each) { return std::fabs(each.second - edited) < 1; });
+  if (column->isLoose) column->bottom = std::min(column->bottom, column->lowest);
+  const std::unordered_map<const VNKFlowItem*, double> beside = findBeside(state, *column, galley, before);
+  for (VNKFlowItem& item : column->items) {
+    if (!column->Moves(item)) continue;
+    if (spans(state, item, galley, edited)) {
+      lengthen(item, edited + item.down, growth);
+      continue;
+    }
+    const auto own = beside.find(&item);
+    if ((own == beside.end() ? (item.box.top + item.box.bottom) / 2 - item.down : own->second) > edited) continue;
+    item.down += growth;
+    if (std::fabs(item.down) < kFlowSame) item.down = 0;
+  }
+  return true;
+}
+
+// In a table the row ends where its longest cell does.
+bool pushRow(DKTLStory& story) {
+  constexpr double kOnEdge = 2;  // points; half of a thick line
+  const VNKRowEdge& row = *story.flow->row;
+  VNKFlowColumn* column = columnOf(story, 0);
+  if (!column) return false;
+  const DKTLLine& first = story.lines.front();
+  Rect own = vnkFlowGetLineBox(first.y, first.x, first.x + first.width, static_cast<double>(first.size));
+  story.flow->tableRow = vnkFlowGetSheet(story, story.galleys.front().page).tableRows->Find(own);
+  double text = 1e9;
+  for (const DKTLLine& line : story.lines) text = std::min(text, line.y + static_cast<double>(line.descent));
+  const double growth = row.edge - row.find(text);
+  for (VNKFlowItem& item : column->items) {
+    const bool below = (item.box.top + item.box.bottom) / 2 < row.edge + (item.text ? 0 : kOnEdge);
+    const bool ends = item.box.bottom < row.edge + kOnEdge;
+    if (ends && item.placed == VNKFlowPlaced::Foot) continue;
+    column->isLoose |= ends && item.placed == VNKFlowPlaced::Head;
+    if (below) {
+      item.down = growth;
+    } else if (std::ranges::any_of(item.objects, [&row](auto* each) { return row.inCell.contains(each); })) {
+      item.down = row.text - text;
+    } else if (!item.text && ends && item.objects.size() == 1 && isRuled(item.objects[0])) {
+      item.longer = 0;
+      item.longerAt.clear();
+      if (std::fabs(growth) >= kFlowSame) lengthen(item, row.edge + kOnEdge, growth);
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+bool vnkFlowPush(DKTLStory& story) {
+  if (story.flow->row) return pushRow(story);
+  for (std::uint32_t i = 0; i < story.flow->galleys; ++i)
+    if (!push(story, i)) return false;
+  return true;
+}

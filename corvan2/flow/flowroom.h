@@ -1,0 +1,14 @@
+// Finding room for text that has grown, in its column, the next one, and those of the pages behind it.
+#pragma once
+
+#include "corvan2/flow/flowrows.h"
+
+/// What text may do to find room.
+struct VNKFlowWays {
+  double gives = 0;   ///< of the white that is more than between lines, so much goes
+  int lower = 0;      ///< so many lines more than columns had
+  bool adds = false;  ///< go on behind the last page of the document
+};
+
+/// Finds places for the lines of a story and for what stands around them. False when there is no room.
+bool vnkFlowFindRoom(DKTLStory& story, const VNKFlowWays& ways, VNKFlowRoom& room);

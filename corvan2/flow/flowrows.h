@@ -1,0 +1,58 @@
+// What stands in a column, from top to bottom, while room is looked for.
+#pragma once
+
+#include "corvan2/flow/flowstate.h"
+
+/// On its way through the columns: an item, or a line of the story.
+struct VNKFlowRow {
+  Rect box;
+  double base = 0, size = 0;
+  bool text = false, plain = false;
+  VNKFlowItem* item = nullptr;
+  std::uint32_t line = 0;
+  int tableRow = -1;
+  Point by;
+  double up = 0;  ///< so much it stays behind the text above it
+  void Move(double x, double y) {
+    box = {box.top + y, box.left + x, box.bottom + y, box.right + x};
+    base += y;
+    by = {by.x + x, by.y + y};
+  }
+};
+
+/// What overlaps in height; a line of text, or more.
+struct VNKFlowBand {
+  Rect box;
+  double base = 0, size = 0;
+  bool plain = true;   ///< one line of readable text
+  bool drawn = false;  ///< a picture or table
+  int tableRow = -1;
+  std::vector<std::size_t> rows;
+
+  double WhiteTo(const VNKFlowBand& below) const { return box.bottom - below.box.top; }
+};
+
+struct VNKFlowSpot {
+  std::size_t sheet, column;
+  auto operator<=>(const VNKFlowSpot&) const = default;
+};
+
+/// Where everything has found its place.
+struct VNKFlowRoom {
+  std::map<VNKFlowSpot, std::vector<VNKFlowRow>> rows;
+  std::vector<std::pair<std::uint32_t, double>> fixed;  ///< lines of the story that stay at their baselines
+};
+
+std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows);
+/// Behind each block, which is what more white parts than lines.
+std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& bands, double whiteBetweenLines);
+/// A short line or two by themselves that end no sentence.
+bool vnkFlowIsHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                      const std::vector<VNKFlowBand>& bands, std::size_t first, std::size_t end, double width);
+bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
+/// What the first row of a table says, for one of the others.
+istr vnkFlowGetTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                            const std::vector<VNKFlowBand>& bands, std::size_t row);
+/// Whether a band says that too.
+bool vnkFlowIsTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band,
+                           istrview heading);

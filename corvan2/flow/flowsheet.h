@@ -1,0 +1,100 @@
+// What stands in the columns of a page, for text that grows or shrinks there: each thing that moves as one, with its
+// place at first, how far the text above has pushed it, and where it is seen.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "corvan2/flow/rowparts.h"
+#include "dkd/visual/dkvismove.h"
+#include "global/quad.h"
+
+struct DKDict;
+struct DKPage;
+struct DKTLStory;
+struct DKVisual;
+
+// In points.
+constexpr double kFlowSame = 0.01, kFlowSpare = 1.5;
+constexpr double kFlowSameLeft = 1;     // between columns that begin alike on their pages
+constexpr double kFlowThin = 3.5;       // lines are no higher
+constexpr double kFlowMoreWhite = 1.5;  // beyond the gap between lines, that parts blocks
+
+constexpr double kFlowUp = 0.7, kFlowDown = 0.2;  // of the size, that letters take from their baseline
+constexpr double kFlowSameColumn = 0.12;          // of their width, between columns that text goes on in
+
+/// Text passes what stands at the head or at the foot of its column.
+enum class VNKFlowPlaced : std::uint8_t { Nowhere, Head, Foot };
+
+/// What moves as one, and is none of the story's lines.
+struct VNKFlowItem {
+  std::vector<DKVisual*> objects;
+  std::vector<DKDict*> annots;
+  Rect box;  ///< in its column at first
+  double base = 0, size = 0;
+  bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
+  int tableRow = -1;                 ///< but between rows, see VNKPartedRows
+  VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
+  double down = 0;       ///< how far the text above has pushed it
+  double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
+  double stretched = 0;  ///< of that, so much is seen on its own page
+  double copied = 0;     ///< and on another one
+  std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
+  std::vector<Point> points;                          ///< of its path at first
+
+  DKPage* from = nullptr;                   ///< the page of its column
+  Point off;                                ///< from where its objects stood at first to `box`
+  DKPage *home = nullptr, *page = nullptr;  ///< where its objects are, and where it is seen
+  Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
+  DKVisAway away;    ///< on another page than its own
+};
+
+struct VNKFlowColumn {
+  Rect box;
+  double bottom = 0;  ///< down to there it has room
+  double floor = 0;   ///< and down to there where text would be lost otherwise
+  double lowest = 0;  ///< where all that stands in it ends at first
+  double left = 0;    ///< where most of its lines begin
+  std::deque<VNKFlowItem> items;
+  std::vector<std::uint32_t> galleys;                  ///< of the story
+  std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines
+  bool isLoose = false;  ///< somebody types among what is placed at its head: now that moves like everything else
+  double foot = -1e9;    ///< where what is placed at its foot begins
+  double lift = 0;       ///< how far that goes up, for somebody types there
+  std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
+  bool running = false;                   ///< it has running text
+  std::vector<std::size_t> below;         ///< columns under one that stands across them
+
+  bool Moves(const VNKFlowItem& item) const {
+    return item.placed == VNKFlowPlaced::Nowhere || (item.placed == VNKFlowPlaced::Head && isLoose);
+  }
+};
+
+struct VNKFlowSheet {
+  DKPage* page = nullptr;
+  std::uint32_t changeCount = 0;
+  std::weak_ptr<const void> life;
+  std::vector<VNKFlowColumn> columns;  ///< in reading order
+  double top = 0;
+  std::optional<VNKPartedRows> tableRows;  ///< where its tables may part
+  bool fields = false;                     ///< a form: all that stands on it stays there
+  bool added = false;                      ///< behind the last page, for text that had no room any more
+  bool brought = false;                    ///< what had moved is back in its place: room has to be found for it anew
+};
+
+/// Reads a page for a story whose state is known.
+VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
+/// The column of a page that is nearest to a place above or below it, or nullptr.
+VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
+bool vnkPageHasFields(const DKPage* page);
+/// What letters take on a line.
+inline Rect vnkFlowGetLineBox(double base, double left, double right, double size) {
+  return {base + kFlowUp * size, left, base - kFlowDown * size, right};
+}

@@ -1,0 +1,265 @@
+#include "corvan2/flow/flowstate.h"
+
+#include <cmath>
+#include <iterator>
+#include <optional>
+#include <set>
+
+#include "corvan2/flow/flownotes.h"
+#include "corvan2/flow/flowpages.h"
+#include "corvan2/flow/flowrows.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstory.h"
+
+static Rect lineBox(const DKTLLine& line) {
+  return vnkFlowGetLineBox(line.y, line.x, line.x + line.width, static_cast<double>(line.size));
+}
+
+namespace {
+
+// Something that a note speaks of, on its way back.
+struct Moving {
+  DKPage* page;
+  VNKFlowColumn* from;
+  std::size_t item;
+  const VNKMoved* note;
+  VNKFlowColumn* to;
+};
+
+// What notes of one page speak of, and the boxes of what stands in their places now.
+class Noted {
+ public:
+  explicit Noted(const std::vector<VNKMoved>& notes) : notes_(notes), seen_(notes.size()), any_(notes.size()) {}
+
+  const VNKMoved* Find(const Rect& box) {
+    const VNKMoved* found = nullptr;
+    for (std::size_t i = 0; i < notes_.size(); ++i) {
+      const VNKMoved& each = notes_[i];
+      if (!each.Has(box)) continue;
+      seen_[i] = any_[i] ? rectUnion(seen_[i], box) : box;
+      any_[i] = true;
+      if (!found || rectArea(each.box) < rectArea(found->box)) found = &each;
+    }
+    return found;
+  }
+
+  /// False when other things stand there now.
+  bool Holds() const {
+    constexpr double kNear = 2;  // points
+    for (std::size_t i = 0; i < notes_.size(); ++i) {
+      const Rect &was = notes_[i].box, &is = seen_[i];
+      if (!any_[i] && was.height() < kFlowThin) continue;  // the line under a word, which goes with it
+      if (!any_[i] || std::fabs(was.top - is.top) > kNear || std::fabs(was.bottom - is.bottom) > kNear) return false;
+    }
+    return true;
+  }
+
+ private:
+  const std::vector<VNKMoved>& notes_;
+  std::vector<Rect> seen_;
+  std::vector<bool> any_;
+};
+
+bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved>& notes, std::vector<Moving>& moving) {
+  VNKColumnFlow& state = *story.flow;
+  Noted noted(notes);
+  for (const DKTLLine& line : story.lines)
+    if (story.galleys[line.galley].page == page && !(line.flags & DKTL_LINE_OVERSET)) noted.Find(lineBox(line));
+  for (VNKFlowColumn& column : state.FindSheet(page)->columns) {
+    for (std::size_t i = 0; i < column.items.size(); ++i) {
+      const VNKFlowItem& item = column.items[i];
+      const VNKMoved* note = item.placed != VNKFlowPlaced::Foot ? noted.Find(item.box) : nullptr;
+      if (!note) continue;
+      const bool stays = note->home == page && std::fabs(note->by.x) < kFlowSameLeft;
+      VNKFlowSheet* home = state.FindSheet(note->home);
+      if (!stays && !home) return false;
+      const Point middle = rectCentre(item.box);
+      VNKFlowColumn* to = stays ? &column : vnkFlowColumnAt(*home, {middle.x + note->by.x, middle.y + note->by.y});
+      if (!to) return false;
+      moving.push_back({page, &column, i, note, to});
+    }
+  }
+  return noted.Holds();
+}
+
+void carry(const std::vector<Moving>& moving, std::vector<VNKFlowSheet*>& sheets) {
+  std::unordered_map<VNKFlowColumn*, std::deque<VNKFlowItem>> stay;
+  for (VNKFlowSheet* sheet : sheets)
+    for (VNKFlowColumn& column : sheet->columns) stay[&column] = std::exchange(column.items, {});
+  for (const Moving& each : moving) {
+    VNKFlowItem& item = stay[each.from][each.item];
+    item.placed = VNKFlowPlaced::Nowhere;
+    item.off = each.note->by;
+    item.from = each.note->home;
+    item.box = {item.box.top + item.off.y, item.box.left + item.off.x, item.box.bottom + item.off.y,
+                item.box.right + item.off.x};
+    item.base += item.off.y;
+    each.to->items.push_back(std::move(item));
+    item.objects.clear();
+  }
+  for (auto& [column, items] : stay)
+    for (VNKFlowItem& item : items)
+      if (!item.objects.empty() || !item.annots.empty()) column->items.push_back(std::move(item));
+}
+
+// False when other things stand there now.
+bool bringHome(const DKTLStory& story, const std::vector<DKPage*>& pages) {
+  VNKColumnFlow& state = *story.flow;
+  std::deque<std::vector<VNKMoved>> notes;
+  std::vector<Moving> moving;
+  std::vector<VNKFlowSheet*> sheets;
+  for (DKPage* page : pages) {
+    sheets.push_back(state.FindSheet(page));
+    if (!findMoving(story, page, notes.emplace_back(vnkPageGetMoved(page)), moving)) return false;
+  }
+  carry(moving, sheets);
+  for (VNKFlowSheet* sheet : sheets) {
+    const auto isEmpty = [](const VNKFlowColumn& column) { return column.items.empty() && column.placed.empty(); };
+    sheet->brought = true;
+    sheet->added = vnkPageIsAdded(sheet->page) && std::ranges::all_of(sheet->columns, isEmpty);
+    const auto arrived = std::ranges::find(moving, sheet->page, &Moving::page);
+    if (sheet->added && arrived != moving.end())
+      vnkFlowLayOut(*sheet, *state.FindSheet(arrived->note->home), *arrived->to);
+  }
+  return true;
+}
+
+}  // namespace
+
+VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
+  VNKColumnFlow& state = *story.flow;
+  if (VNKFlowSheet* known = state.FindSheet(page)) return *known;
+  std::vector<DKPage*> pages = vnkPageFindMovedTogether(page);
+  const bool any = !pages.empty() && std::ranges::none_of(pages, [&](auto* each) { return state.FindSheet(each); });
+  if (!any) pages = {page};
+  for (DKPage* each : pages) state.sheets.push_back(vnkFlowReadSheet(story, each));
+  if (!any || !bringHome(story, pages)) vnkPageForgetMoved(page);
+  return *state.FindSheet(page);
+}
+
+// The frame there that lines of another one belong to; none when their text is all on this page.
+static std::optional<std::uint32_t> findGalley(const DKTLStory& story, const DKPage* page, std::uint32_t from,
+                                               Point by) {
+  const DKTLGalley& own = story.galleys[from];
+  if (own.page == page && std::fabs(by.x) < kFlowSameLeft) return from;
+  for (std::uint32_t i = from; i-- > 0;) {
+    const DKTLGalley& each = story.galleys[i];
+    if (each.page == page && std::fabs(each.box.left - own.box.left - by.x) < std::fabs(own.box.width()) / 2) return i;
+  }
+  return {};
+}
+
+// Notes at the foot that stand in one frame with text are below all of it, wherever that ends.
+static void pushNotes(DKTLStory& story, const std::vector<DKTLLine*>& moved, std::vector<VNKFlowPlace>& places) {
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    DKTLLine& line = story.lines[i];
+    VNKFlowSheet* sheet = story.flow->FindSheet(story.galleys[line.galley].page);
+    if (!sheet || std::ranges::find(moved, &line) != moved.end()) continue;
+    const VNKFlowColumn* column = vnkFlowColumnAt(*sheet, {line.x + line.width / 2, line.y});
+    if (!column || line.y >= column->foot) continue;
+    const auto grown = column->grown.find(line.galley);
+    if (grown != column->grown.end()) places[i].y -= grown->second;
+  }
+}
+
+void vnkFlowBeginAt(DKTLStory& story, std::uint32_t number, double base) {
+  DKTLGalley& galley = story.galleys[number];
+  const double by = base - galley.top;
+  if (std::fabs(by) < kFlowSame) return;
+  story.flow->begins.try_emplace(number, galley.top);
+  galley.top += by;
+  galley.filled += by;
+  galley.foot += by;
+}
+
+bool vnkFlowHasMoved(const DKTLStory& story) {
+  const std::vector<VNKMoved> notes = vnkPageGetMoved(story.galleys.front().page);
+  return std::ranges::any_of(notes, [&](const VNKMoved& each) { return each.Has(lineBox(story.lines.front())); });
+}
+
+void vnkFlowFindPlaces(DKTLStory& story) {
+  VNKColumnFlow& state = *story.flow;
+  std::vector<VNKFlowPlace> places;
+  std::vector<DKTLLine*> moved;
+  const auto leaveAll = [&state](DKPage* page) {
+    vnkPageForgetMoved(page);
+    state.sheets.clear();
+  };
+  for (DKTLLine& line : story.lines) {
+    VNKFlowPlace& place = places.emplace_back(line.galley, line.x, line.y);
+    DKPage* page = story.galleys[line.galley].page;
+    if (line.flags & DKTL_LINE_OVERSET || vnkPageFindMovedTogether(page).empty()) continue;
+    vnkFlowGetSheet(story, page);
+    const std::vector<VNKMoved> notes = vnkPageGetMoved(page);
+    const VNKMoved* found = nullptr;
+    for (const VNKMoved& each : notes)
+      if (each.Has(lineBox(line)) && (!found || rectArea(each.box) < rectArea(found->box))) found = &each;
+    if (!found) continue;
+    const std::optional<std::uint32_t> galley = findGalley(story, found->home, line.galley, found->by);
+    const Point middle{line.x + line.width / 2 + found->by.x, line.y + found->by.y};
+    if (!galley || !vnkFlowColumnAt(vnkFlowGetSheet(story, found->home), middle)) return leaveAll(page);
+    place = {*galley, line.x + found->by.x, line.y + found->by.y};
+    moved.push_back(&line);
+  }
+  if (moved.empty()) return;
+  // Text runs through its frames in their order.
+  if (!std::ranges::is_sorted(places, {}, &VNKFlowPlace::galley)) return leaveAll(story.galleys.front().page);
+  for (DKTLLine* line : moved) {
+    DKPage* page = story.galleys[line->galley].page;
+    for (VNKFlowColumn& column : vnkFlowGetSheet(story, page).columns)
+      for (const DKText* text : line->texts) column.placed.erase(text);
+    const VNKFlowPlace& place = places[static_cast<std::size_t>(line - story.lines.data())];
+    DKPage* home = story.galleys[place.galley].page;
+    VNKFlowColumn* column = vnkFlowColumnAt(vnkFlowGetSheet(story, home), {place.x + line->width / 2, place.y});
+    if (std::ranges::find(column->galleys, place.galley) == column->galleys.end())
+      column->galleys.push_back(place.galley);
+    if (place.y < column->foot) {
+      double& grown = column->grown[place.galley];
+      grown = std::max(grown, column->foot + kFlowSpare - place.y);
+    }
+    // What it shows there is known by that frame.
+    if (home != page) dkTLLineTouch(story, *line);
+  }
+  pushNotes(story, moved, places);
+  // Text that is set anew begins where its frame does.
+  for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
+    const auto first = std::ranges::find(places, i, &VNKFlowPlace::galley);
+    if (first != places.end()) vnkFlowBeginAt(story, i, first->y);
+  }
+  state.places = std::move(places);
+}
+
+void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std::vector<DKPage*>& homes) {
+  const VNKColumnFlow& state = *story.flow;
+  constexpr double kStays = 0.005;
+  for (std::size_t s = 0; s < state.sheets.size(); ++s) {
+    const VNKFlowSheet& sheet = state.sheets[s];
+    std::vector<VNKMoved> moved;
+    bool any = false;
+    for (const auto& [spot, rows] : room.rows) {
+      if (spot.sheet != s) continue;
+      std::vector<const VNKFlowRow*> order;
+      for (const VNKFlowRow& row : rows) order.push_back(&row);
+      std::ranges::stable_sort(order, std::greater<>(), [](const VNKFlowRow* row) { return row->box.top; });
+      bool goesOn = false;
+      for (const VNKFlowRow* row : order) {
+        any = true;
+        const double down = row->item ? row->item->down : 0;
+        const double stays = row->up > 0 ? std::min(row->up, std::max(down, 0.0)) : row->up;
+        VNKMoved note{row->box, {-row->by.x, stays - down - row->by.y}, row->item ? row->item->from : homes[row->line]};
+        const bool moves = note.home != sheet.page || std::hypot(note.by.x, note.by.y) > kStays;
+        const auto goesAlong = [&note](const VNKMoved& other) {
+          return note.home == other.home && pointsNear(note.by, other.by, kStays);
+        };
+        if (moves && goesOn && goesAlong(moved.back()))
+          moved.back().box = rectUnion(moved.back().box, note.box);
+        else if (moves)
+          moved.push_back(note);
+        goesOn = moves;
+      }
+    }
+    vnkPageNoteMoved(sheet.page, moved, sheet.added && any);
+  }
+}

@@ -1,0 +1,52 @@
+// What is known of a text that runs through columns, between its edits: where all that stands there was at first.
+#pragma once
+
+#include <algorithm>
+
+#include "corvan2/flow/flowsheet.h"
+
+struct VNKFlowRoom;
+
+struct VNKFlowPlace {
+  std::uint32_t galley = 0;
+  double x = 0, y = 0;
+};
+struct VNKFlowMark {
+  std::uint32_t galley, length;
+  double y;
+};
+
+struct VNKColumnFlow {
+  bool runs = false;                                       ///< this text goes through columns
+  bool cells = false;                                      ///< it stands in a table
+  bool full = false;                                       ///< it did, until there was no room any more
+  std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
+  int tableRow = -1;                                       ///< then its number, see VNKPartedRows
+  std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page
+  double size = 0, leading = 0;                            ///< of most of it
+  std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames
+  std::deque<VNKFlowSheet> sheets;                         ///< that were needed so far
+  std::vector<VNKFlowPlace> places;                        ///< of the story's lines, where these are seen elsewhere
+  std::vector<VNKFlowMark> before;                         ///< the last edit
+  std::vector<VNKFlowMark> first;                          ///< its lines then
+  std::size_t galleys = 0;                 ///< of the story itself; the others are on pages that its lines have come to
+  std::map<std::uint32_t, double> begins;  ///< frames that begin elsewhere now: where they did when they were read
+  std::map<std::uint32_t, double> tops;    ///< of its frames, when they were read
+
+  VNKFlowSheet* FindSheet(const DKPage* page) {
+    const auto found = std::ranges::find(sheets, page, &VNKFlowSheet::page);
+    return found == sheets.end() ? nullptr : &*found;
+  }
+  double WhiteBetweenLines() const { return leading - (kFlowUp + kFlowDown) * size; }
+};
+
+/// What stands on a page, as it was before texts moved it. With it come the pages that these have reached.
+VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
+/// Whether its page says that another text has moved its first line.
+bool vnkFlowHasMoved(const DKTLStory& story);
+/// Where lines of the story belong that its pages say have moved.
+void vnkFlowFindPlaces(DKTLStory& story);
+/// Lets a frame begin with a line at `base`.
+void vnkFlowBeginAt(DKTLStory& story, std::uint32_t galley, double base);
+/// Tells the pages what has moved on them. `homes`: the pages that the story's lines belong to.
+void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std::vector<DKPage*>& homes);

@@ -1,0 +1,42 @@
+// Rows of ruled tables as things that go to another page one by one.
+//
+// Lines and grounds are often drawn for a whole table. Before rows can part, they are cut at the edges between them;
+// the page looks the same.
+#pragma once
+
+#include <functional>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "corvan2/page/vnkpage.h"
+
+struct DKPathObject;
+
+/// What stands there now in place of each path that was cut.
+using VNKPathParts = std::unordered_map<const DKVisual*, std::vector<DKPathObject*>>;
+VNKPathParts vnkPageCutRows(DKPage* page);
+
+/// The rows of a page's ruled tables. What a cell or a drawing spans is one row.
+class VNKPartedRows {
+ public:
+  explicit VNKPartedRows(const VNKPage& page);
+  /// The number of the row in which a box lies, -1 for none. Rows of a table follow each other, and no number stands on
+  /// two pages. The box ends at the edges of the row.
+  int Find(Rect& box) const;
+
+ private:
+  struct Row {
+    Rect box;
+    int number;
+  };
+  std::vector<Row> rows_;
+};
+
+/// The row of a table in which a text stands, before an edit.
+struct VNKRowEdge {
+  double edge = 0;                             ///< where it ends
+  double text = 0;                             ///< and the text in it
+  std::function<double(double text)> find;     ///< where it ends when the text ends there
+  std::unordered_set<const DKVisual*> inCell;  ///< texts below this one in the same cell
+};

@@ -1,0 +1,195 @@
+#include "corvan2/page/gridtexts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/page/textbands.h"
+#include "corvan2/page/vnkpage.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr std::size_t kManyRows = 6;  // of which fewer can be alike by chance
+
+}  // namespace
+
+VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
+    : rows_(grid.rows.size() - 1), columns_(grid.columns.size() - 1), texts_(rows_ * columns_) {
+  for (const VNKWord& word : page.words) {
+    if (word.turn != grid.turn || word.blank) continue;
+    const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
+    if (cell < 0) continue;
+    const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
+    Text& text = texts_[static_cast<std::size_t>(found.column) * rows_ + static_cast<std::size_t>(found.row)];
+    const istrview letters = vnkWordText(page, word);
+    const int value = vnkReadWhole(letters);
+    text.value = text.IsEmpty() ? value : -1;
+    text.word = text.IsEmpty() ? istr(letters) : istr();
+    text.number &= vnkIsNumber(letters);
+    text.whole = found.columnSpan > 1;
+    ++text.words;
+    text.fixed += std::ranges::find(page.fixedFonts, word.text->font) != page.fixedFonts.end();
+    if (letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos) text.dots += letters.size();
+    text.left = std::min(text.left, word.left);
+    text.right = std::max(text.right, word.right);
+    text.size = word.size;
+    if (word.base > text.top + 1) text.top = word.base, text.firstWord = word.right - word.left;
+    if (word.base < text.base - 1) text.base = word.base, text.lastRight = word.right, ++text.lines;
+    if (word.base < text.base + 1) text.lastRight = std::max(text.lastRight, word.right);
+  }
+}
+
+VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
+  Column texts;
+  for (std::size_t row = 0; row < rows_; ++row)
+    if (const Text& text = at(column, row); !text.IsEmpty() && !text.whole) texts.push_back(&text);
+  return texts;
+}
+
+bool VNKGridTexts::IsTable(double leastFilled) const {
+  constexpr std::size_t kLeastCells = 5;
+  constexpr std::size_t kMostDots = 4;  // in each row; contents have more
+  std::vector<std::size_t> rows(rows_), columns(columns_);
+  std::size_t cells = 0, all = 0, dots = 0, words = 0, fixed = 0;
+  for (std::size_t column = 0; column < columns_; ++column) {
+    for (std::size_t row = 0; row < rows_; ++row) {
+      const Text& text = at(column, row);
+      ++all;
+      if (text.IsEmpty()) continue;
+      ++cells;
+      ++rows[row];
+      ++columns[column];
+      dots += text.dots;
+      words += text.words;
+      fixed += text.fixed;
+    }
+  }
+  const auto several = [](std::size_t count) { return count > 1; };
+  return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
+         static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
+         !isNumbered() && dots < kMostDots * rows_ && 2 * fixed < words;
+}
+
+bool VNKGridTexts::HasHeading() const {
+  constexpr std::size_t kLeast = 3;
+  for (std::size_t column = 0; column < columns_; ++column)
+    if (const Text& text = at(column, 0); text.IsEmpty() || text.whole || text.number) return false;
+  return columns_ >= kLeast;
+}
+
+// A listing, or a list: what stands before its rows only counts them.
+bool VNKGridTexts::isNumbered() const {
+  for (std::size_t column = 0; column < columns_; ++column) {
+    std::size_t counted = 0, others = 0, first = rows_;
+    for (std::size_t row = 0; row < rows_; ++row) {
+      const Text& text = at(column, row);
+      if (text.IsEmpty() || text.whole) continue;
+      if (first == rows_) first = row;
+      const int begin = at(column, first).value;
+      (text.value > 0 && begin > 0 && text.value - begin == static_cast<int>(row - first) ? counted : others) += 1;
+    }
+    if (counted > 1 && others == 0) return true;
+  }
+  return false;
+}
+
+// Of a table of contents; the first ones may have Roman numbers.
+bool VNKGridTexts::hasPages(const Column& column) const {
+  std::vector<int> values;
+  for (const Text* text : column)
+    if (text->word.empty() || text->word.find_first_not_of(u"ivxl") != istr::npos) values.push_back(text->value);
+  return column.size() > 2 && !values.empty() && values.front() > 0 && std::ranges::is_sorted(values);
+}
+
+bool VNKGridTexts::isAligned(const Column& column) {
+  constexpr double kSameEdge = 1.5;  // points
+  const auto most = [&](auto getEdge) {
+    std::size_t best = 0;
+    for (const Text* text : column) {
+      const auto same = [&](const Text* other) { return std::fabs(getEdge(*text) - getEdge(*other)) < kSameEdge; };
+      best = std::max(best, static_cast<std::size_t>(std::ranges::count_if(column, same)));
+    }
+    return best;
+  };
+  const std::size_t aligned =
+      std::max({most([](const Text& text) { return text.left; }), most([](const Text& text) { return text.right; }),
+                most([](const Text& text) { return (text.left + text.right) / 2; })});
+  return column.size() < 3 || 4 * aligned >= 3 * column.size();
+}
+
+// Numbers, what begins with digits, or codes that are all as long as each other.
+bool VNKGridTexts::hasValues(const Column& column) {
+  constexpr std::size_t kLongestCode = 4;
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  const auto isCode = [&](const Text* text) {
+    return text->word.size() > 1 && text->word.size() <= kLongestCode &&
+           text->word.size() == column.front()->word.size() &&
+           std::ranges::all_of(text->word, [&](ichar c) { return (c >= u'A' && c <= u'Z') || isDigit(c); });
+  };
+  const auto begins = [&](const Text* text) { return !text->word.empty() && isDigit(text->word[0]); };
+  return column.size() > 2 && (3 * std::ranges::count_if(column, &Text::number) > 2 * std::ssize(column) ||
+                               std::ranges::all_of(column, isCode) || std::ranges::all_of(column, begins));
+}
+
+// `values`: the number of columns with values; `last`: whether the last one has some.
+bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
+  for (std::size_t i = 0; i < columns_; ++i) {
+    const Column column = columnOf(i);
+    if ((i > 0 && hasPages(column)) || !isAligned(column)) return false;
+    last = hasValues(column);
+    values += last;
+  }
+  return true;
+}
+
+bool VNKGridTexts::StandsAlone() const {
+  std::size_t values = 0;
+  bool last = false;
+  return isRegular(values, last) &&
+         (columns_ > 2 ? values > 0 || rows_ >= kManyRows : values > 0 && rows_ >= kManyRows);
+}
+
+bool VNKGridTexts::StandsAloneWithLines() const {
+  std::size_t values = 0;
+  bool last = false;
+  return isRegular(values, last) && (columns_ > 2 ? values > 0 || rows_ >= kManyRows : last && rows_ >= kManyRows) &&
+         !runsOn() && !isList();
+}
+
+// Lines of running text end where the next word has no room, also from one row to the next; or long texts stand beside
+// each other.
+bool VNKGridTexts::runsOn() const {
+  constexpr double kMost = 0.6;
+  constexpr std::size_t kLong = 8;  // lines
+  std::vector<std::size_t> tall(rows_);
+  std::size_t full = 0, all = 0;
+  for (std::size_t column = 0; column < columns_; ++column) {
+    double limit = -HUGE_VAL;
+    for (const Text* text : columnOf(column)) limit = std::max(limit, text->right);
+    for (std::size_t row = 0; row < rows_; ++row) {
+      const Text& below = at(column, row);
+      tall[row] += below.lines > kLong;
+      if (row == 0) continue;
+      const Text& above = at(column, row - 1);
+      if (above.IsEmpty() || below.IsEmpty() || above.whole || below.whole || above.number || below.number) continue;
+      ++all;
+      full += above.lastRight + below.size / 4 + below.firstWord > limit + 1;
+    }
+  }
+  return static_cast<double>(full) > kMost * static_cast<double>(all) ||
+         std::ranges::any_of(tall, [](std::size_t count) { return count > 1; });
+}
+
+// Labels before text, or options of which each is explained below itself.
+bool VNKGridTexts::isList() const {
+  const Column first = columnOf(0);
+  const auto isLabel = [](const Text* text) {
+    return text->value > 0 || (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos);
+  };
+  std::size_t alone = 0;
+  for (std::size_t row = 0; row < rows_; ++row) alone += at(0, row).whole;
+  std::size_t values = 0;
+  for (std::size_t i = 1; i < columns_; ++i) values += hasValues(columnOf(i));
+  return 3 * alone >= rows_ || (values == 0 && 2 * std::ranges::count_if(first, isLabel) > std::ssize(first));
+}
