@@ -46,6 +46,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -558,9 +559,15 @@ class ContentReader {
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark || each->hidden) continue;
       Rect seen, common;
-      if (!dkVisGetVisibleRect(page_, each, seen)) continue;
-      seen = dkRectTransform(seen, matrix_);
-      if (!rectIntersect(common, seen, box) || std::min(common.width(), common.height()) < kTouch) continue;
+      const auto touches = [&](const Rect& own) {
+        if (!dkVisGetVisibleRect(page_, each, seen) || !rectIntersect(seen, seen, own)) return false;
+        seen = dkRectTransform(seen, matrix_);
+        return rectIntersect(common, seen, box) && std::min(common.width(), common.height()) >= kTouch;
+      };
+      if (!touches(each->bbox)) continue;
+      if (Rect ink;
+          each->kind == DKVisualKind::Text && (!dkTextGetInk(static_cast<const DKText*>(each), ink) || !touches(ink)))
+        continue;
       const bool fills = rectInsideTol(seen, box, kSame) && rectInsideTol(box, seen, kSame);
       found = each->kind == DKVisualKind::Image && fills ? each : nullptr;
     }
@@ -651,10 +658,10 @@ class ContentReader {
     }
   }
 
-  // A dash behind the end of a sentence, as books have it where somebody else speaks.
+  // A dash or a quotation mark behind the end of a sentence, as books have them where somebody else speaks.
   static bool isSpeech(const DKTLStory& story, const DKTLLine& above, const DKTLLine& line) {
     const istr begin = dkTLCharGetStr(story, line.first);
-    if (begin != u"\u2013" && begin != u"\u2014") return false;
+    if (begin.empty() || istrview(u"\u2013\u2014\u201C\u201E\u00AB\"").find(begin[0]) == istrview::npos) return false;
     std::uint32_t end = above.end;
     while (end > above.first && story.chars[end - 1].flags & (kWhite | kUnread)) --end;
     const istr last = end > above.first ? dkTLCharGetStr(story, end - 1) : istr();
@@ -1089,8 +1096,12 @@ class ContentReader {
 
   // Each goes to the highest text that isn't above it, else to the last one before.
   void placeTargets() {
+    if (content_.items.empty()) {  // nothing has a place
+      for (VNKOutline& entry : content_.outline) entry.target = -1;
+      for (VNKContentLink& link : content_.links) link.target = -1;
+      return;
+    }
     content_.targets = static_cast<int>(targets_.size());
-    if (content_.items.empty()) return;
     std::map<int, std::vector<std::size_t>> pages;
     for (std::size_t i = 0; i < content_.items.size(); ++i) pages[content_.items[i].page].push_back(i);
     for (const auto& [place, target] : targets_) {

@@ -19,6 +19,7 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -95,8 +96,7 @@ static void begin(DKTLStory& story) {
   noteOwn(story);
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   flow.size = std::max_element(widths.begin(), widths.end(), less)->first / 4.0;
-  if (flow.runs)
-    flow.leading = vnkPageLookAround(*vnkPageRead(story.galleys.front().page), kPagesAround).Leading(flow.size);
+  if (flow.runs) flow.leading = vnkFlowLookAround(story.galleys.front().page)->Leading(flow.size);
   if (flow.runs) vnkFlowFindPlaces(story);
 }
 
