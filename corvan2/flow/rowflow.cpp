@@ -312,7 +312,7 @@ class RowMover {
 bool canGrow(const DKTLStory& story) {
   if (story.galleys.size() != 1 || story.lines.empty() || dkTLStoryIsFitted(story)) return false;
   const DKTLGalley& galley = story.galleys.front();
-  if (!isUpright(galley.turn) || !dkTLGalleyCanGrow(story, galley) || dkTLGalleyIsTextPlus(galley) ||
+  if (galley.running || !isUpright(galley.turn) || !dkTLGalleyCanGrow(story, galley) || dkTLGalleyIsTextPlus(galley) ||
       dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
     return false;
   for (int i = 0; i < dkPageGetAnnotCount(galley.page); ++i)
