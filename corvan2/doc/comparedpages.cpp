@@ -15,24 +15,18 @@ int VNKComparedPages::Read(DKDoc* doc, VNKProgress* progress, double share, int 
   if (refs_.size() != doc->pages.size()) Follow(doc);
   int error = 0;
   if (most == INT_MAX && readTogether(doc, progress, share, error)) return error;
-  const double step = progress && !pages_.empty() ? share * progress->total() / static_cast<double>(pages_.size()) : 0;
-  const VNKPagesRead read(doc);
-  for (std::size_t i = 0; i < pages_.size(); ++i) {
-    const int index = static_cast<int>(i);
-    if (progress) {
-      progress->Status(0, "Comparing page %d", index + 1);
-      if (progress->Add(step)) return VNK_CANCEL;
-    }
-    if (known_[i]) continue;
-    if (--most < 0) break;
-    DKPage* page = dkDocGetPage(doc, index);
+  std::vector<int> unknown = dkDocGetAllPages(doc);
+  std::erase_if(unknown, [this](int i) { return known_[static_cast<std::size_t>(i)]; });
+  unknown.resize(std::min(unknown.size(), static_cast<std::size_t>(most)));
+  const auto read = [&](DKPage* page, int index) {
+    if (progress) progress->Status(0, "Comparing page %d", index + 1);
     // Whoever stops here must not keep a page that was read by half.
-    if (!page || !dkPageGetContent(page, progress)) return VNK_CANCEL;
-    pages_[i] = vnkPageReadCompared(page);
-    known_[i] = true;
-    read.Leave(index);
-  }
-  return 0;
+    if (!dkPageGetContent(page, progress)) return static_cast<int>(VNK_CANCEL);
+    pages_[static_cast<std::size_t>(index)] = vnkPageReadCompared(page);
+    known_[static_cast<std::size_t>(index)] = true;
+    return 0;
+  };
+  return dkDocForEachPage(doc, unknown, progress, read, share, kPagesOfStory);
 }
 
 // False when the pages have to be read one after the other.

@@ -230,27 +230,24 @@ void checkObjects(DKPage* page, int index, std::vector<DKFlightCheckItem>& items
 
 // ---- Documents
 
-// `share`: of the progress.
+// `share`: of the progress; 1 for all of it.
 int checkDoc(DKDoc* doc, bool beforeSave, double share, VNKProgress* progress, std::vector<DKFlightCheckItem>& items) {
-  const int count = dkDocGetPageCount(doc);
-  const VNKPagesRead pages(doc);
-  int error = 0;
-  for (int i = 0; i < count && !error; ++i) {
-    if (progress && progress->Add(share / count)) error = VNK_CANCEL;
-    if (error || (beforeSave && !dkPageSlotIsChanged(doc->pages[static_cast<std::size_t>(i)]))) continue;
+  std::vector<int> pages = dkDocGetAllPages(doc);
+  if (beforeSave)
+    std::erase_if(pages, [doc](int i) { return !dkPageSlotIsChanged(doc->pages[static_cast<std::size_t>(i)]); });
+  const auto check = [&](DKPage* page, int i) {
     if (progress) progress->Status(1, "Checking page %d...", i + 1);
-    DKPage* page = dkDocGetPage(doc, i);
-    error = checkTexts(page, i, items);
+    const int error = checkTexts(page, i, items);
     if (!beforeSave) checkObjects(page, i, items);
-    pages.Leave(i);
-  }
-  return error;
+    return error;
+  };
+  return dkDocForEachPage(doc, pages, progress, check, share, kPagesOfStory);
 }
 
 int checkMember(DKDoc* portfolio, std::size_t index, bool beforeSave, VNKProgress* progress,
                 std::vector<DKFlightCheckItem>& items) {
   std::vector<DKCollectionFile>& files = dkDocGetCollectionFiles(portfolio);
-  const double share = 100 / static_cast<double>(files.size());
+  const double share = 1 / static_cast<double>(files.size());
   const bool wasOpen = files[index].doc != nullptr;
   if (files[index].kind != DKCollectionFile::Kind::PDF || (beforeSave && !wasOpen)) return 0;
   DKDoc* member = nullptr;
@@ -268,7 +265,7 @@ int dkFlightCheckRun(DKDoc* doc, bool beforeSave, VNKProgress* progress, std::ve
   DKDoc* parent = dkDocGetCollectionParent(doc);
   DKDoc* portfolio = parent ? parent : doc;
   const std::size_t files = dkDocGetCollectionFiles(portfolio).size();
-  if (files == 0) return checkDoc(doc, beforeSave, 100, progress, items);
+  if (files == 0) return checkDoc(doc, beforeSave, 1, progress, items);
   int failed = 0;
   for (std::size_t i = 0; i < files && failed != VNK_CANCEL; ++i) {
     if (const int error = checkMember(portfolio, i, beforeSave, progress, items)) failed = error;

@@ -53,13 +53,9 @@ int vnkPageToggleMark(DKPage* page, Point point) {
 
 int vnkDocRemoveMarks(DKDoc* doc, VNKProgress* progress, int& count) {
   if (!dkDictGetInt(dkDocGetPrivateDict(doc, false), kLastMark)) return 0;
-  const VNKPagesRead pages(doc);
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    pages.Leave(i);
-    if (progress && progress->CheckCancel()) return VNK_CANCEL;
+  const auto remove = [&count](DKPage* page, int) {
     std::vector<DKTLStory*> stories;
-    DKPage* page = dkDocGetPage(doc, i);
-    if (!page || vnkPageBeginEdit(page, stories)) continue;
+    if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), 0;
     for (DKTLStory* story : stories) {
       for (std::size_t galley = 0; galley < story->galleys.size(); ++galley) {
         if (!dkTLGalleyGetMark(story->galleys[galley])) continue;
@@ -67,7 +63,9 @@ int vnkDocRemoveMarks(DKDoc* doc, VNKProgress* progress, int& count) {
         if (const int error = setMark(*story, galley, 0)) return error;
       }
     }
-  }
+    return 0;
+  };
+  if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, remove, 0, kPagesOfStory)) return error;
   dkDictRemove(dkDocGetPrivateDict(doc, true), kLastMark);
   return 0;
 }

@@ -102,21 +102,16 @@ std::vector<VNKCodeReader::Glyph> VNKCodeReader::findGlyphs(DKPage* page) {
 }
 
 int VNKCodeReader::listCodes(VNKProgress* progress) {
-  const VNKPagesRead read(doc_);
-  const int count = dkDocGetPageCount(doc_);
-  pages_.resize(static_cast<std::size_t>(count));
-  for (int i = 0; i < count; ++i) {
-    if (progress && progress->CheckCancel()) return VNK_CANCEL;
-    DKPage* page = dkDocGetPage(doc_, i);
-    if (!page) continue;
+  pages_.resize(doc_->pages.size());
+  const auto list = [this](DKPage* page, int i) {
     std::vector<std::uint64_t>& codes = pages_[static_cast<std::size_t>(i)];
     for (const Glyph& glyph : findGlyphs(page)) codes.push_back(glyph.key);
     std::ranges::sort(codes);
     const auto [first, last] = std::ranges::unique(codes);
     codes.erase(first, last);
-    read.Leave(i);
-  }
-  return 0;
+    return 0;
+  };
+  return dkDocForEachPage(doc_, dkDocGetAllPages(doc_), progress, list, 0);
 }
 
 // The page with most codes that nobody has voted on; what it shows counts as tried from now on. -1 when none has any.

@@ -40,11 +40,8 @@ int vnkPageReplaceFields(DKPage* page, const VNKFieldText& textOf, int& count) {
 }
 
 int vnkDocReplaceFields(DKDoc* doc, const VNKFieldText& textOf, int& count) {
-  const VNKPagesRead pages(doc);
-  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    pages.Leave(i);
-    if (dkPageGetFieldIDs(doc, i).empty()) continue;
-    if (const int error = vnkPageReplaceFields(dkDocGetPage(doc, i), textOf, count)) return error;
-  }
-  return 0;
+  std::vector<int> pages = dkDocGetAllPages(doc);
+  std::erase_if(pages, [doc](int i) { return dkPageGetFieldIDs(doc, i).empty(); });
+  const auto replace = [&](DKPage* page, int) { return vnkPageReplaceFields(page, textOf, count); };
+  return dkDocForEachPage(doc, pages, nullptr, replace, 0, kPagesOfStory);
 }

@@ -39,15 +39,14 @@ std::vector<Quad> quadsOf(const DKPageText& text, const std::vector<DKTextRange>
 
 }  // namespace
 
-VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRedactStyle& style, VNKProgress* progress,
-                             const std::function<void(int page)>& release) {
+VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRedactStyle& style,
+                             VNKProgress* progress) {
   VNKRedacted result;
   const VNKErrorGuard guard;
   const int pages = dkDocGetPageCount(doc);
   DKPageText text = pages ? vnkPageGetAllText(dkDocGetPage(doc, 0)) : DKPageText();
   std::vector<DKTextRange> begins;
-  for (int index = 0; index < pages && !result.stopped; ++index) {
-    DKPage* page = dkDocGetPage(doc, index);
+  const auto redact = [&](DKPage* page, int index) {
     DKPageText next = index + 1 < pages ? vnkPageGetAllText(dkDocGetPage(doc, index + 1)) : DKPageText();
     const std::vector<DKTextRange> found = dkPageTextFind(text, search);
     std::vector<DKTextRange> parts = std::move(begins);
@@ -67,11 +66,12 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRed
       result.last = index;
       if (result.first < 0) result.first = index;
     }
-    release(index);
     text = std::move(next);
     // A word that goes on behind this page is not left half there.
     result.stopped = progress && progress->Add(100.0 / pages) && begins.empty() && index + 1 < pages;
-  }
+    return result.stopped ? static_cast<int>(VNK_CANCEL) : 0;
+  };
+  dkDocForEachPage(doc, dkDocGetAllPages(doc), nullptr, redact);
   // The words can also stand where no page has them.
   if (!search.wildcards) dkDocAddRedaction(doc, search.text, {.wholeWords = true});
   if (dkDocRedactElsewhere(doc)) result.first = result.last = -1;

@@ -1,7 +1,6 @@
 // Redacts a text wherever a document has it.
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "dkd/edit/dkpageredact.h"
@@ -16,6 +15,5 @@ struct VNKRedacted {
   bool stopped = false;         ///< by `progress`; the pages behind the last one were not searched
 };
 
-/// On all pages and in whatever goes with them. `release` is told of each page that is done with.
-VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRedactStyle& style, VNKProgress* progress,
-                             const std::function<void(int page)>& release);
+/// On all pages and in whatever goes with them.
+VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRedactStyle& style, VNKProgress* progress);

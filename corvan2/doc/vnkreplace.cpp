@@ -187,7 +187,7 @@ static int forEachPage(DKDoc* doc, const VNKFindPages& pages, VNKProgress* progr
                        const std::function<int(DKPage* page, int index)>& each) {
   std::vector<int> wanted = dkDocGetAllPages(doc);
   std::erase_if(wanted, [&](int page) { return !pages.Has(page); });
-  return dkDocForEachPage(doc, wanted, progress, each, 0);
+  return dkDocForEachPage(doc, wanted, progress, each, 0, kPagesOfStory);
 }
 
 int vnkDocFindText(DKDoc* doc, const DKTextSearch& search, const VNKFindPages& pages, VNKProgress* progress,

@@ -232,15 +232,4 @@ int vnkPageStoreBox(DKPage* page, const DKTextFrame* frame) {
   return StoryFinder::Store(reading);
 }
 
-VNKPagesRead::VNKPagesRead(DKDoc* doc) : doc_(doc) {
-  for (const DKPageSlot& slot : doc->pages) loaded_.push_back(slot.page != nullptr);
-}
-VNKPagesRead::~VNKPagesRead() {
-  for (std::size_t i = 0; i < loaded_.size(); ++i) release(static_cast<int>(i));
-}
-void VNKPagesRead::Leave(int page) const {
-  release(page - kPagesFollowed - 1);
-}
-void VNKPagesRead::release(int page) const {
-  if (page >= 0 && !loaded_[static_cast<std::size_t>(page)]) dkPageRelease(doc_, page);
-}
+static_assert(kPagesOfStory > kPagesFollowed);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dksel.h"
 
 /// The stories that have text on a page, as they are now, in reading order. They belong to the document and stay until
@@ -25,20 +26,9 @@ struct DKTextFrame;
 /// so far they only say which of them begins a line. Returns 0 or an error code.
 int vnkPageStoreBox(DKPage* page, const DKTextFrame* frame);
 
-/// For those who go through a document page by page: pages that weren't in memory leave it again when no story of the
-/// pages behind reaches back to them, and the last ones with this object.
-class VNKPagesRead {
+/// Who goes through the stories of a document (dkDocForEachPage) lets so many pages stay: they can reach back to them.
+constexpr int kPagesOfStory = 9;
+class VNKPagesRead : public DKPageWalk {
  public:
-  explicit VNKPagesRead(DKDoc* doc);
-  ~VNKPagesRead();
-  VNKPagesRead(const VNKPagesRead&) = delete;
-  VNKPagesRead& operator=(const VNKPagesRead&) = delete;
-
-  void Leave(int page) const;  ///< for the next one
-
- private:
-  void release(int page) const;
-
-  DKDoc* doc_;
-  std::vector<bool> loaded_;  ///< at first
+  explicit VNKPagesRead(DKDoc* doc) : DKPageWalk(doc, kPagesOfStory) {}
 };

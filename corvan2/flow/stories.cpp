@@ -44,17 +44,10 @@ int vnkPageChangeStories(DKPage* page, const std::function<int(DKTLStory& story)
 }
 
 int vnkDocChangeStories(DKDoc* doc, VNKProgress* progress, const std::function<int(DKTLStory& story)>& each) {
-  const VNKPagesRead read(doc);  // text flows over pages: they stay as long as a story needs them
-  const int count = dkDocGetPageCount(doc);
-  for (int i = 0; i < count; ++i) {
-    DKPage* page = dkDocGetPage(doc, i);
-    if (page && dkPageIsEditable(page)) {
-      if (const int error = vnkPageChangeStories(page, each)) return error;
-    }
-    read.Leave(i);
-    if (progress && progress->Add(progress->total() / count)) return VNK_CANCEL;
-  }
-  return 0;
+  const auto change = [&each](DKPage* page, int) {
+    return dkPageIsEditable(page) ? vnkPageChangeStories(page, each) : 0;
+  };
+  return dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, change, 1, kPagesOfStory);
 }
 
 // Stories that were made for distant pages can have frames in common.

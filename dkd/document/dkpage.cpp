@@ -68,30 +68,49 @@ DKPage* dkDocGetPage(DKDoc* doc, int index) {
   return slot.page.get();
 }
 
+static bool mayLeave(DKPage* page) {
+  if (!page || (page->content && page->content->kept)) return false;
+  return !page->changed || dkPageStreamModify(page) == 0 || (vnkErrorClear(), false);
+}
+
 void dkPageRelease(DKDoc* doc, int index) {
   if (index < 0 || index >= dkDocGetPageCount(doc)) return;
   DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
   DKPage* page = slot.page.get();
-  if (!page || (page->content && page->content->kept)) return;
-  if (page->changed && dkPageStreamModify(page)) return vnkErrorClear();
+  if (!mayLeave(page)) return;
   slot.changeCount = page->changeCount;
   slot.savedChangeCount = page->savedChangeCount;
   slot.page.reset();
 }
 
+DKPageWalk::DKPageWalk(DKDoc* doc, int stay) : doc_(doc), stay_(stay) {
+  for (const DKPageSlot& slot : doc->pages)
+    held_.push_back(!slot.page ? Held::Nothing : slot.page->content ? Held::Objects : Held::Record);
+}
+DKPageWalk::~DKPageWalk() {
+  for (std::size_t i = 0; i < held_.size(); ++i) release(static_cast<int>(i));
+}
+void DKPageWalk::Leave(int page) const {
+  release(page - stay_);
+}
+void DKPageWalk::release(int page) const {
+  if (page < 0 || page >= std::min(static_cast<int>(held_.size()), dkDocGetPageCount(doc_))) return;
+  const Held held = held_[static_cast<std::size_t>(page)];
+  const VNKErrorGuard guard;
+  if (held == Held::Nothing) return dkPageRelease(doc_, page);
+  DKPage* record = doc_->pages[static_cast<std::size_t>(page)].page.get();  // whoever asked for it may still use it
+  if (held == Held::Record && mayLeave(record)) record->content.reset();
+}
+
 int dkDocForEachPage(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress,
-                     const std::function<int(DKPage* page, int index)>& work, double share) {
+                     const std::function<int(DKPage* page, int index)>& work, double share, int stay) {
   const double step = progress && !pages.empty() ? share * progress->total() / static_cast<double>(pages.size()) : 0;
+  const DKPageWalk walk(doc, stay);
   for (const int index : pages) {
     DKPage* page = dkDocGetPage(doc, index);
     if (!page) continue;
-    const bool held = page->content != nullptr;
-    const int error = work(page, index);
-    if (!held) {
-      const VNKErrorGuard guard;
-      dkPageRelease(doc, index);
-    }
-    if (error) return error;
+    if (const int error = work(page, index)) return error;
+    walk.Leave(index);
     if (progress && progress->Add(step)) return VNK_CANCEL;
   }
   return 0;

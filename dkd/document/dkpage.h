@@ -46,11 +46,32 @@ std::unique_ptr<DKPage> dkPageLoad(DKDoc* doc, DKRef ref, DKRef parent);
 /// stays when it can't be written, or has hidden objects, which nothing else remembers.
 void dkPageRelease(DKDoc* doc, int index);
 
-/// Gives these pages to `work`, one after the other. The objects of pages that weren't in memory leave it again. Ends
-/// at the first error that `work` returns, or when the user stops it (VNK_CANCEL), and returns that; else 0. `progress`
-/// may be nullptr; the job is this share of its length.
+/// For those who go through a document: pages whose objects weren't in memory at first leave it again when `stay`
+/// others have come behind them, and the last ones with this object.
+class DKPageWalk {
+ public:
+  explicit DKPageWalk(DKDoc* doc, int stay = 0);
+  ~DKPageWalk();
+  DKPageWalk(const DKPageWalk&) = delete;
+  DKPageWalk& operator=(const DKPageWalk&) = delete;
+
+  void Leave(int page) const;  ///< for the next one
+
+ private:
+  void release(int page) const;
+
+  enum class Held : std::uint8_t { Nothing, Record, Objects };
+
+  DKDoc* doc_;
+  const int stay_;
+  std::vector<Held> held_;  ///< at first
+};
+
+/// Gives these pages to `work`, one after the other, and lets them go as DKPageWalk does. Ends at the first error that
+/// `work` returns, or when the user stops it (VNK_CANCEL), and returns that; else 0. `progress` may be nullptr; the job
+/// is this share of its length.
 int dkDocForEachPage(DKDoc* doc, const std::vector<int>& pages, VNKProgress* progress,
-                     const std::function<int(DKPage* page, int index)>& work, double share = 1);
+                     const std::function<int(DKPage* page, int index)>& work, double share = 1, int stay = 0);
 /// The numbers of all pages.
 std::vector<int> dkDocGetAllPages(const DKDoc* doc);
 

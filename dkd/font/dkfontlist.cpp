@@ -162,16 +162,13 @@ bool recordFonts(DKDoc* doc, std::vector<DKFontListEntry>& entries, VNKProgress*
   for (const DKRef page : dkDocGetResourcePages(doc))
     recorder.Add(dkDictGet(dkDocGetObj(doc, page).asDict(), DKN.Resources), -1);
   recorder.Add(dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.DR), -1);
-  for (int i = 0; i < dkDocGetPageCount(doc) && entries.size() <= kMostFonts; ++i) {
-    if (progress && progress->CheckCancel()) return false;
-    const bool inUse = doc->pages[static_cast<std::size_t>(i)].page != nullptr;
-    const DKPage* page = dkDocGetPage(doc, i);
-    if (!page) continue;
+  const auto record = [&](const DKPage* page, int i) {
+    if (entries.size() > kMostFonts) return 0;
     recorder.Add(DKObj(page->resources), i);
     recorder.AddAnnotations(dkDictGetArray(page->dict, DKN.Annots), i);
-    if (!inUse) dkPageRelease(doc, i);
-  }
-  return true;
+    return 0;
+  };
+  return dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, record, 0) == 0;
 }
 
 // New fonts in old pages are reported by whoever brings them, so only other pages make another list.

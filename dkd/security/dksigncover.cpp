@@ -99,17 +99,19 @@ bool coversAnything(DKPage* page, const Rect& box) {
 
 int dkDocFindSignedOver(DKDoc* before, DKDoc* now, const std::set<DKRef>& widgets) {
   if (widgets.empty()) return -1;
-  for (int i = 0; i < dkDocGetPageCount(before) && i < dkDocGetPageCount(now); ++i) {
-    const DKArray* annots = dkDictGetArray(dkDocGetPage(now, i)->dict, DKN.Annots);
+  int found = -1;
+  const auto look = [&](DKPage* page, int i) {
+    if (found >= 0 || i >= dkDocGetPageCount(now)) return 0;
+    const DKDict* dict = dkDocGetObj(now, now->pages[static_cast<std::size_t>(i)].ref).asDict();
+    const DKArray* annots = dkDictGetArray(dict, DKN.Annots);
     for (std::uint32_t j = 0; j < dkArrayGetCount(annots); ++j) {
       const DKDict* widget = dkArrayGet(annots, j).asDict();
       Rect box;
       if (!widget || !widgets.contains(widget->ref) || !dkArrayToRect(dkDictGetArray(widget, DKN.Rect), box)) continue;
-      DKPage* page = dkDocGetPage(before, i);
-      if (coversAnything(page, box)) return i;
+      if (coversAnything(page, box)) found = i;
     }
-    dkPageRelease(now, i);
-    dkPageRelease(before, i);
-  }
-  return -1;
+    return 0;
+  };
+  dkDocForEachPage(before, dkDocGetAllPages(before), nullptr, look);
+  return found;
 }

@@ -88,22 +88,23 @@ class Catalogue {
  public:
   const std::vector<DKSwatch>& Update(DKDoc* doc, VNKProgress* progress) {
     const bool first = read_.empty();
-    for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    std::vector<int> pages = dkDocGetAllPages(doc);
+    std::erase_if(pages, [&](int i) {
       const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(i)];
-      const bool held = slot.page && slot.page->content;
-      if (!held && (!first || i >= kFirstPages)) continue;
-      if (progress && progress->CheckCancel()) break;
-      addPage(doc, i);
-      if (!held) dkPageRelease(doc, i);
+      return !(slot.page && slot.page->content) && (!first || i >= kFirstPages);
+    });
+    const auto add = [&](DKPage* page, int i) {
       if (progress)
         progress->Percent(0, "Building swatches catalogue...", std::min(dkDocGetPageCount(doc), kFirstPages), i + 1);
-    }
+      addPage(page);
+      return 0;
+    };
+    if (dkDocForEachPage(doc, pages, progress, add, 0)) vnkErrorClear();  // stopped: those so far will do
     return swatches_;
   }
 
  private:
-  void addPage(DKDoc* doc, int index) {
-    DKPage* page = dkDocGetPage(doc, index);
+  void addPage(DKPage* page) {
     const auto [known, fresh] = read_.try_emplace(page->ref, page->changeCount);
     if (!fresh && known->second == page->changeCount) return;
     known->second = page->changeCount;
@@ -114,14 +115,14 @@ class Catalogue {
       if ((!text && each->kind != DKVisualKind::Path) || (each->gstate == last && text == lastText_)) continue;
       if (dkPathIsBorder(each)) continue;
       const bool fills = dkVisIsFilled(each), strokes = dkVisIsStroked(each);
-      if (fills) add(doc, each->gstate->fill, text);
-      if (strokes) add(doc, each->gstate->stroke, text);
+      if (fills) add(page->doc, each->gstate->fill, text);
+      if (strokes) add(page->doc, each->gstate->stroke, text);
       last = fills && strokes ? each->gstate : nullptr;
       lastText_ = text;
     }
     static constexpr double kBlack[] = {0}, kRed[] = {1, 0, 0};
-    add(doc, {dkColourDevice(Family::Gray), kBlack, {}}, true);
-    add(doc, {dkColourDevice(Family::RGB), kRed, {}}, true);
+    add(page->doc, {dkColourDevice(Family::Gray), kBlack, {}}, true);
+    add(page->doc, {dkColourDevice(Family::RGB), kRed, {}}, true);
   }
 
   void add(DKDoc* doc, const DKColour& colour, bool text) {

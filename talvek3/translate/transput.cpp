@@ -678,14 +678,11 @@ static Rect lineOnPage(const DKTLStory& story, std::uint32_t para) {
 
 int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, std::vector<TransStory>& stories) {
   TransNumbers numbers;
-  const VNKPagesRead pages(doc);
   const int count = dkDocGetPageCount(doc), last = what.last < 0 ? count - 1 : std::min(what.last, count - 1);
-  for (int i = what.alone ? what.first : 0; i <= last; ++i) {
-    pages.Leave(i);
-    DKPage* page = dkDocGetPage(doc, i);
-    if (!page) return vnkErrorCode();
+  std::vector<int> pages = dkDocGetAllPages(doc);
+  std::erase_if(pages, [&](int i) { return i > last || (what.alone && i < what.first); });
+  const auto read = [&](DKPage* page, int i) {
     progress.Status(0, "Reading page %d of %d", i + 1, count);
-    if (progress.CheckCancel()) return VNK_CANCEL;
     const DKTLStory* before = nullptr;
     const auto each = [&](DKTLStory& story, std::uint32_t para, const TransRead& read, const TransReader& reader) {
       const std::int32_t id = numbers.Get(story.paras[para].props, read.GetText());
@@ -712,8 +709,9 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
                              .seen = reader.See(stretch),
                              .fixedPitch = stretch.fixedPitch});
     };
-    if (const int error = transForEachPara(page, {}, each)) return error;
-  }
+    return transForEachPara(page, {}, each);
+  };
+  if (const int error = dkDocForEachPage(doc, pages, &progress, read, 0, kPagesOfStory)) return error;
   if (what.markedOnly) keepMarked(stories);
   return 0;
 }

@@ -47,8 +47,7 @@ int find(DKDoc* doc, const Options&, const Words& words) {
 }
 
 int redact(DKDoc* doc, const Options&, const Words& words) {
-  const VNKRedacted redacted =
-      vnkDocRedactText(doc, searchOf(words, 2), kStyle, nullptr, [&](int page) { dkPageRelease(doc, page); });
+  const VNKRedacted redacted = vnkDocRedactText(doc, searchOf(words, 2), kStyle, nullptr);
   for (const int page : redacted.unreadable) std::printf("page %d is unreadable\n", page + 1);
   for (const int page : redacted.damaged) std::printf("page %d is damaged, and may still have the text\n", page + 1);
   std::printf("%zu places\n", redacted.count);

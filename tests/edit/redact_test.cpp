@@ -104,7 +104,7 @@ TEST(Redact, WordsAreReadWhereverLettersAreSeen) {
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/Matrix[1 0 0 1 0 60]/Group<</S/Transparency>>" + own, word);
   EditedPage edited(pdf);
   EXPECT_EQ(readAll(edited.page()), "secret secret secret");
-  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr, [](int) {}).count, 3u);
+  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr).count, 3u);
   EXPECT_EQ(readAll(edited.page()), "");
   EXPECT_EQ(written(edited).find("secret"), std::string::npos);
 }
@@ -132,7 +132,7 @@ TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>");
     pdf.Add("<</Type/OCG/Name(layer)>>");
     const EditedPage edited(pdf);
-    EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr, [](int) {}).count, 1u) << content;
+    EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr).count, 1u) << content;
     const std::string all = written(edited);
     for (const char* part : {"sec", "ret", "(s)"}) EXPECT_EQ(all.find(part), std::string::npos) << content;
   }
@@ -146,7 +146,7 @@ TEST(Redact, WordsGoOnOnTheNextPage) {
   for (const char16_t* name : {u"Fitzgerald", u"john fitzgerald smith", u"Fitz-Gerald"}) {
     EditedPage edited(pdf);
     DKDoc* doc = edited.doc();
-    EXPECT_EQ(vnkDocRedactText(doc, {name, false, true}, kStyle, nullptr, [](int) {}).count, 1u) << istrtoUTF8(name);
+    EXPECT_EQ(vnkDocRedactText(doc, {name, false, true}, kStyle, nullptr).count, 1u) << istrtoUTF8(name);
     const std::string left = readAll(dkDocGetPage(doc, 0)) + readAll(dkDocGetPage(doc, 1));
     EXPECT_EQ(left.find("Fitz"), std::string::npos) << left;
     EXPECT_EQ(left.find("gerald"), std::string::npos) << left;
@@ -161,7 +161,7 @@ TEST(Redact, WordsWithAccentsGoOnBothPages) {
   pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 6 0 R/Resources<<" + fonts + ">>>>");
   pdf.AddStream("", "BT /F 10 Tf 10 50 Td (ler himself) Tj ET");
   const EditedPage edited(pdf);
-  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"M\u00fcller"}, kStyle, nullptr, [](int) {}).count, 1u);
+  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"M\u00fcller"}, kStyle, nullptr).count, 1u);
   EXPECT_EQ(readAll(edited.page(0)), "by");
   EXPECT_EQ(readAll(edited.page(1)), "himself");
 }
@@ -174,7 +174,7 @@ TEST(Redact, WordsOfAnotherFormatStayOnBothPages) {
   for (const double size : {10.0, 12.0, 0.0}) {
     const EditedPage edited(pdf);
     const DKTextSearch search{.text = u"Fitzgerald", .format = {.size = size}};
-    EXPECT_EQ(vnkDocRedactText(edited.doc(), search, kStyle, nullptr, [](int) {}).count, size == 0 ? 1u : 0u) << size;
+    EXPECT_EQ(vnkDocRedactText(edited.doc(), search, kStyle, nullptr).count, size == 0 ? 1u : 0u) << size;
     EXPECT_EQ(readAll(edited.page(0)), size == 0 ? "by" : "by Fitz-");
     EXPECT_EQ(readAll(edited.page(1)), size == 0 ? "" : "gerald");
   }
@@ -456,7 +456,7 @@ TEST(Redact, NothingTellsWordsOfTheSameWidthApart) {
     ASSERT_EQ(dkDocSave(written.get(), folder.file("a.pdf")), 0);
     std::unique_ptr<DKDoc> doc;
     ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, doc), 0);
-    ASSERT_EQ(vnkDocRedactText(doc.get(), {word}, kStyle, nullptr, [](int) {}).count, 1u);
+    ASSERT_EQ(vnkDocRedactText(doc.get(), {word}, kStyle, nullptr).count, 1u);
     DKSaveOptions options;
     options.form = DKSaveOptions::Form::Table;
     options.touchInfo = false;

@@ -7,7 +7,9 @@
 #include <algorithm>
 
 #include "corvan2/doc/pagebreaks.h"
+#include "corvan2/flow/beginedit.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/find/findresults.h"
 #include "global/vnkerror.h"
@@ -342,9 +344,7 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
   DKDoc* doc = GetActiveDKDoc();
   const int pageCount = dkDocGetPageCount(doc);
   DocChange what{DocChange::Look | DocChange::Text};
-  const auto hasMatch = [&](int index) {
-    DKPage* page = range_.range.Has(index) ? dkDocGetPage(doc, index) : nullptr;
-    if (!page) return false;
+  const auto hasMatch = [&](DKPage* page) {
     const DKPageText text = vnkPageGetText(page);
     return !vnkPageFindText(page, text, search_, range_.range.areas).empty() ||
            (range_.range.areas.empty() && !vnkPageFindParted(page, text, search_).empty());
@@ -352,19 +352,21 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
   const auto change = [&](VNKProgress* progress) {
     VNKReplaceWhat replacement;
     bool ready = false;
-    int error = 0;
-    for (int page = 0; page < pageCount && !error && !count.collided; ++page) {
+    const auto replace = [&](DKPage* page, int index) {
+      if (count.collided) return 0;
       const int before = count.replaced;
-      last = page;
+      int error = 0;
+      last = index;
       // A new font comes into the document with the first match.
       if (!ready && hasMatch(page)) ready = (error = getReplacement(replacement)) == 0;
-      if (ready && range_.range.Has(page)) error = vnkPageReplaceText(dkDocGetPage(doc, page), replacement, count);
-      if (count.replaced > before) what.last = std::min(page + 1, pageCount - 1);  // a match can go on there
-      if (count.replaced > before && what.first < 0) what.first = page;
-      frame_.GetSevoView().ReleasePage(page);
-      if (!error && progress->Add(100.0 / pageCount)) error = VNK_CANCEL;
-    }
-    return error;
+      if (ready) error = vnkPageReplaceText(page, replacement, count);
+      if (count.replaced > before) what.last = std::min(index + 1, pageCount - 1);  // a match can go on there
+      if (count.replaced > before && what.first < 0) what.first = index;
+      return error;
+    };
+    std::vector<int> pages = dkDocGetAllPages(doc);
+    std::erase_if(pages, [this](int index) { return !range_.range.Has(index); });
+    return dkDocForEachPage(doc, pages, progress, replace, 1, kPagesOfStory);
   };
   const bool done = frame_.GetActiveDocument().EditSlowly("Replace All", DK_PERM_MODIFY, what, change, kFailed);
   return done && !count.collided;

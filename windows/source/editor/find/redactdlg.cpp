@@ -172,8 +172,7 @@ void CFindRedactDialog::redactAll() {
   VNKRedacted redacted;
   DocChange what{kRedactChanges};
   const auto change = [&](VNKProgress* progress) {
-    redacted = vnkDocRedactText(doc, search, GetRedactStyle(), progress,
-                                [&](int page) { frame_.GetSevoView().ReleasePage(page); });
+    redacted = vnkDocRedactText(doc, search, GetRedactStyle(), progress);
     what.first = redacted.first;
     what.last = redacted.last;
     return 0;
