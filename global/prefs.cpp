@@ -314,3 +314,11 @@ int prefsSetIntValue(Prefs& prefs, std::string_view section, std::string_view ke
 int prefsSetBool(Prefs& prefs, std::string_view section, std::string_view key, bool value) {
   return prefsSetUTF8(prefs, section, key, value ? "true" : "false");
 }
+
+bool prefsReadCode(const std::string& key, std::uint32_t& code) {
+  if (key.size() > 1 && key[0] == '\'') return code = static_cast<unsigned char>(key[1]), true;
+  const int base = key[0] == 'x' ? 16 : key[0] == 'd' ? 10 : 8;
+  const char* digits = key.data() + (base == 8 ? 0 : 1);
+  const auto [end, failed] = std::from_chars(digits, key.data() + key.size(), code, base);
+  return failed == std::errc() && end == key.data() + key.size();
+}

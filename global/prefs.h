@@ -15,6 +15,7 @@
 // scrambled (vnkscramble.h).
 #pragma once
 
+#include <cstdint>
 #include <list>
 #include <string>
 #include <string_view>
@@ -84,3 +85,6 @@ int prefsSetIStr(Prefs& prefs, std::string_view section, std::string_view key, i
 int prefsSetUTF8(Prefs& prefs, std::string_view section, std::string_view key, std::string_view value);
 int prefsSetIntValue(Prefs& prefs, std::string_view section, std::string_view key, int value);
 int prefsSetBool(Prefs& prefs, std::string_view section, std::string_view key, bool value);
+
+/// A character that a key names: 'A', d65, x41 or, in octal digits, 101. False for other keys.
+bool prefsReadCode(const std::string& key, std::uint32_t& code);

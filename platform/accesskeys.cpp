@@ -16,7 +16,6 @@ namespace {
 struct Caption {
   QString text;
   std::function<void(const QString&)> set;
-  QChar key = {};  ///< none while it is null
 };
 
 // The place of the sign before the underlined letter, -1 when there is none: "&&" is a sign that is shown.
@@ -28,12 +27,12 @@ qsizetype markOf(const QString& text) {
 }
 
 // Beginnings of words are found first, then any letter. Letters with accents are hard to reach on other keyboards.
-qsizetype findFreeLetter(const QString& text, const QSet<QChar>& taken) {
+qsizetype findFreeLetter(const QString& text, const std::function<bool(QChar)>& taken) {
   for (const bool begins : {true, false}) {
     for (qsizetype at = 0; at < text.size(); ++at) {
       const QChar letter = text[at].toLower();
       const bool fits = (letter >= u'a' && letter <= u'z') || letter.isDigit();
-      if (fits && !taken.contains(letter) && (!begins || at == 0 || text[at - 1].isSpace())) return at;
+      if (fits && (!begins || at == 0 || text[at - 1].isSpace()) && !taken(letter)) return at;
     }
   }
   return -1;
@@ -41,25 +40,25 @@ qsizetype findFreeLetter(const QString& text, const QSet<QChar>& taken) {
 
 /// `meet` says whether two captions, by their places, can be seen together. The first of them keeps its letter.
 void separate(std::vector<Caption>& captions, const std::function<bool(std::size_t, std::size_t)>& meet) {
+  QHash<QChar, std::vector<std::size_t>> users;  // of each letter; few have the same one
   const auto takenFor = [&](std::size_t one) {
-    QSet<QChar> taken;
-    for (std::size_t other = 0; other < captions.size(); ++other) {
-      if (other != one && !captions[other].key.isNull() && meet(one, other)) taken << captions[other].key;
-    }
-    return taken;
+    return [&, one](QChar letter) {
+      const auto& others = users[letter];
+      return std::ranges::any_of(others, [&](std::size_t other) { return meet(one, other); });
+    };
   };
   std::vector<std::size_t> late;
   for (std::size_t i = 0; i < captions.size(); ++i) {
     const qsizetype mark = markOf(captions[i].text);
     if (mark < 0) continue;
     const QChar key = captions[i].text[mark + 1].toLower();
-    takenFor(i).contains(key) ? late.push_back(i) : void(captions[i].key = key);
+    takenFor(i)(key) ? late.push_back(i) : users[key].push_back(i);
   }
   for (const std::size_t i : late) {
     Caption& caption = captions[i];
     caption.text.remove(markOf(caption.text), 1);
     if (const qsizetype at = findFreeLetter(caption.text, takenFor(i)); at >= 0) {
-      caption.key = caption.text[at].toLower();
+      users[caption.text[at].toLower()].push_back(i);
       caption.text.insert(at, u'&');
     }
     caption.set(caption.text);

@@ -118,7 +118,10 @@ QSize CAppStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
 }
 
 QIcon CAppStyle::standardIcon(StandardPixmap icon, const QStyleOption* option, const QWidget* widget) const {
-  if (icon == SP_TitleBarCloseButton) return themedIcon("close");
+  // Qt's own pictures are files, whose readers cost a tenth of the start.
+  if (icon == SP_TitleBarCloseButton || icon == SP_LineEditClearButton) return themedIcon("close");
+  if (icon == SP_CommandLink) return themedIcon("forward");
+  if (icon == SP_ToolBarHorizontalExtensionButton) return themedIcon("more");
   if (icon == SP_TitleBarNormalButton) return themedIcon("undock");
   return QProxyStyle::standardIcon(icon, option, widget);
 }

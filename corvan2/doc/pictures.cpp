@@ -56,6 +56,8 @@ int write(const DKPixels& pixels, const Turn& turn, double dotsPerInch, VNKPictu
   page.width = turn.swapped ? height : width;
   page.height = turn.swapped ? width : height;
   page.dotsPerInch = dotsPerInch;
+  page.comment = file.comment;
+  page.copyright = file.copyright;
   page.kind = kindOf(pixels);
   if (file.format == VNKImageFormat::JPEG && page.kind == VNKPixelKind::Bits) page.kind = VNKPixelKind::Grey;
   const bool onWhite =
@@ -95,6 +97,66 @@ int write(const DKPixels& pixels, const Turn& turn, double dotsPerInch, VNKPictu
   return 0;
 }
 
+void appendNumber(std::string& out, std::uint32_t number, int bytes) {
+  for (int i = 0; i < bytes; ++i) out += static_cast<char>(number >> (8 * i));
+}
+
+// Fax data stand in a TIFF file as they do in a document: nothing is decoded. False for data that these files can't
+// have, and for images of other colours than black and white.
+bool copyFax(const DKImage* image, double dotsPerInch, VNKPictureFile& file) {
+  const DKDict* dict = image->stream->dict;
+  const std::vector<DKFilterStep> filters = dkStreamFilters(dict);
+  const DKName space = dkDictGetName(dict, DKN.ColorSpace);
+  if (filters.size() != 1 || filters[0].name != DKN.CCITTFaxDecode ||
+      (space != DKN.DeviceGray && space != DKN.CalGray) || dkDictFind(dict, DKN.SMask) || dkDictFind(dict, DKN.Mask))
+    return false;
+  const DKDict* fax = filters[0].parameters;
+  const std::int64_t k = dkDictGetInt(fax, DKN.K), columns = dkDictGetInt(fax, DKN.Columns, 1728);
+  if (columns != file.width || dkDictGet(fax, DKN.EncodedByteAlign).asBool() ||
+      (k >= 0 && !dkDictGet(fax, dkNameCreate("EndOfLine")).asBool()))
+    return false;
+  std::string data;
+  if (dkStreamGetRaw(image->stream, data)) return vnkErrorClear(), false;
+  const DKArray* decode = dkDictGetArray(dict, DKN.Decode);
+  const bool turned = dkArrayGetCount(decode) > 0 && dkArrayGet(decode, 0).asReal() > 0;
+  const bool blackIsZero = dkDictGet(fax, DKN.BlackIs1).asBool() != turned;
+  constexpr std::uint32_t kShort = 3, kLong = 4, kRatio = 5, kHeader = 8, kEntry = 12;
+  const std::uint32_t width = static_cast<std::uint32_t>(file.width), height = static_cast<std::uint32_t>(file.height),
+                      length = static_cast<std::uint32_t>(data.size());
+  struct Entry {
+    std::uint32_t tag, type, value;
+  };
+  std::vector<Entry> entries = {{256, kLong, width},
+                                {257, kLong, height},
+                                {258, kShort, 1},
+                                {259, kShort, k < 0 ? 4U : 3U},
+                                {262, kShort, blackIsZero ? 1U : 0U},
+                                {273, kLong, 0},
+                                {277, kShort, 1},
+                                {278, kLong, height},
+                                {279, kLong, length},
+                                {282, kRatio, 0},
+                                {283, kRatio, 0},
+                                {k < 0 ? 293U : 292U, kLong, k > 0 ? 1U : 0U},
+                                {296, kShort, 2}};
+  const auto ratio = static_cast<std::uint32_t>(kHeader + 2 + entries.size() * kEntry + 4);
+  std::string& out = file.bytes = std::string("II*\0", 4);
+  appendNumber(out, kHeader, 4);
+  appendNumber(out, static_cast<std::uint32_t>(entries.size()), 2);
+  for (const Entry& entry : entries) {
+    appendNumber(out, entry.tag, 2);
+    appendNumber(out, entry.type, 2);
+    appendNumber(out, 1, 4);
+    appendNumber(out, entry.type == kRatio ? ratio : entry.tag == 273 ? ratio + 8 : entry.value, 4);
+  }
+  appendNumber(out, 0, 4);
+  constexpr double kDigits = 100;
+  appendNumber(out, static_cast<std::uint32_t>(std::lround(std::clamp(dotsPerInch, 1.0, 1e6) * kDigits)), 4);
+  appendNumber(out, static_cast<std::uint32_t>(kDigits), 4);
+  out += data;
+  return true;
+}
+
 }  // namespace
 
 bool vnkImageIsWhole(DKPage* page, const DKImage* image) {
@@ -127,9 +189,11 @@ int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file) {
   file.width = turn.swapped ? height : width;
   file.height = turn.swapped ? width : height;
   if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) return dkStreamGetRaw(image->stream, file.bytes);
-  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(page->doc, image, width, height);
-  if (!pixels || pixels->rgb.empty()) return vnkErrorOr(VNK_INVALID_IMAGE);
   constexpr double kPoints = 72;
   const double length = std::hypot(image->matrix.a, image->matrix.b);
-  return write(*pixels, turn, length > 0 ? width * kPoints / length : kPoints, file);
+  const double dotsPerInch = length > 0 ? width * kPoints / length : kPoints;
+  if (file.format == VNKImageFormat::TIFF && turn.IsUpright() && copyFax(image, dotsPerInch, file)) return 0;
+  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(page->doc, image, width, height);
+  if (!pixels || pixels->rgb.empty()) return vnkErrorOr(VNK_INVALID_IMAGE);
+  return write(*pixels, turn, dotsPerInch, file);
 }

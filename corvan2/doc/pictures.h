@@ -16,6 +16,7 @@ bool vnkImageIsWhole(DKPage* page, const DKImage* image);
 struct VNKPictureFile {
   std::optional<VNKImageFormat> wanted = {};  ///< else JPEG where the document has it so, and PNG for all others
   int quality = 95;                           ///< of JPEG data that have to be written anew
+  std::string comment = {}, copyright = {};   ///< for files that can tell them
 
   std::string bytes = {};
   VNKImageFormat format = VNKImageFormat::PNG;

@@ -83,6 +83,11 @@ std::vector<VNKCodeReader::Glyph> VNKCodeReader::findGlyphs(DKPage* page) {
       if (fresh) {
         const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
         place->second.blank = glyph.face ? !glyph.face->HasInk(glyph.glyph) : !text->font->CharProc(c.code);
+        if (glyph.face && !place->second.blank) {
+          place->second.drawn = shapes_.Read(*glyph.face, glyph.glyph, text->font->wish(), false);
+          place->second.sign = shapes_.Read(*glyph.face, glyph.glyph, text->font->wish(), true);
+          place->second.same = shapes_.ReadSame(*glyph.face, glyph.glyph, text->font->wish());
+        }
       }
       if (place->second.blank) return;
       const Point middle{(c.pen.x + c.next.x) / 2, c.pen.y + kMiddle * text->font->em()};
@@ -118,7 +123,7 @@ int VNKCodeReader::listCodes(VNKProgress* progress) {
 int VNKCodeReader::choosePage() {
   const auto needs = [this](std::uint64_t key) {
     const Code& code = codes_[key];
-    return code.votes.empty() && code.tried < kMostTries;
+    return !isKnown(code) && code.tried < kMostTries;
   };
   std::ptrdiff_t most = 0;
   int best = -1;
@@ -168,7 +173,17 @@ void VNKCodeReader::vote(const std::vector<Glyph>& glyphs, const std::vector<VNK
 
 istr VNKCodeReader::winnerOf(const Code& code) {
   const auto best = std::ranges::max_element(code.votes, {}, [](const auto& each) { return each.second; });
-  return best == code.votes.end() ? istr() : best->first;
+  if (const istr& same = code.same.characters; !same.empty()) {
+    const bool voted = best != code.votes.end() && best->first.size() == 1 && same.find(best->first) != istr::npos;
+    return voted ? best->first : istr(1, same[0]);
+  }
+  if (!code.drawn.empty()) return code.drawn;
+  const bool isLetter = best != code.votes.end() && vnkIsAlnum(char32_t{best->first[0]});
+  return isLetter || (code.sign.empty() && best != code.votes.end()) ? best->first : code.sign;
+}
+
+bool VNKCodeReader::isKnown(const Code& code) {
+  return !code.votes.empty() || !code.drawn.empty() || code.same.certain;
 }
 
 // All glyphs but one are known, and they are the beginning and the end of the word.
@@ -250,7 +265,8 @@ std::vector<std::uint32_t> VNKCodeReader::GetUnknown(const DKFont* font) const {
   std::vector<std::uint32_t> unknown;
   const std::uint64_t number = numbers_.at(font);
   for (const auto& [key, code] : codes_) {
-    if (key >> 32 == number && !code.blank && code.votes.empty()) unknown.push_back(static_cast<std::uint32_t>(key));
+    if (key >> 32 == number && !code.blank && winnerOf(code).empty())
+      unknown.push_back(static_cast<std::uint32_t>(key));
   }
   std::ranges::sort(unknown);
   return unknown;

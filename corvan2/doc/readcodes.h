@@ -2,7 +2,8 @@
 //
 // Pages are drawn and recognised as text. A word that has as many letters as glyphs lie in its box is a vote for each
 // of them, so a code is what most of its places say, and one misread word does no harm. Ligatures are what is left of a
-// word whose other glyphs are known.
+// word whose other glyphs are known. Signs are told by their shape, and where the same font is
+// installed, so are letters.
 #pragma once
 
 #include <functional>
@@ -11,6 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "corvan2/doc/signshapes.h"
 #include "dkd/font/dkfontencoding.h"
 
 class VNKProgress;
@@ -37,6 +39,8 @@ class VNKCodeReader {
     std::map<istr, int> votes;
     int tried = 0;  ///< pages that were read, and show it
     bool blank = false;
+    istr drawn, sign;          ///< what it looks like: something that is no letter, and something that may be one
+    VNKSignShapes::Same same;  ///< characters of the installed font that have its outline
   };
   using Codes = std::unordered_map<std::uint64_t, Code>;  ///< by font and code
   struct Glyph {
@@ -55,6 +59,7 @@ class VNKCodeReader {
   void vote(const std::vector<Glyph>& glyphs, const std::vector<VNKOCRLine>& lines);
   void voteForJoined();
   static istr winnerOf(const Code& code);
+  static bool isKnown(const Code& code);
 
   DKDoc* doc_;
   std::unordered_map<const DKFont*, std::uint32_t> numbers_;
@@ -62,6 +67,7 @@ class VNKCodeReader {
   Codes codes_;
   std::vector<std::vector<std::uint64_t>> pages_;  ///< the codes that each page shows and that was not read yet
   std::vector<Word> joined_;                       ///< words with fewer glyphs than letters
+  VNKSignShapes shapes_;
 };
 
 /// The fonts of a document that don't say what their codes stand for, though pages show text in them.

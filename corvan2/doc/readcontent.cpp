@@ -15,6 +15,7 @@
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/docfonts.h"
+#include "corvan2/doc/fontrules.h"
 #include "corvan2/doc/grounds.h"
 #include "corvan2/doc/placedtexts.h"
 #include "corvan2/doc/readfields.h"
@@ -33,6 +34,8 @@
 #include "dkd/document/dkpagelabels.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontlist.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkbookmark.h"
@@ -43,6 +46,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -86,6 +90,7 @@ class ContentReader {
         return vnkErrorSet(VNK_OUT_OF_RANGE, "Invalid page number - %d", page + 1);
       selected_[static_cast<std::size_t>(page)] = true;
     }
+    headings_.mostWords = static_cast<std::size_t>(std::max(options_.mostHeadingWords, 0));
     readFacts();
     const VNKPagesRead read(doc_);
     if (options_.outline) readOutline();  // pages that it looks at are let go, too
@@ -554,9 +559,15 @@ class ContentReader {
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark || each->hidden) continue;
       Rect seen, common;
-      if (!dkVisGetVisibleRect(page_, each, seen)) continue;
-      seen = dkRectTransform(seen, matrix_);
-      if (!rectIntersect(common, seen, box) || std::min(common.width(), common.height()) < kTouch) continue;
+      const auto touches = [&](const Rect& own) {
+        if (!dkVisGetVisibleRect(page_, each, seen) || !rectIntersect(seen, seen, own)) return false;
+        seen = dkRectTransform(seen, matrix_);
+        return rectIntersect(common, seen, box) && std::min(common.width(), common.height()) >= kTouch;
+      };
+      if (!touches(each->bbox)) continue;
+      if (Rect ink;
+          each->kind == DKVisualKind::Text && (!dkTextGetInk(static_cast<const DKText*>(each), ink) || !touches(ink)))
+        continue;
       const bool fills = rectInsideTol(seen, box, kSame) && rectInsideTol(box, seen, kSame);
       found = each->kind == DKVisualKind::Image && fills ? each : nullptr;
     }
@@ -647,10 +658,10 @@ class ContentReader {
     }
   }
 
-  // A dash behind the end of a sentence, as books have it where somebody else speaks.
+  // A dash or a quotation mark behind the end of a sentence, as books have them where somebody else speaks.
   static bool isSpeech(const DKTLStory& story, const DKTLLine& above, const DKTLLine& line) {
     const istr begin = dkTLCharGetStr(story, line.first);
-    if (begin != u"\u2013" && begin != u"\u2014") return false;
+    if (begin.empty() || istrview(u"\u2013\u2014\u201C\u201E\u00AB\"").find(begin[0]) == istrview::npos) return false;
     std::uint32_t end = above.end;
     while (end > above.first && story.chars[end - 1].flags & (kWhite | kUnread)) --end;
     const istr last = end > above.first ? dkTLCharGetStr(story, end - 1) : istr();
@@ -834,7 +845,8 @@ class ContentReader {
     for (const DKTLLine* line : lines) {
       const std::uint32_t letters = letters_;
       addRuns(story, line->first, line->end, info);
-      if (options_.keepLines && line != lines.back()) endLine(info);
+      const VNKFontRule* rule = ruleOf(story, line->first);
+      if ((options_.keepLines || (rule && rule->keepsLines)) && line != lines.back()) endLine(info);
       if (options_.layout) info.lines.push_back(placeOf(story, *line, turn, letters));
     }
     if (options_.layout && lines.size() == 1 && !options_.labels) setTabs(info);
@@ -976,14 +988,37 @@ class ContentReader {
     const std::uint16_t flags = story.chars[at].flags;
     if (!unreadable_.empty() && !(flags & kWhite) && unreadable_.contains(story.styles[story.chars[at].style].font))
       return false;
+    const VNKFontRule* rule = ruleOf(story, at);
+    if (rule && rule->ignored) return false;
     if (!(flags & kWhite) && options_.leastSize > 0 &&
         dkTLStyleGetSize(story.styles[story.chars[at].style]) < options_.leastSize)
       return false;
     const int unread = kUnread & ~(options_.labels ? DKTL_LABEL : 0) & ~(options_.keepHyphens ? DKTL_SOFT_HYPHEN : 0);
     return !(flags & unread);
   }
+  // What the user says of the font of a letter; nullptr for nothing.
+  const VNKFontRule* ruleOf(const DKTLStory& story, std::uint32_t at) const {
+    if (!options_.fonts || options_.fonts->rules.empty()) return nullptr;
+    const DKFont* font = story.styles[story.chars[at].style].font;
+    if (!font) return nullptr;
+    const auto [known, fresh] = fontRules_.try_emplace(font);
+    if (fresh) known->second = options_.fonts->Find(dkFontGetName(font));
+    return known->second;
+  }
+  istr glyphAt(const DKTLStory& story, std::uint32_t at, const VNKFontRule& rule) const {
+    const DKTLChar& c = story.chars[at];
+    const istr text = dkTLCharGetStr(story, at);
+    std::size_t end = 0;
+    const VNKGlyph glyph{dkFontGetGlyphName(story.styles[c.style].font, {c.code, c.length}),
+                         text.empty() ? 0 : istrNext(text, end), c.code};
+    if (!rule.glyphFormat.empty() && options_.fonts->write) return options_.fonts->write(rule.glyphFormat, glyph);
+    return rule.glyphStart + utf8toistr(glyph.name) + rule.glyphEnd;
+  }
   istr textAt(const DKTLStory& story, std::uint32_t at) const {
     const std::uint16_t flags = story.chars[at].flags;
+    const VNKFontRule* rule = ruleOf(story, at);
+    if (rule && rule->glyphNames && !(flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK)))
+      return glyphAt(story, at, *rule);
     if (options_.labels && flags & DKTL_TAB) return u" ";  // what follows has its place
     return flags & DKTL_SOFT_HYPHEN ? istr(u"-") : dkTLCharGetStr(story, at);
   }
@@ -1024,7 +1059,14 @@ class ContentReader {
     std::vector<int>& styles = known_[&story].styles;
     if (number < styles.size() && styles[number] >= 0) return styles[number];
     const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
-    const int style = vnkContentAddStyle(content_, fonts_.GetStyle(format));
+    CharStyle look = fonts_.GetStyle(format);
+    if (const VNKFontRule* rule = ruleOf(story, at)) {
+      if (rule->fixed >= 0) look.fixed = rule->fixed > 0;
+      if (rule->serif >= 0) look.serif = rule->serif > 0;
+      if (rule->raised || rule->lowered) look.script = rule->raised ? 1 : -1;
+      if (rule->symbol > 0) look.family = look.font;  // no other font has its signs
+    }
+    const int style = vnkContentAddStyle(content_, look);
     if (number < styles.size() && format.rise.value_or(0) == 0) styles[number] = style;
     return style;
   }
@@ -1054,8 +1096,12 @@ class ContentReader {
 
   // Each goes to the highest text that isn't above it, else to the last one before.
   void placeTargets() {
+    if (content_.items.empty()) {  // nothing has a place
+      for (VNKOutline& entry : content_.outline) entry.target = -1;
+      for (VNKContentLink& link : content_.links) link.target = -1;
+      return;
+    }
     content_.targets = static_cast<int>(targets_.size());
-    if (content_.items.empty()) return;
     std::map<int, std::vector<std::size_t>> pages;
     for (std::size_t i = 0; i < content_.items.size(); ++i) pages[content_.items[i].page].push_back(i);
     for (const auto& [place, target] : targets_) {
@@ -1290,6 +1336,8 @@ class ContentReader {
   int frameCount_ = 0;
   double lastBase_ = 0;        ///< of the last item's last line, on the shown page
   std::uint32_t letters_ = 0;  ///< of the paragraph that is read
+
+  mutable std::unordered_map<const DKFont*, const VNKFontRule*> fontRules_;
 
   // The page that is read.
   std::set<const DKFont*> unreadable_;

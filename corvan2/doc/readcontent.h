@@ -1,10 +1,13 @@
 // Reads pages as what exports write.
 #pragma once
 
+#include <memory>
+
 #include "corvan2/doc/ditem.h"
 
 class VNKProgress;
 struct DKDict;
+struct VNKFontRules;
 
 struct VNKReadOptions {
   /// For writers that put everything in its place: each frame by itself, with the places of its lines. Paragraphs end
@@ -22,6 +25,8 @@ struct VNKReadOptions {
   bool dialogue = false;        ///< a line that begins with a dash behind the end of a sentence is a paragraph
   bool fromRight = false;       ///< all text is read from the right, and so are columns
   double leastSize = 0;         ///< of letters, in points; smaller ones are left out
+  int mostHeadingWords = 30;
+  std::shared_ptr<const VNKFontRules> fonts = {};  ///< what the user says of fonts
   /// A table box: only the table that it marks, which is one over all pages.
   const DKDict* table = nullptr;
 };

@@ -77,7 +77,8 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
       }
     }
   }
-  if (paras.size() == 1 && box.right - first.right < kSame + kEdge && first.left - box.left > 2 * kEdge) {
+  // A short text at the right of its cell is set so; a long one fills it.
+  if (paras.size() == 1 && box.right - first.right < kSame + kEdge && 2 * first.width() < box.width()) {
     paras[0]->props.align = DKTLAlign::Right;
     return;
   }

@@ -19,6 +19,7 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -54,20 +55,9 @@ bool canFlow(const DKTLStory& story, bool& cells) {
         dkTLGalleyIsTextPlus(galley) || dkTLFrameIsPutOver(galley.dict) ||
         dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
       return false;
-  }
-  // Running heads have their own places, and so have cells that lines part: see rowflow.h.
-  std::unordered_set<const DKText*> own;
-  for (const DKTLLine& line : story.lines) own.insert(line.texts.begin(), line.texts.end());
-  std::set<const DKPage*> seen;
-  for (const DKTLGalley& galley : story.galleys) {
-    if (!seen.insert(galley.page).second) continue;
-    const std::shared_ptr<const VNKPage> page = vnkPageRead(galley.page);
-    for (const VNKGalley& each : page->galleys) {
-      const VNKWord& word = page->words[page->lines[each.lines.front()].words.front()];
-      if (!own.contains(word.text)) continue;
-      if (each.running || each.place.cell >= 0) return false;
-      cells |= each.cell;
-    }
+    // Running heads have their own places, and so have cells that lines part: see rowflow.h.
+    if (galley.running || galley.ruled) return false;
+    cells |= galley.cell;
   }
   return true;
 }
@@ -106,8 +96,7 @@ static void begin(DKTLStory& story) {
   noteOwn(story);
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   flow.size = std::max_element(widths.begin(), widths.end(), less)->first / 4.0;
-  if (flow.runs)
-    flow.leading = vnkPageLookAround(*vnkPageRead(story.galleys.front().page), kPagesAround).Leading(flow.size);
+  if (flow.runs) flow.leading = vnkFlowLookAround(story.galleys.front().page)->Leading(flow.size);
   if (flow.runs) vnkFlowFindPlaces(story);
 }
 
@@ -183,6 +172,8 @@ static void giveUp(DKTLStory& story) {
   vnkFlowDropGalleys(story, state.galleys);
   for (const auto& [number, base] : std::exchange(state.begins, {}))
     if (number < state.galleys) vnkFlowBeginAt(story, number, base);
+  for (const auto& [number, top] : std::exchange(state.tops, {}))
+    if (number < state.galleys) story.galleys[number].box.top = top;
   tellOthers(story, vnkFlowMoveItemsBack(story));
   vnkFlowTakePagesOut(story, {});
   state.runs = story.freeFoot = false;

@@ -73,7 +73,10 @@ void vnkFlowFitGalleys(DKTLStory& story) {
     const double top = line.y + static_cast<double>(line.ascent), bottom = line.y + static_cast<double>(line.descent);
     const bool first = !used[line.galley];
     used[line.galley] = true;
-    if (line.galley >= own && first) galley.box.top = top;
+    if (first && line.galley >= own) galley.box.top = top;
+    // White above a text may have given way to it.
+    if (first && line.galley < own)
+      galley.box.top = std::max(story.flow->tops.try_emplace(line.galley, galley.box.top).first->second, top);
     galley.box.bottom = first ? bottom : std::min(galley.box.bottom, bottom);
   }
   std::size_t count = story.galleys.size();

@@ -31,6 +31,7 @@ struct VNKColumnFlow {
   std::vector<VNKFlowMark> first;                          ///< its lines then
   std::size_t galleys = 0;                 ///< of the story itself; the others are on pages that its lines have come to
   std::map<std::uint32_t, double> begins;  ///< frames that begin elsewhere now: where they did when they were read
+  std::map<std::uint32_t, double> tops;    ///< of its frames, when they were read
 
   VNKFlowSheet* FindSheet(const DKPage* page) {
     const auto found = std::ranges::find(sheets, page, &VNKFlowSheet::page);

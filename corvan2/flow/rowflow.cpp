@@ -10,6 +10,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/rowparts.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/rules.h"
@@ -311,7 +312,7 @@ class RowMover {
 bool canGrow(const DKTLStory& story) {
   if (story.galleys.size() != 1 || story.lines.empty() || dkTLStoryIsFitted(story)) return false;
   const DKTLGalley& galley = story.galleys.front();
-  if (!isUpright(galley.turn) || !dkTLGalleyCanGrow(story, galley) || dkTLGalleyIsTextPlus(galley) ||
+  if (galley.running || !isUpright(galley.turn) || !dkTLGalleyCanGrow(story, galley) || dkTLGalleyIsTextPlus(galley) ||
       dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
     return false;
   for (int i = 0; i < dkPageGetAnnotCount(galley.page); ++i)
@@ -364,7 +365,8 @@ void vnkRowsTakeBack(DKTLStory& story) {
   if (story.freeFoot || !canGrow(story)) return;  // text of columns
   if (!isCurrent(story)) {
     story.row = std::make_shared<VNKRowGrowth>();
-    if (!RowReader(story, *story.row).Run()) story.row = nullptr;
+    const bool cells = !vnkFlowReadPage(story.galleys.front().page)->grids.empty();
+    if (!cells || !RowReader(story, *story.row).Run()) story.row = nullptr;
   }
   if (!story.row) return;
   story.row->text = lowestOf(story);

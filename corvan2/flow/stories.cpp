@@ -1,4 +1,5 @@
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/flowtogether.h"
 
 #include <algorithm>
 #include <set>
@@ -33,6 +34,7 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
 int vnkPageChangeStories(DKPage* page, const std::function<int(DKTLStory& story)>& each) {
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  const VNKFlowTogether together(page->doc);
   for (std::size_t i = stories.size(); i-- > 0;) {
     if (const int error = each(*stories[i])) return error;
     if (const int error = vnkPageBeginEdit(page, stories)) return error;

@@ -91,6 +91,8 @@ DKTLSourceGalley sourceGalley(const VNKStoryPart& part, bool goesOn, const VNKSt
   source.galley.around = galley.around;
   source.galley.boxesOver = galley.boxesOver;
   source.galley.running = galley.running;
+  source.galley.cell = galley.cell;
+  source.galley.ruled = galley.place.cell >= 0;
   if (galley.frame) {
     source.galley.id = galley.frame->id;
     source.galley.dict = galley.frame->others;

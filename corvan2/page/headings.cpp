@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr std::size_t kFewestLetters = 3, kMostLetters = 250, kMostWords = 30;
+constexpr std::size_t kFewestLetters = 3, kMostLetters = 250;
 constexpr std::uint32_t kMostLines = 5;
 constexpr int kSameSize = 2;             // quarters of points
 constexpr double kLarger = 1.06;         // times the size of the text
@@ -163,7 +163,7 @@ void VNKHeadingFinder::Add(const VNKPage& page, int index) {
         }
       const auto words = static_cast<std::size_t>(std::count(para.title.begin(), para.title.end(), u' ')) + 1;
       const bool able =
-          para.letters >= kFewestLetters && para.letters <= kMostLetters && words <= kMostWords && !head.endsAtEdge &&
+          para.letters >= kFewestLetters && para.letters <= kMostLetters && words <= mostWords && !head.endsAtEdge &&
           each.end - each.first <= kMostLines && vnkGetCaptionLabel(para.title) == 0 &&
           std::any_of(para.title.begin(), para.title.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
       if (!able) {

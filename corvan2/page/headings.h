@@ -44,6 +44,8 @@ class VNKHeadingFinder {
   VNKHeadingFinder(const VNKHeadingFinder&) = delete;
   VNKHeadingFinder& operator=(const VNKHeadingFinder&) = delete;
 
+  std::size_t mostWords = 30;  ///< in a heading
+
   /// Pages come in their order. What it needs of them is copied.
   void Add(const VNKPage& page, int index);
   VNKHeadings Find(DKDoc* doc, const VNKHeadingSources& sources = {}) const;

@@ -6,14 +6,16 @@
 #include "dkd/object/dknames.h"
 
 void dkStreamSetPacked(DKStream* stream, const DKPackedData& data) {
-  dkStreamSetContent(stream, data.bytes, !data.filter);
-  if (data.filter) dkDictPut(stream->dict, DKN.Filter, DKObj(data.filter));
+  constexpr int kQuick = 4;
+  // Without a filter nobody would see its parameters, so then the data are deflated however short they are.
+  const bool always = !data.filter && !data.parameters.empty();
+  dkStreamSetContent(stream, always ? dkFlateEncode(data.bytes, kQuick) : data.bytes, !data.filter && !always);
+  if (data.filter || always) dkDictPut(stream->dict, DKN.Filter, DKObj(always ? DKN.FlateDecode : data.filter));
   DKDict* parameters = dkDictCreate(stream->doc, *stream->dict->pool);
   for (const DKDictEntry& entry : data.parameters) {
     if (!entry.value.isNull()) dkDictPut(parameters, entry.key, entry.value);
   }
-  if (parameters->count && dkDictFind(stream->dict, DKN.Filter))
-    dkDictPut(stream->dict, DKN.DecodeParms, DKObj(parameters));
+  if (parameters->count) dkDictPut(stream->dict, DKN.DecodeParms, DKObj(parameters));
 }
 
 DKPackedData dkFaxPack(std::string_view rows, int width, int height, bool group4) {

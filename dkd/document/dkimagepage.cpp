@@ -1,7 +1,9 @@
 // JPEG data, and faxes of Group 4, become the data of the image as they are. Others are read for their samples: faxes
-// become one of Group 4, all else is deflated, with the differences between pixels where the file had these. Opacity is
+// become one of Group 4, all else is deflated, with the differences between pixels where that is smaller. Opacity is
 // an image of its own.
 #include "dkd/document/dkimagepage.h"
+
+#include <zlib.h>
 
 #include <algorithm>
 #include <cmath>
@@ -87,11 +89,44 @@ void invertInks(DKDoc* doc, DKDict* dict) {
   dkDictPut(dict, DKN.Decode, DKObj(decode));
 }
 
+// Each sample of a row becomes its difference to the one before.
+void takeDifferences(std::string& rows, std::size_t stride, std::size_t channels) {
+  for (std::size_t row = 0; row + stride <= rows.size(); row += stride) {
+    for (std::size_t i = row + stride - 1; i >= row + channels; --i)
+      rows[i] = static_cast<char>(rows[i] - rows[i - channels]);
+  }
+}
+
+std::size_t deflatedSize(const std::string& bytes) {
+  uLongf size = compressBound(bytes.size());
+  std::string packed(size, '\0');
+  const int result = compress2(reinterpret_cast<Bytef*>(packed.data()), &size,
+                               reinterpret_cast<const Bytef*>(bytes.data()), bytes.size(), Z_BEST_SPEED);
+  return result == Z_OK ? size : bytes.size();
+}
+
+// Photographs become smaller by them, drawings larger. Some rows from the middle tell.
+void packDifferences(VNKPackedImage& image) {
+  constexpr std::size_t kRows = 64;
+  const auto channels = static_cast<std::size_t>(image.channels), height = static_cast<std::size_t>(image.height),
+             stride = static_cast<std::size_t>(image.width) * channels;
+  if (image.differences || image.packing != VNKImagePacking::None || image.bits != 8 || !image.palette.empty() ||
+      image.rows.size() != stride * height)
+    return;
+  const std::size_t count = std::min(kRows, height);
+  std::string some = image.rows.substr((height - count) / 2 * stride, count * stride);
+  const std::size_t plain = deflatedSize(some);
+  takeDifferences(some, stride, channels);
+  image.differences = deflatedSize(some) < plain;
+  if (image.differences) takeDifferences(image.rows, stride, channels);
+}
+
 DKPackedData dataOf(VNKPackedImage& image) {
   if (image.fax) {
     if (DKPackedData fax = dkFaxPack(image.rows, image.width, image.height); !fax.bytes.empty()) return fax;
   }
   const auto key = [](const char* name) { return dkNameCreate(name); };
+  packDifferences(image);
   DKPackedData data{std::move(image.rows)};
   switch (image.packing) {
     case VNKImagePacking::JPEG:

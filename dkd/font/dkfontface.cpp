@@ -258,7 +258,35 @@ const DKGlyphOutline& DKFontFace::Outline(unsigned glyph) {
   return outline;
 }
 
+// How many bytes describe a glyph of a TrueType font; -1 for other fonts. Loading all glyphs of a large one would be
+// felt.
+int DKFontFace::glyphLength(unsigned glyph) const {
+  if (!placesRead_) {
+    placesRead_ = true;
+    const auto* head = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face_, FT_SFNT_HEAD));
+    FT_ULong length = 0;
+    constexpr FT_ULong kPlaces = FT_MAKE_TAG('l', 'o', 'c', 'a');
+    if (head && isTrueType() && FT_Load_Sfnt_Table(face_, kPlaces, 0, nullptr, &length) == 0) {
+      places_.resize(length);
+      if (FT_Load_Sfnt_Table(face_, kPlaces, 0, places_.data(), &length) != 0) places_.clear();
+      placeBytes_ = head->Index_To_Loc_Format ? 4 : 2;
+    }
+  }
+  const std::size_t at = std::size_t{glyph} * placeBytes_;
+  if (places_.size() < at + 2 * placeBytes_) return -1;
+  const auto place = [this](std::size_t from) {
+    std::int64_t value = 0;
+    for (std::size_t i = 0; i < placeBytes_; ++i) value = value << 8 | places_[from + i];
+    return placeBytes_ == 2 ? 2 * value : value;
+  };
+  const std::int64_t length = place(at + placeBytes_) - place(at);
+  return length < 0 || length > INT32_MAX ? -1 : static_cast<int>(length);
+}
+
 bool DKFontFace::HasInk(unsigned glyph) const {
+  constexpr int kHeader = 14;  // bytes; some writers leave a glyph without lines so long
+  const int length = glyphLength(glyph);
+  if (length == 0 || length > kHeader) return length > 0;
   return FT_Load_Glyph(face_, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) == 0 &&
          (face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE || face_->glyph->outline.n_points > 0);
 }

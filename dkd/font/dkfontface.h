@@ -65,6 +65,7 @@ class DKFontFace {
 
  private:
   DKFontFace() = default;
+  int glyphLength(unsigned glyph) const;
   static std::shared_ptr<DKFontFace> read(std::shared_ptr<const void> memory, std::string_view program, int index);
 
   FT_Face face_ = nullptr;
@@ -74,5 +75,7 @@ class DKFontFace {
   std::unordered_map<unsigned, DKGlyphOutline> outlines_;
   mutable std::unordered_map<std::uint32_t, unsigned> cids_;
   mutable std::unordered_map<unsigned, char32_t> characters_;
-  mutable bool charactersRead_ = false, cidsRead_ = false;
+  mutable std::vector<unsigned char> places_;  ///< where the glyphs of a TrueType font begin, as the file has it
+  mutable std::size_t placeBytes_ = 4;
+  mutable bool charactersRead_ = false, cidsRead_ = false, placesRead_ = false;
 };

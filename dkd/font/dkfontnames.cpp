@@ -10,8 +10,9 @@
 namespace {
 
 // Longer words come before those that they contain.
-constexpr std::string_view kStyleWords[] = {"Regular", "Oblique", "BoldItalic", "BoldIt",   "Italic", "Roman", "Bold",
-                                            "Book",    "It",      "ReguItal",   "MediItal", "Regu",   "Medi"};
+constexpr std::string_view kStyleWords[] = {"SemiBold",   "DemiBold", "Slant_167", "Slant", "Regular", "Oblique",
+                                            "BoldItalic", "BoldIt",   "Italic",    "Roman", "Bold",    "Book",
+                                            "It",         "ReguItal", "MediItal",  "Regu",  "Medi"};
 
 // The same in other languages, as systems in these name the styles.
 constexpr std::string_view kBoldWords[] = {"Fett", "Gras", "Negrita", "Negreta",   "Negrito",    "Grassetto", "Vet",

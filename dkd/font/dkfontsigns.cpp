@@ -72,6 +72,7 @@ DKFontSigns::DKFontSigns(const DKInstalledFont& font)
   if (!face_) return;
   const unsigned count = std::min(face_->glyphCount(), kMostGlyphs);
   std::vector<bool> taken(count);
+  list_.reserve(count);
   for (const char32_t character : dkInstalledFontGetCharacters(font)) {
     const unsigned glyph = glyphOf(*face_, character);
     if (character < U' ' || glyph >= count) continue;

@@ -28,6 +28,7 @@
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvismove.h"
+#include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -282,6 +283,7 @@ void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots
 // that move down for it, would lie under the strips of the lines below: so these go beneath the whole text first.
 static void lowerGrounds(const DKTLStory& story) {
   constexpr std::size_t kMost = 2000;  // objects among the text; drawings are no grounds
+  constexpr double kTouch = 0.1;       // points that a strip may reach into the borders beside it
   std::unordered_set<const DKVisual*> homes(story.homes.begin(), story.homes.end());
   std::unordered_set<const DKGroup*> seen;
   for (DKText* home : story.homes) {
@@ -289,18 +291,28 @@ static void lowerGrounds(const DKTLStory& story) {
     if (!group || !seen.insert(group).second) continue;
     DKVisual* first = group->first;
     while (!homes.contains(first)) first = first->next;
-    std::vector<DKVisual*> between, grounds;
+    struct Below {
+      Rect box;
+      bool text;
+    };
+    std::vector<Below> between;
+    std::vector<DKVisual*> grounds;
     std::size_t passed = 0;  // of the grounds, that more of the text comes behind
     for (DKVisual* each = first; each && each->kind != DKVisualKind::Mark && between.size() < kMost;
          each = each->next) {
       if (homes.contains(each)) passed = grounds.size();
-      const auto isCovered = [each](const DKVisual* below) {
-        return below->kind == DKVisualKind::Text ? rectHasPoint(each->bbox, rectCentre(below->bbox))
-                                                 : rectOverlap(each->bbox, below->bbox);
+      const bool text = each->kind == DKVisualKind::Text;
+      const Rect box = text ? each->bbox : rectFromQuad(dkVisGetSeenQuad(each));
+      Rect inner = box;
+      rectGrow(inner, -kTouch, -kTouch);
+      const auto isCovered = [&inner](const Below& below) {
+        return below.text ? rectHasPoint(inner, rectCentre(below.box)) : rectOverlap(inner, below.box);
       };
       const bool filled = each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
-      const bool ground = filled && std::none_of(between.begin(), between.end(), isCovered);
-      (ground ? grounds : between).push_back(each);
+      if (filled && std::ranges::none_of(between, isCovered))
+        grounds.push_back(each);
+      else
+        between.push_back({box, text});
     }
     grounds.resize(passed);
     for (DKVisual* each : grounds) {

@@ -141,6 +141,8 @@ struct DKTLGalley {
   std::int64_t previous = 0, next = 0;  ///< linked frames, by `id`
   bool overset = false;                 ///< text has no room in it
   bool running = false;                 ///< the header or footer of its page
+  bool cell = false;                    ///< of a table
+  bool ruled = false;                   ///< a cell that lines part from others
   const DKDict* dict = nullptr;         ///< as stored; unknown keys stay
   DKTextFrame* stored = nullptr;        ///< what its texts say of it, once it has an `id`
 };

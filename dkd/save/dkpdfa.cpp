@@ -5,7 +5,9 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkmetadata.h"
+#include "dkd/document/dkrevision.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkappend.h"
 #include "dkd/save/dkpdfarun.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
@@ -145,6 +147,24 @@ const DKPDFALoss& dkDocGetPDFALoss(DKDoc* doc) {
   return dkDocCache<DKPDFALoss>(doc);
 }
 
+// Mends a copy of an edited archive, if nobody sees that. `loss` becomes what would be seen.
+static int keepLevel(std::string bytes, DKPDFALevel level, std::unique_ptr<DKDoc>& copy, DKPDFALoss& loss,
+                     VNKProgress* progress) {
+  std::vector<DKPDFAChange> changes;
+  const std::set<int> edited;
+  if (const int error = dkDocOpenSource(VNKSource::FromMemory(std::move(bytes)), {}, copy)) return error;
+  const int error = dkDocConvertToPDFA(copy.get(), level, &edited, changes, progress, {});
+  if (error == VNK_CANCEL) return error;
+  const auto seen = std::ranges::find_if(changes, [](const DKPDFAChange& each) {
+    return each.kind == DKPDFAChange::Pictured || each.kind == DKPDFAChange::LeftOut ||
+           each.kind == DKPDFAChange::Recoloured || each.kind == DKPDFAChange::Impossible;
+  });
+  if (seen != changes.end()) loss = {level, *seen};
+  if (error || seen != changes.end()) copy.reset();
+  vnkErrorClear();
+  return 0;
+}
+
 int dkDocWriteKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options) {
   DKPDFALoss& loss = dkDocCache<DKPDFALoss>(doc);
   loss = {};
@@ -159,22 +179,44 @@ int dkDocWriteKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress, con
   if (const int error = dkDocWrite(doc, file, progress, first)) return error;
   std::string bytes = file.Take();
   std::unique_ptr<DKDoc> copy;
-  std::vector<DKPDFAChange> changes;
-  const std::set<int> edited;
-  if (const int error = dkDocOpenSource(VNKSource::FromMemory(bytes), {}, copy)) return error;
-  const int error = dkDocConvertToPDFA(copy.get(), level, &edited, changes, progress, {});
-  if (error == VNK_CANCEL) return error;
-  const auto seen = std::ranges::find_if(changes, [](const DKPDFAChange& each) {
-    return each.kind == DKPDFAChange::Pictured || each.kind == DKPDFAChange::LeftOut ||
-           each.kind == DKPDFAChange::Recoloured || each.kind == DKPDFAChange::Impossible;
-  });
-  if (!error && seen == changes.end()) return dkDocWrite(copy.get(), out, progress, formOf(level));
-  vnkErrorClear();
+  DKPDFALoss reason;
+  if (const int error = keepLevel(bytes, level, copy, reason, progress)) return error;
+  if (copy) return dkDocWrite(copy.get(), out, progress, formOf(level));
   if (!modified) {  // whatever it says, nobody has made it untrue
     out.Write(bytes);
     return out.error();
   }
-  if (seen != changes.end()) loss = {level, *seen};
+  loss = reason;
   dkDocDropPDFAIntent(doc);
   return dkDocWrite(doc, out, progress, options);
+}
+
+int dkDocAppendKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress) {
+  DKPDFALoss& loss = dkDocCache<DKPDFALoss>(doc);
+  loss = {};
+  std::vector<DKRef> changed;
+  if (const int error = dkDocGetChangedObjects(doc, changed, progress)) return error;
+  const DKPDFALevel level = doc->security ? DKPDFALevel::None : dkDocGetPDFALevel(doc);
+  if (level == DKPDFALevel::None) return dkDocAppend(doc, out, changed, progress);
+  VNKMemoryOutput file;
+  if (const int error = dkDocAppend(doc, file, changed, progress)) return error;
+  std::string bytes = file.Take();
+  std::unique_ptr<DKDoc> copy;
+  if (const int error = keepLevel(bytes, level, copy, loss, progress)) return error;
+  if (!copy) {
+    // Colours stay: signatures are over them.
+    dkDocDropArchiveClaim(doc);
+    const int error = dkDocGetChangedObjects(doc, changed, progress);
+    return error ? error : dkDocAppend(doc, out, changed, progress);
+  }
+  // What stood in the file before was valid, and is signed: only the addition is mended, by another one.
+  std::vector<DKRef> mended;
+  if (const int error = dkDocGetChangedObjects(copy.get(), mended, progress)) return error;
+  std::erase_if(mended, [&](DKRef ref) {
+    const DKXRefEntry& entry = doc->xref.entries[dkRefNumber(ref)];
+    return entry.kind != DKXRefEntry::Made && !std::ranges::count(changed, ref);
+  });
+  if (!mended.empty()) return dkDocAppend(copy.get(), out, mended, progress);
+  out.Write(bytes);
+  return out.error();
 }

@@ -72,6 +72,8 @@ int dkDocSavePDFA(DKDoc* doc, const std::string& path, DKPDFALevel level, std::v
 /// Writes a document that says it is PDF/A such that it stays so, though it was edited: only what nobody sees changes.
 /// Where that isn't enough it no longer says so. Part of `dkDocSave`.
 int dkDocWriteKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress, const DKSaveOptions& options);
+/// The same for additions to a file, whose bytes stay as they are. Part of `dkDocSaveAddition`.
+int dkDocAppendKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress);
 /// Why the document lost its level with the last save: a change with the level that it had. `None` when it didn't.
 struct DKPDFALoss {
   DKPDFALevel level = DKPDFALevel::None;

@@ -22,9 +22,9 @@ class Catalog {
   explicit Catalog(DKPDFARun& run) : run_(run), doc_(run.doc), catalog_(run.doc->catalog) {}
 
   int Run() {
-    static const char* const kGone[] = {"AA",         "Requirements", "NeedsRendering", "Perms",
-                                        "SpiderInfo", "Legal",        "Collection"};
+    static const char* const kGone[] = {"AA", "Requirements", "NeedsRendering", "SpiderInfo", "Legal", "Collection"};
     for (const char* key : kGone) dkDictRemove(catalog_, dkNameCreate(key));
+    if (!run_.edited) dkDictRemove(catalog_, DKN.Perms);  // of signatures, which an addition keeps
     dkDictRemove(catalog_, DKN.Version);
     doc_->version = run_.part == 1 ? 14 : std::clamp(doc_->version, 14, 17);
     DKDict* names = dkDictGetDict(catalog_, DKN.Names);

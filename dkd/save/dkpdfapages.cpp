@@ -247,7 +247,8 @@ class Pages {
 
 bool dkPDFAIsTransparent(const DKDict* dict) {
   if (!dict) return false;
-  const auto isBelowOne = [dict](DKName key) { return dkDictFind(dict, key) && dkDictGetReal(dict, key, 1) != 1; };
+  constexpr double kSeen = 1e-4;  // programs write numbers with what their arithmetic left over
+  const auto isBelowOne = [dict](DKName key) { return std::abs(dkDictGetReal(dict, key, 1) - 1) > kSeen; };
   const DKObj blend = dkDictGet(dict, DKN.BM), mask = dkDictGet(dict, DKN.SMask);
   return isBelowOne(DKN.ca) || (isBelowOne(DKN.CA) && !dkDictFind(dict, DKN.MK)) || mask.type == DKType::Stream ||
          mask.type == DKType::Dict || dkDictGetInt(dict, DKN.SMaskInData) != 0 ||

@@ -15,7 +15,6 @@
 #include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrespages.h"
-#include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/file/dkfileform.h"
@@ -23,7 +22,6 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
-#include "dkd/save/dkappend.h"
 #include "dkd/save/dkkept.h"
 #include "dkd/save/dklayoutless.h"
 #include "dkd/save/dkpdfa.h"
@@ -522,10 +520,8 @@ int dkDocSaveAddition(DKDoc* doc, const std::string& path, VNKProgress* progress
     return vnkErrorSet(VNK_NOT_AVAILABLE, "A file in a portfolio is saved with the whole portfolio");
   const auto write = [&](VNKOutput& file) {
     DKKeptObjects kept;
-    std::vector<DKRef> changed;
-    int error = dkDocStoreCollection(doc, progress, {}, doc->modifyLocked ? &kept : nullptr);
-    if (!error) error = dkDocGetChangedObjects(doc, changed, progress);
-    return error ? error : dkDocAppend(doc, file, changed, progress);
+    const int error = dkDocStoreCollection(doc, progress, {}, doc->modifyLocked ? &kept : nullptr);
+    return error ? error : dkDocAppendKeepingPDFA(doc, file, progress);
   };
   if (const int error = replaceFile(doc, path, write, complete)) return error;
   if (!doc->modifyLocked) markSaved(doc, true);

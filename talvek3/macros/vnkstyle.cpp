@@ -5,6 +5,9 @@
 #include <vector>
 
 #include "global/prefs.h"
+#include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
 #include "talvek3/macros/styletexts.h"
 
 namespace {
@@ -57,8 +60,29 @@ const std::string& VNKStyle::GetText(std::string_view section, std::string_view 
   return found == texts_.end() ? kNone : found->second;
 }
 
-std::string_view vnkStyleFind(std::string_view name) {
+std::vector<std::pair<std::string, std::string>> VNKStyle::GetEntries(std::string_view section) const {
+  const std::string start = std::string(section) + '/';
+  std::vector<std::pair<std::string, std::string>> entries;
+  for (auto each = texts_.lower_bound(start); each != texts_.end() && each->first.starts_with(start); ++each)
+    entries.emplace_back(each->first.substr(start.size()), each->second);
+  return entries;
+}
+
+static std::string& styleFolder() {
+  static std::string folder;
+  return folder;
+}
+
+std::string vnkStyleFind(std::string_view name) {
+  const std::string path = vnkPathJoin(styleFolder(), std::string(name) + ".cfg");
+  const VNKErrorGuard guard;
+  std::string text;
+  if (!styleFolder().empty() && vnkFileExists(path) && vnkReadFile(path, text) == 0) return text;
   const auto styles = vnkStyleTexts();
   const auto found = std::ranges::find(styles, name, &StyleText::name);
-  return found == styles.end() ? std::string_view() : found->text;
+  return found == styles.end() ? std::string() : std::string(found->text);
+}
+
+void vnkStyleSetFolder(const std::string& folder) {
+  styleFolder() = folder;
 }

@@ -12,6 +12,8 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 struct VNKMarkup {
   std::string start, end;
@@ -27,11 +29,16 @@ class VNKStyle {
   const VNKMarkup& GetMarkup(std::string_view section) const;
   /// Another value, empty when absent.
   const std::string& GetText(std::string_view section, std::string_view key) const;
+  /// All keys of a section, with their values.
+  std::vector<std::pair<std::string, std::string>> GetEntries(std::string_view section) const;
 
  private:
   std::map<std::string, VNKMarkup, std::less<>> markups_;
   std::map<std::string, std::string, std::less<>> texts_;  ///< by "SECTION/key"
 };
 
-/// The text of a style that comes with the program, empty for an unknown name.
-std::string_view vnkStyleFind(std::string_view name);
+/// The text of a style by its name, empty for an unknown one: a file "NAME.cfg" in the folder for styles, which people
+/// may have changed, else what came with the program.
+std::string vnkStyleFind(std::string_view name);
+/// Called once, before anything is exported. Without it only the program's own styles are known.
+void vnkStyleSetFolder(const std::string& folder);

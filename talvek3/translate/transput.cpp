@@ -148,7 +148,6 @@ class Import {
     chooseFonts();
     const bool fromRight = lettersFromRight_ > lettersFromLeft_;
     if (fromRight != (framesFromRight_ > 0)) fromRight_ = fromRight;
-    const VNKPagesRead pages(doc_);
     for (auto& [page, plan] : plans_) {
       for (Planned& each : plan) {
         left_[page] += each.now != nullptr;
@@ -157,7 +156,7 @@ class Import {
     }
     for (const auto& [page, plan] : plans_) {
       if (left_[page] == 0) continue;
-      pages.Leave(page);
+      pages_.Leave(page);
       progress_.Status(0, "Importing page %d of %d", page + 1, last_ + 1);
       if (progress_.CheckCancel()) return VNK_CANCEL;
       if (const int error = putPage(dkDocGetPage(doc_, page))) return error;
@@ -186,9 +185,8 @@ class Import {
 
   int look(int last) {
     TransNumbers numbers;
-    const VNKPagesRead pages(doc_);
     for (int i = how_.alone ? how_.first : 0; i <= last; ++i) {
-      pages.Leave(i);
+      if (i >= kMostKept) pages_.Leave(i);
       DKPage* page = dkDocGetPage(doc_, i);
       if (!page) return vnkErrorCode();
       std::vector<Planned> plan;
@@ -365,6 +363,8 @@ class Import {
       changes.back().wishes.push_back({para, planned, std::move(read)});
     };
     if (const int error = transForEachPara(page, {}, each, true)) return error;
+    // Headers and footers come last: nothing moves when they change, so the page needn't be read anew for the others.
+    std::ranges::stable_partition(changes, [](const Change& each) { return each.story->galleys.front().running; });
     for (auto change = changes.rbegin(); change != changes.rend(); ++change) {
       std::vector<DKTLStory*> stories;
       if (const int error = vnkPageBeginEdit(page, stories)) return error;
@@ -633,7 +633,11 @@ class Import {
     for (const auto& [over, chars] : ranges) dkTLPutOver(story, over, chars.first, chars.end);
   }
 
+  /// Pages in memory from the first round to the second, which then needn't read them again.
+  static constexpr int kMostKept = 400;
+
   DKDoc* doc_;
+  VNKPagesRead pages_{doc_};
   int last_ = 0;
   const TransHow& how_;
   VNKProgress& progress_;

@@ -406,9 +406,8 @@ class DocxWriter {
       xml += "</w:tblBorders>";
     }
     xml += "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"" + number(margin) +
-           "\" w:type=\"dxa\"/><w:right w:w=\"" + number(margin) +
-           "\" "
-           "w:type=\"dxa\"/></w:tblCellMar></w:tblPr><w:tblGrid>";
+           "\" w:type=\"dxa\"/><w:right w:w=\"" + number(table.placed ? 0 : margin) +
+           "\" w:type=\"dxa\"/></w:tblCellMar></w:tblPr><w:tblGrid>";
     for (const double width : table.columns) xml += "<w:gridCol w:w=\"" + number(twips(width)) + "\"/>";
     xml += "</w:tblGrid>";
     // Cells from above go on, which the value leaves out and Word wants to be told.

@@ -35,7 +35,8 @@ void addOthers(DKDoc* doc, int index, std::vector<DItem>& pictures) {
   for (std::size_t i = 0; i < images.size(); ++i) {
     DItem item;
     item.page = index;
-    if (!dkVisGetVisibleRect(page, images[i], item.box)) continue;
+    Rect seen;
+    if (!dkVisGetVisibleRect(page, images[i], seen) || !rectIntersect(item.box, seen, images[i]->bbox)) continue;
     item.box = dkRectTransform(item.box, dkPageGetMatrix(page));
     const auto isIn = [&](const DItem& other) {
       return other.page == index && rectHasPoint(other.box, rectCentre(item.box)) &&
@@ -57,16 +58,22 @@ void addOthers(DKDoc* doc, int index, std::vector<DItem>& pictures) {
 
 }  // namespace
 
+std::vector<DItem> exportFindImages(DKDoc* doc, const VNKContent& content) {
+  std::vector<DItem> pictures;
+  collect(content.items, pictures);
+  for (const VNKPageLook& look : content.pages) addOthers(doc, look.page, pictures);
+  std::ranges::stable_sort(pictures, {}, &DItem::page);
+  return pictures;
+}
+
 int exportWriteImages(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
                       VNKProgress& progress) {
   VNKContent pictures;
   pictures.styles.emplace_back();
   pictures.pages = content.pages;
-  collect(content.items, pictures.items);
-  for (const VNKPageLook& look : content.pages) addOthers(doc, look.page, pictures.items);
+  pictures.items = exportFindImages(doc, content);
   if (pictures.items.empty())
     return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages have no pictures, so there is nothing to export.");
-  std::ranges::stable_sort(pictures.items, {}, &DItem::page);
   ExportSettings own = settings;
   own.outputImages = 1;
   own.imageSubfolder = false;

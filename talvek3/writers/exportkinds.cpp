@@ -22,7 +22,7 @@ namespace {
 constexpr char kCSS[] = "html4css", kHTML4[] = "html4", kHTML3[] = "html3", kSimple[] = "html", kRTF[] = "rtf",
                kText[] = "text", kBook[] = "epub", kBookCSS[] = "epubcss";
 
-constexpr ExportKind kKinds[] = {
+const ExportKind kKinds[] = {
     {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
     {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
     {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>, 7, true},
@@ -38,9 +38,9 @@ constexpr ExportKind kKinds[] = {
     {"Images", "", {.layout = true}, exportWriteImages},
 };
 // What only old settings and table boxes ask for.
-constexpr ExportKind kOthers[] = {{"Palm Doc", "pdb", {}, exportWritePalmDoc, 10, true},
-                                  {"SYLK", "slk", {}, exportWriteSylk}};
-constexpr ExportKind kTables[] = {
+const ExportKind kOthers[] = {{"Palm Doc", "pdb", {}, exportWritePalmDoc, 10, true},
+                              {"SYLK", "slk", {}, exportWriteSylk}};
+const ExportKind kTables[] = {
     {"Tabbed Text", "txt", {}, exportWriteStyle<kText>}, {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
     {"HTML 3.2", "html", {}, exportWriteStyle<kHTML3>},  {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
     {"Rich Text", "rtf", {}, exportWriteStyle<kRTF>},    {"Symbolic Link", "slk", {}, exportWriteSylk}};

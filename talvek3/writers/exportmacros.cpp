@@ -166,12 +166,5 @@ constexpr Macro kMacros[] = {
 
 void exportAddOtherMacros(Srep& macros, ExportScene& scene) {
   scene.macros = &macros;
-  for (const Macro& macro : kMacros)
-    macros.Push(macro.name, [&macro, &scene](const Arguments& arguments, std::string& out) {
-      constexpr int kTooMany = 7;
-      if (arguments.size() < macro.least)
-        return vnkErrorSet(VNK_MISSING_ARGUMENTS, "Missing parameters from macro '%s'", macro.name);
-      if (arguments.size() > macro.most) return vnkErrorSet(kTooMany, "Too many arguments for macro '%s'", macro.name);
-      return macro.write(scene, arguments, out);
-    });
+  exportPushMacros(macros, scene, kMacros, [](const ExportScene&, const Macro&) { return true; });
 }

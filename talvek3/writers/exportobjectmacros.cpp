@@ -19,7 +19,6 @@ namespace {
 
 using Arguments = Srep::Arguments;
 
-constexpr int kTooMany = 7;  // error codes
 enum class Scope { None, Picture, Image, Cell, Table, Article };
 
 void append(std::string& out, double value) {
@@ -308,12 +307,6 @@ bool isInScope(const ExportScene& scene, Scope scope) {
 }  // namespace
 
 void exportAddObjectMacros(Srep& macros, ExportScene& scene) {
-  for (const Macro& macro : kMacros)
-    macros.Push(macro.name, [&macro, &scene](const Arguments& arguments, std::string& out) {
-      if (arguments.size() < macro.least)
-        return vnkErrorSet(VNK_MISSING_ARGUMENTS, "Missing parameters from macro '%s'", macro.name);
-      if (arguments.size() > macro.most) return vnkErrorSet(kTooMany, "Too many arguments for macro '%s'", macro.name);
-      if (!isInScope(scene, macro.scope)) return vnkErrorSet(VNK_NOT_IN_SCOPE, "%s macro out of scope", macro.name);
-      return macro.write(scene, arguments, out);
-    });
+  exportPushMacros(macros, scene, kMacros,
+                   [](const ExportScene& now, const Macro& macro) { return isInScope(now, macro.scope); });
 }

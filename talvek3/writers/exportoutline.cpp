@@ -38,6 +38,7 @@ std::vector<DItem> exportListOutline(VNKContent& content) {
     ParaInfo para;
     para.runs = {{.text = entry.title, .style = letters, .link = static_cast<int>(content.links.size())}};
     para.label = u"•";
+    para.entity = "Bookmark";
     para.firstItem = list.empty();
     para.props.list = DKTLList::Bullets;
     para.props.level = static_cast<std::uint8_t>(std::min<int>(static_cast<int>(open.size()), kDeepest));

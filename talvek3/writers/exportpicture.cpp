@@ -38,11 +38,24 @@ const FileKind& kindOf(int imageFormat) {
   return imageFormat <= kLastJPEG ? kJPEG : imageFormat <= kLastTIFF ? kTIFF : imageFormat == kBitmaps ? kBMP : kPNG;
 }
 
+// What files by themselves tell of their page. Those within other files are the same for each page that shows them.
+std::string commentOf(const DKPage* page, const ExportSettings& settings) {
+  if (settings.imageFormat == kExportAsStored) return {};
+  const std::string title = istrtoUTF8(dkDocGetInfo(page->doc, "Title"));
+  std::string text = "Taken from page " + std::to_string(dkDocFindPage(page->doc, page->ref) + 1);
+  return title.empty() ? text : text + " of " + title;
+}
+std::string authorOf(const DKPage* page, const ExportSettings& settings) {
+  return settings.imageFormat == kExportAsStored ? "" : istrtoUTF8(dkDocGetInfo(page->doc, "Author"));
+}
+
 int draw(const RipParams& params, double dotsPerInch, const FileKind& kind, const ExportSettings& settings,
          ExportPicture& picture) {
   RipImageFile file;
   file.dotsPerInch = dotsPerInch;
   file.format = kind.format;
+  file.description = commentOf(params.page, settings);
+  file.author = authorOf(params.page, settings);
   picture.type = kind.type;
   picture.suffix = kind.suffix;
   picture.width = std::abs(params.area.right - params.area.left);
@@ -121,13 +134,18 @@ std::pair<double, double> usualScale(DKPage* page, const DItem& item) {
 static bool loadImage(DKDoc* doc, const DItem& item, const ExportSettings& settings, ExportPicture& picture) {
   constexpr int kRGB = 4;
   DKPage* page = dkDocGetPage(doc, item.page);
-  if (!page || settings.scaleMode != 0 || settings.renderDepth != kRGB) return false;
+  constexpr int kResolution = 4;  // the other modes want a size
+  const bool scaled =
+      settings.scaleMode == kResolution || (settings.scaleMode != 0 && (settings.scaleX > 0 || settings.scaleY > 0));
+  if (!page || scaled || settings.renderDepth != kRGB) return false;
   const DKImage* image = imageOf(page, item);
   if (!image) return false;
   const VNKErrorGuard guard;
   VNKPictureFile file;
   if (settings.imageFormat != kExportAsStored) file.wanted = kindOf(settings.imageFormat).format;
   file.quality = std::clamp(settings.jpegQuality, 5, 100);
+  file.comment = commentOf(page, settings);
+  file.copyright = authorOf(page, settings);
   if (!vnkImageIsWhole(page, image) || vnkImageGetFile(page, image, file)) return false;
   for (const FileKind& kind : {kPNG, kJPEG, kTIFF, kBMP}) {
     if (kind.format != file.format) continue;

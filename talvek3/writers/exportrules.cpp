@@ -2,6 +2,8 @@
 
 #include <string_view>
 
+#include "talvek3/writers/exportconfig.h"
+
 namespace {
 
 // As the preferences number the formats.
@@ -77,5 +79,7 @@ VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings
   options.dialogue = s.interpretAsBook;
   options.fromRight = s.rightToLeft;
   options.leastSize = (s.fontSizeLimit > 0 ? s.fontSizeLimit : kLeastSize) / kTenths;
+  exportReadConfig(s.configFile, options);
+  options.fonts = exportReadFontRules(s.fontsFile);
   return options;
 }

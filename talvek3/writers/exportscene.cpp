@@ -24,7 +24,6 @@ namespace {
 
 using Arguments = Srep::Arguments;
 
-constexpr int kTooMany = 7;  // error codes
 enum class Scope { None, Page, Para, Letters, Cell };
 
 void append(std::string& out, double value, int decimals = 0) {
@@ -651,14 +650,6 @@ bool isInScope(const ExportScene& scene, Scope scope) {
          (scope == Scope::Letters && scene.letters) || (scope == Scope::Cell && scene.cell);
 }
 
-int run(const Macro& macro, ExportScene& scene, const Arguments& arguments, std::string& out) {
-  if (arguments.size() < macro.least)
-    return vnkErrorSet(VNK_MISSING_ARGUMENTS, "Missing parameters from macro '%s'", macro.name);
-  if (arguments.size() > macro.most) return vnkErrorSet(kTooMany, "Too many arguments for macro '%s'", macro.name);
-  if (!isInScope(scene, macro.scope)) return vnkErrorSet(VNK_NOT_IN_SCOPE, "%s macro out of scope", macro.name);
-  return macro.write(scene, arguments, out);
-}
-
 }  // namespace
 
 std::string exportCleanName(std::string_view name) {
@@ -675,8 +666,7 @@ std::string exportCleanName(std::string_view name) {
 void exportAddMacros(Srep& macros, ExportScene& scene) {
   exportAddOtherMacros(macros, scene);
   exportAddObjectMacros(macros, scene);
-  for (const Macro& macro : kMacros)
-    macros.Push(macro.name, [&macro, &scene](const Arguments& arguments, std::string& out) {
-      return run(macro, scene, arguments, out);
-    });
+  exportAddTextMacros(macros, scene);
+  exportPushMacros(macros, scene, kMacros,
+                   [](const ExportScene& now, const Macro& macro) { return isInScope(now, macro.scope); });
 }

@@ -4,9 +4,11 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "corvan2/doc/ditem.h"
+#include "global/vnkerror.h"
 #include "talvek3/macros/markuptext.h"
 #include "talvek3/macros/srep.h"
 #include "talvek3/writers/docxnumbering.h"
@@ -15,6 +17,8 @@
 #include "talvek3/writers/exportsettings.h"
 
 struct DKDoc;
+class Lookup;
+class OutputMap;
 
 /// A cell as the rows of a table show it: one that reaches over several rows stands in each of them.
 struct ExportCell {
@@ -52,8 +56,15 @@ struct ExportScene {
   std::string pictureSuffix;                ///< of its kind, without the point
   int pictureWidth = 0, pictureHeight = 0;  ///< in pixels, as it is written
 
-  const Srep* macros = nullptr;       ///< for texts within arguments
-  const std::string* line = nullptr;  ///< of a file that is taken in line by line
+  const Srep* macros = nullptr;                             ///< for texts within arguments
+  OutputMap* map = nullptr;                                 ///< of the style
+  const Lookup* words = nullptr;                            ///< that the user looks for
+  std::vector<std::pair<std::string, std::string>> values;  ///< that the style has given names
+  bool writesMarkup = true;                                 ///< of letters
+  bool writesSections = true;                               ///< texts around paragraphs, pages and their like
+  int highlighted = 0;                                      ///< letters from here on
+  int infoRow = 0;                                          ///< of a table of looks, from 0 on
+  const std::string* line = nullptr;                        ///< of a file that is taken in line by line
   double mediaWidth = 0, mediaHeight = 0;
   int counter = 0;
 
@@ -72,3 +83,20 @@ void exportAddMacros(Srep& macros, ExportScene& scene);
 void exportAddOtherMacros(Srep& macros, ExportScene& scene);
 /// Those of pictures, of places in tables, and of articles.
 void exportAddObjectMacros(Srep& macros, ExportScene& scene);
+/// Those of letters, frames and bookmarks, and those that change how the rest is written.
+void exportAddTextMacros(Srep& macros, ExportScene& scene);
+
+/// Adds the macros of a table: a name, the function that writes it, how many arguments it takes, and in which scope.
+/// Table and scene must outlive them.
+template <class Table, class IsInScope>
+void exportPushMacros(Srep& macros, ExportScene& scene, const Table& table, const IsInScope& isInScope) {
+  for (const auto& macro : table)
+    macros.Push(macro.name, [&macro, &scene, isInScope](const Srep::Arguments& arguments, std::string& out) {
+      constexpr int kTooMany = 7;
+      if (arguments.size() < macro.least)
+        return vnkErrorSet(VNK_MISSING_ARGUMENTS, "Missing parameters from macro '%s'", macro.name);
+      if (arguments.size() > macro.most) return vnkErrorSet(kTooMany, "Too many arguments for macro '%s'", macro.name);
+      if (!isInScope(scene, macro)) return vnkErrorSet(VNK_NOT_IN_SCOPE, "%s macro out of scope", macro.name);
+      return macro.write(scene, arguments, out);
+    });
+}

@@ -28,7 +28,11 @@ struct ExportSettings {
   std::string pageHeaderFile, pageFooterFile, backgroundColour = "white", backgroundImage;
   istr linkPrevious = u"<- Previous", linkFirst = u"First", linkNext = u"Next ->";
 
-  std::string frame = {};  ///< in which links open: only who writes frames sets it
+  /// Files of the program that exports read; empty or absent ones say nothing.
+  std::string configFile = {};  ///< see exportconfig.h
+  std::string fontsFile = {};   ///< settings with what the user says of fonts, see corvan2/doc/fontrules.h
+  std::string wordsFile = {};   ///< words to look for in bylines, see talvek3/macros/lookup.h
+  std::string frame = {};       ///< in which links open: only who writes frames sets it
 
   bool operator==(const ExportSettings&) const = default;
 };

@@ -65,7 +65,10 @@ class LaidWriter : public StyledText {
     ExportPicture picture;
     const int error = exportDrawGround(scene_.doc, page.page, lines, progress_, picture);
     fail(error);
-    if (!error && !picture.bytes.empty()) putPicture(page, "GROUND", picture);
+    if (error || picture.bytes.empty()) return;
+    DItem ground = page;
+    ground.what = PictureInfo{};
+    putPicture(ground, "GROUND", picture);
   }
 
   // ---- Lines and their words

@@ -9,6 +9,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "global/vnkutils.h"
 #include "talvek3/writers/exportlink.h"
 
 static constexpr ichar kPageNumber = u'\uFFFC';
@@ -48,6 +49,12 @@ int StyledText::Run(std::string_view name, std::string& text) {
   };
   if (const int error = style_.Load(vnkStyleFind(name), isOn)) return error;
   scene_.form = markupFindForm(style_.GetText("CHAR MAP", "Form"));
+  if (const int error = map_.Load(style_.GetEntries("CHAR MAP"))) return error;
+  scene_.map = &map_;
+  scene_.values = style_.GetEntries("VALUES");
+  if (!settings_.wordsFile.empty() && vnkFileExists(settings_.wordsFile))
+    if (const int error = words_.Load(settings_.wordsFile)) return error;
+  scene_.words = &words_;
   scene_.letters = &scene_.usual[0].letters;
   writeBody();
   const std::string body = std::exchange(out_, {});
@@ -62,6 +69,7 @@ int StyledText::Run(std::string_view name, std::string& text) {
   out_ += body;
   include(settings_.pageFooter, settings_.pageFooterFile);
   put(style_.GetMarkup("DOCUMENT").end);
+  writeStyleSheet();
   encode();
   text = std::move(out_);
   return error_;
@@ -79,14 +87,20 @@ void StyledText::include(bool wanted, const std::string& file) {
 const ExportEncoding* StyledText::encoding() const {
   const auto encodings = exportGetEncodings();
   const int number = settings_.characterEncoding;
-  if (scene_.form == MarkupForm::RTF || number < 0 || static_cast<std::size_t>(number) >= encodings.size())
-    return nullptr;
+  if (scene_.form == MarkupForm::RTF) return nullptr;
+  if (number < 0 || static_cast<std::size_t>(number) >= encodings.size()) {
+    const auto own = std::ranges::find_if(encodings, [this](const ExportEncoding& each) {
+      return !vnkStricmp(each.converter, map_.encoding()) || !vnkStricmp(each.charset, map_.encoding());
+    });
+    return own == encodings.end() ? nullptr : &*own;
+  }
   return &encodings[static_cast<std::size_t>(number)];
 }
 
 void StyledText::encode() {
   if (!encoding() || error_) return;
   const auto lacking = [this](char32_t c) {
+    if (std::string own = map_.Escape(c); !own.empty()) return own;
     char text[16];
     std::snprintf(text, sizeof text, scene_.form == MarkupForm::HTML ? "&#x%04x;" : "[%04x]", static_cast<unsigned>(c));
     return std::string(text);
@@ -111,13 +125,9 @@ int StyledText::writeInfoTable(const std::string& kind, std::string& out) {
   if (row.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "INFOTABLE");
   const auto [letters, look, number] = std::tuple(scene_.letters, scene_.look, scene_.kind);
   int error = 0;
-  if (kind == "GenSetDef") {
-    for (std::size_t i = 0; i < content_.styles.size() && !error; ++i) {
-      if (!scene_.looks[i]) continue;
-      scene_.letters = &content_.styles[i];
-      scene_.look = static_cast<int>(i);
-      error = macros_.Expand(row, out);
-    }
+  constexpr std::string_view kOwn[] = {"TextDef", "HeadDef", "ItemDef"};
+  if (std::ranges::find(kOwn, kind) == std::end(kOwn)) {
+    error = writeInfoRows(kind, row, out);
   } else {
     constexpr int kHeadings = 6;
     const int first = kind == "HeadDef" ? 1 : kind == "ItemDef" ? kHeadings + 1 : 0;
@@ -130,6 +140,69 @@ int StyledText::writeInfoTable(const std::string& kind, std::string& out) {
   }
   std::tie(scene_.letters, scene_.look, scene_.kind) = std::tuple(letters, look, number);
   return error;
+}
+
+// Rows for what the document or the current page has.
+int StyledText::writeInfoRows(const std::string& kind, const std::string& row, std::string& out) {
+  int error = 0;
+  scene_.infoRow = 0;
+  const auto add = [&] {
+    std::string text;
+    error = macros_.Expand(row, text);
+    ++scene_.infoRow;
+    return text;
+  };
+  const auto put = [&out](const std::string& text) {
+    out += text;
+    if (!text.ends_with('\n')) out += '\n';
+  };
+  if (kind == "GenSetDef" || kind == "FontDef" || kind == "ColorDef") {
+    std::vector<const CharStyle*> known;
+    for (std::size_t i = 0; i < content_.styles.size() && !error; ++i) {
+      const CharStyle& style = content_.styles[i];
+      const auto isLike = [&](const CharStyle* other) {
+        return kind == "FontDef" ? other->family == style.family : other->colour == style.colour;
+      };
+      if (kind == "GenSetDef" ? !scene_.looks[i] : std::ranges::any_of(known, isLike)) continue;
+      known.push_back(&style);
+      scene_.letters = &style;
+      scene_.look = static_cast<int>(i);
+      put(add());
+    }
+    return error;
+  }
+  if (kind != "GalleyDef" && kind != "PictureDef" && kind != "ParaDef")
+    return vnkErrorSet(VNK_INVALID_ARGUMENT, "INFOTABLE");
+  if (!scene_.item) return vnkErrorSet(VNK_NOT_IN_SCOPE, "INFOTABLE out of Scope, No pages");
+  const DItem* current = scene_.item;
+  const ParaInfo* para = scene_.para;
+  std::vector<std::string> known;
+  int frame = -1;
+  for (const DItem& item : content_.items) {
+    scene_.para = std::get_if<ParaInfo>(&item.what);
+    if (error || item.page != current->page ||
+        (kind == "PictureDef") != std::holds_alternative<PictureInfo>(item.what) ||
+        (kind != "PictureDef" && !scene_.para) ||
+        (kind == "GalleyDef" && std::exchange(frame, item.frame) == item.frame))
+      continue;
+    scene_.item = &item;
+    const std::string text = add();
+    if (text.empty() || (kind == "ParaDef" && std::ranges::find(known, text) != known.end())) continue;
+    known.push_back(text);
+    put(text);
+  }
+  scene_.item = current;
+  scene_.para = para;
+  return error;
+}
+
+// A file of its own, beside the text, when the style names one.
+void StyledText::writeStyleSheet() {
+  const std::string path = expanded(style_.GetText("CSS STYLE", "Path"));
+  if (path.empty() || !vnkStricmp(path, "NONE") || error_) return;
+  ExportPicture file;
+  file.bytes = expanded(style_.GetText("CSS STYLE", "Format"));
+  fail(save_(exportCleanName(path), file));
 }
 
 int StyledText::writeBodyTag(std::string& out) const {
@@ -171,19 +244,32 @@ void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size
     if (run.picture >= 0) {
       closeMarkup(0);
       writePicture(content_.signs[static_cast<std::size_t>(run.picture)], "SIGN");
-    } else if (run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size()) {
+    } else if (isNote(run)) {
       closeMarkup(0);
       writeReference(run);
-    } else if (!text.empty()) {
+    }
+    for (istrview rest = run.picture < 0 && !isNote(run) ? text : istrview(); !rest.empty();) {
+      const istrview part = rest.substr(0, countHighlighted(rest));
+      rest.remove_prefix(part.size());
       // Blanks look the same in all fonts, but don't belong to a link beside them.
-      const bool blank = text.find_first_not_of(u" \u00A0") == istr::npos;
+      const bool blank = part.find_first_not_of(u" \u00A0") == istr::npos;
       const bool linked = run.link >= 0 || (!open_.empty() && open_[0].section == std::string_view("HYPERLINKS"));
       if (!blank || linked) changeMarkup(run);
-      writeText(text);
+      writeText(part);
+      if (!blank) scene_.highlighted = std::max(scene_.highlighted - static_cast<int>(part.size()), 0);
     }
   }
   closeMarkup(0);
   open_ = std::move(outer);
+}
+
+bool StyledText::isNote(const TextRun& run) const {
+  return run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size();
+}
+
+// How many letters have the same markup as far as highlighting goes.
+std::size_t StyledText::countHighlighted(istrview text) const {
+  return scene_.highlighted > 0 ? std::min(text.size(), static_cast<std::size_t>(scene_.highlighted)) : text.size();
 }
 
 void StyledText::writeText(istrview text) {
@@ -191,7 +277,10 @@ void StyledText::writeText(istrview text) {
     const std::size_t end = std::min(text.find_first_of(u"\u2028\uFFFC\n"), text.size());
     putText(text.substr(0, end));
     if (end == text.size()) return;
-    put(text[end] == kPageNumber ? style_.GetText("PAGE", "Number") : *lineBreak_);
+    if (text[end] == kPageNumber)
+      out_ += expanded(style_.GetText("PAGE", "Number"));
+    else
+      putLineBreak();
     text.remove_prefix(end + 1);
   }
 }
@@ -219,6 +308,7 @@ void StyledText::changeMarkup(const TextRun& run) {
 
 // What letters have, and those of their kind of paragraph haven't. The outermost comes first.
 std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
+  if (!scene_.writesMarkup) return {};
   const CharStyle& letters = content_.styles[static_cast<std::size_t>(run.style)];
   const CharStyle& usual = scene_.usual[static_cast<std::size_t>(scene_.kind)].letters;
   const auto [outerLetters, outerLook] = std::tuple(scene_.letters, scene_.look);
@@ -242,6 +332,7 @@ std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
   add("MONO SPACED MARKUP", letters.fixed && !usual.fixed);
   add("UNDERLINE MARKUP", letters.underline && run.link < 0);
   add("STRIKE MARKUP", letters.strike);
+  add("HIGHLIGHT", scene_.highlighted > 0);
   add("SUPER SCRIPT MARKUP", letters.script > 0);
   add("SUB SCRIPT MARKUP", letters.script < 0);
   std::ranges::stable_sort(markup, {}, &OpenMarkup::nesting);

@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "talvek3/macros/lookup.h"
+#include "talvek3/macros/outputmap.h"
 #include "talvek3/macros/srep.h"
 #include "talvek3/macros/vnkstyle.h"
 #include "talvek3/writers/exportencodings.h"
@@ -32,8 +34,12 @@ class StyledText {
 
   // ---- Markup. A fault in a style ends the export.
   std::string expanded(const std::string& text);
-  void put(const std::string& text) { out_ += expanded(text); }
-  void putText(istrview text) { markupAppendText(out_, text, scene_.form); }
+  void put(const std::string& text) {
+    const std::string full = expanded(text);
+    if (scene_.writesSections) out_ += full;
+  }
+  void putLineBreak() { out_ += expanded(*lineBreak_); }
+  void putText(istrview text) { map_.Append(out_, text, scene_.form); }
   void putTargets(const DItem& item, const char* kind = "Dest");
 
   // ---- Letters
@@ -74,6 +80,8 @@ class StyledText {
   int writeInfoTable(const std::string& kind, std::string& out);
   int writeBodyTag(std::string& out) const;
   void writeText(istrview text);
+  bool isNote(const TextRun& run) const;
+  std::size_t countHighlighted(istrview text) const;
   void closeMarkup(std::size_t depth);
   void changeMarkup(const TextRun& run);
   std::vector<OpenMarkup> markupOf(const TextRun& run);
@@ -81,7 +89,12 @@ class StyledText {
   int savePicture(const DItem& item, const ExportPicture& picture);
   void appendHexadecimal(std::string_view bytes);
 
+  void writeStyleSheet();
+  int writeInfoRows(const std::string& kind, const std::string& row, std::string& out);
+
   const ExportSavePicture& save_;
   Srep macros_;
+  OutputMap map_;
+  Lookup words_;
   std::vector<OpenMarkup> open_;
 };

@@ -119,7 +119,7 @@ class FlowWriter : public StyledText {
     const bool listed = para.heading == 0 && para.props.list != DKTLList::None;
     const std::string* end = nullptr;
     if (plain_) {
-      if (parts_++ > 0) put(*lineBreak_);
+      if (parts_++ > 0) putLineBreak();
       if (listed) putText(para.label + u' ');
     } else {
       end = &beginPara(para, listed);

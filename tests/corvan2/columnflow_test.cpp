@@ -171,10 +171,12 @@ TEST(ColumnFlow, ABarOverOneWordStaysAsHighAsItsLine) {
 }
 
 TEST(ColumnFlow, StripsBelowEachLineCoverNoTextThatMoves) {
-  std::string content;
-  for (int i = 0; i < 5; ++i)
-    content += "0.5 1 1 rg 5 " + std::to_string(88 - 6 * i) + " 190 6 re f 0 g BT /F 5 Tf " +
+  std::string content = "0.5 1 1 RG 3 w ";
+  for (int i = 0; i < 5; ++i) {
+    const std::string foot = std::to_string(88 - 6 * i), head = std::to_string(94 - 6 * i);
+    content += "3.5 " + foot + " m 3.5 " + head + " l S 0.5 1 1 rg 5 " + foot + " 190 6 re f 0 g BT /F 5 Tf " +
                column(10, 90 - 6 * i, i, 1) + "ET ";
+  }
   const EditedPage edited(PdfBuilder::Page(content, kFonts));
   const auto ink = [&edited] {
     const DrawnPage drawn(edited.doc(), 4);

@@ -212,6 +212,39 @@ TEST(ReadContent, PicturesStandBetweenTheirTexts) {
   EXPECT_NEAR(content.items[1].box.height(), 40, 1);
 }
 
+TEST(ReadContent, ImagesAreKnownByThemselvesUnlessSomethingLiesOnThem) {
+  const auto objectOf = [](const std::string& behind) {
+    const VNKContent content = read(PdfBuilder::Page(
+        "q 100 0 0 40 20 40 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 10 Tf 10 10 Td (Others go on.) Tj ET " +
+            behind,
+        kFonts));
+    const auto picture =
+        std::ranges::find_if(content.items, [](auto& item) { return std::holds_alternative<PictureInfo>(item.what); });
+    return picture == content.items.end() ? -2 : std::get<PictureInfo>(picture->what).object;
+  };
+  EXPECT_EQ(objectOf(""), 0);
+  EXPECT_EQ(objectOf("BT /F 8 Tf 50 58 Td (label) Tj ET"), -1);
+}
+
+TEST(ReadContent, TextInAZoneBoxIsReadTogether) {
+  constexpr const char* kWords[] = {"and goes on with more", "of which all lines have", "some that fill their width",
+                                    "so that nobody takes it"};
+  std::string columns;
+  for (int line = 0; line < 8; ++line) {
+    const std::string y = std::to_string(90 - 8 * line), number = std::to_string(line) + " " + kWords[line % 4];
+    columns += "BT /F 6 Tf 10 " + y + " Td (left " + number + ") Tj 95 0 Td (right " + number + ") Tj ET ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(columns, kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
+                     ">>/Annots[<</Type/Annot/Subtype/Link/Rect[5 72 195 98]/A<</S/Velno#20Zone#20Box>>>>]>>");
+  istr text;
+  for (const DItem& item : read(pdf).items) text += textOf(item) + u' ';
+  const auto place = [&text](istrview words) { return text.find(words); };
+  ASSERT_NE(place(u"right 2"), istr::npos);
+  EXPECT_LT(place(u"right 2"), place(u"left 3")) << "all in the box comes first";
+  EXPECT_LT(place(u"left 7"), place(u"right 3"));
+}
+
 TEST(ReadContent, PicturesLeaveTextToThoseWhoEditIt) {
   // A frame that is there for its words, and more of them beside it.
   const VNKContent framed =

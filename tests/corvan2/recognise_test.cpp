@@ -182,11 +182,11 @@ TEST(Recognise, LettersTakeThePlaceOfThePrintedOnesAndTheRestStays) {
 TEST(Recognise, WhoSignedAcrossAWordKeepsTheInk) {
   const EditedPage printed(
       PdfBuilder::Page("BT /F 8 Tf 14 TL 20 80 Td (Five judges from Quebec were brown) Tj (A table lay quietly in the "
-                       "room) ' (while nobody asked for more paper) ' ET 0.1 0.2 0.7 RG 1 w 88 94 m 98 74 l S",
+                       "room) ' (while nobody asked for more paper) ' ET 0.1 0.2 0.7 RG 1 w 46 85 m 46 74 l S",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
   const std::unique_ptr<DKDoc> doc = scan(printed);
   ASSERT_EQ(makeEditable(doc.get()), 0);
   EXPECT_NE(textOf(doc.get()).find("asked for more"), std::string::npos);
   const DrawnPage drawn(doc.get(), 3);
-  for (double y = 75; y < 93; y += 0.5) EXPECT_LT(drawn.At(88 + (94 - y) / 2, y), "60") << y;
+  for (double y = 75; y < 84; y += 0.5) EXPECT_LT(drawn.At(46, y), "60") << y;
 }

@@ -112,6 +112,23 @@ TEST(Tables, RegularRowsNeedNoLines) {
   EXPECT_EQ(cellsOf(contents), "") << "pages of chapters";
 }
 
+TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
+  std::string table, columns, list;
+  for (int i = 0; i < 3; ++i) {
+    const int y = 86 - 28 * i;
+    table += text(10, y, i == 1 ? "Pears" : "Some apples") + text(60, y, "fresh ones that") +
+             text(60, y - 7, "were picked and") + text(60, y - 14, "packed") +
+             text(120, y, std::to_string(7 * i + 2) + ".50");
+    for (int line = 0; line < 3; ++line)
+      columns += text(10, y - 9 * line, "text goes on to") + text(60, y - 9 * line, "its end, and then") +
+                 text(120, y - 9 * line, "in the next one");
+    list += text(10, y, std::to_string(i + 1) + ".") + text(60, y, "Take all of them") + text(60, y - 7, "and wait");
+  }
+  EXPECT_EQ(cellsOf(table), "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; # ");
+  EXPECT_EQ(cellsOf(columns), "") << "running text";
+  EXPECT_EQ(cellsOf(list), "");
+}
+
 TEST(Tables, TagsTellCellsThatNothingParts) {
   std::string content;
   const std::string texts[] = {text(12, 80, "Both"), text(12, 70, "One"), text(24, 70, "Two")};

@@ -121,6 +121,33 @@ TEST(Archive, AnEditedFileStaysOneUnlessItsLevelForbidsWhatCameIn) {
   }
 }
 
+// What is put behind signed bytes is mended there; colours stay, which signatures are over.
+TEST(Archive, AnAdditionKeepsTheFileAndItsLevel) {
+  const TempFolder folder;
+  const std::string first = folder.file("a.pdf"), second = folder.file("b.pdf");
+  std::vector<DKPDFAChange> changes;
+  ASSERT_EQ(dkDocSavePDFA(open(kPacket).get(), first, DKPDFALevel::A1b, changes, nullptr, {}), 0);
+  for (const char* opacity : {"1", "0.5"}) {
+    const bool allowed = opacity[0] == '1';
+    std::unique_ptr<DKDoc> doc, saved;
+    ASSERT_EQ(dkDocOpen(first, {}, doc), 0);
+    const std::string square =
+        std::string("<</Type/Annot/Subtype/Square/Rect[9 9 30 30]/F 4/C[1 0 0]/CA ") + opacity + ">>";
+    DKDict* annot = dkDocReadValue(doc.get(), square).asDict();
+    dkDocAddObj(doc.get(), DKObj(annot));
+    dkArrayAppend(dkDictMakeArray(dkDocGetPage(doc.get(), 0)->dict, DKN.Annots), DKObj::Ref(annot->ref));
+    ASSERT_EQ(dkDocSaveAddition(doc.get(), second), 0);
+    EXPECT_EQ(dkDocGetPDFALoss(doc.get()).level, allowed ? DKPDFALevel::None : DKPDFALevel::A1b);
+    EXPECT_TRUE(readWholeFile(second).starts_with(readWholeFile(first)));
+    ASSERT_EQ(dkDocOpen(second, {}, saved), 0);
+    EXPECT_EQ(dkDocGetPDFALevel(saved.get()), allowed ? DKPDFALevel::A1b : DKPDFALevel::None);
+    EXPECT_TRUE(dkDocIsPDFA(saved.get())) << "its colours";
+    const DKArray* annots = dkDictGetArray(dkDocGetPage(saved.get(), 0)->dict, DKN.Annots);
+    ASSERT_EQ(dkArrayGetCount(annots), 1u);
+    EXPECT_EQ(dkDictFind(dkArrayGet(annots, 0).asDict(), DKN.AP) != nullptr, allowed) << "every comment needs a look";
+  }
+}
+
 // Readers place letters by the box of their program, and draw fields that have no look in their own way.
 TEST(Archive, ShowsTextsAsTheyWereShown) {
   const TempFolder folder;

@@ -9,6 +9,8 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "talvek3/macros/vnkstyle.h"
+#include "talvek3/writers/exportimages.h"
 #include "talvek3/writers/exportkinds.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exportpieces.h"
@@ -75,6 +77,11 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
     const auto [key, value] = readKeyValue(words[i]);
     if (key == "format") kind = exportFindKind(value);
     if (key == "format") continue;
+    if (key == "config") settings.configFile = value;
+    if (key == "fonts") settings.fontsFile = value;
+    if (key == "words") settings.wordsFile = value;
+    if (key == "styles") vnkStyleSetFolder(value);
+    if (key == "config" || key == "fonts" || key == "words" || key == "styles") continue;
     if (exportSetSetting(settings, key, value)) continue;
     if (key != "pages") return usage();
     const std::size_t dash = value.find('-');
@@ -121,28 +128,33 @@ int exportTable(DKDoc* doc, const Options&, const Words& words) {
 
 // Pictures as exports write them: the page, the image's number or -1, and the place.
 int pictures(DKDoc* doc, const Options&, const Words& words) {
-  PageNumbers range;
-  if (const int error = findPages(doc, words, 2, range)) return error;
-  VNKProgress progress;
-  VNKContent content;
-  if (const int error = vnkDocReadContent(doc, allOf(range), {}, progress, content)) return error;
-  int number = 0;
   ExportSettings settings;
   settings.imageFormat = kExportAsStored;
-  for (const DItem& item : content.items) {
-    const auto* info = std::get_if<PictureInfo>(&item.what);
-    if (!info) continue;
+  for (std::size_t i = 2; i < words.size(); ++i) {
+    const std::size_t equals = std::min(words[i].find('='), words[i].size() - 1);
+    if (!exportSetSetting(settings, words[i].substr(0, equals), words[i].substr(equals + 1)))
+      return vnkErrorSet(VNK_INVALID_ARGUMENT, "No such setting: %s", words[i].c_str());
+  }
+  std::vector<int> pages(static_cast<std::size_t>(dkDocGetPageCount(doc)));
+  std::iota(pages.begin(), pages.end(), 0);
+  VNKProgress progress;
+  VNKContent content;
+  if (const int error = vnkDocReadContent(doc, pages, {}, progress, content)) return error;
+  int number = 0;
+  for (const DItem& item : exportFindImages(doc, content)) {
     ExportPicture picture;
     if (const int error = exportLoadPicture(doc, item, settings, progress, picture)) return error;
     const std::string name = std::to_string(++number) + "." + picture.suffix;
     if (const int error = vnkWriteFile(vnkPathJoin(words[1], name), picture.bytes)) return error;
-    std::printf("%s\t%d\t%d\t%.2f %.2f %.2f %.2f\n", name.c_str(), item.page + 1, info->object, item.box.left,
-                item.box.bottom, item.box.right, item.box.top);
+    std::printf("%s\t%d\t%d\t%.2f %.2f %.2f %.2f\t%d\n", name.c_str(), item.page + 1,
+                std::get<PictureInfo>(item.what).object, item.box.left, item.box.bottom, item.box.right, item.box.top,
+                std::get<PictureInfo>(item.what).withText);
   }
   return 0;
 }
 
-const DriverCommand kPictures("pictures IN FOLDER [FIRST [LAST]]     as exports write them", 2, 4, pictures);
+const DriverCommand kPictures("pictures IN FOLDER [KEY=VALUE]...     all of them, as exports write them", 2, 99,
+                              pictures);
 const DriverCommand kExportTable("export-table IN OUT [NUMBER [FORMAT]]     what stands in a table box", 2, 4,
                                  exportTable);
 int expandMacros(DKDoc* doc, const Options&, const Words& words) {

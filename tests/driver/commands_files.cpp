@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkimagepage.h"
 #include "dkd/document/dkpageresize.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkprint.h"
@@ -132,6 +133,11 @@ int print(DKDoc* doc, const Options&, const Words& words) {
 
 int join(DKDoc* doc, const Options& options, const Words& words) {
   std::unique_ptr<DKDoc> second;
+  if (!words[1].ends_with(".pdf")) {  // an image
+    int count = 0;
+    const int error = dkDocInsertFileAsPages(doc, words[1], dkDocGetPageCount(doc), count);
+    return error ? error : dkDocSave(doc, words[2]);
+  }
   if (const int error = dkDocOpen(words[1], options.password, second)) return error;
   const int end = dkDocGetPageCount(doc), last = dkDocGetPageCount(second.get()) - 1;
   if (const int error = dkDocInsertPages(doc, end, second.get(), 0, last)) return error;

@@ -143,6 +143,16 @@ int replacePicture(DKDoc* doc, const Options&, const Words& words) {
   return error ? error : dkDocSave(doc, words[1]);
 }
 
+// In the middle of the page.
+int insertPicture(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  const DKInsertImage request{.path = words[3], .area = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)}};
+  DKImage* image = nullptr;
+  const int error = dkInsertImageApply(page, request, image);
+  return error ? error : dkDocSave(doc, words[1]);
+}
+
 int across(DKDoc* doc, const Options&, const Words& words) {
   static constexpr std::pair<std::string_view, DKAcrossPages::What> kWhats[] = {
       {"copy", DKAcrossPages::Copy}, {"replace", DKAcrossPages::Replace}, {"delete", DKAcrossPages::Delete}};
@@ -173,6 +183,7 @@ const DriverCommand kSwatches("swatches FILE", 1, 1, swatches);
 const DriverCommand kRecolour("recolour IN OUT RRGGBB RRGGBB [FIRST [LAST]]", 4, 6, recolour);
 const DriverCommand kAcross("across IN OUT PAGE NUMBER FIRST LAST copy|replace|delete", 7, 7, across);
 const DriverCommand kOutlines("outlines IN OUT", 2, 2, outlines, false);
+const DriverCommand kInsertPicture("insert-picture IN OUT PAGE FILE", 4, 4, insertPicture);
 const DriverCommand kReplacePicture("replace-picture IN OUT PAGE NUMBER FILE fill|fit|stretch", 6, 6, replacePicture);
 const DriverCommand kObject(
     "object IN OUT PAGE NUMBER move DX DY | stretch HANDLE DX DY | turn DEGREES | skew DEGREES | "

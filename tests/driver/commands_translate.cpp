@@ -43,7 +43,7 @@ int translateOut(DKDoc* doc, const Options&, const Words& given) {
   if (const int error = findPages(doc, words, 2, pages)) return error;
   VNKProgress progress;
   int count = 0;
-  const std::string_view style = vnkStyleFind(words[1].ends_with(".txt") ? kTransText : kTransXML);
+  const std::string style = vnkStyleFind(words[1].ends_with(".txt") ? kTransText : kTransXML);
   const TransWhat what{.first = pages.first, .last = pages.last, .markedOnly = marked};
   if (const int error = dkTranslateWriteFile(doc, words[0], style, what, words[1], progress, count)) return error;
   std::printf("%d paragraphs\n", count);

@@ -117,7 +117,7 @@ int selectWords(DKDoc* doc, const Words& words, DKTLSelection& range) {
   if (!page) return VNK_OUT_OF_RANGE;
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  range = findWords(stories, utf8toistr(words[3]));
+  range = findWords(stories, utf8toistr(words[3]), page);
   return range.story ? 0 : vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
 }
 

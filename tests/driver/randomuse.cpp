@@ -15,6 +15,7 @@
 #include <QLineEdit>
 #include <QNetworkProxy>
 #include <QPushButton>
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 #include <QSpinBox>
 #include <QTest>
@@ -24,6 +25,7 @@
 #include <random>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/save/dksave.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
@@ -34,8 +36,8 @@
 namespace {
 
 // These end the program, start another one, open a file anew, or change how pages are shown.
-const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 57616, 57617, 57618, 57619, 3272,  3276,  3310, 3315,
-                         3316, 3325, 4682, 4697, 4716, 4747, 4758,  40104, 40106, 40110, 40413, 57643, 57665};
+const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 57616, 57617, 57618, 57619, 3272,  3276,
+                         3310, 3325, 4682, 4716, 4747, 4758, 40104, 40106, 40110, 40413, 57643, 57665};
 constexpr int kRevert = 3212;     // to what was saved: then there are no steps for Undo
 constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
 constexpr int kStepsOnAFile = 120;
@@ -77,7 +79,7 @@ class Player : public EditorWindow {
       answers_ = 0;
       view().LeaveEditingState();  // keys join the step before otherwise
       QTest::qWait(1);             // empty text boxes go when nobody is in the middle of something
-      const DrawnPage before(document().GetDKDoc(), 1);
+      const DrawnPage before = look();
       const QString title = document().GetTitle();
       std::printf("%d ", step);
       const bool checks = act() && roll(6) < often_;
@@ -203,9 +205,18 @@ class Player : public EditorWindow {
     }
   }
 
+  // The first page as it is in the file: while recognised text is corrected, people see it otherwise.
+  DrawnPage look() {
+    DKDoc* doc = document().GetDKDoc();
+    const bool correcting = dkDocGetOCRCorrectionMode(doc);
+    dkDocSetOCRCorrectionMode(doc, false);
+    const auto back = qScopeGuard([doc, correcting] { dkDocSetOCRCorrectionMode(doc, correcting); });
+    return DrawnPage(doc, 1);
+  }
+
   void check(const DrawnPage& before) {
     DKDoc* doc = document().GetDKDoc();
-    const DrawnPage now(doc, 1);
+    const DrawnPage now = look();
     if (!now.ok() || !before.ok() || now.Difference(before) <= kSeen) return;  // some dialogs make pages too large
     ++edits_;
     std::unique_ptr<DKDoc> saved;
@@ -223,10 +234,10 @@ class Player : public EditorWindow {
     // Keys that move the caret part typing into steps.
     int steps = 0;
     for (; steps < kMostSteps && run(57643) && frame().IsDocumentOpen(); ++steps) {
-      if (before.Difference(DrawnPage(document().GetDKDoc(), 1)) <= kSeen) return;
+      if (before.Difference(look()) <= kSeen) return;
     }
     if (!frame().IsDocumentOpen()) return;
-    const DrawnPage undone(document().GetDKDoc(), 1);
+    const DrawnPage undone = look();
     std::printf("%d steps back%s\n", steps, document().GetUndoName().isEmpty() ? ", the first one" : "");
     fault("Undo does not bring back what was there", {&before, &now, &undone});
   }

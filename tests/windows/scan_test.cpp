@@ -7,12 +7,14 @@
 
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkimagepage.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkfile.h"
 #include "rip/ripfile.h"
+#include "tests/support/drawnpage.h"
 #include "tests/support/pdfbuilder.h"
-#include "tests/windows/editorwindow.h"
+#include "tests/windows/typingwindow.h"
 
-class Scans : public EditorWindow {
+class Scans : public TypingWindow {
  protected:
   /// Opens a picture of a page with these words.
   void openScan() {
@@ -32,6 +34,10 @@ class Scans : public EditorWindow {
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(file.path)));
   }
   std::string text() { return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 0)).text); }
+  static void look(QDialog& dialog, const char* name) {
+    if (const char* pictures = std::getenv("DOVRA_PICTURES"))
+      dialog.grab().save(QString(pictures) + "/scans-" + name + ".png");
+  }
 };
 
 TEST_F(Scans, TextIsRecognisedAsOneStepAndAskedForBeforeItIsReplaced) {
@@ -69,6 +75,61 @@ TEST_F(Scans, AMissingLanguageIsNamedWithItsPackage) {
   };
   answering({choose}, [&] { run(4726); });
   EXPECT_FALSE(document().CanUndo());
+}
+
+// The first letter of a word is wrong: it is corrected by keys, over its picture.
+TEST_F(Scans, RecognisedWordsAreCorrectedAndSaved) {
+  openScan();
+  const auto recognise = [](QDialog& dialog) {
+    look(dialog, "recognise");
+    QTest::keyClick(&dialog, Qt::Key_Return);
+  };
+  answering({recognise}, [&] { ASSERT_TRUE(run(4726)); });
+  ASSERT_NE(text().find("judges from Quebec"), std::string::npos) << text();
+  const DrawnPage before(document().GetDKDoc(), 2);
+  const auto begin = [](QDialog& dialog) {
+    look(dialog, "corrections");
+    QTest::keyClick(&dialog, Qt::Key_Return);
+  };
+  answering({begin}, [&] { ASSERT_TRUE(run(3315)); });
+  view().SetZoom(3, CTalvekSevoView::Custom);
+  QTest::qWait(30);
+  click("Quebec", 1);
+  key(Qt::Key_Backspace);
+  type("K");
+  EXPECT_TRUE(run(3316));
+  EXPECT_NE(text().find("judges from Kuebec were brown"), std::string::npos) << text();
+  const std::string path = folder().file("saved.pdf");
+  ASSERT_EQ(dkDocSave(document().GetDKDoc(), path), 0);
+  std::unique_ptr<DKDoc> saved;
+  ASSERT_EQ(dkDocOpen(path, {}, saved), 0);
+  EXPECT_EQ(before.Difference(DrawnPage(saved.get(), 2)), 0);
+  const DKPageText words = vnkPageGetText(dkDocGetPage(saved.get(), 0));
+  EXPECT_EQ(dkPageTextFind(words, {u"Kuebec"}).size(), 1U);
+}
+
+TEST_F(Scans, WithoutAScannerOrItsProgramsTheDialogsSayWhatIsMissing) {
+  openScan();
+  folder().write("dll.conf", "\n");
+  setenv("SANE_CONFIG_DIR", folder().path().c_str(), 1);
+  const auto says = [](const char* name, const char* label, const QString& words) {
+    return [=](QDialog& dialog) {
+      auto* text = dialog.findChild<QLabel*>(label);
+      for (const QDeadlineTimer patience(10000); !text->text().contains(words) && !patience.hasExpired();)
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 50);
+      look(dialog, name);
+      EXPECT_TRUE(text->text().contains(words)) << text->text().toStdString();
+      EXPECT_FALSE(dialog.findChild<QPushButton*>("ok")->isEnabled());
+      dialog.reject();
+    };
+  };
+  answering({says("no-scanner", "search", "No Scanning Devices found")}, [&] { run(4727); });
+  const std::string path = std::getenv("PATH");
+  setenv("PATH", folder().path().c_str(), 1);
+  answering({says("no-scanimage", "search", "sane-utils")}, [&] { run(4728); });
+  answering({says("no-tesseract", "missing", "tesseract-ocr")}, [&] { run(4726); });
+  setenv("PATH", path.c_str(), 1);
+  unsetenv("SANE_CONFIG_DIR");
 }
 
 class ScannerWindow : public Scans {

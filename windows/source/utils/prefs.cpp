@@ -1,7 +1,6 @@
 #include "utils/prefs.h"
 
 #include <algorithm>
-#include <charconv>
 #include <iterator>
 #include <tuple>
 #include <utility>
@@ -12,6 +11,7 @@
 #include "dkd/font/dkfontremap.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "talvek3/macros/vnkstyle.h"
 #include "utils/appservices.h"
 
 namespace {
@@ -189,15 +189,6 @@ std::unique_ptr<Prefs> readSettings() {
   return std::make_unique<Prefs>(kOwner, kVersion);
 }
 
-// A code as it stands before its text: 'A', d65, x41 or, in octal digits, 101. False for other keys of the section.
-bool readCode(const std::string& key, std::uint32_t& code) {
-  if (key.size() > 1 && key[0] == '\'') return code = static_cast<unsigned char>(key[1]), true;
-  const int base = key[0] == 'x' ? 16 : key[0] == 'd' ? 10 : 8;
-  const char* digits = key.data() + (base == 8 ? 0 : 1);
-  const auto [end, failed] = std::from_chars(digits, key.data() + key.size(), code, base);
-  return failed == std::errc() && end == key.data() + key.size();
-}
-
 // What the user says that codes of fonts stand for: "[FONT MAP:Name]", and in it "d65 =B;".
 std::shared_ptr<const DKFontEncodingMap> readFontMap(const Prefs& file) {
   constexpr std::string_view kFontMap = "FONT MAP:";
@@ -208,7 +199,7 @@ std::shared_ptr<const DKFontEncodingMap> readFontMap(const Prefs& file) {
     font.erase(0, font.find_first_not_of(' '));
     for (const PrefsEntry& entry : section.entries()) {
       std::uint32_t code = 0;
-      if (readCode(entry.key, code)) map->Set(font, code, entry.value);
+      if (prefsReadCode(entry.key, code)) map->Set(font, code, entry.value);
     }
   }
   return map;
@@ -219,7 +210,12 @@ std::shared_ptr<const DKFontEncodingMap> readFontMap(const Prefs& file) {
 int initTalvekPreferences() {
   if (const int error = AppPrefsLoad(atStart, readSettings())) return error;
   if (const int error = AppPrefsLoad(GetTalvekPreferences(), readSettings())) return error;
-  dkSettings().fontEncodingMap = readFontMap(*GetTalvekPreferences().file);
+  TalvekPreferences& preferences = GetTalvekPreferences();
+  dkSettings().fontEncodingMap = readFontMap(*preferences.file);
+  preferences.configFile = vnkPathJoin(GetProgramFolder(), "TalvekX.cfg");
+  preferences.wordsFile = vnkPathJoin(GetProgramFolder(), "wordmap.txt");
+  preferences.fontsFile = settingsPath();
+  vnkStyleSetFolder(vnkPathJoin(GetProgramFolder(), "export"));
   return 0;
 }
 

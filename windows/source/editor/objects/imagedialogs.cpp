@@ -9,6 +9,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
 #include "editor/objects/colourdialogs.h"
 #include "platform/resource.h"
 #include "utils/pagenumber.h"
@@ -45,6 +46,12 @@ SevoPicProps::SevoPicProps(DKDoc* doc, const DKImage* image, QWidget* parent) : 
     add("Palette", translated("%1 colours, %2").arg(info.palette).arg(GetColourSpaceName(*info.space->base())));
   add("Channels", QString::number(info.channels));
   add("Bits per component", QString::number(info.bits));
+  const DKDict* dict = image->stream ? image->stream->dict : nullptr;
+  const DKObj mask = dkDictGet(dict, DKN.Mask);
+  add("Mask", translated(dkDictFind(dict, DKN.SMask) ? "Soft"
+                         : mask.asArray()            ? "Colours that are not painted"
+                         : !mask.isNull()            ? "Stencil"
+                                                     : "None"));
   add("Compression", info.filter ? QString::fromUtf8(info.filter->view().data()) : translated("None"));
   if (image->stream) add("Bytes in the document", locale.toString(static_cast<qulonglong>(image->stream->length)));
   add("Memory", locale.formattedDataSize(info.memory));

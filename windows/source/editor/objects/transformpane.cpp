@@ -35,8 +35,16 @@ std::optional<double> common(const DKCommon<double>& value, double factor = 1) {
 }  // namespace
 
 TransformPane::TransformPane(CMainFrame& frame, ObjectTool& tool)
-    : CDockablePane("Transform", translated("Transform"), &frame), tool_(tool), form_(new CPropertyPage("Transform")) {
+    : CDockablePane("Transform", translated("Transform"), &frame), tool_(tool) {
   setAllowedAreas(Qt::RightDockWidgetArea);  // it is used with the page, not in place of another pane
+  connect(&frame, &CMainFrame::Idle, this, &TransformPane::Refresh);
+  connect(this, &QDockWidget::visibilityChanged, this, &TransformPane::Refresh);
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &TransformPane::Refresh);
+}
+
+// When it is first seen: most people start the program for other things.
+void TransformPane::build() {
+  form_ = new CPropertyPage("Transform");
   auto* content = new QWidget;
   auto* column = new QVBoxLayout(content);
   column->setContentsMargins({});
@@ -63,9 +71,6 @@ TransformPane::TransformPane(CMainFrame& frame, ObjectTool& tool)
       [this](double value) { skew(value); });
   form_->Item<COriginButton>("reference")->OnPoint([this] { Refresh(); });
   form_->Item<QCheckBox>("tied")->setChecked(true);
-  connect(&frame, &CMainFrame::Idle, this, &TransformPane::Refresh);
-  connect(this, &QDockWidget::visibilityChanged, this, &TransformPane::Refresh);
-  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, &TransformPane::Refresh);
 }
 
 // In points of the page as it is shown.
@@ -80,6 +85,7 @@ Point TransformPane::reference() const {
 
 void TransformPane::Refresh() {
   if (!isVisible()) return;
+  if (!form_) build();
   const bool any = !tool_.GetChangeable().empty(), scales = any && tool_.MayScale();
   const bool tied = GetDocUserRestriction("PreserveAspectRatio");
   form_->Enable({"reference", "x", "y", "angle", "skew"}, any);

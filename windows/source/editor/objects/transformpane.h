@@ -17,6 +17,7 @@ class TransformPane : public CDockablePane {
  private:
   enum Way { Across, Upward };
 
+  void build();
   Point reference() const;
   void moveTo(Way way, double place);
   void resize(Way way, double size);
@@ -26,6 +27,6 @@ class TransformPane : public CDockablePane {
   void skew(double degrees);
 
   ObjectTool& tool_;
-  CPropertyPage* form_;
+  CPropertyPage* form_ = nullptr;
   DKCommon<double> angle_, skew_, scale_[2];  ///< as shown
 };

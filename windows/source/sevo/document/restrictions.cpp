@@ -79,6 +79,7 @@ QSet<QString> DovraRestrictions::words(const char* element) const {
 
 void DovraRestrictions::SetWorkMode(WorkMode mode) {
   mode_ = mode;
+  ++revision_;
   modeGreyed_ = words(mode == WorkMode::Viewing      ? "ViewMode"
                       : mode == WorkMode::Commenting ? "CommentMode"
                                                      : "EditMode");

@@ -32,6 +32,8 @@ class DovraRestrictions {
 
   void SetWorkMode(WorkMode mode);
   WorkMode GetWorkMode() const { return mode_; }
+  /// Another number after each change of what is disabled or greyed.
+  int GetRevision() const { return revision_; }
 
   /// The text of an element, empty when there is none ("ApplicationTitle", "TopBars", ...).
   QString GetText(const char* element) const;
@@ -48,6 +50,7 @@ class DovraRestrictions {
   std::unique_ptr<ezxml_root> root_;
   QSet<QString> disabled_, greyed_, enabled_, modeGreyed_;
   WorkMode mode_ = WorkMode::Editing;
+  int revision_ = 0;
 };
 
 /// The configuration of this program.

@@ -36,9 +36,7 @@ CommandGate gateOf(const QString& name) {
   return restrictions.IsGreyed(name) ? CommandGate::Greyed : CommandGate::Open;
 }
 
-}  // namespace
-
-CommandGate GetCommandGate(int id) {
+CommandGate findGate(int id) {
   CommandGate gate = CommandGate::Open;
   for (const Row& row : gateTable()) {
     if (id < row.first || id > row.last) continue;
@@ -46,6 +44,20 @@ CommandGate GetCommandGate(int id) {
     gate = std::max(gate, gateOf(row.name));
   }
   return gate;
+}
+
+}  // namespace
+
+// Asked for each command whenever the program has nothing to do.
+CommandGate GetCommandGate(int id) {
+  static QHash<int, CommandGate> gates;
+  static int revision = -1;
+  if (revision != GetRestrictions().GetRevision()) {
+    gates.clear();
+    revision = GetRestrictions().GetRevision();
+  }
+  const auto known = gates.constFind(id);
+  return known != gates.constEnd() ? *known : *gates.insert(id, findGate(id));
 }
 
 QString GetWorkModeMark() {

@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QLabel>
 #include <QPushButton>
+#include <QTimer>
 #include <QVBoxLayout>
 
 #include "platform/icons.h"
@@ -41,7 +42,10 @@ StartPage::StartPage(CMainFrame& frame) : frame_(frame), files_(new QVBoxLayout)
 
 // Mostly the program starts with a document, and nobody sees this.
 void StartPage::showEvent(QShowEvent* event) {
-  listFiles();
+  // Later: mostly the program is started with a document, which takes the page's place at once.
+  QTimer::singleShot(0, this, [this] {
+    if (isVisible()) listFiles();
+  });
   QWidget::showEvent(event);
 }
 

@@ -1,0 +1,167 @@
+// Macros of letters, paragraphs and frames over a small document, word lists, and maps of characters.
+#include <gtest/gtest.h>
+
+#include "corvan2/doc/fontrules.h"
+#include "global/prefs.h"
+#include "global/vnkerror.h"
+#include "global/vnkprogress.h"
+#include "talvek3/macros/lookup.h"
+#include "talvek3/macros/outputmap.h"
+#include "talvek3/macros/vnkstyle.h"
+#include "talvek3/writers/exportkinds.h"
+#include "talvek3/writers/exportscene.h"
+#include "talvek3/writers/styledwriter.h"
+#include "tests/support/tempfolder.h"
+#include "tests/talvek3/textitem.h"
+#include "tests/visual/editedpage.h"
+
+TEST(ExportMacros, TellOfTexts) {
+  VNKContent content;
+  content.styles = {{.font = "ABCDEF+Times-Bold", .family = "Times New Roman", .size = 10, .serif = true},
+                    {.family = "Arial", .size = 8, .script = 1}};
+  content.items = {text(u"Head", 1), text(u"By Ada Miller"), text(u"Words"), text(u"More")};
+  std::get<ParaInfo>(content.items[1].what).entity = "Byline";
+  for (std::size_t i = 0; i < content.items.size(); ++i) {
+    content.items[i].frame = i < 2 ? 0 : 1;
+    content.items[i].box = {100.0 - 20 * i, 10, 90.0 - 20 * i, 90};
+  }
+  content.items[3].page = 1;
+  content.items[3].targets = {5};
+  content.items[2].turn = 90;
+  std::get<ParaInfo>(content.items[2].what).props.start = 14.4;
+  const Lookup words("Ada Miller:Miller, Ada\n");
+  OutputMap map;
+  ExportScene scene;
+  scene.content = &content;
+  scene.usual = docxFindStyles(content);
+  scene.sections = exportFindSections(content);
+  scene.item = &content.items[2];
+  scene.para = &std::get<ParaInfo>(scene.item->what);
+  scene.letters = &content.styles[1];
+  scene.target = 5;
+  scene.address = "a\\b";
+  scene.words = &words;
+  scene.map = &map;
+  scene.values = {{"Firm", "[FONTBASENAME] Ltd"}};
+  Srep macros;
+  exportAddMacros(macros, scene);
+  const struct {
+    const char *text, *expanded;
+    int error = 0;
+  } cases[] = {
+      {"[FONTFAMILY] [FONTFAMILY rtf] [FONTBASEFAMILY] [FONTBASEFAMILY html]", "Arial swiss Times serif"},
+      {"[FONTFAMILY x]", "", VNK_SYNTAX},
+      {"[FONTBASENAME] [FONTINDEX] [FONTINDEX 2] [FONTBASENAME index]", "Times New Roman 0 2 1"},
+      {"[IGISSUPSCR a b][IGISSUBSCR a b]", "ab"},
+      {"[GALLEYINDEX] [GALLEYINDEX 1] [STORY_NUM] [PARACOUNT]", "1 2 02 2"},
+      {"[IMAGEINDEX]", "", VNK_DOES_NOT_EXIST},
+      {"[PARAINDEX] [ISSNGLLINEPARA one more] [INDENTSIZE] [INDENTSIZE 20]", "2 one 14 280"},
+      {"[ANGLE] [NESTING] [NESTING 3] [PAGEPOSX] [PAGEPOSY cm] [PAGEOID]", "90 00 03 0 0 "},
+      {"[LABEL]", "", VNK_NOT_IN_SCOPE},
+      {"[PAGEREF] [PAGEREF 1] [IFHYPERDEST yes] [RTF_URL]", "02 03 yes a\\\\\\\\b"},
+      {"[BOOKMARK_TITLE]", "", VNK_NOT_IN_SCOPE},
+      {"[BYLINE]", "Miller, Ada"},
+      {"[VALUE Firm]", "Times New Roman Ltd"},
+      {"[VALUE Name]", "", VNK_MISSING_KEY},
+      {"[FTRUNC /a/b.txt][WIDGETINDEX][WIDGETKEY a]", "/a/b.txt"},
+      {"[MARKUP off][SECTION on][HIGHLIGHT 3][IINDEX]", "0"},
+      {"[MARKUP maybe]", "", VNK_INVALID_ARGUMENT},
+      {"[CHCASE upper]", ""},
+      {"[CHCASE loud]", "", VNK_INVALID_ARGUMENT},
+  };
+  for (const auto& each : cases) {
+    std::string out;
+    EXPECT_EQ(macros.Expand(each.text, out), each.error) << each.text << ": " << vnkErrorMessage();
+    if (!each.error) {
+      EXPECT_EQ(out, each.expanded) << each.text;
+    }
+  }
+  EXPECT_FALSE(scene.writesMarkup);
+  EXPECT_EQ(scene.highlighted, 3);
+  std::string out;
+  map.Append(out, u"a<", MarkupForm::HTML);
+  EXPECT_EQ(out, "A&lt;");
+}
+
+TEST(Lookup, FindsWordsAndTheirPlurals) {
+  const Lookup list("By\r\nWritten by:author\n\nphoto/graph\n");
+  std::size_t place = 0;
+  EXPECT_EQ(list.Find(u"Story by John", false, &place), u"By");
+  EXPECT_EQ(place, 6U);
+  EXPECT_EQ(list.Find(u"written By x"), u"author");
+  EXPECT_FALSE(list.Find(u"Bypass"));
+  EXPECT_FALSE(list.Find(u"by/line")) << "a slash is a part of words when a list has one";
+  const Lookup authors("author\nby");
+  EXPECT_TRUE(authors.Find(u"All (Authors)"));
+  EXPECT_FALSE(authors.Find(u"authority"));
+  EXPECT_EQ(authors.Find(u"by an Author", true), u"author") << "one with a capital is taken rather";
+}
+
+TEST(OutputMap, ReplacesCharactersByTheirNames) {
+  OutputMap map;
+  std::string out;
+  map.Append(out, u"a\uE001b", MarkupForm::Plain);
+  EXPECT_EQ(out, "a b");
+  EXPECT_EQ(map.Load({{"'A'", "<A>"}, {"d233", "&eacute;"}, {"x153", "&oelig;"}, {"Form", "HTML"}}), 0);
+  out.clear();
+  map.Append(out, u"A&\u00E9\u0153", MarkupForm::HTML);
+  EXPECT_EQ(out, "<A>&amp;&eacute;&oelig;");
+  EXPECT_EQ(map.Load({{"'A'", "1"}, {"101", "2"}}), VNK_PARSING);
+  EXPECT_EQ(map.Load({{"Dbl Byte Esc Start", "\\u"}, {"Dbl Byte Esc End", "?"}, {"Dbl Byte Format", "dec"}}), 0);
+  EXPECT_EQ(map.Escape(0xF601), "\\u-2559?");
+}
+
+// What files beside the program say of reading pages.
+TEST(ExportFiles, SayWhichFontsAndLettersCount) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /A 10 Tf 10 80 Td (Words) Tj /B 10 Tf 40 0 Td (secret) Tj /A 3 Tf 60 0 Td (tiny) Tj ET",
+      "/Font<</A<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+  const EditedPage page(pdf);
+  const TempFolder folder;
+  const std::string start = "VELNO PREFS\nOWNER:DOVRA\nVERSION:100\n\n";
+  ExportSettings settings;
+  settings.fontSizeLimit = 10;
+  const auto written = [&] {
+    VNKProgress progress;
+    ExportCount count;
+    EXPECT_EQ(
+        exportWritePages(page.doc(), {0}, *exportFindKind("txt"), settings, folder.file("out.txt"), progress, count),
+        0);
+    std::string text = readWholeFile(folder.file("out.txt"));
+    std::erase_if(text, [](char c) { return c == '\n' || c == ' ' || c == '\t'; });
+    return text;
+  };
+  EXPECT_EQ(written(), "Wordssecrettiny");
+  settings.configFile = folder.write("TalvekX.cfg", start + "[LIMITS]\nMinFontSize =40;\n[-- END --]\n");
+  EXPECT_EQ(written(), "Wordssecret");
+  settings.fontsFile = folder.write("a.cfg", start + "[FONT MAP:Cour*]\nIgnore =1;\n[-- END --]\n");
+  EXPECT_EQ(written(), "Words");
+  settings.fontsFile = folder.write(
+      "b.cfg", start + "[FONT MAP:Cour*]\nGlyph Names =true;\nGlyph Format =<[GLYPHNAME][UCHARVAL]>;\n[-- END --]\n");
+  EXPECT_EQ(written(), "Words<s73><e65><c63><r72><e65><t74>");
+}
+
+// A style that people have written: what its macros switch, the looks that it lists, and its style sheet.
+TEST(Styles, ThoseOfPeopleComeFirst) {
+  const TempFolder folder;
+  folder.write("text.cfg",
+               "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n[CHAR MAP]\n'<' =&lt\\;;\n[-- END --]\n"
+               "[DOCUMENT]\nStart =[INFOTABLE FontDef][INFOTABLE ColorDef]|;\nEnd =.;\n[-- END --]\n"
+               "[CSS STYLE]\nFontDef =f[FONTINDEX] [FONTNAME];\nColorDef =c[IINDEX];\nPath =[FILENAME].css;\n"
+               "Format =P {};\n[-- END --]\n"
+               "[PARA]\nStart =[HIGHLIGHT 2]<P>;\nEnd =</P>[MARKUP off];\n[-- END --]\n"
+               "[BOLD MARKUP]\nStart =<B>;\nEnd =</B>;\nNesting Level =1;\n[-- END --]\n"
+               "[HIGHLIGHT]\nStart =<I>;\nEnd =</I>;\nNesting Level =2;\n[-- END --]\n");
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}, {.family = "Courier", .size = 10, .bold = true}};
+  content.items = {text(u"a<bc"), text(u"All words of the second one")};
+  std::get<ParaInfo>(content.items[0].what).runs[0].style = 1;
+  VNKProgress progress;
+  vnkStyleSetFolder(folder.path().string());
+  const int error = exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress);
+  vnkStyleSetFolder("");
+  ASSERT_EQ(error, 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(folder.file("out.txt")),
+            "f0 Arial\nf1 Courier\nc0\n|<P><B><I>a&lt;</I>bc</B></P><P>All words of the second one</P>.");
+  EXPECT_EQ(readWholeFile(folder.file("out.css")), "P {}");
+}
