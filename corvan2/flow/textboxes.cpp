@@ -6,6 +6,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/titlerules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/form/dkannotfollow.h"
@@ -98,6 +99,12 @@ VNKTextBox boxOf(const Place& place, const Objects& pickable) {
   return box;
 }
 
+// Titles take the rules that they stand on along, as far as these are `among` what was chosen.
+void addRules(VNKTextBox& box, const Place& place, const Objects& among) {
+  for (DKVisual* rule : vnkLinesFindRules(*place.story, place.galley, place.first, place.end))
+    addObject(box, rule, among);
+}
+
 }  // namespace
 
 std::vector<VNKTextBox> vnkPageFindTextBoxes(DKPage* page, const std::vector<DKVisual*>& objects) {
@@ -117,8 +124,10 @@ std::vector<VNKTextBox> vnkPageFindTextBoxes(DKPage* page, const std::vector<DKV
         continue;
       VNKTextBox box = boxOf(place, pickable);
       if (!box.objects.empty() &&
-          std::ranges::all_of(box.objects, [&](DKVisual* each) { return among.contains(each); }))
+          std::ranges::all_of(box.objects, [&](DKVisual* each) { return among.contains(each); })) {
+        addRules(box, place, among);
         boxes.push_back(std::move(box));
+      }
     }
   }
   return boxes;
@@ -127,7 +136,10 @@ std::vector<VNKTextBox> vnkPageFindTextBoxes(DKPage* page, const std::vector<DKV
 bool vnkPageFindTextBox(DKPage* page, const DKVisual* text, VNKTextBox& box) {
   const Place line = placeOf(page, text);
   if (!line.story) return false;
-  box = boxOf(wholeGalley(*line.story, line.galley), pickableOf(page));
+  const Place whole = wholeGalley(*line.story, line.galley);
+  const Objects pickable = pickableOf(page);
+  box = boxOf(whole, pickable);
+  addRules(box, whole, pickable);
   return std::ranges::find(box.objects, text) != box.objects.end();
 }
 
@@ -138,7 +150,9 @@ bool vnkPageFindTextPara(DKPage* page, const DKVisual* text, VNKTextBox& para) {
   const std::uint32_t number = dkTLParaOf(*place.story, place.first);
   place.first = std::max(whole.first, dkTLParaStart(*place.story, number));
   place.end = std::min(whole.end, place.story->paras[number].end);
-  para = boxOf(place, pickableOf(page));
+  const Objects pickable = pickableOf(page);
+  para = boxOf(place, pickable);
+  addRules(para, place, pickable);
   return std::ranges::find(para.objects, text) != para.objects.end();
 }
 

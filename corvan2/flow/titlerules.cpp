@@ -1,10 +1,13 @@
 #include "corvan2/flow/titlerules.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "corvan2/page/rules.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
@@ -70,6 +73,32 @@ bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules, do
   return std::any_of(rules.begin(), rules.end(), [&](const auto& rule) {
     return isBetween(rule.second, galley, foot - kRight * static_cast<double>(last.size), foot + kSpare);
   });
+}
+
+std::vector<DKVisual*> vnkLinesFindRules(const DKTLStory& story, std::uint32_t number, std::uint32_t first,
+                                         std::uint32_t end) {
+  constexpr double kBelow = 0.5, kBeside = 3;  // of the size; points
+  const DKTLGalley& galley = story.galleys[number];
+  const std::shared_ptr<const VNKPage> page = vnkPageRead(galley.page);
+  const auto isOfTable = [&](const DKVisual* rule) {
+    return std::ranges::any_of(page->grids, [&](const VNKGrid& grid) {
+      Rect table = dkRectTransform(grid.box, page->turns[grid.turn]);
+      rectGrow(table, kBeside, kBeside);
+      return rectOverlap(table, rule->bbox);
+    });
+  };
+  std::vector<DKVisual*> found;
+  for (const auto& [rule, box] : vnkPageFindRules(galley.page, galley.turn)) {
+    const bool isMark = std::ranges::any_of(story.marks, [&](const DKTLMark& mark) { return mark.path == rule; });
+    if (isMark || std::fabs(box.left - galley.box.left) > kBeside || isOfTable(rule)) continue;
+    const bool carries = std::ranges::any_of(dkTLGalleyGetLines(story, number), [&](const DKTLLine& line) {
+      const double foot = line.y + static_cast<double>(line.descent);
+      return line.first < end && line.end > first && box.right > line.x + line.width - kBeside && box.top < line.y &&
+             box.top > foot - kBelow * static_cast<double>(line.size);
+    });
+    if (carries) found.push_back(rule);
+  }
+  return found;
 }
 
 void vnkMoveRulesDown(const DKTLGalley& galley, const std::vector<DKVisual*>& rules, double by, DKTLStory& noted) {

@@ -22,5 +22,9 @@ std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::v
 /// far these went down since.
 bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules, double pushed);
 
+/// Those that titles among these lines of a frame stand on, whatever comes below them.
+std::vector<DKVisual*> vnkLinesFindRules(const DKTLStory& story, std::uint32_t galley, std::uint32_t first,
+                                         std::uint32_t end);
+
 /// Moves rules down, as seen from a frame. `noted`: the story that notes what has to be drawn anew.
 void vnkMoveRulesDown(const DKTLGalley& galley, const std::vector<DKVisual*>& rules, double by, DKTLStory& noted);

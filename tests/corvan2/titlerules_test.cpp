@@ -3,6 +3,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/textboxes.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
@@ -78,4 +79,22 @@ TEST(TitleRules, TheBordersOfATableStay) {
   RuledPage page("BT /F 5 Tf 110 90 Td (Another column) Tj 0 -12 Td (of it) Tj ET");
   page.Replace(0, u"\nmore\n");
   EXPECT_TRUE(page.Places().ends_with(" 75")) << page.Places();
+}
+
+// Who takes hold of a title gets its rule; cells of a table leave their lines where they are.
+TEST(TitleRules, BelongToTheBoxOfTheirTitle) {
+  const auto findRules = [](const EditedPage& page) {
+    VNKTextBox box;
+    const DKVisual* text = page.root()->first;
+    while (text->kind != DKVisualKind::Text) text = dkVisGetNextInTree(text, page.root());
+    EXPECT_TRUE(vnkPageFindTextBox(page.page(), text, box));
+    return std::ranges::count(box.objects, DKVisualKind::Path, &DKVisual::kind);
+  };
+  EXPECT_EQ(findRules(RuledPage()), 1);
+  std::string table;
+  for (const char* y : {"90", "70", "50"}) table += std::string("10 ") + y + " m 190 " + y + " l S ";
+  for (const char* x : {"10", "100", "190"}) table += std::string(x) + " 50 m " + x + " 90 l S ";
+  for (const char* at : {"12 74", "102 74", "12 54", "102 54"})
+    table += std::string("BT /F 8 Tf ") + at + " Td (Some words in it) Tj ET ";
+  EXPECT_EQ(findRules(EditedPage(PdfBuilder::Page(table, kFonts))), 0);
 }

@@ -32,6 +32,7 @@
 #include "sevo/shell/noticebar.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
+#include "utils/filedialogs.h"
 #include "utils/prefs.h"
 
 namespace {
@@ -633,5 +634,23 @@ TEST_F(Files, ANewPasswordChangesNoPermission) {
     EXPECT_TRUE(document().IsModified());
     EXPECT_EQ(dkDocGetPermissions(document().GetDKDoc()), before) << allowed[0];
     ASSERT_TRUE(document().DoSave());
+  }
+}
+
+// Browsers and mail programs leave PDF files without an ending, which the dialog's filter hides.
+TEST_F(Files, SeveralTypedNamesAreAllTaken) {
+  const QString first = QString::fromStdString(pagesFile("typed.pdf", 1));
+  const QString second = QString::fromStdString(pagesFile("download", 1));
+  const QString third = QString::fromStdString(pagesFile("another one", 1));
+  for (const QStringList& names : {QStringList{first, second}, QStringList{second, third}}) {
+    QStringList chosen;
+    const auto typed = [&](QDialog& dialog) {
+      dynamic_cast<QFileDialog&>(dialog).setDirectory(QFileInfo(first).path());
+      QStringList quoted;
+      for (const QString& name : names) quoted << u'"' + QFileInfo(name).fileName() + u'"';
+      chooseFile(quoted.join(u' '))(dialog);
+    };
+    answering({typed}, [&] { chosen = askOpenFiles(&frame(), "Add", kPdfFilter); });
+    EXPECT_EQ(chosen, names);
   }
 }

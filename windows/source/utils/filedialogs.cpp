@@ -2,6 +2,7 @@
 
 #include <QFileDialog>
 #include <QHeaderView>
+#include <QLineEdit>
 #include <QTreeView>
 
 #include "platform/profile.h"
@@ -19,11 +20,27 @@ void widenColumns(const QFileDialog& dialog) {
   files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 }
 
+// Several names are typed in quotation marks. The dialog takes only those of them that its filter shows.
+QStringList filesOf(const QFileDialog& dialog) {
+  const auto* edit = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+  QStringList files;
+  if (edit && dialog.fileMode() == QFileDialog::ExistingFiles && edit->text().count(u'"') > 2) {
+    const QStringList parts = edit->text().split(u'"');
+    for (qsizetype i = 1; i < parts.size(); i += 2) {
+      const QString file = dialog.directory().absoluteFilePath(parts[i]);
+      if (!QFileInfo::exists(file)) return dialog.selectedFiles();
+      files << file;
+    }
+  }
+  return files.isEmpty() ? dialog.selectedFiles() : files;
+}
+
 QStringList run(QFileDialog& dialog) {
   widenColumns(dialog);
-  if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty()) return {};
-  SetDialogStartFolder(dialog.selectedFiles().constFirst());
-  return dialog.selectedFiles();
+  if (dialog.exec() != QDialog::Accepted) return {};
+  const QStringList files = filesOf(dialog);
+  if (!files.isEmpty()) SetDialogStartFolder(files.constFirst());
+  return files;
 }
 
 QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode) {

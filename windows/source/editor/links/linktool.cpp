@@ -219,13 +219,14 @@ void LinkTool::ask(const VNKAnnotSetup& setup, const Subject& subject) {
     QObject::connect(dialog_.get(), &QDialog::finished, &connections_, [this] { setSubject({}); });
   }
   setSubject(subject);
+  asked_ = view_.GetToolMode();
   dialog_->Open(setup, !subject.annot, subject.page, [this](const VNKAnnotSetup& chosen) { return take(chosen); });
 }
 
 // The user may have taken another tool to find the target, or saved the document.
 bool LinkTool::take(const VNKAnnotSetup& setup) {
   const Subject subject = subject_;
-  view_.SetToolMode(Link);
+  view_.SetToolMode(asked_);
   if (!subject.annot) return create(subject.page, subject.rect, setup);
   select(subject.page, subject.annot);
   return editSelected(setup.kind == VNKAnnotKind::Link ? "Change Link" : "Change Marked Area",

@@ -56,4 +56,5 @@ class LinkTool : public BoxTool {
   QObject connections_;  ///< to the document
   std::unique_ptr<CLinkDialog> dialog_;
   Subject subject_;
+  int asked_ = Link;  ///< the tool that its dialog was opened with
 };
