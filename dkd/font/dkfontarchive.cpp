@@ -15,6 +15,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkglyphnames.h"
 #include "dkd/object/dknames.h"
+#include "global/icharexpand.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -469,9 +470,9 @@ class Archiver {
   }
 
   void writeTexts(const DKCodeTexts& texts) {
+    const bool single = std::ranges::all_of(allCodes(), [](const auto& code) { return code.second == 1; });
     const std::string_view name = font_->baseFont() ? stripSubsetTag(font_->baseFont()->view()) : "Font";
-    dkDictPut(dict_, DKN.ToUnicode,
-              newStream(nullptr, dkToUnicodeProgram(name, texts, font_->kind() == DKFont::Kind::Composite ? 2 : 1)));
+    dkDictPut(dict_, DKN.ToUnicode, newStream(nullptr, dkToUnicodeProgram(name, texts, single ? 1 : 2)));
   }
 
   // Codes that nobody knows a text for get characters that mean nothing to anybody.
@@ -490,6 +491,9 @@ class Archiver {
         if (unknown < kLastPrivate) ++unknown;
         result_.untold += use_.visible.contains(code);
       }
+      // "fi" is found by whoever looks for it, its sign for both letters isn't.
+      if (const istrview parts = text.size() == 1 ? ligatureText(char32_t{text[0]}) : istrview(); !parts.empty())
+        text = parts;
       texts.emplace(code, std::move(text));
     }
     if (!texts.empty()) writeTexts(texts);

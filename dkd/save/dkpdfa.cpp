@@ -175,16 +175,15 @@ int dkDocWriteKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress, con
   VNKMemoryOutput file;
   DKSaveOptions first = options;
   first.keepClaim = true;
-  first.form = formOf(level).form;
+  first.form = DKSaveOptions::Form::Table;  // whose objects needn't be packed and unpacked
   if (const int error = dkDocWrite(doc, file, progress, first)) return error;
-  std::string bytes = file.Take();
   std::unique_ptr<DKDoc> copy;
   DKPDFALoss reason;
-  if (const int error = keepLevel(bytes, level, copy, reason, progress)) return error;
+  if (const int error = keepLevel(file.Take(), level, copy, reason, progress)) return error;
   if (copy) return dkDocWrite(copy.get(), out, progress, formOf(level));
   if (!modified) {  // whatever it says, nobody has made it untrue
-    out.Write(bytes);
-    return out.error();
+    first.form = formOf(level).form;
+    return dkDocWrite(doc, out, progress, first);
   }
   loss = reason;
   dkDocDropPDFAIntent(doc);

@@ -2,6 +2,7 @@
 // objects for that, and what is sound stays to the byte.
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <cmath>
 #include <unordered_map>
 #include <unordered_set>
@@ -192,22 +193,32 @@ class ContentWalk {
   }
 
   void showText(const TextState& state, std::string_view text, int depth) {
-    DKFont* font = dkDocGetFont(doc_, DKObj(state.font));
-    if (!font || text.empty()) return;
-    DKFontUse& shown = run_.fonts[state.font];
-    if (shown.page < 0) {
-      shown.page = page_;
-      if (font->kind() == DKFont::Kind::Type3) drawGlyphs(font, state.font, depth);
+    if (!state.font || text.empty()) return;
+    if (!last_ || last_->dict != state.font) {
+      last_ = &shown_[state.font];
+      if (!last_->dict) *last_ = {state.font, dkDocGetFont(doc_, DKObj(state.font))};
+      if (last_->font && !last_->use) last_->use = &run_.fonts[state.font];
     }
-    std::map<std::uint32_t, int>& codes = state.mode == 3 ? shown.hidden : shown.visible;
-    if (font->kind() == DKFont::Kind::Composite) {
+    ShownFont& shown = *last_;
+    if (!shown.font) return;
+    if (shown.use->page < 0) {
+      shown.use->page = page_;
+      if (shown.font->kind() == DKFont::Kind::Type3) drawGlyphs(shown.font, state.font, depth);
+    }
+    const bool hidden = state.mode == 3;
+    std::map<std::uint32_t, int>& codes = hidden ? shown.use->hidden : shown.use->visible;
+    if (shown.font->kind() == DKFont::Kind::Composite) {
       for (std::size_t at = 0; at < text.size();) {
-        const DKFontChar c = font->Next(text, at);
+        const DKFontChar c = shown.font->Next(text, at);
         codes.emplace(c.code, c.length);
       }
       return;
     }
-    for (const char c : text) codes.emplace(static_cast<unsigned char>(c), 1);
+    for (const char c : text) {
+      const auto code = static_cast<unsigned char>(c);
+      if (!shown.known[hidden][code]) codes.emplace(code, 1);
+      shown.known[hidden][code] = true;
+    }
   }
 
   // All of them, also those that no text shows: they stay in the file.
@@ -431,8 +442,18 @@ class ContentWalk {
     return static_cast<std::size_t>((width * bits * (mask ? 1 : rgb ? 3 : cmyk ? 4 : 1) + 7) / 8 * height);
   }
 
+  // What was noted already, for texts come in many small pieces.
+  struct ShownFont {
+    DKDict* dict = nullptr;
+    DKFont* font = nullptr;
+    DKFontUse* use = nullptr;
+    std::bitset<256> known[2] = {};  // codes of simple fonts, visible and hidden
+  };
+
   DKPDFARun& run_;
   DKDoc* doc_;
+  std::unordered_map<const DKDict*, ShownFont> shown_;
+  ShownFont* last_ = nullptr;
   int page_ = 0, refused_ = 0;
   double glyphWidth_ = -1;  ///< that the font gives the glyph which is drawn now
   std::size_t patience_ = std::size_t{64} << 20;
