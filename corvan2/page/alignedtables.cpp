@@ -294,3 +294,34 @@ void vnkPageFindAligned(const VNKPage& page, std::uint16_t turn, const VNKWalls&
   finder.FindWrapped();
   finder.FindAlone();
 }
+
+// Whether line after line of a column ends with a number far behind its other words.
+static bool hasFiguresBeside(const VNKPage& page, const VNKGrid& grid, std::size_t column) {
+  constexpr double kApart = 1;  // ems
+  constexpr std::ptrdiff_t kLeast = 4;
+  std::vector<const VNKWord*> words;
+  for (const VNKWord& word : page.words) {
+    const Point middle = vnkWordGetMiddle(word);
+    if (word.turn == grid.turn && !word.blank && word.size > 0 && rectHasPoint(grid.box, middle) &&
+        middle.x > grid.columns[column] && middle.x < grid.columns[column + 1])
+      words.push_back(&word);
+  }
+  if (words.empty()) return false;
+  const std::vector<VNKBand> bands = vnkFindBands(page, words, kApart);
+  const auto ends = std::ranges::count_if(bands, [](const VNKBand& band) {
+    const auto last = std::ranges::max_element(band.pieces, {}, &VNKPiece::right);
+    return band.pieces.size() > 1 && last->number;
+  });
+  return ends >= kLeast && 2 * ends > std::ssize(bands);
+}
+
+bool vnkGridPartByWhite(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
+  bool any = false;
+  for (std::size_t column = 0; column + 1 < grid.columns.size(); ++column) any |= hasFiguresBeside(page, grid, column);
+  VNKGrid parted;
+  if (!any || !vnkBoxFindCells(page, grid.turn, grid.box, walls, kWide, parted) ||
+      parted.columns.size() <= grid.columns.size() || !VNKGridTexts(page, parted).IsTable())
+    return false;
+  grid = std::move(parted);
+  return true;
+}

@@ -484,7 +484,11 @@ class TableFinder {
   std::vector<VNKTableArea> Run() {
     addMarked();
     for (VNKGrid& grid : vnkPageFindTagged(page_)) addTagged(grid);
-    for (const VNKGrid& grid : page_.grids) add(grid, VNKTableArea::Ruled);
+    for (const VNKGrid& grid : page_.grids) {
+      VNKGrid parted = grid;
+      const bool more = vnkGridPartByWhite(page_, wallsOf(grid.turn), parted);
+      add(parted, more ? VNKTableArea::Aligned : VNKTableArea::Ruled);
+    }
     std::map<std::uint16_t, std::size_t> turns;
     for (const VNKWord& word : page_.words) ++turns[word.turn];
     constexpr std::size_t kLeast = 8;  // words
