@@ -459,6 +459,20 @@ TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
                           [](const QLabel* each) { return each->text() == "Exported 1 page to page.png"; }));
 }
 
+// File, Export, Pages As; the format and the name are what people want most.
+TEST_F(Everyday, AWordFileTakesFiveKeys) {
+  const auto keys = [] {
+    key(Qt::Key_F, Qt::AltModifier);
+    for (const Qt::Key each : {Qt::Key_E, Qt::Key_P}) {
+      ASSERT_TRUE(QTest::qWaitFor([] { return QApplication::activePopupWidget() != nullptr; }));
+      QTest::keyClick(QApplication::activePopupWidget(), each);
+    }
+  };
+  answer(keys, {seen("export-word", accept), accept});
+  const std::string word = readWholeFile(folder().file("book.docx"));
+  EXPECT_TRUE(word.starts_with("PK"));
+}
+
 namespace {
 
 // What a screen reader finds in a window: controls without a name, or with that of another one.
