@@ -67,13 +67,13 @@ struct PictureInfo {
   int object = -1;                    ///< -1: drawn
   bool withText = true;               ///< shows the words in it, which are no text then
   DKTLAlign align = DKTLAlign::Left;  ///< in its column
-  std::vector<DItem> captions = {};
+  std::vector<DItem> captions;
 };
 
 /// Its first row and column are the upper left one; the first cell of a row is that which people read first.
 struct VNKTableCell {
   int rowSpan = 1, columnSpan = 1;
-  std::vector<DItem> items = {};
+  std::vector<DItem> items;
   std::optional<DKRGB> ground = {};  ///< its colour; none on white paper
   Rect box = {};                     ///< as DItem::box; empty where nobody read it
 };

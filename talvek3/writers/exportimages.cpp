@@ -45,7 +45,7 @@ void addOthers(DKDoc* doc, int index, std::vector<DItem>& pictures) {
     if (std::min(item.box.width(), item.box.height()) < kLeast ||
         std::any_of(pictures.begin(), pictures.begin() + static_cast<std::ptrdiff_t>(first), isIn))
       continue;
-    item.what = PictureInfo{.object = static_cast<int>(i), .withText = false};
+    item.what = PictureInfo{.object = static_cast<int>(i), .withText = false, .captions = {}};
     pictures.push_back(std::move(item));
   }
   if (pictures.size() - first <= kMostTiles) return;
