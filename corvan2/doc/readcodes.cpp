@@ -68,6 +68,30 @@ std::uint64_t VNKCodeReader::keyOf(const DKFont* font, std::uint32_t code) const
 
 // ---- What pages show
 
+void VNKCodeReader::readShape(DKFont* font, const DKFontGlyph& glyph, Code& code) {
+  const DKFontWish& wish = font->wish();
+  code.same = shapes_.ReadSame(*glyph.face, glyph.glyph, wish);
+  if (code.same.certain) return;
+  const auto [version, fresh] = versions_.try_emplace(font);
+  if (fresh) {
+    std::vector<unsigned> glyphs;
+    for (const DKFontCode& each : dkFontGetMappableChars(font))
+      if (const DKFontGlyph other = font->Glyph(each.code, each.length); other.face == glyph.face)
+        glyphs.push_back(other.glyph);
+    version->second = shapes_.IsVersion(*glyph.face, glyphs, wish);
+  }
+  if (version->second) {
+    code.same = {shapes_.ReadVersion(*glyph.face, glyph.glyph, wish), true};
+    const bool cyrillic = languages_.starts_with("rus") || languages_.starts_with("bul");  // and not Greek
+    std::ranges::stable_partition(code.same.characters,
+                                  [cyrillic](ichar c) { return cyrillic && c >= 0x400 && c < 0x530; });
+    if (!code.same.characters.empty()) return;
+    code.same = {};
+  }
+  code.drawn = shapes_.Read(*glyph.face, glyph.glyph, wish, false);
+  code.sign = shapes_.Read(*glyph.face, glyph.glyph, wish, true);
+}
+
 std::vector<VNKCodeReader::Glyph> VNKCodeReader::findGlyphs(DKPage* page) {
   constexpr double kScale = kDotsPerInch / 72;
   std::vector<Glyph> glyphs;
@@ -83,11 +107,7 @@ std::vector<VNKCodeReader::Glyph> VNKCodeReader::findGlyphs(DKPage* page) {
       if (fresh) {
         const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
         place->second.blank = glyph.face ? !glyph.face->HasInk(glyph.glyph) : !text->font->CharProc(c.code);
-        if (glyph.face && !place->second.blank) {
-          place->second.drawn = shapes_.Read(*glyph.face, glyph.glyph, text->font->wish(), false);
-          place->second.sign = shapes_.Read(*glyph.face, glyph.glyph, text->font->wish(), true);
-          place->second.same = shapes_.ReadSame(*glyph.face, glyph.glyph, text->font->wish());
-        }
+        if (glyph.face && !place->second.blank) readShape(text->font, glyph, place->second);
       }
       if (place->second.blank) return;
       const Point middle{(c.pen.x + c.next.x) / 2, c.pen.y + kMiddle * text->font->em()};

@@ -52,6 +52,7 @@ class VNKCodeReader {
     std::vector<istr> letters;
   };
 
+  void readShape(DKFont* font, const DKFontGlyph& glyph, Code& code);
   std::uint64_t keyOf(const DKFont* font, std::uint32_t code) const;
   int listCodes(VNKProgress* progress);
   std::vector<Glyph> findGlyphs(DKPage* page);
@@ -68,6 +69,7 @@ class VNKCodeReader {
   std::vector<std::vector<std::uint64_t>> pages_;  ///< the codes that each page shows and that was not read yet
   std::vector<Word> joined_;                       ///< words with fewer glyphs than letters
   VNKSignShapes shapes_;
+  std::unordered_map<const DKFont*, bool> versions_;  ///< whether another version of the font is installed
 };
 
 /// The fonts of a document that don't say what their codes stand for, though pages show text in them.

@@ -12,6 +12,7 @@ constexpr std::u16string_view kDrawn = u"…─│┌┐└┘├┤┬┴┼";
 // Quotes and dots are too small to be told from each other so.
 constexpr std::u16string_view kOthers = u"-!#$%&()*+/:;<=>?@[\\]^_{|}~–—•←→↑↓©®™×÷±≤≥≠«»‹›§¶†‡€£¥▪■";
 constexpr int kCurveSteps = 6;
+constexpr char16_t kEastAsia = 0x2C00;  // behind the signs; there are too many characters from here on
 
 struct Edge {
   Point from, to;
@@ -91,6 +92,10 @@ VNKSignShapes::Shape VNKSignShapes::draw(const DKGlyphOutline& outline) {
   return shape;
 }
 
+bool VNKSignShapes::isLike(const Shape& one, const Shape& other) {
+  return one.ink.any() && other.ink.any() && (one.ink & ~other.near).none() && (other.ink & ~one.near).none();
+}
+
 const std::vector<VNKSignShapes::Sign>& VNKSignShapes::signsOf(const DKFontWish& wish) {
   const auto [place, fresh] = signs_.try_emplace(wish.name);
   if (!fresh) return place->second;
@@ -112,7 +117,7 @@ istr VNKSignShapes::Read(DKFontFace& face, unsigned glyph, const DKFontWish& wis
   const Sign* best = nullptr;
   std::size_t least = shape.ink.size();
   for (const Sign& sign : signsOf(wish)) {
-    if ((sign.shape.ink & ~shape.near).any() || (shape.ink & ~sign.shape.near).any()) continue;
+    if (!isLike(sign.shape, shape)) continue;
     const std::size_t off = (sign.shape.ink ^ shape.ink).count();
     if (off >= least || (sign.letterLike && !all && off > 0)) continue;
     least = off;
@@ -122,10 +127,9 @@ istr VNKSignShapes::Read(DKFontFace& face, unsigned glyph, const DKFontWish& wis
 }
 
 VNKSignShapes::Same VNKSignShapes::ReadSame(DKFontFace& face, unsigned glyph, const DKFontWish& wish) {
-  constexpr char16_t kEnd = 0x2C00;  // behind the signs; fonts for East Asia have too many characters
   const auto [place, fresh] = same_.try_emplace(wish.name);
   const std::shared_ptr<DKFontFace> installed = fresh ? dkFontFindInstalled(wish) : nullptr;
-  for (char16_t character = u'!'; installed && character < kEnd; ++character) {
+  for (char16_t character = u'!'; installed && character < kEastAsia; ++character) {
     if (const unsigned own = installed->GlyphByUnicode(character); own && installed->HasInk(own))
       place->second[numberOf(installed->Outline(own))].push_back({character, own});
   }
@@ -138,4 +142,38 @@ VNKSignShapes::Same VNKSignShapes::ReadSame(DKFontFace& face, unsigned glyph, co
   if (same.characters.empty())
     for (const Letter& letter : found->second) same.characters += letter.character;
   return same;
+}
+
+bool VNKSignShapes::IsVersion(DKFontFace& face, const std::vector<unsigned>& glyphs, const DKFontWish& wish) {
+  constexpr int kFewest = 4;
+  const std::shared_ptr<DKFontFace> installed = dkFontFindInstalled(wish);
+  if (!installed) return false;
+  int same = 0, other = 0;
+  for (const unsigned glyph : glyphs) {
+    if (!face.HasInk(glyph)) continue;
+    ++(isLike(draw(face.Outline(glyph)), draw(installed->Outline(glyph))) ? same : other);
+  }
+  return same >= kFewest && same > other;
+}
+
+istr VNKSignShapes::ReadVersion(DKFontFace& face, unsigned glyph, const DKFontWish& wish) {
+  const auto [place, fresh] = letters_.try_emplace(wish.name);
+  const std::shared_ptr<DKFontFace> installed = fresh ? dkFontFindInstalled(wish) : nullptr;
+  for (char16_t character = u'!'; installed && character < kEastAsia; ++character) {
+    if (const unsigned own = installed->GlyphByUnicode(character); own && installed->HasInk(own))
+      place->second.push_back({{character, own}, draw(installed->Outline(own))});
+  }
+  const Shape shape = draw(face.Outline(glyph));
+  istr characters;
+  std::size_t least = shape.ink.size();
+  for (const auto& [letter, its] : place->second) {
+    if (!isLike(shape, its)) continue;
+    if (letter.glyph == glyph) return istr(1, letter.character);
+    const std::size_t off = (shape.ink ^ its.ink).count();
+    if (letter.character < 0x80 || off > least) continue;  // those have had the same numbers in all versions
+    if (off < least) characters.clear();
+    least = off;
+    characters += letter.character;
+  }
+  return characters;
 }

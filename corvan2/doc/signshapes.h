@@ -27,6 +27,13 @@ class VNKSignShapes {
   };
   Same ReadSame(DKFontFace& face, unsigned glyph, const DKFontWish& wish);
 
+  /// Whether most of these glyphs look like those with the same numbers in the installed font of that name: so it is
+  /// another version of it.
+  bool IsVersion(DKFontFace& face, const std::vector<unsigned>& glyphs, const DKFontWish& wish);
+  /// What a glyph stands for in such a version, whose outlines may differ a little, and whose newer letters may have
+  /// other numbers: the characters that look most like it.
+  istr ReadVersion(DKFontFace& face, unsigned glyph, const DKFontWish& wish);
+
  private:
   // Cells of a grid around a glyph: those that have ink, and those beside them.
   static constexpr int kColumns = 36, kRows = 42;
@@ -40,6 +47,7 @@ class VNKSignShapes {
     Shape shape;
   };
 
+  static bool isLike(const Shape& one, const Shape& other);
   static Shape draw(const DKGlyphOutline& outline);
   const std::vector<Sign>& signsOf(const DKFontWish& wish);
 
@@ -48,6 +56,7 @@ class VNKSignShapes {
     char16_t character;
     unsigned glyph;
   };
+  std::map<std::string, std::vector<std::pair<Letter, Shape>>> letters_;  ///< of installed fonts
   /// Of installed fonts, by a number made of the outline.
   std::map<std::string, std::unordered_map<std::size_t, std::vector<Letter>>> same_;
 };

@@ -258,14 +258,14 @@ const DKGlyphOutline& DKFontFace::Outline(unsigned glyph) {
   return outline;
 }
 
-// How many bytes describe a glyph of a TrueType font; -1 for other fonts. Loading all glyphs of a large one would be
-// felt.
-int DKFontFace::glyphLength(unsigned glyph) const {
+// How many lines a glyph of a TrueType font has; -1 where others are its parts, and for other fonts. Loading all glyphs
+// of a large one would be felt.
+int DKFontFace::contourCount(unsigned glyph) const {
+  constexpr FT_ULong kPlaces = FT_MAKE_TAG('l', 'o', 'c', 'a'), kGlyphs = FT_MAKE_TAG('g', 'l', 'y', 'f');
   if (!placesRead_) {
     placesRead_ = true;
     const auto* head = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face_, FT_SFNT_HEAD));
     FT_ULong length = 0;
-    constexpr FT_ULong kPlaces = FT_MAKE_TAG('l', 'o', 'c', 'a');
     if (head && isTrueType() && FT_Load_Sfnt_Table(face_, kPlaces, 0, nullptr, &length) == 0) {
       places_.resize(length);
       if (FT_Load_Sfnt_Table(face_, kPlaces, 0, places_.data(), &length) != 0) places_.clear();
@@ -279,14 +279,16 @@ int DKFontFace::glyphLength(unsigned glyph) const {
     for (std::size_t i = 0; i < placeBytes_; ++i) value = value << 8 | places_[from + i];
     return placeBytes_ == 2 ? 2 * value : value;
   };
-  const std::int64_t length = place(at + placeBytes_) - place(at);
-  return length < 0 || length > INT32_MAX ? -1 : static_cast<int>(length);
+  const std::int64_t begin = place(at), length = place(at + placeBytes_) - begin;
+  if (length == 0) return 0;
+  unsigned char count[2];
+  FT_ULong size = sizeof count;
+  if (length < 0 || FT_Load_Sfnt_Table(face_, kGlyphs, begin, count, &size) != 0) return -1;
+  return count[0] & 0x80 ? -1 : count[0] << 8 | count[1];
 }
 
 bool DKFontFace::HasInk(unsigned glyph) const {
-  constexpr int kHeader = 14;  // bytes; some writers leave a glyph without lines so long
-  const int length = glyphLength(glyph);
-  if (length == 0 || length > kHeader) return length > 0;
+  if (const int count = contourCount(glyph); count >= 0) return count > 0;
   return FT_Load_Glyph(face_, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) == 0 &&
          (face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE || face_->glyph->outline.n_points > 0);
 }

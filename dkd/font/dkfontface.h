@@ -65,7 +65,7 @@ class DKFontFace {
 
  private:
   DKFontFace() = default;
-  int glyphLength(unsigned glyph) const;
+  int contourCount(unsigned glyph) const;
   static std::shared_ptr<DKFontFace> read(std::shared_ptr<const void> memory, std::string_view program, int index);
 
   FT_Face face_ = nullptr;
