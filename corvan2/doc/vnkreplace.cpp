@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 
 #include "corvan2/doc/pagebreaks.h"
 #include "corvan2/doc/replacefonts.h"
@@ -141,20 +142,43 @@ static int replaceParted(DKPage* page, const VNKReplaceWhat& what, DKReplaceCoun
   return error || more.replaced ? error : vnkErrorSet(VNK_PERMISSION, "The text on the next page cannot be changed");
 }
 
-int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
-  const DKPageText pageText = vnkPageGetText(page);
+static std::vector<DKReplacement> findAll(const DKPage* page, const DKPageText& pageText, const VNKReplaceWhat& what) {
   std::vector<DKReplacement> replacements;
   for (const DKTextRange& range : vnkPageFindText(page, pageText, what.search, what.areas)) {
     const istrview found = istrview(pageText.text).substr(range.first, range.length);
     const istr text = what.search.matchCase ? what.text : istrTakeCapitals(what.text, found);
     replacements.push_back({range, what.how.keepLetters ? istr(found) : text});
   }
+  return replacements;
+}
+
+// In texts that were moved while others on their page grew. The others have the new text already.
+static int replaceLost(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count) {
+  constexpr int kMostPasses = 20;
+  for (int pass = 0; std::exchange(count.lost, 0) > 0 && pass < kMostPasses; ++pass) {
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    const DKPageText text = vnkPageGetText(page);
+    std::vector<DKReplacement> replacements = findAll(page, text, what);
+    std::erase_if(replacements, [&](const DKReplacement& each) {
+      const DKTLSelection at = dkFindInStories(stories, page, text, each.range);
+      return !at.story || at.story->paras[dkTLParaOf(*at.story, at.begin())].edited;
+    });
+    if (const int error = replaceOn(page, text, std::move(replacements), what, false, count)) return error;
+  }
+  return 0;
+}
+
+int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
+  const DKPageText pageText = vnkPageGetText(page);
+  std::vector<DKReplacement> replacements = findAll(page, pageText, what);
   const std::size_t whole = replacements.size(), number = static_cast<std::size_t>(match);
   if (match >= 0 && number >= whole) return replaceParted(page, what, count, number - whole);
   if (match >= 0) return replaceOn(page, pageText, {replacements[number]}, what, false, count);
   const std::size_t parted = what.areas.empty() ? vnkPageFindParted(page, pageText, what.search).size() : 0;
   const bool looksOnly = what.search.text.empty() && what.how.keepLetters && what.areas.empty() && !what.how.fit;
   int error = replaceOn(page, pageText, std::move(replacements), what, looksOnly, count);
+  if (!error) error = replaceLost(page, what, count);
   // From the last one on, those before it keep their numbers, whatever the new text is.
   for (std::size_t i = parted; i-- > 0 && !error;) error = replaceParted(page, what, count, i);
   return error;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <set>
 
 #include "dkd/edit/dktledit.h"
 #include "global/ichartype.h"
@@ -138,6 +139,7 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
     joinsParas[i] = each.story && dkTLParaOf(*each.story, each.begin()) != dkTLParaOf(*each.story, each.end() - 1);
   }
   std::vector<bool> collides(replacements.size());
+  std::set<const DKTLStory*> lost;
   for (DKTLStory* story : changing) {
     const int error = change(*story, [&](DKTLStory&) {
       bool any = false;
@@ -153,11 +155,18 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
       }
       return !any ? VNK_NOT_IN_SCOPE : info.fit ? fit(*story, *info.fit) : 0;
     });
-    if (error && error != VNK_NOT_IN_SCOPE) return error;
+    if (error == VNK_NO_SUCH_OBJECT)
+      lost.insert(story);
+    else if (error && error != VNK_NOT_IN_SCOPE)
+      return error;
   }
   for (std::size_t i = replacements.size(); i-- > 0;) {
     if (collides[i]) {
       count.collided += replacements[i].matches;
+      continue;
+    }
+    if (lost.contains(selections[i].story)) {
+      count.lost += replacements[i].matches;
       continue;
     }
     if (selections[i].story && isLocked(*selections[i].story)) {

@@ -22,8 +22,9 @@ struct DKReplaceCount {
   int replaced = 0, left = 0;  ///< the second runs over several objects of text that does not flow
   int collided = 0;            ///< left too, for the new text didn't fit (DKReplaceInfo::keepClear)
   int locked = 0;              ///< left too
-  int overset = 0;             ///< frames whose text had room before
-  int scanned = 0;             ///< of those replaced: invisible text of scans, whose pictures still show the old words
+  int lost = 0;     ///< text that grew has moved theirs to another page: whoever replaces looks for them anew
+  int overset = 0;  ///< frames whose text had room before
+  int scanned = 0;  ///< of those replaced: invisible text of scans, whose pictures still show the old words
 };
 
 /// Edits a story and brings it to its pages, as vnkChangeStory does.
