@@ -5,12 +5,13 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "rip/rip.h"
 
-int ripArchiveDraw(DKPage* page, const Rect& place, double scale, DKPDFAPicture& picture) {
+int ripArchiveDraw(DKPage* page, const Rect& place, double scale, VNKProgress* progress, DKPDFAPicture& picture) {
   RipParams params;
   params.page = page;
   params.scaleX = params.scaleY = scale;
   params.content = dkPageGetContent(page);
   params.annotations = false;
+  params.progress = progress;
   const double height = dkPageGetShownHeight(page);
   const auto pixel = [scale](double points, bool up) {
     return static_cast<int>(up ? std::ceil(points * scale) : std::floor(points * scale));

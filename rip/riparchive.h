@@ -4,4 +4,4 @@
 #include "dkd/save/dkpdfa.h"
 
 /// See DKPDFADraw.
-int ripArchiveDraw(DKPage* page, const Rect& place, double scale, DKPDFAPicture& picture);
+int ripArchiveDraw(DKPage* page, const Rect& place, double scale, VNKProgress* progress, DKPDFAPicture& picture);

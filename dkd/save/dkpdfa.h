@@ -53,7 +53,8 @@ struct DKPDFAPicture {
 };
 /// Draws a part of a page, with so many pixels a point, without its comments. Returns 0 or an error code. Files with
 /// transparent objects become PDF/A-1b by it; see rip/riparchive.h.
-using DKPDFADraw = std::function<int(DKPage* page, const Rect& place, double scale, DKPDFAPicture& picture)>;
+using DKPDFADraw =
+    std::function<int(DKPage* page, const Rect& place, double scale, VNKProgress* progress, DKPDFAPicture& picture)>;
 
 /// Tells what a converted copy would have otherwise, and changes nothing.
 int dkDocLookPDFA(DKDoc* doc, DKPDFALevel level, std::vector<DKPDFAChange>& changes, VNKProgress* progress,

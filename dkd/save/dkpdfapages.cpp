@@ -119,7 +119,8 @@ class Pages {
 
   int draw(DKPage* page, const Rect& shown, DKPDFAPicture& picture) const {
     const double area = shown.width() * shown.height() * kFine * kFine;
-    return run_.draw(page, shown, area > kMostPixels ? kFine * std::sqrt(kMostPixels / area) : kFine, picture);
+    return run_.draw(page, shown, area > kMostPixels ? kFine * std::sqrt(kMostPixels / area) : kFine, run_.progress,
+                     picture);
   }
 
   int replace(DKPage* page, DKPageContent* content, DKVisual* visual) {
