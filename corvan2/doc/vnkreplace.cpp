@@ -7,6 +7,7 @@
 #include "corvan2/doc/pagebreaks.h"
 #include "corvan2/doc/replacefonts.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
@@ -108,6 +109,7 @@ static int replaceOn(DKPage* page, const DKPageText& pageText, std::vector<DKRep
     std::erase_if(replacements,
                   [&](const DKReplacement& each) { return flowing.contains(pageText.owners[each.range.first]); });
   }
+  const VNKFlowTogether together(page->doc);
   const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
   const int replacedBefore = count.replaced;
   int error = dkPageReplace(page, stories, pageText, replacements, what.how, change, count);
@@ -152,6 +154,13 @@ static std::vector<DKReplacement> findAll(const DKPage* page, const DKPageText& 
   return replacements;
 }
 
+// The next page's stories are found before this one changes: else both would have to be read again for them.
+static int findBehind(const DKPage* page) {
+  DKPage* next = dkDocGetPage(page->doc, dkDocFindPage(page->doc, page->ref) + 1);
+  std::vector<DKTLStory*> stories;
+  return next ? vnkPageBeginEdit(next, stories) : 0;
+}
+
 // In texts that were moved while others on their page grew. The others have the new text already.
 static int replaceLost(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count) {
   constexpr int kMostPasses = 20;
@@ -177,7 +186,8 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   if (match >= 0) return replaceOn(page, pageText, {replacements[number]}, what, false, count);
   const std::size_t parted = what.areas.empty() ? vnkPageFindParted(page, pageText, what.search).size() : 0;
   const bool looksOnly = what.search.text.empty() && what.how.keepLetters && what.areas.empty() && !what.how.fit;
-  int error = replaceOn(page, pageText, std::move(replacements), what, looksOnly, count);
+  int error = replacements.empty() ? 0 : findBehind(page);
+  if (!error) error = replaceOn(page, pageText, std::move(replacements), what, looksOnly, count);
   if (!error) error = replaceLost(page, what, count);
   // From the last one on, those before it keep their numbers, whatever the new text is.
   for (std::size_t i = parted; i-- > 0 && !error;) error = replaceParted(page, what, count, i);
