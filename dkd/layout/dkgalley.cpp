@@ -312,6 +312,7 @@ int dkTLStoryTurnDirection(DKTLStory& story) {
     const Rect& box = story.galleys[line.galley].box;
     line.x -= box.left + box.right;  // as far from the edge where it begins
   }
+  dkTLForgetOriginals(story);  // their places are those of the old space
   const auto mirror = [](Rect& box) { box = {box.top, -box.right, box.bottom, -box.left}; };
   for (DKTLGalley& galley : story.galleys) {
     galley.turn.a = -galley.turn.a;

@@ -130,6 +130,8 @@ void readStyle(std::string_view style, TransRun& run, std::optional<DKTLAlign>& 
       run.link = value.substr(0, kLongestLink);
     } else if (key == "text-align" && !align) {
       align = readAlign(value);
+    } else if (key == "israwchars") {
+      run.seen.isRaw |= isNumber && number == 1;
     }
   }
 }
@@ -177,6 +179,7 @@ class Reader {
       if ((name == "em" || name == "i") && !run.own.italic) run.own.italic = true;
       if (name == "u" && !run.own.underline) run.own.underline = DKTLLineStyle{.on = true};
       if (const std::string* style = ezxml_attr_nocase(&each, "style")) readStyle(*style, run, para_.align);
+      if (const std::string* raw = ezxml_attr_nocase(&each, "israwchars")) run.seen.isRaw |= *raw == "1";
       const std::string* look = name == "span" || name == "code" ? ezxml_attr_nocase(&each, "class") : nullptr;
       int number = 0;
       if (look) readSwatch(*look, run);

@@ -10,6 +10,7 @@
 #include <unordered_map>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
@@ -249,6 +250,7 @@ class Import {
 
   void noteLetters(const DKTLStory& story, const TransRead& read, const TransPara& now) {
     for (const TransRun& run : now.runs) {
+      if (run.seen.isRaw) continue;  // nobody else has these signs
       istr& letters = letters_[story.styles[modelOf(read, run.look).style].font];
       for (std::size_t at = 0; at < run.text.size();) {
         const std::size_t from = at;
@@ -349,6 +351,7 @@ class Import {
 
   // A change can make other stories of the page anew. They are read `again` then.
   int putStories(DKPage* page, bool& again) {
+    const VNKFlowTogether together(doc_);
     struct Change {
       DKTLStory* story;
       std::size_t length;
@@ -420,10 +423,10 @@ class Import {
     return 0;
   }
 
-  std::uint16_t styleFor(DKTLStory& story, std::uint16_t like) const {
+  std::uint16_t styleFor(DKTLStory& story, std::uint16_t like, bool isRaw) const {
     DKTLStyle style = story.styles[like];
     const auto other = fonts_.find(style.font);
-    if (other != fonts_.end()) dkTLStyleSetFont(style, other->second);
+    if (other != fonts_.end() && !isRaw) dkTLStyleSetFont(style, other->second);
     if (how_.resetSpacing) style.charSpace = style.wordSpace = 0;
     if (how_.resetScale) style.scale = 1;
     return dkTLStyleAdd(story, style, like);
@@ -445,14 +448,17 @@ class Import {
     while (tail < most - head && stays(old[old.size() - 1 - tail], now[now.size() - 1 - tail])) ++tail;
     while (tail > 0 && tail < old.size() && places[old.size() - tail] == places[old.size() - tail - 1]) --tail;
 
+    const std::vector<TransRun>& runs = planned.now->runs;
+    const auto isRaw = [&runs](const Unit& unit) { return unit.run < runs.size() && runs[unit.run].seen.isRaw; };
     std::vector<DKTLChar> made;
     for (std::size_t at = head; at < now.size() - tail;) {
       std::size_t end = at;
       istr text;
-      while (end < now.size() - tail && now[end].look == now[at].look) text += now[end++].c;
+      while (end < now.size() - tail && now[end].look == now[at].look && isRaw(now[end]) == isRaw(now[at]))
+        text += now[end++].c;
       const TransStretch& model = modelOf(read, now[at].look);
       DKTLChar like = story.chars[model.places.front()];
-      like.style = styleFor(story, model.style);
+      like.style = styleFor(story, model.style, isRaw(now[at]));
       like.home = model.home;
       like.adjust = 0;
       if (const int error = dkTLMakeChars(story, places.front(), like, text, made)) return error;
@@ -505,7 +511,7 @@ class Import {
     if (!run.family.empty()) {
       const DKFontStyle style = dkFontStyleMake(format.bold.value_or(false), format.italic.value_or(false));
       const VNKErrorGuard guard;
-      DKFont* font = dkDocFindFontByFamilyStyle(doc_, run.family, style);
+      DKFont* font = run.seen.isRaw ? nullptr : dkDocFindFontByFamilyStyle(doc_, run.family, style);
       if (!font) font = dkDocGetFontByName(doc_, run.family);
       if (font) format.font = font;
     }

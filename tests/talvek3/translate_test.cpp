@@ -309,6 +309,21 @@ TEST(Translate, TextFromTheRightBeginsThere) {
   EXPECT_TRUE(dkTLGalleyIsFromRight(now[0]->galleys[0]));
 }
 
+TEST(Translate, TextFromTheRightKeepsItsIndents) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 85 Td (One text that hangs) Tj 20 -12 Td (behind its first) Tj 0 -12 Td (line, as in lists.) Tj "
+      "ET",
+      kFonts));
+  std::vector<TransStory> stories = read(edited.doc());
+  ASSERT_EQ(stories[0].paras.size(), 1U);
+  stories[0].paras[0].runs = {{.text = u"אבגד הוזח טיכלמ נסעפצק רשת אבגדה וזחטי כלמנס עפצקר שתאב גדהוז חטיכל"}};
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  std::vector<DKTLStory*> now;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), now), 0);
+  ASSERT_GE(now[0]->lines.size(), 2U);
+  EXPECT_NEAR(now[0]->lines[1].x - now[0]->lines[0].x, 20, 0.1);
+}
+
 TEST(Translate, BrokenFilesAreRefused) {
   const struct {
     const char *text, *message;
@@ -371,4 +386,22 @@ TEST(Translate, ReadsWhatTranslatorsWrite) {
   EXPECT_EQ(runs[5].colour->r, 1);
   EXPECT_EQ(runs[6].text, u"é");
   EXPECT_FALSE(transReadHTML("<b>a", runs)) << "half a reply";
+}
+
+TEST(Translate, RawSignsStayInTheirFont) {
+  const EditedPage edited(letter());
+  std::vector<TransStory> stories = read(edited.doc());
+  std::vector<TransRun> runs;
+  ASSERT_TRUE(transReadHTML("Now \u05D0\u05D1 <span style='israwchars:1'>\u05D2</span>", runs));
+  EXPECT_FALSE(runs[0].seen.isRaw);
+  ASSERT_TRUE(runs[1].seen.isRaw);
+  stories[0].paras[0].runs = runs;
+  TransDone done;
+  std::vector<DKFontNeed> needs;
+  VNKProgress progress;
+  ASSERT_EQ(dkTransFlightCheck(edited.doc(), stories, {}, progress, done, needs), 0);
+  istr letters;
+  for (const DKFontNeed& each : needs) letters += each.letters;
+  EXPECT_NE(letters.find(u'\u05D1'), istr::npos);
+  EXPECT_EQ(letters.find(u'\u05D2'), istr::npos) << "no other font is looked for";
 }
