@@ -86,6 +86,8 @@ class StyledText {
   void changeMarkup(const TextRun& run);
   std::vector<OpenMarkup> markupOf(const TextRun& run);
   void addLink(std::vector<OpenMarkup>& markup, int link);
+  void addBand(std::vector<OpenMarkup>& markup, double size, double usual);
+  int bandOf(double size) const;
   int savePicture(const DItem& item, const ExportPicture& picture);
   void appendHexadecimal(std::string_view bytes);
 
