@@ -10,9 +10,11 @@
 // with fewer of them; `random-shrink` does so. With the folder DOVRA_PICTURES the pages of each fault are kept there.
 #include <QClipboard>
 #include <QComboBox>
+#include <QDropEvent>
 #include <QFileDialog>
 #include <QHashSeed>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QNetworkProxy>
 #include <QPushButton>
 #include <QScopeGuard>
@@ -128,7 +130,7 @@ class Player : public EditorWindow {
   bool act() {
     QWidget* port = view().viewport();
     const auto place = [&] { return QPoint(roll(port->width()), roll(port->height())); };
-    const int kind = roll(13);
+    const int kind = roll(14);
     if (kind == 0) {
       std::printf("undo\n");
       run(57643);
@@ -144,11 +146,13 @@ class Player : public EditorWindow {
       std::printf("select all\n");
       view().SetToolMode(CTalvekSevoView::ObjectTool);
       run(3203);
+    } else if (kind == 13) {
+      drop(place());
     } else if (kind > 9) {
       type(place());
     } else if (kind < 6) {
-      // The hand, objects, shapes, fields and comments.
-      static constexpr int kTools[] = {0,  0,  12, 12, 13, 16, 17, 18, 19, 20, 22, 24,
+      // The hand, the crop frame, objects, shapes, fields and comments.
+      static constexpr int kTools[] = {0,  0,  8,  12, 12, 13, 16, 17, 18, 19, 20, 22, 24,
                                        25, 26, 27, 28, 29, 31, 32, 33, 34, 35, 36, 38};
       if (roll(3) == 0) view().SetToolMode(pick(kTools));
       const QPoint from = place(), to = roll(2) ? place() : from;
@@ -170,6 +174,22 @@ class Player : public EditorWindow {
       return id != kRevert;
     }
     return true;
+  }
+
+  // A picture from the desktop, or a file that asks what to do with it.
+  void drop(QPoint place) {
+    const QString picture = QString::fromStdString(folder().file("dropped.png"));
+    if (!QFile::exists(picture)) {
+      QImage image(60, 40, QImage::Format_RGB32);
+      image.fill(Qt::darkGreen);
+      image.save(picture);
+    }
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(roll(4) ? picture : pick(files_))});
+    std::printf("drop %s at %d,%d\n", qPrintable(data.urls().constFirst().fileName()), place.x(), place.y());
+    const QPoint inFrame = view().viewport()->mapTo(&frame(), place);
+    QDropEvent event(inFrame, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(&frame(), &event);
   }
 
   // A word or a paragraph gets another look, or is copied.
