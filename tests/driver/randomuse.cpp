@@ -7,7 +7,8 @@
 //
 // What a step does depends on the seed and its number only, and each file gets a program that was never used. So a
 // fault can be repeated with the steps that it names in the place of their count, such as 240-251,263, and looked for
-// with fewer of them; `random-shrink` does so. With the folder DOVRA_PICTURES the pages of each fault are kept there.
+// with fewer of them; `random-shrink` does so. With the folder DOVRA_PICTURES the pages of each fault are kept there,
+// with DOVRA_ARCHIVES a copy for archives of each file that was saved.
 #include <QClipboard>
 #include <QComboBox>
 #include <QDropEvent>
@@ -28,9 +29,12 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/save/dkpdfa.h"
 #include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
+#include "rip/riparchive.h"
 #include "tests/support/drawnpage.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/appservices.h"
@@ -250,6 +254,7 @@ class Player : public EditorWindow {
     if (dkDocOpen(path, {}, saved) == 0) {
       const DrawnPage reopened(saved.get(), 1);
       if (now.Difference(reopened) > kSeen) fault("the saved file looks different", {&before, &now, &reopened});
+      archive(saved.get(), reopened);
     }
     // Keys that move the caret part typing into steps.
     int steps = 0;
@@ -260,6 +265,20 @@ class Player : public EditorWindow {
     const DrawnPage undone = look();
     std::printf("%d steps back%s\n", steps, document().GetUndoName().isEmpty() ? ", the first one" : "");
     fault("Undo does not bring back what was there", {&before, &now, &undone});
+  }
+
+  // With the folder DOVRA_ARCHIVES a copy for archives of each saved file is made there, for others to judge.
+  void archive(DKDoc* doc, const DrawnPage& before) {
+    static const QByteArray kept = qgetenv("DOVRA_ARCHIVES");
+    if (kept.isEmpty()) return;
+    const auto level = static_cast<DKPDFALevel>(1 + step_ % 5);
+    const std::string path = kept.toStdString() + '/' + std::to_string(seed_) + '-' + std::to_string(step_) + ".pdf";
+    std::vector<DKPDFAChange> changes;
+    std::unique_ptr<DKDoc> copy;
+    if (dkDocSavePDFA(doc, path, level, changes, nullptr, ripArchiveDraw) || dkDocOpen(path, {}, copy))
+      return vnkErrorClear();  // refused, with its reason
+    const DrawnPage archived(copy.get(), 1);
+    if (before.Difference(archived) > kSeen) fault("the copy for archives looks different", {&before, &archived});
   }
 
   void fault(const char* what, std::initializer_list<const DrawnPage*> pages) {
