@@ -28,6 +28,12 @@ StyledText::StyledText(DKDoc* doc, const VNKContent& content, const ExportSettin
   macros_.Push("INFOTABLE", [this](const Srep::Arguments& arguments, std::string& out) {
     return arguments.empty() ? vnkErrorSet(VNK_MISSING_ARGUMENTS, "INFOTABLE") : writeInfoTable(arguments[0], out);
   });
+  // "[Text*]" stands for all texts, "[Headline]" for the first headline.
+  for (const char* entity : {"Headline", "SubHead", "Byline", "Text", "Photo"})
+    for (const char* mark : {"", "?", "*", "+"})
+      macros_.Push(std::string(entity) + mark, [this, entity, mark](const Srep::Arguments&, std::string& out) {
+        return writeEntity(entity, *mark == '*' || *mark == '+', out);
+      });
   macros_.Push("BODYTAG", [this](const Srep::Arguments&, std::string& out) { return writeBodyTag(out); });
   macros_.Push("FRAMETARGET", [this](const Srep::Arguments&, std::string& out) {
     if (!settings_.frame.empty()) out += "<BASE TARGET=\"" + settings_.frame + "\">\n";

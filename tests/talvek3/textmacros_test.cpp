@@ -168,3 +168,22 @@ TEST(Styles, ThoseOfPeopleComeFirst) {
             "one</P>.");
   EXPECT_EQ(readWholeFile(folder.file("out.css")), "P {}");
 }
+
+TEST(Styles, MayWantAnotherOrder) {
+  const TempFolder folder;
+  folder.write(
+      "text.cfg",
+      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n[STORY]\nScheme =[Headline]-[Byline*]-[Text*]-[Photo*]-[SubHead?];\n"
+      "[-- END --]\n[PARA]\nStart =;\nEnd =\\;;\n[-- END --]\n");
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}};
+  content.items = {text(u"By Ada"), text(u"One"),        text(u"Head", 1),
+                   text(u"Two"),    text(u"Another", 1), text(u"Below", 2)};
+  std::get<ParaInfo>(content.items[0].what).entity = "Byline";
+  VNKProgress progress;
+  vnkStyleSetFolder(folder.path().string());
+  const int error = exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress);
+  vnkStyleSetFolder("");
+  ASSERT_EQ(error, 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(folder.file("out.txt")), "Head;-By Ada;-One;Two;--Below;");
+}
