@@ -185,32 +185,32 @@ int OnlineService::UploadDocument(const std::string& path, const OnlineLanguage&
 }
 
 // What comes packed is taken out of its archive: the first file of the wanted kind.
-static int unpack(const std::string& path) {
+static int unpack(const std::string& path, std::string_view ending) {
   std::shared_ptr<VNKSource> source;
   if (const int error = VNKSource::Open(path, source)) return error;
   const auto* begin = reinterpret_cast<const char*>(source->Data(0, 4));
   if (!begin || std::string_view(begin, 4) != std::string_view("PK\3\4", 4)) return 0;
   VNKZipReader archive;
   if (const int error = archive.Open(source)) return error;
-  const std::string ending = path.substr(path.rfind('.'));
   const auto found = std::ranges::find_if(archive.entries(), [&](const VNKZipEntry& each) {
     return !each.isLink && vnkStrLower(each.name).ends_with(ending);
   });
   if (found == archive.entries().end())
-    return vnkErrorSet(VNK_INVALID_DATA, "The archive that was downloaded holds no %s file", ending.c_str() + 1);
+    return vnkErrorSet(VNK_INVALID_DATA, "The archive that was downloaded holds no %s file",
+                       std::string(ending.substr(1)).c_str());
   std::string content;
   const int error = archive.Read(*found, content);
   return error ? error : vnkWriteFile(path, content);
 }
 
-int OnlineService::download(const char* operation, const std::string& fields, const std::string& path,
-                            VNKProgress* progress) const {
+int OnlineService::download(const char* operation, const std::string& fields, std::string_view ending,
+                            const std::string& path, VNKProgress* progress) const {
   const int error = vnkHttpDownload(requestFor(operation, fields), path, progress);
-  return error ? error : unpack(path);
+  return error ? error : unpack(path, ending);
 }
 
 int OnlineService::DownloadXliff(const std::string& path, VNKProgress* progress) {
-  return download("/segments/remote_download_xliff2/", ofTarget(), path, progress);
+  return download("/segments/remote_download_xliff2/", ofTarget(), ".xlf", path, progress);
 }
 
 int OnlineService::UploadXliff(const std::string& path, std::string& summary, VNKProgress& progress) {
@@ -248,7 +248,7 @@ int OnlineService::DownloadPdf(bool final, const std::string& path, VNKProgress&
   const std::string fields = ofTarget() + "&final=" + (final ? "1" : "0") + "&dovra_uuid=";
   if (const int error = runTask("/segments/remote_translate_pdf/", fields, progress)) return error;
   progress.Status(0, "Reading PDF data...");
-  if (const int error = download("/segments/remote_download_pdf2/", fields, path, &progress)) return error;
+  if (const int error = download("/segments/remote_download_pdf2/", fields, ".pdf", path, &progress)) return error;
   return checkPdf(path);
 }
 
@@ -266,7 +266,7 @@ int OnlineService::DownloadOriginal(const std::string& uid, const std::string& p
                                           field("session_id", session_) + '&' + field("uid", uid),
                                .isSecret = true};
   if (const int error = vnkHttpDownload(request, path, &progress)) return error;
-  if (const int error = unpack(path)) return error;
+  if (const int error = unpack(path, ".pdf")) return error;
   return checkPdf(path);
 }
 

@@ -46,7 +46,8 @@ class OnlineService {
 
  private:
   VNKHttpRequest requestFor(const char* path, const std::string& fields) const;
-  int download(const char* operation, const std::string& fields, const std::string& path, VNKProgress* progress) const;
+  int download(const char* operation, const std::string& fields, std::string_view ending, const std::string& path,
+               VNKProgress* progress) const;
   int post(const char* path, const std::string& fields, std::string& reply, VNKProgress* progress) const;
   int upload(const char* path, const std::string& head, const std::string& file, std::string& reply,
              VNKProgress* progress) const;

@@ -64,7 +64,7 @@ TEST_F(WebTranslation, TellsWhatWentWrongAndKeepsTheKey) {
 
 TEST_F(WebTranslation, TheOnlineServiceTakesAndGivesDocuments) {
   const TempFolder folder;
-  const std::string pdf = folder.file("my report.pdf"), xliff = folder.file("back.xlf"), made = folder.file("made.pdf");
+  const std::string pdf = folder.file("my report.pdf"), xliff = folder.file("back.xlf"), made = folder.file("made");
   ASSERT_EQ(vnkWriteFile(pdf, "%PDF-1.4 \r\n--CDE2 \xFF"), 0);
   ASSERT_EQ(vnkWriteFile(xliff, "<xliff server-url='https://other.example.com'/>"), 0);
   OnlineService service(address + "/");
