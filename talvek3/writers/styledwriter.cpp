@@ -339,7 +339,12 @@ class FlowWriter : public StyledText {
       const std::vector<DItem>& items = cell.cell->items;
       const bool simple = items.size() == 1 && std::holds_alternative<ParaInfo>(items[0].what) &&
                           std::get<ParaInfo>(items[0].what).props.list == DKTLList::None;
-      if (simple || !style_.GetText("CELL", "Plain").empty()) {
+      // The lines of an address stand right below each other.
+      const bool close = scene_.table->placed && std::ranges::all_of(items, [](const DItem& item) {
+                           const auto* para = std::get_if<ParaInfo>(&item.what);
+                           return para && para->props.list == DKTLList::None;
+                         });
+      if (simple || close || !style_.GetText("CELL", "Plain").empty()) {
         writePlain(items, "CELL");
       } else {
         writeItems(items);
