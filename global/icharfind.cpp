@@ -1,9 +1,6 @@
 #include "global/icharfind.h"
 
-#include <unicode/regex.h>
-
 #include "global/ichartype.h"
-#include "global/vnkerror.h"
 
 namespace {
 
@@ -85,53 +82,6 @@ std::size_t istrReplaceAll(istr& text, istrview part, istrview replacement, cons
     out.append(text, done, match.at - done).append(replacement);
     done = match.at + match.length;
     ++count;
-  }
-  if (count) text = out.append(text, done);
-  return count;
-}
-
-// Appends the replacement of the match that was found last.
-static void appendExpanded(istr& out, istrview replacement, const icu::RegexMatcher& match, istrview text,
-                           UErrorCode& status) {
-  for (std::size_t i = 0; i < replacement.size(); ++i) {
-    if (replacement[i] != u'\\' || i + 1 == replacement.size()) {
-      out += replacement[i];
-      continue;
-    }
-    const ichar next = replacement[++i];
-    if (next < u'0' || next > u'9') {
-      out += next;
-    } else if (const int group = next - u'0'; group <= match.groupCount()) {
-      const std::int32_t start = match.start(group, status), end = match.end(group, status);
-      if (start >= 0) out += text.substr(static_cast<std::size_t>(start), static_cast<std::size_t>(end - start));
-    }
-  }
-}
-
-std::size_t istrRegexReplace(istr& text, istrview pattern, istrview replacement) {
-  constexpr std::int32_t kTimeLimit = 1000;  // about a second; some expressions would take years
-  const auto view = [](istrview part) {
-    return icu::UnicodeString(false, part.data(), static_cast<std::int32_t>(part.size()));
-  };
-  if (text.size() > INT32_MAX || pattern.size() > INT32_MAX) return 0;
-  UErrorCode status = U_ZERO_ERROR;
-  const icu::UnicodeString subject = view(text);
-  icu::RegexMatcher match(view(pattern), 0, status);
-  if (U_SUCCESS(status)) {
-    match.reset(subject);
-    match.setTimeLimit(kTimeLimit, status);
-  }
-  istr out;
-  std::size_t count = 0, done = 0;
-  while (U_SUCCESS(status) && match.find(status)) {
-    out.append(text, done, static_cast<std::size_t>(match.start(status)) - done);
-    appendExpanded(out, replacement, match, text, status);
-    done = static_cast<std::size_t>(match.end(status));
-    ++count;
-  }
-  if (U_FAILURE(status)) {
-    vnkErrorSet(VNK_BAD_EXPRESSION, "The regular expression cannot be used: %s", u_errorName(status));
-    return 0;
   }
   if (count) text = out.append(text, done);
   return count;

@@ -21,9 +21,5 @@ IstrMatch istrFind(istrview text, istrview part, const IstrFindOptions& options,
 /// Replaces every match; what was put in is not searched again. Gives the number of replacements.
 std::size_t istrReplaceAll(istr& text, istrview part, istrview replacement, const IstrFindOptions& options);
 
-/// Replaces every match of a regular expression; \0 to \9 in the replacement stand for the match and its groups. Gives
-/// the number of replacements, 0 with an error for a faulty expression or one that takes too long.
-std::size_t istrRegexReplace(istr& text, istrview pattern, istrview replacement);
-
 /// Whether a word goes on behind an apostrophe: "can" is none in "can't", though "Smith" is one in "Smith's".
 bool istrIsContracted(istrview text, std::size_t end);

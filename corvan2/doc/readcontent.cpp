@@ -203,6 +203,7 @@ class ContentReader {
     for (const VNKTableArea& area : tables_) readTable(analysed, area, before);
     keepTableDistances(before);
     if (options_.pictures) readPictures(analysed, before);
+    if (options_.pictures && !options_.layout) drawUnreadable(analysed, before);
     if (!options_.layout) keepZones(before);
     keepMarked(before);
     if (!any && dkPageGetContent(page)->root->first) ++content_.scans;
@@ -423,6 +424,32 @@ class ContentReader {
           std::vector<DItem> captions = takeCaptions(page, page.blocks[part], before);
           addPicture(box, placeBehind(page, column, at, before, box), shownBox(page, column.box), std::move(captions));
         }
+      }
+    }
+  }
+  // Text that nobody can read is seen at least.
+  void drawUnreadable(const VNKPage& page, std::size_t before) {
+    if (unreadable_.empty()) return;
+    for (const VNKColumn& column : page.columns) {
+      for (std::size_t at = 0; at < column.blocks.size(); ++at) {
+        const VNKBlock& block = page.blocks[column.blocks[at]];
+        std::size_t words = 0, unread = 0;
+        for (const std::uint32_t line : block.lines) {
+          for (const std::uint32_t word : page.lines[line].words) {
+            words += !page.words[word].blank;
+            unread += !page.words[word].blank && unreadable_.contains(page.words[word].text->font);
+          }
+        }
+        if (2 * unread <= words) continue;
+        const Rect box = shownBox(page, block.box);
+        for (std::size_t i = content_.items.size(); i-- > before;) {
+          if (content_.items[i].page != index_ || !rectHasPoint(box, rectCentre(content_.items[i].box))) continue;
+          content_.items.erase(content_.items.begin() + static_cast<std::ptrdiff_t>(i));
+          starts_.erase(starts_.begin() + static_cast<std::ptrdiff_t>(i));
+        }
+        const std::size_t place = placeBehind(page, column, at, before, box);
+        addPicture(box, place, shownBox(page, column.box), {});
+        std::get<PictureInfo>(content_.items[place].what).withText = true;
       }
     }
   }

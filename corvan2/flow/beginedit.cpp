@@ -41,6 +41,7 @@ class StoryFinder {
       }
       if (const int error = addNew(std::move(fresh))) return error;
     }
+    shareHabits();
     if (known_.changing > 0) {
       const auto& old = known_.pages[page_->ref].stories;
       known_.replaced.insert(known_.replaced.end(), old.begin(), old.end());
@@ -75,6 +76,20 @@ class StoryFinder {
   }
 
  private:
+  // A few lines don't tell how their program breaks them; the longest text of the page does.
+  void shareHabits() {
+    constexpr std::size_t kFew = 12;
+    if (stories_.empty()) return;
+    const auto longest = std::ranges::max_element(stories_, {}, [](const auto& story) { return story->lines.size(); });
+    const DKTLHabits& habits = (*longest)->habits;
+    if ((*longest)->lines.size() < 2 * kFew || habits.firstFit) return;
+    for (const auto& story : stories_) {
+      if (story->lines.size() > kFew) continue;
+      story->habits.firstFit = false;
+      story->habits.leastBlank = std::min(story->habits.leastBlank, habits.leastBlank);
+    }
+  }
+
   VNKChainFollower follower() {
     return {doc_, [this](DKPage* page) { return analysed(page); }};
   }

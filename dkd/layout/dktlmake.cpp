@@ -688,7 +688,12 @@ class StoryMaker {
       return *at;
     };
     std::map<Around, double> gaps;
-    for (auto& [fonts, all] : measured) gaps[fonts] = middle(all.natural.empty() ? all.all : all.natural);
+    // A few gaps that justifying has widened tell less than the font.
+    constexpr std::size_t kFew = 6;
+    for (auto& [fonts, all] : measured) {
+      const bool tells = !all.natural.empty() || all.all.size() >= kFew;
+      gaps[fonts] = tells ? middle(all.natural.empty() ? all.all : all.natural) : dkFontGetUsualBlank(fonts.first);
+    }
     for (DKTLLine& line : story_.lines) {
       if (isJustified(line)) takeGap(line, gaps);
       // At a line end a gap may have the font's blank, which it becomes when the line goes on.

@@ -2,21 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <optional>
-#include <unordered_set>
 
-#include "dkd/document/dkpage.h"
-#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
-#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
 constexpr double kShortLine = 10;  // lines that are shorter in both directions don't count as slanted
 constexpr double kSlant = 0.1;     // of the longer side
-constexpr double kSameThickness = 1;
-constexpr double kEndsMeet = 1;
 
 // Each subpath as a path of its own; a last move that draws nothing is left out.
 template <class Visit>
@@ -57,53 +50,6 @@ void widen(std::optional<Span>& sum, const std::optional<Span>& span) {
   sum = sum ? Span{std::min(sum->left, span->left), std::max(sum->right, span->right)} : span;
 }
 
-double thickness(const DKPathObject* object) {
-  double width, height;
-  quadGetSize(dkVisGetQuad(object), width, height);
-  return std::min(width, height);
-}
-
-// Finds the paths whose points lie near others: all points stand in a grid of cells as wide as points may be apart.
-class PointGrid {
- public:
-  void Add(DKPathObject* path) {
-    for (std::uint32_t i = 0; i < path->path.pointCount; ++i) {
-      const Point p = path->path.points[i];
-      cells_[cellOf(p, 0, 0)].push_back({p, path});
-    }
-  }
-
-  template <class Visit>
-  void ForEachNear(Point p, const Visit& visit) {
-    for (int x = -1; x <= 1; ++x) {
-      for (int y = -1; y <= 1; ++y) {
-        const auto cell = cells_.find(cellOf(p, x, y));
-        if (cell == cells_.end()) continue;
-        std::erase_if(cell->second, [&](const Entry& each) {
-          const bool near = std::fabs(each.point.x - p.x) < kEndsMeet && std::fabs(each.point.y - p.y) < kEndsMeet;
-          if (near) visit(each.path);
-          return near;
-        });
-      }
-    }
-  }
-
- private:
-  struct Entry {
-    Point point;
-    DKPathObject* path;
-  };
-  static std::pair<std::int64_t, std::int64_t> cellOf(Point p, int x, int y) {
-    const auto index = [](double value) {
-      constexpr double kFarthest = 1e15;
-      return static_cast<std::int64_t>(std::floor(std::clamp(value / kEndsMeet, -kFarthest, kFarthest)));
-    };
-    return {index(p.x) + x, index(p.y) + y};
-  }
-
-  std::map<std::pair<std::int64_t, std::int64_t>, std::vector<Entry>> cells_;
-};
-
 }  // namespace
 
 PathStats pathSegmentStats(const DKPath& path) {
@@ -138,16 +84,6 @@ std::vector<Rect> dkPathComputeBBoxes(const DKPath& path) {
   std::vector<Rect> boxes;
   forEachSubpath(path, [&](const DKPath& part) { boxes.push_back(dkPathGetBounds(part)); });
   return boxes;
-}
-
-bool dkPathIsHorizontalLine(const DKPath& path) {
-  Point from, to;
-  return dkPathGetLine(path, from, to) && std::fabs(from.y - to.y) < kGeometryTolerance;
-}
-
-bool dkPathIsVerticalLine(const DKPath& path) {
-  Point from, to;
-  return dkPathGetLine(path, from, to) && std::fabs(from.x - to.x) < kGeometryTolerance;
 }
 
 bool dkPathIsStraight(const DKPath& path) {
@@ -188,17 +124,6 @@ void dkPathForEachRule(const DKPath& path, const std::function<void(Point from, 
   }
 }
 
-bool dkPathCoversPage(const DKPage* page, const DKPath& path) {
-  return dkPathIsRectangle(path) && rectInside(page->cropBox, dkPathGetBounds(path));
-}
-
-bool dkPathInRect(const DKPath& path, const Rect& rect, double angle) {
-  return path.pointCount > 0 && std::all_of(path.points, path.points + path.pointCount, [&](Point p) {
-           dkPointRotateAbout(p, -angle, {});
-           return rectHasPointTol(rect, p, 0.5);
-         });
-}
-
 bool dkPathExtentAtHeight(const DKPath& path, Point at, double angle, double halfWidth, Point& left, Point& right) {
   DKPolygon polygon = dkPathFlatten(path, true);
   for (Point& p : polygon.points) dkPointRotateAbout(p, -angle, at);
@@ -220,28 +145,4 @@ bool dkPathExtentAtHeight(const DKPath& path, Point at, double angle, double hal
   dkPointRotateAbout(left, angle, at);
   dkPointRotateAbout(right, angle, at);
   return true;
-}
-
-std::vector<DKPathObject*> dkPathFindConnected(DKPage* page, const DKPathObject* object) {
-  const DKGroup* root = dkPageGetContent(page)->root;
-  const double wanted = thickness(object);
-  PointGrid grid;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    auto* path = static_cast<DKPathObject*>(each);
-    if (each->kind == DKVisualKind::Path && path != object && dkPathIsStraight(path->path) &&
-        std::fabs(thickness(path) - wanted) < kSameThickness)
-      grid.Add(path);
-  }
-  std::vector<DKPathObject*> found;
-  std::unordered_set<const DKPathObject*> known;
-  const auto look = [&](const DKPathObject* from) {
-    for (std::uint32_t i = 0; i < from->path.pointCount; ++i) {
-      grid.ForEachNear(from->path.points[i], [&](DKPathObject* path) {
-        if (known.insert(path).second) found.push_back(path);
-      });
-    }
-  };
-  look(object);
-  for (std::size_t i = 0; i < found.size(); ++i) look(found[i]);
-  return found;
 }

@@ -7,8 +7,6 @@
 
 #include "dkd/visual/dkvisual.h"
 
-struct DKPage;
-
 /// The segments of a path. An upright rectangle counts as one; closing a subpath doesn't count.
 struct PathStats {
   Rect bounds;
@@ -22,21 +20,11 @@ PathStats pathSegmentStats(const DKPath& path);
 /// The boxes of the subpaths, control points included.
 std::vector<Rect> dkPathComputeBBoxes(const DKPath& path);
 
-bool dkPathIsHorizontalLine(const DKPath& path);
-bool dkPathIsVerticalLine(const DKPath& path);
 /// Lines only, all in one direction.
 bool dkPathIsStraight(const DKPath& path);
 /// Calls `visit` with the ends of each line; the line that closes a subpath is one too.
 void dkPathForEachRule(const DKPath& path, const std::function<void(Point from, Point to)>& visit);
 
-/// A rectangle that leaves nothing of the page's crop box free.
-bool dkPathCoversPage(const DKPage* page, const DKPath& path);
-/// Whether all points lie in a rectangle that is turned about the origin by an angle in degrees.
-bool dkPathInRect(const DKPath& path, const Rect& rect, double angle);
-
 /// How far a path, with lines of twice `halfWidth`, reaches to both sides at the height of a point. The height is
 /// measured in a frame that is turned about the point by `angle` degrees. False when the path doesn't come there.
 bool dkPathExtentAtHeight(const DKPath& path, Point at, double angle, double halfWidth, Point& left, Point& right);
-
-/// The straight paths of the page that form one line drawing with this one: their ends meet, and they are as thick.
-std::vector<DKPathObject*> dkPathFindConnected(DKPage* page, const DKPathObject* object);

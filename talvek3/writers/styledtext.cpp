@@ -1,6 +1,7 @@
 #include "talvek3/writers/styledtext.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <tuple>
 #include <utility>
 
@@ -27,6 +28,12 @@ StyledText::StyledText(DKDoc* doc, const VNKContent& content, const ExportSettin
   macros_.Push("INFOTABLE", [this](const Srep::Arguments& arguments, std::string& out) {
     return arguments.empty() ? vnkErrorSet(VNK_MISSING_ARGUMENTS, "INFOTABLE") : writeInfoTable(arguments[0], out);
   });
+  // "[Text*]" stands for all texts, "[Headline]" for the first headline.
+  for (const char* entity : {"Headline", "SubHead", "Byline", "Text", "Photo"})
+    for (const char* mark : {"", "?", "*", "+"})
+      macros_.Push(std::string(entity) + mark, [this, entity, mark](const Srep::Arguments&, std::string& out) {
+        return writeEntity(entity, *mark == '*' || *mark == '+', out);
+      });
   macros_.Push("BODYTAG", [this](const Srep::Arguments&, std::string& out) { return writeBodyTag(out); });
   macros_.Push("FRAMETARGET", [this](const Srep::Arguments&, std::string& out) {
     if (!settings_.frame.empty()) out += "<BASE TARGET=\"" + settings_.frame + "\">\n";
@@ -327,6 +334,7 @@ std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
                      (usual.bold && !letters.bold) || (usual.italic && !letters.italic);
   if (add("CLASS SPAN", other, run.style)) scene_.looks[static_cast<std::size_t>(run.style)] = true;
   add("COLOUR", coloured, run.style);
+  addBand(markup, letters.size, usual.size);
   add("BOLD MARKUP", letters.bold && !usual.bold);
   add("ITALIC MARKUP", letters.italic && !usual.italic);
   add("MONO SPACED MARKUP", letters.fixed && !usual.fixed);
@@ -338,6 +346,40 @@ std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
   std::ranges::stable_sort(markup, {}, &OpenMarkup::nesting);
   std::tie(scene_.letters, scene_.look) = std::tuple(outerLetters, outerLook);
   return markup;
+}
+
+// Styles may part sizes into bands, from the largest letters of the document to the smallest, each with its markup:
+//
+//   [FONT BANDS]
+//   Number of Bands =3;
+//   Normal Band =2;                the one of most text
+//   Font Band1 Start =<BIG>;
+int StyledText::bandOf(double size) const {
+  constexpr double kSame = 0.5;  // points
+  const int count = std::atoi(style_.GetText("FONT BANDS", "Number of Bands").c_str());
+  const int normal = std::atoi(style_.GetText("FONT BANDS", "Normal Band").c_str());
+  if (normal < 1 || normal > count) return 0;
+  const double usual = scene_.usual[0].letters.size;
+  double largest = usual, smallest = usual;
+  for (const CharStyle& each : content_.styles) {
+    if (each.size <= 0) continue;
+    largest = std::max(largest, each.size);
+    smallest = std::min(smallest, each.size);
+  }
+  int band = normal;
+  if (size - usual > kSame) band -= static_cast<int>((size - usual) / ((largest - usual) / normal));
+  if (usual - size > kSame) band += static_cast<int>((usual - size) / ((usual - smallest) / (count - normal + 1)));
+  return std::clamp(band, 1, count);
+}
+
+void StyledText::addBand(std::vector<OpenMarkup>& markup, double size, double usual) {
+  const int band = bandOf(size);
+  if (band == 0 || band == bandOf(usual)) return;
+  const std::string name = "Font Band" + std::to_string(band);
+  const std::string& start = style_.GetText("FONT BANDS", name + " Start");
+  if (start.empty()) return;
+  markup.push_back({"FONT BANDS", band, std::atoi(style_.GetText("FONT BANDS", name + " Nesting").c_str()),
+                    expanded(start), expanded(style_.GetText("FONT BANDS", name + " End"))});
 }
 
 void StyledText::addLink(std::vector<OpenMarkup>& markup, int link) {

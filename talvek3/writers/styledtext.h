@@ -31,6 +31,8 @@ class StyledText {
   virtual void writeBody() = 0;
   virtual void writeRunningHeads() {}             ///< for the head of the document
   virtual void writeReference(const TextRun&) {}  ///< to a note
+  /// Items of a kind ("Headline", "SubHead", "Byline", "Text", "Photo") that were not written yet: one, or all.
+  virtual int writeEntity(std::string_view, bool, std::string&) { return 0; }
 
   // ---- Markup. A fault in a style ends the export.
   std::string expanded(const std::string& text);
@@ -86,6 +88,8 @@ class StyledText {
   void changeMarkup(const TextRun& run);
   std::vector<OpenMarkup> markupOf(const TextRun& run);
   void addLink(std::vector<OpenMarkup>& markup, int link);
+  void addBand(std::vector<OpenMarkup>& markup, double size, double usual);
+  int bandOf(double size) const;
   int savePicture(const DItem& item, const ExportPicture& picture);
   void appendHexadecimal(std::string_view bytes);
 

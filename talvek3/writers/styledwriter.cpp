@@ -1,6 +1,7 @@
 #include "talvek3/writers/styledwriter.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -23,6 +24,12 @@ class FlowWriter : public StyledText {
  private:
   void writeBody() override {
     nests_ = !style_.GetMarkup("BULLET LIST").start.empty();
+    // A style may want another order than that of the document.
+    const std::string& scheme = style_.GetText("STORY", "Scheme");
+    if (!scheme.empty()) {
+      put(scheme);
+      return writeNotes();
+    }
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     for (const DItem& item : content_.items) {
       if (progress_.Add(step) || progress_.Poll()) error_ = VNK_CANCEL;
@@ -34,8 +41,32 @@ class FlowWriter : public StyledText {
       writeItem(item);
     }
     endLists(0);
+    writeNotes();
+  }
+
+  void writeNotes() {
     if (inlineNotes()) return;
     for (std::size_t i = 0; i < content_.notes.size(); ++i) writeNote(static_cast<int>(i));
+  }
+
+  static std::string_view entityOf(const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (std::holds_alternative<PictureInfo>(item.what)) return "Photo";
+    if (para && para->heading) return para->heading == 1 ? "Headline" : "SubHead";
+    return para && para->entity == "Byline" ? "Byline" : "Text";
+  }
+  int writeEntity(std::string_view entity, bool all, std::string& out) override {
+    std::string outer = std::exchange(out_, {});
+    for (std::size_t i = 0; i < content_.items.size() && !error_; ++i) {
+      const DItem& item = content_.items[i];
+      if (entityOf(item) != entity || !written_.insert(&item).second) continue;
+      scene_.after = docxGetAfter(scene_.usual, content_.items, i);
+      writeItem(item);
+      if (!all) break;
+    }
+    endLists(0);
+    out += std::exchange(out_, std::move(outer));
+    return error_;
   }
 
   // ---- Pages
@@ -317,6 +348,7 @@ class FlowWriter : public StyledText {
     put(style_.GetMarkup("CELL").end);
   }
 
+  std::set<const DItem*> written_;  ///< by a scheme
   std::vector<List> lists_;
   bool nests_ = false;  ///< lists stand within items
   bool plain_ = false;  ///< no markup of paragraphs

@@ -1,4 +1,6 @@
 // Scans get their text, and nothing else of them changes.
+#include <chrono>
+
 #include "corvan2/doc/vnkrecognise.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/content/dkimageinfo.h"
@@ -6,6 +8,7 @@
 #include "dkd/edit/dknewtext.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/visual/dktreeedit.h"
+#include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "rip/ripfile.h"
 #include "tests/visual/editedpage.h"
@@ -120,7 +123,10 @@ TEST(Recognise, PagesWithoutPicturesAreLeftAndStopKeepsWhatIsDone) {
   VNKProgress progress;
   int asked = 0;
   progress.SetCallbacks({.status = {}, .percent = {}, .cancel = [&asked] { return ++asked > 5; }});
+  const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(vnkDocRecognise(doc.get(), recognition, &progress), VNK_CANCEL);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1500)) << "with drawing the page";
+  EXPECT_TRUE(vnkListFiles(vnkTmpDir(), "*.bmp", true).empty());
   EXPECT_EQ(textOf(doc.get()), "");
 }
 

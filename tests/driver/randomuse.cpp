@@ -7,12 +7,15 @@
 //
 // What a step does depends on the seed and its number only, and each file gets a program that was never used. So a
 // fault can be repeated with the steps that it names in the place of their count, such as 240-251,263, and looked for
-// with fewer of them; `random-shrink` does so. With the folder DOVRA_PICTURES the pages of each fault are kept there.
+// with fewer of them; `random-shrink` does so. With the folder DOVRA_PICTURES the pages of each fault are kept there,
+// with DOVRA_ARCHIVES a copy for archives of each file that was saved.
 #include <QClipboard>
 #include <QComboBox>
+#include <QDropEvent>
 #include <QFileDialog>
 #include <QHashSeed>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QNetworkProxy>
 #include <QPushButton>
 #include <QScopeGuard>
@@ -26,9 +29,12 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/save/dkpdfa.h"
 #include "dkd/save/dksave.h"
+#include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/profile.h"
+#include "rip/riparchive.h"
 #include "tests/support/drawnpage.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/appservices.h"
@@ -128,7 +134,7 @@ class Player : public EditorWindow {
   bool act() {
     QWidget* port = view().viewport();
     const auto place = [&] { return QPoint(roll(port->width()), roll(port->height())); };
-    const int kind = roll(13);
+    const int kind = roll(14);
     if (kind == 0) {
       std::printf("undo\n");
       run(57643);
@@ -144,11 +150,13 @@ class Player : public EditorWindow {
       std::printf("select all\n");
       view().SetToolMode(CTalvekSevoView::ObjectTool);
       run(3203);
+    } else if (kind == 13) {
+      drop(place());
     } else if (kind > 9) {
       type(place());
     } else if (kind < 6) {
-      // The hand, objects, shapes, fields and comments.
-      static constexpr int kTools[] = {0,  0,  12, 12, 13, 16, 17, 18, 19, 20, 22, 24,
+      // The hand, the crop frame, objects, shapes, fields and comments.
+      static constexpr int kTools[] = {0,  0,  8,  12, 12, 13, 16, 17, 18, 19, 20, 22, 24,
                                        25, 26, 27, 28, 29, 31, 32, 33, 34, 35, 36, 38};
       if (roll(3) == 0) view().SetToolMode(pick(kTools));
       const QPoint from = place(), to = roll(2) ? place() : from;
@@ -170,6 +178,22 @@ class Player : public EditorWindow {
       return id != kRevert;
     }
     return true;
+  }
+
+  // A picture from the desktop, or a file that asks what to do with it.
+  void drop(QPoint place) {
+    const QString picture = QString::fromStdString(folder().file("dropped.png"));
+    if (!QFile::exists(picture)) {
+      QImage image(60, 40, QImage::Format_RGB32);
+      image.fill(Qt::darkGreen);
+      image.save(picture);
+    }
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(roll(4) ? picture : pick(files_))});
+    std::printf("drop %s at %d,%d\n", qPrintable(data.urls().constFirst().fileName()), place.x(), place.y());
+    const QPoint inFrame = view().viewport()->mapTo(&frame(), place);
+    QDropEvent event(inFrame, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(&frame(), &event);
   }
 
   // A word or a paragraph gets another look, or is copied.
@@ -230,6 +254,7 @@ class Player : public EditorWindow {
     if (dkDocOpen(path, {}, saved) == 0) {
       const DrawnPage reopened(saved.get(), 1);
       if (now.Difference(reopened) > kSeen) fault("the saved file looks different", {&before, &now, &reopened});
+      archive(saved.get(), reopened);
     }
     // Keys that move the caret part typing into steps.
     int steps = 0;
@@ -240,6 +265,20 @@ class Player : public EditorWindow {
     const DrawnPage undone = look();
     std::printf("%d steps back%s\n", steps, document().GetUndoName().isEmpty() ? ", the first one" : "");
     fault("Undo does not bring back what was there", {&before, &now, &undone});
+  }
+
+  // With the folder DOVRA_ARCHIVES a copy for archives of each saved file is made there, for others to judge.
+  void archive(DKDoc* doc, const DrawnPage& before) {
+    static const QByteArray kept = qgetenv("DOVRA_ARCHIVES");
+    if (kept.isEmpty()) return;
+    const auto level = static_cast<DKPDFALevel>(1 + step_ % 5);
+    const std::string path = kept.toStdString() + '/' + std::to_string(seed_) + '-' + std::to_string(step_) + ".pdf";
+    std::vector<DKPDFAChange> changes;
+    std::unique_ptr<DKDoc> copy;
+    if (dkDocSavePDFA(doc, path, level, changes, nullptr, ripArchiveDraw) || dkDocOpen(path, {}, copy))
+      return vnkErrorClear();  // refused, with its reason
+    const DrawnPage archived(copy.get(), 1);
+    if (before.Difference(archived) > kSeen) fault("the copy for archives looks different", {&before, &archived});
   }
 
   void fault(const char* what, std::initializer_list<const DrawnPage*> pages) {

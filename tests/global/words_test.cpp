@@ -5,9 +5,9 @@
 #include "global/icharexpand.h"
 #include "global/icharfind.h"
 #include "global/ichartype.h"
-#include "global/vnkhistory.h"
 #include "global/roman.h"
 #include "global/vnkerror.h"
+#include "global/vnkhistory.h"
 #include "global/vnkutils.h"
 
 TEST(Words, Classes) {
@@ -139,18 +139,4 @@ TEST(History, GoesBackAndForward) {
   history.AddPos({.page = 500, .view = {}});
   EXPECT_FALSE(history.CanGoForward());
   EXPECT_EQ(history.Back()->page, 2);
-}
-
-TEST(Words, RegularExpressionsReplaceWithTheirGroups) {
-  istr text = u"http://old.org/ä/1 http://old.org/b";
-  EXPECT_EQ(istrRegexReplace(text, u"http://old\\.org/(\\w)", u"https://new.org/\\1\\\\$1"), 2u);
-  EXPECT_EQ(text, u"https://new.org/ä\\$1/1 https://new.org/b\\$1");
-  EXPECT_EQ(istrRegexReplace(text, u"nowhere", u"x"), 0u);
-  const istr before = text;
-  for (const istrview faulty : {u"(", u"(https?|.)+(.|..)+§"}) {
-    vnkErrorClear();
-    EXPECT_EQ(istrRegexReplace(text, faulty, u"x"), 0u);
-    EXPECT_EQ(vnkErrorCode(), VNK_BAD_EXPRESSION) << "faulty, or without an end";
-    EXPECT_EQ(text, before);
-  }
 }

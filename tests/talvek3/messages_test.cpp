@@ -15,7 +15,6 @@
 #include "dkd/security/dkidentity.h"
 #include "dkd/visual/dkoutlines.h"
 #include "global/gstr.h"
-#include "global/icharfind.h"
 #include "global/vnkerror.h"
 #include "global/vnkhttp.h"
 #include "global/vnkimagein.h"
@@ -116,12 +115,6 @@ TEST_P(Messages, OfJobsThatFailAreTranslated) {
          return vnkHttpGet("http://127.0.0.1:9/", bytes, &progress);
        }},
       {"run a program", [](VNKProgress&) { return VNKProgram().Start({"no such program"}); }},
-      {"replace",
-       [](VNKProgress&) {
-         istr word = u"a";
-         istrRegexReplace(word, u"(", u"");
-         return vnkErrorCode();
-       }},
   };
   for (const Job& job : jobs) {
     expectTranslated(job.name, [&] {

@@ -151,9 +151,11 @@ TEST(Styles, ThoseOfPeopleComeFirst) {
                "Format =P {};\n[-- END --]\n"
                "[PARA]\nStart =[HIGHLIGHT 2]<P>;\nEnd =</P>[MARKUP off];\n[-- END --]\n"
                "[BOLD MARKUP]\nStart =<B>;\nEnd =</B>;\nNesting Level =1;\n[-- END --]\n"
+               "[FONT BANDS]\nNumber of Bands =2;\nNormal Band =2;\nFont Band1 Start =<BIG>;\nFont Band1 End =</BIG>;\n"
+               "Font Band1 Nesting =3;\n[-- END --]\n"
                "[HIGHLIGHT]\nStart =<I>;\nEnd =</I>;\nNesting Level =2;\n[-- END --]\n");
   VNKContent content;
-  content.styles = {{.family = "Arial", .size = 10}, {.family = "Courier", .size = 10, .bold = true}};
+  content.styles = {{.family = "Arial", .size = 10}, {.family = "Courier", .size = 16, .bold = true}};
   content.items = {text(u"a<bc"), text(u"All words of the second one")};
   std::get<ParaInfo>(content.items[0].what).runs[0].style = 1;
   VNKProgress progress;
@@ -162,6 +164,26 @@ TEST(Styles, ThoseOfPeopleComeFirst) {
   vnkStyleSetFolder("");
   ASSERT_EQ(error, 0) << vnkErrorMessage();
   EXPECT_EQ(readWholeFile(folder.file("out.txt")),
-            "f0 Arial\nf1 Courier\nc0\n|<P><B><I>a&lt;</I>bc</B></P><P>All words of the second one</P>.");
+            "f0 Arial\nf1 Courier\nc0\n|<P><B><I><BIG>a&lt;</BIG></I><BIG>bc</BIG></B></P><P>All words of the second "
+            "one</P>.");
   EXPECT_EQ(readWholeFile(folder.file("out.css")), "P {}");
+}
+
+TEST(Styles, MayWantAnotherOrder) {
+  const TempFolder folder;
+  folder.write(
+      "text.cfg",
+      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n[STORY]\nScheme =[Headline]-[Byline*]-[Text*]-[Photo*]-[SubHead?];\n"
+      "[-- END --]\n[PARA]\nStart =;\nEnd =\\;;\n[-- END --]\n");
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}};
+  content.items = {text(u"By Ada"), text(u"One"),        text(u"Head", 1),
+                   text(u"Two"),    text(u"Another", 1), text(u"Below", 2)};
+  std::get<ParaInfo>(content.items[0].what).entity = "Byline";
+  VNKProgress progress;
+  vnkStyleSetFolder(folder.path().string());
+  const int error = exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress);
+  vnkStyleSetFolder("");
+  ASSERT_EQ(error, 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(folder.file("out.txt")), "Head;-By Ada;-One;Two;--Below;");
 }

@@ -43,16 +43,10 @@ TEST_F(PathShape, CountsSegments) {
   EXPECT_TRUE(rectEqual(boxes[1], {40, 20, 20, 30}));
 }
 
-TEST_F(PathShape, KnowsRulesAndBoxes) {
-  const auto paths = Paths("0 5 m 50 5 l S 0 0 m 10 10 l 20 20 l S 0 0 m 10 10 l 20 5 l S 0 0 200 100 re f");
-  EXPECT_TRUE(dkPathIsHorizontalLine(paths[0]->path));
-  EXPECT_FALSE(dkPathIsVerticalLine(paths[0]->path));
-  EXPECT_TRUE(dkPathIsStraight(paths[1]->path));
-  EXPECT_FALSE(dkPathIsStraight(paths[2]->path));
-  const DKPage* page = dkDocGetPage(doc_.get(), 0);
-  EXPECT_TRUE(dkPathCoversPage(page, paths[3]->path));
-  EXPECT_FALSE(dkPathCoversPage(page, paths[0]->path));
-  EXPECT_TRUE(dkPathInRect(paths[1]->path, {1, 0, -1, 30}, 45)) << "a box that is turned like the line";
+TEST_F(PathShape, KnowsStraightLines) {
+  const auto paths = Paths("0 0 m 10 10 l 20 20 l S 0 0 m 10 10 l 20 5 l S");
+  EXPECT_TRUE(dkPathIsStraight(paths[0]->path));
+  EXPECT_FALSE(dkPathIsStraight(paths[1]->path));
 }
 
 TEST_F(PathShape, TellsHowFarItReaches) {
@@ -67,10 +61,4 @@ TEST_F(PathShape, TellsHowFarItReaches) {
   ASSERT_TRUE(dkPathExtentAtHeight(paths[0]->path, {50, 0}, 90, 0, left, right));
   EXPECT_NEAR(left.y, 0, 1e-9);
   EXPECT_NEAR(right.y, 40, 1e-9);
-}
-
-TEST_F(PathShape, FindsTheLinesOfADrawing) {
-  const auto paths = Paths("0 0 m 50 0 l S 50 0.5 m 50 40 l S 50 40 m 80 60 l S 100 90 m 120 90 l S 80 60 5 5 re f");
-  const auto found = dkPathFindConnected(dkDocGetPage(doc_.get(), 0), paths[0]);
-  EXPECT_EQ(found, (std::vector<DKPathObject*>{paths[1], paths[2]}));
 }

@@ -7,6 +7,8 @@
 
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkimagepage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkfile.h"
 #include "rip/ripfile.h"
@@ -34,6 +36,13 @@ class Scans : public TypingWindow {
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(file.path)));
   }
   std::string text() { return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 0)).text); }
+  /// What the file has for the page, as it stands there.
+  std::string stored() {
+    std::string bytes;
+    const DKObj contents = dkDictGet(dkDocGetPage(document().GetDKDoc(), 0)->dict, DKN.Contents);
+    EXPECT_EQ(dkStreamGetRaw(contents.asStream(), bytes), 0);
+    return bytes;
+  }
   static void look(QDialog& dialog, const char* name) {
     if (const char* pictures = std::getenv("DOVRA_PICTURES"))
       dialog.grab().save(QString(pictures) + "/scans-" + name + ".png");
@@ -42,6 +51,7 @@ class Scans : public TypingWindow {
 
 TEST_F(Scans, TextIsRecognisedAsOneStepAndAskedForBeforeItIsReplaced) {
   openScan();
+  const std::string before = stored();
   const auto recognise = [](QDialog& dialog) {
     auto* language = dialog.findChild<QComboBox*>("language");
     ASSERT_EQ(language->count(), 26);
@@ -56,6 +66,7 @@ TEST_F(Scans, TextIsRecognisedAsOneStepAndAskedForBeforeItIsReplaced) {
             [&] { EXPECT_TRUE(run(4726)); });
   EXPECT_TRUE(run(57643));
   EXPECT_EQ(text(), "");
+  EXPECT_EQ(stored(), before);
   EXPECT_FALSE(document().CanUndo());
 }
 
