@@ -500,13 +500,31 @@ int transWrite(std::string_view style, const TransFile& file, const std::vector<
   return Writer(file, out).Run(style, stories);
 }
 
+// Some editors save all text in units of two bytes.
+static std::string fromWide(std::string_view content) {
+  const bool big = content.starts_with("\xFE\xFF");
+  istr text;
+  for (std::size_t at = 2; at + 1 < content.size(); at += 2) {
+    const auto byte = [&](std::size_t i) { return static_cast<unsigned char>(content[at + i]); };
+    text += static_cast<ichar>(byte(big ? 0 : 1) << 8 | byte(big ? 1 : 0));
+  }
+  return istrtoUTF8(text);
+}
+
 int transRead(std::string_view content, std::string_view textStyle, const std::string& path,
               std::vector<TransStory>& stories) {
+  if (content.starts_with("\xFE\xFF") || content.starts_with("\xFF\xFE"))
+    return transRead(fromWide(content), textStyle, path, stories);
   if (content.starts_with(kByteOrder)) content.remove_prefix(kByteOrder.size());
   const std::string_view text = content.substr(std::min(content.find_first_not_of(" \r\n\t"), content.size()));
-  if (text.starts_with(kTextStart)) return TextReader().Run(text, textStyle, stories);
   if (text.empty()) return vnkErrorSet(VNK_INVALID_DATA, "Invalid Translation file");
-  return readXML(content, path, stories);
+  const bool isText = text.starts_with(kTextStart);
+  if (!isText && (text.front() != '<' || text.find('\0') != text.npos))
+    return vnkErrorSet(VNK_INVALID_DATA, "This file is no translation. Choose one that was exported as XML or text.");
+  if (const int error = isText ? TextReader().Run(text, textStyle, stories) : readXML(content, path, stories))
+    return error;
+  if (std::ranges::any_of(stories, [](const TransStory& story) { return !story.paras.empty(); })) return 0;
+  return vnkErrorSet(VNK_INVALID_DATA, "This file has no paragraphs with the numbers that they had in the export.");
 }
 
 int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::string_view style, const TransWhat& what,

@@ -235,6 +235,11 @@ TEST(Translate, FilesBringBackWhatWasWritten) {
     ASSERT_EQ(transWrite(vnkStyleFind(style), {"a&b.pdf", 1, {"Helvetica"}}, stories, text), 0) << vnkErrorMessage();
     std::vector<TransStory> back;
     ASSERT_EQ(transRead(text, vnkStyleFind(kTransText), "a", back), 0) << vnkErrorMessage() << text;
+    std::string wide = "\xFF\xFE";
+    for (const ichar c : utf8toistr(text)) wide += {static_cast<char>(c & 255), static_cast<char>(c >> 8)};
+    std::vector<TransStory> same;
+    ASSERT_EQ(transRead(wide, vnkStyleFind(kTransText), "a", same), 0) << vnkErrorMessage();
+    EXPECT_EQ(same.back().paras.at(0).GetText(), back.back().paras.at(0).GetText());
     EXPECT_EQ(put(edited.doc(), back).same, 1) << text;
     const std::size_t red = text.find("red");
     ASSERT_NE(red, std::string::npos);
@@ -330,7 +335,9 @@ TEST(Translate, BrokenFilesAreRefused) {
   } cases[] = {{"", "Invalid Translation file"},
                {"1D00D1 text", "Missing font table in translation file"},
                {"<DOC><STORY><P id='1'>a</STORY>", "XML Parse Error: "},
-               {"no markup", "XML Parse Error: "}};
+               {"no markup", "This file is no translation."},
+               {"%PDF-1.7 <<>>", "This file is no translation."},
+               {"<html><p>a</p></html>", "This file has no paragraphs"}};
   for (const auto& each : cases) {
     std::vector<TransStory> stories;
     EXPECT_NE(transRead(each.text, vnkStyleFind(kTransText), "a.xml", stories), 0) << each.text;
