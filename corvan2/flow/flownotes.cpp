@@ -95,11 +95,15 @@ std::vector<VNKMoved> vnkPageGetMoved(DKPage* page) {
 }
 
 void vnkPageForgetMoved(DKPage* page) {
-  const int own = dkDocFindPage(page->doc, page->ref);
-  for (const int way : {-1, 1}) {
-    for (int i = own, last = own; std::abs(i - last) <= kFarthest && i >= 0 && i < dkDocGetPageCount(page->doc);
-         i += way)
-      if (DKDict* notes = notesOf(page->doc, i); notes && dkDictRemove(notes, kMoved)) last = i;
+  DKDoc* doc = page->doc;
+  const int own = dkDocFindPage(doc, page->ref);
+  int first = own, last = own;
+  for (int i = own + 1; i <= last + kFarthest && i < dkDocGetPageCount(doc); ++i)
+    if (findFirst(doc, i) <= last) last = i;
+  for (int i = last; i >= first; --i)
+    if (const int home = findFirst(doc, i); home >= 0) first = std::min(first, home);
+  for (int i = first; i <= last; ++i) {
+    if (DKDict* notes = notesOf(doc, i)) dkDictRemove(notes, kMoved);
   }
 }
 

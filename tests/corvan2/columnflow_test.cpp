@@ -1,5 +1,6 @@
 // What is typed finds room as whoever made the page would have given it.
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
@@ -320,6 +321,20 @@ TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
     for (int i = 0; i < count; ++i)
       EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 3) << i;
   }
+}
+
+// What was typed on one page comes back though another one was edited after saving.
+TEST(ColumnFlow, PagesForgetOnlyWhatHangsTogetherWithThem) {
+  PdfBuilder pdf = pages("", "");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  const EditedPage edited(pdf);
+  DKPage* second = edited.page(1);
+  vnkPageNoteMoved(second, {{{90, 10, 80, 90}, {0, -70}, edited.page(0)}}, false);
+  vnkPageForgetMoved(edited.page(2));
+  EXPECT_EQ(vnkPageGetMoved(second).size(), 1U);
+  vnkPageForgetMoved(edited.page(0));
+  EXPECT_TRUE(vnkPageGetMoved(second).empty());
 }
 
 TEST(ColumnFlow, TextStaysAboveTheNotesOfAPageThatIsReadAgain) {
