@@ -75,7 +75,9 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
   if (const int error = vnkDocReadContent(doc, pages, options, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
   if (content.items.empty() && count.scans > 0 && !options.layout && !kind.IsFolder())
-    return vnkErrorSet(VNK_NOT_AVAILABLE, "These pages are pictures without text, so there is nothing to export.");
+    return vnkErrorSet(VNK_NOT_AVAILABLE,
+                       "These pages are pictures without text, so there is nothing to export. Document > Recognise "
+                       "Text (OCR) reads them.");
   if (settings.outputText && settings.bookmarks && std::string_view(kind.suffix) == "html")
     return exportWriteWeb(doc, content, kind, settings, path, progress);
   return settings.outputText ? kind.write(doc, content, settings, path, progress)
