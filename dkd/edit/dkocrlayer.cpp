@@ -111,7 +111,8 @@ class Layer {
     const Rect all = rectUnion(line.words.front().box, line.words.back().box);
     double width;
     const DKMatrix place = placeOf(levelled(line, rectCentre(all), kLevel), word, width);
-    const DKPrintedLine looks = dkPrintFitWord(lineLooks, word.text, width);
+    // Bold letters are wider in all fonts.
+    const DKPrintedLine looks = bold ? lineLooks : dkPrintFitWord(lineLooks, word.text, width);
     DKFont* font = dkDocGetFontByName(page_->doc, looks.font, false);
     DKFont* heavy = bold && font ? dkDocFindFamilyStyle(page_->doc, font, DKFontStyle::Bold, word.text) : nullptr;
     if (heavy) font = heavy;

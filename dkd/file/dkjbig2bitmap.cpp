@@ -163,12 +163,13 @@ void JBPut(JBBitmap& target, const JBBitmap& source, std::int64_t x, std::int64_
 
 bool JBBudget::Take(std::int64_t width, std::int64_t height) {
   constexpr std::int64_t kLongestSide = 1 << 24, kLargest = 1 << 28;
+  constexpr std::int64_t kLeast = 64;  // even an empty one has to be read
   if (left_ < 0 || width < 0 || height < 0 || width > kLongestSide || height > kLongestSide ||
       width * height > kLargest || JBStopScope::IsStopped()) {
     left_ = -1;
     return false;
   }
-  left_ -= width * height + 1;
+  left_ -= width * height + kLeast;
   return left_ >= 0;
 }
 

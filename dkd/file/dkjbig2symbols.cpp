@@ -130,7 +130,7 @@ class SymbolDecoder {
     if (dictionary_.prefixCodes) codeLength_ = std::max(codeLength_, 1);
     for (std::int64_t height = 0; symbols_.size() < all;) {
       height += read(learnt_.height, dictionary_.height).value_or(0);
-      if (exhausted() || !readClass(height, all)) return false;
+      if (exhausted() || !budget_.Take(0, 0) || !readClass(height, all)) return false;  // a class can be empty
     }
     return takeExported(exported);
   }
