@@ -26,6 +26,7 @@ const ExportKind kKinds[] = {
     {"Microsoft Word (.docx)", "docx", {}, exportWriteDocx},
     {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
     {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>, 7, true},
+    {"Microsoft Word 97 (.doc)", "doc", {}, exportWriteStyle<kRTF>, 8, true},
     {"HTML 4 - CSS", "html", {}, exportWriteStyle<kCSS>, 4, true},
     {"HTML 4", "html", {}, exportWriteStyle<kHTML4>, 3, true},
     {"HTML 3", "html", {}, exportWriteStyle<kHTML3>, 2, true},
