@@ -199,7 +199,7 @@ bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error) {
   if (!story.flow || story.flow->runs || story.flow->full) return false;
   VNKColumnFlow& flow = *story.flow;
   DKPage* page = story.galleys.front().page;
-  if (vnkFlowHasMoved(story)) vnkPageForgetMoved(page);  // its row stays where that text has moved it
+  vnkPageForgetMoved(page);  // rows stay where other texts have moved them
   flow.leading = vnkPageLookAround(*vnkPageRead(page), kPagesAround).Leading(flow.size);
   flow.row = row;
   flow.runs = true;

@@ -174,11 +174,6 @@ void vnkFlowBeginAt(DKTLStory& story, std::uint32_t number, double base) {
   galley.foot += by;
 }
 
-bool vnkFlowHasMoved(const DKTLStory& story) {
-  const std::vector<VNKMoved> notes = vnkPageGetMoved(story.galleys.front().page);
-  return std::ranges::any_of(notes, [&](const VNKMoved& each) { return each.Has(lineBox(story.lines.front())); });
-}
-
 void vnkFlowFindPlaces(DKTLStory& story) {
   VNKColumnFlow& state = *story.flow;
   std::vector<VNKFlowPlace> places;

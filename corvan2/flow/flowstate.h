@@ -42,8 +42,6 @@ struct VNKColumnFlow {
 
 /// What stands on a page, as it was before texts moved it. With it come the pages that these have reached.
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
-/// Whether its page says that another text has moved its first line.
-bool vnkFlowHasMoved(const DKTLStory& story);
 /// Where lines of the story belong that its pages say have moved.
 void vnkFlowFindPlaces(DKTLStory& story);
 /// Lets a frame begin with a line at `base`.
