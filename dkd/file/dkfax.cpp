@@ -67,6 +67,7 @@ class FaxDecoder {
   FaxDecoder(std::string_view in, const DKFaxParameters& p) : bits_(in), p_(p), columns_(p.columns) {}
 
   bool Decode(std::string& out, std::size_t limit, VNKProgress* progress) {
+    if (columns_ <= 0) return false;
     const std::size_t rowBytes = (static_cast<std::size_t>(columns_) + 7) / 8;
     above_ = {columns_};
     for (int row = 0; p_.rows == 0 || row < p_.rows; ++row) {

@@ -63,7 +63,7 @@ class GenericDecoder {
         else
           row_<true>(y);
       }
-      std::memcpy(bitmap_.Row(y), row.data() + kMargin, static_cast<std::size_t>(region_.width));
+      std::copy_n(row.data() + kMargin, region_.width, bitmap_.Row(y));
       std::rotate(rows_, rows_ + 1, rows_ + 3);
     }
     return true;

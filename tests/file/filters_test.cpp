@@ -83,6 +83,8 @@ TEST(Filters, FaxRowsThatAreMissingTakeNoMoreRoomThanAllowed) {
     EXPECT_FALSE(dkFaxDecode("\xFF\xFF\xFF", out, kLimit, p));
     EXPECT_LE(out.size(), kLimit);
   }
+  p.columns = 0;  // as an image within other data can say
+  EXPECT_FALSE(dkFaxDecode("\xFF\xFF\xFF", out, kLimit, p));
 }
 
 TEST(Filters, TextCodecs) {
