@@ -45,7 +45,8 @@ std::shared_ptr<VNKSource> copyBytes(DKDoc* doc) {
 
 bool vnkWorkOnPages(std::span<DKDoc* const> docs, std::size_t count, VNKProgress* progress, double share,
                     const std::function<void(VNKPageWorker& worker, std::size_t i)>& work, int& error) {
-  const unsigned threads = std::min(std::thread::hardware_concurrency() / 2, 4u);
+  // Pairs of pages are drawn: each thread holds two large pictures.
+  const unsigned threads = std::min(std::thread::hardware_concurrency() / 2, docs.size() > 1 ? 3u : 4u);
   if (count < kFewest || threads < 2) return false;
   std::vector<std::shared_ptr<VNKSource>> sources;
   for (DKDoc* doc : docs) {
