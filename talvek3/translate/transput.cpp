@@ -104,8 +104,13 @@ std::vector<Unit> unitsOf(const TransPara& para, const std::vector<Unit>& old) {
   return units;
 }
 
-// Where the original has more blanks than one, a text that only lost these is the same.
+// Where the original has more blanks than one, a text that only lost these is the same. Another copy may have a tab
+// read as a blank.
 bool isSame(const std::vector<Unit>& a, const std::vector<Unit>& b) {
+  const auto withoutTab = [](Unit unit) {
+    if (unit.c == u'\t') unit.c = u' ';
+    return unit;
+  };
   std::size_t i = 0, j = 0;
   const auto pass = [](const std::vector<Unit>& units, std::size_t at) {
     while (at > 0 && at < units.size() && units[at].c == u' ' && units[at - 1].c == u' ') ++at;
@@ -115,7 +120,7 @@ bool isSame(const std::vector<Unit>& a, const std::vector<Unit>& b) {
     i = pass(a, i);
     j = pass(b, j);
     if (i == a.size() || j == b.size()) return i == a.size() && j == b.size();
-    if (!(a[i] == b[j])) return false;
+    if (!(withoutTab(a[i]) == withoutTab(b[j]))) return false;
   }
 }
 
