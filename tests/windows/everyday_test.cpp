@@ -126,10 +126,18 @@ class Everyday : public EditorWindow {
     const int page = view().GetCurrentPage();
     return view().viewport()->mapTo(&frame(), view().DocToClient(view().column().FromPage(page, {x, y}).toPoint()));
   }
+  // What a narrow window has no room for stands behind the arrow at the end of its bar.
   QPoint button(int command) {
     for (const QToolButton* each : frame().findChildren<QToolButton*>()) {
-      if (each->isVisible() && each->defaultAction() == CommandRouter::get().Action(command))
-        return each->mapTo(&frame(), each->rect().center());
+      if (each->defaultAction() != CommandRouter::get().Action(command)) continue;
+      const auto* bar = qobject_cast<const QToolBar*>(each->parentWidget());
+      const auto* more = bar && bar->isVisible() ? bar->findChild<QToolButton*>("qt_toolbar_ext_button") : nullptr;
+      if (!each->isVisible() && more && more->isVisible()) {
+        click(more->mapTo(&frame(), more->rect().center()));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return each->isVisible(); })) << "not behind the arrow: " << command;
+        keep(frame(), QStringLiteral("more-%1").arg(command));
+      }
+      if (each->isVisible()) return each->mapTo(&frame(), each->rect().center());
     }
     ADD_FAILURE() << "no button for " << command;
     return {};
