@@ -218,9 +218,10 @@ int vnkForEachDocument(DKDoc* doc, VNKFileMatches& matches, const std::function<
 }
 
 static int forEachPage(DKDoc* doc, const VNKFindPages& pages, VNKProgress* progress,
-                       const std::function<int(DKPage* page, int index)>& each) {
+                       const std::function<int(DKPage* page, int index)>& each, bool backwards = false) {
   std::vector<int> wanted = dkDocGetAllPages(doc);
   std::erase_if(wanted, [&](int page) { return !pages.Has(page); });
+  if (backwards) std::ranges::reverse(wanted);
   return dkDocForEachPage(doc, wanted, progress, each, 0, kPagesOfStory);
 }
 
@@ -261,6 +262,9 @@ int vnkDocReplaceText(DKDoc* doc, const VNKReplaceWhat& what, VNKProgress* progr
   const bool isMember = dkDocGetCollectionParent(doc) || dkDocHasCollectionFiles(doc);
   if (!isMember && what.pages.last >= dkDocGetPageCount(doc))
     return vnkErrorSet(VNK_OUT_OF_RANGE, "Search Range exceeds the total no. of pages");
-  return forEachPage(doc, what.pages, progress,
-                     [&](DKPage* page, int) { return vnkPageReplaceText(page, what, count); });
+  // Text that grows pushes other text to the next page. Where the new text has the old one in it, what was replaced
+  // would be found there once more.
+  const bool again = !what.search.text.empty() && istristr(what.text, what.search.text) != istr::npos;
+  return forEachPage(
+      doc, what.pages, progress, [&](DKPage* page, int) { return vnkPageReplaceText(page, what, count); }, again);
 }

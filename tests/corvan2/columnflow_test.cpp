@@ -1,4 +1,5 @@
 // What is typed finds room as whoever made the page would have given it.
+#include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/stories.h"
@@ -89,6 +90,19 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   typed.Delete(kSentence.size());
   EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
+
+TEST(ColumnFlow, WhatIsReplacedAndGoesOnToTheNextPageIsNotReplacedAgain) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 26, 7) + "ET"));
+  VNKReplaceWhat what;
+  what.search.text = u"words";
+  what.text = u"many more words";
+  DKReplaceCount count;
+  ASSERT_EQ(vnkDocReplaceText(edited.page()->doc, what, nullptr, count), 0);
+  EXPECT_EQ(count.replaced, 22);
+  for (int page = 0; page < 2; ++page)
+    EXPECT_EQ(vnkPageGetText(dkDocGetPage(edited.page()->doc, page)).text.find(u"more many"), istr::npos) << page;
 }
 
 TEST(ColumnFlow, LinesKeepTheirIndentOnAPageThatIsOneLongList) {
