@@ -162,6 +162,7 @@ class ContentReader {
     columns_.clear();
     blocks_.clear();
     tables_.clear();
+    inCells_.clear();
     grounds_.reset();
     VNKPage analysed;
     if (options_.pictures && options_.layout) {
@@ -340,8 +341,50 @@ class ContentReader {
     return std::ranges::any_of(tables_,
                                [&](const VNKTableArea& area) { return rectHasPoint(area.box, rectCentre(box)); });
   }
+  // Images in its cells become items as its texts are. Those that lie under texts are grounds.
+  void addCellPictures(const VNKPage& page, const VNKTableArea& area, std::size_t before) {
+    constexpr double kTouch = 0.5;  // points; many images are stored in strips
+    const auto isInside = [&area](const DItem& item) { return rectHasPoint(area.box, rectCentre(item.box)); };
+    const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
+    if (area.why == VNKTableArea::Placed || std::none_of(items, content_.items.end(), isInside)) return;
+    std::vector<Rect> boxes;
+    for (const DKImage* image : dkPageGetImageArray(page_, true)) {
+      Rect box;
+      if (image->hidden || !dkVisGetVisibleRect(page_, image, box)) continue;
+      if (!rectIntersect(box, box, image->bbox)) continue;
+      box = dkRectTransform(box, matrix_);
+      if (!rectHasPoint(area.box, rectCentre(box))) continue;
+      std::erase_if(boxes, [&box](const Rect& other) {
+        Rect near = other, common;
+        rectGrow(near, kTouch, kTouch);
+        if (!rectIntersect(common, near, box)) return false;
+        box = rectAddRect(box, other);
+        return true;
+      });
+      boxes.push_back(box);
+    }
+    const DKMatrix shown = dkMatrixConcat(page.turns[area.grid.turn], matrix_);
+    for (const Rect& box : boxes) {
+      const auto cell = std::ranges::find_if(area.grid.cells, [&](const VNKGridCell& each) {
+        return rectHasPoint(dkRectTransform(each.box, shown), rectCentre(box));
+      });
+      if (cell == area.grid.cells.end() || !isPicture(box, before)) continue;
+      std::size_t place = before;
+      for (std::size_t i = before; i < content_.items.size(); ++i) {
+        const Rect& other = content_.items[i].box;
+        if (!isInside(content_.items[i])) continue;
+        place = i;
+        if (rectCentre(other).y < rectCentre(box).y && rectOverlapX(other, box)) break;
+        ++place;
+      }
+      addPicture(box, place, dkRectTransform(cell->box, shown), {});
+      std::get<PictureInfo>(content_.items[place].what).withText = false;  // its texts are the cell's
+      inCells_.push_back(box);
+    }
+  }
   // It stands where the first of its texts did. `before`: items of other pages.
   void readTable(const VNKPage& page, const VNKTableArea& area, std::size_t before) {
+    if (options_.pictures) addCellPictures(page, area, before);
     std::vector<DItem> inside;
     std::size_t to = before, place = before;
     for (std::size_t i = before; i < content_.items.size(); ++i) {
@@ -420,7 +463,9 @@ class ContentReader {
         const std::vector<std::uint32_t> self{column.blocks[at]};
         for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
           const Rect box = pictureBox(page, page.blocks[part], before);
-          if (page.blocks[part].kind != VNKBlockKind::Picture || isField(box) || !takeLabels(box, before)) continue;
+          if (page.blocks[part].kind != VNKBlockKind::Picture || isField(box) || isInCells(box) ||
+              !takeLabels(box, before))
+            continue;
           std::vector<DItem> captions = takeCaptions(page, page.blocks[part], before);
           addPicture(box, placeBehind(page, column, at, before, box), shownBox(page, column.box), std::move(captions));
         }
@@ -528,9 +573,12 @@ class ContentReader {
     }
     return covered > rectArea(box) / 2;
   }
-  // The picture shows what is written in it. What lies under whole paragraphs is the ground of a page, and a frame full
-  // of words is there for these: no pictures, as people want to change the text.
-  bool takeLabels(const Rect& box, std::size_t before) {
+  bool isInCells(const Rect& box) const {
+    return std::ranges::any_of(inCells_, [&box](const Rect& each) { return rectHasPoint(box, rectCentre(each)); });
+  }
+  // What lies under whole paragraphs is the ground of a page, and a frame full of words is there for these: no
+  // pictures, as people want to change the text.
+  bool isPicture(const Rect& box, std::size_t before) const {
     constexpr double kLeast = 12;              // points
     constexpr std::size_t kMostLetters = 100;  // of a label
     constexpr std::size_t kLeastLetters = 6;   // of words that are no signs of a drawing
@@ -547,11 +595,15 @@ class ContentReader {
     std::for_each(items, content_.items.end(), [&](const DItem& item) {
       if (lies(item) && textOf(item).size() >= kLeastLetters) text += rectArea(item.box);
     });
-    if (text > kMostText * rectArea(box)) return false;
+    return text <= kMostText * rectArea(box);
+  }
+  // The picture shows what is written in it.
+  bool takeLabels(const Rect& box, std::size_t before) {
+    if (!isPicture(box, before)) return false;
     if (options_.textInPictures) return true;
     std::size_t to = before;
     for (std::size_t i = before; i < content_.items.size(); ++i) {
-      if (lies(content_.items[i])) continue;
+      if (rectHasPoint(box, rectCentre(content_.items[i].box))) continue;
       if (to != i) content_.items[to] = std::move(content_.items[i]);
       starts_[to++] = starts_[i];
     }
@@ -1376,6 +1428,7 @@ class ContentReader {
   bool wraps_ = false;  ///< it has paragraphs of several lines
   std::vector<Rect> columns_, blocks_;
   std::vector<VNKTableArea> tables_;
+  std::vector<Rect> inCells_;    ///< pictures of the page that its tables have
   std::vector<DKMatrix> turns_;  ///< of the page, as tables name them
   std::optional<VNKGrounds> grounds_;
   std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;

@@ -113,7 +113,7 @@ class Tags {
   }
 
   DKDoc* doc_;
-  const std::unordered_map<const DKText*, std::vector<const DKDict*>> tags_;
+  const std::unordered_map<const DKVisual*, std::vector<const DKDict*>> tags_;
   mutable std::unordered_map<const DKDict*, int> ranks_;
 };
 

@@ -5,8 +5,8 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 
-std::unordered_map<const DKText*, std::vector<const DKDict*>> vnkPageReadTags(DKPage* page) {
-  std::unordered_map<const DKText*, std::vector<const DKDict*>> tags;
+std::unordered_map<const DKVisual*, std::vector<const DKDict*>> vnkPageReadTags(DKPage* page) {
+  std::unordered_map<const DKVisual*, std::vector<const DKDict*>> tags;
   if (!dkDictGetDict(page->doc->catalog, DKN.StructTreeRoot)) return tags;
   const DKObj number = dkDictGet(page->dict, dkNameCreate("StructParents"));
   if (number.type != DKType::Int || number.integer < 0 || number.integer > INT32_MAX) return tags;
@@ -24,8 +24,8 @@ std::unordered_map<const DKText*, std::vector<const DKDict*>> vnkPageReadTags(DK
       const int own = dkTagLeafGetMCID(id);
       open.push_back(own < 0 ? nullptr : dkDocFindTagElem(page->doc, static_cast<int>(number.integer), own));
       if (open.back()) elements.push_back(open.back());
-    } else if (each->kind == DKVisualKind::Text && !elements.empty()) {
-      tags[static_cast<const DKText*>(each)] = elements;
+    } else if ((each->kind == DKVisualKind::Text || each->kind == DKVisualKind::Image) && !elements.empty()) {
+      tags[each] = elements;
     }
   }
   return tags;

@@ -1,4 +1,4 @@
-// What the structure of a tagged document says about the texts of a page.
+// What the structure of a tagged document says about the texts and images of a page.
 #pragma once
 
 #include <unordered_map>
@@ -6,7 +6,7 @@
 
 struct DKDict;
 struct DKPage;
-struct DKText;
+struct DKVisual;
 
-/// The elements of each text, from the outer one to that which it belongs to. Nothing for documents without tags.
-std::unordered_map<const DKText*, std::vector<const DKDict*>> vnkPageReadTags(DKPage* page);
+/// The elements of each of them, from the outer one to that which it belongs to. Nothing for documents without tags.
+std::unordered_map<const DKVisual*, std::vector<const DKDict*>> vnkPageReadTags(DKPage* page);

@@ -9,6 +9,7 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
@@ -32,11 +33,14 @@ class TagReader {
   TagReader(DKDoc* doc, const DKDict* table) : doc_(doc), table_(table) {}
 
   void Add(const VNKWord& word, const DKDict* cell) {
-    auto [known, isNew] = texts_.try_emplace(cell);
-    const Rect box{word.base + static_cast<double>(word.ascent), word.left,
-                   word.base + static_cast<double>(word.descent), word.right};
-    known->second = isNew ? box : rectAddRect(known->second, box);
+    Add({word.base + static_cast<double>(word.ascent), word.left, word.base + static_cast<double>(word.descent),
+         word.right},
+        cell);
     words_.push_back({&word, cell});
+  }
+  void Add(const Rect& box, const DKDict* cell) {
+    const auto [known, isNew] = texts_.try_emplace(cell, box);
+    if (!isNew) known->second = rectAddRect(known->second, box);
   }
 
   bool Run(std::uint16_t turn, VNKGrid& grid) {
@@ -185,6 +189,19 @@ std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page) {
     if (table == tables.end())
       tables.emplace_back(key, TagReader(page.page->doc, found.table)), table = tables.end() - 1;
     table->second.Add(word, found.cell);
+  }
+  // Pictures make room in their cells, too.
+  for (const auto& [visual, elements] : tags) {
+    Rect box;
+    DKTagTable found;
+    if (visual->kind != DKVisualKind::Image || !dkVisGetVisibleRect(page.page, visual, box)) continue;
+    if (!rectIntersect(box, box, visual->bbox)) continue;
+    if (!dkTagFindTable(page.page->doc, elements.back(), found)) continue;
+    for (auto& [key, reader] : tables) {
+      DKMatrix upright;
+      if (key.first == found.table && calcInverseMatrix(upright, page.turns[key.second]))
+        reader.Add(dkRectTransform(box, upright), found.cell);
+    }
   }
   for (auto& [key, reader] : tables)
     if (VNKGrid grid; reader.Run(key.second, grid)) grids.push_back(std::move(grid));

@@ -287,6 +287,21 @@ TEST(ReadContent, TablesHaveTheirTextsInCells) {
   EXPECT_EQ(std::get<ParaInfo>(table.rows[1][1].items[0].what).props.start, 0) << "it counts from its cell";
 }
 
+TEST(ReadContent, PicturesStayInTheirCells) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "10 10 180 80 re 10 50 m 190 50 l 100 10 m 100 90 l S q 60 0 0 25 20 60 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q "
+      "BT /F 6 Tf 14 53 Td (Its caption) Tj 90 24 Td (Beside it) Tj -90 -47 Td (Below) Tj 90 0 Td (The last) Tj ET",
+      kFonts));
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto& rows = std::get<VNKTable>(content.items[0].what).rows;
+  ASSERT_EQ(rows.size(), 2U);
+  ASSERT_EQ(rows[0][0].items.size(), 2U);
+  ASSERT_TRUE(std::holds_alternative<PictureInfo>(rows[0][0].items[0].what));
+  EXPECT_NEAR(rows[0][0].items[0].box.width(), 60, 1);
+  EXPECT_EQ(textOf(rows[0][0].items[1]), u"Its caption");
+  EXPECT_EQ(rows[0][1].items.size(), 1U);
+}
+
 TEST(ReadContent, SignsOfWordPerfectAreBullets) {
   const std::string fonts =
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
