@@ -515,6 +515,8 @@ class ParaFinder {
       props.align = DKTLAlign::Justify;
     else if (lines == 1 && !head.label && standsInMiddle(head))
       props.align = DKTLAlign::Centre;
+    else if (lines == 1 && galley_->running && standsAtEnd(head))
+      props.align = DKTLAlign::Right;
     else if (lines == 1 && !head.label && !head.leader && !head.endsAtEdge)
       props.align = tables_.GetAlignAmongOthers(head).value_or(DKTLAlign::Left);
     if (props.keepLines) {
@@ -558,6 +560,21 @@ class ParaFinder {
   bool standsInMiddle(const VNKLine& each) const {
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
+  }
+
+  // Headers and footers that end where other text does, but begin later.
+  bool standsAtEnd(const VNKLine& each) const {
+    constexpr double kLater = 4;           // ems
+    constexpr std::ptrdiff_t kShare = 20;  // one in so many lines ends there, even where few are justified
+    const auto endsThere = [&](const VNKSurroundings::Extent& extent) {
+      return std::abs(static_cast<double>(extent.right) - each.right) < kSameEdge;
+    };
+    const auto beginsBefore = [&](const VNKSurroundings::Extent& extent) {
+      return static_cast<double>(extent.left) < each.left - kLater * each.size;
+    };
+    const auto lines = static_cast<std::ptrdiff_t>(around_.extents.size());
+    return std::ranges::any_of(around_.extents, beginsBefore) &&
+           std::ranges::count_if(around_.extents, endsThere) > std::max<std::ptrdiff_t>(2, lines / kShare);
   }
 
   VNKPage& page_;

@@ -5,6 +5,7 @@
 #include <QToolTip>
 
 #include "corvan2/page/vnkpagetext.h"
+#include "editor/translate/onlinedialogs.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -71,6 +72,20 @@ TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
   document().Undo();
   EXPECT_NE(this->text().find("We are in the red house."), std::string::npos) << this->text();
   EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(TranslateWindow, NoTextIsSentToBeTranslatedIntoItsOwnLanguage) {
+  std::vector<OnlineLanguage> languages;
+  for (const char* code : {"de", "en-GB", "es"}) {
+    OnlineLanguage& each = languages.emplace_back();
+    each.displayName = each.code = code;
+  }
+  for (const auto& [textIn, from, to] :
+       {std::tuple("", "", "de"), std::tuple("en", "en-GB", "de"), std::tuple("de", "de", "en-GB")}) {
+    const DovraOnlineExport dialog(languages, OnlineService("localhost"), textIn, nullptr);
+    EXPECT_EQ(dialog.findChild<QComboBox*>("from")->currentText().toStdString(), from);
+    EXPECT_EQ(dialog.findChild<QComboBox*>("to")->currentText().toStdString(), to);
+  }
 }
 
 TEST_F(TranslateWindow, ADocumentBecomesAnotherOne) {

@@ -13,15 +13,17 @@
 
 static const char kLast[] = "GeneralInfo/TargetLang_Auto";
 
+bool IsLanguage(const TransLanguage& language, const std::string& code) {
+  return language.code.substr(0, language.code.find('-')) == code;
+}
+
 // The last one, else that of the interface, else the first: but no text is translated into its own language. One that
 // is too short to tell it is most often in that of the interface.
-static int usualLanguage(const std::vector<TransLanguage>& languages, const std::string& textIn) {
-  const std::string last = profile().value(kLast).toString().toStdString(), own = GetUILanguage().shortCode;
-  const auto isIn = [](const TransLanguage& each, const std::string& code) {
-    return each.code.substr(0, each.code.find('-')) == code;
-  };
+int ChooseTargetLanguage(const std::vector<TransLanguage>& languages, const std::string& textIn,
+                         const std::string& last) {
+  const std::string own = GetUILanguage().shortCode;
   const auto fits = [&](const TransLanguage& each) {
-    return isIn(each, textIn.empty() ? own : textIn) ? 0 : each.name == last ? 3 : isIn(each, own) ? 2 : 1;
+    return IsLanguage(each, textIn.empty() ? own : textIn) ? 0 : each.name == last ? 3 : IsLanguage(each, own) ? 2 : 1;
   };
   return static_cast<int>(std::ranges::max_element(languages, {}, fits) - languages.begin());
 }
@@ -33,7 +35,8 @@ AutoTranslateDialog::AutoTranslateDialog(const ChosenTranslator& chosen, const s
   const bool known = chosen.translator->GetLanguages(languages_) == 0;
   for (const TransLanguage& each : languages_)
     list->addItem(QString::fromStdString(each.name + " - " + each.nativeName));
-  if (known) list->setCurrentIndex(usualLanguage(languages_, textIn));
+  if (known)
+    list->setCurrentIndex(ChooseTargetLanguage(languages_, textIn, profile().value(kLast).toString().toStdString()));
   Item<QLabel>("who")->setText(chosen.who);
   auto* missing = Item<QLabel>("missing");
   missing->setWordWrap(true);

@@ -6,6 +6,13 @@
 #include "editor/translate/translationsetup.h"
 #include "platform/dialog.h"
 
+/// Into which of `languages` a text is likely to be translated that is in the language `textIn`, as "en", or empty; by
+/// the name of the one that was last chosen.
+int ChooseTargetLanguage(const std::vector<TransLanguage>& languages, const std::string& textIn,
+                         const std::string& last);
+/// Whether it is the language `code`, in whatever country.
+bool IsLanguage(const TransLanguage& language, const std::string& code);
+
 class AutoTranslateDialog : public CDialog {
  public:
   /// `textIn`: the language of the text, as "en"; empty when nobody knows.

@@ -14,6 +14,8 @@
 #include "sevo/shell/dropfiledlg.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
+#include "sevo/view/view.h"
+#include "talvek3/translate/transtext.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
@@ -122,7 +124,8 @@ void OnlineCommands::OnExportXliff() {
     service_.reset();  // the session may have ended
     return showErrorMessage(translated("Unable to get list of languages from the translation server."));
   }
-  DovraOnlineExport dialog(languages, *service_, &frame_);
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), frame_.GetSevoView().GetCurrentPage());
+  DovraOnlineExport dialog(languages, *service_, dkPageGetLanguage(page), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   for (;;) {
     int error = 0;
@@ -195,13 +198,15 @@ void OnlineCommands::askForOriginal() {
         translated(
             "Open the original PDF and this translation stacked one above the other for comparison purposes.")}});
   if (answer == Normal) return;
-  int error = vnkTmpName(original_, "pdf");
-  if (!error) {
+  // People read its name below its pages.
+  const QString original = QString::fromStdString(vnkTmpDir()) + '/' + translated("Original") + ".pdf";
+  int error = 0;
+  {
     CProgressDialog window(translated("Downloading Comparison Document"), &frame_);
-    error = service_->DownloadOriginal(uid, original_, window.progress());
+    error = service_->DownloadOriginal(uid, original.toStdString(), window.progress());
   }
   if (error) return showErrorMessage(translated("Document Comparison"));
-  Q_EMIT GetWishes().CompareWith(QString::fromStdString(original_), answer == Beside ? Qt::Horizontal : Qt::Vertical);
+  Q_EMIT GetWishes().CompareWith(original, answer == Beside ? Qt::Horizontal : Qt::Vertical);
 }
 
 void OnlineCommands::downloadPdf(bool final) {

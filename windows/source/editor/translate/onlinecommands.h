@@ -36,5 +36,4 @@ class OnlineCommands : public CCmdTarget {
 
   CMainFrame& frame_;
   std::unique_ptr<OnlineService> service_;
-  std::string original_;  ///< a file of this run, which is shown beside its translation
 };

@@ -6,7 +6,9 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QUrl>
+#include <algorithm>
 
+#include "editor/translate/autotranslatedlg.h"
 #include "editor/translate/secrets.h"
 #include "editor/translate/translationsetup.h"
 #include "global/vnkhttp.h"
@@ -76,24 +78,30 @@ void DovraOnlineLogin::OnOK() {
 // ---- Languages
 
 DovraOnlineExport::DovraOnlineExport(std::vector<OnlineLanguage> languages, const OnlineService& service,
-                                     QWidget* parent)
+                                     const std::string& textIn, QWidget* parent)
     : CDialog("OnlineExport", parent), languages_(std::move(languages)) {
   auto* where = Item<QLabel>("where");
   where->setWordWrap(true);
   where->setText(translated("Your document will be uploaded to %1, where the XLIFF will be generated from it and "
                             "returned to you immediately.")
                      .arg(QString::fromStdString(vnkHttpGetHost(service.address()))));
-  for (const auto& [control, key] : {std::pair("from", kFrom), std::pair("to", kTo)}) {
-    auto* list = Item<QComboBox>(control);
-    const QString last = profile().value(key).toString();
-    list->setCurrentIndex(-1);
-    for (const OnlineLanguage& each : languages_) {
-      QString name = QString::fromStdString(each.displayName);
-      if (!each.nativeName.empty()) name += " - " + QString::fromStdString(each.nativeName);
-      list->addItem(name);
-      if (QString::fromStdString(each.displayName) == last) list->setCurrentIndex(list->count() - 1);
-    }
+  std::vector<TransLanguage> known;
+  for (const OnlineLanguage& each : languages_) known.push_back({each.code, each.displayName, each.nativeName});
+  auto *from = Item<QComboBox>("from"), *to = Item<QComboBox>("to");
+  for (const TransLanguage& each : known) {
+    QString name = QString::fromStdString(each.name);
+    if (!each.nativeName.empty()) name += " - " + QString::fromStdString(each.nativeName);
+    from->addItem(name);
+    to->addItem(name);
   }
+  if (known.empty()) return;
+  const auto lastOf = [](const char* key) { return profile().value(key).toString().toStdString(); };
+  // What the text is in, else the last choice.
+  auto source = std::ranges::find_if(known, [&](const TransLanguage& each) { return IsLanguage(each, textIn); });
+  if (source == known.end()) source = std::ranges::find(known, lastOf(kFrom), &TransLanguage::name);
+  from->setCurrentIndex(source == known.end() ? -1 : static_cast<int>(source - known.begin()));
+  const std::string code = source == known.end() ? textIn : source->code.substr(0, source->code.find('-'));
+  to->setCurrentIndex(ChooseTargetLanguage(known, code, lastOf(kTo)));
 }
 
 void DovraOnlineExport::OnOK() {

@@ -26,7 +26,9 @@ class DovraOnlineLogin : public CDialog {
 
 class DovraOnlineExport : public CDialog {
  public:
-  DovraOnlineExport(std::vector<OnlineLanguage> languages, const OnlineService& service, QWidget* parent);
+  /// `textIn`: the language of the text, as "en"; empty when nobody knows.
+  DovraOnlineExport(std::vector<OnlineLanguage> languages, const OnlineService& service, const std::string& textIn,
+                    QWidget* parent);
 
   OnlineLanguage from, to;  ///< after OK
 
