@@ -78,6 +78,7 @@ class BookWriter {
     settings.pageBreakText.clear();
 
     VNKFileReplacement file;
+    vnkRemoveLeftovers(path_);  // of an export that was killed
     if (const int error = file.Open(path_)) return error;
     VNKZipWriter zip(file);
     if (const int error = zip.Add("mimetype", "application/epub+zip", false)) return error;

@@ -31,6 +31,7 @@ std::string coreProperties(const VNKContent& content) {
 }  // namespace
 
 int OfficeFile::Open(const std::string& path) {
+  vnkRemoveLeftovers(path);  // of an export that was killed
   if (const int error = file_.Open(path)) return error;
   zip_ = std::make_unique<VNKZipWriter>(file_);
   return 0;
