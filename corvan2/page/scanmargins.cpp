@@ -63,7 +63,8 @@ class Picture {
 
 int vnkScanFindContent(DKPage* page, VNKProgress* progress, Rect& content) {
   content = page->cropBox;
-  if (vnkPageFindUnreadable(page, rectCentre(page->cropBox)) != VNKUnreadable::Picture) return 0;
+  const VNKUnreadable middle = vnkPageFindUnreadable(page, rectCentre(page->cropBox));
+  if (middle != VNKUnreadable::Picture && middle != VNKUnreadable::Recognised) return 0;
   RipParams params;
   params.page = page;
   params.progress = progress;

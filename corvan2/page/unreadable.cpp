@@ -30,10 +30,12 @@ VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
   const DKGroup* root = dkPageGetContent(page)->root;
   std::vector<Rect> pictures;
   std::size_t hit = 0;  // the number of the picture at the point, from 1
-  bool letters = false;
+  bool letters = false, recognised = false;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const bool picture = isPicture(each);
-    const bool text = each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->mode % 4 != kInvisible;
+    const bool behind = each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->mode % 4 == kInvisible;
+    const bool text = each->kind == DKVisualKind::Text && !behind;
+    recognised |= behind;
     Rect seen;
     if ((!picture && !text) || dkVisIsHidden(page, each) || !dkVisGetVisibleRect(page, each, seen) ||
         !rectIntersect(seen, Rect(seen), each->bbox))
@@ -52,7 +54,8 @@ VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
     if (std::abs(each.left - strip.left) < kSameEdge && std::abs(each.right - strip.right) < kSameEdge)
       covered += areaOf(each);
   }
-  return covered >= kLargePart * areaOf(page->cropBox) ? VNKUnreadable::Picture : VNKUnreadable::None;
+  if (covered < kLargePart * areaOf(page->cropBox)) return VNKUnreadable::None;
+  return recognised ? VNKUnreadable::Recognised : VNKUnreadable::Picture;
 }
 
 std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page) {

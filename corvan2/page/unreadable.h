@@ -10,8 +10,9 @@ struct DKPage;
 
 enum class VNKUnreadable {
   None,
-  Picture,  ///< one that covers half of the page or more: a scan, as a rule
-  Letters   ///< of a font that doesn't say which they are
+  Picture,     ///< one that covers half of the page or more: a scan, as a rule
+  Recognised,  ///< such a picture on a page that has its text behind it
+  Letters      ///< of a font that doesn't say which they are
 };
 
 /// What of this lies at a point of page space where no text was found.

@@ -283,6 +283,11 @@ TEST_F(Typing, AClickOnAPictureOfTextOpensNoBox) {
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(50, 10));
   type("x");
   EXPECT_EQ(text(), "x");
+  // Once its text was recognised, that is no longer true, and an empty place takes new text.
+  open(("q 180 0 0 80 10 20" + strip + "BT 3 Tr /F1 12 Tf 20 80 Td (Read) Tj ET").c_str());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(50, 40));
+  type("x");
+  EXPECT_NE(text().find('x'), std::string::npos) << text();
 }
 
 // What is pasted from the menu goes where it was opened.
