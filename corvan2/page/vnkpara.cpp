@@ -115,6 +115,7 @@ class ParaFinder {
       std::sort(begins_.begin(), begins_.end());
       split();
       for (VNKPara& para : galley.paras) describe(para);
+      describeShort();
       measureSpaces();
       galley.box.right = std::max(edge_, galley.box.left);
       if (room)
@@ -225,8 +226,18 @@ class ParaFinder {
       const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + hangs);
       if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
     }
-    // A footnote of two lines has one that tells: it ends where all other text does.
-    return std::abs(own.back() - common_) < kSameEdge ? own.back() : raggedEdge(own.back());
+    // A footnote of two lines has one that tells: it ends where all other text does. So do two full lines of a letter.
+    if (std::abs(own.back() - common_) < kSameEdge || doTwoReach(own.back())) return own.back();
+    return raggedEdge(own.back());
+  }
+  // Ragged lines below each other hardly end at the very same place.
+  bool doTwoReach(double edge) const {
+    const auto reaches = [&](std::uint32_t i) {
+      return !page_.lines[i].fixed && std::abs(page_.lines[i].right - edge) < kSameWord;
+    };
+    return std::ranges::adjacent_find(galley_->lines, [&](std::uint32_t above, std::uint32_t below) {
+             return reaches(above) && reaches(below);
+           }) != galley_->lines.end();
   }
   // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
   void widen() {
@@ -528,6 +539,28 @@ class ParaFinder {
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
     props.leading =
         lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
+  }
+  // A paragraph of one line doesn't show how it would go on. Others that begin like it do.
+  void describeShort() {
+    const auto isPlain = [this](const VNKPara& para) {
+      const VNKLine& head = line(para.first);
+      return !head.label && !head.leader && !head.endsAtEdge && !head.fixed;
+    };
+    std::vector<const VNKPara*> longer;
+    for (const VNKPara& para : galley_->paras)
+      if (para.end - para.first > 1 && para.props.align == DKTLAlign::Justify && isPlain(para)) longer.push_back(&para);
+    for (VNKPara& para : galley_->paras) {
+      if (para.end - para.first > 1 || para.props.align != DKTLAlign::Left || !isPlain(para)) continue;
+      const VNKLine& head = line(para.first);
+      const auto like = std::ranges::find_if(longer, [&](const VNKPara* each) {
+        const VNKLine& other = line(each->first);
+        return std::abs(other.left - head.left) < kSameEdge && std::abs(other.size - head.size) < kSameWord &&
+               other.font == head.font;
+      });
+      if (like == longer.end()) continue;
+      para.props.align = DKTLAlign::Justify;
+      para.props.start = (*like)->props.start;
+    }
   }
   // Places at which words of several lines begin behind white space.
   std::optional<std::vector<DKTLTab>> findColumns(const VNKPara& para) const {

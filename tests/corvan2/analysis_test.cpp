@@ -177,6 +177,25 @@ TEST(Analysis, HyphensHangOverTheEdgeOfJustifiedText) {
   EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Justify);
 }
 
+TEST(Analysis, WhatFullLinesShowHoldsForShortParagraphsToo) {
+  std::string widths = "300";  // of the blank; all else is as wide as anything
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 15 90 Td (men leave stones on high hills up) Tj -5 -6 Td (when the water pushes at them there) "
+      "Tj "
+      "T* (so.) Tj 5 -6 Td (Nobody knows.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 2u);
+  EXPECT_NEAR(stories[0]->galleys[0].box.right, 91.5, 0.01);
+  const DKTLParaProps& last = stories[0]->paras[1].props;
+  EXPECT_EQ(last.align, DKTLAlign::Justify);
+  EXPECT_NEAR(last.first, 5, 0.01);
+  EXPECT_NEAR(last.start, 0, 0.01);
+}
+
 TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
   const std::string line = "(these lines are as long as all of the others here and there) Tj T* ";
   const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line +
