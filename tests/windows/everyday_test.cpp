@@ -143,13 +143,21 @@ class Everyday : public EditorWindow {
     return {};
   }
 
+  // With its frame, which is like that of the main window. What Qt says of a new window's own frame can be wrong for
+  // good: it asks once, and the window manager may have built only half of it by then.
+  QRect outline(const QDialog& dialog) {
+    const QRect inner = frame().geometry(), outer = frame().frameGeometry();
+    return dialog.geometry().adjusted(outer.left() - inner.left(), outer.top() - inner.top(),
+                                      outer.right() - inner.right(), outer.bottom() - inner.bottom());
+  }
+
   // Looks where a dialog stands before it is answered. `subject` is what it is about, in the frame.
   std::function<void(QDialog&)> seen(const char* name, const std::function<void(QDialog&)>& reply,
                                      const QRect& subject = {}) {
     return [=, this](QDialog& dialog) {
       SCOPED_TRACE(name);
-      EXPECT_TRUE(frame().frameGeometry().contains(dialog.frameGeometry())) << "outside the window";
-      EXPECT_FALSE(dialog.frameGeometry().intersects(subject.translated(frame().geometry().topLeft())));
+      EXPECT_TRUE(frame().frameGeometry().contains(outline(dialog))) << "outside the window";
+      EXPECT_FALSE(outline(dialog).intersects(subject.translated(frame().geometry().topLeft())));
       keep(dialog, name);
       reply(dialog);
     };
@@ -164,6 +172,7 @@ class Everyday : public EditorWindow {
     answering(std::move(replies), action);
     settle();
   }
+  static std::string inText(const QRect& place) { return QDebug::toString(place).toStdString(); }
   static void accept(QDialog&) { key(Qt::Key_Return); }
 
   QString textOf(int page) {
@@ -543,19 +552,20 @@ TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
   QObject::connect(&looks, &QTimer::timeout, [&] {
     auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
     if (!dialog || !dialog->isVisible()) return opened.invalidate();
-    const QRect before = std::exchange(last, dialog->frameGeometry());
+    const QRect before = std::exchange(last, dialog->geometry());
     if (!opened.isValid() || before != last) opened.start();
-    const bool framed = !settled || dialog->frameGeometry() != dialog->geometry();
-    if (opened.elapsed() < settled || (!framed && opened.elapsed() < 3000)) return;
+    if (opened.elapsed() < settled || !dialog->windowHandle()->isExposed()) return;
     opened.invalidate();
     const QString title = dialog->windowTitle();
     const bool own = dynamic_cast<CDialog*>(dialog) || dynamic_cast<CPropertySheet*>(dialog);
     if (own && !seen.contains(title)) {
       SCOPED_TRACE(title.toStdString());
-      const QRect place = dialog->frameGeometry(), subject = view().GetSubject();
+      const QRect place = outline(*dialog), subject = view().GetSubject();
       const QSize both = place.size() + subject.size(), room = frame().size();
-      EXPECT_TRUE(frame().frameGeometry().contains(place)) << "outside the window";
-      EXPECT_FALSE(place.intersects(subject) && (both.width() < room.width() / 2 || both.height() < room.height() / 2));
+      EXPECT_TRUE(frame().frameGeometry().contains(place))
+          << "outside the window: " << inText(place) << inText(frame().frameGeometry());
+      EXPECT_FALSE(place.intersects(subject) && (both.width() < room.width() / 2 || both.height() < room.height() / 2))
+          << "covers what is selected: " << inText(place) << inText(subject);
       EXPECT_EQ(findNameless(*dialog), "");
       keep(*dialog, QStringLiteral("dialog-%1").arg(id));
     }
