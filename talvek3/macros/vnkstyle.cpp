@@ -24,6 +24,12 @@ bool takeConditions(std::string& name, const std::function<bool(std::string_view
   return holds;
 }
 
+// A number, or a text with "true" in it.
+bool isTrue(const std::string& text) {
+  if (!text.empty() && vnkIsDigit(text[0])) return std::atoi(text.c_str()) != 0;
+  return vnkStrLower(text).find("true") != std::string::npos;
+}
+
 }  // namespace
 
 int VNKStyle::Load(std::string_view text, const std::function<bool(std::string_view)>& isOn) {
@@ -44,6 +50,7 @@ int VNKStyle::Load(std::string_view text, const std::function<bool(std::string_v
     markup = {GetText(name, "Start"), section->Find("End") ? GetText(name, "End") : std::string()};
     const std::string& nesting = GetText(name, "Nesting Level");
     std::from_chars(nesting.data(), nesting.data() + nesting.size(), markup.nesting);
+    markup.forced = isTrue(GetText(name, "Force Output"));
   }
   return 0;
 }

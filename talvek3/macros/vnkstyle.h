@@ -17,7 +17,8 @@
 
 struct VNKMarkup {
   std::string start, end;
-  int nesting = 0;  ///< markup of a higher level stands within that of a lower one
+  int nesting = 0;      ///< markup of a higher level stands within that of a lower one
+  bool forced = false;  ///< written also where the style has turned off that of sections
 };
 
 class VNKStyle {

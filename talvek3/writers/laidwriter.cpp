@@ -38,8 +38,8 @@ class LaidWriter : public StyledText {
       scene_.item = &whole;
       scene_.page = &page;
       findSection(page.page);
-      if (index++ > 0) put(style_.GetMarkup("PAGE BREAK").start);
-      put(style_.GetMarkup("PAGE").start);
+      if (index++ > 0) putStart(style_.GetMarkup("PAGE BREAK"));
+      putStart(style_.GetMarkup("PAGE"));
       if (kind == "letters") {
         writeGrid(page, items);
       } else {
@@ -47,7 +47,7 @@ class LaidWriter : public StyledText {
         kind == "frames" ? writeFrames(items) : writeLines(items);
       }
       scene_.item = &whole;
-      put(style_.GetMarkup("PAGE").end);
+      putEnd(style_.GetMarkup("PAGE"));
       scene_.item = nullptr;
       scene_.page = nullptr;
       return error_;
@@ -87,10 +87,10 @@ class LaidWriter : public StyledText {
         const double top = line.start.y + kHalfAscent * largest.size;
         place.box = {top, line.start.x, top - largest.size, line.start.x + line.width};
         scene_.item = &place;
-        put(style_.GetMarkup("LINE").start);
+        putStart(style_.GetMarkup("LINE"));
         if (std::exchange(first, false)) putTargets(item);
         writeWords(*para, line);
-        put(style_.GetMarkup("LINE").end);
+        putEnd(style_.GetMarkup("LINE"));
       }
       scene_.para = nullptr;
     }
@@ -120,9 +120,9 @@ class LaidWriter : public StyledText {
       place.box.left = outer.box.left + word.left;
       place.box.right = outer.box.left + std::max(right, word.left);
       scene_.item = &place;
-      put(style_.GetMarkup("WORD").start);
+      putStart(style_.GetMarkup("WORD"));
       writeLetters(para, word.first, last ? word.end : line.words[i + 1].first);
-      put(style_.GetMarkup("WORD").end);
+      putEnd(style_.GetMarkup("WORD"));
       scene_.item = &outer;
     }
   }
@@ -144,7 +144,7 @@ class LaidWriter : public StyledText {
         for (const DItem& item : frame.items) place.box = rectAddRect(place.box, item.box);
       }
       scene_.item = &place;
-      put(style_.GetMarkup("GALLEY").start);
+      putStart(style_.GetMarkup("GALLEY"));
       for (const DItem& item : frame.items) {
         const ParaInfo* read = std::get_if<ParaInfo>(&item.what);
         if (!read) continue;
@@ -156,14 +156,14 @@ class LaidWriter : public StyledText {
         scene_.para = &para;
         scene_.letters = &scene_.usual[0].letters;
         scene_.after = twips(std::max(para.props.spaceAfter, 0.0));
-        put(style_.GetMarkup("PARA").start);
+        putStart(style_.GetMarkup("PARA"));
         putTargets(item);
         if (!para.label.empty()) putText(para.label + u'\t');
         writeRuns(para);
-        put(style_.GetMarkup("PARA").end);
+        putEnd(style_.GetMarkup("PARA"));
         scene_.para = nullptr;
       }
-      put(style_.GetMarkup("GALLEY").end);
+      putEnd(style_.GetMarkup("GALLEY"));
     }
   }
 

@@ -70,12 +70,12 @@ int StyledText::Run(std::string_view name, std::string& text) {
   scene_.section = 0;
   // Its tables name fonts and looks that were used, and what stands behind them may use others.
   expanded(style_.GetMarkup("DOCUMENT").start);
-  put(style_.GetMarkup("DOCUMENT").start);
+  putStart(style_.GetMarkup("DOCUMENT"));
   out_ += running;
   include(settings_.pageHeader, settings_.pageHeaderFile);
   out_ += body;
   include(settings_.pageFooter, settings_.pageFooterFile);
-  put(style_.GetMarkup("DOCUMENT").end);
+  putEnd(style_.GetMarkup("DOCUMENT"));
   writeStyleSheet();
   encode();
   text = std::move(out_);
@@ -416,8 +416,8 @@ void StyledText::putPicture(const DItem& item, const char* section, const Export
   else
     appendHexadecimal(picture.bytes);
   const DItem* outer = std::exchange(scene_.item, &item);
-  put(markup.start);
-  put(markup.end);
+  putStart(markup);
+  putEnd(markup);
   scene_.item = outer;
   scene_.pictureFile.clear();
   scene_.pictureData.clear();

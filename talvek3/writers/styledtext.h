@@ -36,10 +36,12 @@ class StyledText {
 
   // ---- Markup. A fault in a style ends the export.
   std::string expanded(const std::string& text);
-  void put(const std::string& text) {
+  void put(const std::string& text, bool forced = false) {
     const std::string full = expanded(text);
-    if (scene_.writesSections) out_ += full;
+    if (scene_.writesSections || forced) out_ += full;
   }
+  void putStart(const VNKMarkup& markup) { put(markup.start, markup.forced); }
+  void putEnd(const VNKMarkup& markup) { put(markup.end, markup.forced); }
   void putLineBreak() { out_ += expanded(*lineBreak_); }
   void putText(istrview text) { map_.Append(out_, text, scene_.form); }
   void putTargets(const DItem& item, const char* kind = "Dest");

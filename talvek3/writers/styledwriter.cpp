@@ -80,7 +80,7 @@ class FlowWriter : public StyledText {
     scene_.section = static_cast<std::size_t>(found - sections.begin());
     if (out_.empty()) return;
     endLists(0);
-    put(style_.GetMarkup("SECTION BREAK").start);
+    putStart(style_.GetMarkup("SECTION BREAK"));
   }
 
   // What people chose to stand between pages; a paragraph that goes on there stays whole.
@@ -88,7 +88,7 @@ class FlowWriter : public StyledText {
     if (std::exchange(page_, item.page) == item.page || out_.empty() || !settings_.pageBreaks) return;
     endLists(0);
     if (settings_.pageBreakText.empty())
-      put(style_.GetMarkup("PAGE BREAK").start);
+      putStart(style_.GetMarkup("PAGE BREAK"));
     else
       out_ += istrtoUTF8(istrUnescape(settings_.pageBreakText));
   }
@@ -103,7 +103,7 @@ class FlowWriter : public StyledText {
     const auto write = [&](const std::string& start) {
       put(start);
       writeItems(items);
-      put(markup.end);
+      putEnd(markup);
     };
     const bool header = section == std::string_view("HEADER");
     if (content_.bareHeader || content_.bareFooter) {
@@ -148,28 +148,28 @@ class FlowWriter : public StyledText {
     scene_.kind = plain_ ? 0 : docxStyleOf(para);
     scene_.letters = &scene_.usual[static_cast<std::size_t>(scene_.kind)].letters;
     const bool listed = para.heading == 0 && para.props.list != DKTLList::None;
-    const std::string* end = nullptr;
+    const VNKMarkup* around = nullptr;
     if (plain_) {
       if (parts_++ > 0) putLineBreak();
       if (listed) putText(para.label + u' ');
     } else {
-      end = &beginPara(para, listed);
+      around = &beginPara(para, listed);
     }
     putTargets(item);
     writeRuns(para);
-    if (end) put(*end);
+    if (around) putEnd(*around);
     scene_.para = outer;
   }
 
-  /// Gives what stands behind the paragraph.
-  const std::string& beginPara(const ParaInfo& para, bool listed) {
-    static const std::string kNothing;
+  /// Gives the markup whose end stands behind the paragraph.
+  const VNKMarkup& beginPara(const ParaInfo& para, bool listed) {
+    static const VNKMarkup kNothing;
     lineBreak_ = &style_.GetText("PARA", "Forced Break");
     if (listed) {
       beginItem(para);
       const VNKMarkup& markup = style_.GetMarkup("LIST ITEM");
-      put(markup.start);
-      return nests_ ? kNothing : markup.end;
+      putStart(markup);
+      return nests_ ? kNothing : markup;
     }
     endListsBefore(para);
     const char* section = para.heading ? "HEADLINE" : isProgramText(para) ? "PROGRAM TEXT" : "PARA";
@@ -177,8 +177,8 @@ class FlowWriter : public StyledText {
     const VNKMarkup& markup = own.start.empty() && own.end.empty() ? style_.GetMarkup("PARA") : own;
     const std::string& lineBreak = style_.GetText(section, "Forced Break");
     if (!lineBreak.empty()) lineBreak_ = &lineBreak;
-    put(markup.start);
-    return markup.end;
+    putStart(markup);
+    return markup;
   }
 
   // All letters are as wide as each other, and lines end where they end.
@@ -198,7 +198,7 @@ class FlowWriter : public StyledText {
 
   void endLists(std::size_t depth) {
     while (lists_.size() > depth) {
-      if (nests_) put(style_.GetMarkup("LIST ITEM").end);
+      if (nests_) putEnd(style_.GetMarkup("LIST ITEM"));
       out_ += lists_.back().end;
       lists_.pop_back();
     }
@@ -219,12 +219,12 @@ class FlowWriter : public StyledText {
            (lists_.back().level > level || (nests_ && lists_.back().level == level && lists_.back().number != number)))
       endLists(lists_.size() - 1);
     if (!lists_.empty() && lists_.back().level == level) {
-      if (nests_) put(style_.GetMarkup("LIST ITEM").end);
+      if (nests_) putEnd(style_.GetMarkup("LIST ITEM"));
       lists_.back().start = para.props.start;
       return;
     }
     const VNKMarkup& markup = style_.GetMarkup("BULLET LIST");
-    put(markup.start);
+    putStart(markup);
     lists_.push_back({level, number, para.props.start, nests_ || lists_.empty() ? expanded(markup.end) : ""});
   }
 
@@ -235,17 +235,17 @@ class FlowWriter : public StyledText {
   void writeReference(const TextRun& run) override {
     const VNKMarkup& markup = style_.GetMarkup("FOOTNOTE REFERENCE");
     scene_.note = run.note;
-    put(markup.start);
+    putStart(markup);
     if (inlineNotes()) writeNote(run.note);
-    put(markup.end);
+    putEnd(markup);
   }
 
   void writeNote(int note) {
     const VNKMarkup& markup = style_.GetMarkup("FOOTNOTE-DEF");
     scene_.note = note;
-    put(markup.start);
+    putStart(markup);
     writePlain(content_.notes[static_cast<std::size_t>(note)], "FOOTNOTE-DEF");
-    put(markup.end);
+    putEnd(markup);
   }
 
   // Paragraphs where none may stand: they are parted by line ends.
@@ -266,7 +266,7 @@ class FlowWriter : public StyledText {
     const auto place = std::tuple(scene_.row, scene_.column);
     const bool merged = !style_.GetText("CELL", "All Rows").empty();
     const VNKMarkup &whole = style_.GetMarkup("TABLE"), &row = style_.GetMarkup("ROW");
-    put(whole.start);
+    putStart(whole);
     std::vector<ExportCell> above(table.columns.size());
     std::vector<int> left(table.columns.size());  // rows that the cells above still reach over
     for (std::size_t i = 0; i < table.rows.size(); ++i) {
@@ -277,15 +277,15 @@ class FlowWriter : public StyledText {
           each.height += table.heights[n];
       scene_.row = static_cast<int>(i) + 1;
       scene_.column = 1;
-      put(row.start);
+      putStart(row);
       for (const ExportCell& each : shown) putCell(each, "CELL DEF");
       for (const ExportCell& each : shown) {
         if (each.first || merged) writeCell(each);
         scene_.column += each.columns;
       }
-      put(row.end);
+      putEnd(row);
     }
-    put(whole.end);
+    putEnd(whole);
     scene_.table = outer;
     std::tie(scene_.row, scene_.column) = place;
   }
@@ -323,7 +323,7 @@ class FlowWriter : public StyledText {
   void putCell(const ExportCell& cell, const char* section) {
     const ExportCell* outer = std::exchange(scene_.cell, &cell);
     scene_.letters = &scene_.usual[0].letters;
-    put(style_.GetMarkup(section).start);
+    putStart(style_.GetMarkup(section));
     scene_.cell = outer;
   }
 
@@ -350,7 +350,7 @@ class FlowWriter : public StyledText {
         writeItems(items);
       }
     }
-    put(style_.GetMarkup("CELL").end);
+    putEnd(style_.GetMarkup("CELL"));
   }
 
   std::set<const DItem*> written_;  ///< by a scheme

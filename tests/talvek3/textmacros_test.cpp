@@ -187,3 +187,19 @@ TEST(Styles, MayWantAnotherOrder) {
   ASSERT_EQ(error, 0) << vnkErrorMessage();
   EXPECT_EQ(readWholeFile(folder.file("out.txt")), "Head;-By Ada;-One;Two;--Below;");
 }
+
+TEST(Styles, MayForceSomeOfTheSectionsThatTheyTurnOff) {
+  const TempFolder folder;
+  folder.write("text.cfg",
+               "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n[PARA]\nStart =[SECTION off]<;\nEnd =>;\nForce Output =TRUE;\n"
+               "[-- END --]\n[HEADLINE]\nStart =#;\nEnd =#;\nForce Output =no;\n[-- END --]\n");
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}};
+  content.items = {text(u"One"), text(u"Head", 1), text(u"Two")};
+  VNKProgress progress;
+  vnkStyleSetFolder(folder.path().string());
+  const int error = exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress);
+  vnkStyleSetFolder("");
+  ASSERT_EQ(error, 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(folder.file("out.txt")), "<One>Head<Two>");
+}
