@@ -127,9 +127,7 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point a
     for (const auto& [at, by] : item.longerAt)
       if (from.y + item.off.y < at) points[i].y -= by;
   }
-  path->path.points = points;
-  dkVisUpdateBounds(path);
-  dkVisSetChanged(page, path);
+  dkPathSetPoints(page, path, points);
   damage(page, path);
 }
 

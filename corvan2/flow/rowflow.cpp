@@ -295,9 +295,7 @@ class RowMover {
     const bool whole = dkPathGetBounds(old).top < row_.edge + kOnEdge;
     const DKGroup* clip = path->parent;
     const bool cut = clip && clip->type == DKGroup::Type::Clip && dkVisIsCutBy(path, clip);
-    path->path.points = points;
-    dkVisUpdateBounds(path);
-    dkVisSetChanged(page_, path);
+    dkPathSetPoints(page_, path, points);
     if (!cut) dkVisLeaveClip(page_, path);
     damage(path);
     if (whole) moved_[path] = {0, -down};

@@ -171,3 +171,34 @@ bool dkPathSetLineEnds(DKPage* page, DKPathObject* path, Point from, Point to) {
   dkVisSetChanged(page, path);
   return true;
 }
+
+static bool isForItOnly(const DKGroup* clip, const DKPathObject* path) {
+  constexpr double kSpare = 1;  // points
+  if (!clip || clip->type != DKGroup::Type::Clip || clip->clipTexts || dkVisIsFormBox(clip)) return false;
+  Rect own = dkPathGetBounds(path->path);
+  rectGrow(own, kSpare, kSpare);
+  return clip->first == path && !path->next && rectInsideTol(clip->bbox, own, 0) &&
+         rectInsideTol(own, clip->bbox, 2 * kSpare);
+}
+
+void dkPathSetPoints(DKPage* page, DKPathObject* path, const Point* points) {
+  const DKPath old = path->path;
+  DKGroup* clip = path->parent;
+  if (isForItOnly(clip, path)) {  // its corners go with the nearest ends
+    Point* corners = dkPageGetContent(page)->pool.NewArray<Point>(clip->path.pointCount);
+    for (std::uint32_t i = 0; i < clip->path.pointCount; ++i) {
+      const Point& at = clip->path.points[i];
+      const auto near = std::min_element(old.points, old.points + old.pointCount, [&](const Point& a, const Point& b) {
+        return std::hypot(a.x - at.x, a.y - at.y) < std::hypot(b.x - at.x, b.y - at.y);
+      });
+      const Point& to = points[near - old.points];
+      corners[i] = {at.x + to.x - near->x, at.y + to.y - near->y};
+    }
+    clip->path.points = corners;
+    dkVisUpdateBounds(clip);
+    dkVisSetChanged(page, clip);
+  }
+  path->path.points = points;
+  dkVisUpdateBounds(path);
+  dkVisSetChanged(page, path);
+}

@@ -22,3 +22,7 @@ DKMatrix dkGroupTakeTransform(DKGroup* group);
 
 /// Moves the ends of a single straight line; its heads, dashes and width stay. False when the path is none.
 bool dkPathSetLineEnds(DKPage* page, DKPathObject* path, Point from, Point to);
+
+/// Gives a path other points, as many as before. A clip that is there for this path only, such as one that bevels the
+/// ends of a border, gets longer with it.
+void dkPathSetPoints(DKPage* page, DKPathObject* path, const Point* points);

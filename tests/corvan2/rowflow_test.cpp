@@ -96,3 +96,26 @@ TEST(RowFlow, SumsStandAtTheRightThoughTheNextOneIsAsWide) {
   EXPECT_EQ(at.story->lines.size(), 1U);
   EXPECT_EQ(at.story->paras.front().props.align, DKTLAlign::Right);
 }
+
+TEST(RowFlow, BordersWithBevelledEndsAreSeenWhereTheyGo) {
+  std::string table = kTable;
+  const std::string border = "10 80 m 90 80 l S";
+  table.replace(table.find(border), border.size(), "q 10 80 m 90 80 l 89.5 80.5 l 10 80.5 l h W n " + border + " Q");
+  EditedPage page(PdfBuilder::Page(table, kFonts));
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  const auto type = [&](istrview text) {
+    return vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, text); });
+  };
+  ASSERT_EQ(type(u" and more words than it has room for"), 0);
+  const DKGroup* root = dkPageGetContent(page.page())->root;
+  int borders = 0;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Path || each->parent->type != DKGroup::Type::Clip) continue;
+    const Rect line = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path);
+    EXPECT_LT(line.bottom, 76);
+    EXPECT_NEAR(each->parent->bbox.bottom, line.bottom, 0.01);
+    ++borders;
+  }
+  EXPECT_EQ(borders, 1);
+}
