@@ -50,7 +50,7 @@ void VNKProgress::Percent(int level, const char* label, double total, double don
   const int percent = std::clamp(static_cast<int>(100 / total * done), 0, 100);
   if (percent != 0 && std::abs(percent - lastPercent_) < kPercentStep) return;
   lastPercent_ = percent;
-  const std::string text = dkGStrLookup(label) + std::to_string(percent) + "%";
+  const std::string text = std::string(dkGStrLookup(label)) + ' ' + std::to_string(percent) + '%';
   if (text != status_) {
     status_ = text;
     if (callbacks_.status) callbacks_.status(level, text);

@@ -28,8 +28,9 @@ int findHeader(DKDoc* doc) {
   const std::size_t found = text.find("%PDF-");
   if (found == std::string_view::npos) {
     // Files without a header open when they hold objects; anything else is no PDF file.
-    return text.find(" obj") == std::string_view::npos ? vnkErrorSet(VNK_UNEXPECTED_FORMAT, "This is not a PDF file")
-                                                       : 0;
+    return text.find(" obj") == std::string_view::npos
+               ? vnkErrorSet(VNK_UNEXPECTED_FORMAT, "The file is empty, or is not a PDF document")
+               : 0;
   }
   doc->headerOffset = found;
   if (found + 8 <= text.size() && vnkIsDigit(text[found + 5]) && vnkIsDigit(text[found + 7]))

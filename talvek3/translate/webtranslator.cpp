@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <nlohmann/json.hpp>
 
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkhttp.h"
 #include "global/vnkprogress.h"
@@ -41,10 +42,17 @@ std::string asReferences(const std::string& utf8) {
   return out;
 }
 
+// The names of operations follow the address. People leave out the slash between them.
+std::string withSlash(std::string address) {
+  const bool open = !address.empty() && address.find('?') == std::string::npos;
+  if (open && vnkIsAlnum(char32_t{static_cast<unsigned char>(address.back())})) address += '/';
+  return address;
+}
+
 }  // namespace
 
 WebTranslator::WebTranslator(std::string address, std::string key)
-    : address_(vnkHttpComplete(address)), key_(std::move(key)) {}
+    : address_(withSlash(vnkHttpComplete(address))), key_(std::move(key)) {}
 
 std::string WebTranslator::addressOf(const char* operation) const {
   const char* separator = address_.find('?') == std::string::npos ? "?" : "&";

@@ -145,6 +145,8 @@ TEST(EngineTexts, TranslationsNeedTheSameConversions) {
   progress.SetCallbacks({[&](int, const std::string& text) { said = text; }, {}, {}});
   progress.Status(0, "Cannot load '%s'", "50% of it");
   EXPECT_EQ(said, "Kann '50% of it' nicht\nladen");
+  progress.Percent(1, "Translated", 4, 1);
+  EXPECT_EQ(said, "Translated 25%");
   dkGStrFree();
   EXPECT_STREQ(dkGStrLookup("Cannot load '%s'"), "Cannot load '%s'");
 }

@@ -42,6 +42,7 @@ TEST_F(WebTranslation, TranslatesInBatches) {
   ASSERT_EQ(languages.size(), 2U);
   EXPECT_TRUE(languages[0].fromRight && languages[0].name == "Hebrew");
   EXPECT_EQ(translator.GetUsage(), "3 of 100 pages");
+  EXPECT_EQ(WebTranslator(address, "secret").GetUsage(), "3 of 100 pages") << "without the slash";
   const std::string mark = "<span class=\"7\">caf\xC3\xA9</span> \xF0\x9F\x98\x80";
   EXPECT_EQ(translate("/", {"a", mark}), "en|A|<span class=\"7\">CAF&#x00e9;</span> &#x1f600;");
   EXPECT_EQ(translate("/", std::vector<std::string>(3, std::string(1500, 'x'))).size(), 2 + 3 * 1501U);

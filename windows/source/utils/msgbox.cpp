@@ -53,8 +53,6 @@ const char* explanation(int code) {
     case VNK_TYPE_CHECK:
     case VNK_MISSING_KEY:
       return "The file is damaged.";
-    case VNK_UNEXPECTED_FORMAT:
-      return "The file is empty, or is not a PDF document.";
     default:
       return nullptr;
   }
@@ -131,10 +129,9 @@ QString lastErrorText() {
 }
 
 void showErrorMessage(const QString& text) {
-  if (vnkErrorCode() == VNK_CANCEL)
-    SetStatusText(translated("Operation cancelled"));
-  else
-    show(QMessageBox::Critical, text + QStringLiteral("\n\n") + lastErrorText(), QMessageBox::Ok);
+  const bool cancelled = vnkErrorCode() == VNK_CANCEL;
+  SetStatusText(cancelled ? translated("Operation cancelled") : QString());  // what was done before may stand there
+  if (!cancelled) show(QMessageBox::Critical, text + QStringLiteral("\n\n") + lastErrorText(), QMessageBox::Ok);
   vnkErrorClear();
 }
 
