@@ -154,6 +154,14 @@ bool isBullet(const VNKOCRWord& word, const Rect& upright, double base, double s
          std::max(width, height) < kLargest * size && up > kLowest * size && up < kHighest * size;
 }
 
+/// Slanting rules are taken for letters, few and very wide ones.
+bool isRule(const VNKOCRLine& line, int quarters) {
+  constexpr double kWidest = 3;  // letter, in parts of the line's height
+  return std::ranges::all_of(line.words, [&](const VNKOCRWord& word) {
+    return turned(word.box, quarters).width() > kWidest * line.size * static_cast<double>(word.text.size());
+  });
+}
+
 /// Some boxes reach over the words behind them, and others down to a rule below the line.
 void trimBoxes(VNKOCRLine& line, int quarters, const Rect& upright, double height, double slope) {
   constexpr double kDeepest = 0.3, kOverlap = 0.5;  // parts of the line's height
@@ -211,6 +219,7 @@ void readLine(const ezxml& element, double pageHeight, std::vector<VNKOCRLine>& 
     findBaseline(line, quarters, upright, below[0], height, slope);
   }
   trimBoxes(line, quarters, upright, height, slope);
+  if (isRule(line, quarters)) return;
   if (isBullet(line.words[0], turned(line.words[0].box, quarters), height, line.size)) line.words[0].text = u"•";
   line.base = turned(Point{upright.left, height}, (4 - quarters) & 3);
   line.angle = quarters * 90 + radToDeg(std::atan(slope));

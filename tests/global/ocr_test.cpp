@@ -104,7 +104,8 @@ TEST(Ocr, WhatCannotBeReadIsAnErrorAndSoIsAnUnknownLanguage) {
   EXPECT_TRUE(languages[6].installed);
 }
 
-// What the program writes now and then: the first box reaches to the end of the line, the last one down to a rule.
+// What the program writes now and then: the first box reaches to the end of the line, the last one down to a rule. A
+// slanting rule by itself is no text.
 TEST(Ocr, BoxesEndWhereTheNextWordBeginsAndAboveRules) {
   const TempFolder folder;
   const std::string path = folder.write(
@@ -112,7 +113,10 @@ TEST(Ocr, BoxesEndWhereTheNextWordBeginsAndAboveRules) {
       "#!/bin/sh\ncat <<END\n<div class='ocr_page' title='bbox 0 0 900 200'><span class='ocr_line' title='bbox 100 60 "
       "800 130; baseline 0 -30; x_size 40; x_descenders 8; x_ascenders 9'><span class='ocrx_word' title='bbox 100 65 "
       "800 100; x_wconf 90'>Five</span> <span class='ocrx_word' title='bbox 200 65 300 109; x_wconf 90'>judges</span> "
-      "<span class='ocrx_word' title='bbox 310 65 400 130; x_wconf 90'>stood</span></span></div>\nEND\n");
+      "<span class='ocrx_word' title='bbox 310 65 400 130; x_wconf 90'>stood</span></span><span class='ocr_line' "
+      "title='bbox "
+      "100 140 800 160; baseline 0.02 -14; x_size 40'><span class='ocrx_word' title='bbox 100 140 800 160; x_wconf "
+      "52'>eee</span></span></div>\nEND\n");
   std::filesystem::permissions(path, std::filesystem::perms::owner_all);
   const std::string before = std::getenv("PATH");
   setenv("PATH", (folder.path().string() + ':' + before).c_str(), 1);

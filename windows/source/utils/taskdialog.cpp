@@ -11,6 +11,7 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "utils/appservices.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -50,6 +51,9 @@ std::pair<int, bool> ask(QWidget* parent, const QString& question, const QString
   }
   QCheckBox* remember = offersToRemember ? new QCheckBox(translated("Don't ask me again")) : nullptr;
   if (remember) column->addWidget(remember);
+  // Left to itself it takes two thirds of the screen's height at most, and cuts lines off.
+  const QSize size = dialog.sizeHint();
+  dialog.resize(size.width(), std::max(size.height(), column->totalHeightForWidth(size.width())));
   const bool answered = dialog.exec() == QDialog::Accepted;
   const auto none = std::ranges::find_if(choices, &TaskChoice::cancels);
   if (!answered && none != choices.end()) chosen = none->id;
@@ -121,7 +125,7 @@ bool showXFAFormTaskDlg(QWidget* parent) {
 OcrAnswer showOcrTaskDlg(QWidget* parent, int page, std::optional<OcrAnswer>& forAll) {
   constexpr int kYes = 6, kNo = 7, kCancel = 40146;
   const auto [chosen, remember] =
-      ask(parent, translated("Page %1 already contains editable text.").arg(page + 1),
+      ask(parent, translated("Page %1 already contains editable text.").arg(GetPageName(GetActiveDKDoc(), page)),
           translated("This text would be lost if OCR is performed on it.\n\nDo you wish to OCR this page?\n\n"
                      "Press Cancel to stop OCR."),
           {{kNo, translated("No"), {}}, {kYes, translated("Yes"), {}}, {kCancel, translated("Cancel"), {}}}, true);

@@ -678,7 +678,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   changing_ = false;
   if (!allowed) return refused_ = true, false;
   if (error) return tellWhyNot(), false;
-  if (!joins && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
+  if (!joins && !dkDocGetOCRCorrectionMode(GetActiveDKDoc()) && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story)) {
     if (!fitting_) fitLater();
