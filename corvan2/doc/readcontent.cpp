@@ -198,7 +198,8 @@ class ContentReader {
     if (!tables_.empty())
       std::ranges::stable_partition(stories, [](const DKTLStory* story) { return !story->galleys.front().running; });
     for (DKTLStory* story : stories) readStory(*story);
-    if (options_.articles && !options_.layout) sortByArticles(analysed, before);
+    if (options_.byHeight && !options_.layout) sortByHeight(before);
+    if (options_.articles && !options_.layout && !ordered_) sortByArticles(analysed, before);
     sortByColumns(before);
     if (!options_.layout) joinLines(before);
     for (const VNKTableArea& area : tables_) readTable(analysed, area, before);
@@ -234,8 +235,32 @@ class ContentReader {
       if (found != areas.end()) area = static_cast<std::size_t>(found - areas.begin());
       order.emplace_back(area, i);
     }
-    if (std::ranges::is_sorted(order)) return;
+    sortBy(std::move(order), before);
+  }
+
+  // What stands higher on the page comes first, whatever its column; beside each other from left to right.
+  void sortByHeight(std::size_t before) {
+    constexpr double kSame = 2;                              // points, between baselines of one line
+    std::vector<std::pair<std::size_t, std::size_t>> order;  // place, item
+    for (std::size_t i = before; i < content_.items.size(); ++i) order.emplace_back(0, i);
+    const auto startOf = [this](const auto& each) { return dkPointTransform(starts_[each.second], matrix_); };
+    std::ranges::stable_sort(order, std::greater(), [&](const auto& each) { return startOf(each).y; });
+    for (auto line = order.begin(); line != order.end();) {
+      const double base = startOf(*line).y;
+      const auto end =
+          std::find_if(line, order.end(), [&](const auto& each) { return startOf(each).y < base - kSame; });
+      std::stable_sort(line, end, [&](const auto& a, const auto& b) { return startOf(a).x < startOf(b).x; });
+      line = end;
+    }
+    for (std::size_t i = 0; i < order.size(); ++i) order[i].first = i;
+    sortBy(std::move(order), before);
+    ordered_ = true;
+  }
+
+  // `order`: pairs of a place and an item.
+  void sortBy(std::vector<std::pair<std::size_t, std::size_t>> order, std::size_t before) {
     std::ranges::sort(order);
+    if (std::ranges::is_sorted(order, {}, [](const auto& each) { return each.second; })) return;
     std::vector<DItem> items;
     std::vector<Point> starts;
     for (const auto& [at, item] : order) {

@@ -22,6 +22,7 @@ struct VNKReadOptions {
   bool keepHyphens = false;     ///< words that were parted at the end of a line stay so
   bool labels = false;          ///< of list items are text
   bool articles = false;        ///< are read one after the other, as a newspaper has them
+  bool byHeight = false;        ///< is read from top to bottom, across columns
   bool dialogue = false;        ///< a line that begins with a dash behind the end of a sentence is a paragraph
   bool fromRight = false;       ///< all text is read from the right, and so are columns
   double leastSize = 0;         ///< of letters, in points; smaller ones are left out

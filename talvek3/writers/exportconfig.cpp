@@ -24,6 +24,7 @@ constexpr Feature kFeatures[] = {
     {"De-hyphenation", &O::keepHyphens, true},
     {"Captions", &O::captions},
     {"Article Sorting", &O::articles},
+    {"XY Sorting", &O::byHeight},
     {"Illustrations", &O::drawings},
     {"Render Text", &O::textInPictures, true},
     {"Remove Rendered Text", &O::textInPictures, true},

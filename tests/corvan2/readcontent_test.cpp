@@ -245,6 +245,22 @@ TEST(ReadContent, TextInAZoneBoxIsReadTogether) {
   EXPECT_LT(place(u"left 7"), place(u"right 3"));
 }
 
+TEST(ReadContent, ColumnsAreReadByHeightWhereThatIsWanted) {
+  std::string columns = "BT /F 6 Tf 105 90 Td (right column begins higher up) Tj ET ";
+  for (int line = 1; line < 8; ++line) {
+    const std::string y = std::to_string(90 - 8 * line), number = std::to_string(line);
+    columns += "BT /F 6 Tf 10 " + y + " Td (left column with its line " + number +
+               ") Tj 95 0 Td (right column and line " + number + ") Tj ET ";
+  }
+  VNKReadOptions options;
+  for (const bool byHeight : {false, true}) {
+    options.byHeight = byHeight;
+    const VNKContent content = read(PdfBuilder::Page(columns, kFonts), options);
+    ASSERT_EQ(content.items.size(), 2U);
+    EXPECT_EQ(textOf(content.items[0]).starts_with(u"right"), byHeight);
+  }
+}
+
 TEST(ReadContent, PicturesLeaveTextToThoseWhoEditIt) {
   // A frame that is there for its words, and more of them beside it.
   const VNKContent framed =

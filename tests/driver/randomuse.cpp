@@ -45,6 +45,7 @@ namespace {
 const QSet<int> kLeftOut{3005, 3044, 3120, 3129, 3182, 3199, 57616, 57617, 57618, 57619, 3272,  3276,
                          3310, 3325, 4682, 4716, 4747, 4758, 40104, 40106, 40110, 40413, 57643, 57665};
 constexpr int kRevert = 3212;     // to what was saved: then there are no steps for Undo
+constexpr int kExport = 4469;     // reads all pages in ways that no edit does
 constexpr int kMostAnswers = 12;  // to dialogs of one step; then they are closed
 constexpr int kStepsOnAFile = 120;
 constexpr int kMostSteps = 24;  // for Undo, of what is looked at
@@ -170,7 +171,7 @@ class Player : public EditorWindow {
       QTest::mouseRelease(port, Qt::LeftButton, held, to);
     } else {
       CommandRouter& router = CommandRouter::get();
-      const int id = pick(router.Ids());
+      const int id = roll(10) ? pick(router.Ids()) : kExport;
       router.Update(*router.Action(id));
       const bool runs = !kLeftOut.contains(id) && router.Action(id)->isEnabled();
       std::printf("%s %d %s\n", runs ? "command" : "nothing:", id, qPrintable(router.Action(id)->text()));
