@@ -12,6 +12,7 @@
 #include <QShowEvent>
 #include <QStackedWidget>
 #include <QVBoxLayout>
+#include <QWindow>
 
 #include "platform/accesskeys.h"
 #include "platform/busy.h"
@@ -89,12 +90,13 @@ void CDialog::showEvent(QShowEvent* event) {
   if (auto* field = qobject_cast<QLineEdit*>(focusWidget())) field->selectAll();
 }
 
-// A text that needs more lines than the one before it makes the window higher.
+// A text that needs more lines than the one before it makes the window higher. Not while a window manager still takes a
+// new window over: its size and place are reported in steps then, and would be set to one of these.
 bool CDialog::event(QEvent* event) {
   const bool taken = QDialog::event(event);
-  if (event->type() == QEvent::LayoutRequest && isVisible() && layout()->hasHeightForWidth())
-    resize(width(), std::max(height(), layout()->totalMinimumHeightForWidth(width())));
-  if (event->type() == QEvent::Resize && !event->spontaneous() && isVisible()) keepWindowOnScreen(*this);
+  if (!isVisible() || !windowHandle() || !windowHandle()->isExposed()) return taken;
+  if (event->type() == QEvent::LayoutRequest) makeRoomForText(*this);
+  if (event->type() == QEvent::Resize && !event->spontaneous()) keepWindowOnScreen(*this);
   return taken;
 }
 

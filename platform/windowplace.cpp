@@ -83,6 +83,12 @@ QPoint wantedPlace(const QWidget& window) {
 
 }  // namespace
 
+void makeRoomForText(QWidget& window) {
+  const QLayout* layout = window.layout();
+  if (!layout || !layout->hasHeightForWidth()) return;
+  window.resize(window.width(), std::max(window.height(), layout->totalMinimumHeightForWidth(window.width())));
+}
+
 void placeWindow(QWidget& window, const QString& name, const QRect& subject) {
   const QWidget* owner = mainWindowOf(window);
   if (!owner) return;
@@ -93,6 +99,7 @@ void placeWindow(QWidget& window, const QString& name, const QRect& subject) {
     window.resize(before.width(), grows ? before.height() : window.height());
   }
   window.resize(window.size().expandedTo(window.sizeHint()));
+  makeRoomForText(window);
   QRect place({}, window.size());
   if (before.isValid())
     place.moveTopLeft(owner->geometry().topLeft() + before.topLeft());

@@ -13,5 +13,7 @@ void placeWindow(QWidget& window, const QString& name, const QRect& subject);
 void keepWindowPlace(const QWidget& window, const QString& name);
 /// Moves a window that is open off a part of the screen, as far as it needs to go.
 void moveWindowOff(QWidget& window, const QRect& subject);
+/// As high as its texts need at this width; never lower than it is.
+void makeRoomForText(QWidget& window);
 /// A window that has become larger stays where all of it is seen.
 void keepWindowOnScreen(QWidget& window);

@@ -90,7 +90,9 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
     Text& text = known == texts.end() ? texts.emplace_back(Text{{}, item->box}) : *known;
     text.items.push_back(item);
     text.box = rectUnion(text.box, item->box);
-    const auto isInRow = [item](const VNKFlowMark& line) { return std::fabs(line.y - item->base + item->down) < 1; };
+    const auto isInRow = [item](const VNKFlowMark& line) {  // empty lines stand beside anything
+      return line.length > 1 && std::fabs(line.y - item->base + item->down) < 1;
+    };
     text.inRows +=
         std::any_of(lines.begin(), lines.end(), isInRow) || (state.cells && hasPartner(column, *item, galley));
   }

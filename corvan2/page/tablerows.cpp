@@ -121,10 +121,12 @@ std::optional<DKTLAlign> VNKTableRows::GetAlignAmongOthers(const VNKLine& line) 
   int ends = 0, middles = 0;
   bool begins = false;
   const bool isShort = line.right - line.left < kNarrow * line.size;  // others end where all text does
+  const bool number = isNumber(line);
   forEachNear(line, kNear * line.size, [&](const Standing& each) {
     const VNKLine& other = page_.lines[each.line];
     const double left = other.left - line.left, right = line.right - other.right, exactly = kExactly * line.size;
     if (std::abs(other.base - line.base) < kAligned * line.size) return;
+    if (number && std::abs(left) < exactly && std::abs(right) < exactly) return;  // the same sum tells nothing
     begins |= std::abs(left) < 2 * exactly;
     ends += isShort && std::abs(right) < exactly;
     middles += std::abs(left - right) < exactly;

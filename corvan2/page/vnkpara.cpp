@@ -529,7 +529,7 @@ class ParaFinder {
     else if (lines == 1 && galley_->running && standsAtEnd(head))
       props.align = DKTLAlign::Right;
     else if (lines == 1 && !head.label && !head.leader && !head.endsAtEdge)
-      props.align = tables_.GetAlignAmongOthers(head).value_or(DKTLAlign::Left);
+      props.align = alignAmongOthers(head);
     if (props.keepLines) {
       props.end = std::min(edge_ - right, 0.0);  // it runs over the edge of other text
       props.tabs = findColumns(para);
@@ -593,6 +593,23 @@ class ParaFinder {
   bool standsInMiddle(const VNKLine& each) const {
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
+  }
+
+  // Short lines end, or have their middle, below each other by chance too. That tells something where most lines of the
+  // frame do, or one that fills it.
+  DKTLAlign alignAmongOthers(const VNKLine& each) const {
+    const DKTLAlign align = tables_.GetAlignAmongOthers(each).value_or(DKTLAlign::Left);
+    if (count() == 1 || align == DKTLAlign::Left) return align;
+    const double aligned = kAligned * each.size;
+    std::size_t alike = 0;
+    for (const std::uint32_t i : galley_->lines) {
+      const VNKLine& other = page_.lines[i];
+      const double left = other.left - each.left, right = each.right - other.right;
+      if (std::abs(align == DKTLAlign::Right ? right : (left - right) / 2) > aligned) continue;
+      if (align == DKTLAlign::Centre && edge_ - other.right < aligned) return align;
+      ++alike;
+    }
+    return alike * 2 > count() || (align == DKTLAlign::Right && edge_ - each.right < aligned) ? align : DKTLAlign::Left;
   }
 
   // Headers and footers that end where other text does, but begin later.

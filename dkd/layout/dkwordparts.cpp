@@ -18,13 +18,22 @@ namespace {
 
 constexpr std::size_t kShortest = 5;           // letters
 constexpr std::uint32_t kWithin = 0xFFFFFFFF;  // a letter of a ligature that isn't its last one
-constexpr std::uint16_t kNoLetter = DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB | DKTL_LABEL;
+constexpr std::uint16_t kEndsWord = DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB;
+constexpr std::uint16_t kNoLetter = kEndsWord | DKTL_LABEL;
 
 // Names such as McDonald stay whole.
 bool mayBeParted(const istr& word) {
   if (word.size() < kShortest) return false;
   const istr rest = word.substr(1);
   return rest == istrLower(rest) || rest == istrUpper(rest);
+}
+
+// Whoever copies addresses or paths of files takes a hyphen in them for a part of these. `at`: behind a blank.
+bool beginsAddress(const DKTLStory& story, std::uint32_t at, std::uint32_t end) {
+  istr text;
+  for (; at < end && !(story.chars[at].flags & kEndsWord); ++at) text += story.chars[at].unit;
+  return text.starts_with(u"/") || text.find(u"://") != istr::npos || text.find(u"www.") != istr::npos ||
+         text.find(u'@') != istr::npos;
 }
 
 }  // namespace
@@ -52,9 +61,12 @@ std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
   if (!dict_ || !story_.paras[para].props.hyphenate) return hyphens;
   istr word;
   std::vector<std::uint32_t> characters;  // that show its letters
-  for (std::uint32_t i = dkTLParaStart(story_, para); i < story_.paras[para].end; ++i) {
+  const std::uint32_t start = dkTLParaStart(story_, para), end = story_.paras[para].end;
+  bool address = false;
+  for (std::uint32_t i = start; i < end; ++i) {
     const DKTLChar& c = story_.chars[i];
     if (c.flags & DKTL_SOFT_HYPHEN) continue;
+    if (i == start || story_.chars[i - 1].flags & kEndsWord) address = beginsAddress(story_, i, end);
     const istr read = c.flags & DKTL_LIGATURE ? dkTLCharGetLetters(story_, i) : istr(1, c.unit);
     if (!(c.flags & kNoLetter) && !read.empty() && vnkIsAlpha(read[0])) {
       word += read;
@@ -62,7 +74,7 @@ std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
       characters.back() = i;
       continue;
     }
-    if (!vnkIsDigit(c.unit) && mayBeParted(word)) {
+    if (!address && !vnkIsDigit(c.unit) && mayBeParted(word)) {
       for (const std::uint32_t letters : vnkHyphenateWord(*dict_, word)) addHyphen(characters[letters - 1], hyphens);
     }
     word.clear();

@@ -23,6 +23,13 @@ namespace {
 
 constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
 
+// Letters are half an em wide, blanks 0.3.
+std::string evenFont() {
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  return "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>";
+}
+
 PdfBuilder pageWith(std::string_view content) {
   return PdfBuilder::Page("BT /F 5 Tf " + std::string(content) + " ET", kFonts);
 }
@@ -107,8 +114,6 @@ TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
 
 TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
   // All letters are 5 points wide, blanks 3.
-  std::string widths = "300";
-  for (int i = 0; i < 90; ++i) widths += " 500";
   std::string content = "BT /F 10 Tf";
   double before = 0;
   for (const std::string line : {"these lines end at", "the very same edge and", "begin wherever they", "do so"}) {
@@ -117,15 +122,29 @@ TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
     content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
     before = left;
   }
-  const EditedPage edited(PdfBuilder::Page(content + " ET",
-                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/"
-                                           "LastChar 122/Widths[" +
-                                               widths + "]>>>>"));
+  const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   ASSERT_EQ(stories.size(), 1u);
   EXPECT_EQ(stories[0]->paras.size(), 1u);
   EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
+}
+
+// A name under a short line of a letter may have its middle there, or its end.
+TEST(Analysis, ShortLinesStandBelowEachOtherByChance) {
+  for (const char* name : {"14 -10 Td (Joe Public) Tj -14", "28 -10 Td (Joe Public) Tj -28"}) {
+    const std::string lines =
+        "BT /F 5 Tf 10 90 Td (Dear Madam, the last meeting was more than a year ago.) Tj 0 -10 "
+        "Td (Waiting for your reply) Tj ";
+    const EditedPage edited(PdfBuilder::Page(lines + name +
+                                                 " -10 Td (PS: I hope you like to hear of us again.) Tj 0 "
+                                                 "-10 Td (Enclosed: what we have written) Tj ET",
+                                             evenFont()));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    ASSERT_EQ(stories.size(), 1u);
+    for (const DKTLPara& para : stories[0]->paras) EXPECT_EQ(para.props.align, DKTLAlign::Left) << name;
+  }
 }
 
 // Longer text, such as a translation, goes to the left there.

@@ -69,3 +69,30 @@ TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
   EXPECT_NEAR(baseOf(page.page(), u"Below"), 61, 0.01);
   EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70, 70}));
 }
+
+TEST(RowFlow, EmptyLinesPartNoTextBesideThem) {
+  EditedPage page(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 102 Td (Description) Tj 110 0 Td (Amount) Tj -110 -12 Td (Work on the new "
+                       "house) Tj T* (with all of its) Tj T* (doors, a garden) Tj T* (and travel) Tj 110 18 Td "
+                       "(250.00) Tj -110 -38 Td (Sum) Tj ET 10 98 130 .5 re f 10 65 130 .5 re f",
+                       kFonts));
+  DKTLSelection at = behind(page.page(), u"250.00");
+  ASSERT_TRUE(at.story);
+  for (int i = 0; i < 3; ++i)
+    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u"\n"); }), 0);
+  const DKTLSelection beside = behind(page.page(), u"travel");
+  ASSERT_TRUE(beside.story);
+  EXPECT_NEAR(beside.story->lines.back().y, 72, 0.01);
+  EXPECT_LT(baseOf(page.page(), u"Sum"), 52 - 17);
+}
+
+TEST(RowFlow, SumsStandAtTheRightThoughTheNextOneIsAsWide) {
+  EditedPage page(
+      PdfBuilder::Page("BT /F 5 Tf 98.06 101 Td (Amount) Tj 1.94 -12 Td (250.00) Tj 0 -18 Td (250.00) Tj "
+                       "ET 10 97 110 .5 re f 10 80 110 .5 re f",
+                       kFonts));
+  const DKTLSelection at = behind(page.page(), u"250.00");
+  ASSERT_TRUE(at.story);
+  EXPECT_EQ(at.story->lines.size(), 1U);
+  EXPECT_EQ(at.story->paras.front().props.align, DKTLAlign::Right);
+}

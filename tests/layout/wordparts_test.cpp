@@ -50,6 +50,16 @@ TEST_F(WordParts, StayWholeWhereNobodyWantsThemParted) {
   EXPECT_EQ(typed(page).find("-|"), std::string::npos);
 }
 
+TEST_F(WordParts, AddressesGetNoHyphens) {
+  for (const istrview address : {u" https://incomprehensibilities/notwithstanding", u" /incomprehensibilities",
+                                 u" incomprehensibilities@example.org"}) {
+    FlowingPage page(kText, justified());
+    page.story.galleys[0].box.right = 140;
+    page.Type(u"all", address);
+    EXPECT_EQ(page.Lines().find("-|"), std::string::npos) << page.Lines();
+  }
+}
+
 TEST_F(WordParts, EditedTextIsSetAnewWhenPeopleChangeTheirMind) {
   FlowingPage page(kText, justified());
   const std::string parted = typed(page);

@@ -317,6 +317,7 @@ TEST_F(Find, ReplacingMakesTheWindowLargerWithinTheScreen) {
   openPages();
   ASSERT_TRUE(run(57636));
   auto& find = dialog<CFindDialog>();
+  ASSERT_TRUE(QTest::qWaitForWindowExposed(&find));
   find.adjustSize();
   const QRect screen = find.screen()->availableGeometry();
   find.setGeometry(QRect(screen.bottomRight() - find.rect().bottomRight(), find.size()));

@@ -11,7 +11,9 @@
 #include "platform/resource.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewdest.h"
+#include "utils/appservices.h"
 #include "utils/filedialogs.h"
+#include "utils/pagenumber.h"
 
 namespace {
 
@@ -142,7 +144,8 @@ void CLinkDialog::showType() {
 void CLinkDialog::showZoom() {
   const DKDest dest = target();
   Item<QLabel>("zoomHint")
-      ->setText(translated(kZooms[zoom_].hint) + u'\n' + translated("The link leads to page %1.").arg(dest.page + 1));
+      ->setText(translated(kZooms[zoom_].hint) + u'\n' +
+                translated("The link leads to page %1.").arg(GetPageName(GetActiveDKDoc(), dest.page)));
 }
 
 bool CLinkDialog::hasMoved() const {

@@ -19,6 +19,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 #include "utils/progress.h"
 #include "utils/qttext.h"
@@ -201,7 +202,7 @@ void CSpellCheckDialog::show(const DKTLStory& story, const VNKSpellingWord& word
   if (const DKTLSelection* now = editor_.GetSelection()) editor_.Select({now->story, word.first, word.end});
   const int seen = caret.page ? dkDocFindPage(caret.page->doc, caret.page->ref) : editor_.GetPage();
   const char* status = caret.page ? "Found on page %1" : "Found on page %1 (overset)";
-  Item<QLabel>("status")->setText(translated(status).arg(seen + 1));
+  Item<QLabel>("status")->setText(translated(status).arg(GetPageName(GetActiveDKDoc(), seen).toHtmlEscaped()));
 
   Item<QLabel>("suspect")->setText(toQt(word_).toHtmlEscaped());
   auto* suggestions = Item<QListWidget>("suggestions");

@@ -33,6 +33,7 @@
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 #include "utils/prefs.h"
 #include "utils/progress.h"
 #include "utils/taskdialog.h"
@@ -69,7 +70,7 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
 }
 
 // An edited file for archives may have got something that its level doesn't allow.
-void tellLostLevel(const DKPDFALoss& loss) {
+void tellLostLevel(DKDoc* doc, const DKPDFALoss& loss) {
   constexpr int kSavePDFA = 40417;
   constexpr std::pair<const char*, const char*> kReasons[] = {
       {"transparent object", "it has a transparent object."},
@@ -86,7 +87,7 @@ void tellLostLevel(const DKPDFALoss& loss) {
   const auto known = std::ranges::find(kReasons, std::string_view(what),
                                        [](const auto& each) { return std::string_view(each.first); });
   QString reason = known == std::end(kReasons) ? QString::fromStdString(what) : translated(known->second);
-  if (loss.reason.page >= 0) reason = translated("Page %1: %2").arg(loss.reason.page + 1).arg(reason);
+  if (loss.reason.page >= 0) reason = translated("Page %1: %2").arg(GetPageName(doc, loss.reason.page), reason);
   ShowNotice(
       translated("This file is no longer %1: %2").arg(QString::fromStdString(dkPDFALevelName(loss.level)), reason),
       {kSavePDFA});
@@ -347,7 +348,7 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   dkDocRemoveOldAutosaves(target);
   takeContent(portfolio_ ? doc_ : std::move(saved), path, Load::Again);
   dropHandOff();
-  tellLostLevel(loss);
+  tellLostLevel(doc_.get(), loss);
   if (!noBackup.isEmpty())
     showMessage(translated("The backup of this document could not be made. It is saved without one.") +
                 QStringLiteral("\n\n") + noBackup);
