@@ -59,21 +59,38 @@ const Bytef* bytesOf(std::string_view text) {
   return reinterpret_cast<const Bytef*>(text.data());
 }
 
-bool deflate(std::string_view content, std::string& packed) {
-  z_stream z{};
-  if (deflateInit2(&z, kLevel, Z_DEFLATED, -MAX_WBITS, kMemory, Z_DEFAULT_STRATEGY) != Z_OK) return false;
-  packed.resize(deflateBound(&z, content.size()));
-  z.next_in = const_cast<Bytef*>(bytesOf(content));
-  z.avail_in = static_cast<uInt>(content.size());
-  z.next_out = reinterpret_cast<Bytef*>(packed.data());
-  z.avail_out = static_cast<uInt>(packed.size());
-  const bool done = ::deflate(&z, Z_FINISH) == Z_STREAM_END;
-  packed.resize(z.total_out);
-  deflateEnd(&z);
-  return done;
+}  // namespace
+
+VNKZipPieces::VNKZipPieces() : stream_(new z_stream{}) {
+  if (deflateInit2(stream_.get(), kLevel, Z_DEFLATED, -MAX_WBITS, kMemory, Z_DEFAULT_STRATEGY) != Z_OK) stream_.reset();
 }
 
-}  // namespace
+void VNKZipPieces::End::operator()(z_stream_s* stream) const {
+  deflateEnd(stream);
+  delete stream;
+}
+
+void VNKZipPieces::Add(std::string_view piece) {
+  size_ += piece.size();
+  crc_ = static_cast<std::uint32_t>(crc32_z(crc_, bytesOf(piece), piece.size()));
+  for (constexpr std::size_t kAtOnce = std::size_t{1} << 30; !piece.empty();) {
+    pack(piece.substr(0, kAtOnce), Z_NO_FLUSH);
+    piece.remove_prefix(std::min(piece.size(), kAtOnce));
+  }
+}
+
+void VNKZipPieces::pack(std::string_view piece, int flush) {
+  if (!stream_) return;
+  stream_->next_in = const_cast<Bytef*>(bytesOf(piece));
+  stream_->avail_in = static_cast<uInt>(piece.size());
+  char out[1 << 15];
+  do {
+    stream_->next_out = reinterpret_cast<Bytef*>(out);
+    stream_->avail_out = sizeof out;
+    ::deflate(stream_.get(), flush);
+    packed_.append(out, sizeof out - stream_->avail_out);
+  } while (stream_->avail_out == 0);
+}
 
 VNKZipWriter::VNKZipWriter(VNKOutput& out) : out_(out), start_(out.position()) {}
 
@@ -92,17 +109,31 @@ int VNKZipWriter::AddFile(std::string_view name, const std::string& path, bool p
 }
 
 int VNKZipWriter::add(std::string_view name, std::string_view content, bool packed, std::int64_t time) {
-  if (finished_) return vnkErrorSet(VNK_NOT_READY, "The archive is finished");
-  if (name.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "An entry of an archive needs a name");
-  const std::uint64_t place = out_.position() - start_;
-  if (name.size() > kLongestName || count_ == kMostEntries || content.size() > kLargest ||
-      place + content.size() + content.size() / 1000 + kLongestName + 64 > kLargest)
-    return vnkErrorSet(VNK_LIMIT, "The archive has no room for '%s'", std::string(name).c_str());
-  std::string own(name), bytes;
+  std::string own(name);
   std::replace(own.begin(), own.end(), '\\', '/');
-  packed = packed && !isPackedAlready(own);
-  if (packed && !deflate(content, bytes)) return vnkErrorSet(VNK_NO_MEMORY, "Cannot pack '%s'", own.c_str());
-  const std::string_view stored = packed ? std::string_view(bytes) : content;
+  if (packed && !isPackedAlready(own) && content.size() <= kLargest) {
+    VNKZipPieces pieces;
+    pieces.Add(content);
+    return Add(own, pieces, time);
+  }
+  const auto crc = static_cast<std::uint32_t>(crc32_z(0, bytesOf(content), content.size()));
+  return write(own, content, false, crc, content.size(), time);
+}
+
+int VNKZipWriter::Add(std::string_view name, VNKZipPieces& pieces, std::int64_t time) {
+  pieces.pack({}, Z_FINISH);
+  if (!pieces.stream_) return vnkErrorSet(VNK_NO_MEMORY, "Cannot pack '%s'", std::string(name).c_str());
+  return write(std::string(name), pieces.packed_, true, pieces.crc_, pieces.size_, time ? time : std::time(nullptr));
+}
+
+int VNKZipWriter::write(const std::string& own, std::string_view stored, bool packed, std::uint32_t crc,
+                        std::uint64_t size, std::int64_t time) {
+  if (finished_) return vnkErrorSet(VNK_NOT_READY, "The archive is finished");
+  if (own.empty()) return vnkErrorSet(VNK_INVALID_ARGUMENT, "An entry of an archive needs a name");
+  const std::uint64_t place = out_.position() - start_;
+  if (own.size() > kLongestName || count_ == kMostEntries || size > kLargest ||
+      place + stored.size() + kLongestName + 64 > kLargest)
+    return vnkErrorSet(VNK_LIMIT, "The archive has no room for '%s'", own.c_str());
   const bool plain = std::ranges::all_of(own, [](char c) { return c > 0; });
 
   std::string common;  // to both headers
@@ -110,9 +141,9 @@ int VNKZipWriter::add(std::string_view name, std::string_view content, bool pack
   put16(common, (packed ? kPackedWell : 0u) | (plain ? 0u : kUtf8));
   put16(common, packed ? kDeflated : kStored);
   put32(common, timeStamp(time));
-  put32(common, static_cast<std::uint32_t>(crc32_z(0, bytesOf(content), content.size())));
+  put32(common, crc);
   put32(common, static_cast<std::uint32_t>(stored.size()));
-  put32(common, static_cast<std::uint32_t>(content.size()));
+  put32(common, static_cast<std::uint32_t>(size));
   put16(common, static_cast<std::uint32_t>(own.size()));
   put16(common, 0);  // further fields
 

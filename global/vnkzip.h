@@ -10,6 +10,26 @@
 class VNKOutput;
 class VNKProgress;
 class VNKSource;
+struct z_stream_s;  // of zlib
+
+/// An entry that is packed piece by piece, for texts that are large before that.
+class VNKZipPieces {
+ public:
+  VNKZipPieces();
+  void Add(std::string_view piece);
+
+ private:
+  friend class VNKZipWriter;
+  void pack(std::string_view piece, int flush);
+
+  struct End {
+    void operator()(z_stream_s* stream) const;
+  };
+  std::unique_ptr<z_stream_s, End> stream_;
+  std::string packed_;
+  std::uint32_t crc_ = 0;
+  std::uint64_t size_ = 0;
+};
 
 /// Writes entries one after the other. A failed one isn't in the archive. All functions return 0 or an error code;
 /// errors of the output are told at once, and again by whoever finishes it.
@@ -20,6 +40,8 @@ class VNKZipWriter {
   /// Adds an entry. What a name ending like ".zip" or ".gz" says is packed already stays as it is, and so does the rest
   /// where `packed` is false: pictures, or the first entry of a book.
   int Add(std::string_view name, std::string_view content, bool packed = true);
+  /// Adds an entry that is complete now. `time` 0 is now.
+  int Add(std::string_view name, VNKZipPieces& pieces, std::int64_t time = 0);
   /// Adds a file, with its time.
   int AddFile(std::string_view name, const std::string& path, bool packed = true);
   /// Writes the list of entries, which ends the archive.
@@ -27,6 +49,8 @@ class VNKZipWriter {
 
  private:
   int add(std::string_view name, std::string_view content, bool packed, std::int64_t time);
+  int write(const std::string& name, std::string_view stored, bool packed, std::uint32_t crc, std::uint64_t size,
+            std::int64_t time);
 
   VNKOutput& out_;
   std::uint64_t start_;

@@ -189,22 +189,26 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
 }
 
 void vnkContentJoinTables(VNKContent& content, bool all) {
-  std::vector<DItem> joined;
+  // In place, for a book has a hundred thousand items.
+  std::vector<DItem>& items = content.items;
+  std::size_t count = 0;
   int end = -1;  // the page on which the last one ends
-  for (DItem& item : content.items) {
+  for (DItem& item : items) {
     auto* table = std::get_if<VNKTable>(&item.what);
-    auto* above = joined.empty() ? nullptr : std::get_if<VNKTable>(&joined.back().what);
+    auto* above = count == 0 ? nullptr : std::get_if<VNKTable>(&items[count - 1].what);
     if (!table || !above || table->placed || above->placed || item.page != end + 1 ||
-        !haveSameColumns(joined.back(), item, all)) {
+        !haveSameColumns(items[count - 1], item, all)) {
       if (table) end = item.page;
-      joined.push_back(std::move(item));
+      if (&items[count] != &item) items[count] = std::move(item);
+      ++count;
       continue;
     }
     end = item.page;
     const bool repeated = table->rows.size() > 1 && textOf(table->rows[0]) == textOf(above->rows[0]);
     std::move(table->rows.begin() + repeated, table->rows.end(), std::back_inserter(above->rows));
     above->heights.insert(above->heights.end(), table->heights.begin() + repeated, table->heights.end());
-    joined.back().targets.insert(joined.back().targets.end(), item.targets.begin(), item.targets.end());
+    std::vector<int>& targets = items[count - 1].targets;
+    targets.insert(targets.end(), item.targets.begin(), item.targets.end());
   }
-  content.items = std::move(joined);
+  items.resize(count);
 }

@@ -561,8 +561,8 @@ class LineFinder {
     findTabs(line);
   }
   void measure(VNKLine& line) const {
-    std::map<std::pair<double, double>, std::size_t> styles;  // size and baseline, by their letters
-    std::map<const DKFont*, std::size_t> fonts;
+    std::map<std::pair<double, double>, std::size_t> styles;   // size and baseline, by their letters
+    std::vector<std::pair<const DKFont*, std::size_t>> fonts;  // of two with as many letters the first holds
     line.left = word(line.words.front()).left;
     line.right = line.left;
     line.bold = line.fixed = true;
@@ -572,7 +572,11 @@ class LineFinder {
       const VNKWord& each = word(i);
       if (each.blank && !empty) continue;
       styles[{std::round(each.size * 20) / 20, std::round(each.base * 20) / 20}] += each.length;
-      fonts[each.text->font] += each.length;
+      const auto known = std::ranges::find(fonts, each.text->font, &std::pair<const DKFont*, std::size_t>::first);
+      if (known == fonts.end())
+        fonts.emplace_back(each.text->font, each.length);
+      else
+        known->second += each.length;
       line.right = std::max(line.right, each.right);
     }
     const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };

@@ -58,7 +58,8 @@ class DocxWriter {
     std::string xml = std::string(kXMLStart) + "<w:document" + kSpaces + "<w:body>";
     part_ = kDocument;
     if (const int error = settings_.retainLayout ? writePages(xml) : writeBody(xml)) return error;
-    add(kDocument, "document.main+xml", xml += "</w:body></w:document>");
+    body_.Add(xml += "</w:body></w:document>");
+    file_.Add(kDocument, kTypes + std::string("document.main+xml"), body_);
     writeOthers();
     return file_.Finish(content_);
   }
@@ -104,9 +105,6 @@ class DocxWriter {
   // ---- The text
 
   int writeBody(std::string& xml) {
-    // Memory that isn't used in the end costs nothing, while growing takes twice as much.
-    constexpr std::size_t kOfPara = 2000;
-    xml.reserve(xml.size() + content_.items.size() * kOfPara);
     if (!content_.header.empty()) headerName_ = file_.Relate(kDocument, "header", "header1.xml");
     if (!content_.footer.empty()) footerName_ = file_.Relate(kDocument, "footer", "footer1.xml");
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
@@ -119,6 +117,10 @@ class DocxWriter {
       if (i + 1 < items.size() && sectionOf(items[i + 1]) != sectionOf(items[i]))
         end = sectionProperties(sections_[sectionOf(items[i])]);
       addItem(xml, items[i], docxGetAfter(styles_, items, i), end);
+      constexpr std::size_t kMuch = std::size_t{1} << 20;
+      if (xml.size() < kMuch) continue;
+      body_.Add(xml);
+      xml.clear();
     }
     if (items.empty()) xml += "<w:p/>";
     xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())]);
@@ -590,6 +592,7 @@ class DocxWriter {
   VNKProgress& progress_;
   DocxStyles styles_;
   OfficeFile file_;
+  VNKZipPieces body_;  ///< of the text, which can be large
   DocxNumbering numbering_;
   std::string part_;  ///< that is written
   std::string headerName_, footerName_;

@@ -46,6 +46,11 @@ void OfficeFile::Add(const std::string& part, const std::string& type, std::stri
   add(part, content, !type.starts_with("image/"));
 }
 
+void OfficeFile::Add(const std::string& part, const std::string& type, VNKZipPieces& pieces) {
+  types_.emplace_back(part, type);
+  if (!error_) error_ = zip_->Add(part, pieces);
+}
+
 std::string OfficeFile::Relate(const std::string& from, std::string_view kind, const std::string& target,
                                bool outside) {
   std::vector<Relation>& relations = relations_[from];

@@ -19,6 +19,7 @@ class OfficeFile {
 
   /// Adds a part, such as "word/document.xml". Errors are kept for Finish.
   void Add(const std::string& part, const std::string& type, std::string_view content);
+  void Add(const std::string& part, const std::string& type, VNKZipPieces& pieces);
 
   /// The name by which one part calls what it needs: another part, by its path from there, or an address outside. An
   /// empty `from` is the file itself. `kind` is the last word of the standard's name for it, such as "image".
