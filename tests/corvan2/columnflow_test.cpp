@@ -390,3 +390,19 @@ TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
   EXPECT_LT(first.Difference(DrawnPage(edited.doc(), 4, 0)), 0.1);
   EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
 }
+
+TEST(ColumnFlow, TitlesOfTwoLinesGoOnWithTheTextBelowThem) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 7) +
+                                    "/F 8 Tf 1 0 0 1 10 42 Tm (How the title of this) Tj 0 -9 Td (part began) Tj /F 5 "
+                                    "Tf " +
+                                    column(10, 24, 50, 2) + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 26, 13) + "ET"));
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 4; ++i) {
+    typed.Type(kSentence);
+    const bool stays = !placeOf(edited.page(), u"150").empty();
+    EXPECT_EQ(!placeOf(edited.page(), u"How the").empty(), stays) << i;
+    EXPECT_EQ(!placeOf(edited.page(), u"part began").empty(), stays) << i;
+  }
+  EXPECT_NE(placeOf(edited.page(1), u"150"), "");
+}
