@@ -56,6 +56,8 @@ int load(DKDoc* doc) {
     doc->catalog = dkDictCreate(doc, doc->pool);
     dkDictPut(doc->catalog, DKN.Type, DKObj(DKN.Catalog));
     dkDictPut(doc->xref.trailer, DKN.Root, DKObj::Ref(dkDocAddObj(doc, DKObj(doc->catalog))));
+  } else if (dkDictGetName(doc->catalog, DKN.Type) != DKN.Catalog) {
+    dkDictPut(doc->catalog, DKN.Type, DKObj(DKN.Catalog));  // as a page it would be left out of saved files
   }
   if (const DKName version = dkDictGetName(doc->catalog, DKN.Version); version && version->length >= 3)
     doc->version = std::max(doc->version, (version->text[0] - '0') * 10 + (version->text[2] - '0'));

@@ -107,6 +107,7 @@ TEST(Document, APageTreeWithFaultsIsSavedSound) {
       {"a kid without its list", replaced(file, "/Kids[3 0 R]", "/Kids 3 0 R ")},
       {"an empty name before a kid", replaced(file, "/Kids[3 0 R]", "/Kids[/ 3 0 R]")},
       {"a catalogue with the number 0", replaced(replaced(file, "1 0 obj", "0 0 obj"), "/Root 1 0 R", "/Root 0 0 R")},
+      {"a catalogue that says it is a page", replaced(file, "/Type/Catalog", "/Type/Page   ")},
       {"an empty page", replaced(file, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>>>", "<<>>")},
   };
   for (const auto& c : cases) {
