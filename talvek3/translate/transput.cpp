@@ -164,7 +164,7 @@ class Import {
       if (left_[page] == 0) continue;
       pages_.Leave(page);
       progress_.Status(0, "Importing page %d of %d", page + 1, last_ + 1);
-      if (progress_.CheckCancel()) return VNK_CANCEL;
+      if (progress_.Add(progress_.total() / static_cast<double>(plans_.size()))) return VNK_CANCEL;
       if (const int error = putPage(dkDocGetPage(doc_, page))) return error;
     }
     // Others were read otherwise once their pages had changed.
@@ -297,6 +297,7 @@ class Import {
         return each->baseFont() ? dkFontGetFamilyAndStyle(each->baseFont()->view()).family : std::string("?");
       };
       const std::string change = nameOf(font) + ": " + nameOf(other);
+      if (nameOf(font) == nameOf(other)) continue;  // only some of its letters were in the file
       if (std::ranges::find(done_.fonts, change) == done_.fonts.end()) done_.fonts.push_back(change);
     }
   }

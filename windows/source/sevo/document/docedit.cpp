@@ -19,6 +19,7 @@
 #include "platform/resource.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/pagerect.h"
 #include "utils/progress.h"
@@ -188,6 +189,7 @@ void CTalvekSevoDoc::goBack(std::deque<UndoStep>& from, std::deque<UndoStep>& to
     to.clear();
     return showErrorMessage(translated("The last change could not be undone."));
   }
+  SetStatusText({});  // what it said of the edit holds no more
   DocChange what = step.what;
   if (step.selected.page == what.first) what.area |= areaOf(doc_.get(), step.selected);
   Q_EMIT Edited(what);
