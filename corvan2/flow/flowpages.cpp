@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "corvan2/flow/flowheads.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
@@ -21,6 +22,7 @@ DKPage* vnkFlowAddPage(VNKColumnFlow& state, const VNKFlowSpot& spot) {
   }
   VNKFlowSheet sheet;
   sheet.page = dkDocInsertPageLike(doc, end, from.page);
+  vnkPageCopyHeads(sheet.page, from.page);
   sheet.changeCount = sheet.page->changeCount;
   sheet.life = dkPageGetContent(sheet.page)->life;
   sheet.added = true;

@@ -311,6 +311,24 @@ TEST(ColumnFlow, BehindTheLastPageComesANewOneAndGoesAgain) {
   EXPECT_NE(placeOf(edited.page(1), u"125"), "");
 }
 
+TEST(ColumnFlow, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
+  // The ninth page is the second one here.
+  const auto page = [](const std::string& number, int first) {
+    return "BT /F 5 Tf 1 0 0 1 10 94 Tm (A Manual) Tj 1 0 0 1 170 94 Tm (Page " + number + ") Tj " +
+           column(10, 80, first, 12) + "ET 10 92 m 190 92 l S";
+  };
+  EditedPage edited(pages(page("8", 0), page("9", 12)));
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  typed.Type(u" So it ends.");
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  EXPECT_EQ(placeOf(edited.page(2), u"A Manual"), placeOf(edited.page(1), u"A Manual"));
+  EXPECT_NE(placeOf(edited.page(2), u"Page 10"), "");
+  edited.SaveAndReopen(false);
+  Typed(edited, u"So it ends.").Delete(4 * kSentence.size() + 12);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
+
 TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
   // Full pages of one column and of two, and a last page.
   const std::string one = "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET";
