@@ -591,8 +591,18 @@ class ParaFinder {
     }
   }
   bool standsInMiddle(const VNKLine& each) const {
+    if (count() == 1 && standsInMiddleOfSheet(each)) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
+  }
+
+  // As titles do, while other text begins at the left.
+  bool standsInMiddleOfSheet(const VNKLine& each) const {
+    const Rect sheet = findSheet();
+    if (std::abs((each.left - sheet.left) - (sheet.right - each.right)) > kSameEdge) return false;
+    return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
+      return other.turn == each.turn && other.left < each.left - 2 * each.size;
+    });
   }
 
   // Short lines end, or have their middle, below each other by chance too. That tells something where most lines of the

@@ -170,6 +170,14 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
   EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
 }
 
+TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
+  // Its letters are 17.23 points wide.
+  const EditedPage edited(pageWith("91.385 80 Td (Amount) Tj -81.385 -30 Td (Name) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre);
+}
+
 TEST(Analysis, NotesInTheMarginAreNoPartOfTheLineBesideThem) {
   const EditedPage edited(pageWith(
       "6 TL 30 90 Td (The first line of this text) Tj T* (has some others below it and) Tj /F 3.5 Tf -8.8 -6 Td "
