@@ -279,40 +279,70 @@ void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots
   known->annots |= annots;
 }
 
+static bool isMereClip(const DKVisual* visual) {
+  return visual && visual->kind == DKVisualKind::Group &&
+         static_cast<const DKGroup*>(visual)->type == DKGroup::Type::Clip && !dkVisIsFormBox(visual);
+}
+
+namespace {
+
+struct Covered {
+  Rect box;
+  bool text;
+};
+
+}  // namespace
+
+static void addCovered(const DKVisual* visual, std::vector<Covered>& found) {
+  if (isMereClip(visual)) {
+    for (const DKVisual* each = static_cast<const DKGroup*>(visual)->first; each; each = each->next)
+      addCovered(each, found);
+    return;
+  }
+  const bool text = visual->kind == DKVisualKind::Text;
+  found.push_back({text ? visual->bbox : rectFromQuad(dkVisGetSeenQuad(visual)), text});
+}
+
 // Some programs draw the ground of a text line by line, each line on its own strip. What is typed there, and the lines
 // that move down for it, would lie under the strips of the lines below: so these go beneath the whole text first.
 static void lowerGrounds(const DKTLStory& story) {
   constexpr std::size_t kMost = 2000;  // objects among the text; drawings are no grounds
   constexpr double kTouch = 0.1;       // points that a strip may reach into the borders beside it
-  std::unordered_set<const DKVisual*> homes(story.homes.begin(), story.homes.end());
+  // Each line may have a clip of its own, which then stands between the strips in its place.
+  std::unordered_set<const DKVisual*> homes;
+  std::vector<const DKVisual*> places;
+  for (const DKText* home : story.homes) {
+    for (const DKVisual* each = home; homes.insert(each).second; each = each->parent) {
+      places.push_back(each);
+      if (!isMereClip(each->parent)) break;
+    }
+  }
   std::unordered_set<const DKGroup*> seen;
-  for (DKText* home : story.homes) {
+  for (const DKVisual* home : places) {
     DKGroup* group = home->parent;
     if (!group || !seen.insert(group).second) continue;
     DKVisual* first = group->first;
     while (!homes.contains(first)) first = first->next;
-    struct Below {
-      Rect box;
-      bool text;
-    };
-    std::vector<Below> between;
+    const DKVisual* inner = first;
+    while (isMereClip(inner) && static_cast<const DKGroup*>(inner)->first)
+      inner = static_cast<const DKGroup*>(inner)->first;
+    const DKLayerLink* layer = inner->layer;
+    std::vector<Covered> between;
     std::vector<DKVisual*> grounds;
     std::size_t passed = 0;  // of the grounds, that more of the text comes behind
-    for (DKVisual* each = first; each && each->kind != DKVisualKind::Mark && between.size() < kMost;
-         each = each->next) {
+    for (DKVisual* each = first; each && between.size() < kMost; each = each->next) {
+      if (each->kind == DKVisualKind::Mark) continue;  // each paragraph of a tagged page has its own
       if (homes.contains(each)) passed = grounds.size();
-      const bool text = each->kind == DKVisualKind::Text;
-      const Rect box = text ? each->bbox : rectFromQuad(dkVisGetSeenQuad(each));
-      Rect inner = box;
+      Rect inner = rectFromQuad(dkVisGetSeenQuad(each));
       rectGrow(inner, -kTouch, -kTouch);
-      const auto isCovered = [&inner](const Below& below) {
+      const auto isCovered = [&inner](const Covered& below) {
         return below.text ? rectHasPoint(inner, rectCentre(below.box)) : rectOverlap(inner, below.box);
       };
       const bool filled = each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
-      if (filled && std::ranges::none_of(between, isCovered))
+      if (filled && each->layer == layer && std::ranges::none_of(between, isCovered))
         grounds.push_back(each);
       else
-        between.push_back({box, text});
+        addCovered(each, between);
     }
     grounds.resize(passed);
     for (DKVisual* each : grounds) {

@@ -186,25 +186,31 @@ TEST(ColumnFlow, ABarOverOneWordStaysAsHighAsItsLine) {
 }
 
 TEST(ColumnFlow, StripsBelowEachLineCoverNoTextThatMoves) {
-  std::string content = "0.5 1 1 RG 3 w ";
-  for (int i = 0; i < 5; ++i) {
-    const std::string foot = std::to_string(88 - 6 * i), head = std::to_string(94 - 6 * i);
-    content += "3.5 " + foot + " m 3.5 " + head + " l S 0.5 1 1 rg 5 " + foot + " 190 6 re f 0 g BT /F 5 Tf " +
-               column(10, 90 - 6 * i, i, 1) + "ET ";
+  // Each line may have its own clip, and its own mark.
+  const std::pair<const char*, const char*> around[] = {
+      {"", ""}, {"q 0 0 200 100 re W n ", "Q "}, {"/Span BMC q 0 0 200 100 re W n ", "Q EMC "}};
+  for (const auto& [begin, end] : around) {
+    SCOPED_TRACE(begin);
+    std::string content = "0.5 1 1 RG 3 w ";
+    for (int i = 0; i < 5; ++i) {
+      const std::string foot = std::to_string(88 - 6 * i), head = std::to_string(94 - 6 * i);
+      content += "3.5 " + foot + " m 3.5 " + head + " l S 0.5 1 1 rg 5 " + foot + " 190 6 re f 0 g " + begin +
+                 "BT /F 5 Tf " + column(10, 90 - 6 * i, i, 1) + "ET " + end;
+    }
+    const EditedPage edited(PdfBuilder::Page(content, kFonts));
+    const auto ink = [&edited] {
+      const DrawnPage drawn(edited.doc(), 4);
+      std::size_t dark = 0;
+      for (int y = 180; y < 380; ++y)
+        for (int x = 20; x < 380; ++x) dark += drawn.At(x / 4.0, y / 4.0) < "4";
+      return dark;
+    };
+    const std::size_t before = ink();
+    Typed typed(edited, u"101 goes");
+    typed.Type(kSentence);
+    typed.Type(kSentence);
+    EXPECT_GT(ink(), before);
   }
-  const EditedPage edited(PdfBuilder::Page(content, kFonts));
-  const auto ink = [&edited] {
-    const DrawnPage drawn(edited.doc(), 4);
-    std::size_t dark = 0;
-    for (int y = 180; y < 380; ++y)
-      for (int x = 20; x < 380; ++x) dark += drawn.At(x / 4.0, y / 4.0) < "4";
-    return dark;
-  };
-  const std::size_t before = ink();
-  Typed typed(edited, u"101 goes");
-  typed.Type(kSentence);
-  typed.Type(kSentence);
-  EXPECT_GT(ink(), before);
 }
 
 TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
