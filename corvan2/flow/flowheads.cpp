@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "corvan2/page/surroundings.h"
@@ -76,25 +77,31 @@ class HeadCopier {
         if (!line.running) continue;
         const istr text = vnkLineText(page, line);
         for (const Number& each : numbersIn(text)) ahead.insert(each.value - index);
-        if (index != index_) before_.push_back(text);
+        (index == index_ ? own_ : before_).push_back(text);
       }
       for (const int each : ahead) ++pages[each];
     };
     count(reading_, index_);
     for (int i = std::max(index_ - kPagesAround, 0); i < index_; ++i)
       count(vnkPageAnalyse(dkDocGetPage(page_->doc, i)), i);
-    const auto most = std::ranges::max_element(pages, {}, [](const auto& each) { return each.second; });
+    // Chapters may count on with each page too, but are never ahead of it.
+    const auto most =
+        std::ranges::max_element(pages, {}, [](const auto& each) { return std::pair(each.second, each.first); });
     if (most != pages.end() && most->second > 1) ahead_ = most->first;
+    isCounted_ = std::ranges::any_of(own_, [this](const istr& line) {
+      return std::ranges::any_of(numbersIn(line), [this](const Number& each) { return isOfPage(each); });
+    });
   }
+  bool isOfPage(const Number& number) const { return ahead_ && number.value == index_ + *ahead_; }
 
   void copyText(const DKText* text) {
     istr string = dkTextGetString(text);
     const std::vector<Number> numbers = numbersIn(string);
-    const auto isOfPage = [this](const Number& each) { return ahead_ && each.value == index_ + *ahead_; };
-    const auto number = std::find_if(numbers.rbegin(), numbers.rend(), isOfPage);
+    const auto number =
+        std::find_if(numbers.rbegin(), numbers.rend(), [this](const Number& each) { return isOfPage(each); });
     if (number == numbers.rend()) {
       const auto has = [&string](const istr& line) { return line.find(string) != istr::npos; };
-      if (!isNumberAlone(string) && (numbers.empty() || std::ranges::any_of(before_, has)))
+      if (!isNumberAlone(string) && (numbers.empty() || isCounted_ || std::ranges::any_of(before_, has)))
         add(dkVisCopyToPage(page_, text));
       return;
     }
@@ -130,8 +137,9 @@ class HeadCopier {
   DKPage* page_;
   int index_;  ///< of the page before
   VNKPage reading_;
-  std::vector<istr> before_;  ///< the heads of other pages
+  std::vector<istr> own_, before_;  ///< the heads of that page, and of those before it
   std::optional<int> ahead_;
+  bool isCounted_ = false;  ///< its heads show its number: others there name chapters and versions
 };
 
 }  // namespace

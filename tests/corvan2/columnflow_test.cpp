@@ -320,8 +320,8 @@ TEST(ColumnFlow, BehindTheLastPageComesANewOneAndGoesAgain) {
 TEST(ColumnFlow, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
   // The ninth page is the second one here.
   const auto page = [](const std::string& number, int first) {
-    return "BT /F 5 Tf 1 0 0 1 10 94 Tm (A Manual) Tj 1 0 0 1 170 94 Tm (Page " + number + ") Tj " +
-           column(10, 80, first, 12) + "ET 10 92 m 190 92 l S";
+    return "BT /F 5 Tf 1 0 0 1 10 94 Tm (A Manual) Tj 1 0 0 1 90 94 Tm (Part " + std::to_string(first / 12 + 3) +
+           ") Tj 1 0 0 1 170 94 Tm (Page " + number + ") Tj " + column(10, 80, first, 12) + "ET 10 92 m 190 92 l S";
   };
   EditedPage edited(pages(page("8", 0), page("9", 12)));
   Typed typed(edited, u"103 goes");
@@ -330,6 +330,7 @@ TEST(ColumnFlow, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
   EXPECT_EQ(placeOf(edited.page(2), u"A Manual"), placeOf(edited.page(1), u"A Manual"));
   EXPECT_NE(placeOf(edited.page(2), u"Page 10"), "");
+  EXPECT_NE(placeOf(edited.page(2), u"Part 4"), "");  // which no other page has
   edited.SaveAndReopen(false);
   Typed(edited, u"So it ends.").Delete(4 * kSentence.size() + 12);
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
