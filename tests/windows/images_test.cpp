@@ -65,6 +65,7 @@ TEST_F(Images, APictureBecomesThePageOfANewDocument) {
   for (const auto& each : cases) {
     ASSERT_TRUE(frame().OpenFile(picture(folder(), each.name, 1188, 400)));
     EXPECT_EQ(document().GetTitle(), "Untitled") << each.name;
+    EXPECT_EQ(document().GetBaseName() + '.', QString(each.name).chopped(3));
     EXPECT_FALSE(document().IsModified());
     DKDoc* doc = document().GetDKDoc();
     ASSERT_EQ(dkDocGetPageCount(doc), 1);

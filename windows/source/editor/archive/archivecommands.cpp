@@ -35,7 +35,7 @@ QString ArchiveCommands::askName() {
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const QString& own = document.GetPathName();
   const QString folder = own.isEmpty() ? GetDialogStartFolder() : QFileInfo(own).absolutePath();
-  const QString proposed = folder + u'/' + QFileInfo(document.GetTitle()).completeBaseName() + QStringLiteral("-pdfa");
+  const QString proposed = folder + u'/' + document.GetBaseName() + QStringLiteral("-pdfa");
   for (;;) {
     const QString path = askSaveFile(&frame_, translated("Save As PDF/A"), proposed, kPdfFilter);
     if (path.isEmpty() || own.isEmpty() || QFileInfo(path) != QFileInfo(own)) return path;

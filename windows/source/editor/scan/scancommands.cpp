@@ -100,7 +100,7 @@ void ScanCommands::OnRecogniseInCopy() {
     return void(showMessage(translated("To recognise this language, install the package %1").arg(package.c_str())));
   const std::optional<bool> editable = showRecognizeTextTaskDlg(&frame_, translated(language.name));
   if (!editable) return;
-  const QString name = QFileInfo(document.GetTitle()).completeBaseName() + (*editable ? "-e-ocr" : "-s-ocr");
+  const QString name = document.GetBaseName() + (*editable ? "-e-ocr" : "-s-ocr");
   const QString path = askSaveFile(&frame_, translated(kRecogniseText), name, kPdfFilter);
   if (path.isEmpty()) return;
   std::string copy;

@@ -39,6 +39,10 @@ QString CTalvekSevoDoc::GetTitle() const {
   return GetPortfolioItem() < 0 ? fileTitle() : QString::fromStdString(doc_->path);
 }
 
+QString CTalvekSevoDoc::GetBaseName() const {
+  return QFileInfo(path_.isEmpty() && !picture_.isEmpty() ? picture_ : GetTitle()).completeBaseName();
+}
+
 QString CTalvekSevoDoc::fileTitle() const {
   return path_.isEmpty() ? translated("Untitled") : QFileInfo(path_).fileName();
 }
@@ -97,6 +101,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   // What is made from a template or a picture is a new document.
   const bool created = dkDocIsTemplate(doc.get()) || IsImageFile(path);
   takeContent(std::move(doc), created ? QString() : path, Load::Opened);
+  if (IsImageFile(path)) picture_ = path;
   if (const int lost = dkDocCountLostPages(doc_.get()))
     ShowNotice(translated("This file is damaged. %1 of its %2 pages can't be read.")
                    .arg(lost)
@@ -227,6 +232,7 @@ void CTalvekSevoDoc::takeContent(std::shared_ptr<DKDoc> doc, const QString& path
   doc_ = std::move(doc);
   if (how == Load::Opened || how == Load::Created) onDisk_ = wholeDoc()->source;
   path_ = path;
+  if (how == Load::Opened || how == Load::Created) picture_.clear();
   mark_ = vnkMarkOpen(path_.toStdString());
   signatures_->SetDocument(doc_.get());
   autoSavedChanges_ = -1;

@@ -132,7 +132,7 @@ bool CTalvekSevoDoc::DoSaveAs(const DKSaveOptions& options) {
 
 QString CTalvekSevoDoc::askSaveName() {
   const QString folder = path_.isEmpty() ? GetDialogStartFolder() : QFileInfo(path_).absolutePath();
-  QString name = path_.isEmpty() ? GetTitle() : QFileInfo(path_).completeBaseName();
+  QString name = path_.isEmpty() ? GetBaseName() : QFileInfo(path_).completeBaseName();
   const QString redacted = translated("Redacted");
   if (dkDocHasRedactions(doc_.get())) {
     istr plain = name.toStdU16String();  // the file can be named after what was redacted

@@ -51,6 +51,8 @@ class CTalvekSevoDoc : public QObject {
   const QString& GetPathName() const { return path_; }
   /// The name of the file, or "Untitled".
   QString GetTitle() const;
+  /// How names of new files begin: as that of its own, or of the picture that it was made from.
+  QString GetBaseName() const;
   bool IsModified() const;
   DocSignatures& GetSignatures() { return *signatures_; }
   /// Whether the work mode and the permissions of the document allow this; false when none is open.
@@ -222,6 +224,7 @@ class CTalvekSevoDoc : public QObject {
   std::shared_ptr<Portfolio> portfolio_;  ///< whose file is shown
   std::unique_ptr<DocSignatures> signatures_;
   QString path_;
+  QString picture_;                    ///< the file of a picture that was opened as a new document
   std::shared_ptr<VNKSource> onDisk_;  ///< what the file held when it was opened or saved here last
   std::shared_ptr<void> mark_;         ///< tells other windows that the file is open
   std::deque<UndoStep> undo_, redo_;
