@@ -7,10 +7,12 @@
 #include <QDir>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QSignalSpy>
 #include <QTest>
 #include <QTextBrowser>
 #include <QTreeWidget>
@@ -645,7 +647,10 @@ TEST_F(Files, SeveralTypedNamesAreAllTaken) {
   for (const QStringList& names : {QStringList{first, second}, QStringList{second, third}}) {
     QStringList chosen;
     const auto typed = [&](QDialog& dialog) {
+      // Names that come into the list later may change what is typed.
+      QSignalSpy listed(dialog.findChild<QFileSystemModel*>(), &QFileSystemModel::directoryLoaded);
       dynamic_cast<QFileDialog&>(dialog).setDirectory(QFileInfo(first).path());
+      listed.wait(1000);
       QStringList quoted;
       for (const QString& name : names) quoted << u'"' + QFileInfo(name).fileName() + u'"';
       chooseFile(quoted.join(u' '))(dialog);
