@@ -264,24 +264,6 @@ static void keepOffRunning(const Facts& own, double size, VNKSurroundings& aroun
   if (last < 1e8 && around.lowest < number + kNear * size) around.lowest = std::min(last, number + kApart * size);
 }
 
-static void addLeadings(const Facts& facts, VNKLeadings& leadings) {
-  for (const auto& [size, distances] : facts.leadings)
-    for (const auto& [distance, times] : distances) leadings[size][distance] += times;
-}
-
-double vnkDocGetLeadingNear(DKPage* page, double size) {
-  DKDoc* doc = page->doc;
-  VNKDoc& known = dkDocCache<VNKDoc>(doc);
-  const int index = dkDocFindPage(doc, page->ref);
-  VNKSurroundings around;
-  for (int i = std::max(index - kPagesAround, 0);
-       index >= 0 && i <= std::min(index + kPagesAround, dkDocGetPageCount(doc) - 1); ++i) {
-    const auto read = known.pages.find(doc->pages[static_cast<std::size_t>(i)].ref);
-    addLeadings(read != known.pages.end() ? read->second : factsOf(known, doc, i), around.leadings);
-  }
-  return around.Leading(size);
-}
-
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
@@ -304,7 +286,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   for (std::size_t i = 0; i < facts.size(); ++i) {
     around.vocabulary.pages.push_back(facts[i]->words);
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
-    addLeadings(*facts[i], around.leadings);
+    for (const auto& [size, distances] : facts[i]->leadings)
+      for (const auto& [distance, times] : distances) around.leadings[size][distance] += times;
     for (const Row& row : facts[i]->margins) {
       const bool again = std::any_of(facts.begin(), facts.begin() + static_cast<std::ptrdiff_t>(i), [&](auto* before) {
         return std::any_of(before->margins.begin(), before->margins.end(), [&](const Row& other) {

@@ -39,6 +39,3 @@ constexpr int kPagesAround = 3;  // before and behind
 
 /// `page` has its lines already. The pages beside it are read where they were not, and let go again.
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround);
-/// The usual leading of text of a size on a page and around it, by what was last read of them: a page isn't read anew
-/// because somebody types there.
-double vnkDocGetLeadingNear(DKPage* page, double size);
