@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <type_traits>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -332,24 +333,19 @@ bool flowOver(DKTLStory& story, int& error) {
     story.row = nullptr;
     return true;
   }
-  std::vector<DKPathObject*> across;
-  for (DKPathObject* path : row.across) {
-    const auto cut = parts.find(path);
-    if (cut == parts.end())
-      across.push_back(path);
-    else
-      across.insert(across.end(), cut->second.begin(), cut->second.end());
-  }
-  row.across = std::move(across);
-  std::vector<DKVisual*> below;
-  for (DKVisual* each : row.below) {
-    const auto cut = parts.find(each);
-    if (cut == parts.end())
-      below.push_back(each);
-    else
-      below.insert(below.end(), cut->second.begin(), cut->second.end());
-  }
-  row.below = std::move(below);
+  const auto putParts = [&parts](auto& drawn) {
+    std::remove_reference_t<decltype(drawn)> all;
+    for (auto* each : drawn) {
+      const auto cut = parts.find(each);
+      if (cut == parts.end())
+        all.push_back(each);
+      else
+        all.insert(all.end(), cut->second.begin(), cut->second.end());
+    }
+    drawn = std::move(all);
+  };
+  putParts(row.across);
+  putParts(row.below);
   return false;
 }
 

@@ -3,8 +3,6 @@
 // an image of its own.
 #include "dkd/document/dkimagepage.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
@@ -12,6 +10,7 @@
 #include "dkd/content/dkimagedata.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -97,17 +96,10 @@ void takeDifferences(std::string& rows, std::size_t stride, std::size_t channels
   }
 }
 
-std::size_t deflatedSize(const std::string& bytes) {
-  uLongf size = compressBound(bytes.size());
-  std::string packed(size, '\0');
-  const int result = compress2(reinterpret_cast<Bytef*>(packed.data()), &size,
-                               reinterpret_cast<const Bytef*>(bytes.data()), bytes.size(), Z_BEST_SPEED);
-  return result == Z_OK ? size : bytes.size();
-}
-
 // Photographs become smaller by them, drawings larger. Some rows from the middle tell.
 void packDifferences(VNKPackedImage& image) {
   constexpr std::size_t kRows = 64;
+  constexpr int kQuick = 1;
   const auto channels = static_cast<std::size_t>(image.channels), height = static_cast<std::size_t>(image.height),
              stride = static_cast<std::size_t>(image.width) * channels;
   if (image.differences || image.packing != VNKImagePacking::None || image.bits != 8 || !image.palette.empty() ||
@@ -115,9 +107,9 @@ void packDifferences(VNKPackedImage& image) {
     return;
   const std::size_t count = std::min(kRows, height);
   std::string some = image.rows.substr((height - count) / 2 * stride, count * stride);
-  const std::size_t plain = deflatedSize(some);
+  const std::size_t plain = dkFlateEncode(some, kQuick).size();
   takeDifferences(some, stride, channels);
-  image.differences = deflatedSize(some) < plain;
+  image.differences = dkFlateEncode(some, kQuick).size() < plain;
   if (image.differences) takeDifferences(image.rows, stride, channels);
 }
 

@@ -555,12 +555,7 @@ int writeListTable(ExportScene& scene, const Arguments&, std::string& out) {
   return 0;
 }
 
-struct Macro {
-  const char* name;
-  int (*write)(ExportScene& scene, const Arguments& arguments, std::string& out);
-  std::size_t least = 0, most = 0;
-  Scope scope = Scope::None;
-};
+using Macro = ExportMacro<Scope>;
 
 constexpr Macro kMacros[] = {
     {"TITLE", writeTitle},

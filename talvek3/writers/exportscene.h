@@ -86,6 +86,15 @@ void exportAddObjectMacros(Srep& macros, ExportScene& scene);
 /// Those of letters, frames and bookmarks, and those that change how the rest is written.
 void exportAddTextMacros(Srep& macros, ExportScene& scene);
 
+/// A macro, how many arguments it takes, and in which scope.
+template <class Scope>
+struct ExportMacro {
+  const char* name;
+  int (*write)(ExportScene& scene, const Srep::Arguments& arguments, std::string& out);
+  std::size_t least = 0, most = 0;
+  Scope scope = Scope::None;
+};
+
 /// Adds the macros of a table: a name, the function that writes it, how many arguments it takes, and in which scope.
 /// Table and scene must outlive them.
 template <class Table, class IsInScope>

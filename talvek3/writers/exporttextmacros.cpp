@@ -284,12 +284,7 @@ int writeNothing(ExportScene&, const Arguments&, std::string&) {
   return 0;
 }
 
-struct Macro {
-  const char* name;
-  int (*write)(ExportScene& scene, const Arguments& arguments, std::string& out);
-  std::size_t least = 0, most = 0;
-  Scope scope = Scope::None;
-};
+using Macro = ExportMacro<Scope>;
 constexpr std::size_t kAny = 9;
 constexpr Macro kMacros[] = {
     {"MARKUP", turn<&ExportScene::writesMarkup>, 1, 1},
