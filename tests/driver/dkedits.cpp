@@ -30,6 +30,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "rip/rip.h"
+#include "tests/driver/writepicture.h"
 
 namespace {
 
@@ -231,17 +232,6 @@ std::size_t difference(const RipSurface& a, const RipSurface& b, int right = 0, 
     }
   }
   return count;
-}
-
-void writePicture(const RipSurface& surface, const std::string& path) {
-  const RipBox& box = surface.box();
-  std::FILE* file = std::fopen(path.c_str(), "wb");
-  if (!file) return;
-  std::fprintf(file, "P6 %d %d 255\n", box.width(), box.height());
-  for (int y = box.top; y < box.bottom; ++y) {
-    for (int x = box.left; x < box.right; ++x) std::fwrite(const_cast<RipSurface&>(surface).at(x, y), 1, 3, file);
-  }
-  std::fclose(file);
 }
 
 // ---- One file

@@ -15,7 +15,10 @@
 //
 // `hidden` is how many lines the pages had no room for.
 //
-// usage: typingcheck [--pages N] [--verbose] FILE ...
+// usage: typingcheck [--pages N] [--verbose] [--pictures FOLDER] FILE ...
+//
+// The folder gets pictures of each page that doesn't look as before or has covered text: as it was and as it is, by the
+// number of the fault.
 #include <unistd.h>
 #include <algorithm>
 #include <chrono>
@@ -45,6 +48,7 @@
 #include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 #include "rip/rip.h"
+#include "tests/driver/writepicture.h"
 
 namespace {
 
@@ -61,6 +65,7 @@ struct Count {
 };
 
 bool verbose = false;
+std::string pictures;
 
 std::unique_ptr<RipSurface> draw(DKPage* page) {
   std::unique_ptr<RipSurface> surface;
@@ -86,6 +91,22 @@ int differences(RipSurface* a, RipSurface* b, const RipBox& without) {
       }
     }
   }
+  return count;
+}
+
+void keepPictures(const RipSurface* before, const RipSurface* now) {
+  static int faults = 0;
+  if (pictures.empty() || !before || !now) return;
+  const std::string name = pictures + "/" + std::to_string(++faults);
+  writePicture(*before, name + "-before.ppm");
+  writePicture(*now, name + "-after.ppm");
+}
+
+// How many pixels of a page that should look as before don't.
+int changes(RipSurface* before, DKPage* page) {
+  const std::unique_ptr<RipSurface> now = draw(page);
+  const int count = differences(before, now.get(), {});
+  if (count > 0) keepPictures(before, now.get());
   return count;
 }
 
@@ -256,7 +277,7 @@ class Checker {
         counts[done].Add(outside == 0);
         if (outside) tell(done, &story, para, outside);
         const bool failed = change(caret, opposite);
-        const int left = differences(before.get(), draw(page).get(), {});
+        const int left = changes(before.get(), page);
         counts[undone].Add(!failed && left == 0);
         if (failed || left) tell(undone, &story, para, left);
         if (left) return;  // all that follows would differ too
@@ -374,12 +395,12 @@ class Checker {
       const int now = covered(page, story, all);
       wide += countLines(story, [&](auto& line) { return !isHidden(line) && isWideWord(story, line); });
       counts["room"].Add(now == 0);
-      if (now > 0) tell("room", &story, 0, now);
+      if (now > 0) tell("room", &story, 0, now), keepPictures(looked.get(), draw(page).get());
     }
     reread(doc, "full", describe(page, {&story}));
     caret.first = at;
     const bool failed = change(caret, dkTLSelectionDelete);
-    const int left = differences(looked.get(), draw(page).get(), {});
+    const int left = changes(looked.get(), page);
     counts["emptied"].Add(!failed && left == 0);
     if (failed || left) tell("emptied", &story, 0, left);
   }
@@ -481,6 +502,8 @@ int main(int argc, char** argv) {
       verbose = true;
     else if (!std::strcmp(argv[i], "--pages") && i + 1 < argc)
       pages = std::atoi(argv[++i]);
+    else if (!std::strcmp(argv[i], "--pictures") && i + 1 < argc)
+      pictures = argv[++i];
     else
       checker.File(argv[i], pages);
   }
