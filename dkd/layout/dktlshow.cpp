@@ -19,6 +19,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlbefore.h"
+#include "dkd/layout/dktlgrounds.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlreading.h"
 #include "dkd/layout/dktlstore.h"
@@ -82,6 +83,7 @@ struct DKTLShown {
   std::unordered_map<const DKText*, Start> starts;  ///< of the file's objects that were moved
   std::unordered_set<DKText*> made;
   std::vector<DKText*> loose;  ///< objects of lines that have changed since the last time
+  DKTLGrounds grounds;
   bool checked = false;
 };
 
@@ -279,82 +281,9 @@ void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots
   known->annots |= annots;
 }
 
-static bool isMereClip(const DKVisual* visual) {
-  return visual && visual->kind == DKVisualKind::Group &&
-         static_cast<const DKGroup*>(visual)->type == DKGroup::Type::Clip && !dkVisIsFormBox(visual);
-}
-
-namespace {
-
-struct Covered {
-  Rect box;
-  bool text;
-};
-
-}  // namespace
-
-static void addCovered(const DKVisual* visual, std::vector<Covered>& found) {
-  if (isMereClip(visual)) {
-    for (const DKVisual* each = static_cast<const DKGroup*>(visual)->first; each; each = each->next)
-      addCovered(each, found);
-    return;
-  }
-  const bool text = visual->kind == DKVisualKind::Text;
-  found.push_back({text ? visual->bbox : rectFromQuad(dkVisGetSeenQuad(visual)), text});
-}
-
-// Some programs draw the ground of a text line by line, each line on its own strip. What is typed there, and the lines
-// that move down for it, would lie under the strips of the lines below: so these go beneath the whole text first.
-static void lowerGrounds(const DKTLStory& story) {
-  constexpr std::size_t kMost = 2000;  // objects among the text; drawings are no grounds
-  constexpr double kTouch = 0.1;       // points that a strip may reach into the borders beside it
-  // Each line may have a clip of its own, which then stands between the strips in its place.
-  std::unordered_set<const DKVisual*> homes;
-  std::vector<const DKVisual*> places;
-  for (const DKText* home : story.homes) {
-    for (const DKVisual* each = home; homes.insert(each).second; each = each->parent) {
-      places.push_back(each);
-      if (!isMereClip(each->parent)) break;
-    }
-  }
-  std::unordered_set<const DKGroup*> seen;
-  for (const DKVisual* home : places) {
-    DKGroup* group = home->parent;
-    if (!group || !seen.insert(group).second) continue;
-    DKVisual* first = group->first;
-    while (!homes.contains(first)) first = first->next;
-    const DKVisual* inner = first;
-    while (isMereClip(inner) && static_cast<const DKGroup*>(inner)->first)
-      inner = static_cast<const DKGroup*>(inner)->first;
-    const DKLayerLink* layer = inner->layer;
-    std::vector<Covered> between;
-    std::vector<DKVisual*> grounds;
-    std::size_t passed = 0;  // of the grounds, that more of the text comes behind
-    for (DKVisual* each = first; each && between.size() < kMost; each = each->next) {
-      if (each->kind == DKVisualKind::Mark) continue;  // each paragraph of a tagged page has its own
-      if (homes.contains(each)) passed = grounds.size();
-      Rect inner = rectFromQuad(dkVisGetSeenQuad(each));
-      rectGrow(inner, -kTouch, -kTouch);
-      const auto isCovered = [&inner](const Covered& below) {
-        return below.text ? rectHasPoint(inner, rectCentre(below.box)) : rectOverlap(inner, below.box);
-      };
-      const bool filled = each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
-      if (filled && each->layer == layer && std::ranges::none_of(between, isCovered))
-        grounds.push_back(each);
-      else
-        addCovered(each, between);
-    }
-    grounds.resize(passed);
-    for (DKVisual* each : grounds) {
-      dkVisRemove(each);
-      dkVisLinkAfter(group, first->prev, each);
-    }
-  }
-}
-
 static int check(DKTLStory& story) {
   DKTLShown& shown = *story.shown;
-  if (shown.checked) return 0;
+  if (shown.checked) return shown.grounds.Lower(story), 0;
   const DKGroup* checked = nullptr;
   for (const DKText* home : story.homes) {
     if (home->locked) return vnkErrorSet(VNK_PERMISSION, "This text is locked");
@@ -368,7 +297,8 @@ static int check(DKTLStory& story) {
     if (const int error = dkPageCheckEditable(page, home)) return error;
   }
   shown.checked = true;
-  lowerGrounds(story);
+  shown.grounds = DKTLGrounds(story);
+  shown.grounds.Lower(story);
   dkTLFindRules(story);
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) story.paras[i].width = dkTLParaGetWidth(story, i);
   for (const DKTLPageSeen& seen : story.pages) findMarks(story, seen.page);
@@ -403,6 +333,7 @@ class Show {
       line.flags &= static_cast<std::uint16_t>(~(DKTL_LINE_CHANGED | DKTL_LINE_MOVED));
       line.shown = {line.x, line.y};
     }
+    if (isAsBefore()) shown_.grounds.PutBack(story_);
     moveMarks();
     dkTLShowRules(story_);
     dkPageFollowText(story_);
@@ -413,6 +344,14 @@ class Show {
 
  private:
   DKPage* pageOf(const DKTLLine& line) const { return story_.galleys[line.galley].page; }
+
+  // All of its text is the file's, and stands where that had it.
+  bool isAsBefore() const {
+    return shown_.made.empty() && shown_.emptied.empty() && std::ranges::all_of(shown_.starts, [](const auto& start) {
+             const DKMatrix &now = start.first->matrix, &first = start.second.matrix;
+             return now.e == first.e && now.f == first.f;
+           });
+  }
 
   void damage(DKPage* page, const DKVisual* visual) {
     Rect box = visual->bbox;
