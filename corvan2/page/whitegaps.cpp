@@ -90,6 +90,7 @@ double middle(std::vector<double> values) {
 // How a row goes on at the place where a column begins.
 enum class At { Nothing, Alone, Begins, White, Across };
 At lookAt(const Row& row, double at, double gap) {
+  if (row.read.empty()) return At::Nothing;
   bool before = false, behind = false, begins = false, across = false;
   for (const VNKWord* word : row.words) {
     before |= word->right < at + gap;
