@@ -83,6 +83,17 @@ static void noteOwn(DKTLStory& story) {
     for (const DKText* text : line.texts) story.flow->own[text] = line.galley;
 }
 
+// A few words in a drawing: it doesn't move for them.
+static bool isLabel(DKTLStory& story) {
+  constexpr std::size_t kMostLines = 4;
+  constexpr double kWidest = 14;  // ems
+  if (story.lines.size() > kMostLines) return false;
+  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys.front().page);
+  return std::ranges::all_of(story.lines, [&sheet](const DKTLLine& line) {
+    return !line.texts.empty() && sheet.labels.contains(line.texts.front()) && line.width < kWidest * line.size;
+  });
+}
+
 static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
@@ -97,6 +108,7 @@ static void begin(DKTLStory& story) {
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   flow.size = std::max_element(widths.begin(), widths.end(), less)->first / 4.0;
   if (flow.runs) flow.leading = vnkFlowLookAround(story.galleys.front().page)->Leading(flow.size);
+  if (flow.runs && isLabel(story)) flow.runs = false, flow.sheets.clear();
   if (flow.runs) vnkFlowFindPlaces(story);
 }
 

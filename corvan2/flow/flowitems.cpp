@@ -22,6 +22,15 @@
 
 namespace {
 
+// An object and all that is in it: other stories know their texts only.
+template <class Visit>
+void forEachIn(const DKVisual* visual, const Visit& visit) {
+  visit(visual);
+  if (visual->kind != DKVisualKind::Group) return;
+  const auto* group = static_cast<const DKGroup*>(visual);
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) visit(each);
+}
+
 class Mover {
  public:
   explicit Mover(DKTLStory& story) : story_(story) {}
@@ -73,7 +82,7 @@ void Mover::transform(DKPage* page, DKVisual* visual, Point by) {
 void Mover::comeBack(VNKFlowItem& item) {
   for (const DKVisual* copy : item.away.copies) {
     damage(item.page, copy);
-    steps_.gone.insert(copy);
+    forEachIn(copy, [this](const DKVisual* each) { steps_.gone.insert(each); });
   }
   dkVisMoveBack(item.home, item.page, item.objects, item.away);
   for (const DKVisual* each : item.objects) damage(item.home, each);
@@ -91,7 +100,7 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
   const bool own = page == item.home;
   for (DKVisual* each : own ? item.objects : item.away.copies) {
     if (own || stays) transform(page, each, stays ? step : Point{by.x - item.own.x, by.y - item.own.y});
-    steps_.moved[each] = step;
+    forEachIn(each, [&](const DKVisual* inner) { steps_.moved[inner] = step; });
   }
   for (DKDict* annot : item.annots) {
     dkAnnotMove(annot, dkMatrixTranslation(step.x, step.y));
@@ -146,7 +155,8 @@ bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   const DKMatrix matrix = dkMatrixTranslation(by.x - item.own.x, by.y - item.own.y);
   for (const DKVisual* each : item.objects) damage(item.home, each);
   if (dkVisMoveToPage(item.home, page, item.objects, matrix, home, item.away)) return vnkErrorClear(), false;
-  steps_.gone.insert(item.objects.begin(), item.objects.end());
+  for (const DKVisual* each : item.objects)
+    forEachIn(each, [this](const DKVisual* inner) { steps_.gone.insert(inner); });
   item.copied = item.longer;
   if (item.longer != 0 && item.away.copies[0]->kind == DKVisualKind::Path)
     stretch(item, page, static_cast<DKPathObject*>(item.away.copies[0]), by);

@@ -111,7 +111,7 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
   return found;
 }
 
-// The baseline of the last line that isn't only moved.
+// The baseline of the last line that isn't only moved. Larger letters in the first line move all of them.
 double findEdited(const std::vector<VNKFlowMark>& before, const std::vector<VNKFlowMark>& now, double growth) {
   for (std::size_t k = 0; k < before.size(); ++k) {
     const VNKFlowMark& was = before[before.size() - 1 - k];
@@ -158,6 +158,8 @@ bool push(DKTLStory& story, std::uint32_t number) {
                                  [edited](const auto& each) { return std::fabs(each.second - edited) < 1; });
   if (column->isLoose) column->bottom = std::min(column->bottom, column->lowest);
   const std::unordered_map<const VNKFlowItem*, double> beside = findBeside(state, *column, galley, before);
+  const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - growth) < kFlowSame;
+  const double from = allMoved ? edited + state.size / 2 : edited;  // what stands beside the first line goes with it
   for (VNKFlowItem& item : column->items) {
     if (!column->Moves(item)) continue;
     if (spans(state, item, galley, edited)) {
@@ -165,7 +167,7 @@ bool push(DKTLStory& story, std::uint32_t number) {
       continue;
     }
     const auto own = beside.find(&item);
-    if ((own == beside.end() ? (item.box.top + item.box.bottom) / 2 - item.down : own->second) > edited) continue;
+    if ((own == beside.end() ? (item.box.top + item.box.bottom) / 2 - item.down : own->second) > from) continue;
     item.down += growth;
     if (std::fabs(item.down) < kFlowSame) item.down = 0;
   }

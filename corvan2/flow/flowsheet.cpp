@@ -108,6 +108,7 @@ class SheetReader {
           if (std::find(column.galleys.begin(), column.galleys.end(), own->second) == column.galleys.end())
             column.galleys.push_back(own->second);
           if (placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
+          if (block.kind == VNKBlockKind::Picture) sheet_.labels.insert(text);
           column.running |= !block.placed;
           item.objects.clear();
           break;

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -83,10 +84,11 @@ struct VNKFlowSheet {
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
   double top = 0;
-  std::optional<VNKPartedRows> tableRows;  ///< where its tables may part
-  bool fields = false;                     ///< a form: all that stands on it stays there
-  bool added = false;                      ///< behind the last page, for text that had no room any more
-  bool brought = false;                    ///< what had moved is back in its place: room has to be found for it anew
+  std::unordered_set<const DKVisual*> labels;  ///< texts of the story that belong to a drawing
+  std::optional<VNKPartedRows> tableRows;      ///< where its tables may part
+  bool fields = false;                         ///< a form: all that stands on it stays there
+  bool added = false;                          ///< behind the last page, for text that had no room any more
+  bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew
 };
 
 /// Reads a page for a story whose state is known.

@@ -106,7 +106,8 @@ class GalleyFinder {
     if (column) above = column;
     const bool apart = above && (page_.galleys[above->galley].frame || isPartedByEntry(*above, order_[at]) ||
                                  above->base - next.base > kFarthest * next.size || above->place != next.place ||
-                                 hasNeighbour(at, *above) || isRuledOff(*above, next) || isPartedByText(*above, next));
+                                 hasNeighbour(at, *above) || isRuledOff(*above, next) || isInOtherShape(*above, next) ||
+                                 isPartedByText(*above, next));
     if (apart) above = nullptr;
     if (!above) {
       VNKGalley& galley = page_.galleys.emplace_back();
@@ -219,6 +220,26 @@ class GalleyFinder {
       return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
              overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
     });
+  }
+
+  // The labels of a drawing belong to its shapes, which stand around them with some white. What is drawn behind words
+  // reaches hardly farther than these.
+  bool isInOtherShape(const Frame& above, const VNKLine& next) const {
+    constexpr double kLabel = 14, kWhite = 0.3;  // ems
+    const VNKLine& last = page_.lines[page_.galleys[above.galley].lines.back()];
+    if (std::max(above.right - above.left, next.right - next.left) > kLabel * next.size) return false;
+    const auto holds = [](const Rect& shape, const VNKLine& line) {
+      const double middle = line.base + 0.3 * line.size;
+      return shape.left < line.left && shape.right > line.right && shape.bottom < middle && shape.top > middle;
+    };
+    const auto parts = [&](const Rect& shape) {
+      if (holds(shape, last) == holds(shape, next)) return false;
+      const VNKLine& held = holds(shape, next) ? next : last;
+      const double white = kWhite * held.size;
+      return shape.top > held.base + 0.7 * held.size + white && shape.bottom < held.base - white &&
+             shape.left < held.left - white && shape.right > held.right + white;
+    };
+    return std::ranges::any_of(page_.obstacles.at(next.turn).pictures, parts);
   }
 
   // Whether another text stands between them, though a line sees little of it.

@@ -461,11 +461,13 @@ class ParaFinder {
     return std::abs(left) > aligned && std::abs(left - right) < 2 * aligned;
   }
 
-  // A title and its shorter second line. An indent would hardly be as wide as what the line lacks on the right.
+  // A title and its shorter second line. An indent would hardly be as wide as what the line lacks on the right. Of a
+  // label the first line may be the shorter one.
   bool areTwoCentred(const VNKLine& first, const VNKLine& second) const {
-    constexpr double kSameMiddle = 0.05;  // ems
+    constexpr double kSameMiddle = 0.05, kLabel = 14;  // ems
     const double left = second.left - first.left, right = first.right - second.right;
-    return left > kAligned * first.size && std::abs(left - right) < kSameMiddle * first.size;
+    const bool label = second.right - second.left < kLabel * second.size;
+    return (label ? std::abs(left) : left) > kAligned * first.size && std::abs(left - right) < kSameMiddle * first.size;
   }
 
   // Both end at the edge and begin far from where other text does.
@@ -591,7 +593,7 @@ class ParaFinder {
     }
   }
   bool standsInMiddle(const VNKLine& each) const {
-    if (count() == 1 && standsInMiddleOfSheet(each)) return true;
+    if (count() == 1 && (standsInMiddleOfSheet(each) || standsInMiddleOfShape(each))) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
   }
@@ -603,6 +605,19 @@ class ParaFinder {
     return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
       return other.turn == each.turn && other.left < each.left - 2 * each.size;
     });
+  }
+
+  // The label of a box in a drawing.
+  bool standsInMiddleOfShape(const VNKLine& each) const {
+    constexpr double kWhite = 0.3;  // ems
+    const auto obstacles = page_.obstacles.find(each.turn);
+    return obstacles != page_.obstacles.end() &&
+           std::ranges::any_of(obstacles->second.pictures, [&](const Rect& shape) {
+             const double left = each.left - shape.left, right = shape.right - each.right;
+             return shape.top > each.base + each.size && shape.bottom < each.base - kWhite * each.size &&
+                    shape.height() < 4 * each.size && left > kWhite * each.size &&
+                    std::abs(left - right) < kAligned * each.size;
+           });
   }
 
   // Short lines end, or have their middle, below each other by chance too. That tells something where most lines of the

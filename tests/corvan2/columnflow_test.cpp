@@ -210,7 +210,29 @@ TEST(ColumnFlow, StripsBelowEachLineCoverNoTextThatMoves) {
     typed.Type(kSentence);
     typed.Type(kSentence);
     EXPECT_GT(ink(), before);
+    typed.Delete(2 * kSentence.size());
+    EXPECT_EQ(ink(), before);
   }
+}
+
+TEST(ColumnFlow, LabelsOfADrawingGrowAroundTheirMiddleAndMoveNothing) {
+  const auto box = [](int bottom, const char* label) {
+    return "80 " + std::to_string(bottom) + " 40 9 re S 1 0 0 1 95.22 " + std::to_string(bottom + 3) + " Tm (" + label +
+           ") Tj ";
+  };
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 4 Tf " + box(88, "Read") + box(75, "Read") + box(62, "Last") + "/F 5 Tf " + column(10, 45, 0, 6) + "ET",
+      kFonts));
+  const DrawnPage before(edited.doc(), 2);
+  const std::string last = placeOf(edited.page(), u"Last"), text = placeOf(edited.page(), u"100");
+  Typed typed(edited, u"Read");
+  typed.Type(u" more");
+  EXPECT_EQ(placeOf(edited.page(), u"Last"), last);
+  EXPECT_EQ(placeOf(edited.page(), u"100"), text);
+  const std::string grown = placeOf(edited.page(), u"Read more");
+  EXPECT_LT(std::stoi(grown), 93) << grown;
+  typed.Delete(5);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
 TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
