@@ -1,16 +1,30 @@
+// Each line comes to its mirrored place by itself, with all that stands in it: so a paragraph that began at the left
+// margin ends at the right one. Text that a translation has turned begins there already; its frames are mirrored.
 #include "corvan2/doc/pageflip.h"
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <numbers>
 #include <numeric>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/page/tables.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkannotlook.h"
+#include "dkd/form/dkannotstore.h"
 #include "dkd/form/dkplaces.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 
@@ -18,45 +32,76 @@ namespace {
 
 class Flip {
  public:
-  explicit Flip(DKPage* page)
-      : page_(page), mirror_(dkPageFromShown(page, {-1, 0, 0, 1, dkPageGetShownWidth(page), 0})) {}
+  Flip(DKPage* page, std::optional<bool> turned)
+      : page_(page), turned_(turned), shown_(dkPageGetMatrix(page)), width_(dkPageGetShownWidth(page)) {}
 
   int Run() {
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(page_, stories)) return error;  // it parts texts
     collect(dkPageGetContent(page_)->root);
+    findCells();
     std::vector<DKVisual*> all = texts_;  // lines under words belong to their box
-    all.insert(all.end(), drawn_.begin(), drawn_.end());
+    all.insert(all.end(), others_.begin(), others_.end());
     for (const VNKTextBox& box : vnkPageFindTextBoxes(page_, all)) addBox(box);
-    for (DKVisual* each : texts_)
-      if (known_.insert(each).second) units_.push_back({{each}, {}, each->bbox, true});
+    for (DKVisual* each : texts_) {
+      if (!known_.insert(each).second) continue;
+      units_.push_back(unitOf(each));
+      units_.back().alone = true;
+    }
     joinLines();
-    for (const Unit& unit : units_) add(unit);
-    for (DKVisual* each : pictures_) addAlone(each);
-    std::erase_if(drawn_, [this](DKVisual* each) { return known_.contains(each); });
-    findAnnots();
-    for (const Move& move : moves_)
-      if (const int error = dkVisListTransform(page_, move.objects, move.matrix)) return error;
-    if (!drawn_.empty())
-      if (const int error = dkVisListTransform(page_, drawn_, mirror_)) return error;
-    for (const auto& [annot, matrix] : annots_) dkAnnotMove(annot, matrix);
-    return 0;
+    std::erase_if(units_, [](const Unit& unit) { return unit.objects.empty(); });
+    std::ranges::sort(units_, std::greater(), [](const Unit& unit) { return unit.box.top; });
+    const std::vector<DKVisual*> drawn = findOthers();
+    moveAnnots();
+    for (DKGroup* form : forms_) {
+      const DKMatrix matrix = placeOf(boxOf(form->first));
+      if (const int error = move({form}, matrix)) return error;
+      moved_[form] = matrix;
+    }
+    for (const std::vector<Unit>* units : {&units_, &figures_})
+      for (const Unit& unit : *units)
+        if (const int error = move(unit.objects, placeOf(unit))) return error;
+    return move(drawn, dkPageFromShown(page_, {-1, 0, 0, 1, width_, 0}));
   }
 
  private:
-  struct Move {
-    std::vector<DKVisual*> objects;
-    DKMatrix matrix;
-  };
-
-  /// What is read as one.
+  /// What moves as one. Boxes are those on the page as it is shown.
   struct Unit {
-    std::vector<DKVisual*> objects;
-    std::vector<DKDict*> annots;
-    Rect box;
-    bool alone = false;  ///< a text that belongs to no text box
+    std::vector<DKVisual*> objects = {};
+    Rect box = {};
+    double angle = 0;                  ///< degrees of its text
+    bool isBlank = false;              ///< white space only
+    int cell = -1;                     ///< of a table
+    bool alone = false;                ///< a text that belongs to no text box
+    bool isLine = true;                ///< what stands within it belongs to it
+    std::vector<DKDict*> annots = {};  ///< of a whole frame
+    std::optional<Rect> figure = {};   ///< the picture that it goes with
   };
 
-  static bool isMovedOnly(const DKVisual* visual) {
-    return visual->kind == DKVisualKind::Text || visual->kind == DKVisualKind::Image;
+  Rect boxOf(const DKVisual* visual) const { return dkRectTransform(visual->bbox, shown_); }
+
+  // Around what is seen of a text: many lines have blanks at their ends.
+  Unit unitOf(DKVisual* visual) const {
+    const auto* text = static_cast<const DKText*>(visual);
+    Rect box;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr read = dkTextOfCode(text->font, c.code, c.length);
+      if (read != u" " && read != u"\xA0") box = rectAddRect(box, rectFromQuad(dkTextCell(text, c)));
+    });
+    const bool isBlank = rectIsEmpty(box);
+    return {.objects = {visual},
+            .box = dkRectTransform(isBlank ? text->bbox : box, shown_),
+            .angle = angleOf(text),
+            .isBlank = isBlank,
+            .cell = cellOf(text)};
+  }
+
+  static void join(Unit& unit, Unit& other) {
+    unit.objects.insert(unit.objects.end(), other.objects.begin(), other.objects.end());
+    unit.annots.insert(unit.annots.end(), other.annots.begin(), other.annots.end());
+    if (!other.isBlank) unit.box = unit.isBlank ? other.box : rectUnion(unit.box, other.box);
+    unit.isBlank &= other.isBlank;
+    other.objects.clear();
   }
 
   // Groups without texts and pictures are one drawing.
@@ -65,36 +110,103 @@ class Flip {
       if (each->kind == DKVisualKind::Mark || each->excluded) continue;
       if (each->kind == DKVisualKind::Text) {
         texts_.push_back(each);
-      } else if (each->kind == DKVisualKind::Image) {
-        pictures_.push_back(each);
-      } else if (each->kind != DKVisualKind::Group) {
-        drawn_.push_back(each);
-      } else {
-        auto* inner = static_cast<DKGroup*>(each);
-        bool any = false;
-        for (const DKVisual* one = inner->first; one && !any; one = dkVisGetNextInTree(one, inner))
-          any = isMovedOnly(one);
-        if (any)
-          collect(inner);
-        else
-          drawn_.push_back(each);
+        continue;
       }
+      auto* inner = each->kind == DKVisualKind::Group ? static_cast<DKGroup*>(each) : nullptr;
+      bool parts = false;
+      for (const DKVisual* one = inner ? inner->first : nullptr; one && !parts; one = dkVisGetNextInTree(one, inner))
+        parts = one->kind == DKVisualKind::Text || one->kind == DKVisualKind::Image;
+      if (!parts) {
+        others_.push_back(each);
+        continue;
+      }
+      if (inner->first && dkVisIsFormBox(inner->first)) forms_.push_back(inner);
+      collect(inner);
     }
   }
 
-  // To where the mirror image of a box is.
-  DKMatrix shiftOf(const Rect& box) const {
-    const Rect there = dkRectTransform(box, mirror_);
-    return {1, 0, 0, 1, there.left - box.left, there.bottom - box.bottom};
+  // A form cuts what leaves its box. So this comes to its mirrored place first, and what is in it has moved with it.
+  int move(const std::vector<DKVisual*>& objects, const DKMatrix& matrix) {
+    std::unordered_map<const DKGroup*, std::vector<DKVisual*>> inForms;
+    for (DKVisual* each : objects) {
+      const DKGroup* form = dkVisGetFormGroup(each);
+      while (form && !moved_.contains(form)) form = dkVisGetFormGroup(form);
+      inForms[form].push_back(each);
+    }
+    for (const auto& [form, inside] : inForms) {
+      DKMatrix back;
+      if (form) calcInverseMatrix(back, moved_.at(form));
+      if (const int error = dkVisListTransform(page_, inside, dkMatrixConcat(back, matrix))) return error;
+    }
+    return 0;
+  }
+
+  // To where its mirror image is. Text that is read upwards is read downwards there.
+  DKMatrix placeOf(const Rect& box, double angle = 0) const {
+    const Point centre{(box.left + box.right) / 2, (box.top + box.bottom) / 2};
+    const DKMatrix there = dkMatrixTranslation(width_ - 2 * centre.x, 0);
+    if (angle == 0) return dkPageFromShown(page_, there);
+    return dkPageFromShown(page_,
+                           dkMatrixConcat(dkMatrixRotateAbout(-2 * angle * std::numbers::pi / 180, centre), there));
+  }
+  DKMatrix placeOf(const Unit& unit) const {
+    return unit.figure ? placeOf(*unit.figure) : placeOf(unit.box, unit.angle);
+  }
+
+  // 0 for text that is read along the page, though it may be a little askew.
+  double angleOf(const DKVisual* text) const {
+    constexpr double kAskew = 3;  // degrees
+    const double angle = quadGetAngle(dkQuadTransform(dkVisGetQuad(text), shown_));
+    return std::fabs(std::remainder(angle, 180)) < kAskew ? 0 : angle;
+  }
+
+  static bool isOnLine(const Rect& line, const Rect& next) {
+    return std::min(line.top, next.top) - std::max(line.bottom, next.bottom) >
+           std::min(line.height(), next.height()) / 2;
+  }
+
+  // However little white is between them, cells of a table are no line.
+  void findCells() {
+    const VNKPage page = vnkPageAnalyse(page_);
+    int first = 0;
+    for (const VNKTableArea& table : vnkPageFindTables(page)) {
+      for (const VNKWord& word : page.words) {
+        const int cell = word.turn == table.grid.turn ? vnkGridFindCell(table.grid, vnkWordGetMiddle(word)) : -1;
+        if (cell >= 0) cells_.try_emplace(word.text, first + cell);
+      }
+      first += static_cast<int>(table.grid.cells.size());
+    }
+  }
+  int cellOf(const DKVisual* text) const {
+    const auto found = cells_.find(text);
+    return found == cells_.end() ? -1 : found->second;
+  }
+
+  // In other cells, or behind a tab.
+  static bool isApart(const Unit& line, const Unit& next) {
+    constexpr double kMost = 1.5;  // times the height of the letters
+    const double gap = std::max(next.box.left - line.box.right, line.box.left - next.box.right);
+    return line.cell != next.cell || gap > kMost * std::min(line.box.height(), next.box.height());
   }
 
   void addBox(const VNKTextBox& box) {
-    Unit unit{{}, {}, rectFromQuad(box.frame)};
-    for (DKVisual* each : box.objects)
-      if (known_.insert(each).second) unit.objects.push_back(each);
-    for (DKDict* annot : box.annots)
-      if (knownAnnots_.insert(annot).second) unit.annots.push_back(annot);
-    if (!unit.objects.empty()) units_.push_back(std::move(unit));
+    if (turned_ == box.fromRight) {
+      Unit unit{.box = dkRectTransform(rectFromQuad(box.frame), shown_), .isLine = false, .annots = box.annots};
+      for (DKVisual* each : box.objects)
+        if (known_.insert(each).second) unit.objects.push_back(each);
+      units_.push_back(std::move(unit));
+      return;
+    }
+    bool isFirst = true;
+    for (DKVisual* each : box.objects) {
+      if (each->kind != DKVisualKind::Text || !known_.insert(each).second) continue;
+      Unit text = unitOf(each);
+      if (isFirst || (text.angle == 0 && !isOnLine(units_.back().box, text.box)) || isApart(units_.back(), text))
+        units_.push_back(std::move(text));
+      else
+        join(units_.back(), text);
+      isFirst = false;
+    }
   }
 
   // What stands close together on a line is read as one, though it may have been taken for two columns.
@@ -107,7 +219,7 @@ class Flip {
     std::vector<Piece> pieces;
     for (std::size_t i = 0; i < units_.size(); ++i)
       for (const DKVisual* each : units_[i].objects)
-        if (each->kind == DKVisualKind::Text) pieces.push_back({each->bbox, i});
+        if (each->kind == DKVisualKind::Text) pieces.push_back({boxOf(each), i});
     std::ranges::stable_sort(pieces, {}, [](const Piece& each) { return each.box.left; });
     std::vector<std::size_t> joined(units_.size());
     std::iota(joined.begin(), joined.end(), std::size_t{0});
@@ -120,57 +232,151 @@ class Flip {
       for (std::size_t k = i + 1; k < pieces.size() && pieces[k].box.left < line.right + line.height(); ++k) {
         const Rect& next = pieces[k].box;
         const std::size_t one = find(pieces[i].unit), other = find(pieces[k].unit);
-        const double height = std::min(line.height(), next.height()),
-                     most = units_[pieces[i].unit].alone && units_[pieces[k].unit].alone ? kPieces : kBlank;
-        if (one != other && std::min(line.top, next.top) - std::max(line.bottom, next.bottom) > height / 2 &&
-            next.left - line.right < most * height)
+        const double most = units_[pieces[i].unit].alone && units_[pieces[k].unit].alone ? kPieces : kBlank;
+        if (one != other && units_[one].cell == units_[other].cell && isOnLine(line, next) &&
+            next.left - line.right < most * std::min(line.height(), next.height()))
           joined[std::max(one, other)] = std::min(one, other);
       }
     }
     for (std::size_t i = units_.size(); i-- > 0;) {
       const std::size_t into = find(i);
-      if (into == i) continue;
-      Unit &from = units_[i], &to = units_[into];
-      to.objects.insert(to.objects.end(), from.objects.begin(), from.objects.end());
-      to.annots.insert(to.annots.end(), from.annots.begin(), from.annots.end());
-      to.box = rectUnion(to.box, from.box);
-      from.objects.clear();
+      if (into != i) join(units_[into], units_[i]);
     }
   }
 
-  void add(const Unit& unit) {
-    if (unit.objects.empty()) return;
-    const DKMatrix matrix = shiftOf(unit.box);
-    moves_.push_back({unit.objects, matrix});
-    for (DKDict* annot : unit.annots) annots_.push_back({annot, matrix});
+  // The line that a thing stands in, such as a key among words, or a rule under one of them; nullptr for none.
+  Unit* findLine(const Rect& box) {
+    constexpr double kBeside = 0.2;  // times the height of the line
+    const double middle = (box.top + box.bottom) / 2;
+    for (Unit& unit : units_) {
+      const Rect& line = unit.box;
+      const double height = std::min(line.width(), line.height()), beside = kBeside * height;
+      if (line.top <= middle) break;
+      if (unit.isLine && std::fabs(std::remainder(unit.angle, 90)) < 1 && middle > line.bottom - beside &&
+          box.height() < 2 * line.height() && box.left > line.left - beside && box.right < line.right + beside)
+        return &unit;
+    }
+    return nullptr;
   }
 
-  void addAlone(DKVisual* visual) {
-    if (known_.insert(visual).second) moves_.push_back({{visual}, shiftOf(visual->bbox)});
+  // The picture that a thing belongs to: what points at something in it, or names it. The grounds of pages and rows
+  // have text of their own.
+  Unit* findFigure(const Rect& box, bool isDrawing = false) {
+    constexpr double kLeast = 50, kBeside = 2;  // points
+    constexpr double kMost = 0.6;               // of the page
+    const auto isOver = [&](const Rect& area) {
+      if (!isDrawing) return rectInsideTol(box, area, kBeside);
+      return std::min(box.right, area.right) - std::max(box.left, area.left) >= box.width() / 2 &&
+             std::min(box.top, area.top) - std::max(box.bottom, area.bottom) >= box.height() / 2;
+    };
+    const double most = kMost * width_ * dkPageGetShownHeight(page_);
+    for (Unit& figure : figures_) {
+      const Rect& area = figure.box;
+      if (std::min(area.width(), area.height()) > kLeast && area.width() * area.height() < most && isOver(area))
+        return &figure;
+    }
+    return nullptr;
   }
 
-  void findAnnots() {
+  // The scan that recognised text was read from.
+  const Unit* findScan(const Rect& box) const {
+    const Point middle{(box.left + box.right) / 2, (box.top + box.bottom) / 2};
+    const auto found = std::ranges::find_if(figures_, [&](const Unit& each) { return rectHasPoint(each.box, middle); });
+    return found == figures_.end() ? nullptr : &*found;
+  }
+
+  static bool isHidden(const DKVisual* visual) {
+    const auto* text = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
+    return text && (text->hidden || (text->mode & 3) == 3);
+  }
+
+  // Finds out with what pictures, drawings and texts on pictures go. The drawings that are left are mirrored.
+  std::vector<DKVisual*> findOthers() {
+    std::vector<DKVisual*> drawn;
+    const auto areaOf = [](const DKVisual* each) { return each->bbox.width() * each->bbox.height(); };
+    std::ranges::stable_sort(others_, [&](const DKVisual* a, const DKVisual* b) {
+      const bool one = a->kind == DKVisualKind::Image, other = b->kind == DKVisualKind::Image;
+      return one != other ? one : one && areaOf(a) > areaOf(b);
+    });
+    for (DKVisual* each : others_) {
+      if (known_.contains(each)) continue;
+      const Rect box = boxOf(each);
+      Unit* with = findLine(box);
+      if (!with) with = findFigure(box, each->kind != DKVisualKind::Image);
+      if (with)
+        with->objects.push_back(each);
+      else if (each->kind == DKVisualKind::Image)
+        figures_.push_back({.objects = {each}, .box = box});
+      else
+        drawn.push_back(each);
+    }
+    for (Unit& unit : units_) {
+      const Unit* with = isHidden(unit.objects.front()) ? findScan(unit.box) : findFigure(unit.box);
+      if (with) unit.figure = with->box;
+    }
+    return drawn;
+  }
+
+  DKMatrix placeOnLine(const Rect& box) {
+    const Unit* with = findLine(box);
+    if (!with) with = findFigure(box);
+    return with ? placeOf(*with) : placeOf(box);
+  }
+
+  void moveAnnots() {
+    std::unordered_set<const DKDict*> known;
+    for (const Unit& unit : units_)
+      for (DKDict* annot : unit.annots)
+        if (known.insert(annot).second) dkAnnotMove(annot, placeOf(unit));
     for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
       DKDict* annot = dkPageGetAnnot(page_, i);
       Rect rect;
-      if (annot && dkAnnotGetRect(annot, rect) && knownAnnots_.insert(annot).second)
-        annots_.push_back({annot, shiftOf(rect)});
+      if (!annot || !dkAnnotGetRect(annot, rect) || !known.insert(annot).second) continue;
+      if (!moveMarked(annot)) dkAnnotMove(annot, placeOnLine(dkRectTransform(rect, shown_)));
     }
   }
 
+  // What marks words on several lines. False for all else.
+  bool moveMarked(DKDict* annot) {
+    constexpr std::size_t kQuad = 8;  // numbers
+    const DKArray* old = dkDictGetArray(annot, DKN.QuadPoints);
+    std::vector<double> numbers(dkArrayGetCount(old));
+    numbers.resize(dkArrayGetReals(old, numbers.data(), numbers.size()) / kQuad * kQuad);
+    if (numbers.size() < 2 * kQuad) return false;
+    DKArray* quads = dkArrayCreate(annot->doc, *annot->pool, static_cast<std::uint32_t>(numbers.size()));
+    Rect all;
+    for (std::size_t i = 0; i < numbers.size(); i += kQuad) {
+      Quad quad;
+      for (std::size_t k = 0; k < 4; ++k) quad.p[k] = {numbers[i + 2 * k], numbers[i + 2 * k + 1]};
+      quad = dkQuadTransform(quad, placeOnLine(dkRectTransform(rectFromQuad(quad), shown_)));
+      for (const Point& corner : quad.p) {
+        dkArrayAppend(quads, DKObj(corner.x));
+        dkArrayAppend(quads, DKObj(corner.y));
+      }
+      all = i == 0 ? rectFromQuad(quad) : rectUnion(all, rectFromQuad(quad));
+    }
+    dkDictPut(annot, DKN.QuadPoints, DKObj(quads));
+    dkDictPut(annot, DKN.Rect, DKObj(dkRectToArray(annot->doc, all)));
+    const DKAnnotLook look = dkDictGet(annot, DKN.AP).isNull() ? DKAnnotLook() : dkAnnotBuildLook(page_, annot);
+    if (look.form) dkAnnotStoreLook(annot, look);
+    return true;
+  }
+
   DKPage* page_;
-  const DKMatrix mirror_;
-  std::vector<DKVisual*> texts_, pictures_, drawn_;
+  std::optional<bool> turned_;
+  const DKMatrix shown_;
+  const double width_;
+  std::vector<DKVisual*> texts_, others_;
   std::unordered_set<const DKVisual*> known_;
-  std::unordered_set<const DKDict*> knownAnnots_;
-  std::vector<Unit> units_;
-  std::vector<Move> moves_;
-  std::vector<std::pair<DKDict*, DKMatrix>> annots_;
+  std::unordered_map<const DKVisual*, int> cells_;  ///< of texts in tables
+  std::vector<Unit> units_, figures_;
+  std::vector<DKGroup*> forms_;                         ///< that have texts or pictures in them
+  std::unordered_map<const DKGroup*, DKMatrix> moved_;  ///< those that are where they belong
 };
 
 }  // namespace
 
-int vnkPageFlip(DKPage* page) {
+int vnkPageFlip(DKPage* page, std::optional<bool> turned) {
   if (!dkPageIsEditable(page)) return vnkErrorSet(VNK_NOT_AVAILABLE, "The page could not be read to its end");
-  return Flip(page).Run();
+  return Flip(page, turned).Run();
 }

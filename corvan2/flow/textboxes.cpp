@@ -11,6 +11,7 @@
 #include "dkd/edit/dknewtext.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkrunaround.h"
@@ -81,6 +82,7 @@ VNKTextBox boxOf(const Place& place, const Objects& pickable) {
   const bool whole =
       place.first == wholeGalley(story, place.galley).first && place.end == wholeGalley(story, place.galley).end;
   box.frame = dkQuadTransform(quadFromRect(whole ? galley.box : area), galley.turn);
+  box.fromRight = dkTLGalleyIsFromRight(galley);
   box.paras = dkTLParaOf(story, place.end - 1) - dkTLParaOf(story, place.first) + 1;
   dkTLFindRules(story);
   for (const DKTLMark& mark : story.marks) {

@@ -10,6 +10,7 @@ struct VNKTextBox {
   Quad frame;                      ///< in page space
   std::vector<DKDict*> annots;     ///< links and highlights on its words, and notes beside them
   std::size_t paras = 0;
+  bool fromRight = false;  ///< its lines are read from there
 };
 
 /// The text boxes of which all objects are among these. Texts in groups and those that can't be read belong to none.

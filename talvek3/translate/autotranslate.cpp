@@ -181,7 +181,7 @@ int dkTranslatePages(DKDoc* doc, Translator& translator, const TransTask& task, 
     if (progress.CheckCancel()) return VNK_CANCEL;
     DKPage* page = dkDocGetPage(doc, i);
     if (!page) return vnkErrorCode();
-    if (const int error = vnkPageFlip(page)) return error;
+    if (const int error = vnkPageFlip(page, done.fromRight)) return error;
   }
   return 0;
 }

@@ -153,7 +153,7 @@ class Import {
     if (plans_.empty()) return 0;
     chooseFonts();
     const bool fromRight = lettersFromRight_ > lettersFromLeft_;
-    if (fromRight != (framesFromRight_ > 0)) fromRight_ = fromRight;
+    if (fromRight != (framesFromRight_ > 0)) done_.fromRight = fromRight_ = fromRight;
     for (auto& [page, plan] : plans_) {
       for (Planned& each : plan) {
         left_[page] += each.now != nullptr;

@@ -96,6 +96,7 @@ struct TransDone {
   int broken = 0;                          ///< that a translator couldn't give back, or that weren't found again
   int overset = 0, fitted = 0;             ///< stories
   std::vector<std::int32_t> unknown = {};  ///< numbers that no paragraph has
+  std::optional<bool> fromRight = {};      ///< the text has changed its direction to this
   std::vector<std::string> fonts = {};     ///< that came in place of others, "Old: New"
 };
 /// Puts paragraphs that differ in the place of those with the same numbers. Those that come back without text, or

@@ -287,6 +287,10 @@ TEST(Translate, PagesAreFlipped) {
   ASSERT_EQ(vnkPageFlip(edited.page()), 0) << vnkErrorMessage();
   EXPECT_EQ(edited.Colour(width - 10, 10), DrawnPage(edited.doc(), 2).At(width - 5, 5));
   EXPECT_EQ(textOf(edited.page()), u"First text|") << "it can still be read";
+  for (const DKVisual* each = dkPageGetContent(edited.page())->root->first; each; each = each->next) {
+    if (each->kind != DKVisualKind::Text) continue;
+    EXPECT_NEAR(each->bbox.right, width - 10, 0.01) << "it ends at the margin";
+  }
   ASSERT_EQ(vnkPageFlip(edited.page()), 0);
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
 }
