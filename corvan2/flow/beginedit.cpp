@@ -11,6 +11,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkreflow.h"
@@ -232,6 +233,10 @@ int vnkStoryAddPages(DKTLStory& story) {
   if (!page) return 0;
   DKTLStory next;
   if (const int error = StoryFinder(page).Continue(next)) return error;
+  // A page that is translated by itself can be read from the other side than the next one.
+  if (!next.galleys.empty() &&
+      dkTLGalleyIsFromRight(next.galleys.front()) != dkTLGalleyIsFromRight(story.galleys.back()))
+    return 0;
   const std::uint32_t behind = dkTLStoryEnd(story);
   if (const int error = dkTLAppendStory(story, next, story.paraOpen)) return error;
   return dkTLReflow(story, behind);
