@@ -77,6 +77,13 @@ bool makeSafe(DKLink& link) {
   return lower.starts_with("http://") || lower.starts_with("https://") || lower.starts_with("ftp://");
 }
 
+// A logo at the head of each page is a picture like others.
+void findBlocks(VNKPage& page) {
+  VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
+  around.drawn.clear();
+  vnkPageFindBlocks(page, around);
+}
+
 class ContentReader {
  public:
   ContentReader(DKDoc* doc, const std::vector<int>& pages, const VNKReadOptions& options, VNKContent& content)
@@ -167,12 +174,12 @@ class ContentReader {
     VNKPage analysed;
     if (options_.pictures && options_.layout) {
       analysed = *vnkPageGetAnalysis(page);
-      vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
+      findBlocks(analysed);
     }
     if (!options_.layout) {
       analysed = *vnkPageGetAnalysis(page);
       headings_.Add(analysed, index);
-      vnkPageFindBlocks(analysed, vnkPageLookAround(analysed, kPagesAround));
+      findBlocks(analysed);
       tables_ = vnkPageFindTables(analysed);
       turns_ = analysed.turns;
       if (options_.table)

@@ -6,8 +6,11 @@
 #include <unordered_map>
 
 #include "corvan2/page/labels.h"
+#include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -38,6 +41,7 @@ struct Facts {
   std::vector<Row> margins;
   std::vector<VNKSurroundings::Extent> extents;
   VNKLeadings leadings;
+  std::vector<VNKSurroundings::Drawn> drawn;
   std::shared_ptr<VNKPageWords> words;
 };
 struct VNKDoc {
@@ -62,10 +66,30 @@ bool namesChapter(istrview text) {
          std::ranges::none_of(text, [](ichar c) { return vnkIsDigit(c); });
 }
 
+std::uint64_t bytesOf(const DKVisual* visual) {
+  const auto* image = visual->kind == DKVisualKind::Image ? static_cast<const DKImage*>(visual) : nullptr;
+  return image && image->stream ? image->stream->length : 0;
+}
+
+// Forms also as a whole.
+std::vector<VNKSurroundings::Drawn> findDrawn(DKPage* page) {
+  constexpr std::size_t kMost = 300;  // a page with more is a drawing
+  std::vector<VNKSurroundings::Drawn> drawn;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    Rect box;
+    const bool form = dkVisIsForm(each);
+    if (form ? vnkGetFormBox(page, each, box) : vnkGetDrawnBox(page, each, box)) drawn.push_back({box, bytesOf(each)});
+    if (drawn.size() > kMost) return {};
+  }
+  return drawn;
+}
+
 // Lines of upright text only: nothing else is set so often that it tells something.
 Facts factsOf(const VNKPage& page) {
   Facts facts;
   facts.changeCount = page.page->changeCount;
+  facts.drawn = findDrawn(page.page);
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines)
     if (page.turns[line.turn].d > 0.999 && !vnkLineIsOverset(page, line)) lines.push_back(&line);
@@ -183,6 +207,14 @@ bool VNKSurroundings::IsRunning(const VNKLine& line) const {
   });
 }
 
+bool VNKSurroundings::IsDrawnAgain(const DKVisual* visual, const Rect& box) const {
+  const auto same = [](double one, double other) { return std::abs(one - other) < kSamePlace; };
+  return std::ranges::any_of(drawn, [&, bytes = bytesOf(visual)](const Drawn& other) {
+    return same(box.left, other.box.left) && same(box.bottom, other.box.bottom) && same(box.right, other.box.right) &&
+           same(box.top, other.box.top) && bytes == other.bytes;
+  });
+}
+
 // Running heads that change with the chapter: on most pages something of one size stands there, apart from the text,
 // and comes again on some of them.
 static void findChangingHeads(const std::vector<const Facts*>& pages, double size,
@@ -279,6 +311,9 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
       facts.push_back(&factsOf(known, doc, i));
   }
   VNKSurroundings around;
+  for (const Facts* each : facts)
+    if (each != &own && each != &known.pages[page.page->ref])
+      around.drawn.insert(around.drawn.end(), each->drawn.begin(), each->drawn.end());
   around.vocabulary.words = known.words;
   // "Version 2" and "Version 3" at the head of their pages, but not what stands there each time.
   const double usual = around.size = usualSize(facts);

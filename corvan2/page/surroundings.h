@@ -19,6 +19,15 @@ struct VNKSurroundings {
   };
   std::vector<Running> running;
   bool IsRunning(const VNKLine& line) const;
+  /// What is drawn on the other pages, in page space.
+  struct Drawn {
+    Rect box;
+    std::uint64_t bytes;  ///< that an image has in the file; else 0
+  };
+  std::vector<Drawn> drawn;
+  /// Whether something, which is seen in this box of page space, stands there on another page too: logos do, and the
+  /// grounds and rules of heads.
+  bool IsDrawnAgain(const DKVisual* visual, const Rect& box) const;
   /// Where lines that run along x begin and end.
   struct Extent {
     float left, right;

@@ -289,7 +289,29 @@ class BlockFinder {
     }
   }
 
+  // Logos, rules and grounds that stand beyond the text, and at the same place on other pages.
+  void takeRunningOut() {
+    if (page_.mainTurn >= page_.turns.size()) return;  // there is no text
+    Rect text{-1e9, 1e9, 1e9, -1e9};
+    for (const Item& item : items_)
+      if (item.line >= 0 && !line(item).running)
+        text = {std::max(text.top, item.box.top), std::min(text.left, item.box.left),
+                std::min(text.bottom, item.box.bottom), std::max(text.right, item.box.right)};
+    for (std::size_t i = 0; i < items_.size(); ++i) {
+      Item& item = items_[i];
+      const Rect& box = item.box;
+      const bool beyond =
+          box.bottom > text.top || box.top < text.bottom || box.right < text.left || box.left > text.right;
+      if (item.line != -1 || !beyond ||
+          !around_.IsDrawnAgain(item.visual, dkRectTransform(box, page_.turns[page_.mainTurn])))
+        continue;
+      addBlock({i}, -1).kind = VNKBlockKind::Running;
+      item.line = -2;
+    }
+  }
+
   void findColumns() {
+    takeRunningOut();
     // Lines that go with running heads stand beyond all else.
     double top = -1e9, bottom = 1e9;
     bool running = false;
