@@ -9,11 +9,11 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/font/dkfontextend.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktreeedit.h"
@@ -48,83 +48,151 @@ bool isNumberAlone(istrview text) {
   return text.find_first_not_of(u"0123456789 ") == istr::npos || text.find_first_not_of(u"ivxlc ") == istr::npos;
 }
 
+struct Head {
+  istr text;
+  double left, right, base;
+};
+
+// A page before the new one.
+struct Before {
+  int index;
+  std::shared_ptr<const VNKPage> reading;
+  std::vector<Head> heads;
+};
+
+Before readPage(DKDoc* doc, int index) {
+  Before page{index, vnkPageRead(dkDocGetPage(doc, index)), {}};
+  for (const VNKLine& line : page.reading->lines)
+    if (line.running) page.heads.push_back({vnkLineText(*page.reading, line), line.left, line.right, line.base});
+  return page;
+}
+
+// How many heads of two pages stand at the same place and are of one kind.
+int countAlike(const Before& a, const Before& b) {
+  constexpr double kSame = 1;  // point
+  const auto same = [](double one, double other) { return std::fabs(one - other) < kSame; };
+  return static_cast<int>(std::ranges::count_if(a.heads, [&](const Head& head) {
+    return std::ranges::any_of(b.heads, [&](const Head& other) {
+      return same(head.base, other.base) && (same(head.left, other.left) || same(head.right, other.right)) &&
+             isNumberAlone(head.text) == isNumberAlone(other.text);
+    });
+  }));
+}
+
 class HeadCopier {
  public:
-  HeadCopier(DKPage* page, DKPage* before)
-      : page_(page), index_(dkDocFindPage(page->doc, before->ref)), reading_(vnkPageAnalyse(before)) {}
+  explicit HeadCopier(DKPage* page) : page_(page), index_(dkDocFindPage(page->doc, page->ref)) {
+    for (int i = index_ - 1; i >= std::max(index_ - 1 - kPagesAround, 0); --i)
+      before_.push_back(readPage(page->doc, i));
+  }
 
   void Run() {
-    vnkPageFindBlocks(reading_, vnkPageLookAround(reading_, kPagesAround));
+    if (before_.empty()) return;
+    from_ = findSource();
     findCount();
+    VNKPage reading = *from_->reading;
+    const VNKSurroundings around = vnkPageLookAround(reading, kPagesAround);
+    vnkPageFindBlocks(reading, around);
+    copyGrounds(reading, around);
     std::set<const DKText*> texts, others;
-    for (const VNKLine& line : reading_.lines)
-      for (const std::uint32_t word : line.words) (line.running ? texts : others).insert(reading_.words[word].text);
-    for (const VNKBlock& block : reading_.blocks)
+    for (const VNKLine& line : reading.lines)
+      for (const std::uint32_t word : line.words) (line.running ? texts : others).insert(reading.words[word].text);
+    for (const VNKBlock& block : reading.blocks)
       if (block.kind == VNKBlockKind::Running)
-        for (const DKVisual* each : block.drawn)
-          if (each->kind == DKVisualKind::Path) add(dkVisCopyToPage(page_, each));
+        for (const DKVisual* each : block.drawn) copyDrawn(each, texts);
     for (const DKText* text : texts)
       if (!others.contains(text)) copyText(text);
   }
 
  private:
+  // The last page on the same side, where the two sides differ.
+  const Before* findSource() const {
+    int sides = 0;
+    for (std::size_t i = 0; i + 2 < before_.size(); ++i)
+      sides += countAlike(before_[i], before_[i + 2]) - countAlike(before_[i], before_[i + 1]);
+    if (sides <= 0) return &before_[0];
+    return before_.size() > 3 && before_[1].heads.empty() ? &before_[3] : &before_[1];
+  }
+
   // What the numbers of pages are ahead of their places in the document: most pages have it.
   void findCount() {
     std::map<int, int> pages;
-    const auto count = [&pages, this](const VNKPage& page, int index) {
+    for (const Before& page : before_) {
       std::set<int> ahead;
-      for (const VNKLine& line : page.lines) {
-        if (!line.running) continue;
-        const istr text = vnkLineText(page, line);
-        for (const Number& each : numbersIn(text)) ahead.insert(each.value - index);
-        (index == index_ ? own_ : before_).push_back(text);
-      }
+      for (const Head& head : page.heads)
+        for (const Number& each : numbersIn(head.text)) ahead.insert(each.value - page.index);
       for (const int each : ahead) ++pages[each];
-    };
-    count(reading_, index_);
-    for (int i = std::max(index_ - kPagesAround, 0); i < index_; ++i)
-      count(vnkPageAnalyse(dkDocGetPage(page_->doc, i)), i);
+    }
     // Chapters may count on with each page too, but are never ahead of it.
     const auto most =
         std::ranges::max_element(pages, {}, [](const auto& each) { return std::pair(each.second, each.first); });
     if (most != pages.end() && most->second > 1) ahead_ = most->first;
-    isCounted_ = std::ranges::any_of(own_, [this](const istr& line) {
-      return std::ranges::any_of(numbersIn(line), [this](const Number& each) { return isOfPage(each); });
+    isCounted_ = std::ranges::any_of(from_->heads, [this](const Head& head) {
+      return std::ranges::any_of(numbersIn(head.text), [this](const Number& each) { return isOfPage(each); });
     });
   }
-  bool isOfPage(const Number& number) const { return ahead_ && number.value == index_ + *ahead_; }
+  bool isOfPage(const Number& number) const { return ahead_ && number.value == from_->index + *ahead_; }
+
+  // Borders around the whole page, and what lies under all of its text.
+  void copyGrounds(const VNKPage& reading, const VNKSurroundings& around) {
+    constexpr double kGround = 0.6;  // of the page
+    for (const VNKDrawn& each : vnkPageFindDrawn(reading.page, kGround * reading.page->cropBox.width()))
+      if (rectArea(each.box) >= kGround * rectArea(reading.page->cropBox) && around.IsDrawnAgain(each.visual, each.box))
+        add(dkVisCopyToPage(page_, each.visual));
+  }
+
+  // A form has its texts in it.
+  void copyDrawn(const DKVisual* visual, std::set<const DKText*>& texts) {
+    DKVisual* copy = dkVisCopyToPage(page_, visual);
+    if (!add(copy) || copy->kind != DKVisualKind::Group) return;
+    const auto* group = static_cast<const DKGroup*>(visual);
+    std::erase_if(texts, [group](const DKText* text) { return dkVisHasAncestor(text, group); });
+    std::vector<DKText*> inside;
+    for (DKVisual* each = static_cast<DKGroup*>(copy)->first; each;
+         each = dkVisGetNextInTree(each, static_cast<DKGroup*>(copy)))
+      if (each->kind == DKVisualKind::Text) inside.push_back(static_cast<DKText*>(each));
+    for (DKText* text : inside) countOn(text);
+  }
 
   void copyText(const DKText* text) {
+    auto* copy = static_cast<DKText*>(dkVisCopyToPage(page_, text));
+    if (add(copy)) countOn(copy);
+  }
+
+  // Gives a head the number of its new page, or takes away what belonged to the old one.
+  void countOn(DKText* text) {
     istr string = dkTextGetString(text);
     const std::vector<Number> numbers = numbersIn(string);
     const auto number =
         std::find_if(numbers.rbegin(), numbers.rend(), [this](const Number& each) { return isOfPage(each); });
     if (number == numbers.rend()) {
-      const auto has = [&string](const istr& line) { return line.find(string) != istr::npos; };
-      if (!isNumberAlone(string) && (numbers.empty() || isCounted_ || std::ranges::any_of(before_, has)))
-        add(dkVisCopyToPage(page_, text));
+      const bool known = std::ranges::any_of(before_, [&](const Before& page) {
+        return page.index != from_->index && std::ranges::any_of(page.heads, [&string](const Head& head) {
+                 return head.text.find(string) != istr::npos;
+               });
+      });
+      if (isNumberAlone(string) || !(numbers.empty() || isCounted_ || known)) drop(text);
       return;
     }
-    const istr next = utf8toistr(std::to_string(number->value + 1));
-    if (!dkFontAddCharacters(text->font, next).empty()) return;
-    string.replace(number->first, number->end - number->first, next);
-    DKVisual* copy = dkVisCopyToPage(page_, text);
-    if (!add(copy)) return;
-    if (dkTextSetString(page_, static_cast<DKText*>(copy), string)) {
-      dkPageRemoveVisObject(page_, copy);
-      return vnkErrorClear();
-    }
-    keepEdge(text, copy);
+    const Rect before = text->bbox;
+    DKVisual* const behind = text->next;
+    string.replace(number->first, number->end - number->first, utf8toistr(std::to_string(index_ + *ahead_)));
+    if (dkTextSetString(page_, text, string)) return drop(text);
+    keepEdge(before, text, behind);
   }
 
-  // "10" below "9" ends at the same edge, or has the same middle.
-  void keepEdge(const DKText* text, DKVisual* copy) {
+  // "10" below "9" ends at the same edge, or has the same middle. Numbers may be texts of their own now.
+  void keepEdge(const Rect& before, DKVisual* text, const DKVisual* behind) {
     constexpr double kMiddle = 0.05;  // of the page's width
-    const double longer = copy->bbox.width() - text->bbox.width();
+    Rect now = text->bbox;
+    for (const DKVisual* each = text->next; each != behind; each = each->next) now = rectUnion(now, each->bbox);
+    const double longer = now.right - before.right;
     const Rect& crop = page_->cropBox;
-    const double off = (rectCentre(text->bbox).x - rectCentre(crop).x) / crop.width();
+    const double off = (rectCentre(before).x - rectCentre(crop).x) / crop.width();
     if (std::fabs(longer) < 0.1 || off < -kMiddle) return;
-    if (dkVisualTransform(page_, copy, dkMatrixTranslation(off > kMiddle ? -longer : -longer / 2, 0))) vnkErrorClear();
+    for (DKVisual* each = text; each != behind; each = each->next)
+      if (dkVisualTransform(page_, each, dkMatrixTranslation(off > kMiddle ? -longer : -longer / 2, 0)))
+        vnkErrorClear();
   }
 
   bool add(DKVisual* copy) {
@@ -133,17 +201,51 @@ class HeadCopier {
     vnkErrorClear();
     return false;
   }
+  void drop(DKVisual* visual) {
+    if (dkPageRemoveVisObject(page_, visual)) vnkErrorClear();
+  }
 
   DKPage* page_;
-  int index_;  ///< of the page before
-  VNKPage reading_;
-  std::vector<istr> own_, before_;  ///< the heads of that page, and of those before it
+  int index_;
+  std::vector<Before> before_;  ///< the nearest one first
+  const Before* from_ = nullptr;
   std::optional<int> ahead_;
-  bool isCounted_ = false;  ///< its heads show its number: others there name chapters and versions
+  bool isCounted_ = false;  ///< the heads show the number of their page: others there name chapters and versions
 };
+
+// Where most of a page's text begins.
+std::optional<double> findLeft(DKPage* page) {
+  const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
+  std::map<int, double> widths;  // by place in points
+  for (const VNKLine& line : reading->lines)
+    if (!line.running && reading->turns[line.turn].d > 0.999)
+      widths[static_cast<int>(std::lround(line.left))] += line.right - line.left;
+  double most = 0;
+  for (const auto& [left, width] : widths) most = std::max(most, width);
+  const auto first = std::ranges::find_if(widths, [most](const auto& each) { return each.second > most / 2; });
+  return first == widths.end() ? std::nullopt : std::optional<double>(first->first);
+}
 
 }  // namespace
 
-void vnkPageCopyHeads(DKPage* page, DKPage* before) {
-  HeadCopier(page, before).Run();
+void vnkPageCopyHeads(DKPage* page) {
+  HeadCopier(page).Run();
+}
+
+double vnkPageGetAside(DKPage* page, DKPage* other) {
+  constexpr double kSame = 1.5, kLeast = 3;  // points
+  DKDoc* doc = page->doc;
+  const int index = dkDocFindPage(doc, page->ref);
+  if ((index - dkDocFindPage(doc, other->ref)) % 2 == 0) return 0;
+  std::optional<double> sides[2];
+  for (int i = index - 1, found = 0; i >= 0 && found < 4; --i) {
+    const std::optional<double> left = findLeft(dkDocGetPage(doc, i));
+    if (!left) continue;
+    std::optional<double>& side = sides[(index - i) % 2];
+    if (side && std::fabs(*side - *left) > kSame) return 0;  // it has other reasons
+    side = left;
+    ++found;
+  }
+  const double aside = sides[0] && sides[1] ? *sides[0] - *sides[1] : 0;
+  return std::fabs(aside) < kLeast ? 0 : aside;
 }

@@ -3,6 +3,9 @@
 
 struct DKPage;
 
-/// Gives a new page the running heads of the one before it, with the lines beside them and its own number. A number
-/// that can't be made is left out.
-void vnkPageCopyHeads(DKPage* page, DKPage* before);
+/// Gives a new page behind all others the running heads that it would have there, with the logos, rules and grounds
+/// around them and its own number. In books whose left and right pages differ these come from the last one on its side.
+void vnkPageCopyHeads(DKPage* page);
+
+/// How much farther to the right the text of such a page begins than that of another one: margins may change sides.
+double vnkPageGetAside(DKPage* page, DKPage* other);

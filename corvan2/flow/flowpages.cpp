@@ -22,7 +22,7 @@ DKPage* vnkFlowAddPage(VNKColumnFlow& state, const VNKFlowSpot& spot) {
   }
   VNKFlowSheet sheet;
   sheet.page = dkDocInsertPageLike(doc, end, from.page);
-  vnkPageCopyHeads(sheet.page, from.page);
+  vnkPageCopyHeads(sheet.page);
   sheet.changeCount = sheet.page->changeCount;
   sheet.life = dkPageGetContent(sheet.page)->life;
   sheet.added = true;
@@ -35,17 +35,18 @@ void vnkFlowLayOut(VNKFlowSheet& sheet, const VNKFlowSheet& from, const VNKFlowC
   sheet.top = from.top;
   double top = -1e9;
   for (const VNKFlowColumn& column : from.columns) top = std::max(top, column.box.top);
+  const double aside = vnkPageGetAside(sheet.page, from.page);
   const auto add = [&](const VNKFlowColumn& like) {
-    const auto isBeside = [&like](const VNKFlowColumn& each) {
-      return each.box.right <= like.box.left || each.box.left >= like.box.right;
+    const Rect box{top, like.box.left + aside, like.box.bottom, like.box.right + aside};
+    const auto isBeside = [&box](const VNKFlowColumn& each) {
+      return each.box.right <= box.left || each.box.left >= box.right;
     };
     if (!std::ranges::all_of(sheet.columns, isBeside)) return;
     VNKFlowColumn& column = sheet.columns.emplace_back();
-    column.box = like.box;
-    column.box.top = top;
+    column.box = box;
     column.bottom = column.lowest = like.box.bottom;
     column.floor = like.floor;
-    column.left = like.left;
+    column.left = like.left + aside;
     column.running = true;
     for (const VNKFlowColumn& each : own)
       if (!isBeside(each)) column.galleys.insert(column.galleys.end(), each.galleys.begin(), each.galleys.end());

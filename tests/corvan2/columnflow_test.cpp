@@ -34,9 +34,9 @@ PdfBuilder pages(const std::string& first, const std::string& second) {
 
 class Typed {
  public:
-  Typed(const EditedPage& edited, istrview behind) : edited_(edited) {
+  Typed(const EditedPage& edited, istrview behind, int page = 0) : edited_(edited) {
     std::vector<DKTLStory*> stories;
-    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(page), stories), 0);
     for (DKTLStory* story : stories) {
       const std::size_t found = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(behind);
       if (found == istr::npos) continue;
@@ -356,6 +356,41 @@ TEST(ColumnFlow, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
   edited.SaveAndReopen(false);
   Typed(edited, u"So it ends.").Delete(4 * kSentence.size() + 12);
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
+
+TEST(ColumnFlow, ANewPageOfABookIsLikeTheLastOneOnItsSide) {
+  const auto page = [](int i) {
+    const bool left = i % 2 == 1;
+    return "BT /F 5 Tf 1 0 0 1 " + std::string(left ? "20 94 Tm (The Book)" : "120 94 Tm (This Part)") +
+           " Tj 1 0 0 1 " + (left ? "20" : "170") + " 4 Tm (Page " + std::to_string(i + 1) + ") Tj " +
+           column(left ? 20 : 60, 80, 13 * i, i == 3 ? 12 : 11 - i) + "ET 1 0 0 rg 95 90 10 9 re f";
+  };
+  PdfBuilder pdf = PdfBuilder::Page(page(0), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R 9 0 R]/Count 4/MediaBox[0 0 200 100]>>");
+  for (int i = 1; i < 4; ++i) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(4 + 2 * i) + " 0 R/Resources<<" +
+            std::string(kFonts) + ">>>>");
+    pdf.AddStream("", page(i));
+  }
+  EditedPage edited(pdf);
+  Typed typed(edited, u"142 goes", 3);
+  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  typed.Type(u" So it ends.");
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 5);
+  DKPage *last = edited.page(4), *alike = edited.page(2);
+  EXPECT_EQ(placeOf(last, u"This Part"), placeOf(alike, u"This Part"));
+  EXPECT_EQ(placeOf(last, u"Page 5"), placeOf(alike, u"Page 3"));
+  EXPECT_EQ(placeOf(last, u"150").substr(0, 3), "60 ");
+  EXPECT_EQ(DrawnPage(edited.doc(), 1, 4).At(100, 95), "FF0000");
+  edited.SaveAndReopen(false);
+  Typed(edited, u"So it ends.", 3).Delete(4 * kSentence.size() + 12);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 4);
+  EXPECT_EQ(placeOf(edited.page(3), u"150").substr(0, 3), "20 ");
+  // What stands at the head of each page doesn't go down for text that comes there.
+  Typed first(edited, u"103 goes");
+  for (int i = 0; i < 4; ++i) first.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(0), u"110"), "");
+  EXPECT_EQ(DrawnPage(edited.doc(), 1, 1).At(100, 95), "FF0000");
 }
 
 TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
