@@ -16,6 +16,7 @@
 #include <mutex>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -389,6 +390,10 @@ static bool keepsFiles(const std::string& folder, const struct stat& file) {
          user != file.st_uid;
 }
 
+static std::string pathOf(int descriptor) {
+  return "/proc/self/fd/" + std::to_string(descriptor);
+}
+
 int VNKFileReplacement::Open(const std::string& path) {
   target_ = vnkAbsolutePath(path);  // a link is kept: what it points to gets replaced
   struct stat old;
@@ -399,25 +404,33 @@ int VNKFileReplacement::Open(const std::string& path) {
   std::string folder, name;
   splitPath(target_, folder, name);
   if (exists && keepsFiles(folder, old)) return openElsewhere();
-  const std::string pattern = vnkHiddenName(target_, "part") + "XXXXXX";
-  temporary_ = pattern;
-  descriptor_ = mkostemp(temporary_.data(), O_CLOEXEC);
+  descriptor_ = openBeside();
   if (descriptor_ < 0 && errno == ENOENT) {
     newFolders_ = missingFolders(folder);
-    if (const int failed = vnkMkdirs(folder)) {
-      temporary_.clear();
-      return error_ = failed;
-    }
-    temporary_ = pattern;
-    descriptor_ = mkostemp(temporary_.data(), O_CLOEXEC);
+    if (const int failed = vnkMkdirs(folder)) return error_ = failed;
+    descriptor_ = openBeside();
   }
   if (descriptor_ < 0 && exists && (errno == EACCES || errno == EPERM || errno == EROFS)) return openElsewhere();
-  if (descriptor_ < 0) {
-    temporary_.clear();
-    return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file '%s': %s", target_);
-  }
+  if (descriptor_ < 0) return error_ = systemError(VNK_CREATE_FAILED, "Cannot create file '%s': %s", target_);
   flock(descriptor_, LOCK_EX | LOCK_NB);  // tells vnkRemoveLeftovers that somebody is at work on it
   return 0;
+}
+
+// Not every file system has files without names, and they get theirs through /proc.
+int VNKFileReplacement::openBeside() {
+  std::string folder, name;
+  splitPath(target_, folder, name);
+  const int unnamed = open(folder.empty() ? "/" : folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+  if (unnamed >= 0 && access(pathOf(unnamed).c_str(), F_OK) == 0) return unnamed;
+  if (unnamed >= 0) close(unnamed);
+  temporary_ = vnkHiddenName(target_, "part") + "XXXXXX";
+  const int named = mkostemp(temporary_.data(), O_CLOEXEC);
+  if (named < 0) temporary_.clear();
+  return named;
+}
+
+std::string VNKFileReplacement::path() const {
+  return temporary_.empty() ? pathOf(descriptor_) : temporary_;
 }
 
 int VNKFileReplacement::openElsewhere() {
@@ -489,7 +502,7 @@ int VNKFileReplacement::writeOut(const void* bytes, std::size_t size) {
 
 int VNKFileReplacement::Reread(std::shared_ptr<VNKSource>& source) {
   flush();
-  return error_ ? error_ : VNKSource::Open(temporary_, source);
+  return error_ ? error_ : VNKSource::Open(path(), source);
 }
 
 int VNKFileReplacement::Change(std::uint64_t offset, std::string_view bytes) {
@@ -532,12 +545,7 @@ int VNKFileReplacement::Commit() {
     fchmod(descriptor_, 0666 & ~mask);
   }
   if (fsync(descriptor_) != 0) return error_ = systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", target_);
-  const int closed = close(descriptor_);
-  descriptor_ = -1;
-  if (closed != 0) return error_ = systemError(VNK_WRITE_FAILED, "Cannot write '%s': %s", target_);
-  if (rename(temporary_.c_str(), target_.c_str()) != 0)
-    return error_ = systemError(VNK_WRITE_FAILED, "Cannot replace '%s': %s", target_);
-  temporary_.clear();
+  if (!putInPlace()) return error_ = systemError(VNK_WRITE_FAILED, "Cannot replace '%s': %s", target_);
   newFolders_.clear();
   std::string folder, name;
   splitPath(target_, folder, name);
@@ -547,6 +555,25 @@ int VNKFileReplacement::Commit() {
     close(directory);
   }
   return 0;
+}
+
+// Only an empty place can take a file without a name. To replace another one it needs a name first, for a moment.
+bool VNKFileReplacement::putInPlace() {
+  if (temporary_.empty()) {
+    const std::string unnamed = path();
+    const auto link = [&](const std::string& name) {
+      return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+    };
+    if (link(target_)) return true;
+    if (errno != EEXIST) return false;
+    const std::string name = vnkHiddenName(target_, "part") + vnkRandomString(6);
+    if (!link(name)) return false;
+    temporary_ = name;
+  }
+  const int closed = close(std::exchange(descriptor_, -1));
+  if (closed != 0 || rename(temporary_.c_str(), target_.c_str()) != 0) return false;
+  temporary_.clear();
+  return true;
 }
 
 VNKFileReplacement::~VNKFileReplacement() {

@@ -1,7 +1,8 @@
 // The only door to the file system. Names are UTF-8 with "/" between folders.
 //
 // New content never goes into an existing file: it is written beside it, synced, and renamed over it, so that the old
-// file stays whole on a full disk, a cancel or a crash. Only where a folder takes no new files is the finished content
+// file stays whole on a full disk, a cancel or a crash. Where the disk can do it, the new file has no name until it is
+// complete, and a killed process leaves nothing behind. Only where a folder takes no new files is the finished content
 // copied over the old one, in a way that can be completed after a crash. Temporary files are made exclusively, in a
 // private folder.
 #pragma once
@@ -164,10 +165,13 @@ class VNKFileReplacement : public VNKOutput {
   int writeOut(const void* bytes, std::size_t size) override;
 
  private:
+  int openBeside();
   int openElsewhere();
+  std::string path() const;  ///< by which the new file can be opened
+  bool putInPlace();
   int copyOver();
 
-  std::string target_, temporary_;
+  std::string target_, temporary_;       ///< the second one is empty while the new file has no name
   bool elsewhere_ = false;               ///< the target's folder takes no new files
   std::vector<std::string> newFolders_;  ///< that were made for the target, the innermost first
   int descriptor_ = -1;

@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -7,6 +9,7 @@
 
 #include <csignal>
 #include <cstring>
+#include <fstream>
 #include <functional>
 
 #include "global/vnkerror.h"
@@ -61,23 +64,33 @@ TEST(Files, AFullDiskIsReportedAndLeavesTheOldFile) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
-TEST(Files, WhatAKilledWriterLeftIsRemovedAndALivingOneIsNot) {
+TEST(Files, AKilledWriterLeavesNothing) {
   const TempFolder folder;
   const std::string path = folder.write("a.txt", "old");
   const pid_t child = fork();
   if (child == 0) {
     VNKFileReplacement file;
     file.Open(path);
+    file.Write(std::string(300000, 'x'));
     kill(getpid(), SIGKILL);
   }
   waitpid(child, nullptr, 0);
-  ASSERT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
-  VNKFileReplacement living;
-  ASSERT_EQ(living.Open(path), 0);
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+  EXPECT_EQ(readWholeFile(path), "old");
+}
+
+// Not every disk has files without names.
+TEST(Files, WhatAKilledWriterLeftIsRemovedAndALivingOneIsNot) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.txt", "old");
+  std::ofstream(vnkHiddenName(path, "part") + "killed") << "half";
+  std::ofstream(vnkHiddenName(path, "part") + "living") << "half";
+  const int living = open((vnkHiddenName(path, "part") + "living").c_str(), O_RDWR);
+  ASSERT_EQ(flock(living, LOCK_EX), 0);
   vnkRemoveLeftovers(path);
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
-  living.Write("new");
-  EXPECT_EQ(living.Commit(), 0);
+  EXPECT_FALSE(vnkFileExists(vnkHiddenName(path, "part") + "killed"));
+  EXPECT_TRUE(vnkFileExists(vnkHiddenName(path, "part") + "living"));
+  close(living);
 }
 
 // What is read late would not fit to what was read before.
