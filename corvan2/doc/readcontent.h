@@ -1,6 +1,7 @@
 // Reads pages as what exports write.
 #pragma once
 
+#include <cmath>
 #include <memory>
 
 #include "corvan2/doc/ditem.h"
@@ -8,6 +9,23 @@
 class VNKProgress;
 struct DKDict;
 struct VNKFontRules;
+
+/// From when on something counts, for those who want it otherwise.
+struct VNKReadLimits {
+  double size = 0;                               ///< of the smallest letters, in points; smaller ones are left out
+  double headingWords = 30;                      ///< more make no heading
+  double breakOutLines = 6, breakOutWords = 20;  ///< more were not pulled out of an article
+  double confidence = 0;                         ///< percent of a page that find their article, or it is an error
+  double objects = HUGE_VAL;                     ///< of a page: where there are more, it has no pictures
+  double angle = 0;                              ///< degrees between words of one line
+  double blank = 0;          ///< ems; smaller gaps between letters are none, unless a blank stands there
+  double tab = 0;            ///< widths of a letter, of the gaps between cells in a line; 0: as the page has it
+  double cellBlank = 0.5;    ///< ems between the columns of a table that people have marked
+  double scriptSize = 1;     ///< of the letters around: larger ones are neither raised nor lowered
+  double centredSizes = -1;  ///< points by which centred lines of one paragraph may differ; -1: as the page has it
+  double frame = 0;          ///< from 0 to 1: how near and alike paragraphs of one text box have to be
+  double fontBegins = 0;     ///< another font begins a paragraph, unless it is 0
+};
 
 struct VNKReadOptions {
   /// For writers that put everything in its place: each frame by itself, with the places of its lines. Paragraphs end
@@ -23,10 +41,18 @@ struct VNKReadOptions {
   bool labels = false;          ///< of list items are text
   bool articles = false;        ///< are read one after the other, as a newspaper has them
   bool byHeight = false;        ///< is read from top to bottom, across columns
+  bool byColumns = false;       ///< or each column down to the end of the page, whatever runs across
+  bool byDrawing = false;       ///< or in the order in which the file draws it
   bool dialogue = false;        ///< a line that begins with a dash behind the end of a sentence is a paragraph
   bool fromRight = false;       ///< all text is read from the right, and so are columns
-  double leastSize = 0;         ///< of letters, in points; smaller ones are left out
-  int mostHeadingWords = 30;
+  bool initials = true;         ///< belong to their paragraphs
+  bool lists = true;            ///< are looked for; else their labels are text
+  bool spaces = true;           ///< between paragraphs are kept
+  bool frameSpaces = true;      ///< also between the last paragraph of a frame and what is below it
+  bool acrossFrames = true;     ///< paragraphs go on in the next column and on the next page
+  bool darkLetters = true;      ///< white ones become black, unless they keep their ground
+  bool singleBlanks = false;    ///< two blanks between words are one
+  VNKReadLimits limits = {};
   std::shared_ptr<const VNKFontRules> fonts = {};  ///< what the user says of fonts
   /// A table box: only the table that it marks, which is one over all pages.
   const DKDict* table = nullptr;

@@ -15,8 +15,6 @@ struct VNKWalls {
 };
 VNKWalls vnkPageFindWalls(const VNKPage& page, std::uint16_t turn);
 
-constexpr double kCellBlank = 0.5;  // ems; narrower white parts columns only where line after line begins behind it
-
 /// False when nothing stands there. `walls` may be empty: then white alone parts it. `blank`: in ems; where
 /// nobody says that there is a table, more white than kCellBlank has to part it.
 bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, const VNKWalls& walls, double blank,

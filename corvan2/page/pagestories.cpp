@@ -12,18 +12,17 @@
 
 namespace {
 
-constexpr std::size_t kMostWords = 30;                          // of a headline
-constexpr std::size_t kBreakOutLines = 6, kBreakOutWords = 20;  // of a text that was pulled out
-constexpr double kHeadline = 1.3;                               // times the size of the text
-constexpr double kBetween = 1.5;                                // ems between headlines side by side
-constexpr double kGap = 2.5, kSameHeight = 3;                   // ems
-constexpr double kNearHeadline = 6;                             // ems between it and its text
-constexpr double kNearPicture = 108;                            // points from an article to a picture of it
+constexpr std::size_t kMostWords = 30;         // of a headline
+constexpr double kHeadline = 1.3;              // times the size of the text
+constexpr double kBetween = 1.5;               // ems between headlines side by side
+constexpr double kGap = 2.5, kSameHeight = 3;  // ems
+constexpr double kNearHeadline = 6;            // ems between it and its text
+constexpr double kNearPicture = 108;           // points from an article to a picture of it
 constexpr std::size_t kMostStories = 79, kMostPictures = 20;
 
 class StoryFinder {
  public:
-  StoryFinder(VNKPage& page, double size) : page_(page), size_(size) {}
+  StoryFinder(VNKPage& page, double size, const VNKStoryLimits& limits) : page_(page), size_(size), limits_(limits) {}
 
   void Run() {
     page_.stories.clear();
@@ -85,8 +84,8 @@ class StoryFinder {
 
   // Large letters between quotation marks, in the middle of a column.
   bool isBreakOut(const VNKBlock& each) const {
-    if (each.lines.size() < 2 || each.lines.size() > kBreakOutLines || wordsOf(each) > kBreakOutWords ||
-        firstLine(each).size < 1.06 * size_)
+    if (each.lines.size() < 2 || static_cast<double>(each.lines.size()) > limits_.breakOutLines ||
+        static_cast<double>(wordsOf(each)) > limits_.breakOutWords || firstLine(each).size < 1.06 * size_)
       return false;
     istr text = textOf(each);
     while (!text.empty() && text.back() == u' ') text.pop_back();
@@ -291,6 +290,7 @@ class StoryFinder {
 
   VNKPage& page_;
   double size_;
+  const VNKStoryLimits limits_;
   std::vector<std::uint32_t> headlines_;
   std::vector<std::optional<std::size_t>> owner_;  ///< the story of each block
   std::optional<std::size_t> last_;                ///< of the text that was read before
@@ -298,10 +298,10 @@ class StoryFinder {
 
 }  // namespace
 
-int vnkPageFindStories(VNKPage& page, double size, double least) {
-  StoryFinder finder(page, size);
+int vnkPageFindStories(VNKPage& page, double size, const VNKStoryLimits& limits) {
+  StoryFinder finder(page, size, limits);
   finder.Run();
   const double sure = finder.Confidence();
-  if (sure >= least) return 0;
+  if (sure >= limits.confidence) return 0;
   return vnkErrorSet(VNK_LOW_CONFIDENCE, "Low analysis confidence: %.2f", sure);
 }

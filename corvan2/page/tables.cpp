@@ -479,7 +479,7 @@ namespace {
 // What no drawn grid parts, but marks, tags or white.
 class TableFinder {
  public:
-  explicit TableFinder(const VNKPage& page) : page_(page), shown_(dkPageGetMatrix(page.page)) {}
+  TableFinder(const VNKPage& page, double blank) : page_(page), blank_(blank), shown_(dkPageGetMatrix(page.page)) {}
 
   std::vector<VNKTableArea> Run() {
     addMarked();
@@ -541,7 +541,7 @@ class TableFinder {
     DKMatrix upright;
     if (!calcInverseMatrix(upright, turnOf(turn))) return;
     vnkBoxFindCells(page_, turn, dkRectTransform(area.box, upright), ignoresBorders ? VNKWalls{} : wallsOf(turn),
-                    kCellBlank, area.grid);
+                    blank_, area.grid);
   }
 
   // Lines that say the same are nearer to what people see.
@@ -569,6 +569,7 @@ class TableFinder {
   }
 
   const VNKPage& page_;
+  const double blank_;
   const DKMatrix shown_;
   std::map<std::uint16_t, VNKWalls> walls_;
   std::vector<VNKTableArea> tables_;
@@ -576,6 +577,6 @@ class TableFinder {
 
 }  // namespace
 
-std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page) {
-  return TableFinder(page).Run();
+std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page, double blank) {
+  return TableFinder(page, blank).Run();
 }

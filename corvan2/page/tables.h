@@ -57,5 +57,6 @@ struct VNKTableArea {
   const DKDict* annot = nullptr;  ///< that marks it
   VNKGrid grid;
 };
-/// From top to bottom. The page is read to its end.
-std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page);
+constexpr double kCellBlank = 0.5;  // ems; narrower white parts columns only where line after line begins behind it
+/// From top to bottom. The page is read to its end. `blank`: what parts columns in boxes that people have drawn.
+std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page, double blank = kCellBlank);

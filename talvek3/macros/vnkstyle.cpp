@@ -67,6 +67,11 @@ const std::string& VNKStyle::GetText(std::string_view section, std::string_view 
   return found == texts_.end() ? kNone : found->second;
 }
 
+bool VNKStyle::IsOn(std::string_view section, std::string_view key, bool otherwise) const {
+  const std::string& text = GetText(section, key);
+  return text.empty() ? otherwise : isTrue(text);
+}
+
 std::vector<std::pair<std::string, std::string>> VNKStyle::GetEntries(std::string_view section) const {
   const std::string start = std::string(section) + '/';
   std::vector<std::pair<std::string, std::string>> entries;

@@ -30,6 +30,8 @@ class VNKStyle {
   const VNKMarkup& GetMarkup(std::string_view section) const;
   /// Another value, empty when absent.
   const std::string& GetText(std::string_view section, std::string_view key) const;
+  /// A switch of a section: a number, or a text with "true" in it. `otherwise`: when it is absent.
+  bool IsOn(std::string_view section, std::string_view key, bool otherwise) const;
   /// All keys of a section, with their values.
   std::vector<std::pair<std::string, std::string>> GetEntries(std::string_view section) const;
 

@@ -1,9 +1,12 @@
 #include "talvek3/writers/exportconfig.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <span>
 
 #include "corvan2/doc/fontrules.h"
+#include "corvan2/page/tables.h"
 #include "global/prefs.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -13,6 +16,7 @@
 namespace {
 
 using O = VNKReadOptions;
+using L = VNKReadLimits;
 
 struct Feature {
   const char* name;
@@ -22,16 +26,57 @@ struct Feature {
 // Pages are read without the others: these belong to steps that nobody needs any more. The last ones win.
 constexpr Feature kFeatures[] = {
     {"De-hyphenation", &O::keepHyphens, true},
+    {"Para Gaps", &O::spaces},
     {"Captions", &O::captions},
     {"Article Sorting", &O::articles},
     {"XY Sorting", &O::byHeight},
+    {"Column Sorting", &O::byColumns},
+    {"No Sorting", &O::byDrawing},
     {"Illustrations", &O::drawings},
     {"Render Text", &O::textInPictures, true},
     {"Remove Rendered Text", &O::textInPictures, true},
+    {"SpanGalleys", &O::acrossFrames},
+    {"Galley Gaps", &O::frameSpaces},
     {"Line Breaks", &O::keepLines},
+    {"Drop Caps", &O::initials},
     {"Speechmark Recognition", &O::dialogue},
+    {"Crop white", &O::darkLetters},
+    {"Collapse Spaces", &O::singleBlanks},
     {"Hebrew", &O::fromRight},
     {"Ignore Text", &O::textInPictures, true},
+};
+constexpr Feature kMoreFeatures[] = {{"List Breaks", &O::lists}};
+
+struct Limit {
+  const char* name;
+  double L::*limit;
+  double (*read)(double value);  ///< from the unit of the file
+};
+constexpr double as(double value) {
+  return value;
+}
+constexpr double asTenths(double value) {
+  return value / 10;
+}
+constexpr double asPercent(double value) {
+  return value / 100;
+}
+// Texts have any length, so that "MinBuffSize" means nothing.
+constexpr Limit kLimits[] = {
+    {"MaxWordsInHeading", &L::headingWords, as},
+    {"BigGapRatio", &L::tab, as},
+    {"BreakOutLines", &L::breakOutLines, as},
+    {"BreakOutLen", &L::breakOutWords, as},
+    {"FontSizeDiff", &L::centredSizes, as},
+    {"AngleDiffLimit", &L::angle, asTenths},
+    {"SuperScriptSizeRatio", &L::scriptSize, asPercent},
+    {"ParaFontDiff", &L::fontBegins, as},
+    {"TableSpacingFactor", &L::cellBlank, [](double value) { return kCellBlank / std::max(value, 1.0); }},
+    {"MinFontSize", &L::size, asTenths},
+    {"MinAnalAccuracy", &L::confidence, as},
+    {"FontSizeGapRatio", &L::blank, [](double value) { return value > 0 ? 10 / value : 0; }},
+    {"PageComplexity", &L::objects, as},
+    {"GalleyTolerance", &L::frame, asPercent},
 };
 
 bool isOn(const std::string& value) {
@@ -45,14 +90,16 @@ void exportReadConfig(const std::string& path, VNKReadOptions& options) {
   const VNKErrorGuard guard;
   Prefs file;
   if (path.empty() || !vnkFileExists(path) || prefsReadFile(file, path)) return;
-  for (const Feature& each : kFeatures)
-    if (prefsGetValue(file, "DOCUMENT FEATURES", each.name))
-      options.*each.option = isOn(prefsGetStr(file, "DOCUMENT FEATURES", each.name)) != each.opposite;
-  constexpr double kTenths = 10;
-  if (prefsGetValue(file, "LIMITS", "MinFontSize"))
-    options.leastSize = std::atoi(prefsGetStr(file, "LIMITS", "MinFontSize").c_str()) / kTenths;
-  if (prefsGetValue(file, "LIMITS", "MaxWordsInHeading"))
-    options.mostHeadingWords = std::atoi(prefsGetStr(file, "LIMITS", "MaxWordsInHeading").c_str());
+  const auto readFeatures = [&](const char* section, std::span<const Feature> features) {
+    for (const Feature& each : features)
+      if (prefsGetValue(file, section, each.name))
+        options.*each.option = isOn(prefsGetStr(file, section, each.name)) != each.opposite;
+  };
+  readFeatures("DOCUMENT FEATURES", kFeatures);
+  readFeatures("DOCUMENT XFEATURES", kMoreFeatures);
+  for (const Limit& each : kLimits)
+    if (prefsGetValue(file, "LIMITS", each.name))
+      options.limits.*each.limit = each.read(std::atoi(prefsGetStr(file, "LIMITS", each.name).c_str()));
 }
 
 std::shared_ptr<const VNKFontRules> exportReadFontRules(const std::string& path) {

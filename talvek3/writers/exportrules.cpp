@@ -78,7 +78,9 @@ VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings
   options.articles = s.complexLayout;
   options.dialogue = s.interpretAsBook;
   options.fromRight = s.rightToLeft;
-  options.leastSize = (s.fontSizeLimit > 0 ? s.fontSizeLimit : kLeastSize) / kTenths;
+  // Blanks side by side mean something only where lines stay as they are.
+  options.singleBlanks = kind.number != kPlain && !(s.retainLayout && kind.number == kSimple);
+  options.limits.size = (s.fontSizeLimit > 0 ? s.fontSizeLimit : kLeastSize) / kTenths;
   exportReadConfig(s.configFile, options);
   options.fonts = exportReadFontRules(s.fontsFile);
   return options;

@@ -47,6 +47,7 @@ class LaidWriter : public StyledText {
         kind == "frames" ? writeFrames(items) : writeLines(items);
       }
       scene_.item = &whole;
+      endLetters("Page");
       putEnd(style_.GetMarkup("PAGE"));
       scene_.item = nullptr;
       scene_.page = nullptr;
@@ -122,6 +123,7 @@ class LaidWriter : public StyledText {
       scene_.item = &place;
       putStart(style_.GetMarkup("WORD"));
       writeLetters(para, word.first, last ? word.end : line.words[i + 1].first);
+      endLetters("Word");
       putEnd(style_.GetMarkup("WORD"));
       scene_.item = &outer;
     }
@@ -160,9 +162,11 @@ class LaidWriter : public StyledText {
         putTargets(item);
         if (!para.label.empty()) putText(para.label + u'\t');
         writeRuns(para);
+        endLetters("Paragraph");
         putEnd(style_.GetMarkup("PARA"));
         scene_.para = nullptr;
       }
+      endLetters("Galley");
       putEnd(style_.GetMarkup("GALLEY"));
     }
   }
@@ -250,6 +254,7 @@ class LaidWriter : public StyledText {
       column += blanks + (line.end - line.first);
       scene_.para = line.para;
       writeLetters(*line.para, line.first, line.end);
+      endLetters("Word");
       scene_.para = nullptr;
     }
     out_ += '\n';

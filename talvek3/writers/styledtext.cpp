@@ -64,8 +64,10 @@ int StyledText::Run(std::string_view name, std::string& text) {
   scene_.words = &words_;
   scene_.letters = &scene_.usual[0].letters;
   writeBody();
+  closeMarkup(0);
   const std::string body = std::exchange(out_, {});
   writeRunningHeads();
+  closeMarkup(0);
   const std::string running = std::exchange(out_, {});
   scene_.section = 0;
   // Its tables name fonts and looks that were used, and what stands behind them may use others.
@@ -242,7 +244,6 @@ void StyledText::writeRuns(const ParaInfo& para) {
 }
 
 void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size_t end) {
-  std::vector<OpenMarkup> outer = std::exchange(open_, {});
   std::size_t at = 0;  // letters before the run
   for (const TextRun& run : para.runs) {
     const std::size_t start = std::max(first, at), behind = std::min(end, at + run.text.size());
@@ -266,8 +267,6 @@ void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size
       if (!blank) scene_.highlighted = std::max(scene_.highlighted - static_cast<int>(part.size()), 0);
     }
   }
-  closeMarkup(0);
-  open_ = std::move(outer);
 }
 
 bool StyledText::isNote(const TextRun& run) const {

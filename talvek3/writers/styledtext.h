@@ -47,9 +47,17 @@ class StyledText {
   void putTargets(const DItem& item, const char* kind = "Dest");
 
   // ---- Letters
+  /// The markup of the last ones stays open until the section ends that they stand in.
   void writeRuns(const ParaInfo& para);
   /// Those from `first` to before `end`, counted over all runs.
   void writeLetters(const ParaInfo& para, std::size_t first, std::size_t end);
+
+  /// Ends all but the outermost `depth` markups of letters.
+  void closeMarkup(std::size_t depth);
+  /// A section ends here, and the markup of letters with it, unless "RESET ON" of the style says that it goes on.
+  void endLetters(std::string_view section) {
+    if (style_.IsOn("RESET ON", section, true)) closeMarkup(0);
+  }
 
   // ---- Pictures
   void writePicture(const DItem& item, const char* section);
@@ -86,7 +94,6 @@ class StyledText {
   void writeText(istrview text);
   bool isNote(const TextRun& run) const;
   std::size_t countHighlighted(istrview text) const;
-  void closeMarkup(std::size_t depth);
   void changeMarkup(const TextRun& run);
   std::vector<OpenMarkup> markupOf(const TextRun& run);
   void addLink(std::vector<OpenMarkup>& markup, int link);

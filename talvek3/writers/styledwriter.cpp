@@ -34,12 +34,14 @@ class FlowWriter : public StyledText {
     for (const DItem& item : content_.items) {
       if (progress_.Add(step) || progress_.Poll()) error_ = VNK_CANCEL;
       if (error_) return;
+      endParts(item);
       beginSection(item);
       beginPage(item);
       scene_.after =
           docxGetAfter(scene_.usual, content_.items, static_cast<std::size_t>(&item - content_.items.data()));
       writeItem(item);
     }
+    endLetters("Story");
     endLists(0);
     writeNotes();
   }
@@ -65,8 +67,23 @@ class FlowWriter : public StyledText {
       if (!all) break;
     }
     endLists(0);
+    closeMarkup(0);
     out += std::exchange(out_, std::move(outer));
     return error_;
+  }
+
+  // What ends between the item before and this one.
+  void endParts(const DItem& item) {
+    const DItem* last = std::exchange(last_, &item);
+    if (!last) return;
+    const std::string_view entity = entityOf(*last);
+    if (entity != entityOf(item) || last->frame != item.frame)
+      endLetters(entity == "Text"     ? "StoryText"
+                 : entity == "Byline" ? "Byline"
+                 : entity == "Photo"  ? "Pic"
+                                      : "Headline");
+    if (last->frame != item.frame) endLetters("Galley");
+    if (last->page != item.page) endLetters("Page");
   }
 
   // ---- Pages
@@ -138,7 +155,9 @@ class FlowWriter : public StyledText {
       if (!plain_) endLists(0);
       putTargets(item, "Block Dest");
       writePicture(item, "PIC");
+      endLetters("Pic");
       for (const DItem& caption : std::get<PictureInfo>(item.what).captions) writeItem(caption);
+      endLetters("Caption");
     }
     scene_.item = outer;
   }
@@ -157,6 +176,7 @@ class FlowWriter : public StyledText {
     }
     putTargets(item);
     writeRuns(para);
+    endLetters("Paragraph");
     if (around) putEnd(*around);
     scene_.para = outer;
   }
@@ -245,6 +265,7 @@ class FlowWriter : public StyledText {
     scene_.note = note;
     putStart(markup);
     writePlain(content_.notes[static_cast<std::size_t>(note)], "FOOTNOTE-DEF");
+    closeMarkup(0);
     putEnd(markup);
   }
 
@@ -283,8 +304,10 @@ class FlowWriter : public StyledText {
         if (each.first || merged) writeCell(each);
         scene_.column += each.columns;
       }
+      endLetters("Row");
       putEnd(row);
     }
+    endLetters("Table");
     putEnd(whole);
     scene_.table = outer;
     std::tie(scene_.row, scene_.column) = place;
@@ -350,10 +373,12 @@ class FlowWriter : public StyledText {
         writeItems(items);
       }
     }
+    endLetters("Cell");
     putEnd(style_.GetMarkup("CELL"));
   }
 
   std::set<const DItem*> written_;  ///< by a scheme
+  const DItem* last_ = nullptr;     ///< that the text had
   std::vector<List> lists_;
   bool nests_ = false;  ///< lists stand within items
   bool plain_ = false;  ///< no markup of paragraphs

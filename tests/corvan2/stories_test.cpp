@@ -83,7 +83,7 @@ TEST(Stories, SayWhenTooMuchBelongsToNone) {
   EXPECT_TRUE(page.page.stories.empty());
   Page half(textAt(4, 10, 90, "Text before the headline", 8) + textAt(10, 10, 40, "Headline") +
             textAt(4, 10, 30, "Text of the article", 6));
-  EXPECT_EQ(vnkPageFindStories(half.page, 4, 90), VNK_LOW_CONFIDENCE);
+  EXPECT_EQ(vnkPageFindStories(half.page, 4, {.confidence = 90}), VNK_LOW_CONFIDENCE);
 }
 
 TEST(Stems, AreThoseOfPorter) {
