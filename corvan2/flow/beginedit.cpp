@@ -105,7 +105,7 @@ class StoryFinder {
 
   // A text that several lines share, as the cells of a row, belongs to no frame. Each of them gets its own, and so do
   // blanks before a line, which don't belong to it.
-  bool cutTexts(const VNKPage& page) const {
+  bool cutTexts(const VNKPage& page) {
     struct Begin {
       std::uint32_t code;
       const VNKLine* line;
@@ -117,10 +117,11 @@ class StoryFinder {
           texts[page.words[word].text].push_back({page.words[word].first, &page.lines[i]});
       }
     }
+    const ShownTexts& shown = shownOn(page.page);
     bool any = false;
     for (auto& [text, begins] : texts) {
       std::sort(begins.begin(), begins.end(), [](const Begin& a, const Begin& b) { return a.code < b.code; });
-      for (std::size_t i = shown_.contains(text) ? 0 : begins.size(); i-- > 0;) {
+      for (std::size_t i = shown.contains(text) ? 0 : begins.size(); i-- > 0;) {
         if (i > 0 ? begins[i].line == begins[i - 1].line : begins[i].code == 0) continue;
         dkContentSplitTextAt(*dkPageGetContent(page.page), text, begins[i].code);
         any = true;
@@ -137,10 +138,10 @@ class StoryFinder {
 
   // A story that shows this frame already: it was made for another of its pages, or somebody types in it right now. One
   // text can run through frames side by side, with blanks between them: so its place counts too.
-  std::shared_ptr<DKTLStory> findKnown(const VNKStoryPart& part) const {
+  std::shared_ptr<DKTLStory> findKnown(const VNKStoryPart& part) {
     const VNKWord& word = part.page->words[part.page->lines[part.get().lines.front()].words.front()];
     const double middle = (word.left + word.right) / 2, near = word.size / 2;
-    const auto [begin, end] = shown_.equal_range(word.text);
+    const auto [begin, end] = shownOn(part.page->page).equal_range(word.text);
     const auto found = std::find_if(begin, end, [&](const auto& each) {
       const DKTLLine& line = *each.second.line;
       return line.shown.x - near < middle && middle < line.shown.x + line.width + near;
@@ -150,24 +151,34 @@ class StoryFinder {
   void noteKnown() {
     std::erase_if(known_.pages, [](const auto& each) { return each.second.life.expired(); });
     std::set<const DKTLStory*> noted;
-    for (const auto& [ref, of] : known_.pages) {
-      for (const auto& story : of.stories) {
-        if (!noted.insert(story.get()).second || !dkTLStoryIsCurrent(*story)) continue;
-        for (const DKTLLine& line : story->lines)
-          for (const DKText* text : line.texts) shown_.insert({text, {story, &line}});
-      }
+    for (const auto& [ref, of] : known_.pages)
+      for (const auto& story : of.stories)
+        if (noted.insert(story.get()).second && dkTLStoryIsCurrent(*story)) current_.push_back(story);
+  }
+
+  struct Shown {
+    std::shared_ptr<DKTLStory> story;
+    const DKTLLine* line;
+  };
+  using ShownTexts = std::unordered_multimap<const DKText*, Shown>;
+  const ShownTexts& shownOn(const DKPage* page) {
+    const auto [known, fresh] = shown_.try_emplace(page);
+    for (std::size_t i = fresh ? 0 : current_.size(); i < current_.size(); ++i) {
+      const DKTLStory& story = *current_[i];
+      if (std::ranges::find(story.pages, page, &DKTLPageSeen::page) == story.pages.end()) continue;
+      for (const DKTLLine& line : story.lines)
+        if (story.galleys[line.galley].page == page)
+          for (const DKText* text : line.texts) known->second.insert({text, {current_[i], &line}});
     }
+    return known->second;
   }
 
   DKPage* page_;
   DKDoc* doc_;
   VNKKnownStories& known_;
   std::map<const DKPage*, std::shared_ptr<const VNKPage>> analysed_;
-  struct Shown {
-    std::shared_ptr<DKTLStory> story;
-    const DKTLLine* line;
-  };
-  std::unordered_multimap<const DKText*, Shown> shown_;
+  std::vector<std::shared_ptr<DKTLStory>> current_;  ///< all that are known
+  std::map<const DKPage*, ShownTexts> shown_;        ///< by them
   std::vector<std::shared_ptr<DKTLStory>> stories_;  ///< of the page
 };
 

@@ -76,7 +76,7 @@ VNKOtherStories::~VNKOtherStories() {
   for (const auto& each : others_) {
     const bool gone =
         std::any_of(each->pages.begin(), each->pages.end(), [](auto& seen) { return seen.life.expired(); });
-    if (gone || !std::all_of(each->lines.begin(), each->lines.end(), isWhole)) continue;
+    if (gone || dkTLStoryIsCurrent(*each) || !std::all_of(each->lines.begin(), each->lines.end(), isWhole)) continue;
     for (DKTLPageSeen& seen : each->pages) seen.changeCount = seen.page->changeCount;
   }
 }
@@ -125,7 +125,8 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
   for (const auto& [ref, of] : dkDocCache<VNKKnownStories>(doc).pages) {
     for (const auto& story : of.stories) {
       const auto isGone = [](const DKTLPageSeen& page) { return page.life.expired(); };
-      if (story.get() == &changing || !seen.insert(story.get()).second || std::ranges::any_of(story->pages, isGone))
+      if (story.get() == &changing || !seen.insert(story.get()).second || std::ranges::any_of(story->pages, isGone) ||
+          dkTLStoryIsCurrent(*story))  // nothing has moved on its pages
         continue;
       bool any = false, lost = false;
       for (const DKTLLine& line : story->lines) {

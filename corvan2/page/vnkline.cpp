@@ -29,6 +29,7 @@ namespace {
 constexpr double kSameBase = 0.1;
 constexpr double kOtherSize = 0.8;                 // ems between texts of other sizes that are no line
 constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
+constexpr double kNoteBlank = 0.6;                 // between a word and the number of its footnote
 constexpr double kLabelOff = 0.3;                  // up or down
 constexpr double kNarrowest = 0.8;                 // white space that parts columns
 constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
@@ -242,7 +243,7 @@ class LineFinder {
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
         const double around = std::min(line.size, kLargest * script.size);
-        const double up = script.base - line.base, near = kTouching * around;
+        const double up = script.base - line.base, near = (up > 0 && isNoteMark(script) ? kNoteBlank : kTouching) * around;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
         if (script.right < line.left - kNoteGap * around || script.left > line.right + near) return;
         if (script.right - script.left > 3 * line.size) return;
@@ -266,6 +267,12 @@ class LineFinder {
       }
       if (best) merge(*best, script);
     }
+  }
+
+  // "1" or "*": some authors leave a blank before it.
+  bool isNoteMark(const VNKLine& line) const {
+    const istr text = vnkLineText(page_, line);
+    return text.size() < 3 && std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(c) || c == u'*' || c == u'†'; });
   }
 
   bool isWord(const VNKLine& line) const {

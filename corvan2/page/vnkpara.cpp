@@ -539,6 +539,7 @@ class ParaFinder {
     props.start = left - galley_->box.left;
     props.first = head.left - galley_->box.left;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
+    if (props.align == DKTLAlign::Right) props.end = edge_ - right;  // other text may reach farther
     props.leading =
         lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
   }

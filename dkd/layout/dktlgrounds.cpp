@@ -39,10 +39,17 @@ const DKLayerLink* layerOf(const DKVisual* visual) {
   return visual->layer;
 }
 
+bool isFilled(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(visual)->fill;
+}
+
 // The strips between these places of a group, which can go beneath the first of them without covering anything else.
 std::vector<DKVisual*> findStrips(DKVisual* first, const std::unordered_set<const DKVisual*>& homes) {
   constexpr std::size_t kMost = 2000;  // objects among the text; drawings are no grounds
   constexpr double kTouch = 0.1;       // points that a strip may reach into the borders beside it
+  const DKVisual* any = first;
+  while (any && !isFilled(any)) any = any->next;
+  if (!any) return {};
   const DKLayerLink* layer = layerOf(first);
   std::vector<Covered> between;
   std::vector<DKVisual*> strips;
@@ -55,8 +62,7 @@ std::vector<DKVisual*> findStrips(DKVisual* first, const std::unordered_set<cons
     const auto isCovered = [&inner](const Covered& below) {
       return below.text ? rectHasPoint(inner, rectCentre(below.box)) : rectOverlap(inner, below.box);
     };
-    const bool filled = each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
-    if (filled && each->layer == layer && std::ranges::none_of(between, isCovered))
+    if (isFilled(each) && each->layer == layer && std::ranges::none_of(between, isCovered))
       strips.push_back(each);
     else
       addCovered(each, between);

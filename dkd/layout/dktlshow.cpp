@@ -229,8 +229,9 @@ static void findMarks(DKTLStory& story, DKPage* page) {
     const bool label = each->kind == DKVisualKind::Text && shape &&
                        std::find(redacted.begin(), redacted.end(), each) != redacted.end();
     if (!label) shape = each;
-    const bool mirrored = isMirroredSign(each);
-    const bool sign = !label && (mirrored || isUnreadSign(each)) && !own.contains(static_cast<const DKText*>(each));
+    const bool foreign = each->kind == DKVisualKind::Text && !own.contains(static_cast<const DKText*>(each));
+    const bool mirrored = foreign && isMirroredSign(each);
+    const bool sign = foreign && !label && (mirrored || isUnreadSign(each));
     if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
         dkTLIsRule(story, each))
       continue;
