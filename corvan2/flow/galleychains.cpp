@@ -16,6 +16,7 @@ constexpr double kNarrowest = 10;  // ems; text in less is a label
 constexpr double kTitle = 1.5;     // times the size of the text before it
 constexpr std::uint32_t kLabelLines = 2;
 constexpr double kLineLeft = 1.5;  // ems at the foot of a page that is full
+constexpr double kChapterEnd = 6;  // ems at its foot
 constexpr double kNotes = 0.95;    // times the size of the text that they belong to
 
 // The size of most of a page's letters.
@@ -34,6 +35,11 @@ bool beginsWithCaption(const VNKPage& page, const VNKGalley& galley) {
   for (std::uint32_t i = galley.paras.front().first; i < std::min(galley.paras.front().end, kLabelLines); ++i)
     text += vnkLineText(page, page.lines[galley.lines[i]]) + u' ';
   return vnkGetCaptionLabel(text) > 0;
+}
+
+// White below it, as far as other text of the page would reach.
+double roomBelow(const VNKGalley& galley) {
+  return galley.box.bottom - galley.lowest;
 }
 
 bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
@@ -90,7 +96,9 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   const VNKPara& last = from.paras.back();
   const double left = above.left - from.box.left, right = from.box.right - above.right;
   const bool runsOn = below.lower && !above.sentenceEnd, centred = runsOn && std::abs(left - right) < 0.3 * size;
-  const bool full = above.hyphen || (centred ? left + right : right) < size / 3 + below.firstWord;
+  // The last page of a chapter isn't full, whatever the next one begins with.
+  const bool ends = &page != &next && !runsOn && !above.hyphen && roomBelow(from) > kChapterEnd * size;
+  const bool full = above.hyphen || (!ends && (centred ? left + right : right) < size / 3 + below.firstWord);
   // A first line doesn't tell where the others begin.
   const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
                        std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
@@ -137,7 +145,7 @@ bool addToChain(std::vector<VNKStoryChain>& chains, VNKStoryPart& part) {
 
 bool isFull(const VNKStoryPart& part) {
   const VNKGalley& galley = part.get();
-  return galley.box.bottom - galley.lowest < kLineLeft * part.page->lines[galley.lines.back()].size;
+  return roomBelow(galley) < kLineLeft * part.page->lines[galley.lines.back()].size;
 }
 
 }  // namespace

@@ -243,7 +243,8 @@ class LineFinder {
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
         const double around = std::min(line.size, kLargest * script.size);
-        const double up = script.base - line.base, near = (up > 0 && isNoteMark(script) ? kNoteBlank : kTouching) * around;
+        const double up = script.base - line.base,
+                     near = (up > 0 && isNoteMark(script) ? kNoteBlank : kTouching) * around;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
         if (script.right < line.left - kNoteGap * around || script.left > line.right + near) return;
         if (script.right - script.left > 3 * line.size) return;
@@ -272,7 +273,8 @@ class LineFinder {
   // "1" or "*": some authors leave a blank before it.
   bool isNoteMark(const VNKLine& line) const {
     const istr text = vnkLineText(page_, line);
-    return text.size() < 3 && std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(c) || c == u'*' || c == u'†'; });
+    return text.size() < 3 &&
+           std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(c) || c == u'*' || c == u'†'; });
   }
 
   bool isWord(const VNKLine& line) const {

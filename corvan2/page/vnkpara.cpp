@@ -475,9 +475,13 @@ class ParaFinder {
     constexpr double kFar = 2;  // ems
     if (para.end - para.first != 2 || line(para.first).label) return false;
     const VNKLine &first = line(para.first), &second = line(para.first + 1);
+    double begin = galley_->box.left;  // of text that ends at the same edge
+    for (const VNKSurroundings::Extent& extent : around_.extents)
+      if (std::abs(static_cast<double>(extent.right) - edge_) < kSameEdge)
+        begin = std::min(begin, static_cast<double>(extent.left));
     return std::abs(first.right - edge_) < kSameEdge && std::abs(second.right - edge_) < kSameEdge &&
            std::abs(first.left - second.left) > kAligned * first.size &&
-           std::min(first.left, second.left) > galley_->box.left + kFar * first.size;
+           std::min(first.left, second.left) > begin + kFar * first.size;
   }
 
   // Lists with dashes hang; what somebody says does not, as other paragraphs tell.

@@ -304,6 +304,7 @@ static void findGaps(DKTLStory& story) {
     // indent.
     const bool hangs = line.flags & DKTL_LINE_FIRST && props.start > props.first;
     const bool sure = (props.tabs || hangs) && !props.keepLines;
+    double taken = -HUGE_VAL;  // a stop at which the rest of the line ends already
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       DKTLChar& c = story.chars[i];
       const double width = dkTLCharWidth(story, c);
@@ -314,7 +315,10 @@ static void findGaps(DKTLStory& story) {
         const bool chance = !props.tabs && stop->at != props.start &&
                             (props.align == DKTLAlign::Justify || width <= kLeastUsual * std::abs(unitOf(story, c)));
         const bool widest = stop->kind == DKTLTabKind::Start || isWidestFrom(story, i, line.end);
-        if (std::abs(x + width - end) < kAtStop && !chance && widest) makeTab(story, c, width);
+        if (std::abs(x + width - end) < kAtStop && !chance && widest && stop->at > taken) {
+          makeTab(story, c, width);
+          if (stop->kind != DKTLTabKind::Start) taken = stop->at;
+        }
       }
       x += width;
     }
