@@ -207,6 +207,25 @@ std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_v
   return fonts;
 }
 
+// The installed fonts that show all of a text, those that look most like the wished one first.
+static std::vector<const DKInstalledFont*> findAlike(const Look& look, istrview text) {
+  std::vector<std::pair<int, const DKInstalledFont*>> found;
+  for (const DKInstalledFont& installed : installedFonts())
+    if (dkInstalledFontHasText(installed, text)) found.emplace_back(look.Unlikeness(installed), &installed);
+  // Of equals the one with the most characters: the others are made for single scripts.
+  std::stable_sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
+    return a.first != b.first ? a.first < b.first : a.second->characterCount > b.second->characterCount;
+  });
+  std::vector<const DKInstalledFont*> fonts;
+  for (const auto& [cost, installed] : found) fonts.push_back(installed);
+  return fonts;
+}
+
+const DKInstalledFont* dkFontFindInstalledAlike(const DKFont* font, istrview text) {
+  const std::vector<const DKInstalledFont*> fonts = findAlike(Look(font), text);
+  return fonts.empty() ? nullptr : fonts.front();
+}
+
 DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   DKFont* chosen = dkReplaceDictGetFont(doc, font);
   if (chosen && chosen->vertical() == font->vertical() && dkFontAddCharacters(chosen, text).empty()) return chosen;
@@ -222,15 +241,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   });
   if (same) return same;
 
-  std::vector<std::pair<int, const DKInstalledFont*>> candidates;
-  for (const DKInstalledFont& installed : installedFonts()) {
-    if (dkInstalledFontHasText(installed, text)) candidates.emplace_back(look.Unlikeness(installed), &installed);
-  }
-  // Of equals the one with the most characters: the others are made for single scripts.
-  std::stable_sort(candidates.begin(), candidates.end(), [](const auto& a, const auto& b) {
-    return a.first != b.first ? a.first < b.first : a.second->characterCount > b.second->characterCount;
-  });
-  for (const auto& [cost, installed] : candidates) {
+  for (const DKInstalledFont* installed : findAlike(look, text)) {
     DKFont* loaded = dkLoadFontFileFont(doc, *installed, font->vertical());
     if (loaded && dkFontAddCharacters(loaded, text).empty()) return loaded;
   }

@@ -10,6 +10,8 @@
 #include "dkd/font/dkfontnames.h"
 #include "global/ichar.h"
 
+struct DKInstalledFont;
+
 /// A font of the document, else an installed one (or the other way round): first by the exact name, then in any
 /// spelling. An installed font of the same widths serves for a well-known one. nullptr when there is none.
 DKFont* dkDocGetFontByName(DKDoc* doc, std::string_view name, bool documentFirst = true);
@@ -35,6 +37,9 @@ std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_v
 /// codes for the text. Else any font of the document that has them. nullptr when none has them all: then try character
 /// by character.
 DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text);
+
+/// The installed font among these, for people to choose it; nullptr when none has them all. Changes nothing.
+const DKInstalledFont* dkFontFindInstalledAlike(const DKFont* font, istrview text);
 
 /// The same for one character; answered at once the next time.
 DKFont* dkFontFindSubstitute(DKDoc* doc, DKFont* font, char32_t character);

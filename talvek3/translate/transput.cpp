@@ -408,6 +408,7 @@ class Import {
     story.keepsPages = how_.fitting.has_value();
     const auto put = [&](DKTLStory&) {
       for (auto wish = wishes.rbegin(); wish != wishes.rend(); ++wish) {
+        if (progress_.CheckCancel()) return static_cast<int>(VNK_CANCEL);
         if (const int error = putPara(story, wish->para, *wish->planned, wish->read)) return error;
         ++done_.replaced;
       }

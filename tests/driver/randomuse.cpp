@@ -8,7 +8,8 @@
 // What a step does depends on the seed and its number only, and each file gets a program that was never used. So a
 // fault can be repeated with the steps that it names in the place of their count, such as 240-251,263, and looked for
 // with fewer of them; `random-shrink` does so. With the folder DOVRA_PICTURES the pages of each fault are kept there,
-// with DOVRA_ARCHIVES a copy for archives of each file that was saved.
+// with DOVRA_ARCHIVES a copy for archives of each file that was saved. DOVRA_COMMANDS names commands that are to come
+// more often than others, such as 40358,3305.
 #include <QClipboard>
 #include <QComboBox>
 #include <QDropEvent>
@@ -171,7 +172,9 @@ class Player : public EditorWindow {
       QTest::mouseRelease(port, Qt::LeftButton, held, to);
     } else {
       CommandRouter& router = CommandRouter::get();
-      const int id = roll(10) ? pick(router.Ids()) : kExport;
+      static const QStringList often = qEnvironmentVariable("DOVRA_COMMANDS").split(u',', Qt::SkipEmptyParts);
+      const bool isOften = !often.isEmpty() && roll(2);
+      const int id = isOften ? pick(often).toInt() : roll(10) ? pick(router.Ids()) : kExport;
       router.Update(*router.Action(id));
       const bool runs = !kLeftOut.contains(id) && router.Action(id)->isEnabled();
       std::printf("%s %d %s\n", runs ? "command" : "nothing:", id, qPrintable(router.Action(id)->text()));

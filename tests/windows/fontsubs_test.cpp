@@ -58,6 +58,7 @@ TEST_F(FontSubstitutions, AreAskedForWhenATextNeedsThem) {
   bool goOn = false;
   answering({[&](QDialog& dialog) {
               auto& substitute = *dialog.findChild<QComboBox*>("substitute");
+              EXPECT_FALSE(substitute.currentText().isEmpty()) << "a font that has the letters";
               substitute.setEditText("D050000L");
               press(dialog, "change");
               EXPECT_TRUE(dialog.findChild<QLabel*>("status")->text().contains("U+"));

@@ -7,6 +7,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "editor/translate/onlinedialogs.h"
 #include "global/vnkfile.h"
+#include "tests/support/drawnpage.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -20,6 +21,7 @@ class TranslateWindow : public EditorWindow {
     ASSERT_EQ(vnkWriteFile(path, pdf.File()), 0);
     ASSERT_TRUE(document().OnOpenDocument(QString::fromStdString(path)));
   }
+  DrawnPage look() { return DrawnPage(document().GetDKDoc(), 2); }
   std::string text() { return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 0)).text); }
 };
 
@@ -28,18 +30,20 @@ class TranslateWindow : public EditorWindow {
 TEST_F(TranslateWindow, ReturnTranslatesAndUndoTakesItBack) {
   open("BT /F 10 Tf 10 80 Td (We are in the red house and it is very good.) Tj ET");
   const std::string before = text();
+  const DrawnPage shown = look();
   const auto takeSpanish = [](QDialog& dialog) {
     EXPECT_EQ(dialog.findChild<QComboBox*>()->currentText(), "Spanish - español") << "the text is English";
     dialog.accept();
   };
   answering({takeSpanish}, [&] { EXPECT_TRUE(run(40358)); });
   EXPECT_NE(text().find("la casa roja"), std::string::npos) << text();
-  const Point shown = dkPointTransform({30, 82}, dkPageGetMatrix(view().GetCurrentDKPage()));
-  EXPECT_TRUE(view().ShowTip(view().DocToClient(view().column().FromPage(0, {shown.x, shown.y}).toPoint())));
+  const Point place = dkPointTransform({30, 82}, dkPageGetMatrix(view().GetCurrentDKPage()));
+  EXPECT_TRUE(view().ShowTip(view().DocToClient(view().column().FromPage(0, {place.x, place.y}).toPoint())));
   EXPECT_TRUE(QToolTip::text().contains("in the red house")) << QToolTip::text().toStdString();
   EXPECT_EQ(document().GetUndoName(), "Translate Page");
   document().Undo();
   EXPECT_EQ(text(), before);
+  EXPECT_EQ(look().Difference(shown), 0);
   EXPECT_FALSE(document().CanUndo());
 }
 
@@ -55,6 +59,7 @@ TEST_F(TranslateWindow, APageWithoutTextIsntAskedForALanguage) {
 TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
   open("BT /F 10 Tf 10 80 Td (We are in the red house.) Tj 0 -30 Td (It is very good.) Tj ET");
   const QString file = QString::fromStdString(folder().file("text.xml"));
+  const DrawnPage shown = look();
   answering({[](QDialog& dialog) { dialog.accept(); }, chooseFile(file)}, [&] { EXPECT_TRUE(run(3245)); });
   EXPECT_FALSE(document().IsModified());
   std::string text;
@@ -71,6 +76,7 @@ TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
   EXPECT_NE(this->text().find("We are in the blue house."), std::string::npos) << this->text();
   document().Undo();
   EXPECT_NE(this->text().find("We are in the red house."), std::string::npos) << this->text();
+  EXPECT_EQ(look().Difference(shown), 0);
   EXPECT_FALSE(document().IsModified());
 }
 

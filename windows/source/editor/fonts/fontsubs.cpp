@@ -10,6 +10,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/security/dksecurity.h"
 #include "global/ichartype.h"
@@ -167,6 +168,9 @@ void FontReplaceDlg::showNext() {
   const DKFontNeed& need = needs_[current_];
   Item<QLabel>("font")->setText(QString::fromStdString(std::string(stripSubsetTag(need.font))));
   Item<QLabel>("status")->clear();
+  const DKFont* font = dkDocGetFontByName(GetActiveDKDoc(), need.font);
+  const DKInstalledFont* alike = font ? dkFontFindInstalledAlike(font, need.letters) : nullptr;
+  Item<CCustFontComboBox>("substitute")->SelectFont(alike ? alike->name : std::string());
   auto* table = Item<QTreeWidget>("letters");
   table->clear();
   for (std::size_t at = 0; at < need.missing.size();) {

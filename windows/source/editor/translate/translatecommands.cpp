@@ -270,8 +270,12 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
   {
     TransDone found;
     std::vector<DKFontNeed> needs;
-    VNKProgress progress;
-    if (dkTransFlightCheck(doc, stories, how, progress, found, needs)) return showErrorMessage(translated(kFailed));
+    int error = 0;
+    {
+      CProgressDialog window(translated("Reading Translation"), &frame_);
+      error = dkTransFlightCheck(doc, stories, how, window.progress(), found, needs);
+    }
+    if (error) return showErrorMessage(translated(kFailed));
     bool goOn = true;
     if (found.replaced > 0 && dkFontAuditNeeds(doc, needs)) Q_EMIT GetWishes().AskFonts(needs, &frame_, goOn);
     if (!goOn) return;
