@@ -107,6 +107,7 @@ class ContentReader {
       progress.Status(1, "Analysing page...%d", page + 1);
       if (progress.Add(progress.total() / 2 / static_cast<double>(pages_.size())) || progress.CheckCancel())
         return VNK_CANCEL;
+      loadBehind(page);
       if (const int error = readPage(page, progress)) return error;
       read.Leave(page);
     }
@@ -156,6 +157,15 @@ class ContentReader {
 
   // ---- Pages
 
+  // Where a text goes on, the next page is read too, and the ones around that tell its heads. They all stay until it is
+  // their turn.
+  void loadBehind(int index) const {
+    constexpr int kAhead = kPagesAround + 2;
+    for (int next = index + 1; next <= index + kAhead && next < dkDocGetPageCount(doc_); ++next)
+      if (selected_[static_cast<std::size_t>(next)])
+        if (DKPage* page = dkDocGetPage(doc_, next)) dkPageGetContent(page);
+  }
+
   int readPage(int index, VNKProgress& progress) {
     DKPage* page = dkDocGetPage(doc_, index);
     if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
@@ -177,11 +187,11 @@ class ContentReader {
     grounds_.reset();
     VNKPage analysed;
     if (options_.pictures && options_.layout) {
-      analysed = *vnkPageGetAnalysis(page);
+      analysed = *vnkPageRead(page);
       findBlocks(analysed);
     }
     if (!options_.layout) {
-      analysed = *vnkPageGetAnalysis(page);
+      analysed = *vnkPageRead(page);
       headings_.Add(analysed, index);
       findBlocks(analysed);
       tables_ = vnkPageFindTables(analysed, options_.limits.cellBlank);

@@ -39,9 +39,10 @@ class CopyFinder {
     for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];
       if (word.blank || word.length == 0 || !std::isfinite(word.left + word.right + word.base + word.size)) continue;
-      const std::optional<std::uint32_t> below = findBelow(word);
+      const std::size_t text = std::hash<istrview>()(vnkWordText(page_, word));
+      const std::optional<std::uint32_t> below = findBelow(word, text);
       if (!below) {
-        known_[placeOf(word, std::hash<istrview>()(vnkWordText(page_, word)), word.size, 0, 0)].push_back(i);
+        known_[placeOf(text, scaleOf(word.size), word.left, word.base)].push_back(i);
         continue;
       }
       const VNKWord& first = page_.words[*below];
@@ -58,26 +59,31 @@ class CopyFinder {
  private:
   // Words that may lie on each other read the same and stand in the same square or beside its edge. Squares grow with
   // the size of the letters, by powers of two. A place is known by one number of all that.
-  static std::size_t placeOf(const VNKWord& word, std::size_t text, double size, double right, double up) {
-    const int scale = std::ilogb(std::max(size, kSameSize));
+  static std::size_t placeOf(std::size_t text, int scale, double x, double y) {
     std::size_t place = text;
-    for (const double part : {static_cast<double>(scale), std::floor(std::ldexp(word.left + right, -scale)),
-                              std::floor(std::ldexp(word.base + up, -scale))})
-      place = place * 1'000'003 + std::hash<double>()(part);
+    for (const std::int64_t part : {std::int64_t{scale}, squareOf(x, scale), squareOf(y, scale)})
+      place = place * 1'000'003 + static_cast<std::size_t>(part);
     return place;
+  }
+  static int scaleOf(double size) { return std::ilogb(std::max(size, kSameSize)); }
+  static std::int64_t squareOf(double at, int scale) {
+    constexpr double kFarthest = 1e15;
+    return static_cast<std::int64_t>(std::clamp(std::floor(std::ldexp(at, -scale)), -kFarthest, kFarthest));
   }
 
   // The first one; each of several copies counts as one of that.
-  std::optional<std::uint32_t> findBelow(const VNKWord& word) const {
+  std::optional<std::uint32_t> findBelow(const VNKWord& word, std::size_t text) const {
     const double reach = kBeside * word.size;
-    const std::size_t text = std::hash<istrview>()(vnkWordText(page_, word));
     std::array<std::size_t, 8> places;
     auto end = places.begin();
-    for (const double size : {word.size - kSameSize, word.size + kSameSize}) {
+    const int small = scaleOf(word.size - kSameSize), large = scaleOf(word.size + kSameSize);
+    for (int scale = small; scale <= large; ++scale) {
+      const auto isOne = [&](double at) { return squareOf(at - reach, scale) == squareOf(at + reach, scale); };
+      const bool oneColumn = isOne(word.left), oneRow = isOne(word.base);
       for (const double right : {-reach, reach}) {
         for (const double up : {-reach, reach}) {
-          const std::size_t place = placeOf(word, text, size, right, up);
-          if (std::find(places.begin(), end, place) == end) *end++ = place;
+          if ((right > 0 && oneColumn) || (up > 0 && oneRow)) continue;
+          *end++ = placeOf(text, scale, word.left + right, word.base + up);
         }
       }
     }

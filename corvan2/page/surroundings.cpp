@@ -37,7 +37,8 @@ struct Row {
 };
 struct Facts {
   std::uint32_t changeCount = 0;
-  std::map<int, double> widths;  ///< of all lines, by size in quarters
+  std::size_t wordCount = 0, lineCount = 0;  ///< of the reading that they are from
+  std::map<int, double> widths;              ///< of all lines, by size in quarters
   std::vector<Row> margins;
   std::vector<VNKSurroundings::Extent> extents;
   VNKLeadings leadings;
@@ -89,6 +90,8 @@ std::vector<VNKSurroundings::Drawn> findDrawn(DKPage* page) {
 Facts factsOf(const VNKPage& page) {
   Facts facts;
   facts.changeCount = page.page->changeCount;
+  facts.wordCount = page.words.size();
+  facts.lineCount = page.lines.size();
   facts.drawn = findDrawn(page.page);
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines)
@@ -139,6 +142,11 @@ Facts factsOf(const VNKPage& page) {
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
   return facts;
+}
+
+bool isFrom(const Facts& facts, const VNKPage& page) {
+  return facts.changeCount == page.page->changeCount && facts.wordCount == page.words.size() &&
+         facts.lineCount == page.lines.size();
 }
 
 // Where a page ends for its text: as far from its edge as the text begins.
@@ -299,8 +307,10 @@ static void keepOffRunning(const Facts& own, double size, VNKSurroundings& aroun
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
-  const Facts own = factsOf(page);
-  keepWords(known, own);
+  const auto last = known.pages.find(page.page->ref);
+  const bool same = last != known.pages.end() && !page.fromRight && isFrom(last->second, page);
+  const Facts own = same ? last->second : factsOf(page);
+  if (!same) keepWords(known, own);
   const int index = dkDocFindPage(doc, page.page->ref);
   std::vector<const Facts*> facts;
   if (index < 0 || page.fromRight) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <map>
+#include <unordered_map>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
@@ -59,18 +60,27 @@ VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
 }
 
 std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page) {
-  std::map<const DKFont*, int> balance;  // letters that are known, less those that aren't
+  struct Balance {
+    int sum = 0;                                   // letters that are known, less those that aren't
+    std::unordered_map<std::uint32_t, int> signs;  // what each code counts
+  };
+  std::map<const DKFont*, Balance> balance;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     const auto* text = static_cast<const DKText*>(each);
+    auto& [sum, signs] = balance[text->font];
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      const istr letter = text->font->Unicode(c.code, c.length);
-      if (letter != u" ") balance[text->font] += letter.empty() || letter[0] == 0xFFFD ? -1 : 1;
+      const auto [known, fresh] = signs.try_emplace(c.code);
+      if (fresh) {
+        const istr letter = text->font->Unicode(c.code, c.length);
+        known->second = letter == u" " ? 0 : letter.empty() || letter[0] == 0xFFFD ? -1 : 1;
+      }
+      sum += known->second;
     });
   }
   std::set<const DKFont*> fonts;
   for (const auto& [font, known] : balance)
-    if (known < 0) fonts.insert(font);
+    if (known.sum < 0) fonts.insert(font);
   return fonts;
 }

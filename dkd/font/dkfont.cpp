@@ -119,6 +119,8 @@ void DKFont::load() {
     loadSimple();
     if (dkDictGet(dict_, DKN.Encoding).isName(DKN.WinAnsiEncoding)) repairCase();
   }
+  const DKFontStyle named = dkFontGetStyleCode(baseFont_ ? baseFont_->view() : std::string_view());
+  style_ = dkFontStyleMake(wish_.bold || dkFontStyleIsBold(named), wish_.italic || dkFontStyleIsItalic(named));
 }
 
 // Some programs map small and capital letters to the same text. Where codes are letters themselves, these tell which.

@@ -9,6 +9,7 @@
 
 #include "dkd/font/dkcmap.h"
 #include "dkd/font/dkfontfind.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/object/dkobj.h"
 #include "global/quad.h"
 
@@ -69,6 +70,7 @@ class DKFont {
 
   DKDoc* doc() const { return doc_; }
   const DKFontWish& wish() const { return wish_; }  ///< its looks, as the file tells them
+  DKFontStyle style() const { return style_; }      ///< also by its name
   DKFontFace* face() const { return face_.get(); }  ///< the embedded program or its stand-in; may be nullptr
   const DKCMap& toUnicode() const { return toUnicode_; }
   const DKCMap* encoding() const { return encoding_.get(); }  ///< of a composite font
@@ -122,6 +124,7 @@ class DKFont {
   bool glyphCodes_ = false;  ///< not embedded, and nothing but the numbers of its glyphs tells the characters
   double ascent_ = 0.95, descent_ = -0.35;  ///< room for any letter, where the file does not tell
   DKFontWish wish_;
+  DKFontStyle style_ = DKFontStyle::Regular;
 
   std::shared_ptr<DKFontFace> face_;
   std::shared_ptr<DKFontFace> oldFace_;  ///< glyphs that were given out may still be of it

@@ -206,7 +206,5 @@ DKFontStyle dkFontGetStyleCode(std::string_view raw) {
 }
 
 DKFontStyle dkFontGetStyleCode(const DKFont* font) {
-  const DKFontStyle named = dkFontGetStyleCode(font->baseFont() ? font->baseFont()->view() : std::string_view());
-  return dkFontStyleMake(font->wish().bold || dkFontStyleIsBold(named),
-                         font->wish().italic || dkFontStyleIsItalic(named));
+  return font->style();
 }

@@ -29,12 +29,17 @@ constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB, kEnd = DKTL_P
 
 // ---- Labels
 
+// Asked of the first word of each line.
 int romanValue(istrview digits) {
   constexpr int kMostRoman = 99;  // "c." is a letter
-  const istr small = istrLower(digits);
-  for (int i = 1; i <= kMostRoman; ++i)
-    if (istrLower(utf8toistr(romanNumeral(i))) == small) return i;
-  return 0;
+  static const std::vector<istr> kNumerals = [] {
+    std::vector<istr> numerals;
+    for (int i = 1; i <= kMostRoman; ++i) numerals.push_back(istrLower(utf8toistr(romanNumeral(i))));
+    return numerals;
+  }();
+  if (digits.find_first_not_of(u"ivxlcIVXLC") != istr::npos) return 0;
+  const auto found = std::find(kNumerals.begin(), kNumerals.end(), istrLower(digits));
+  return found == kNumerals.end() ? 0 : static_cast<int>(found - kNumerals.begin()) + 1;
 }
 
 DKTLLabel parse(istrview label, bool roman) {

@@ -251,10 +251,10 @@ class StoryMaker {
       style.mode = 2;
       style.gstate = outlined(style);
     }
+    // Mostly it is the last one of its font.
     std::vector<std::uint16_t>& known = styles_[text->font];
-    for (const std::uint16_t i : known) {
-      if (dkTLStyleEqual(story_.styles[i], style)) return i;
-    }
+    for (std::size_t i = known.size(); i-- > 0;)
+      if (dkTLStyleEqual(story_.styles[known[i]], style)) return known[i];
     if (story_.styles.size() >= 0xFFFF) return 0xFFFF;
     known.push_back(static_cast<std::uint16_t>(story_.styles.size()));
     story_.styles.push_back(style);
