@@ -8,6 +8,7 @@
 #include <map>
 #include <numeric>
 
+#include "corvan2/page/acrosstitles.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -39,6 +40,11 @@ class GalleyFinder {
 
   void Run() {
     findRunningLines();
+    for (std::uint16_t turn = 0; turn < page_.turns.size(); ++turn) {
+      const auto [known, fresh] = page_.obstacles.try_emplace(turn);
+      if (fresh) known->second = vnkPageFindObstacles(page_, turn);
+    }
+    vnkPageFindTitlesAcross(page_);
     findEntries();
     order_.resize(page_.lines.size());
     std::iota(order_.begin(), order_.end(), 0U);
@@ -47,11 +53,7 @@ class GalleyFinder {
       return a.turn != b.turn ? a.turn < b.turn : a.base > b.base;
     });
     for (std::size_t at = 0; at < order_.size(); ++at) {
-      if (at == 0 || line(at - 1).turn != line(at).turn) {
-        frames_.clear();
-        const auto [known, fresh] = page_.obstacles.try_emplace(line(at).turn);
-        if (fresh) known->second = vnkPageFindObstacles(page_, line(at).turn);
-      }
+      if (at == 0 || line(at - 1).turn != line(at).turn) frames_.clear();
       place(at);
     }
     for (VNKGalley& galley : page_.galleys) measure(galley);
@@ -106,6 +108,7 @@ class GalleyFinder {
     if (column) above = column;
     const bool apart = above && (page_.galleys[above->galley].frame || isPartedByEntry(*above, order_[at]) ||
                                  above->base - next.base > kFarthest * next.size || above->place != next.place ||
+                                 page_.lines[page_.galleys[above->galley].lines.back()].across != next.across ||
                                  hasNeighbour(at, *above) || isRuledOff(*above, next) || isInOtherShape(*above, next) ||
                                  isPartedByText(*above, next));
     if (apart) above = nullptr;

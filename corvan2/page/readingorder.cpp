@@ -14,24 +14,28 @@
 namespace {
 
 constexpr int kDeepest = 40;      // cuts within cuts
-constexpr double kNarrowest = 3;  // points between columns
+constexpr double kNarrowest = 2;  // points between columns
 
 struct Box {
   double left, right, top, bottom;
   std::uint32_t galley;
   int margin;  ///< -1 for the header of the page, 1 for its footer
   bool cell, rightToLeft;
+  bool across;  ///< columns begin anew below it
 };
 using Boxes = std::vector<Box>;
 
-Boxes boxesOf(const VNKPage& page) {
-  Boxes boxes;
-  // In the direction in which most of the page is read.
+// The direction in which most of the page is read.
+std::uint16_t mainTurnOf(const VNKPage& page) {
   std::vector<double> letters(page.turns.size());
   for (const VNKWord& word : page.words) letters[word.turn] += word.length;
-  const auto most = std::max_element(letters.begin(), letters.end()) - letters.begin();
+  return static_cast<std::uint16_t>(std::max_element(letters.begin(), letters.end()) - letters.begin());
+}
+
+Boxes boxesOf(const VNKPage& page) {
+  Boxes boxes;
   DKMatrix upright;
-  if (!page.turns.empty()) calcInverseMatrix(upright, page.turns[static_cast<std::size_t>(most)]);
+  if (!page.turns.empty()) calcInverseMatrix(upright, page.turns[mainTurnOf(page)]);
   const Rect crop = dkRectTransform(page.page->cropBox, upright);
   const bool mirrored = upright.a * upright.d < upright.b * upright.c;  // columns from the right are in order then
   for (std::uint32_t i = 0; i < page.galleys.size(); ++i) {
@@ -41,16 +45,19 @@ Boxes boxesOf(const VNKPage& page) {
     Rect box = galley.box;
     box.top = first.base + first.size / 2;
     box.bottom = std::min(last.base, box.top);
+    box.left = first.left;  // frames are wider than their text
     box.right = first.right;
-    for (const std::uint32_t line : galley.lines) box.right = std::max(box.right, page.lines[line].right);
+    for (const std::uint32_t line : galley.lines) {
+      box.left = std::min(box.left, page.lines[line].left);
+      box.right = std::max(box.right, page.lines[line].right);
+    }
     box = dkRectTransform(box, dkMatrixConcat(page.turns[galley.turn], upright));
     const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
-    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft != mirrored});
+    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft != mirrored,
+                     first.across});
   }
   return boxes;
 }
-
-void appendTo(std::vector<std::uint32_t>& order, Boxes boxes, int depth);
 
 // Whether white space parts the boxes into columns; they are put into `columns` then.
 bool cutUpright(Boxes boxes, std::vector<Boxes>& columns) {
@@ -94,46 +101,100 @@ bool hasCell(const Boxes& boxes) {
   return std::any_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.cell; });
 }
 
-void appendColumns(std::vector<std::uint32_t>& order, const Boxes& boxes, int depth) {
-  std::vector<Boxes> columns;
-  if (depth <= kDeepest && cutUpright(boxes, columns)) {
-    // Columns run as their lines do.
-    if (std::all_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.rightToLeft; }))
-      std::reverse(columns.begin(), columns.end());
-    for (Boxes& column : columns) appendTo(order, std::move(column), depth + 1);
-  } else {
-    for (const Box& box : boxes) order.push_back(box.galley);  // they overlap: from top to bottom
+class Sorter {
+ public:
+  explicit Sorter(const VNKPage& page) {
+    const auto obstacles = page.obstacles.find(page.turns.empty() ? 0 : mainTurnOf(page));
+    if (obstacles != page.obstacles.end()) pictures_ = &obstacles->second.pictures;
   }
-}
 
-void appendTo(std::vector<std::uint32_t>& order, Boxes boxes, int depth) {
-  if (depth > kDeepest) return appendColumns(order, boxes, depth);
-  const std::vector<Boxes> bands = cutAcross(std::move(boxes));
-  std::vector<Boxes> columns;
-  for (std::size_t i = 0; i < bands.size();) {
-    Boxes group = bands[i++];
-    while (i < bands.size() && !hasCell(group) && !hasCell(bands[i])) {
-      Boxes more = group;
-      more.insert(more.end(), bands[i].begin(), bands[i].end());
-      if (!cutUpright(more, columns) || !areBesideEachOther(columns)) break;
-      group = std::move(more);
-      ++i;
+  void Append(Boxes boxes) { append(std::move(boxes), 0); }
+  std::vector<std::uint32_t> order;
+
+ private:
+  void append(Boxes boxes, int depth) {
+    if (depth > kDeepest) return appendColumns(boxes, depth);
+    const std::vector<Boxes> bands = cutAcross(std::move(boxes));
+    std::vector<Boxes> columns;
+    for (std::size_t i = 0; i < bands.size();) {
+      Boxes group = bands[i++];
+      while (i < bands.size() && !hasCell(group) && !hasCell(bands[i]) && !bands[i][0].across) {
+        Boxes more = group;
+        more.insert(more.end(), bands[i].begin(), bands[i].end());
+        if (!cutUpright(more, columns) || !areBesideEachOther(columns) || hasPictureBetween(group, bands[i], columns))
+          break;
+        group = std::move(more);
+        ++i;
+      }
+      appendColumns(group, depth);
     }
-    appendColumns(order, group, depth);
   }
-}
+  void appendColumns(const Boxes& boxes, int depth) {
+    std::vector<Boxes> columns;
+    if (depth <= kDeepest && cutUpright(boxes, columns)) {
+      // Columns run as their lines do.
+      if (std::all_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.rightToLeft; }))
+        std::reverse(columns.begin(), columns.end());
+      for (Boxes& column : columns) append(std::move(column), depth + 1);
+    } else if (const std::size_t over = findOver(boxes); over < boxes.size()) {
+      Boxes others = boxes;
+      others.erase(others.begin() + static_cast<std::ptrdiff_t>(over));
+      appendColumns(others, depth);
+      order.push_back(boxes[over].galley);
+    } else {
+      for (const Box& box : boxes) order.push_back(box.galley);  // they overlap: from top to bottom
+    }
+  }
+  // What lies over several columns and their white space, as "DRAFT" does, or a quotation that text runs around.
+  static std::size_t findOver(const Boxes& boxes) {
+    constexpr std::size_t kMost = 100;  // more are a drawing
+    std::vector<Boxes> columns;
+    if (boxes.size() > kMost) return boxes.size();
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+      if (boxes[i].cell) continue;
+      Boxes others = boxes;
+      others.erase(others.begin() + static_cast<std::ptrdiff_t>(i));
+      const double middle = (boxes[i].top + boxes[i].bottom) / 2;
+      const auto isBeside = [&](const Boxes& column) {
+        return std::ranges::any_of(column, [&](const Box& box) { return box.bottom < middle && box.top > middle; });
+      };
+      if (cutUpright(std::move(others), columns) && std::ranges::all_of(columns, isBeside)) return i;
+    }
+    return boxes.size();
+  }
+  // One that lies across columns ends what is above it.
+  bool hasPictureBetween(const Boxes& above, const Boxes& below, const std::vector<Boxes>& columns) const {
+    constexpr double kTouches = 6;  // points
+    if (!pictures_) return false;
+    double bottom = above[0].bottom, top = below[0].top;
+    for (const Box& box : above) bottom = std::min(bottom, box.bottom);
+    for (const Box& box : below) top = std::max(top, box.top);
+    const auto isIn = [](const Boxes& column, const VNKPicture& picture) {
+      return std::ranges::any_of(column, [&picture](const Box& box) {
+        return box.left + kTouches < picture.right && box.right - kTouches > picture.left;
+      });
+    };
+    return std::ranges::any_of(*pictures_, [&](const VNKPicture& picture) {
+      return picture.top < bottom + kTouches && picture.bottom > top - kTouches &&
+             std::ranges::all_of(columns, [&](const Boxes& column) { return isIn(column, picture); });
+    });
+  }
+
+  const std::vector<VNKPicture>* pictures_ = nullptr;
+};
 
 }  // namespace
 
 void vnkPageSortGalleys(VNKPage& page) {
-  std::vector<std::uint32_t> order;
   const Boxes boxes = boxesOf(page);
+  Sorter sorter(page);
   for (const int margin : {-1, 0, 1}) {
     Boxes part;
     std::copy_if(boxes.begin(), boxes.end(), std::back_inserter(part),
                  [&](const Box& b) { return b.margin == margin; });
-    appendTo(order, std::move(part), 0);
+    sorter.Append(std::move(part));
   }
+  std::vector<std::uint32_t>& order = sorter.order;
   // People have numbered some: these change places among each other.
   std::vector<std::size_t> places;
   std::vector<std::uint32_t> numbered;

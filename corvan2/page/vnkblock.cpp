@@ -351,6 +351,7 @@ class BlockFinder {
         item.first = std::min(item.first, r);
         item.last = std::max(item.last, r);
       }
+      if (item.line >= 0 && line(item).across) item.first = 0, item.last = ranges_.size() - 1;
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });

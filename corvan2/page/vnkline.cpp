@@ -153,7 +153,9 @@ class LineFinder {
   }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
     if (line.turn != next.turn || arePartedBefore(line, next)) return false;
-    const double size = std::max(line.size, next.size), gap = gapBetween(line.turn, line.base, line.right, next.left);
+    // Lines beside an initial and below it aren't raised or lowered signs of it.
+    const double size = std::min(std::max(line.size, next.size), kLargest * std::min(line.size, next.size));
+    const double gap = gapBetween(line.turn, line.base, line.right, next.left);
     if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
     if (isInitialOf(line, {next.left, next.base, next.size})) return true;
     const double up = next.base - line.base;
@@ -247,7 +249,7 @@ class LineFinder {
                      near = (up > 0 && isNoteMark(script) ? kNoteBlank : kTouching) * around;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
         if (script.right < line.left - kNoteGap * around || script.left > line.right + near) return;
-        if (script.right - script.left > 3 * line.size) return;
+        if (script.right - script.left > 3 * around) return;
         // The number of a note stands before it; a word there ends the line of another column.
         if (script.right < line.left && isWord(script)) return;
         if (script.left > line.right ? arePartedBefore(line, script)

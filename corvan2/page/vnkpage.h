@@ -79,6 +79,7 @@ struct VNKLine {
   VNKSpeech speech = {};             ///< with what somebody says
   bool rightToLeft = false;
   bool running = false;                  ///< the header or footer of the page
+  bool across = false;                   ///< a title over columns that begin anew below it
   VNKCellPlace place = {};               ///< of a table that lines part
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame
 };

@@ -33,6 +33,7 @@ struct Begin {
   std::size_t row;
   double at, gap;
   double before, behind;  // running text at both sides, in ems
+  double word;            // width of the one before it
 };
 
 std::vector<Row> findRows(const VNKPage& page) {
@@ -66,12 +67,14 @@ void findBegins(const Row& row, std::size_t number, std::vector<Begin>& begins) 
   const std::size_t first = begins.size();
   if (row.read.empty()) return;
   double start = row.read.front()->left, end = start;
+  double width = 0;
   for (const VNKWord* word : row.read) {
     const double gap = word->left - end;
     if (gap > kNarrowest || word == row.words.front())
-      begins.push_back({number, word->left, gap, (end - start) / row.size, 0});
+      begins.push_back({number, word->left, gap, (end - start) / row.size, 0, width});
     if (gap > kTab * row.size) start = word->left;
     end = std::max(end, word->right);
+    width = word->right - word->left;
   }
   for (std::size_t i = begins.size(); i-- > first;) {
     const bool last = i + 1 == begins.size() || begins[i + 1].gap > kTab * row.size;
@@ -100,6 +103,22 @@ At lookAt(const Row& row, double at, double gap) {
   }
   if (!before || !behind) return begins ? At::Alone : At::Nothing;
   return begins ? At::Begins : across ? At::Across : At::White;
+}
+
+// Whether line after line ends at one place where the next column begins at another. Few are enough then.
+bool hasStraightEdges(std::span<const Begin> column, double gap) {
+  constexpr std::size_t kEnough = 4;
+  constexpr double kExact = 0.25;  // points
+  std::vector<Begin> straight;
+  for (const Begin& each : column)
+    if (std::abs(each.at - column.front().at) < kExact && std::abs(each.gap - gap) < kExact) straight.push_back(each);
+  std::sort(straight.begin(), straight.end(), [](const Begin& a, const Begin& b) { return a.row < b.row; });
+  std::size_t run = 1;
+  for (std::size_t i = 1; i < straight.size() && run < kEnough; ++i) {
+    const bool sameWords = std::abs(straight[i].word - straight[i - 1].word) < kExact;  // as in a list
+    run = straight[i].row - straight[i - 1].row > 2 ? 1 : run + !sameWords;
+  }
+  return run >= kEnough;
 }
 
 // The rows that are cut at a place where many words begin.
@@ -136,8 +155,9 @@ std::vector<std::size_t> findCut(const std::vector<Row>& rows, std::span<const B
     if (here == At::Begins || here == At::White) parts.back().push_back(i);
   }
   std::vector<std::size_t> cut;
-  bool sure = false;
-  for (std::size_t i = 0; i < parts.size(); ++i) sure |= begun[i] >= kLeastBeside && begun[i] + alone[i] >= kLeastLines;
+  bool sure = hasStraightEdges(column, gaps.front());
+  for (std::size_t i = 0; i < parts.size() && column.size() >= kLeastLines; ++i)
+    sure |= begun[i] >= kLeastBeside && begun[i] + alone[i] >= kLeastLines;
   for (std::size_t i = 0; i < parts.size() && sure; ++i) {
     if (begun[i] >= kLeastMore && 2 * begun[i] >= parts[i].size() + across[i])
       cut.insert(cut.end(), parts[i].begin(), parts[i].end());
@@ -201,7 +221,7 @@ VNKWhiteGaps::VNKWhiteGaps(const VNKPage& page) {
     const auto end = std::find_if(first, begins.end(), [&](const Begin& each) {
       return rows[each.row].turn != turn || each.at >= first->at + kSameEdge;
     });
-    if (static_cast<std::size_t>(end - first) >= kLeastLines) {
+    if (static_cast<std::size_t>(end - first) > kLeastBeside) {
       std::vector<std::size_t> cut = findCut(rows, {first, end});
       const std::vector<std::size_t> gutter = findGutter(rows, {first, end});
       cut.insert(cut.end(), gutter.begin(), gutter.end());

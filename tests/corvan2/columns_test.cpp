@@ -75,6 +75,37 @@ TEST(Columns, ArePartedByAnUprightLine) {
   }
 }
 
+// Two columns of three lines each, whose words begin with two letters.
+static std::string twoColumns(double top, char left, char right) {
+  std::string content;
+  for (int i = 0; i < 3; ++i) {
+    for (const auto& [letter, x] : {std::pair(left, 10), std::pair(right, 100)})
+      content += lineAt(x, top - 5 * i, std::string(1, letter) + " with some words more in it", 4);
+  }
+  return content;
+}
+
+TEST(Columns, BeginAnewBelowWhatStandsAcross) {
+  struct Case {
+    std::string content;
+    std::string_view order;
+  };
+  const Case cases[] = {
+      {twoColumns(90, 'a', 'b') + lineAt(10, 62, "Title", 8) + twoColumns(50, 'c', 'd'), "aaabbbTcccddd"},
+      {twoColumns(90, 'a', 'b') + "10 60 172 10 re f " + twoColumns(50, 'c', 'd'), "aaabbbcccddd"},
+      {twoColumns(90, 'a', 'b') + "10 60 80 10 re f " + twoColumns(50, 'c', 'd'), "aaacccbbbddd"},
+      {twoColumns(90, 'a', 'b') + lineAt(10, 62, "text", 4) + twoColumns(50, 'c', 'd'), "aaatcccbbbddd"},
+      {twoColumns(90, 'a', 'b') + lineAt(70, 77, "Over", 20), "aaabbbO"}};
+  for (const Case& each : cases) {
+    const EditedPage page(PdfBuilder::Page(each.content, kFonts));
+    const VNKPage read = vnkPageAnalyse(page.page());
+    std::string order;
+    for (const VNKGalley& galley : read.galleys)
+      for (const std::uint32_t line : galley.lines) order += static_cast<char>(vnkLineText(read, read.lines[line])[0]);
+    EXPECT_EQ(order, each.order);
+  }
+}
+
 TEST(Initials, BelongToTheFirstWord) {
   EditedPage page(withInitial());
   constexpr std::string_view kText =

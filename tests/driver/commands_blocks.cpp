@@ -55,6 +55,26 @@ int stories(DKDoc* doc, const Options&, const Words& words) {
   });
 }
 
+// What is read one after the other.
+int frames(DKDoc* doc, const Options&, const Words& words) {
+  return forEachPage(doc, words, 1, [](DKPage* dkPage, int i) {
+    const VNKPage page = vnkPageAnalyse(dkPage);
+    for (const VNKGalley& galley : page.galleys) {
+      std::string text;
+      for (const std::uint32_t line : galley.lines) text += " " + istrtoUTF8(vnkLineText(page, page.lines[line]));
+      const Rect box = dkRectTransform(galley.box, page.turns[galley.turn]);
+      std::printf("%d\t%.0f %.0f %.0f %.0f\t%zu lines%s%s\t%s\n", i + 1, box.left, box.bottom, box.right, box.top,
+                  galley.lines.size(), galley.running ? " running" : "", galley.cell ? " cell" : "",
+                  oneLine(text).c_str());
+    }
+    return 0;
+  });
+}
+
+const DriverCommand kFrames(
+    "frames FILE [FIRST [LAST]]\n"
+    "         page, box and text of all frames, in reading order",
+    1, 3, frames);
 const DriverCommand kStories("stories FILE [FIRST [LAST]]", 1, 3, stories);
 const DriverCommand kBlocks(
     "blocks FILE [FIRST [LAST]]\n"
