@@ -8,6 +8,7 @@
 #include <vector>
 
 struct VNKPage;
+struct VNKWord;
 
 class VNKWhiteGaps {
  public:
@@ -18,6 +19,8 @@ class VNKWhiteGaps {
   bool Part(std::uint16_t turn, double base, double size, double left, double next) const;
 
  private:
+  void findCuts(const VNKPage& page, const std::vector<VNKWord>& words, bool mirrored);
+
   struct Cut {
     std::uint16_t turn;
     double base, at;
