@@ -74,6 +74,7 @@ class LineFinder {
     takeStored();
     inDrawingOrder();
     attachInitials();
+    dropShadows();
     attachScripts();
     joinRows();
     for (VNKLine& line : page_.lines) finish(line);
@@ -196,10 +197,14 @@ class LineFinder {
     return std::abs(top - text.base - kCapital * text.size) < kSameTop * text.size && gap > -text.size &&
            gap < kFar * text.size;
   }
-  // Those that were drawn by themselves.
+  bool isLetter(const VNKLine& line) const {
+    return !line.stored && line.words.size() == 1 && word(line.words[0]).length == 1;
+  }
+  // Those that were drawn by themselves. Of a letter with a shadow the one on top counts.
   void attachInitials() {
-    for (VNKLine& letter : page_.lines) {
-      if (letter.stored || letter.words.size() != 1 || word(letter.words[0]).length != 1) continue;
+    for (auto at = page_.lines.rbegin(); at != page_.lines.rend(); ++at) {
+      VNKLine& letter = *at;
+      if (!isLetter(letter)) continue;
       for (VNKLine& line : page_.lines) {
         if (line.words.empty() || line.stored || line.turn != letter.turn ||
             !isInitialOf(letter, {line.left, line.base, line.size}))
@@ -210,6 +215,27 @@ class LineFinder {
         break;
       }
     }
+  }
+
+  // The shadows and outlines of initials stay where they are, as drawings do.
+  void dropShadows() {
+    std::vector<const VNKWord*> initials;
+    for (const VNKLine& line : page_.lines) {
+      if (line.words.size() < 2) continue;
+      const auto largest = std::ranges::max_element(line.words, {}, [this](std::uint32_t i) { return word(i).size; });
+      if (word(*largest).length == 1) initials.push_back(&word(*largest));
+    }
+    for (VNKLine& line : page_.lines) {
+      const auto isBelow = [&](const VNKWord* initial) { return isShadow(word(line.words[0]), *initial); };
+      if (isLetter(line) && std::ranges::any_of(initials, isBelow)) line.words.clear();
+    }
+  }
+  bool isShadow(const VNKWord& shadow, const VNKWord& initial) const {
+    constexpr double kApart = 0.2;  // of its size, at most; and as much may this differ
+    const double most = kApart * initial.size;
+    return shadow.turn == initial.turn && std::abs(initial.left - shadow.left) < most &&
+           std::abs(initial.base - shadow.base) < most && std::abs(initial.size - shadow.size) < most &&
+           istrLower(vnkWordText(page_, initial)) == istrLower(vnkWordText(page_, shadow));
   }
 
   void merge(VNKLine& into, VNKLine& from) {
@@ -235,8 +261,8 @@ class LineFinder {
     for (std::size_t at = 0; at < order.size(); ++at) {
       VNKLine& script = page_.lines[order[at]];
       if (script.stored) continue;
-      VNKLine* best = nullptr;
-      const bool label = isLabel(script);
+      VNKLine *best = nullptr, *behind = nullptr;
+      const bool label = isLabel(script), note = isNoteMark(script);
       const auto look = [&](VNKLine& line) {
         if (line.words.empty() || line.turn != script.turn || line.stored) return;
         // The number of a formula stands before a line of the next column.
@@ -245,9 +271,13 @@ class LineFinder {
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
         const double around = std::min(line.size, kLargest * script.size);
-        const double up = script.base - line.base,
-                     near = (up > 0 && isNoteMark(script) ? kNoteBlank : kTouching) * around;
+        const double up = script.base - line.base, near = (up > 0 && note ? kNoteBlank : kTouching) * around;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
+        // In the margin they stand farther from their text.
+        constexpr double kLeastRaised = 1, kNoteFarthest = 18;  // points
+        if (note && up > kLeastRaised && script.left < line.left && script.right > line.left - kNoteFarthest &&
+            !arePartedBefore(script, line))
+          behind = &line;
         if (script.right < line.left - kNoteGap * around || script.left > line.right + near) return;
         if (script.right - script.left > 3 * around) return;
         // The number of a note stands before it; a word there ends the line of another column.
@@ -268,14 +298,16 @@ class LineFinder {
         if (line.turn != script.turn || script.base - line.base > kFar * script.size) break;
         look(line);
       }
+      if (!best) best = behind;
       if (best) merge(*best, script);
     }
   }
 
   // "1" or "*": some authors leave a blank before it.
   bool isNoteMark(const VNKLine& line) const {
+    constexpr std::size_t kLongest = 3;  // higher numbers count lines, or are years
     const istr text = vnkLineText(page_, line);
-    return text.size() < 3 &&
+    return text.size() <= kLongest &&
            std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(c) || c == u'*' || c == u'†'; });
   }
 

@@ -126,3 +126,37 @@ TEST(Initials, BelongToTheFirstWord) {
     EXPECT_NEAR(story.lines[i].x, i == 1 || i == 2 ? 44 : 10, 0.2) << i;
   EXPECT_NEAR(story.lines[0].y - story.lines[1].y, 8, 0.01);
 }
+
+TEST(Initials, AreReadOnceHoweverOftenTheyAreDrawn) {
+  const std::string shadow = "0.7 g " + lineAt(12, 74, "W", 34) + "0 g ", outline = "1 Tr " + lineAt(10, 76, "W", 34);
+  for (const auto& [before, behind] : {std::pair(shadow, std::string()), std::pair(std::string(), outline)}) {
+    const std::string content =
+        before + lineAt(10, 76, "W", 34) + behind + "0 Tr " + lineAt(44, 92, "hen the first letter is as high") +
+        lineAt(44, 84, "as three of the lines beside it,") + lineAt(44, 76, "these stand farther right, and") +
+        lineAt(10, 68, "those below it begin where it does itself.");
+    EditedPage page(PdfBuilder::Page(content, kFonts));
+    EXPECT_EQ(textOf(page).substr(0, 30), "When the first letter is as hi");
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+    ASSERT_EQ(stories.size(), 1U);
+    // It stays with the letter, also where the file tells its frames.
+    DKTLSelection at = findWords(stories, u"high");
+    at.first = at.last;
+    ASSERT_EQ(dkTLInsertText(at, u" up"), 0);
+    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+    page.SaveAndReopen(false);
+    EXPECT_EQ(textOf(page).substr(0, 35), "When the first letter is as high up");
+  }
+}
+
+TEST(Notes, TakeTheirNumbersFromTheMargin) {
+  for (const auto& [number, text] :
+       {std::pair("12", "12\tSee the other page."), std::pair("1000", "1000See the other page.")}) {
+    const EditedPage page(
+        PdfBuilder::Page(lineAt(10, 73, number, 5) + lineAt(33, 70, "See the other page.", 8), kFonts));
+    const VNKPage read = vnkPageAnalyse(page.page());
+    istr all;
+    for (const VNKGalley& galley : read.galleys) all += vnkLineText(read, read.lines[galley.lines[0]]);
+    EXPECT_EQ(istrtoUTF8(all), text);
+  }
+}
