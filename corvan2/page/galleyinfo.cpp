@@ -39,11 +39,11 @@ class GalleyFinder {
   GalleyFinder(VNKPage& page, const VNKSurroundings& around) : page_(page), around_(around) {}
 
   void Run() {
-    findRunningLines();
     for (std::uint16_t turn = 0; turn < page_.turns.size(); ++turn) {
       const auto [known, fresh] = page_.obstacles.try_emplace(turn);
       if (fresh) known->second = vnkPageFindObstacles(page_, turn);
     }
+    findRunningLines();
     vnkPageFindTitlesAcross(page_);
     findEntries();
     order_.resize(page_.lines.size());
@@ -66,7 +66,16 @@ class GalleyFinder {
   const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
 
   void findRunningLines() {
-    for (VNKLine& line : page_.lines) line.running = page_.turns[line.turn].d > 0.999 && around_.IsRunning(line);
+    for (VNKLine& line : page_.lines)
+      line.running = page_.turns[line.turn].d > 0.999 && around_.IsRunning(line) && !isInPicture(line);
+  }
+  // Charts on several pages may say the same in the same place.
+  bool isInPicture(const VNKLine& line) const {
+    constexpr double kHigherThanHeads = 8;  // times the size of the text
+    const Point middle{(line.left + line.right) / 2, line.base + line.size / 3};
+    return std::ranges::any_of(page_.obstacles.at(line.turn).pictures, [&](const VNKPicture& picture) {
+      return picture.height() > kHigherThanHeads * around_.size && rectHasPoint(picture, middle);
+    });
   }
 
   // What stands behind a box to be ticked, and a few words before a field that begins where others do. Fields also
