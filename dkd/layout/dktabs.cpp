@@ -246,6 +246,14 @@ bool dkTLIsLeader(int dots, istrview behind) {
                            std::all_of(behind.begin(), behind.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); }));
 }
 
+// Where a line's letters end, without the blanks behind them.
+static double endOf(const DKTLStory& story, const DKTLLine& line) {
+  double end = line.x + static_cast<double>(line.width);
+  for (std::uint32_t i = line.end; i > line.first && story.chars[i - 1].flags & (kWhite | kEnd); --i)
+    end -= dkTLCharWidth(story, story.chars[i - 1]);
+  return end;
+}
+
 static void findLeaders(DKTLStory& story) {
   std::vector<DKTLChar> chars;
   std::uint32_t taken = 0;  // characters of the old row that have been looked at
@@ -257,7 +265,7 @@ static void findLeaders(DKTLStory& story) {
   std::vector<std::optional<DKTLTab>> stops(story.galleys.size());  // where the last such line of each frame ends
   for (DKTLLine& line : story.lines) {
     const bool program = para < story.paras.size() && story.paras[para].props.keepLines;
-    const double right = line.x + line.width - story.galleys[line.galley].box.left;
+    const double right = endOf(story, line) - story.galleys[line.galley].box.left;
     std::optional<DKTLTab>& stop = stops[line.galley];
     const bool known = stop && std::abs(stop->at - right) < kSameStop;
     const Dots dots = program ? Dots{} : findDots(story, line, known);
