@@ -139,6 +139,14 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   return *state.FindSheet(page);
 }
 
+void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part) {
+  for (VNKFlowSheet& sheet : flow.sheets)
+    for (VNKFlowColumn& column : sheet.columns)
+      for (VNKFlowItem& item : column.items)
+        for (std::vector<DKVisual*>* objects : {&item.objects, &item.away.copies})
+          if (std::ranges::find(*objects, text) != objects->end()) objects->push_back(part);
+}
+
 // The frame there that lines of another one belong to; none when their text is all on this page.
 static std::optional<std::uint32_t> findGalley(const DKTLStory& story, const DKPage* page, std::uint32_t from,
                                                Point by) {

@@ -42,6 +42,8 @@ struct VNKColumnFlow {
 
 /// What stands on a page, as it was before texts moved it. With it come the pages that these have reached.
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
+/// A text was cut in two: both parts go where it goes.
+void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part);
 /// Where lines of the story belong that its pages say have moved.
 void vnkFlowFindPlaces(DKTLStory& story);
 /// Lets a frame begin with a line at `base`.

@@ -231,10 +231,11 @@ DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index) {
 
 // ---- Whole pages. The walk comes to the new texts by itself.
 
-void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index) {
+DKText* dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index) {
   DKText* rest = cut(content.pool, text, index);
   const std::vector<Char> before = rest ? charsOf(text) : std::vector<Char>();
-  if (!rest || !std::all_of(before.begin(), before.end(), [text](const Char& c) { return isBlank(text, c); })) return;
+  if (!rest || !std::all_of(before.begin(), before.end(), [text](const Char& c) { return isBlank(text, c); }))
+    return rest;
   // Who has selected the text means its letters: the blanks before them become the new object.
   dkVisRemove(rest);
   const DKText blanks = *text;
@@ -244,6 +245,7 @@ void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t inde
   text->next = blanks.next;
   *rest = blanks;
   dkVisLinkAfter(text->parent, text->prev, rest);
+  return rest;
 }
 
 void dkContentTidyTexts(DKPageContent& content) {

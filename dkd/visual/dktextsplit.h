@@ -18,5 +18,6 @@ DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index);
 
 /// Cuts and joins the texts of content that was just read.
 void dkContentTidyTexts(DKPageContent& content);
-/// Cuts before a character. `text` is the first part then, or the second where only blanks stand before it.
-void dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index);
+/// Cuts before a character. `text` is the first part then, or the second where only blanks stand before it; returns the
+/// other one, or nullptr when there was nothing to cut.
+DKText* dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t index);
