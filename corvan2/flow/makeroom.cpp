@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/titlerules.h"
 #include "corvan2/page/rules.h"
@@ -192,7 +193,8 @@ class Room {
     const bool fixed = std::any_of(scene.texts.begin(), scene.texts.end(), [&galley](const Rect& box) {
       return box.bottom < galley.lowest && box.left < galley.box.right && box.right > galley.box.left;
     });
-    if (fixed && !back) return {};
+    // What people fill in stays where it is, and so do the texts beside it.
+    if ((fixed || vnkPageHasFields(galley.page)) && !back) return {};
     const auto rulesUnder = [&](DKTLStory& of, std::uint32_t number) {
       const Moves& moves = movesOf(of, number);
       if (moves.pushed != moves.pushedBefore) return moves.rules;
