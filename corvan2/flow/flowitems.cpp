@@ -98,9 +98,11 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
     if (page != item.home && !leave(item, page, by)) return;
   }
   const bool own = page == item.home;
+  const Point way = stays ? step : Point{by.x - item.own.x, by.y - item.own.y};
   for (DKVisual* each : own ? item.objects : item.away.copies) {
-    if (own || stays) transform(page, each, stays ? step : Point{by.x - item.own.x, by.y - item.own.y});
-    forEachIn(each, [&](const DKVisual* inner) { steps_.moved[inner] = step; });
+    if (!own && !stays) continue;  // copies are made in their place
+    transform(page, each, way);
+    forEachIn(each, [&](const DKVisual* inner) { steps_.moved[inner] = way; });
   }
   for (DKDict* annot : item.annots) {
     dkAnnotMove(annot, dkMatrixTranslation(step.x, step.y));

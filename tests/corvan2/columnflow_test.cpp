@@ -6,6 +6,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "tests/visual/editedpage.h"
@@ -391,6 +392,24 @@ TEST(ColumnFlow, ANewPageOfABookIsLikeTheLastOneOnItsSide) {
   for (int i = 0; i < 4; ++i) first.Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(0), u"110"), "");
   EXPECT_EQ(DrawnPage(edited.doc(), 1, 1).At(100, 95), "FF0000");
+}
+
+TEST(ColumnFlow, BoxesThatWereOnTheNextPageAreNotTakenForMovedByHand) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "1 0 0 1 10 11 Tm (alone at the foot) Tj ET",
+                                "BT /F 5 Tf " + column(10, 90, 9, 10) + "ET"));
+  const DrawnPage before(edited.doc(), 2);
+  Typed box(edited, u"alone");  // it is noted with its text from now on
+  box.Type(u"n");
+  box.Delete(1);
+  Typed typed(edited, u"101 goes");
+  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  ASSERT_EQ(placeOf(edited.page(), u"alone"), "");
+  typed.Delete(4 * kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  for (const DKTLStory* story : stories)
+    for (const DKTLGalley& galley : story->galleys) EXPECT_FALSE(dkTLFrameIsPutOver(galley.dict));
 }
 
 TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
