@@ -130,10 +130,44 @@ void liftFoot(VNKFlowColumn& column, double edited, double growth) {
       item.down += growth;
 }
 
-VNKFlowColumn* columnOf(DKTLStory& story, std::uint32_t galley) {
+// The columns that a frame reaches over.
+std::vector<VNKFlowColumn*> columnsOf(DKTLStory& story, std::uint32_t galley) {
+  std::vector<VNKFlowColumn*> columns;
   for (VNKFlowColumn& column : vnkFlowGetSheet(story, story.galleys[galley].page).columns)
-    if (std::ranges::find(column.galleys, galley) != column.galleys.end()) return &column;
-  return nullptr;
+    if (std::ranges::find(column.galleys, galley) != column.galleys.end()) columns.push_back(&column);
+  return columns;
+}
+
+// How a frame has grown by the last edit.
+struct Growth {
+  std::uint32_t galley;
+  std::vector<VNKFlowMark> before;
+  double by;
+  double edited;  ///< the baseline of the edited line
+  double from;    ///< what stands below this height goes along
+};
+
+void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
+  const VNKColumnFlow& state = *story.flow;
+  const DKTLGalley& galley = story.galleys[growth.galley];
+  double& grown = column.grown[growth.galley];
+  if (growth.edited + grown < column.foot) return liftFoot(column, growth.edited + grown, growth.by);
+  grown += growth.by;
+  column.isLoose |= std::any_of(column.placed.begin(), column.placed.end(),
+                                [&growth](const auto& each) { return std::fabs(each.second - growth.edited) < 1; });
+  if (column.isLoose) column.bottom = std::min(column.bottom, column.lowest);
+  const std::unordered_map<const VNKFlowItem*, double> beside = findBeside(state, column, galley, growth.before);
+  for (VNKFlowItem& item : column.items) {
+    if (!column.Moves(item)) continue;
+    if (spans(state, item, galley, growth.edited)) {
+      lengthen(item, growth.edited + item.down, growth.by);
+      continue;
+    }
+    const auto own = beside.find(&item);
+    if ((own == beside.end() ? (item.box.top + item.box.bottom) / 2 - item.down : own->second) > growth.from) continue;
+    item.down += growth.by;
+    if (std::fabs(item.down) < kFlowSame) item.down = 0;
+  }
 }
 
 // What stands below the edited place in the same column goes as far as the text there.
@@ -145,41 +179,24 @@ bool push(DKTLStory& story, std::uint32_t number) {
   for (const DKTLLine& line : story.lines)
     if (line.galley == number) now.push_back({number, line.end - line.first, line.y});
   if (before.empty()) return now.empty();
-  const DKTLGalley& galley = story.galleys[number];
-  const double growth = before.back().y - (now.empty() ? before.front() : now.back()).y;
-  if (std::fabs(growth) < kFlowSame) return true;
-  const double edited = findEdited(before, now, growth);
-  VNKFlowColumn* column = columnOf(story, number);
-  if (!column) return false;
-  double& grown = column->grown[number];
-  if (edited + grown < column->foot) return liftFoot(*column, edited + grown, growth), true;
-  grown += growth;
-  column->isLoose |= std::any_of(column->placed.begin(), column->placed.end(),
-                                 [edited](const auto& each) { return std::fabs(each.second - edited) < 1; });
-  if (column->isLoose) column->bottom = std::min(column->bottom, column->lowest);
-  const std::unordered_map<const VNKFlowItem*, double> beside = findBeside(state, *column, galley, before);
-  const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - growth) < kFlowSame;
-  const double from = allMoved ? edited + state.size / 2 : edited;  // what stands beside the first line goes with it
-  for (VNKFlowItem& item : column->items) {
-    if (!column->Moves(item)) continue;
-    if (spans(state, item, galley, edited)) {
-      lengthen(item, edited + item.down, growth);
-      continue;
-    }
-    const auto own = beside.find(&item);
-    if ((own == beside.end() ? (item.box.top + item.box.bottom) / 2 - item.down : own->second) > from) continue;
-    item.down += growth;
-    if (std::fabs(item.down) < kFlowSame) item.down = 0;
-  }
-  return true;
+  const double by = before.back().y - (now.empty() ? before.front() : now.back()).y;
+  if (std::fabs(by) < kFlowSame) return true;
+  const double edited = findEdited(before, now, by);
+  const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - by) < kFlowSame;
+  // What stands beside the first line goes with it.
+  const Growth growth{number, before, by, edited, allMoved ? edited + state.size / 2 : edited};
+  const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
+  for (VNKFlowColumn* column : columns) push(story, *column, growth);
+  return !columns.empty();
 }
 
 // In a table the row ends where its longest cell does.
 bool pushRow(DKTLStory& story) {
   constexpr double kOnEdge = 2;  // points; half of a thick line
   const VNKRowEdge& row = *story.flow->row;
-  VNKFlowColumn* column = columnOf(story, 0);
-  if (!column) return false;
+  const std::vector<VNKFlowColumn*> columns = columnsOf(story, 0);
+  if (columns.empty()) return false;
+  VNKFlowColumn* column = columns.front();
   const DKTLLine& first = story.lines.front();
   Rect own = vnkFlowGetLineBox(first.y, first.x, first.x + first.width, static_cast<double>(first.size));
   story.flow->tableRow = vnkFlowGetSheet(story, story.galleys.front().page).tableRows->Find(own);
@@ -204,11 +221,27 @@ bool pushRow(DKTLStory& story) {
   return true;
 }
 
+bool isAsAtFirst(const DKTLStory& story) {
+  return std::ranges::equal(story.lines, story.flow->first, [](const DKTLLine& line, const VNKFlowMark& mark) {
+    return line.galley == mark.galley && line.end - line.first == mark.length && std::fabs(line.y - mark.y) < kFlowSame;
+  });
+}
+
 }  // namespace
 
 bool vnkFlowPush(DKTLStory& story) {
   if (story.flow->row) return pushRow(story);
   for (std::uint32_t i = 0; i < story.flow->galleys; ++i)
     if (!push(story, i)) return false;
+  // Things come back by other steps than they went when lines went in another order than they came.
+  if (!isAsAtFirst(story)) return true;
+  for (VNKFlowSheet& sheet : story.flow->sheets) {
+    for (VNKFlowColumn& column : sheet.columns) {
+      for (VNKFlowItem& item : column.items) {
+        item.down = item.longer = 0;
+        item.longerAt.clear();
+      }
+    }
+  }
   return true;
 }

@@ -42,6 +42,7 @@ class Room {
   const VNKFlowSheet& sheetOf(DKPage* page);
   std::vector<VNKFlowRow>& rowsOf(const VNKFlowSpot& spot);
   void addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows);
+  bool isInColumn(std::uint32_t line, const VNKFlowSpot& spot) const;
 
   bool settle(const VNKFlowSpot& spot);
   bool goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const;
@@ -86,12 +87,25 @@ std::optional<double> findPlaced(const VNKFlowColumn& column, const DKTLLine& li
   return {};
 }
 
+// A frame may reach over several columns: the last lines of a text can stand beside others.
+bool Room::isInColumn(std::uint32_t number, const VNKFlowSpot& spot) const {
+  const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
+  const std::uint32_t galley = story_.lines[number].galley;
+  const auto has = [galley](const VNKFlowColumn& column) { return std::ranges::count(column.galleys, galley) > 0; };
+  if (!has(sheet.columns[spot.column])) return false;
+  if (std::ranges::count_if(sheet.columns, has) == 1) return true;
+  const DKTLLine& line = story_.lines[number];
+  const auto column =
+      line.first == line.end ? sheet.columnOf.end() : sheet.columnOf.find(story_.homes[story_.chars[line.first].home]);
+  if (column != sheet.columnOf.end()) return column->second == spot.column;
+  return std::ranges::find_if(sheet.columns, has) == sheet.columns.begin() + static_cast<std::ptrdiff_t>(spot.column);
+}
+
 void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
   const VNKFlowColumn& column = state_.sheets[spot.sheet].columns[spot.column];
-  const std::vector<std::uint32_t>& galleys = column.galleys;
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
-    if (std::find(galleys.begin(), galleys.end(), line.galley) == galleys.end()) continue;
+    if (!isInColumn(i, spot)) continue;
     if (const std::optional<double> place = findPlaced(column, line)) {
       room_.fixed.push_back({i, *place});
       continue;

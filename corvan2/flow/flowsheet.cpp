@@ -109,14 +109,20 @@ class SheetReader {
             column.galleys.push_back(own->second);
           if (placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
           if (block.kind == VNKBlockKind::Picture) sheet_.labels.insert(text);
+          sheet_.columnOf.emplace(text, static_cast<std::size_t>(&column - sheet_.columns.data()));
           column.running |= !block.placed;
           item.objects.clear();
           break;
         }
-        bool goesWithOther = marks_.contains(text);
-        for (const DKGroup* group = text->parent; group; group = group->parent) goesWithOther |= drawn.contains(group);
-        if (!goesWithOther && std::find(item.objects.begin(), item.objects.end(), text) == item.objects.end())
-          item.objects.push_back(text);
+        const auto add = [&](DKText* object) {
+          bool goesWithOther = marks_.contains(object);
+          for (const DKGroup* group = object->parent; group; group = group->parent)
+            goesWithOther |= drawn.contains(group);
+          if (!goesWithOther && std::find(item.objects.begin(), item.objects.end(), object) == item.objects.end())
+            item.objects.push_back(object);
+        };
+        add(text);
+        for (const VNKCopy& copy : vnkWordGetCopies(reading_, reading_.words[word])) add(copy.text);
       }
       if (item.objects.empty()) continue;
       item.text = line.turn == reading_.mainTurn;

@@ -84,10 +84,11 @@ struct VNKFlowSheet {
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
   double top = 0;
-  std::unordered_set<const DKVisual*> labels;  ///< texts of the story that belong to a drawing
-  std::optional<VNKPartedRows> tableRows;      ///< where its tables may part
-  bool fields = false;                         ///< a form: all that stands on it stays there
-  bool added = false;                          ///< behind the last page, for text that had no room any more
+  std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
+  std::unordered_set<const DKVisual*> labels;                 ///< those among them that belong to a drawing
+  std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
+  bool fields = false;                                        ///< a form: all that stands on it stays there
+  bool added = false;    ///< behind the last page, for text that had no room any more
   bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew
 };
 

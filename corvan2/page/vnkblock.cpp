@@ -78,6 +78,7 @@ class BlockFinder {
   void findItems() {
     std::map<int, double> widths;  // by size in quarters of points
     std::unordered_set<const DKVisual*> read;
+    for (const VNKCopy& copy : page_.copies) read.insert(copy.text);
     for (std::uint32_t number = 0; number < page_.galleys.size(); ++number) {
       const VNKGalley& galley = page_.galleys[number];
       for (const VNKPara& para : galley.paras)
