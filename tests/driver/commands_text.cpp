@@ -2,9 +2,9 @@
 #include <malloc.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -232,13 +232,17 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
-double milliseconds(std::chrono::steady_clock::time_point since) {
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - since).count();
+// Of the processor: others may use the machine too.
+double milliseconds(std::clock_t since) {
+  return 1000.0 * static_cast<double>(std::clock() - since) / CLOCKS_PER_SEC;
 }
 
-// From a key to the changed part of the page as pixels, as a window of 150 % shows it.
+// From a key to the changed part of the page as pixels, as a window of 150 % shows it: a letter in each paragraph, and
+// a sentence in the first one, each deleted again.
 int typingTimes(DKDoc* doc, const Options&, const Words& words) {
   constexpr double kScale = 1.5;
+  constexpr istrview kSentence =
+      u" One more sentence was typed here by hand, and it is longer than a line of the page.";
   std::vector<double> layout, all;
   const int error = forEachPage(doc, words, 1, [&](DKPage* page, int) {
     std::vector<DKTLStory*> stories;
@@ -248,25 +252,31 @@ int typingTimes(DKDoc* doc, const Options&, const Words& words) {
     params.page = page;
     params.scaleX = params.scaleY = kScale;
     ripRender(params, surface);  // fonts and pictures are read by now, as in the window
-    for (DKTLStory* story : stories) {
-      std::uint32_t first = 0;
-      for (std::size_t para = 0; para < story->paras.size(); first = story->paras[para++].end) {
-        const std::uint32_t at = dkTLStepRight(*story, dkTLWordLeft(*story, (first + story->paras[para].end) / 2));
-        DKTLSelection caret{story, at, at, false};
-        for (const ichar key : {u'n', u'\b'}) {
-          const auto start = std::chrono::steady_clock::now();
-          if (typeKey(caret, key)) break;
-          layout.push_back(milliseconds(start));
-          for (const DKTLDamage& damage : dkTLTakeDamage(*story)) {
-            const double height = dkPageGetShownHeight(page);
-            const Rect box = dkRectTransform(damage.area, dkPageGetMatrix(page));
-            params.area = ripBoxAround(
-                {(height - box.bottom) * kScale, box.left * kScale, (height - box.top) * kScale, box.right * kScale},
-                ripPageBox(page, kScale, kScale));
-            if (!params.area.empty()) ripRender(params, surface);
-          }
-          all.push_back(milliseconds(start));
-        }
+    const auto type = [&](DKTLSelection& caret, ichar key) {
+      const std::clock_t start = std::clock();
+      if (typeKey(caret, key)) return;
+      layout.push_back(milliseconds(start));
+      for (const DKTLDamage& damage : dkTLTakeDamage(*caret.story)) {
+        if (damage.page != page) continue;  // it is out of sight
+        const double height = dkPageGetShownHeight(page);
+        const Rect box = dkRectTransform(damage.area, dkPageGetMatrix(page));
+        params.area = ripBoxAround(
+            {(height - box.bottom) * kScale, box.left * kScale, (height - box.top) * kScale, box.right * kScale},
+            ripPageBox(page, kScale, kScale));
+        if (!params.area.empty()) ripRender(params, surface);
+      }
+      all.push_back(milliseconds(start));
+    };
+    for (std::size_t i = 0; i < stories.size(); ++i) {
+      for (std::size_t para = 0; i < stories.size() && para < stories[i]->paras.size(); ++para) {
+        DKTLStory& story = *stories[i];
+        const std::uint32_t first = para ? story.paras[para - 1].end : 0;
+        const std::uint32_t at = dkTLStepRight(story, dkTLWordLeft(story, (first + story.paras[para].end) / 2));
+        DKTLSelection caret{&story, at, at, false};
+        istr keys = i == 0 && para == 0 ? istr(kSentence) : istr(u"n");
+        keys.append(keys.size(), u'\b');
+        for (const ichar key : keys) type(caret, key);
+        if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), 0;
       }
     }
     return 0;
