@@ -143,6 +143,22 @@ bool cutAtGaps(VNKChain& pool, DKText* text) {
   return begin > 0;
 }
 
+// Some programs set the cells of a row as one text with wide letter space: that is none of its letters. A title may have
+// its letters far apart, too, but has more of them.
+void makeGapsOfSpace(VNKChain& pool, DKText* text) {
+  constexpr std::size_t kMostLetters = 3;
+  if (!(text->charSpace > kColumnGap * text->size) || !(text->size > 0) || text->font->vertical()) return;
+  const std::vector<Char> chars = charsOf(text);
+  if (chars.size() < 2 || chars.size() > kMostLetters) return;
+  std::vector<DKTextPiece> pieces;
+  for (const Char& each : chars)
+    pieces.push_back({each.bytes.data(), static_cast<std::uint32_t>(each.bytes.size()),
+                      each.adjust - text->charSpace / text->size * 1000, text->pieces[0].change});
+  text->charSpace = 0;
+  setPieces(pool, text, pieces);
+  dkVisUpdateBounds(text);
+}
+
 template <class Edit>
 void forEachText(const DKPageContent& content, const Edit& edit) {
   for (DKVisual* each = content.root->first; each; each = dkVisGetNextInTree(each, content.root)) {
@@ -249,6 +265,9 @@ DKText* dkContentSplitTextAt(DKPageContent& content, DKText* text, std::size_t i
 }
 
 void dkContentTidyTexts(DKPageContent& content) {
-  forEachText(content, [&](DKText* text) { cutAtGaps(content.pool, text); });
+  forEachText(content, [&](DKText* text) {
+    makeGapsOfSpace(content.pool, text);
+    cutAtGaps(content.pool, text);
+  });
   forEachText(content, [&](DKText* text) { joinNext(content.pool, text); });
 }
