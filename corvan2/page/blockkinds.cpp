@@ -28,9 +28,12 @@ class KindFinder {
 
   void Run() {
     findText();
-    for (const VNKColumn& column : page_.columns) {
+    for (std::size_t i = 0; i < page_.columns.size(); ++i) {
+      const VNKColumn& column = page_.columns[i];
+      const std::size_t foot = findFoot(i);
       bool notes = false;
       for (std::size_t at = 0; at < column.blocks.size(); ++at) {
+        notes |= at >= foot;
         VNKBlock& block = page_.blocks[column.blocks[at]];
         const VNKBlock* below = at + 1 < column.blocks.size() ? &page_.blocks[column.blocks[at + 1]] : nullptr;
         notes = isNote(block, column, notes);
@@ -41,6 +44,26 @@ class KindFinder {
 
  private:
   const VNKLine& line(std::uint32_t i) const { return page_.lines[i]; }
+
+  bool isSmall(const VNKBlock& block) const {
+    return !block.lines.empty() && block.kind != VNKBlockKind::Table &&
+           std::ranges::all_of(block.lines, [this](std::uint32_t i) { return line(i).size < kSmall * size_; });
+  }
+  // Where small letters end a column, and the text goes on in the next one. Without any: behind the last block.
+  std::size_t findFoot(std::size_t number) const {
+    constexpr double kHighest = 0.35;  // of the column
+    const VNKColumn& column = page_.columns[number];
+    std::size_t foot = column.blocks.size();
+    while (foot > 0 && isSmall(page_.blocks[column.blocks[foot - 1]])) --foot;
+    const auto isText = [this](const VNKBlock& block) { return !block.lines.empty() && !isSmall(block); };
+    const auto goesOn = [&](const VNKColumn& next) {
+      return next.box.left > column.box.right && !next.blocks.empty() && isText(page_.blocks[next.blocks.front()]);
+    };
+    const bool notes = foot > 0 && foot < column.blocks.size() && number + 1 < page_.columns.size() &&
+                       goesOn(page_.columns[number + 1]) &&
+                       page_.blocks[column.blocks[foot]].box.top - column.box.bottom < kHighest * column.box.height();
+    return notes ? foot : column.blocks.size();
+  }
 
   void findText() {
     double bold = 0, all = 0;
@@ -126,10 +149,7 @@ class KindFinder {
 
   // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.
   bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
-    if (block.lines.empty() || block.kind == VNKBlockKind::Table) return false;
-    const bool small = std::all_of(block.lines.begin(), block.lines.end(),
-                                   [this](std::uint32_t i) { return line(i).size < kSmall * size_; });
-    if (!small) return false;
+    if (!isSmall(block)) return false;
     if (behindNote) return true;
     if (block.box.top > (column.box.top + column.box.bottom) / 2) return false;
     const VNKLine& first = line(block.lines.front());

@@ -56,6 +56,7 @@ class GalleyFinder {
       if (at == 0 || line(at - 1).turn != line(at).turn) frames_.clear();
       place(at);
     }
+    partNotes();
     for (VNKGalley& galley : page_.galleys) measure(galley);
     for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn]);
   }
@@ -261,6 +262,33 @@ class GalleyFinder {
       return other.galley != above.galley && other.base < above.base && other.base > next.base + next.size / 2 &&
              overlap(other.left, other.right, above) > 0;
     });
+  }
+
+  // Small letters below the text of a column that goes on in the next one are notes, though no line is above them.
+  void partNotes() {
+    constexpr double kSmall = 0.93;  // of the size of the text
+    constexpr double kWhite = 1.4;   // ems from the text's last baseline to theirs
+    const auto isSmall = [&](std::uint32_t i) { return page_.lines[i].size < kSmall * around_.size; };
+    for (std::size_t at = page_.galleys.size(); at-- > 0;) {
+      const VNKGalley& galley = page_.galleys[at];
+      const std::vector<std::uint32_t>& lines = galley.lines;
+      const auto first = std::find_if_not(lines.rbegin(), lines.rend(), isSmall).base();
+      if (galley.frame || galley.cell || galley.running || first == lines.begin() || first == lines.end()) continue;
+      const VNKLine &note = page_.lines[*first], &text = page_.lines[*std::prev(first)];
+      const bool foot = 2 * (first - lines.begin()) > std::ssize(lines);
+      if (!foot || text.base - note.base < kWhite * text.size) continue;
+      const bool goesOn = std::ranges::any_of(page_.galleys, [&](const VNKGalley& other) {
+        const VNKLine& head = page_.lines[other.lines.front()];
+        return other.turn == galley.turn && !other.running && !other.cell && head.left > text.right &&
+               head.base > text.base && !isSmall(other.lines.front()) && other.lines.size() > 2;
+      });
+      if (!goesOn) continue;
+      VNKGalley notes;
+      notes.turn = galley.turn;
+      notes.lines.assign(first, lines.end());
+      page_.galleys[at].lines.erase(first, lines.end());
+      page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(notes));
+    }
   }
 
   void measure(VNKGalley& galley) const {
