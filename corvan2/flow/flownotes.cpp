@@ -12,9 +12,10 @@
 
 namespace {
 
-// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Added true>>`: pages name each other by numbers of their
-// own, for they may be copied and moved.
-const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kAdded = dkNameCreate("Added");
+// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Feet [left bottom ...] /Added true>>`: pages name each
+// other by numbers of their own, for they may be copied and moved.
+const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kFeet = dkNameCreate("Feet"),
+             kAdded = dkNameCreate("Added");
 constexpr std::uint32_t kNumbers = 7;
 constexpr int kFarthest = 8;    // pages between what belongs together
 constexpr int kMostPages = 60;  // that hang together
@@ -103,12 +104,31 @@ void vnkPageForgetMoved(DKPage* page) {
   for (int i = last; i >= first; --i)
     if (const int home = findFirst(doc, i); home >= 0) first = std::min(first, home);
   for (int i = first; i <= last; ++i) {
-    if (DKDict* notes = notesOf(doc, i)) dkDictRemove(notes, kMoved);
+    if (DKDict* notes = notesOf(doc, i)) dkDictRemove(notes, kMoved), dkDictRemove(notes, kFeet);
   }
 }
 
 bool vnkPageIsAdded(const DKPage* page) {
   return dkDictGet(dkDictGetDict(page->dict, kFlow), kAdded).asBool();
+}
+
+// Numbers that are the same are left alone, for changes are saved.
+static void putNumbers(DKPage* page, DKDict* notes, DKName key, const std::vector<double>& numbers) {
+  const DKArray* old = dkDictGetArray(notes, key);
+  bool same = dkArrayGetCount(old) == numbers.size();
+  for (std::uint32_t i = 0; same && i < numbers.size(); ++i) same = dkArrayGet(old, i).asReal() == numbers[i];
+  if (same) return;
+  if (numbers.empty()) return void(dkDictRemove(notes, key));
+  DKArray* array = dkArrayCreate(page->doc, page->doc->pool, static_cast<std::uint32_t>(numbers.size()));
+  for (const double number : numbers) {
+    const auto whole = static_cast<std::int64_t>(number);
+    dkArrayAppend(array, static_cast<double>(whole) == number ? DKObj(whole) : DKObj(number));
+  }
+  dkDictPut(notes, key, DKObj(array));
+}
+
+static double rounded(double number) {
+  return std::round(number * kDigits) / kDigits;
 }
 
 void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool added) {
@@ -119,19 +139,26 @@ void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool add
   for (const VNKMoved& each : moved) {
     const Rect& box = each.box;
     for (const double number : {box.left, box.bottom, box.right, box.top, each.by.x, each.by.y})
-      numbers.push_back(std::round(number * kDigits) / kDigits);
+      numbers.push_back(rounded(number));
     numbers.push_back(static_cast<double>(idOf(each.home)));
   }
-  const DKArray* old = dkDictGetArray(notes, kMoved);
-  bool same = dkArrayGetCount(old) == numbers.size();
-  for (std::uint32_t i = 0; same && i < numbers.size(); ++i) same = dkArrayGet(old, i).asReal() == numbers[i];
-  if (!same && numbers.empty()) dkDictRemove(notes, kMoved);
-  if (!same && !numbers.empty()) {
-    DKArray* array = dkArrayCreate(page->doc, page->doc->pool, static_cast<std::uint32_t>(numbers.size()));
-    for (std::size_t i = 0; i < numbers.size(); ++i)
-      dkArrayAppend(array, i % kNumbers == 6 ? DKObj(static_cast<std::int64_t>(numbers[i])) : DKObj(numbers[i]));
-    dkDictPut(notes, kMoved, DKObj(array));
-  }
+  putNumbers(page, notes, kMoved, numbers);
   if (added != dkDictGet(notes, kAdded).asBool())
     added ? dkDictPut(notes, kAdded, DKObj(true)) : void(dkDictRemove(notes, kAdded));
+}
+
+std::vector<VNKFoot> vnkPageGetFeet(const DKPage* page) {
+  const DKArray* stored = dkDictGetArray(dkDictGetDict(page->dict, kFlow), kFeet);
+  std::vector<VNKFoot> feet;
+  for (std::uint32_t i = 0; i + 2 <= dkArrayGetCount(stored); i += 2)
+    feet.push_back({dkArrayGet(stored, i).asReal(), dkArrayGet(stored, i + 1).asReal()});
+  return feet;
+}
+
+void vnkPageNoteFeet(DKPage* page, const std::vector<VNKFoot>& feet) {
+  DKDict* notes = dkDictGetDict(page->dict, kFlow);
+  if (!notes) return;
+  std::vector<double> numbers;
+  for (const VNKFoot& each : feet) numbers.insert(numbers.end(), {rounded(each.left), rounded(each.bottom)});
+  putNumbers(page, notes, kFeet, numbers);
 }

@@ -24,6 +24,11 @@ struct VNKMoved {
   }
 };
 
+/// Where the text of a column may end, for lines that stay together can end it higher up.
+struct VNKFoot {
+  double left, bottom;
+};
+
 /// The pages that notes join with this one, itself among them, in their order. Empty when there are none, or when some
 /// of them are gone.
 std::vector<DKPage*> vnkPageFindMovedTogether(DKPage* page);
@@ -33,3 +38,6 @@ void vnkPageForgetMoved(DKPage* page);
 /// Whether text that had no room has made this page.
 bool vnkPageIsAdded(const DKPage* page);
 void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool added);
+std::vector<VNKFoot> vnkPageGetFeet(const DKPage* page);
+/// Only pages with notes have them.
+void vnkPageNoteFeet(DKPage* page, const std::vector<VNKFoot>& feet);

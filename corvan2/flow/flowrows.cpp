@@ -37,6 +37,8 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     if (row.text && row.size > band.size) band.base = row.base, band.size = row.size;
     band.plain &= row.text ? row.plain : height < kFlowThin && !row.item->whole;
     band.drawn |= !row.text && height > 12;
+    band.begins |= row.begins;
+    band.ends |= row.ends;
     band.rows.push_back(i);
   }
   for (VNKFlowBand& band : bands) band.plain &= band.size > 0 && band.box.height() < 1.6 * band.size;

@@ -8,6 +8,7 @@ struct VNKFlowRow {
   Rect box;
   double base = 0, size = 0;
   bool text = false, plain = false;
+  bool begins = false, ends = false;  ///< its paragraph
   VNKFlowItem* item = nullptr;
   std::uint32_t line = 0;
   int tableRow = -1;
@@ -24,8 +25,9 @@ struct VNKFlowRow {
 struct VNKFlowBand {
   Rect box;
   double base = 0, size = 0;
-  bool plain = true;   ///< one line of readable text
-  bool drawn = false;  ///< a picture or table
+  bool plain = true;                  ///< one line of readable text
+  bool drawn = false;                 ///< a picture or table
+  bool begins = false, ends = false;  ///< a line of text: its paragraph
   int tableRow = -1;
   std::vector<std::size_t> rows;
 

@@ -40,8 +40,9 @@ struct VNKFlowItem {
   std::vector<DKDict*> annots;
   Rect box;  ///< in its column at first
   double base = 0, size = 0;
-  bool text = false, whole = false;  ///< the second: it belongs to a block that isn't parted
-  int tableRow = -1;                 ///< but between rows, see VNKPartedRows
+  bool text = false, whole = false;   ///< the second: it belongs to a block that isn't parted
+  bool begins = false, ends = false;  ///< a line: its paragraph
+  int tableRow = -1;                  ///< but between rows, see VNKPartedRows
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   double down = 0;       ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it

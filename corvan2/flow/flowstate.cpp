@@ -237,6 +237,7 @@ void vnkFlowFindPlaces(DKTLStory& story) {
 void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std::vector<DKPage*>& homes) {
   const VNKColumnFlow& state = *story.flow;
   constexpr double kStays = 0.005;
+  bool anyMoved = false;
   for (std::size_t s = 0; s < state.sheets.size(); ++s) {
     const VNKFlowSheet& sheet = state.sheets[s];
     std::vector<VNKMoved> moved;
@@ -264,5 +265,12 @@ void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std
       }
     }
     vnkPageNoteMoved(sheet.page, moved, sheet.added && any);
+    anyMoved |= !moved.empty();
+  }
+  for (const VNKFlowSheet& sheet : state.sheets) {
+    std::vector<VNKFoot> feet;
+    for (const VNKFlowColumn& column : sheet.columns)
+      if (anyMoved && column.running) feet.push_back({column.box.left, column.bottom});
+    vnkPageNoteFeet(sheet.page, feet);
   }
 }

@@ -15,12 +15,13 @@ namespace {
 
 constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
 
-// Paragraphs of three lines, with a number in each line, from the upper left corner on.
+// Paragraphs of three lines, with a number in each line, from the upper left corner on. None reads like another one, as
+// running heads do.
 std::string column(int left, int top, int first, int count) {
   std::string content = "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) + " Tm 6 TL ";
   for (int i = first; i < first + count; ++i)
-    content +=
-        "(" + std::to_string(100 + i) + (i % 3 == 2 ? " ends it.) Tj T* " : " goes on with words to its end) Tj T* ");
+    content += "(" + std::to_string(100 + i) + (i % 3 == 2 ? " ends it" : " goes on with words to its en") +
+               static_cast<char>('a' + i % 26) + (i % 3 == 2 ? ".) Tj T* " : ") Tj T* ");
   return content;
 }
 
@@ -243,6 +244,30 @@ TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   Typed typed(edited, u"103 goes");
   typed.Type(kSentence);
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
+
+TEST(ColumnFlow, NoLineOfAParagraphStandsAloneAtAPageEnd) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + column(10, 90, 13, 8) + "ET"));
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"111"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"112"), "");
+  typed.Type(kSentence);  // not the last line alone, nor all but the first
+  EXPECT_NE(placeOf(edited.page(), u"108"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"109"), "");
+}
+
+TEST(ColumnFlow, TextPassesNotesUnderItsColumnThoughNoLineIsAboveThem) {
+  const std::string notes =
+      "/F 4 Tf 1 0 0 1 10 19 Tm (The author works at a) Tj 1 0 0 1 10 14.5 Tm (university by the sea) Tj ";
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 9) + notes + "ET", kFonts));
+  const std::string foot = placeOf(edited.page(), u"university");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"university"), foot);
+  EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
 }
 
 TEST(ColumnFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
