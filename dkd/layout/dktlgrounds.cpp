@@ -78,15 +78,12 @@ bool isLinked(const DKVisual* visual, const DKGroup* group) {
 }  // namespace
 
 DKTLGrounds::DKTLGrounds(const DKTLStory& story) {
-  // Each line may have a clip of its own, which then stands between the strips in its place.
+  // Each line may have a clip or a form of its own, which then stands between the strips in its place.
   std::unordered_set<const DKVisual*> homes;
   std::vector<const DKVisual*> places;
-  for (const DKText* home : story.homes) {
-    for (const DKVisual* each = home; homes.insert(each).second; each = each->parent) {
+  for (const DKText* home : story.homes)
+    for (const DKVisual* each = home; each->parent && homes.insert(each).second; each = each->parent)
       places.push_back(each);
-      if (!isMereClip(each->parent)) break;
-    }
-  }
   std::unordered_set<const DKGroup*> seen;
   for (const DKVisual* home : places) {
     const DKGroup* group = home->parent;
