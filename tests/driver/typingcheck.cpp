@@ -298,8 +298,8 @@ class Checker {
     const auto bold = [&](DKTLSelection& range) {
       dkTLSelectWord(range);
       had = wanted = {};
-      had.bold = dkTLSelectGetFormat(range).bold.value_or(false);
-      wanted.bold = !*had.bold;
+      had.bold = dkTLSelectGetFormat(range).bold;
+      if (had.bold) wanted.bold = !*had.bold;  // a word may be both
       return dkTLSelectSetFormat(range, wanted);
     };
     const auto size = [&](DKTLSelection& range) {
