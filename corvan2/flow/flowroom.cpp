@@ -51,7 +51,7 @@ class Room {
                                 const std::vector<std::size_t>& ends) const;
   std::size_t findCut(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
                       const std::vector<std::size_t>& ends, const std::vector<double>& gives, double bottom,
-                      double width, double& rest) const;
+                      const VNKFlowColumn& column, double& rest) const;
   void put(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const VNKFlowSpot& next, istrview heading);
 
   bool findNext(const VNKFlowSpot& spot, VNKFlowSpot& next);
@@ -233,7 +233,7 @@ bool leavesOneAlone(const VNKFlowBand& above, const VNKFlowBand& below) {
 // together; then, what those before the cut give.
 std::size_t Room::findCut(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
                           const std::vector<std::size_t>& ends, const std::vector<double>& gives, double bottom,
-                          double width, double& rest) const {
+                          const VNKFlowColumn& column, double& rest) const {
   constexpr std::size_t kMostMore = 2;
   std::size_t alone = 0;  // a cut for want of a better one
   double restThere = 0;
@@ -250,9 +250,16 @@ std::size_t Room::findCut(const std::vector<VNKFlowRow>& rows, const std::vector
       if (bottom - above.box.bottom - kFlowSpare > rest) continue;
       const std::size_t before = block > 1 ? ends[block - 2] : 0;
       if (isInHeading(bands, i)) continue;
-      if (i == first && block > 0 && vnkFlowIsHeading(story_, rows, bands, before, first, width)) continue;
+      if (i == first && block > 0 && vnkFlowIsHeading(story_, rows, bands, before, first, column.box.width())) continue;
       if (!leavesOneAlone(above, below)) return i;
-      if (alone == 0) alone = i, restThere = rest;
+      if (alone > 0) continue;
+      // The next line may stay if the column becomes no more than that longer.
+      const double over = bottom - below.box.bottom - kFlowSpare - rest - gives[i];
+      const bool last = i + 1 == bands.size();
+      if (over < leading && bottom - over > column.floor &&
+          (last || (!leavesOneAlone(below, bands[i + 1]) && !isInHeading(bands, i + 1))))
+        return rest += gives[i], i + 1;
+      alone = i, restThere = rest;
     }
   }
   if (alone > 0) rest = restThere;
@@ -336,10 +343,11 @@ bool Room::settle(const VNKFlowSpot& spot) {
   }
 
   // The last lines go on.
-  const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, column.box.width(), rest);
+  const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, column, rest);
   if (cut == 0) return false;
   const double left = bottom - bands[cut - 1].box.bottom;
   if (left > kFlowSpare) shrink(rows, bands, gives, cut, left, rest);
+  if (cut == bands.size()) return true;
   const istr heading = vnkFlowGetTableHeading(story_, rows, bands, cut);
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};

@@ -84,12 +84,12 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
                                 "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
   const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
   Typed typed(edited, u"103 goes");
-  typed.Type(kSentence);
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"112").substr(0, 4), "105 ") << placeOf(edited.page(), u"112");
   EXPECT_EQ(placeOf(edited.page(), u"125"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"125").substr(0, 3), "10 ") << placeOf(edited.page(1), u"125");
-  typed.Delete(kSentence.size());
+  typed.Delete(2 * kSentence.size());
   EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
@@ -274,7 +274,7 @@ TEST(ColumnFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(60, 90, 0, 14) + "ET",
                                 "BT /F 5 Tf " + column(60, 90, 14, 9) + "1 0 0 1 25 78 Tm (aside) Tj ET"));
   Typed typed(edited, u"103 goes");
-  typed.Type(kSentence);
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"113"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"113").substr(0, 3), "60 ") << placeOf(edited.page(1), u"113");
