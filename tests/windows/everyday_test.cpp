@@ -490,6 +490,16 @@ TEST_F(Everyday, AWordFileTakesFiveKeys) {
   EXPECT_TRUE(word.starts_with("PK"));
 }
 
+TEST_F(Everyday, APageIsTranslatedByThreeKeys) {
+  const auto keys = [] {
+    key(Qt::Key_R, Qt::AltModifier);
+    ASSERT_TRUE(QTest::qWaitFor([] { return QApplication::activePopupWidget() != nullptr; }));
+    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_A);
+  };
+  answer(keys, {seen("translate", [](QDialog&) { key(Qt::Key_Return); })});
+  EXPECT_EQ(document().GetUndoName(), "Translate Page");
+}
+
 namespace {
 
 // What a screen reader finds in a window: controls without a name, or with that of another one.

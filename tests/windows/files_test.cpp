@@ -659,3 +659,19 @@ TEST_F(Files, SeveralTypedNamesAreAllTaken) {
     EXPECT_EQ(chosen, names);
   }
 }
+
+TEST_F(Files, OfSeveralNamesThoseThatAreThereOpen) {
+  const QString path = QString::fromStdString(pagesFile("there.pdf", 1));
+  const QString other = QString::fromStdString(pagesFile("other.pdf", 1));
+  start({folder().file("missing.pdf").c_str(), path});
+  EXPECT_EQ(document().GetPathName(), path);
+  EXPECT_FALSE(frame().GetNotices().isHidden());
+  const auto* notice = frame().GetNotices().findChild<QLabel*>();
+  ASSERT_TRUE(notice);
+  EXPECT_TRUE(notice->text().contains("missing.pdf")) << notice->text().toStdString();
+  int asked = 0;
+  answering({[&](QDialog& dialog) { ++asked, dialog.reject(); }}, [&] {
+    start({path, folder().file("missing.pdf").c_str(), other});
+  });
+  EXPECT_EQ(asked, 1) << "what to do with two";
+}

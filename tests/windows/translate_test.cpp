@@ -7,6 +7,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "editor/translate/onlinedialogs.h"
 #include "global/vnkfile.h"
+#include "platform/profile.h"
 #include "tests/support/drawnpage.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -107,4 +108,14 @@ TEST_F(TranslateWindow, ADocumentBecomesAnotherOne) {
   EXPECT_EQ(document().GetPathName(), file);
   EXPECT_NE(text().find("la casa roja"), std::string::npos) << text();
   EXPECT_NE(text().find("the red house"), std::string::npos) << text();
+}
+
+TEST_F(TranslateWindow, LoginBeginsWithWhatIsMissing) {
+  for (const auto& [user, first] : {std::pair("", "user"), std::pair("me@example.com", "password")}) {
+    profile().setValue("GeneralInfo/DovraUserName", user);
+    DovraOnlineLogin dialog("localhost", nullptr);
+    dialog.show();
+    ASSERT_TRUE(dialog.focusWidget());
+    EXPECT_EQ(dialog.focusWidget()->objectName().toStdString(), first);
+  }
 }

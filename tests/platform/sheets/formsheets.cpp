@@ -1,5 +1,5 @@
 // Draws every form and every icon without a document, to be looked at: form-sheets FOLDER [light|dark] [SCALE]
-// [LANGUAGE]
+// [LANGUAGE [FORM ...]]
 #include <QApplication>
 #include <QDir>
 #include <QPainter>
@@ -69,7 +69,7 @@ void saveSheets(const QList<QPixmap>& pictures, const QString& folder, const QSt
 
 int main(int argc, char** argv) {
   if (argc < 2) {
-    qWarning("form-sheets FOLDER [light|dark] [SCALE] [LANGUAGE]");
+    qWarning("form-sheets FOLDER [light|dark] [SCALE] [LANGUAGE [FORM ...]]");
     return 1;
   }
   const QString folder = argv[1], looks = argc > 2 ? argv[2] : "light", scale = argc > 3 ? argv[3] : "1";
@@ -88,7 +88,9 @@ int main(int argc, char** argv) {
   const QString name = looks + '-' + scale + language;
   iconSheet(scale.toDouble()).save(QString("%1/icons-%2.png").arg(folder, name));
   QList<QPixmap> pictures;
+  const QStringList wanted = application.arguments().mid(5);
   for (const QString& file : QDir(":/forms").entryList({"*.txt"})) {
+    if (!wanted.isEmpty() && !wanted.contains(file.section('.', 0, 0))) continue;
     CDialog dialog(file.section('.', 0, 0));
     dialog.ensurePolished();
     dialog.adjustSize();

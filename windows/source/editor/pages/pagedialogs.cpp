@@ -78,6 +78,7 @@ ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selecti
 void ReorderPageDialog::OnOK() {
   pages = selection_.pages;
   if (!selection_.IsParted()) {
+    if (from_ > to_) std::swap(from_, to_);
     if (GetTarget() >= from_ && GetTarget() < to_) {
       showMessage(translated("Unable To reorder Page/s\nLocation is in the page ranges"));
       return;

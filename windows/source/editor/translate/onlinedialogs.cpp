@@ -44,6 +44,7 @@ DovraOnlineLogin::DovraOnlineLogin(const QString& named, QWidget* parent)
   };
   OnUser("forgotten", [=] { open("/accounts/password/reset/"); });
   OnUser("account", [=] { open("/accounts/register/"); });
+  item(user_.isEmpty() ? "user" : "password")->setFocus();
 }
 
 bool DovraOnlineLogin::login() {

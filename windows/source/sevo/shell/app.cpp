@@ -196,7 +196,7 @@ void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) 
                                    commandLine.view == kCompareBeside ? Qt::Horizontal : Qt::Vertical);
     return;
   }
-  if (commandLine.files.size() > 1) return frame_->DropFiles(commandLine.files);
+  if (commandLine.files.size() > 1) return openSeveral(commandLine.files);
   const QString file = commandLine.files.isEmpty() ? welcomeDocument() : commandLine.files[0];
   if (file.isEmpty() && document.RecoverNewDocument()) return;
   if (file.isEmpty() || !document.OnOpenDocument(file)) return;
@@ -206,6 +206,18 @@ void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) 
   for (const int command : {commandLine.view, commandLine.command}) {
     if (command > 0) CommandRouter::get().Run(command);
   }
+}
+
+void CTalvekSevoApp::openSeveral(const QStringList& files) {
+  QStringList there, missing;
+  for (const QString& each : files) {
+    if (QFileInfo::exists(each))
+      there << each;
+    else
+      missing << translated("'%1' was not found.").arg(each);
+  }
+  if (!there.isEmpty()) frame_->DropFiles(there);
+  if (!missing.isEmpty()) ShowNotice(missing.join(u'\n'));
 }
 
 void CTalvekSevoApp::ExitInstance() {

@@ -22,6 +22,7 @@ class CTalvekSevoApp : public CCmdTarget {
 
  private:
   void openFirstDocument(const CSevoCommandLineInfo& commandLine);
+  void openSeveral(const QStringList& files);  ///< those that are there; says which aren't
 
   void OnFileNew();
   void OnFileOpen();
