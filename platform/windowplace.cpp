@@ -76,9 +76,13 @@ void giveWay(QWidget& window, const QWidget& owner, const QRect& subject, const 
   window.setGeometry(QRect(given, wanted.size()));  // `move` would mean the frame, which may not be there yet
 }
 
+// Window managers may put it a frame's width beside that; nobody has moved it then either.
 QPoint wantedPlace(const QWidget& window) {
+  constexpr int kFrame = 40;  // pixels
   const QPoint place = window.geometry().topLeft();
-  return window.property(kGiven) == place ? window.property(kWanted).toPoint() : place;
+  const QVariant given = window.property(kGiven);
+  const bool stays = given.isValid() && (given.toPoint() - place).manhattanLength() <= kFrame;
+  return stays ? window.property(kWanted).toPoint() : place;
 }
 
 }  // namespace

@@ -233,8 +233,8 @@ class Flip {
         const Rect& next = pieces[k].box;
         const std::size_t one = find(pieces[i].unit), other = find(pieces[k].unit);
         const double most = units_[pieces[i].unit].alone && units_[pieces[k].unit].alone ? kPieces : kBlank;
-        if (one != other && units_[one].cell == units_[other].cell && isOnLine(line, next) &&
-            next.left - line.right < most * std::min(line.height(), next.height()))
+        if (one != other && units_[one].cell == units_[other].cell && units_[one].isLine == units_[other].isLine &&
+            isOnLine(line, next) && next.left - line.right < most * std::min(line.height(), next.height()))
           joined[std::max(one, other)] = std::min(one, other);
       }
     }

@@ -5,6 +5,7 @@
 
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontextend.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
@@ -40,7 +41,8 @@ void setLeader(const DKTLStory& story, DKTLChar& tab, char32_t leader) {
   istr sign;
   if (leader) istrAppend(sign, leader);
   if (tab.length > 0 && dkTextOfCode(font, tab.code, tab.length) == sign) return;
-  const std::optional<DKFontCode> code = leader ? dkFontGetGlyphIndex(font, leader) : std::nullopt;
+  const bool has = leader && dkFontAddCharacters(font, sign).empty();
+  const std::optional<DKFontCode> code = has ? dkFontGetGlyphIndex(font, leader) : std::nullopt;
   tab.code = code ? code->code : kNoCode;
   tab.length = code ? static_cast<std::uint8_t>(code->length) : std::uint8_t{0};
 }

@@ -687,19 +687,27 @@ class Show {
     tabs_ = 0;
   }
 
+  // The signs that fill a tab at `x`, and how wide each of them is.
+  DKTLLeaders leadersOf(const DKTLLine& line, const DKTLChar& tab, double x, double& sign) const {
+    const double left = story_.galleys[line.galley].box.left;
+    const DKTLStyle& style = story_.styles[tab.style];
+    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left);
+    std::string bytes;
+    dkFontAppendCode(bytes, {tab.code, tab.length});
+    std::size_t at = 0;
+    sign = (style.font->Next(bytes, at).width + style.charSpace / style.size) * dkTLStyleUnit(style);
+    DKTLLeaders leaders = dkTLGetLeaders(stop.value_or(DKTLTab{}), x - left, dkTLCharWidth(story_, tab), sign);
+    leaders.x += left;
+    return leaders;
+  }
+
   // The signs of a tab stand by themselves; `x` is then behind the tab.
   void makeLeaders(DKTLLine& line, const DKTLChar& tab, double& x) {
-    const double left = story_.galleys[line.galley].box.left, width = dkTLCharWidth(story_, tab);
-    const DKTLStyle& style = story_.styles[tab.style];
-    const double unit = dkTLStyleUnit(style) / 1000;
-    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left);
+    const double unit = dkTLStyleUnit(story_.styles[tab.style]) / 1000, width = dkTLCharWidth(story_, tab);
+    double sign = 0;
+    const DKTLLeaders leaders = leadersOf(line, tab, x, sign);
+    double begin = leaders.x;
     Segment signs{tab.home, tab.style, {}, {}};
-    dkFontAppendCode(signs.bytes, {tab.code, tab.length});
-    std::size_t at = 0;
-    const double sign = (style.font->Next(signs.bytes, at).width * 1000 + style.charSpace / style.size * 1000) * unit;
-    const DKTLLeaders leaders = dkTLGetLeaders(stop.value_or(DKTLTab{}), x - left, width, sign);
-    double begin = left + leaders.x;
-    signs.bytes.clear();
     for (int i = 0; i < leaders.count; ++i) {
       dkFontAppendCode(signs.bytes, {tab.code, tab.length});
       signs.pieces.push_back({nullptr, tab.length, unit == 0 ? 0 : (sign - leaders.step) / unit, tab.change});
@@ -715,6 +723,8 @@ class Show {
     struct Glyph {
       std::uint32_t at;
       double x;  ///< where the pen stands before it
+      double width;
+      bool leads = false;  ///< one of the signs that fill a tab
     };
     std::vector<Glyph> glyphs;
     double x = line.x;
@@ -722,8 +732,16 @@ class Show {
       const DKTLChar& c = story_.chars[at];
       const double begin = cells.empty() ? x : cells[at - line.first].left;
       x += dkTLCharGetWidth(story_, line, at);
+      if (c.flags & DKTL_TAB && c.length > 0) {
+        double sign = 0;
+        const DKTLLeaders leaders = leadersOf(line, c, begin, sign);
+        for (int i = 0; i < leaders.count; ++i)
+          glyphs.push_back({at, leaders.x + i * leaders.step + (way < 0 ? sign : 0), sign, true});
+        continue;
+      }
       if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end))
-        glyphs.push_back({at, way < 0 ? begin + static_cast<double>(c.advance) : begin});
+        glyphs.push_back(
+            {at, way < 0 ? begin + static_cast<double>(c.advance) : begin, static_cast<double>(c.advance)});
     }
     // What has no width, such as marks and joiners, comes where the pen is already, before the letter that moves it on.
     std::stable_sort(glyphs.begin(), glyphs.end(), [&](const Glyph& a, const Glyph& b) {
@@ -733,10 +751,12 @@ class Show {
     });
     std::vector<std::pair<Segment, double>> segments;
     double pen = 0;
+    const Glyph* before = nullptr;
     for (const Glyph& glyph : glyphs) {
       const DKTLChar& c = story_.chars[glyph.at];
-      const bool goesOn =
-          !segments.empty() && segments.back().first.home == c.home && segments.back().first.style == c.style;
+      const bool goesOn = before && before->leads == glyph.leads && segments.back().first.home == c.home &&
+                          segments.back().first.style == c.style;
+      before = &glyph;
       if (!goesOn) {
         segments.push_back({{}, glyph.x});
         segments.back().first.home = c.home;
@@ -753,7 +773,7 @@ class Show {
         segment.pieces.push_back({nullptr, c.length, 0, c.change});
       }
       dkFontAppendCode(segment.bytes, {c.code, c.length});
-      pen = glyph.x + way * static_cast<double>(c.advance);
+      pen = glyph.x + way * glyph.width;
     }
     if (line.hyphen > 0 && !segments.empty()) addHyphen(segments.back().first);  // its word is the one at the right
     if (way < 0) std::reverse(segments.begin(), segments.end());

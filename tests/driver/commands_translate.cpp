@@ -1,5 +1,6 @@
 // Commands that translate documents, and give their text to translators.
 #include <cstdio>
+#include <optional>
 #include <string>
 
 #include "corvan2/doc/pageflip.h"
@@ -65,11 +66,16 @@ int translateIn(DKDoc* doc, const Options&, const Words& words) {
 int flip(DKDoc* doc, const Options&, const Words& words) {
   DKPage* page = findPage(doc, words[2]);
   if (!page) return vnkErrorCode();
-  const int error = vnkPageFlip(page);
+  std::optional<bool> turned;
+  if (words.size() > 3) turned = words[3] == "right";
+  const int error = vnkPageFlip(page, turned);
   return error ? error : dkDocSave(doc, words[1]);
 }
 
-const DriverCommand kFlip("flip IN OUT PAGE", 3, 3, flip);
+const DriverCommand kFlip(
+    "flip IN OUT PAGE [right|left]\n"
+    "         with the side from which text is read that a translation has just turned",
+    3, 4, flip);
 const DriverCommand kTranslateOut("translate-out IN OUT.xml|.txt [FIRST [LAST]] [marked]", 2, 5, translateOut);
 const DriverCommand kTranslateIn("translate-in IN DATA OUT [fit]", 3, 4, translateIn);
 const DriverCommand kTranslate("translate IN OUT LANGUAGE [FIRST [LAST]] [flip]", 3, 6, translate);

@@ -12,6 +12,7 @@
 // more often than others, such as 40358,3305.
 #include <QClipboard>
 #include <QComboBox>
+#include <QDir>
 #include <QDropEvent>
 #include <QFileDialog>
 #include <QHashSeed>
@@ -313,7 +314,12 @@ class Player : public EditorWindow {
       const bool opens = chooser->acceptMode() == QFileDialog::AcceptOpen;
       const bool wantsFolder = chooser->fileMode() == QFileDialog::Directory;
       const QString made = QString::fromStdString(folder().file(wantsFolder ? "" : "made.pdf"));
-      return roll(3) ? chooseFile(opens && !wantsFolder ? pick(files_) : made)(dialog) : dialog.reject();
+      // What was exported before, such as text for translators, is taken in too.
+      const QDir folderOfFiles(QString::fromStdString(folder().path()));
+      const QStringList exported = folderOfFiles.entryList({"made.*"}, QDir::Files, QDir::Name);
+      const bool again = opens && !wantsFolder && !exported.isEmpty() && roll(2);
+      const QString given = again ? folderOfFiles.filePath(pick(exported)) : pick(files_);
+      return roll(3) ? chooseFile(opens && !wantsFolder ? given : made)(dialog) : dialog.reject();
     }
     for (QWidget* each : dialog.findChildren<QWidget*>()) {
       if (!each->isVisible() || !each->isEnabled() || roll(3)) continue;

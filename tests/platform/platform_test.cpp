@@ -6,6 +6,7 @@
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "platform/style.h"
+#include "platform/windowplace.h"
 #include "tests/support/qtapplication.h"
 #include "tests/support/tempfolder.h"
 
@@ -87,4 +88,24 @@ TEST_F(PlatformTest, ABusyScopeTakesInputFromAllOtherWindows) {
     EXPECT_TRUE(CBusyScope::busy());
   }
   EXPECT_FALSE(CBusyScope::busy());
+}
+
+TEST_F(PlatformTest, AWindowThatGaveWayComesBack) {
+  QWidget main;
+  main.setGeometry(50, 50, 700, 500);
+  main.show();
+  const auto open = [&main](const QRect& subject, QPoint frame) {
+    QDialog window(&main);
+    window.resize(150, 100);
+    placeWindow(window, "Sample", subject);
+    const QPoint given = window.geometry().topLeft();
+    window.setGeometry(QRect(given + frame, window.size()));  // by the window manager, or by somebody
+    keepWindowPlace(window, "Sample");
+    return given;
+  };
+  const QPoint usual = open({}, {});
+  EXPECT_NE(open(QRect(usual, QSize(100, 100)), {5, 25}), usual);
+  EXPECT_EQ(open({}, {}), usual);
+  open({}, {100, 0});
+  EXPECT_EQ(open({}, {}), usual + QPoint(100, 0)) << "moved by hand";
 }

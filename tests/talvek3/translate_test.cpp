@@ -13,6 +13,7 @@
 #include "dkd/form/dklink.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dktextsplit.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/macros/vnkstyle.h"
@@ -331,6 +332,22 @@ TEST(Translate, TextFromTheRightKeepsItsIndents) {
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), now), 0);
   ASSERT_GE(now[0]->lines.size(), 2U);
   EXPECT_NEAR(now[0]->lines[1].x - now[0]->lines[0].x, 20, 0.1);
+}
+
+// Dots that lead to a page number lead to the left then.
+TEST(Translate, TextFromTheRightKeepsItsLeaders) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 85 Td (First one . . . . . . . . . 2) Tj 0 -12 Td (Another . . . . . . . . . . . 3) Tj ET",
+      kFonts));
+  std::vector<TransStory> stories = read(edited.doc());
+  ASSERT_NE(stories[0].paras[0].GetText().find(u'\t'), istr::npos);
+  for (TransPara& para : stories[0].paras) para.runs = {{.text = u"אבגד\t2"}};
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 2);
+  int dots = 0;
+  for (const DKVisual* each = dkPageGetContent(edited.page())->root->first; each; each = each->next)
+    if (each->kind == DKVisualKind::Text)
+      dots = std::max(dots, static_cast<int>(dkTextGetCodeCount(static_cast<const DKText*>(each))));
+  EXPECT_GT(dots, 6);
 }
 
 TEST(Translate, BrokenFilesAreRefused) {
