@@ -391,11 +391,38 @@ class Import {
     return 0;
   }
 
+  // Frames reach to the margin as a rule. What stands there beside short lines, such as the number of a page, would lie
+  // under them once they begin at that side.
+  static void leaveOthers(DKTLStory& story) {
+    constexpr double kGap = 6;  // points
+    for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
+      DKTLGalley& galley = story.galleys[i];
+      std::vector<DKTLStory*> stories;
+      DKMatrix upright;
+      if (!calcInverseMatrix(upright, galley.turn) || vnkPageBeginEdit(galley.page, stories)) continue;
+      std::vector<Rect> others;
+      for (const DKTLStory* each : stories)
+        for (const DKTLLine& line : each->lines)
+          if (each != &story && each->galleys[line.galley].page == galley.page && !(line.flags & DKTL_LINE_OVERSET))
+            others.push_back(
+                dkRectTransform(dkTLLineGetBox(line), dkMatrixConcat(each->galleys[line.galley].turn, upright)));
+      double right = galley.box.right;
+      for (const DKTLLine& line : dkTLGalleyGetLines(story, i)) {
+        const Rect own = dkTLLineGetBox(line);
+        for (const Rect& other : others)
+          if (other.left > own.right && std::min(own.top, other.top) - std::max(own.bottom, other.bottom) > 1)
+            right = std::min(right, std::max(other.left - kGap, own.right));
+      }
+      galley.box.right = right;
+    }
+  }
+
   // Before its letters change: the space of its frames is another one afterwards.
   int turnDirection(DKTLStory& story) const {
     if (!fromRight_ || dkTLGalleyIsFromRight(story.galleys.front()) == *fromRight_) return 0;
     story.flow = nullptr;
     story.freeFoot = false;
+    leaveOthers(story);
     if (const int error = dkTLStoryTurnDirection(story)) return error;
     return vnkShowStory(story);
   }
