@@ -70,22 +70,26 @@ VNKTableCell* findCell(const Rect& field, int page, std::vector<DItem>& items) {
 }
 
 // The words beside a field on its line; nullptr when there are none.
-ParaInfo* findBeside(const Field& field, int page, std::vector<DItem>& items) {
-  ParaInfo* found = nullptr;
+DItem* findBeside(const Field& field, int page, std::vector<DItem>& items) {
+  DItem* found = nullptr;
   double least = field.isBox ? kNear : kFarthest;
   const double middle = (field.box.top + field.box.bottom) / 2;
   std::vector<DItem*> paras;
   findParas(items, page, paras);
   for (DItem* item : paras) {
-    auto& para = std::get<ParaInfo>(item->what);
+    const auto& para = std::get<ParaInfo>(item->what);
     if (para.runs.empty() || item->turn != 0 || item->box.height() > kMostHeight) continue;
     if (middle < item->box.bottom || middle > item->box.top) continue;
     const double distance = field.isBox ? item->box.left - field.box.right : field.box.left - item->box.right;
     if (distance < -kNear / 10 || distance > least) continue;
     least = distance;
-    found = &para;
+    found = item;
   }
   return found;
+}
+
+int styleOf(const Field& field, VNKContent& content) {
+  return vnkContentAddStyle(content, {.family = "Arial", .size = field.size});
 }
 
 // A frame that is as large as the field.
@@ -97,9 +101,8 @@ void placeField(const Field& field, int page, VNKContent& content) {
   item.box = field.box;
   rectGrow(item.box, -kMargin, 0);
   for (const DItem& each : content.items) item.frame = std::max(item.frame, each.frame + 1);
-  const int style = vnkContentAddStyle(content, {.family = "Arial", .size = field.size});
   ParaInfo para;
-  para.runs = {{field.text == kOn ? u"\u2713" : field.text, style}};
+  para.runs = {{field.text == kOn ? u"\u2713" : field.text, styleOf(field, content)}};
   para.props.align = field.align;
   const bool low = field.box.height() < 2 * field.size;
   const double base = low ? rectCentre(field.box).y - kBelow * field.size : field.box.top - kMargin - field.size;
@@ -109,17 +112,21 @@ void placeField(const Field& field, int page, VNKContent& content) {
   content.items.insert(behind, std::move(item));
 }
 
-void addField(const Field& field, int page, std::vector<DItem>& items) {
+void addField(const Field& field, int page, VNKContent& content) {
+  std::vector<DItem>& items = content.items;
   const auto pageOf = [](const DItem& item) { return item.page; };
   const auto first = std::ranges::lower_bound(items, page, {}, pageOf);
   const auto end = std::ranges::upper_bound(items, page, {}, pageOf);
   VNKTableCell* cell = field.alone || field.isBox ? nullptr : findCell(field.box, page, items);
   const bool own = cell && cell->items.empty();  // its label stands in another cell
-  if (ParaInfo* para = field.alone || own ? nullptr : findBeside(field, page, items)) {
-    if (field.isBox)
-      para->runs.insert(para->runs.begin(), {field.text + u' ', para->runs.front().style});
-    else
-      para->runs.push_back({u' ' + field.text, para->runs.back().style});
+  if (DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items)) {
+    auto& para = std::get<ParaInfo>(beside->what);
+    if (field.isBox) {
+      para.runs.insert(para.runs.begin(), {field.text + u' ', para.runs.front().style});
+      para.props.start = para.props.first = std::max(para.props.start - (beside->box.left - field.box.left), 0.0);
+    } else {
+      para.runs.push_back({u' ' + field.text, para.runs.back().style});
+    }
     return;
   }
   if (field.isBox) return;  // nothing says what it means
@@ -127,7 +134,7 @@ void addField(const Field& field, int page, std::vector<DItem>& items) {
   item.page = page;
   item.box = field.box;
   ParaInfo para;
-  para.runs = {{field.text}};
+  para.runs = {{field.text, styleOf(field, content)}};
   para.props.align = field.align;
   item.what = std::move(para);
   const auto isBelow = [&](const DItem& each) { return each.box.top < field.box.top; };
@@ -166,5 +173,5 @@ void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, V
   // From left to right, so that several behind the same words keep their order.
   std::ranges::stable_sort(fields, {}, [](const Field& field) { return field.box.left; });
   for (const Field& field : fields)
-    options.layout ? placeField(field, index, content) : addField(field, index, content.items);
+    options.layout ? placeField(field, index, content) : addField(field, index, content);
 }

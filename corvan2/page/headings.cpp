@@ -38,6 +38,8 @@ constexpr int kFewLeaders = 2;           // lines that dots lead through; more a
 constexpr std::size_t kEntryText = 60;   // letters behind an entry of contents: the rest of it, and page numbers
 constexpr int kLabel = 4;                // times that something comes again which is no heading: "Note", "Caution"
 constexpr double kNextLine = 1.5;        // ems within a title
+constexpr double kFewWords = 0.1;        // of a document: with less beside it, program text is its text
+constexpr std::size_t kFewestInitials = 4;
 
 struct Look {
   int size;  ///< in quarters of points
@@ -81,6 +83,11 @@ istr bare(istrview title) {
   for (const ichar c : title.substr(number < title.size() ? number : 0))
     if (vnkIsAlnum(char32_t{c})) text += vnkToLower(c);
   return text;
+}
+
+// "A", above the entries of an index that begin so.
+bool isInitial(istrview title) {
+  return title.size() == 1 && vnkIsAlpha(char32_t{title[0]}) && !vnkIsLower(char32_t{title[0]});
 }
 
 // A line of a table of contents.
@@ -163,14 +170,15 @@ void VNKHeadingFinder::Add(const VNKPage& page, int index) {
         }
       const auto words = static_cast<std::size_t>(std::count(para.title.begin(), para.title.end(), u' ')) + 1;
       const bool able =
-          para.letters >= kFewestLetters && para.letters <= kMostLetters && words <= mostWords && !head.endsAtEdge &&
-          each.end - each.first <= kMostLines && vnkGetCaptionLabel(para.title) == 0 &&
+          (para.letters >= kFewestLetters || isInitial(para.title)) && para.letters <= kMostLetters &&
+          words <= mostWords && !head.endsAtEdge && each.end - each.first <= kMostLines &&
+          vnkGetCaptionLabel(para.title) == 0 &&
           std::any_of(para.title.begin(), para.title.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
       if (!able) {
         para.title.clear();
         continue;
       }
-      para.number = vnkGetHeadingNumber(para.title);
+      if (!isInitial(para.title)) para.number = vnkGetHeadingNumber(para.title);
       const DKMatrix& turn = page.turns[galley.turn];
       for (std::uint32_t i = each.first; i < each.end; ++i) {
         const VNKLine& line = page.lines[galley.lines[i]];
@@ -203,6 +211,7 @@ class Ranker {
       findHeadings();
       join();
       dropEntries();
+      findInitials();
       dropRepeated();
       rank();
     }
@@ -222,8 +231,18 @@ class Ranker {
     letters_.assign(looks_.size(), 0);
     for (const Para& para : paras_)
       if (para.contents == Para::None) letters_[para.look] += para.letters;
-    std::map<int, std::size_t> sizes;
-    for (std::size_t i = 0; i < looks_.size(); ++i) sizes[looks_[i].size] += letters_[i];
+    // The text between long listings is set larger than these.
+    std::map<int, std::size_t> sizes, words;
+    std::size_t all = 0, allWords = 0;
+    for (const Para& para : paras_) {
+      if (para.contents != Para::None) continue;
+      sizes[looks_[para.look].size] += para.letters;
+      all += para.letters;
+      if (para.fixed) continue;
+      words[looks_[para.look].size] += para.letters;
+      allWords += para.letters;
+    }
+    if (static_cast<double>(allWords) > kFewWords * static_cast<double>(all)) sizes = std::move(words);
     const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
     size_ = std::max_element(sizes.begin(), sizes.end(), less)->first;
     std::size_t most = 0;
@@ -261,7 +280,7 @@ class Ranker {
   // ---- Which paragraphs are set apart from it
 
   bool isSetApart(const Para& para) const {
-    if (para.title.empty() || para.contents == Para::Entry || para.look == body_) return false;
+    if (para.title.empty() || isInitial(para.title) || para.contents == Para::Entry || para.look == body_) return false;
     // An index looks like a table of contents, but comes last and counts.
     if (para.contents == Para::Title && para.page < pages_ / 2) return false;
     const Look &look = looks_[para.look], &body = looks_[body_];
@@ -284,6 +303,21 @@ class Ranker {
       const bool numbered = para.number.end > 0 && (looks_[para.look].size > kLarger * size_ || para.number.depth > 1);
       if (outline_.contains(i) || (isSetApart(para) && (share > kOwnLook || numbered))) found_.push_back({i, i + 1});
     }
+  }
+
+  // Letters of one look that go through the alphabet, at the end of the document.
+  void findInitials() {
+    std::map<std::size_t, std::vector<std::size_t>> looks;
+    for (std::size_t i = 0; i < paras_.size(); ++i) {
+      const Para& para = paras_[i];
+      if (!isInitial(para.title) || para.page < pages_ / 2 || para.look == body_) continue;
+      std::vector<std::size_t>& alike = looks[para.look];
+      if (alike.empty() || paras_[alike.back()].title < para.title) alike.push_back(i);
+    }
+    for (const auto& [look, initials] : looks)
+      for (const std::size_t i : initials)
+        if (initials.size() >= kFewestInitials) found_.push_back({i, i + 1});
+    std::ranges::sort(found_, {}, &Found::first);
   }
 
   // Titles that take several paragraphs, as they seem; what counts a chapter stands above its title.
@@ -448,6 +482,12 @@ class Ranker {
       const auto rank = own.ranks.find(depthOf(each, own));
       each.rank = rank != own.ranks.end() && rank->second ? rank->second : own.ranks[own.depth];
     }
+    int above = 0;
+    for (Found& each : found_)
+      if (isInitial(paras_[each.first].title))
+        each.rank = above + 1;
+      else
+        above = each.rank;
     followOutline();
   }
 

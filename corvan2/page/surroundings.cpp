@@ -253,6 +253,16 @@ static void findChangingHeads(const std::vector<const Facts*>& pages, double siz
   }
 }
 
+// Large letters at the head of each page are a running head when they say the same everywhere. Slides that go on have
+// the same title, and others there have theirs.
+static bool standsOnEach(const std::vector<const Facts*>& pages, const Row& title) {
+  return std::ranges::none_of(pages, [&title](const Facts* page) {
+    return std::ranges::any_of(page->margins, [&title](const Row& row) {
+      return std::abs(row.base - title.base) < kSamePlace && row.text != title.text;
+    });
+  });
+}
+
 // Letters to many people have the same text on each page: full lines of its size right beside others are no heads,
 // nor is the end of a paragraph.
 static void dropSameText(const std::vector<const Facts*>& pages, double size,
@@ -340,7 +350,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
                  (row.text == other.text || !isTitle(row));
         });
       });
-      if (again && !namesChapter(row.text)) around.running.push_back({row.base, row.size});
+      if (again && !namesChapter(row.text) && (!isTitle(row) || standsOnEach(facts, row)))
+        around.running.push_back({row.base, row.size});
     }
   }
   const Rect& crop = page.page->cropBox;

@@ -385,6 +385,10 @@ class LineFinder {
     std::size_t stretched = stretchedUpTo(row, 0);  // so many of them are such a line
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
+      if (isCommentOf(*line, next)) {
+        merge(*line, next);
+        continue;
+      }
       if (line->stored || next.stored || arePartedBefore(*line, next)) {
         line = &next;
         stretched = stretchedUpTo(row, i);
@@ -520,6 +524,22 @@ class LineFinder {
   bool isFixed(const VNKLine& line) const {
     const std::vector<const DKFont*>& fixed = page_.fixedFonts;
     return std::find(fixed.begin(), fixed.end(), word(line.words.front()).text->font) != fixed.end();
+  }
+  // Program text with a remark behind it. All that begins at the same place there does so.
+  bool isCommentOf(const VNKLine& line, const VNKLine& next) const {
+    constexpr double kFarthest = 30, kNear = 12;  // ems
+    constexpr double kSamePlace = 1;              // points
+    if (line.stored || next.stored || !isFixed(line) || !isFixed(next) || !beginsComment(next) || beginsComment(line) ||
+        next.left - line.right > kFarthest * next.size)
+      return false;
+    return std::all_of(page_.lines.begin(), page_.lines.end(), [&](const VNKLine& other) {
+      return other.words.empty() || other.turn != next.turn || std::abs(other.left - next.left) > kSamePlace ||
+             std::abs(other.base - next.base) > kNear * next.size || beginsComment(other);
+    });
+  }
+  bool beginsComment(const VNKLine& line) const {
+    const istrview first = vnkWordText(page_, word(line.words.front()));
+    return first.starts_with(u"//") || first.starts_with(u"/*") || first.starts_with(u";;");
   }
   bool endsWithDots(const VNKLine& line) const {
     constexpr std::size_t kLeast = 4;

@@ -5,18 +5,19 @@
 
 namespace {
 
-double usualMargin(std::vector<double> margins, double otherwise) {
+// `part`: of the pages, that may have less.
+double usualMargin(std::vector<double> margins, double otherwise, double part) {
   constexpr double kLeast = 18;
   if (margins.empty()) return otherwise;
-  const auto quarter = margins.begin() + static_cast<std::ptrdiff_t>(margins.size() / 4);
-  std::ranges::nth_element(margins, quarter);  // few pages have less, and some end early
-  return std::max(*quarter, kLeast);
+  const auto usual = margins.begin() + static_cast<std::ptrdiff_t>(part * static_cast<double>(margins.size()));
+  std::ranges::nth_element(margins, usual);
+  return std::max(*usual, kLeast);
 }
 
 }  // namespace
 
 std::vector<ExportSection> exportFindSections(const VNKContent& content) {
-  constexpr double kSame = 2;
+  constexpr double kSame = 2, kFull = 0.1;
   std::vector<std::vector<const VNKPageLook*>> alike;
   for (const VNKPageLook& page : content.pages) {
     if (alike.empty() || std::fabs(alike.back()[0]->width - page.width) > kSame ||
@@ -27,16 +28,16 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
   std::vector<ExportSection> sections;
   for (const auto& pages : alike) {
     ExportSection section{pages[0]->width, pages[0]->height};
-    const auto usual = [&](double VNKPageLook::*side, double otherwise) {
+    const auto usual = [&](double VNKPageLook::*side, double otherwise, double part = 0.25) {
       std::vector<double> margins;
       for (const VNKPageLook* page : pages)
         if (page->left + page->right > 0) margins.push_back(page->*side);
-      return usualMargin(std::move(margins), otherwise);
+      return usualMargin(std::move(margins), otherwise, part);
     };
     section.left = std::min(usual(&VNKPageLook::left, section.left), section.width / 3);
     section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
     section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
-    section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom), section.height / 3);
+    section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom, kFull), section.height / 3);
     // Other fonts may set lines a little farther apart, and a page should still hold what it held.
     constexpr double kSlack = 18;
     section.bottom -= std::min(kSlack, section.bottom / 4);
