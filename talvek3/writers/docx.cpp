@@ -392,9 +392,24 @@ class DocxWriter {
 
   // ---- Tables
 
+  // Beside the text of cells, in twips: so little that what stood on one line still does.
+  static int cellMargin(const VNKTable& table) {
+    constexpr int kUsual = 60, kLeast = 5;
+    constexpr double kOneLine = 1.6;  // of its leading
+    constexpr double kSide = 0.4;     // of the white that is left: other fonts may be wider
+    int margin = kUsual;
+    for (const auto& row : table.rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& item : cell.items)
+          if (const auto* para = std::get_if<ParaInfo>(&item.what);
+              para && rectArea(cell.box) > 0 && item.box.height() < kOneLine * para->props.leading)
+            margin = std::min(margin, twips(kSide * (cell.box.width() - item.box.width())));
+    return std::max(margin, kLeast);
+  }
+
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
     constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
-    const int margin = table.placed ? 40 : 60;  // texts without lines around them begin where others do
+    const int margin = table.placed ? 40 : cellMargin(table);  // texts without lines around them begin where others do
     xml += "<w:tbl><w:tblPr><w:tblW w:w=\"0\" w:type=\"auto\"/>";
     if (table.placed) xml += "<w:tblInd w:w=\"" + number(-margin) + "\" w:type=\"dxa\"/>";
     if (table.ruled) {
