@@ -23,6 +23,8 @@ class VNKItemOrder {
   void ByHeight();
   /// What stands below each other is read down to the end of the page, and then what is at the right of it.
   void ByColumns();
+  /// Texts at the right that stand between those at the left, and beside none of them, are read where they stand.
+  void Interleave();
   /// As the file draws it.
   void ByDrawing(DKPage* page);
 

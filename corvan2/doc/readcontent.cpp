@@ -247,6 +247,7 @@ class ContentReader {
     if (options_.articles && !options_.layout && !ordered_)
       if (const int error = sortByArticles(analysed, before)) return error;
     sortByColumns(before);
+    if (!options_.layout && !ordered_ && !options_.fromRight) orderFrom(before).Interleave();
     if (!options_.layout) joinLines(before);
     if (!options_.layout && options_.limits.centredSizes >= 0) joinCentred(before);
     if (options_.layout && options_.limits.frame > 0) partFrames(before);
@@ -1091,6 +1092,7 @@ class ContentReader {
   static bool endEarly(const DKTLStory& story, const std::vector<const DKTLLine*>& lines) {
     const DKTLParaProps& props = story.paras[dkTLParaOf(story, lines.front()->first)].props;
     if (lines.size() < 2 || (props.align != DKTLAlign::Centre && props.align != DKTLAlign::Right)) return false;
+    constexpr double kSurely = 0.9;
     double widest = 0;
     for (const DKTLLine& each : story.lines)
       if (each.galley == lines.front()->galley) widest = std::max(widest, static_cast<double>(each.width));
@@ -1099,7 +1101,7 @@ class ContentReader {
       double word = static_cast<double>(next.ascent) / 2;  // and the blank before it
       for (std::uint32_t at = next.first; at < next.end && !(story.chars[at].flags & kWhite); ++at)
         word += dkTLCharGetWidth(story, next, at);
-      if (lines[i]->width + word > widest) return false;
+      if (lines[i]->width + word > kSurely * widest) return false;
     }
     return true;
   }
