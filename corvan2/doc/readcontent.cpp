@@ -696,6 +696,11 @@ class ContentReader {
     };
     if (std::min(box.width(), box.height()) < kLeast) return false;
     const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
+    // Coloured bars from edge to edge are there for the titles on them.
+    constexpr double kAcross = 0.9, kFlat = 0.3;  // of the page
+    if (box.width() > kAcross * dkPageGetShownWidth(page_) && box.height() < kFlat * dkPageGetShownHeight(page_) &&
+        std::any_of(items, content_.items.end(), lies))
+      return false;
     if (std::any_of(items, content_.items.end(), [&](const DItem& item) { return lies(item) && !isLabel(item); }))
       return false;
     double text = 0;
