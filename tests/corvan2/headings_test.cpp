@@ -90,6 +90,18 @@ TEST(Headings, ATableOfContentsHasNone) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 2 Wide|");
 }
 
+TEST(Headings, LettersOfAnIndexStandBelowIt) {
+  std::string index = "/B 9 Tf 1 0 0 1 10 90 Tm (1 Fruit) Tj 1 0 0 1 100 90 Tm (2 Index) Tj ";
+  int y = 80;
+  for (const char* letter : {"A", "B", "C", "D"}) {
+    index += "/B 5 Tf 1 0 0 1 100 " + std::to_string(y) + " Tm (" + letter + ") Tj /F 5 Tf 1 0 0 1 100 " +
+             std::to_string(y - 6) + " Tm (" + letter + " fruit, 3) Tj ";
+    y -= 16;
+  }
+  const EditedPage edited(PdfBuilder::Page(withText("") + " BT " + index + "ET", kFonts));
+  EXPECT_EQ(headingsOf(edited.doc()), "1 1 Fruit|1 2 Index|2 A|2 B|2 C|2 D|");
+}
+
 // Neither is taken for a running head, though it comes again at its place, nor for a line of a table of contents.
 TEST(Headings, ChaptersMayHaveTheirNumberBelowTheWord) {
   const auto chapter = [](const char* number, const char* title, const char* section) {

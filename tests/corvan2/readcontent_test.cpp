@@ -330,3 +330,54 @@ TEST(ReadContent, SignsOfWordPerfectAreBullets) {
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).label, u"•");
   EXPECT_EQ(textOf(content.items[1]), u"Another one");
 }
+
+// The texts of the first `pages`, one behind the other.
+static std::string textsOf(const std::vector<std::string>& pages) {
+  const std::string fonts =
+      "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>";
+  PdfBuilder pdf = PdfBuilder::Page(pages[0], fonts.substr(2, fonts.size() - 4));
+  std::string kids = "3 0 R";
+  for (std::size_t i = 1; i < pages.size(); ++i) {
+    const int number = 3 + 2 * static_cast<int>(i);
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(number + 1) + " 0 R/Resources" + fonts + ">>");
+    pdf.AddStream("", pages[i]);
+    kids += " " + std::to_string(number) + " 0 R";
+  }
+  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages.size()) + "/MediaBox[0 0 300 200]>>");
+  const EditedPage edited(pdf);
+  VNKProgress progress;
+  VNKContent content;
+  std::vector<int> all;
+  for (std::size_t i = 0; i < pages.size(); ++i) all.push_back(static_cast<int>(i));
+  EXPECT_EQ(vnkDocReadContent(edited.doc(), all, {}, progress, content), 0);
+  std::string text;
+  for (const DItem& item : content.items)
+    if (std::holds_alternative<ParaInfo>(item.what)) text += istrtoUTF8(textOf(item)) + "|";
+  for (const DItem& item : content.header) text += "head:" + istrtoUTF8(textOf(item)) + "|";
+  return text;
+}
+
+TEST(ReadContent, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {
+  const auto slide = [](const std::string& title, const std::string& text) {
+    return "BT /F 24 Tf 20 160 Td (" + title + ") Tj /F 12 Tf 0 -40 Td (" + text + " is what this one says) Tj ET";
+  };
+  EXPECT_EQ(textsOf({slide("Apples", "Green"), slide("Apples", "Red"), slide("Pears", "Yellow"), slide("Plums", "Blue"),
+                     slide("Nuts", "Brown")}),
+            "Apples|Green is what this one says|Apples|Red is what this one says|Pears|Yellow is what this one "
+            "says|Plums|Blue is what this one says|Nuts|Brown is what this one says|");
+}
+
+TEST(ReadContent, RemarksStayBesideTheirProgramText) {
+  EXPECT_EQ(
+      textsOf({"BT /C 8 Tf 10 TL 10 180 Td (load a) Tj T* (add a, b) Tj T* (store a) Tj T* (jump) Tj "
+               "120 30 Td (// takes the first one) Tj T* (// and the second) Tj T* (// keeps it) Tj T* (// goes on) "
+               "Tj ET"}),
+      "load a\t// takes the first one\u2028add a, b\t// and the second\u2028store a\t// keeps "
+      "it\u2028jump\t// goes on|");
+}
+
+TEST(ReadContent, WhatStandsAtTheRightBetweenOthersIsReadThere) {
+  EXPECT_EQ(textsOf({"BT /F 10 Tf 10 180 Td (Ada Miller, who lives in the old house) Tj 220 -15 Td (Plaintiff) Tj "
+                     "-220 -15 Td (The Minister of all that is left) Tj 214 -15 Td (Defendant) Tj ET"}),
+            "Ada Miller, who lives in the old house|Plaintiff|The Minister of all that is left|Defendant|");
+}
