@@ -95,6 +95,11 @@ bool isHeavyMaster(std::string_view name) {
          std::from_chars(name.data() + digits, name.data() + name.size(), weight).ec == std::errc() && weight > 475;
 }
 
+// Japanese fonts count their weights: "HiraKakuPro-W6".
+bool hasHeavyWeight(std::string_view name) {
+  return name.size() > 3 && name.substr(name.size() - 3, 2) == "-W" && name.back() >= '6' && name.back() <= '9';
+}
+
 // Computer Modern has names of its own for each style, followed by the size that it was drawn for: "CMBX12",
 // "SFTI1000". Of Latin Modern only the size has to go: "LMRoman10-Bold".
 struct TexFont {
@@ -199,7 +204,8 @@ DKFontStyle dkFontGetStyleCode(std::string_view raw) {
   std::size_t length;
   // Medi is what older URW fonts call bold.
   const bool bold = has("bold") || has("black") || has("heavy") || has("demi") || name.ends_with("-Medi") ||
-                    has("-MediItal") || isHeavyMaster(name) || findWord(name, kBoldWords, length) != std::string::npos;
+                    has("-MediItal") || isHeavyMaster(name) || hasHeavyWeight(name) ||
+                    findWord(name, kBoldWords, length) != std::string::npos;
   const bool italic = has("italic") || has("oblique") || name.ends_with("It") || name.ends_with("Ital") ||
                       name.ends_with("Obl") || findWord(name, kItalicWords, length) != std::string::npos;
   return dkFontStyleMake(bold, italic);
