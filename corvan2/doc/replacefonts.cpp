@@ -10,6 +10,7 @@
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dkdecor.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkerror.h"
 
@@ -31,6 +32,7 @@ class Exchange {
   }
 
   int Change(DKTLStory& story) {
+    if (what_.size > 0 || what_.newSize > 0) dkTLFindRules(story);  // what has lines gets styles of its own by that
     std::vector<std::optional<bool>> known(story.styles.size());
     const auto isWanted = [&](std::uint32_t i) {
       std::optional<bool>& answer = known[story.chars[i].style];

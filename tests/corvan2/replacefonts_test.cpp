@@ -63,3 +63,16 @@ TEST(ReplaceFonts, NoTextKeepsTheOldOne) {
     EXPECT_EQ(countTexts(doc, "Helvetica"), 0);
   }
 }
+
+// Letters with a line get a style of their own only when somebody asks for their look.
+TEST(ReplaceFonts, SizesChangeUnderLinesToo) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 150 Td (Plain and ) Tj 46 0 Td (lined) Tj ET 56 148.5 23 .5 re f",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  VNKFontExchange what;
+  what.size = 10;
+  what.newSize = 12;
+  VNKExchanged done;
+  ASSERT_EQ(vnkDocExchangeFont(edited.page()->doc, what, nullptr, done), 0);
+  EXPECT_GE(done.letters, 13);
+}
