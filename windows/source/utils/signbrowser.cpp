@@ -86,7 +86,7 @@ void SignBrowser::Begin(const std::string& font) {
 void SignBrowser::Forget() {
   grid_.Show(nullptr, {});
   signs_ = {};
-  font_ = {};
+  all_.clear();
 }
 
 void SignBrowser::ShowFont(const std::string& name) {
