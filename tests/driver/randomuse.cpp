@@ -40,6 +40,7 @@
 #include "tests/support/drawnpage.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/appservices.h"
+#include "utils/glyphgrid.h"
 
 namespace {
 
@@ -137,7 +138,7 @@ class Player : public EditorWindow {
   bool act() {
     QWidget* port = view().viewport();
     const auto place = [&] { return QPoint(roll(port->width()), roll(port->height())); };
-    const int kind = roll(14);
+    const int kind = roll(15);
     if (kind == 0) {
       std::printf("undo\n");
       run(57643);
@@ -155,6 +156,8 @@ class Player : public EditorWindow {
       run(3203);
     } else if (kind == 13) {
       drop(place());
+    } else if (kind == 14) {
+      useFonts(place());
     } else if (kind > 9) {
       type(place());
     } else if (kind < 6) {
@@ -213,6 +216,37 @@ class Player : public EditorWindow {
       const int command = kCommands[roll(std::size(kCommands))];
       std::printf("format %d at %d,%d\n", command, place.x(), place.y());
       run(command);
+    }
+  }
+
+  // What people do to the letters of a whole document, or to signs that no key has.
+  void useFonts(QPoint place) {
+    static constexpr struct {
+      int command;
+      const char *window, *list, *button;
+    } kWindows[] = {{3127, "CharacterPalette", "font", "insert"},
+                    {3250, "ReplaceFont", "new", "replaceAll"},
+                    {40147, "ReplaceFontSize", "newSize", "replaceAll"}};
+    view().SetToolMode(CTalvekSevoView::TextTool);
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+    if (roll(2)) {  // codes are remapped, and words corrected, in dialogs; see `answer`
+      const int command = roll(2) ? 3050 : 3073;
+      std::printf("letters %d at %d,%d\n", command, place.x(), place.y());
+      run(command);
+      return;
+    }
+    const auto& chosen = pick(kWindows);
+    std::printf("letters %d at %d,%d\n", chosen.command, place.x(), place.y());
+    if (!run(chosen.command)) return;
+    for (QWidget* each : QApplication::topLevelWidgets()) {
+      auto* window = qobject_cast<QDialog*>(each);
+      if (!window || !window->isVisible() || window->objectName() != QLatin1String(chosen.window)) continue;
+      auto* list = window->findChild<QComboBox*>(chosen.list);
+      if (list->count()) list->setCurrentIndex(roll(list->count()));
+      auto* signs = window->findChild<GlyphGrid*>();
+      for (int i = signs ? roll(60) : 0; i > 0; --i) signs->SelectNext();
+      window->findChild<QPushButton*>(chosen.button)->click();
+      if (roll(2)) window->reject();
     }
   }
 
@@ -327,10 +361,18 @@ class Player : public EditorWindow {
       if (auto* list = qobject_cast<QComboBox*>(each); list && list->count())
         list->setCurrentIndex(roll(list->count()));
       if (auto* button = qobject_cast<QAbstractButton*>(each); button && button->isCheckable()) button->click();
+      // What a code stands for, and what a word is changed to.
+      if (auto* line = qobject_cast<QLineEdit*>(each);
+          line && (line->objectName() == u"readsAs" || line->objectName() == u"replacement")) {
+        line->clear();
+        QTest::keyClicks(line, QString(1 + roll(3), QChar(static_cast<char16_t>('a' + roll(26)))));
+      }
     }
     QList<QPushButton*> buttons = dialog.findChildren<QPushButton*>();
     buttons.removeIf([](const QPushButton* each) { return !each->isVisible() || !each->isEnabled(); });
-    buttons.isEmpty() || roll(5) == 0 ? dialog.reject() : pick(buttons)->click();
+    if (buttons.isEmpty() || roll(5) == 0) return dialog.reject();
+    const auto usual = std::ranges::find_if(buttons, &QPushButton::isDefault);  // what Return presses
+    (usual != buttons.end() && roll(3) == 0 ? *usual : pick(buttons))->click();
   }
 
   const unsigned seed_;
