@@ -12,24 +12,24 @@
 
 namespace {
 
-bool isWhite(const DKTLStory& story, std::uint32_t at) {
-  const istr text = dkTLCharGetStr(story, at);
-  return std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsSpace(char32_t{c}) || c == u'\n'; });
+bool isWhite(istrview text) {
+  return std::ranges::any_of(text, [](ichar c) { return vnkIsSpace(char32_t{c}); });
 }
 
 bool isInner(ichar c) {  // may stand between the letters of a word
   return c == u'\'' || c == 0x2019 || vnkIsHyphen(char32_t{c});
 }
 
-// Dots, slashes and "@" between letters make an address, a file name or a number.
+// Web and mail addresses, names of files, and where these lie.
 bool isAddress(istrview text) {
-  constexpr istrview kSigns = u"@/\\._=&~";
-  for (std::size_t i = 1; i + 1 < text.size(); ++i) {
-    if (kSigns.find(text[i]) != istrview::npos && vnkIsAlnum(char32_t{text[i - 1]}) &&
-        vnkIsAlnum(char32_t{text[i + 1]}))
-      return true;
+  const auto isInside = [text](std::size_t i) {
+    return i > 0 && i + 1 < text.size() && vnkIsAlnum(char32_t{text[i - 1]}) && vnkIsAlnum(char32_t{text[i + 1]});
+  };
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if ((text[i] == u'@' || text[i] == u'.') && isInside(i)) return true;
   }
-  return text.find(u"://") != istrview::npos;
+  const bool isPath = text.starts_with(u'/') && text.find(u'/', 1) != istrview::npos;
+  return isPath || text.find(u"://") != istrview::npos;
 }
 
 // The first word between two places for which `wanted` is true; it also hears whether a full stop follows. Letters up
@@ -38,15 +38,14 @@ template <class Wanted>
 std::optional<VNKSpellingWord> findWord(const DKTLStory& story, std::uint32_t from, std::uint32_t to,
                                         const Wanted& wanted) {
   to = std::min(to, dkTLStoryEnd(story));
-  for (std::uint32_t at = from; at < to;) {
-    if (isWhite(story, at)) {
-      ++at;
-      continue;
-    }
-    istr text;
-    std::vector<std::uint32_t> owners;
-    for (; at < to && !isWhite(story, at); ++at) {
+  istr text;
+  std::vector<std::uint32_t> owners;
+  for (std::uint32_t at = from; at < to; ++at) {
+    text.clear();
+    owners.clear();
+    for (; at < to; ++at) {
       const istr letters = dkTLCharGetStr(story, at);
+      if (isWhite(letters)) break;
       text += letters;
       owners.insert(owners.end(), letters.size(), at);
     }
@@ -81,10 +80,9 @@ bool VNKSpelling::isSkipped(istrview word) const {
 }
 
 bool VNKSpelling::IsWrong(istrview word) {
-  if (isSkipped(word) || ignored.count(istr(word))) return false;
   const auto [place, fresh] = known_.try_emplace(istr(word), false);
-  if (fresh) place->second = vnkSpellIsWord(*speller, word);
-  return !place->second;
+  if (fresh) place->second = isSkipped(word) || vnkSpellIsWord(*speller, word);
+  return !place->second && !ignored.contains(place->first);
 }
 
 std::optional<VNKSpellingWord> VNKSpelling::FindNext(const DKTLStory& story, std::uint32_t from, std::uint32_t to) {
