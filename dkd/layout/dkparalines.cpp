@@ -157,7 +157,9 @@ class ParaLines {
         word.blank += static_cast<float>(dkTLCharWidth(story_, c));
         blankSeen = true;
       } else {  // blanks at the start stand there like letters
-        word.width += static_cast<float>(dkTLCharWidth(story_, c));
+        const auto width = static_cast<float>(dkTLCharWidth(story_, c));
+        word.width += width;
+        word.narrowest = !mayBeSpaced(c.unit) ? 0 : word.glyphs > 0 ? std::min(word.narrowest, width) : width;
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
         const float hyphen = hyphens.count(i) ? hyphens.at(i) : 0;
@@ -335,14 +337,15 @@ class ParaLines {
     int between = measureLetters(line);
     if (room > 0 && between > 0) {
       line.letterGap = letterGapOf(line, room);
-      if (line.letterGap > 0) between = measureLetters(line);
+      if (line.letterGap != 0) between = measureLetters(line);
     }
     widen(line, room > 0 && between > 0 ? static_cast<float>((room - line.width) / between) : 0, between);
   }
-  // Letters take what would make blanks wider than half as much again, as far as nobody sees it.
+  // Letters take what would make blanks wider than half as much again, or narrower than their author has them, as far
+  // as nobody sees it.
   float letterGapOf(const DKTLLine& line, double room) const {
     if (dkTLGalleyIsFromRight(story_.galleys[line.galley])) return 0;
-    double letters = 0, blanks = 0;
+    double blanks = 0, narrowest = room;
     int codes = 0;  // that the gap comes behind
     std::uint32_t end = line.end;
     while (end > line.first && story_.chars[end - 1].flags & (kBlank | kEnd)) --end;
@@ -350,13 +353,20 @@ class ParaLines {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
       if (!mayBeSpaced(c.unit)) return 0;
-      (c.flags & kBlank ? blanks : letters) += dkTLCharWidth(story_, c);
+      const double width = dkTLCharWidth(story_, c);
+      if (c.flags & kBlank)
+        blanks += width;
+      else
+        narrowest = std::min(narrowest, width);
       codes += c.length > 0;
     }
     codes -= line.hyphen > 0 ? 0 : 1;
-    const double excess = room - line.width - (kDKTLMostBlank - 1) * std::max(blanks, room / 100);
-    if (excess <= 0 || codes < 1) return 0;
-    return static_cast<float>(std::min(excess, kDKTLMostLetterGap * letters) / codes);
+    if (codes < 1) return 0;
+    const double white = room - line.width, widest = (kDKTLMostBlank - 1) * std::max(blanks, room / 100),
+                 tightest = (story_.habits.leastBlank - 1) * blanks;
+    const double gap = std::clamp((white - std::clamp(white, tightest, widest)) / codes,
+                                  -kDKTLCloserLetters * narrowest, kDKTLWiderLetters * narrowest);
+    return std::fabs(gap) < kDKTLSeenLetterGap * static_cast<double>(line.size) ? 0 : static_cast<float>(gap);
   }
   static void widen(DKTLLine& line, float gap, int between) {
     line.gap = gap;

@@ -8,7 +8,7 @@
 namespace {
 
 // Letters are 10 wide, blanks 5. "|" stands where a line ends now, "/" where one has to end, "!" behind a changed word.
-std::vector<DKTLWord> wordsOf(std::string_view text) {
+std::vector<DKTLWord> wordsOf(std::string_view text, float narrowest = 0) {
   std::vector<DKTLWord> words;
   DKTLWord word{};
   const auto finish = [&] {
@@ -26,6 +26,7 @@ std::vector<DKTLWord> wordsOf(std::string_view text) {
       word.changed = true;
     } else {
       word.width += 10;
+      word.narrowest = narrowest;
       ++word.glyphs;
     }
   }
@@ -33,10 +34,11 @@ std::vector<DKTLWord> wordsOf(std::string_view text) {
   return words;
 }
 
-std::string breaksOf(std::string_view text, double width, DKTLAlign align, const DKTLHabits& habits = {}) {
+std::string breaksOf(std::string_view text, double width, DKTLAlign align, const DKTLHabits& habits = {},
+                     float narrowest = 0) {
   DKTLParaProps props;
   props.align = align;
-  std::vector<DKTLWord> words = wordsOf(text);
+  std::vector<DKTLWord> words = wordsOf(text, narrowest);
   std::string ends, again;
   for (std::string* each : {&ends, &again}) {
     const std::vector<DKTLBreak> breaks = dkTLJustifyPara(words, {&width, 1}, props, habits);
@@ -90,4 +92,11 @@ TEST(Justify, LastLinesKeepTheirBlanks) {
 TEST(Justify, BlanksBecomeAsNarrowAsTheAuthorHadThem) {
   EXPECT_EQ(breaksOf("aaaa! bbbb cc dd", 108, DKTLAlign::Justify), "2 4 ");
   EXPECT_EQ(breaksOf("aaaa! bbbb cc dd", 108, DKTLAlign::Justify, {.leastBlank = 0.7}), "3 4 ");
+}
+
+TEST(Justify, LettersMoveCloserOnlyWhereThatSparesAHole) {
+  const std::string_view hole = "aa! bb cc dddddddd eeeeeeeeeeee", sound = "aaaaaa! bbbbbb cccccc dddddd e ffff";
+  EXPECT_EQ(breaksOf(hole, 148, DKTLAlign::Justify), "1 4 5 ");
+  EXPECT_EQ(breaksOf(hole, 148, DKTLAlign::Justify, {}, 10), "4 5 ");
+  EXPECT_EQ(breaksOf(sound, 262, DKTLAlign::Justify, {}, 10), "4 6 ");
 }
