@@ -120,7 +120,7 @@ class GalleyFinder {
                                  above->base - next.base > kFarthest * next.size || above->place != next.place ||
                                  page_.lines[page_.galleys[above->galley].lines.back()].across != next.across ||
                                  hasNeighbour(at, *above) || isRuledOff(*above, next) || isInOtherShape(*above, next) ||
-                                 isPartedByText(*above, next));
+                                 isPartedByText(*above, next) || isBesidePicture(*above, next));
     if (apart) above = nullptr;
     if (!above) {
       VNKGalley& galley = page_.galleys.emplace_back();
@@ -289,6 +289,17 @@ class GalleyFinder {
       page_.galleys[at].lines.erase(first, lines.end());
       page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(notes));
     }
+  }
+
+  // Below a title that reaches over two columns one of them may begin with a picture. Text that runs around pictures
+  // begins where the lines above do.
+  bool isBesidePicture(const Frame& above, const VNKLine& next) const {
+    constexpr double kFarther = 2;  // ems
+    if (next.left > above.left - kFarther * next.size) return false;
+    return std::ranges::any_of(page_.obstacles.at(next.turn).pictures, [&](const Rect& picture) {
+      return picture.left > next.right && overlap(picture.left, picture.right, above) > 0 && picture.top > next.base &&
+             picture.bottom < next.base;
+    });
   }
 
   void measure(VNKGalley& galley) const {

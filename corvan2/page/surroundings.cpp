@@ -234,7 +234,7 @@ static void findChangingHeads(const std::vector<const Facts*>& pages, double siz
   };
   for (const Facts* page : pages) {
     for (const Row& row : page->margins) {
-      if (!row.apart || row.size > kLargest * size) continue;
+      if (!row.apart || row.size > kLargest * size || vnkGetCaptionLabel(row.text) > 0) continue;
       std::vector<const Row*> like;
       for (const Facts* other : pages)
         for (const Row& each : other->margins)
@@ -350,7 +350,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
                  (row.text == other.text || !isTitle(row));
         });
       });
-      if (again && !namesChapter(row.text) && (!isTitle(row) || standsOnEach(facts, row)))
+      if (again && !namesChapter(row.text) && vnkGetCaptionLabel(row.text) == 0 &&
+          (!isTitle(row) || standsOnEach(facts, row)))
         around.running.push_back({row.base, row.size});
     }
   }

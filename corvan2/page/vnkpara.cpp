@@ -441,10 +441,7 @@ class ParaFinder {
         return std::abs(page_.lines[other].left - left) < kSamePlace;
       };
       const auto lines = galley_->lines.begin();
-      if (std::abs(line(i).right - edge_) > kAligned * line(i).size ||
-          std::upper_bound(begins_.begin(), begins_.end(), left + kSamePlace) -
-                  std::lower_bound(begins_.begin(), begins_.end(), left - kSamePlace) >
-              kChance ||
+      if (std::abs(line(i).right - edge_) > kAligned * line(i).size || countBeginsAt(left, kSamePlace) > kChance ||
           std::any_of(lines + static_cast<std::ptrdiff_t>(first), lines + static_cast<std::ptrdiff_t>(i), beginsThere))
         return false;
     }
@@ -599,8 +596,19 @@ class ParaFinder {
   }
   bool standsInMiddle(const VNKLine& each) const {
     if (count() == 1 && (standsInMiddleOfSheet(each) || standsInMiddleOfShape(each))) return true;
+    if (beginsLikeOthers(each)) return false;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
+  }
+
+  // Lines of all lengths that begin at one place are indented; where they end tells nothing.
+  bool beginsLikeOthers(const VNKLine& each) const {
+    constexpr std::ptrdiff_t kChance = 2;
+    return countBeginsAt(each.left, kSameWord) > kChance;
+  }
+  std::ptrdiff_t countBeginsAt(double left, double apart) const {
+    return std::upper_bound(begins_.begin(), begins_.end(), left + apart) -
+           std::lower_bound(begins_.begin(), begins_.end(), left - apart);
   }
 
   // As titles do, while other text begins at the left.
@@ -630,6 +638,7 @@ class ParaFinder {
   DKTLAlign alignAmongOthers(const VNKLine& each) const {
     const DKTLAlign align = tables_.GetAlignAmongOthers(each).value_or(DKTLAlign::Left);
     if (count() == 1 || align == DKTLAlign::Left) return align;
+    if (align == DKTLAlign::Centre && beginsLikeOthers(each)) return DKTLAlign::Left;
     const double aligned = kAligned * each.size;
     std::size_t alike = 0;
     for (const std::uint32_t i : galley_->lines) {

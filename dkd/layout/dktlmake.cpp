@@ -834,7 +834,7 @@ class StoryMaker {
       const DKTLLine &line = story_.lines[i], &next = story_.lines[i + 1];
       const DKTLPara& para = story_.paras[dkTLParaOf(story_, line.first)];
       DKTLChar& last = story_.chars[line.end - 1];
-      last.flags |= DKTL_ENDED_LINE;
+      if (line.letterGap == 0) last.flags |= DKTL_ENDED_LINE;  // others were a makeshift
       if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
       const double room = dkTLParaGetRight(story_.galleys[line.galley], para.props) - line.push.right - line.x;
       const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);

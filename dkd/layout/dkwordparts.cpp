@@ -62,7 +62,11 @@ std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
   istr word;
   std::vector<std::uint32_t> characters;  // that show its letters
   const std::uint32_t start = dkTLParaStart(story_, para), end = story_.paras[para].end;
-  bool address = false;
+  // Typesetting programs part words with hyphens there only.
+  const auto joins = [&](const DKTLChar& c) {
+    return !story_.habits.firstFit && !(c.flags & kNoLetter) && vnkIsHyphen(c.unit);
+  };
+  bool address = false, joined = false;
   for (std::uint32_t i = start; i < end; ++i) {
     const DKTLChar& c = story_.chars[i];
     if (c.flags & DKTL_SOFT_HYPHEN) continue;
@@ -74,11 +78,12 @@ std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
       characters.back() = i;
       continue;
     }
-    if (!address && !vnkIsDigit(c.unit) && mayBeParted(word)) {
+    if (!address && !vnkIsDigit(c.unit) && !joined && !joins(c) && mayBeParted(word)) {
       for (const std::uint32_t letters : vnkHyphenateWord(*dict_, word)) addHyphen(characters[letters - 1], hyphens);
     }
     word.clear();
     characters.clear();
+    joined = joins(c);
   }
   return hyphens;
 }

@@ -178,6 +178,27 @@ TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
   EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre);
 }
 
+TEST(Analysis, IndentedLinesAreNotCentredByChance) {
+  const std::string full = "(abcdefg abcdefg abcdefg abcdefg abcdefg) Tj T* ";
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Heads and shoulders) Tj 30 -9 Td " + full + full +
+                                               full + "(end.) Tj 0 -9 Td (Abcde abcde abcde abcd abc.) Tj 0 -9 Td " +
+                                               full + full + "(end.) Tj ET",
+                                           evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 4u);
+  EXPECT_EQ(stories[0]->paras[2].props.align, DKTLAlign::Justify);
+}
+
+TEST(Analysis, ATitleOverTwoColumnsStaysApartThoughOneBeginsWithAPicture) {
+  const EditedPage edited(
+      pageWith("50 90 Td (A Title Over Both of Them Here) Tj -40 -9 Td 6 TL (The first column of text) Tj T* "
+               "(goes on in these lines) Tj T* (and ends here.) Tj 95 -28 Td (The second one) Tj T* "
+               "(has a picture above.) Tj ET 0.5 g 105 48 80 37 re f BT"));
+  EXPECT_EQ(read(edited.page()).substr(0, 31), "A Title Over Both of Them Here#");
+}
+
 TEST(Analysis, NotesInTheMarginAreNoPartOfTheLineBesideThem) {
   const EditedPage edited(pageWith(
       "6 TL 30 90 Td (The first line of this text) Tj T* (has some others below it and) Tj /F 3.5 Tf -8.8 -6 Td "

@@ -215,6 +215,7 @@ int typeKey(DKTLSelection& caret, ichar key) {
 
 int type(DKDoc* doc, const Options& options, const Words& words) {
   dkSettings().hyphenation = DOVRA_HYPHENATION "/hyph-en-gb.tex";  // as the window does for most people
+  dkSettings().spelling = "en_GB";
   DKPage* page = findPage(doc, words[2]);
   if (!page) return VNK_OUT_OF_RANGE;
   std::vector<DKTLStory*> stories;

@@ -60,6 +60,18 @@ TEST_F(WordParts, AddressesGetNoHyphens) {
   }
 }
 
+TEST_F(WordParts, WordsWithHyphensArePartedThereOnly) {
+  for (const bool wordProcessor : {false, true}) {
+    FlowingPage page(kText, justified());
+    page.story.galleys[0].box.right = 140;
+    page.story.habits.firstFit = wordProcessor;
+    page.Type(u"all", u" self-incomprehensibilities self-internationalization");
+    const std::string lines = page.Lines();
+    const auto isWhole = [&lines](const char* word) { return lines.find(word) != std::string::npos; };
+    EXPECT_EQ(isWhole("incomprehensibilities") && isWhole("internationalization"), !wordProcessor) << lines;
+  }
+}
+
 TEST_F(WordParts, EditedTextIsSetAnewWhenPeopleChangeTheirMind) {
   FlowingPage page(kText, justified());
   const std::string parted = typed(page);
