@@ -383,5 +383,10 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   full |= around.lowest - foot < kUnused * page.page->cropBox.height();
   if (facts.size() == 1 || !full) around.lowest = std::min(around.lowest, foot);
   keepOffRunning(own, usual, around);
+  // Among its text a page may have a line where others have their heads.
+  std::erase_if(around.running, [&own](const VNKSurroundings::Running& head) {
+    return std::ranges::none_of(own.margins,
+                                [&head](const Row& row) { return std::abs(row.base - head.base) < kSamePlace; });
+  });
   return around;
 }

@@ -296,6 +296,22 @@ TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
   }
 }
 
+TEST(Analysis, ALineOfTheTextIsNoHeadThoughOtherPagesHaveOneThere) {
+  const std::string table = "BT /F 5 Tf 10 76 Td (Name Old New) Tj 6 TL 0 -20 Td (Apples and pears are fruit) Tj ET";
+  PdfBuilder pdf = pageWith(
+      "7 TL 10 90 Td (This text has many lines,) Tj T* (one after the other,) Tj T* "
+      "(and this is the third) Tj T* (of them all, before) Tj T* (it ends at last.) Tj");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  for (const char* content : {"6 0 R", "8 0 R"}) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::string(content) + "/Resources<<" + kFonts + ">>>>");
+    pdf.AddStream("", table);
+  }
+  const EditedPage edited(pdf);
+  EXPECT_EQ(
+      read(edited.page()),
+      "This text has many lines, one after the other, and this is the third of them all, before it ends at last.#");
+}
+
 TEST(Analysis, TextFlowsOnBeforeAHeadingButNotIntoTheNextChapter) {
   for (const std::string size : {"6.5", "10"}) {
     PdfBuilder pdf = pageWith("6 TL 10 12 Td (This text goes on until the page is full,) Tj T* (and here it ends.) Tj");
