@@ -64,7 +64,7 @@ class SheetReader {
   void addColumn(const VNKColumn& from) {
     VNKFlowColumn& column = sheet_.columns.emplace_back();
     column.box = from.box;
-    column.bottom = from.box.bottom;
+    column.bottom = from.box.bottom + (isAboveOthers(from) ? 0 : belowLines());
     double lowest = 1e9;
     column.lowest = from.box.bottom;
     begins_.clear();
@@ -83,6 +83,19 @@ class SheetReader {
     const auto most = std::max_element(begins_.begin(), begins_.end(), fewer);
     column.left = most == begins_.end() ? from.box.left : most->first / 4.0;
     if (column.foot > -1e8) column.bottom = std::max(column.bottom, lowest);
+  }
+
+  bool isAboveOthers(const VNKColumn& column) const {
+    return std::ranges::any_of(reading_.columns, [&box = column.box](const VNKColumn& other) {
+      return other.box.top < box.bottom + kFlowSpare && other.box.left < box.right && other.box.right > box.left;
+    });
+  }
+  // Lines are read as reaching farther down than they are held to here; text would go down by so much after each save.
+  double belowLines() const {
+    const VNKLine* last = nullptr;
+    for (const VNKLine& line : reading_.lines)
+      if (!line.running && (!last || line.base < last->base)) last = &line;
+    return last ? std::max(last->base - last->bottom - kFlowDown * last->size, 0.0) : 0;
   }
 
   void findFeet() {
@@ -193,13 +206,16 @@ class SheetReader {
     }
   }
 
-  // Half of the white below the text, as far as nothing stands there.
+  // Half of the white below the text, as far as nothing stands there. Text that has gone down so far stays there: the
+  // white at the head of the page tells how much there was.
   void findFloors() {
     constexpr double kApart = 8;  // points
     const std::vector<VNKFlowColumn>& columns = sheet_.columns;
-    const double page = sheet_.page->cropBox.bottom;
+    const Rect& page = sheet_.page->cropBox;
+    double top = page.bottom;
+    for (const VNKBlock& block : reading_.blocks) top = std::max(top, block.box.top);
     for (VNKFlowColumn& column : sheet_.columns) {
-      column.floor = (column.bottom + page) / 2;
+      column.floor = std::max(column.bottom + page.bottom, 2 * page.bottom + page.top - top) / 2;
       const auto keepOff = [&column](const Rect& box) {
         if (box.left < column.box.right && box.right > column.box.left && box.bottom < column.bottom)
           column.floor = std::max(column.floor, box.top + kApart);
@@ -216,6 +232,7 @@ class SheetReader {
         return !item.text && item.box.bottom < last + 1;
       });
       if (closed || column.foot > -1e8) column.floor = column.bottom;
+      if (column.floor > column.bottom) column.spare = kFlowSame;
       column.floor = std::min(column.floor, column.bottom);
     }
   }

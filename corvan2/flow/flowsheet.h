@@ -60,10 +60,11 @@ struct VNKFlowItem {
 
 struct VNKFlowColumn {
   Rect box;
-  double bottom = 0;  ///< down to there it has room
-  double floor = 0;   ///< and down to there where text would be lost otherwise
-  double lowest = 0;  ///< where all that stands in it ends at first
-  double left = 0;    ///< where most of its lines begin
+  double bottom = 0;          ///< down to there it has room
+  double floor = 0;           ///< and down to there where text would be lost otherwise
+  double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
+  double lowest = 0;          ///< where all that stands in it ends at first
+  double left = 0;            ///< where most of its lines begin
   std::deque<VNKFlowItem> items;
   std::vector<std::uint32_t> galleys;                  ///< of the story
   std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines
