@@ -68,6 +68,15 @@ TEST(Save, AFullDiskLeavesTheOldFile) {
   EXPECT_EQ(filesIn(folder), 1);
 }
 
+// Its new file may have no name until it is whole.
+static bool isSaving(pid_t process, const TempFolder& folder) {
+  namespace fs = std::filesystem;
+  std::error_code gone;  // files are closed meanwhile
+  for (const auto& each : fs::directory_iterator("/proc/" + std::to_string(process) + "/fd", gone))
+    if (fs::read_symlink(each.path(), gone).string().starts_with(folder.file("#"))) return true;
+  return filesIn(folder) > 1;
+}
+
 TEST(Save, AKilledProcessLeavesAWholeFileAndTheNextStartCleansUp) {
   const TempFolder folder;
   const std::string path = folder.write("a.pdf", largeFile());
@@ -79,13 +88,13 @@ TEST(Save, AKilledProcessLeavesAWholeFileAndTheNextStartCleansUp) {
       if (dkDocOpen(path, {}, doc) != 0) _exit(1);
       for (;;) dkDocSave(doc.get(), path);
     }
-    // A save is at work when its new file is there, which takes its time on a busy machine.
-    for (int waited = 0; waited < 5000 && filesIn(folder) == 1; ++waited)
+    for (int waited = 0; waited < 5000 && !isSaving(child, folder); ++waited)  // it takes its time on a busy machine
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     std::this_thread::sleep_for(std::chrono::microseconds(delay * 700));
+    kill(child, SIGSTOP);
+    stopped += isSaving(child, folder);
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
-    stopped += filesIn(folder) > 1;
     ASSERT_TRUE(isWhole(path)) << delay;
     ASSERT_EQ(filesIn(folder), 1) << "opening the file removes what was left";
   }
