@@ -40,7 +40,7 @@ DKTLLineEnd lineEnd(const VNKStoryPart& part, std::uint32_t i, const DKTLParaPro
   const bool last = i + 1 == galley.lines.size();
   if (galley.frame) {
     const auto end = last ? galley.frame->lastLine : page.lines[galley.lines[i + 1]].stored->lineBefore;
-    return last && line.hyphen && end != DKTLLineEnd::Break ? DKTLLineEnd::Hyphen : end.value_or(DKTLLineEnd::Wrap);
+    return end.value_or(last && line.hyphen ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap);
   }
   if (props.keepLines) return DKTLLineEnd::Break;
   const bool joins = line.hyphen && vnkHyphenJoin(page.vocabulary, vnkLineText(page, line), lineBehind(part, i, next));

@@ -115,8 +115,9 @@ class Store {
     blanks_ = blanksBehind(line);
     last_ = flags & DKTL_PARA_END     ? DKTLLineEnd::Para
             : flags & DKTL_LINE_BREAK ? DKTLLineEnd::Break
+            : hyphen_                 ? DKTLLineEnd::Hyphen
                                       : DKTLLineEnd::Wrap;
-    if (last_ == DKTLLineEnd::Wrap) return;
+    if (last_ < DKTLLineEnd::Break) return;
     ++ends_;
     end_ = std::max(end_, last_);
   }
