@@ -182,10 +182,19 @@ void DKCMap::finish() {
         accepting_[static_cast<std::size_t>(place) * 256 + byte].set(i);
     }
   }
+  const auto isWhole = [](const CodeSpace& space) {
+    return space.length == 2 && space.low == 0 && space.high == 0xFFFF;
+  };
+  pairs_ = shortest_ == 2 && std::ranges::any_of(spaces_, isWhole);
 }
 
 std::uint32_t DKCMap::NextCode(std::string_view text, std::size_t& at, int& length) const {
   const std::size_t rest = std::min<std::size_t>(4, text.size() - at);
+  if (pairs_ && rest >= 2) {
+    length = 2;
+    at += 2;
+    return codeOf(text.substr(at - 2, 2));
+  }
   SpaceSet spaces;
   spaces.set();
   for (std::size_t place = 0; place < rest && !accepting_.empty(); ++place) {

@@ -78,6 +78,7 @@ class DKCMap {
   std::vector<CodeSpace> spaces_;
   std::vector<SpaceSet> accepting_;  ///< by place and byte: the spaces that allow this byte there
   std::array<SpaceSet, 4> ending_;   ///< the spaces whose codes have 1, 2, 3 or 4 bytes
+  bool pairs_ = false;               ///< any two bytes are a code, as in most fonts
   int shortest_ = 1;                 ///< length of a code outside all spaces
   std::vector<DKSpan> cids_;         ///< by code, above whose 32 bits stands its length
   std::vector<DKSpan> texts_;        ///< the values are indexes of `targets_`
