@@ -143,6 +143,11 @@ int fontReport(DKDoc* doc, const Options&, const Words& words) {
   return vnkWriteFile(words[1], vnkFontReportWrite(report, words[0]));
 }
 
+int letters(DKDoc*, const Options&, const Words& words) {
+  std::printf("%s\n", istrtoUTF8(dkLanguageGetLetters(words[0])).c_str());
+  return 0;
+}
+
 // Those of all installed fonts that the document uses.
 int embedLetters(DKDoc* doc, const Options&, const Words& words) {
   int fixed = 0;
@@ -156,6 +161,7 @@ const DriverCommand kFontReport(
     "font-report FILE OUT.html LANGUAGE|FILE.pdf\n"
     "         font, letters that are missing, and those that only the installed font has",
     3, 3, fontReport);
+const DriverCommand kLetters("letters LANGUAGE", 1, 1, letters, false);
 const DriverCommand kEmbedLetters("embed-letters IN OUT LANGUAGE", 3, 3, embedLetters);
 const DriverCommand kReplaceFont("replace-font IN OUT OLD NEW", 4, 4, replaceFont);
 const DriverCommand kReplaceSize("replace-size IN OUT OLD NEW [FONT]", 4, 5, replaceSize);
