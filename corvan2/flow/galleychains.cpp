@@ -120,7 +120,11 @@ bool endsThere(const VNKStoryPart& part, bool behind) {
 VNKFlow flowOf(const VNKStoryPart& from, const VNKStoryPart& to) {
   if (endsThere(from, true) || endsThere(to, false)) return {};
   const std::int64_t next = from.link(true), previous = to.link(false);
-  if (!next && !previous) return vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
+  if (!next && !previous) {
+    VNKFlow flow = vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
+    flow.para &= !from.frame() || from.frame()->lastLine != DKTLLineEnd::Para;
+    return flow;
+  }
   if ((next && to.frame() && to.frame()->id != next) || (previous && from.frame() && from.frame()->id != previous))
     return {};
   return {true, (next ? from.frame()->lastLine : to.frame()->lineBefore) != DKTLLineEnd::Para};
@@ -243,6 +247,15 @@ VNKStoryEnds VNKChainFollower::Find(VNKStoryChain& chain) const {
 }
 
 void VNKChainFollower::FindBehind(VNKStoryChain& chain, VNKStoryEnds& open) const {
+  const auto own = static_cast<std::ptrdiff_t>(chain.size());
   int pages = 0;
   while (addBehind(chain, open, pages < kPagesFollowed)) ++pages;
+  if (!open.para) return;
+  // It ends with a paragraph, where there is one that ends with its page.
+  for (auto part = chain.end(); part-- != chain.begin() + own;) {
+    if (part->continues || part->page == std::prev(part)->page) continue;
+    chain.erase(part, chain.end());
+    open.para = false;
+    return;
+  }
 }
