@@ -156,6 +156,12 @@ class GalleyFinder {
 
   double top(const Frame& frame) const { return page_.lines[page_.galleys[frame.galley].lines.front()].base; }
 
+  // Whether a frame is the first line of a paragraph that goes on with this one.
+  bool isIndented(const Frame& frame, const VNKLine& next) const {
+    return page_.galleys[frame.galley].lines.size() == 1 && next.left < frame.left &&
+           frame.base - next.base < kNextLine * next.size && frame.right - frame.left > kLong * next.size;
+  }
+
   // The one frame in sight above a line; nullptr where there are none or several.
   Frame* findAbove(const VNKLine& next) {
     std::vector<Frame*> over;
@@ -176,13 +182,11 @@ class GalleyFinder {
       }
       open = std::move(rest);
       // The last word of a paragraph may hardly reach below its indented first line.
-      const bool indented = page_.galleys[frame->galley].lines.size() == 1 && next.left < frame->left &&
-                            frame->base - next.base < kNextLine * next.size &&
-                            frame->right - frame->left > kLong * next.size;
+      const bool indented = isIndented(*frame, next);
       if (seen <= (indented ? 0 : std::min(kSeen * next.size, (next.right - next.left) / 2))) continue;
       // An indented line lets a little of what is above it be seen.
       const bool indent = found && found->base - next.base < kNextLine * next.size && seen < kIndent * next.size &&
-                          seen < (next.right - next.left) / 4;
+                          (seen < (next.right - next.left) / 4 || isIndented(*found, next));
       if (indent) continue;
       // A table that ends above the text lets its cells be seen beside a short line of it.
       if (found && frame->place.cell >= 0 && found->place.cell < 0 && frame->base > top(*found)) continue;

@@ -41,6 +41,7 @@ constexpr double kSureGap = 0.9;                   // not wider than between wor
 constexpr double kNearRow = 2.2;                   // from line to line of a table
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
 constexpr double kTab = 1.1;                       // wider than between sentences
+constexpr double kNumberGap = 0.6;                 // from the number of a title to its text
 constexpr double kSureTab = 1.5;                   // wider than in any justified line
 constexpr double kLong = 20;                       // so long are lines of running text
 
@@ -693,11 +694,25 @@ class LineFinder {
       VNKWord& each = page_.words[i];
       if (each.blank) continue;
       each.tab = gapBetween(line.turn, line.base, end, each.left) > widest;
-      if ((each.tab || (line.label && (white || each.gap))) && line.textLeft == line.left) line.textLeft = each.left;
+      const double gap = each.left - end;
+      const bool behindNumber = !each.tab && line.textLeft == line.left && gap > kNumberGap * line.size &&
+                                gap > 1.8 * line.blank && isNumberBefore(line, i);
+      if ((each.tab || behindNumber || (line.label && (white || each.gap))) && line.textLeft == line.left)
+        line.textLeft = each.left;
       line.tab |= each.tab;
       white = each.blankBehind;
       end = std::max(end, each.right);
     }
+  }
+  // "2" or "3.1" at the beginning of a title.
+  bool isNumberBefore(const VNKLine& line, std::uint32_t next) const {
+    istr number;
+    for (const std::uint32_t i : line.words) {
+      if (i == next) break;
+      number += vnkWordText(page_, word(i));
+    }
+    return !number.empty() && vnkIsDigit(char32_t{number.front()}) &&
+           std::ranges::all_of(number, [](ichar c) { return vnkIsDigit(char32_t{c}) || c == u'.'; });
   }
   void readLetters(VNKLine& line) const {
     const istr text = vnkLineText(page_, line);

@@ -441,7 +441,8 @@ const DKName kTabKinds[] = {dkNameCreate("Left"), dkNameCreate("Right"), dkNameC
                             dkNameCreate("Decimal")};  // as DKTLTabKind
 const DKName kPos = dkNameCreate("Pos"), kTabLeader = dkNameCreate("TabLeader"),
              kTabTrailers = dkNameCreate("TabTrailers"), kTabInField = dkNameCreate("TabInheritsFID"),
-             kLeaderStep = dkNameCreate("LeaderStep"), kLeaderPhase = dkNameCreate("LeaderPhase");
+             kLeaderStep = dkNameCreate("LeaderStep"), kLeaderPhase = dkNameCreate("LeaderPhase"),
+             kLeaderLast = dkNameCreate("LeaderLast");
 
 void readTabs(DKTLParaProps& props, const DKObj& value) {
   constexpr std::uint32_t kMostTabs = 128;
@@ -459,6 +460,7 @@ void readTabs(DKTLParaProps& props, const DKObj& value) {
     tab.leader = static_cast<char32_t>(std::clamp<std::int64_t>(dkDictGetInt(stop, kTabLeader), 0, 0x10FFFF));
     tab.step = std::max(lengthOf(dkDictGet(stop, kLeaderStep)), 0.0);
     tab.phase = lengthOf(dkDictGet(stop, kLeaderPhase));
+    tab.last = std::max(lengthOf(dkDictGet(stop, kLeaderLast)), 0.0);
     tab.trailing = dkDictGetInt(stop, kTabTrailers) != 0;
     tab.inField = !dkDictFind(stop, kTabInField) || dkDictGetInt(stop, kTabInField) != 0;
     if (const DKName name = dkDictGetName(stop, DKN.Name)) tab.name = name->view();
@@ -478,6 +480,7 @@ DKObj writeTabs(const DKTLParaProps& props, DKDict* dict) {
     if (tab.leader) put(kTabLeader, DKObj(static_cast<std::int64_t>(tab.leader)));
     put(kLeaderStep, lengthToObj(tab.step));
     put(kLeaderPhase, lengthToObj(tab.phase));
+    put(kLeaderLast, lengthToObj(tab.last));
     if (tab.trailing) put(kTabTrailers, DKObj(1));
     if (!tab.inField) put(kTabInField, DKObj(0));
     if (!tab.name.empty()) put(DKN.Name, DKObj(dkNameCreate(tab.name)));

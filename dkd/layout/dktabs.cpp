@@ -111,7 +111,8 @@ DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double s
   if (!(leaders.step > kBeyond)) return leaders;
   const double first = std::ceil((x - stop.phase) / leaders.step - kSameWidth);
   leaders.x = stop.phase + first * leaders.step;
-  const double count = std::floor((x + width - leaders.x - sign) / leaders.step + kSameWidth) + 1;
+  const double last = stop.last > 0 ? std::min(stop.last, x + width - sign) : x + width - sign;
+  const double count = std::floor((last - leaders.x) / leaders.step + kSameWidth) + 1;
   leaders.count = static_cast<int>(std::clamp(count, 0.0, static_cast<double>(kMost)));
   return leaders;
 }
@@ -172,6 +173,7 @@ struct Dots {
   std::uint32_t first = 0, end = 0, sign = 0;
   double x = 0, width = 0;     ///< with the white space, from the frame's edge
   double begin = 0, step = 0;  ///< of the dots themselves
+  double last = 0;             ///< where the last one begins, when there is white behind it; else 0
 };
 
 void makeTab(const DKTLStory& story, DKTLChar& c, double width) {
@@ -188,7 +190,7 @@ bool isDot(const DKTLChar& c) {
 // The dots from a character on, as far as they are even; returns how many.
 int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, double x, Dots& dots) {
   constexpr double kEven = 0.25;  // of a step
-  dots = {first, first, first, x, 0, x, 0};
+  dots = {first, first, first, x, 0, x, 0, 0};
   double last = x;
   int count = 0;
   for (std::uint32_t i = first; i < line.end; ++i) {
@@ -206,6 +208,7 @@ int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, 
     x += dkTLCharWidth(story, c);
   }
   if (count > 1) dots.step = (last - dots.begin) / (count - 1);
+  dots.last = last;
   return count;
 }
 
@@ -215,6 +218,22 @@ void takeWhiteSpace(const DKTLStory& story, const DKTLLine& line, Dots& dots) {
   while (dots.end < line.end && story.chars[dots.end].flags & kWhite) ++dots.end;
   dots.width = 0;
   for (std::uint32_t i = dots.first; i < dots.end; ++i) dots.width += dkTLCharWidth(story, story.chars[i]);
+  constexpr double kTouching = 1.5;  // steps from the last one to the text
+  if (dots.x + dots.width - dots.last < kTouching * dots.step) dots.last = 0;
+}
+
+// A title that fills its line leaves no room for dots, but its number ends where the others do.
+Dots findNumber(const DKTLStory& story, const DKTLLine& line) {
+  std::uint32_t at = line.end;
+  while (at > line.first && story.chars[at - 1].flags & (kWhite | kEnd)) --at;
+  const std::uint32_t end = at;
+  while (at > line.first && !(story.chars[at - 1].flags & (kWhite | DKTL_TAB))) --at;
+  const istr number = dkTLGetStr(story, at, end);
+  const bool isNumber = !number.empty() && std::ranges::all_of(number, [](ichar c) { return vnkIsDigit(char32_t{c}); });
+  if (!isNumber || at == line.first || !(story.chars[at - 1].flags & kWhite)) return {};
+  Dots dots{.first = at, .end = at, .sign = at - 1};
+  takeWhiteSpace(story, line, dots);
+  return dots;
 }
 
 // The longest row of dots that leads to something; `known`: the line ends where such lines do, so two are enough.
@@ -270,7 +289,9 @@ static void findLeaders(DKTLStory& story) {
     const double right = endOf(story, line) - story.galleys[line.galley].box.left;
     std::optional<DKTLTab>& stop = stops[line.galley];
     const bool known = stop && std::abs(stop->at - right) < kSameStop;
-    const Dots dots = program ? Dots{} : findDots(story, line, known);
+    Dots dots = program ? Dots{} : findDots(story, line, known);
+    const bool single = known && dots.end == dots.first;
+    if (single && !program) dots = findNumber(story, line);
     const std::uint32_t end = line.end;
     line.first = static_cast<std::uint32_t>(chars.size());
     if (dots.end > dots.first) {
@@ -281,7 +302,7 @@ static void findLeaders(DKTLStory& story) {
       DKTLParaProps& props = story.paras[para].props;
       // A single line tells nothing of the others: what was taken for their indent is what the dots lead to.
       if (line.flags & DKTL_LINE_FIRST && props.start > dots.x) props.start = props.first;
-      stop = {right, DKTLTabKind::End, U'.', dots.step, dots.begin};
+      if (!single) stop = {right, DKTLTabKind::End, U'.', dots.step, dots.begin, dots.last};
       // Stops that the paragraph is known to have stay.
       std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
       std::erase_if(tabs, [right](const DKTLTab& tab) { return tab.at > right - kSameStop; });

@@ -22,6 +22,7 @@ struct DKTLTab {
   char32_t leader = 0;    ///< fills the white space before it; 0: nothing does
   double step = 0;        ///< from one of these signs to the next; 0: side by side
   double phase = 0;       ///< where one of them begins, from the frame's edge: they stand below each other
+  double last = 0;        ///< the place of the last one at most, from the frame's edge; 0: they reach up to the text
   bool trailing = false;  ///< they also fill what is left of a line that ends before the tab
   bool inField = true;    ///< a tab that leads here can be part of a field
   std::string name = {};  ///< of stops that belong to a list
