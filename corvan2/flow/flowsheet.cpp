@@ -23,6 +23,8 @@
 
 namespace {
 
+constexpr double kFootLines = 1.5;  // of white between text and the notes below it
+
 bool isField(const DKDict* annot) {
   return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
 }
@@ -82,7 +84,9 @@ class SheetReader {
     const auto fewer = [](const auto& a, const auto& b) { return a.second < b.second; };
     const auto most = std::max_element(begins_.begin(), begins_.end(), fewer);
     column.left = most == begins_.end() ? from.box.left : most->first / 4.0;
-    if (column.foot > -1e8) column.bottom = std::max(column.bottom, lowest);
+    // Above notes it ends where it did, or as far from them as from another line.
+    if (column.foot > -1e8)
+      column.bottom = std::max(column.bottom, std::min(lowest, column.foot + kFootLines * story_.flow->leading));
   }
 
   bool isAboveOthers(const VNKColumn& column) const {

@@ -463,7 +463,7 @@ class ParaFinder {
   bool areTwoCentred(const VNKLine& first, const VNKLine& second) const {
     constexpr double kSameMiddle = 0.05, kLabel = 14;  // ems
     const double left = second.left - first.left, right = first.right - second.right;
-    const bool label = second.right - second.left < kLabel * second.size;
+    const bool label = second.right - second.left < kLabel * second.size || edge_ - second.right > second.size;
     return (label ? std::abs(left) : left) > kAligned * first.size && std::abs(left - right) < kSameMiddle * first.size;
   }
 
@@ -518,12 +518,13 @@ class ParaFinder {
     }
     const double aligned = kAligned * head.size;
     const bool twoCentred = lines == 2 && !head.label && areTwoCentred(head, line(para.first + 1));
+    const bool isProgram = !twoCentred || (head.fixed && line(para.first + 1).fixed);
     const bool evenLeft = most - least < aligned && !twoCentred, evenRight = lines > 1 && right - shortest < aligned;
     if (column_)
       props.align = *column_;
     else if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)) || areTwoSetRight(para))
       props.align = DKTLAlign::Right;
-    else if (lines > 1 && !evenLeft && !props.keepLines)  // program text has indents of its own
+    else if (lines > 1 && !evenLeft && !(props.keepLines && isProgram))  // it has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
     else if (evenRight && (lines > 2 || edge_ - right < aligned))
       props.align = DKTLAlign::Justify;
