@@ -239,10 +239,12 @@ class ParaFinder {
              return reaches(above) && reaches(below);
            }) != galley_->lines.end();
   }
-  // Titles, labels and cells are as wide as their text, but people go on typing: they get the room around them.
+  // Titles, labels, cells and program text are as wide as their lines, but people go on typing: they get the room
+  // around them. Lines beside a shape were broken there, whatever their font.
   void widen() {
-    const auto isShort = [](const VNKPara& para) {
-      return para.end - para.first == 1 || para.props.align == DKTLAlign::Centre;
+    const auto isShort = [this](const VNKPara& para) {
+      return para.end - para.first == 1 || para.props.align == DKTLAlign::Centre ||
+             (para.props.keepLines && galley_->around.empty());
     };
     if (!std::all_of(galley_->paras.begin(), galley_->paras.end(), isShort)) return;
     if (dkSettings().wrapSingleLines) {

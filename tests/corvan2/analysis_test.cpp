@@ -452,6 +452,23 @@ TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
   EXPECT_EQ(linesOf(edited.page()), places);
 }
 
+TEST(Analysis, TheNumberOfANoteBelongsToItsLineAlsoBehindABlank) {
+  const EditedPage edited(
+      pageWith("10 80 Td (some words that go on.) Tj /F 3.5 Tf 54 2 Td (1) Tj /F 5 Tf -54 -8 Td (And more) Tj"));
+  EXPECT_EQ(read(edited.page()), "some words that go on. 1 And more#");
+}
+
+TEST(Analysis, ProgramTextHasTheRoomBesideIt) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 80 Td (if a then) Tj T* (  b = 1) Tj T* (else) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 4, 4};
+  ASSERT_EQ(dkTLInsertText(at, u" and b"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(stories[0]->lines.size(), 3);
+}
+
 TEST(Analysis, AShortLineBelongsToTheIndentedOneAboveIt) {
   const EditedPage edited(
       pageWith("20 90 Td (The first line of a paragraph is indented, and its last) Tj -10 -6 Td (word) Tj"));

@@ -132,16 +132,28 @@ TEST(Tabs, GapsThatEndAtAStopAreTabsAgain) {
 }
 
 TEST(Tabs, WhatEndsAtAStopBeginsBehindTheWidestGap) {
-  const EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(aa)-600(bb)-8000(cc)] TJ ET", kHelvetica));
-  DKTLSourceGalley source;
-  source.galley.page = page.page();
-  source.galley.box = {90, 20, 0, 180};
-  auto *words = static_cast<DKText*>(page.At(0)), *last = static_cast<DKText*>(page.At(1));
-  ASSERT_TRUE(words && last);
-  source.lines = {{{{words, 0, 2, false}, {words, 2, 4, true}, {last, 0, 2, true}}, DKTLLineEnd::Para}};
-  const double end = last->bbox.right - 20;
-  source.paras = {{.tabs = std::vector<DKTLTab>{{end, DKTLTabKind::End}}}};
-  DKTLStory story;
-  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
-  EXPECT_EQ(dkTLGetStr(story, 0, 8), u"aa bb\tcc");
+  const struct {
+    const char* shown;
+    std::uint32_t parted;  // characters before the widest gap, which begins another object
+    istrview read;
+  } cases[] = {{"[(aa)-600(bb)-8000(cc)]", 4, u"aa bb\tcc"}, {"[(aa)-8000(bb)-600(cc)]", 2, u"aa\tbb cc"}};
+  for (const auto& each : cases) {
+    const EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td " + std::string(each.shown) + " TJ ET", kHelvetica));
+    DKTLSourceGalley source;
+    source.galley.page = page.page();
+    source.galley.box = {90, 20, 0, 180};
+    auto *before = static_cast<DKText*>(page.At(0)), *behind = static_cast<DKText*>(page.At(1));
+    ASSERT_TRUE(before && behind);
+    DKTLSourceLine& line = source.lines.emplace_back();
+    for (std::uint32_t at = 0; at < 6; at += 2) {
+      const bool first = at < each.parted;
+      const std::uint32_t from = first ? at : at - each.parted;
+      line.spans.push_back({first ? before : behind, from, from + 2, at > 0});
+    }
+    line.end = DKTLLineEnd::Para;
+    source.paras = {{.tabs = std::vector<DKTLTab>{{behind->bbox.right - 20, DKTLTabKind::End}}}};
+    DKTLStory story;
+    ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+    EXPECT_EQ(dkTLGetStr(story, 0, 8), each.read);
+  }
 }

@@ -5,6 +5,7 @@
 #include <QToolTip>
 
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkpage.h"
 #include "editor/translate/onlinedialogs.h"
 #include "global/vnkfile.h"
 #include "platform/profile.h"
@@ -118,4 +119,21 @@ TEST_F(TranslateWindow, LoginBeginsWithWhatIsMissing) {
     ASSERT_TRUE(dialog.focusWidget());
     EXPECT_EQ(dialog.focusWidget()->objectName().toStdString(), first);
   }
+}
+
+// The zoom was fitted to the first page, and people have scrolled on since.
+TEST_F(TranslateWindow, UndoShowsWhatWasSeenBefore) {
+  ASSERT_TRUE(document().OnOpenDocument(QString::fromStdString(pagesFile("wide.pdf", 5))));
+  view().SetZoom(0, CTalvekSevoView::FitWidth);
+  view().SetScrollPosition({0, view().column().page(3).top() + 20});
+  const QPoint scroll = view().GetScrollPosition();
+  const double zoom = view().GetZoomScale();
+  ASSERT_GT(scroll.y(), 0);
+  ASSERT_TRUE(document().Edit("Import Translation", 0, {DocChange::Text, 0, 4}, [&] {
+    for (int i = 0; i < 5; ++i) dkPageSetChanged(dkDocGetPage(document().GetDKDoc(), i));
+    return 0;
+  }));
+  document().Undo();
+  EXPECT_EQ(view().GetScrollPosition(), scroll);
+  EXPECT_EQ(view().GetZoomScale(), zoom);
 }

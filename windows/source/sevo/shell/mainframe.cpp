@@ -397,8 +397,7 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   centre_->setCurrentWidget(view_->parentWidget());
   if (again) {
     view_->SetUpDocument(place_.page, place_.tool);
-    view_->SetZoom(place_.zoom, place_.mode);
-    view_->SetScrollPosition(place_.scroll);
+    view_->ShowAgain(place_.zoom, place_.mode, place_.scroll);
   } else {
     notices_->Clear();
     const int tool = member ? place_.tool : defaultTool();

@@ -45,6 +45,16 @@ void CTalvekSevoView::SetUpDocument(int page, int tool) {
   GoToPageIndex(current_);
 }
 
+void CTalvekSevoView::ShowAgain(double zoom, int mode, QPoint scroll) {
+  if (column_.sizes() == sizesBefore_) {
+    mode_ = mode;
+    arrange(zoom);  // which may have been fitted to another page, or to what stood there
+  } else {
+    SetZoom(zoom, mode);
+  }
+  SetScrollPosition(scroll);
+}
+
 void CTalvekSevoView::FreePageState() {
   takeBack();
   if (ViewTool* tool = currentTool()) tool->Leave();

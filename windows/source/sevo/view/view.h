@@ -41,12 +41,13 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent);
 
   // ---- The document comes and goes
-  void SetUpDocument(int page, int tool);         ///< after each open and save; page -1: the first
-  void FreePageState();                           ///< lets go of the engine's document
-  void RecalcLayout();                            ///< pages were added, removed, turned or resized
-  void RedrawPart(int page, const QRectF& part);  ///< in points as it is shown; at once where that can be
-  bool EndPendingEdit();                          ///< finishes what is being typed or drawn; false when that can't be
-  bool LeaveEditingState();                       ///< the same, and lets go of what is selected
+  void SetUpDocument(int page, int tool);                ///< after each open and save; page -1: the first
+  void FreePageState();                                  ///< lets go of the engine's document
+  void ShowAgain(double zoom, int mode, QPoint scroll);  ///< as it was before FreePageState
+  void RecalcLayout();                                   ///< pages were added, removed, turned or resized
+  void RedrawPart(int page, const QRectF& part);         ///< in points as it is shown; at once where that can be
+  bool EndPendingEdit();     ///< finishes what is being typed or drawn; false when that can't be
+  bool LeaveEditingState();  ///< the same, and lets go of what is selected
 
   // ---- Pages, counted from 0; -1: none
   int GetCurrentPage() const { return current_; }
