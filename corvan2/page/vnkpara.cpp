@@ -89,6 +89,8 @@ class ParaFinder {
   void Run() {
     common_ = commonEdge();
     for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
+    for (const auto& [turn, obstacles] : page_.obstacles)
+      for (const Rect& wall : obstacles.walls) inks_.push_back({wall, turn});
     for (std::uint16_t turn = 0; turn < page_.turns.size(); ++turn) {
       DKMatrix upright;
       if (!calcInverseMatrix(upright, page_.turns[turn])) continue;
