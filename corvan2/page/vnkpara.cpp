@@ -410,6 +410,7 @@ class ParaFinder {
     if (above.tab && !hangs && (next.tab || !next.lower || next.left > above.left + aligned)) return true;
     if (hangs || isCentred(above, next) || std::abs(next.left - above.left) < aligned) return false;
     if (at - 1 > first) return true;
+    if (full && next.lower && !above.sentenceEnd && next.left > above.left) return false;  // the second line of two
     // Lines behind the first one may begin farther left; farther right they do so together.
     if (next.left < above.left) return head.label && !next.lower;
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
@@ -538,6 +539,9 @@ class ParaFinder {
       props.align = DKTLAlign::Right;
     else if (lines == 1 && !head.label && !head.leader && !head.endsAtEdge)
       props.align = alignAmongOthers(head);
+    // Quotations are set in from both sides.
+    if (props.align == DKTLAlign::Justify && lines > 2 && right - shortest < kSameEdge && edge_ - right > aligned)
+      props.end = edge_ - right;
     if (props.keepLines) {
       props.end = std::min(edge_ - right, 0.0);  // it runs over the edge of other text
       props.tabs = findColumns(para);

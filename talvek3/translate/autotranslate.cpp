@@ -44,7 +44,7 @@ bool hasCode(const std::vector<TransStory>& stories) {
         all += run.text.size();
         code += run.fixedPitch ? run.text.size() : 0;
       }
-  return 2 * code < all;
+  return 10 * code < 9 * all;
 }
 
 // A program that reads it as a sentence gives other blanks at its ends.
@@ -102,6 +102,27 @@ std::map<ichar, Sign> signsOf(const std::vector<TransRun>& runs) {
   return signs;
 }
 
+// Words that a program has put in between those of a marked text belong to it.
+void fillMarks(std::vector<int>& looks, const std::vector<int>& before, istrview now) {
+  constexpr std::ptrdiff_t kLongest = 20;  // letters; else the marked words have changed places with others
+  std::map<int, int> runs;                 // of each look, how many there are
+  for (std::size_t i = 0; i < before.size(); ++i)
+    if (i == 0 || before[i] != before[i - 1]) ++runs[before[i]];
+  for (const auto& [look, count] : runs) {
+    if (look == 0 || count > 1) continue;
+    for (auto from = std::ranges::find(looks, look); from != looks.end();) {
+      const auto gap = std::find_if(from, looks.end(), [&](int each) { return each != look; });
+      const auto next = std::find(gap, looks.end(), look);
+      const bool words = std::any_of(now.begin() + (gap - looks.begin()), now.begin() + (next - looks.begin()),
+                                     [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+      if (next != looks.end() && words && next - gap <= kLongest &&
+          std::all_of(gap, next, [](int each) { return each == 0; }))
+        std::fill(gap, next, look);
+      from = next;
+    }
+  }
+}
+
 // Programs give a word one look, with the signs at its ends. In one that they leave as it is, as "H2O", each letter has
 // its own again, and so have the signs.
 void keepLooks(std::vector<TransRun>& now, const std::vector<TransRun>& old) {
@@ -122,11 +143,15 @@ void keepLooks(std::vector<TransRun>& now, const std::vector<TransRun>& old) {
     const auto sign = signs.find(c);
     return sign != signs.end() && sign->second.alike && left.at(c).times == sign->second.times;
   };
+  istr text;
+  for (const TransRun& run : now) text += run.text;
+  for (std::size_t i = 0; i < text.size(); ++i)
+    if (keepsLook(text[i])) looks[i] = signs.at(text[i]).look;
+  fillMarks(looks, before, text);
   std::vector<TransRun> runs;
   std::size_t at = 0;
   for (const TransRun& run : now) {
     for (std::size_t i = 0; i < run.text.size(); ++i, ++at) {
-      if (keepsLook(run.text[i])) looks[at] = signs.at(run.text[i]).look;
       if (i == 0 || runs.back().look != looks[at]) {
         runs.push_back(run);
         runs.back().text.clear();

@@ -38,6 +38,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/translate/notofonts.h"
+#include "talvek3/translate/transmarks.h"
 #include "talvek3/translate/transread.h"
 
 namespace {
@@ -70,6 +71,12 @@ struct Unit {
   std::size_t run;
   bool operator==(const Unit& other) const { return c == other.c && look == other.look; }
 };
+
+istr textOf(const std::vector<Unit>& units) {
+  istr text;
+  for (const Unit& unit : units) text += unit.c;
+  return text;
+}
 
 std::vector<Unit> unitsOf(const TransRead& read) {
   std::vector<Unit> units;
@@ -502,8 +509,11 @@ class Import {
     std::uint32_t last = tail < places.size() ? std::max(places[places.size() - tail - 1] + 1, first) : first;
     // What a letter that goes is shown by besides goes too.
     while (last > first && last + 1 < story.paras[para].end && story.chars[last].flags & DKTL_PART) ++last;
+    const TransMarks marks(story, places, textOf(old), textOf(now), first, last);
+    if (made.size() == now.size() - tail - head) marks.KeepGaps(story, head, made);
     DKTLSelection range{&story, first, last};
     if (const int error = dkTLInsertChars(range, made)) return error;
+    if (!marks.IsEmpty()) marks.Put(story, placesOf(story, para));
     if (story.paras[para].props.translation != planned.id) keepOriginal(planned);
     story.paras[para].props.translation = planned.id;
     story.paras[para].props.translatedLook = read.base;
