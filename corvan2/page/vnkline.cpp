@@ -42,6 +42,7 @@ constexpr double kNearRow = 2.2;                   // from line to line of a tab
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
 constexpr double kTab = 1.1;                       // wider than between sentences
 constexpr double kNumberGap = 0.6;                 // from the number of a title to its text
+constexpr double kNumberBlanks = 1.8;              // so many blanks of its line that is at least
 constexpr double kSureTab = 1.5;                   // wider than in any justified line
 constexpr double kLong = 20;                       // so long are lines of running text
 
@@ -694,10 +695,9 @@ class LineFinder {
       VNKWord& each = page_.words[i];
       if (each.blank) continue;
       each.tab = gapBetween(line.turn, line.base, end, each.left) > widest;
-      const double gap = each.left - end;
-      const bool behindNumber = !each.tab && line.textLeft == line.left && gap > kNumberGap * line.size &&
-                                gap > 1.8 * line.blank && isNumberBefore(line, i);
-      if ((each.tab || behindNumber || (line.label && (white || each.gap))) && line.textLeft == line.left)
+      const bool number =
+          each.left - end > std::max(kNumberGap * line.size, kNumberBlanks * line.blank) && isNumberBefore(line, i);
+      if (line.textLeft == line.left && (each.tab || number || (line.label && (white || each.gap))))
         line.textLeft = each.left;
       line.tab |= each.tab;
       white = each.blankBehind;
