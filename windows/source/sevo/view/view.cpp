@@ -48,7 +48,10 @@ void CTalvekSevoView::SetUpDocument(int page, int tool) {
 void CTalvekSevoView::ShowAgain(double zoom, int mode, QPoint scroll) {
   if (column_.sizes() == sizesBefore_) {
     mode_ = mode;
-    arrange(zoom);  // which may have been fitted to another page, or to what stood there
+    keepsZoom_ = true;  // which may have been fitted to another page, or to what stood there
+    arrange(zoom);
+    arrange(zoom);  // the scroll bars have their places now
+    keepsZoom_ = false;
   } else {
     SetZoom(zoom, mode);
   }
@@ -421,7 +424,7 @@ CCmdTarget* CTalvekSevoView::GetToolCommands() const {
 }
 
 void CTalvekSevoView::resizeEvent(QResizeEvent*) {
-  if (column_.count() == 0) return;
+  if (column_.count() == 0 || keepsZoom_) return;
   const int page = current_;
   const QPointF corner = column_.ToPage(page, GetScrollPosition());
   const int above = column_.page(page).top() - GetScrollPosition().y();  // is as high at any zoom

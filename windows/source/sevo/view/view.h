@@ -157,6 +157,7 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   CTalvekSevoDoc& document_;
   std::vector<std::uint64_t> pages_;  ///< their references, as they lie in the column
   std::vector<QSizeF> sizesBefore_;   ///< of the pages of the document that went last
+  bool keepsZoom_ = false;            ///< while scroll bars come and go
   std::set<int> flawed_;              ///< pages of which the user knows that something is missing
   PageItems items_{*this};
   std::vector<PageTip> tips_;
