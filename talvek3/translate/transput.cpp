@@ -174,10 +174,10 @@ class Import {
       if (progress_.Add(progress_.total() / static_cast<double>(plans_.size()))) return VNK_CANCEL;
       if (const int error = putPage(dkDocGetPage(doc_, page))) return error;
     }
-    // Others were read otherwise once their pages had changed.
-    for (const auto& [text, left] : waiting_)
-      done_.broken +=
-          static_cast<int>(std::ranges::count_if(left, [](const Planned& each) { return each.now != nullptr; }));
+    // Text that had no room has taken some along to pages that were done already, or to new ones.
+    for (int i = plans_.begin()->first; countLeft() > 0 && i < dkDocGetPageCount(doc_); ++i)
+      if (const int error = putPage(dkDocGetPage(doc_, i))) return error;
+    done_.broken += countLeft();  // read otherwise once their pages had changed
     return 0;
   }
 
@@ -193,6 +193,13 @@ class Import {
     const Planned* planned;
     TransRead read;
   };
+
+  int countLeft() const {
+    std::ptrdiff_t count = 0;
+    for (const auto& [text, left] : waiting_)
+      count += std::ranges::count_if(left, [](const Planned& each) { return each.now != nullptr; });
+    return static_cast<int>(count);
+  }
 
   // ---- What differs
 
