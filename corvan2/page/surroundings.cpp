@@ -9,6 +9,7 @@
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
@@ -102,7 +103,8 @@ Facts factsOf(const VNKPage& page) {
   const VNKLine* above = nullptr;
   for (const VNKLine* line : lines) {
     facts.widths[sizeKey(line->size)] += line->right - line->left;
-    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0, line->fixed});
+    facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right), 0, line->fixed,
+                             line->font->baseFont(), static_cast<float>(line->size)});
     const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
       rows.back().letters += letters, rows.back().text += text;

@@ -31,8 +31,10 @@ struct VNKSurroundings {
   /// Where lines that run along x begin and end.
   struct Extent {
     float left, right;
-    float next;  ///< where it would end with the first word of the line below; 0 when there is none
-    bool fixed;  ///< program text, which ends where it likes
+    float next;             ///< where it would end with the first word of the line below; 0 when there is none
+    bool fixed;             ///< program text, which ends where it likes
+    DKName font = nullptr;  ///< of most of its letters, and their size
+    float size = 0;
   };
   std::vector<Extent> extents;
   VNKLeadings leadings;

@@ -9,10 +9,12 @@
 #include <optional>
 #include <tuple>
 
+#include "corvan2/page/labels.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/tablerows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/layout/dkrunaround.h"
 #include "global/ichartype.h"
 
@@ -110,6 +112,7 @@ class ParaFinder {
       const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
       edge_ = std::min(edge_, std::max(limit, galley.box.right));
       findLeaders();
+      lineByLine_ = isSetLineByLine();
       column_ = tables_.GetAlign(number());
       setRight_ = !column_ && isSetRight();
       begins_.clear();
@@ -408,12 +411,29 @@ class ParaFinder {
       return true;
     // What is set against the right edge, such as the number of a page or an equation, ends its line.
     if (above.tab && !hangs && (next.tab || !next.lower || next.left > above.left + aligned)) return true;
+    if (lineByLine_ && !(head.label && hangs) && !isCentred(above, next)) return true;
     if (hangs || isCentred(above, next) || std::abs(next.left - above.left) < aligned) return false;
     if (at - 1 > first) return true;
     if (full && next.lower && !above.sentenceEnd && next.left > above.left) return false;  // the second line of two
     // Lines behind the first one may begin farther left; farther right they do so together.
     if (next.left < above.left) return head.label && !next.lower;
+    if (full && next.lower && !above.sentenceEnd) return false;  // the only other line of an item
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
+  }
+  // An address or a verse: no line goes on in the next one, and many others in its font are more than twice as wide.
+  bool isSetLineByLine() const {
+    constexpr std::size_t kMostLines = 12, kEnough = 6;
+    if (count() < 2 || count() > kMostLines || vnkGetCaptionLabel(vnkLineText(page_, line(0))) > 0) return false;
+    for (std::size_t i = 0; i < count(); ++i)
+      if ((i > 0 && line(i).lower) || line(i).hyphen || line(i).fixed) return false;
+    std::size_t wide = 0, all = 0;
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      if (extent.font != line(0).font->baseFont() || std::abs(static_cast<double>(extent.size) - line(0).size) > 0.2)
+        continue;
+      ++all;
+      wide += static_cast<double>(extent.right - extent.left) > 2 * galley_->box.width();
+    }
+    return wide >= kEnough && 3 * wide > all;
   }
   // Quotations also begin in the middle of a paragraph, but hardly where it began with one and that has ended.
   static bool speaksAnother(const VNKLine& head, const VNKLine& above, const VNKLine& next) {
@@ -683,6 +703,7 @@ class ParaFinder {
   const VNKTableRows tables_;
   double edge_ = 0;
   double common_ = 0;                ///< at which most text around ends; 0 when there is none
+  bool lineByLine_ = false;          ///< each of the frame's lines is a paragraph
   bool setRight_ = false;            ///< the frame's lines are
   std::optional<DKTLAlign> column_;  ///< how they are set in a column of a table without lines
   std::vector<double> begins_;       ///< of the frame's lines, ascending

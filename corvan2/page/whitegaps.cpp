@@ -17,11 +17,12 @@ constexpr double kSameEdge = 0.6;   // points
 constexpr double kNarrowest = 2.5;  // likewise; no columns are nearer to each other
 constexpr double kTab = 1.5;        // ems of white that end a piece of running text
 constexpr double kLeastText = 6;    // ems of running text at both sides: else it is a label, or a number in a table
-constexpr std::size_t kManyStraight = 8;                 // lines between two straight edges
+constexpr std::size_t kManyStraight = 6;                 // lines between two straight edges
 constexpr double kLeastJustified = 2;                    // ems, there
 constexpr std::size_t kLeastLines = 6;                   // that begin there
 constexpr std::size_t kLeastBeside = 3, kLeastMore = 2;  // with text before them; and where the columns go on
 constexpr double kLarger = 1.3;                          // times the size of the columns
+constexpr double kLikeBlank = 0.5;                       // ems that may be no more than the blank between two words
 constexpr std::size_t kMostAcross = 1;                   // lines in a row that run over the gap
 constexpr std::size_t kMost = 20000;                     // words; a map has more
 
@@ -122,14 +123,33 @@ Straight findStraight(std::span<const Begin> column, double gap) {
     if (each.gap > 0 && std::abs(each.at - column.front().at) < kExact) exact.push_back(each);
   std::sort(exact.begin(), exact.end(), [](const Begin& a, const Begin& b) { return a.row < b.row; });
   Straight most, run;
+  std::vector<double> words;
   for (std::size_t i = 0; i < exact.size(); ++i) {
-    if (i > 0 && exact[i].row - exact[i - 1].row > 2) run = {};
-    if (i > 0 && std::abs(exact[i].word - exact[i - 1].word) < kExact) continue;  // the same, as in a list
+    if (i > 0 && exact[i].row - exact[i - 1].row > 2) run = {}, words.clear();
+    // Entries of a list begin with the same few words.
+    if (std::ranges::any_of(words, [&](double word) { return std::abs(exact[i].word - word) < kExact; })) continue;
+    words.push_back(exact[i].word);
     ++run.begins;
     run.both += std::abs(exact[i].gap - gap) < kExact;
     most = {std::max(most.begins, run.begins), std::max(most.both, run.both)};
   }
   return most;
+}
+
+// Many entries of a list begin with "How can".
+bool haveSameWords(std::span<const Begin> column) {
+  constexpr double kSame = 0.25;  // points
+  std::vector<double> widths;
+  for (const Begin& each : column) widths.push_back(each.word);
+  std::sort(widths.begin(), widths.end());
+  std::size_t same = 0;
+  for (std::size_t i = 1; i < widths.size(); ++i) same += widths[i] - widths[i - 1] < kSame;
+  return 2 * same > widths.size();
+}
+
+// Its blanks may stand above a gap between columns.
+bool isTitle(const Row& row, double size) {
+  return std::ranges::all_of(row.words, [size](const VNKWord* word) { return word->size > kLarger * size; });
 }
 
 // The rows that are cut at a place where many words begin.
@@ -149,14 +169,14 @@ std::vector<std::size_t> findCut(const std::vector<Row>& rows, std::span<const B
   const double least = straight.both >= kManyStraight ? kLeastJustified : kLeastText;
   if (middle(before) < least || middle(behind) < least) return {};
   const double at = column.front().at, gap = gaps[gaps.size() / 10], size = middle(sizes);
+  if (gap < kLikeBlank * size && haveSameWords(column)) return {};
   std::vector<std::vector<std::size_t>> parts(1);  // between lines that run across
   std::vector<std::size_t> begun(1), alone(1), across(1);
   std::size_t inRow = 0;
   for (std::size_t i = 0; i < rows.size(); ++i) {
     At here = rows[i].turn == rows[column.front().row].turn ? lookAt(rows[i], at, gap) : At::Nothing;
     if (here == At::Nothing) continue;
-    const auto isLarger = [&](const VNKWord* word) { return word->size > kLarger * size; };
-    if (here != At::Alone && std::ranges::all_of(rows[i].words, isLarger)) here = At::Across;  // words of a title
+    if (here != At::Alone && isTitle(rows[i], size)) here = At::Across;
     inRow = here == At::Across ? inRow + 1 : 0;
     if (inRow > kMostAcross) {
       if (!parts.back().empty()) {
@@ -189,15 +209,16 @@ std::vector<std::size_t> findGutter(const std::vector<Row>& rows, std::span<cons
   constexpr std::size_t kLeastInAll = 12, kLeastEach = 8;  // lines
   constexpr double kLeastWide = 15;                        // ems
   if (column.size() < kLeastInAll) return {};
-  std::vector<double> behind;
+  std::vector<double> behind, sizes;
   std::size_t top = rows.size(), bottom = 0;
   for (const Begin& each : column) {
     behind.push_back(each.behind);
+    sizes.push_back(rows[each.row].size);
     top = std::min(top, each.row);
     bottom = std::max(bottom, each.row);
   }
   if (middle(behind) < kLeastWide) return {};
-  const double at = column.front().at;
+  const double at = column.front().at, size = middle(sizes);
   std::vector<std::size_t> cut, part;
   std::size_t before = 0, begun = 0;
   const auto endPart = [&] {
@@ -206,6 +227,7 @@ std::vector<std::size_t> findGutter(const std::vector<Row>& rows, std::span<cons
     before = begun = 0;
   };
   for (std::size_t i = top; i <= bottom; ++i) {
+    if (isTitle(rows[i], size)) continue;
     const VNKWord* last = nullptr;
     bool begins = false, across = false;
     for (const VNKWord* word : rows[i].words) {
