@@ -417,7 +417,7 @@ class ParaFinder {
     if (full && next.lower && !above.sentenceEnd && next.left > above.left) return false;  // the second line of two
     // Lines behind the first one may begin farther left; farther right they do so together.
     if (next.left < above.left) return head.label && !next.lower;
-    if (full && next.lower && !above.sentenceEnd) return false;  // the only other line of an item
+    if (next.lower && !above.sentenceEnd) return false;  // the only other line of an item
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
   }
   // An address or a verse: no line goes on in the next one, and many others in its font are more than twice as wide.

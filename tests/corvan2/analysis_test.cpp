@@ -610,6 +610,20 @@ TEST(Analysis, WhoBeginsToSpeakBeginsAParagraph) {
   EXPECT_EQ(textWith("\""), "\"one two three four.|\"four three two one.|\"two one four three.#");
 }
 
+TEST(Analysis, AddressesAreSetLineByLine) {
+  std::string text = "6 TL 90 95 Td (Mill House Cottage) Tj T* (Littlebarton) Tj -80 -34 Td ";
+  for (int i = 0; i < 6; ++i) text += "(The men who have lived there for years leave stones on hills,) Tj T* ";
+  EXPECT_EQ(read(EditedPage(pageWith(text)).page()).substr(0, 32), "Mill House Cottage|Littlebarton#");
+}
+
+TEST(Analysis, ItemsKeepTheirOnlyOtherLine) {
+  constexpr std::string_view kItem =
+      "(\\261 to leave all stones that lie on the high hills) Tj 7 -6 Td (below them) Tj ";
+  EXPECT_EQ(read(EditedPage(pageWith("10 90 Td " + std::string(kItem) + "-7 -6 Td " + std::string(kItem))).page()),
+            "\u2013 to leave all stones that lie on the high hills below them|"
+            "\u2013 to leave all stones that lie on the high hills below them#");
+}
+
 TEST(Analysis, ALineCutsNoLabelOffItsItem) {
   const auto textWith = [](const std::string& label) {
     return read(EditedPage(pageWith("1 0 0 1 10 80 Tm (" + label + ") Tj 1 0 0 1 22 80 Tm (The first thing) Tj ET " +
