@@ -103,7 +103,7 @@ bool hasCell(const Boxes& boxes) {
 
 class Sorter {
  public:
-  explicit Sorter(const VNKPage& page) {
+  explicit Sorter(const VNKPage& page) : page_(page) {
     const auto obstacles = page.obstacles.find(page.turns.empty() ? 0 : mainTurnOf(page));
     if (obstacles != page.obstacles.end()) pictures_ = &obstacles->second.pictures;
   }
@@ -117,6 +117,11 @@ class Sorter {
     const std::vector<Boxes> bands = cutAcross(std::move(boxes));
     std::vector<Boxes> columns;
     for (std::size_t i = 0; i < bands.size();) {
+      if (const std::size_t end = findLists(bands, i, columns); end > i) {
+        appendEach(columns, depth);
+        i = end;
+        continue;
+      }
       Boxes group = bands[i++];
       while (i < bands.size() && !hasCell(group) && !hasCell(bands[i]) && !bands[i][0].across) {
         Boxes more = group;
@@ -132,10 +137,7 @@ class Sorter {
   void appendColumns(const Boxes& boxes, int depth) {
     std::vector<Boxes> columns;
     if (depth <= kDeepest && cutUpright(boxes, columns)) {
-      // Columns run as their lines do.
-      if (std::all_of(boxes.begin(), boxes.end(), [](const Box& box) { return box.rightToLeft; }))
-        std::reverse(columns.begin(), columns.end());
-      for (Boxes& column : columns) append(std::move(column), depth + 1);
+      appendEach(columns, depth);
     } else if (const std::size_t over = findOver(boxes); over < boxes.size()) {
       Boxes others = boxes;
       others.erase(others.begin() + static_cast<std::ptrdiff_t>(over));
@@ -145,6 +147,60 @@ class Sorter {
       for (const Box& box : boxes) order.push_back(box.galley);  // they overlap: from top to bottom
     }
   }
+  void appendEach(std::vector<Boxes>& columns, int depth) {
+    // Columns run as their lines do.
+    const auto isFromRight = [](const Boxes& column) {
+      return std::ranges::all_of(column, [](const Box& box) { return box.rightToLeft; });
+    };
+    if (std::ranges::all_of(columns, isFromRight)) std::reverse(columns.begin(), columns.end());
+    for (Boxes& column : std::exchange(columns, {})) append(std::move(column), depth + 1);
+  }
+
+  // Lists beside each other look like the rows of a table, but most of their lines stand at other heights. Returns the
+  // band behind them, or the first one where there are none.
+  std::size_t findLists(const std::vector<Boxes>& bands, std::size_t first, std::vector<Boxes>& lists) const {
+    Boxes all;
+    std::vector<Boxes> columns;
+    std::size_t end = first;
+    for (; end < bands.size() && (end == first || !bands[end][0].across); ++end) {
+      Boxes more = all;
+      more.insert(more.end(), bands[end].begin(), bands[end].end());
+      if (!cutUpright(more, columns)) break;
+      all = std::move(more);
+    }
+    const auto isInGrid = [this](const Box& box) { return page_.galleys[box.galley].place.grid >= 0; };
+    if (end < first + 2 || !hasCell(all) || std::ranges::any_of(all, isInGrid)) return first;
+    cutUpright(all, columns);
+    lists.clear();
+    for (Boxes& column : columns) {
+      if (lists.empty() || !areRows(lists.back(), column))
+        lists.push_back(std::move(column));
+      else
+        lists.back().insert(lists.back().end(), column.begin(), column.end());
+    }
+    return lists.size() > 1 ? end : first;
+  }
+  // Whether one of them has few lines, or most of these stand beside lines of the other one.
+  bool areRows(const Boxes& left, const Boxes& right) const {
+    constexpr std::size_t kFew = 8;
+    constexpr double kSameHeight = 1;  // points
+    std::vector<double> few = basesOf(left), many = basesOf(right);
+    if (few.size() > many.size()) std::swap(few, many);
+    if (few.size() < kFew) return true;
+    std::sort(many.begin(), many.end());
+    const auto isBeside = [&many](double base) {
+      const auto near = std::lower_bound(many.begin(), many.end(), base - kSameHeight);
+      return near != many.end() && *near < base + kSameHeight;
+    };
+    return 2 * static_cast<std::size_t>(std::ranges::count_if(few, isBeside)) > few.size();
+  }
+  std::vector<double> basesOf(const Boxes& boxes) const {
+    std::vector<double> bases;
+    for (const Box& box : boxes)
+      for (const std::uint32_t line : page_.galleys[box.galley].lines) bases.push_back(page_.lines[line].base);
+    return bases;
+  }
+
   // What lies over several columns and their white space, as "DRAFT" does, or a quotation that text runs around.
   static std::size_t findOver(const Boxes& boxes) {
     constexpr std::size_t kMost = 100;  // more are a drawing
@@ -180,6 +236,7 @@ class Sorter {
     });
   }
 
+  const VNKPage& page_;
   const std::vector<VNKPicture>* pictures_ = nullptr;
 };
 

@@ -106,6 +106,19 @@ TEST(Columns, BeginAnewBelowWhatStandsAcross) {
   }
 }
 
+TEST(Columns, OfShortLinesAreNoRowsWhereMostOfTheseStandAtOtherHeights) {
+  for (const bool rows : {false, true}) {
+    std::string content;
+    for (int i = 0; i < 12; ++i) {
+      const std::string number = std::to_string(i + 1) + ". ";
+      content += lineAt(10, 92 - 7 * i, number + "Anna", 5);
+      content += lineAt(100, 92 - 7 * i - (rows || i < 3 ? 0 : 3), number + "Carl", 5);
+    }
+    const EditedPage page(PdfBuilder::Page(content, kFonts));
+    EXPECT_EQ(textOf(page).substr(0, 15), rows ? "1. Anna 1. Carl" : "1. Anna 2. Anna");
+  }
+}
+
 TEST(Initials, BelongToTheFirstWord) {
   EditedPage page(withInitial());
   constexpr std::string_view kText =
