@@ -82,8 +82,7 @@ class GalleyFinder {
   // What stands behind a box to be ticked, and a few words before a field that begins where others do. Fields also
   // stand amid sentences.
   void findEntries() {
-    constexpr double kTick = 2.5, kOff = 4;  // ems
-    constexpr std::size_t kWords = 5;
+    constexpr double kTick = 2.5;  // ems
     if (page_.fields.empty()) return;
     entries_.resize(page_.lines.size());
     for (std::size_t i = 0; i < page_.lines.size(); ++i) {
@@ -91,8 +90,8 @@ class GalleyFinder {
       const double middle = line.base + 0.3 * line.size;
       for (const Rect& field : page_.fields) {
         if (field.bottom > middle || field.top < middle || page_.turns[line.turn].d < 0.999) continue;
-        const double before = line.left - field.right, behind = field.left - line.right;
-        if (line.words.size() <= kWords && behind > -1 && behind < kOff * line.size) entries_[i] = Entry::Named;
+        const double before = line.left - field.right;
+        if (vnkLineNamesField(page_, line)) entries_[i] = Entry::Named;
         if (field.width() < kTick * line.size && before > -1 && before < kTick * line.size) entries_[i] = Entry::Ticked;
       }
     }
@@ -398,6 +397,21 @@ class RoomFinder {
 };
 
 }  // namespace
+
+bool vnkLineNamesField(const VNKPage& page, const VNKLine& line) {
+  constexpr double kOff = 4, kOffColumn = 12;  // ems; and where fields begin below each other
+  constexpr std::size_t kWords = 5, kColumn = 3;
+  if (page.fields.empty() || line.words.size() > kWords || page.turns[line.turn].d < 0.999) return false;
+  const double middle = line.base + 0.3 * line.size;
+  return std::ranges::any_of(page.fields, [&](const Rect& field) {
+    const double behind = field.left - line.right;
+    if (field.bottom > middle || field.top < middle || behind < -1) return false;
+    const auto isBelow = [&field](const Rect& other) { return std::abs(other.left - field.left) < kSameEdge; };
+    return behind < kOff * line.size ||
+           (behind < kOffColumn * line.size &&
+            static_cast<std::size_t>(std::ranges::count_if(page.fields, isBelow)) >= kColumn);
+  });
+}
 
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around) {
   GalleyFinder(page, around).Run();

@@ -53,8 +53,8 @@ Boxes boxesOf(const VNKPage& page) {
     }
     box = dkRectTransform(box, dkMatrixConcat(page.turns[galley.turn], upright));
     const int margin = !galley.running ? 0 : box.bottom > (crop.top + crop.bottom) / 2 ? -1 : 1;
-    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell, first.rightToLeft != mirrored,
-                     first.across});
+    boxes.push_back({box.left, box.right, box.top, box.bottom, i, margin, galley.cell || vnkLineNamesField(page, first),
+                     first.rightToLeft != mirrored, first.across});
   }
   return boxes;
 }
