@@ -141,7 +141,7 @@ class DocxWriter {
   }
 
   void addItems(std::string& xml, const std::vector<DItem>& items) {
-    for (std::size_t i = 0; i < items.size(); ++i) addItem(xml, items[i], docxGetAfter(styles_, items, i));
+    for (std::size_t i = 0; i < items.size(); ++i) addItem(xml, items[i], docxGetAfter(styles_, items, i, true));
   }
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
@@ -481,7 +481,8 @@ class DocxWriter {
     const double outer = std::exchange(width_, width);
     if (cell) addItems(xml, cell->items);
     width_ = outer;
-    if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what)) xml += "<w:p/>";
+    if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what))
+      xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
     xml += "</w:tc>";
   }
 

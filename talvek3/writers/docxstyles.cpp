@@ -37,8 +37,12 @@ int headingBehind(const std::vector<DItem>& items, std::size_t at) {
   return next ? std::min(next->heading, kHeadings) : 0;
 }
 
-void count(const std::vector<DItem>& items, std::array<Count, 8>& counts) {
+// Forms have nearly all of their text in cells, where paragraphs stand otherwise than elsewhere.
+void count(const std::vector<DItem>& items, std::array<Count, 8>& counts, bool inCell = false) {
   for (std::size_t i = 0; i < items.size(); ++i) {
+    if (const auto* table = std::get_if<VNKTable>(&items[i].what))
+      for (const auto& row : table->rows)
+        for (const VNKTableCell& cell : row) count(cell.items, counts, true);
     const ParaInfo* para = std::get_if<ParaInfo>(&items[i].what);
     if (!para) continue;
     Count& of = counts[static_cast<std::size_t>(docxStyleOf(*para))];
@@ -49,6 +53,7 @@ void count(const std::vector<DItem>& items, std::array<Count, 8>& counts) {
     }
     const DocxPara look = docxParaOf(*para);
     if (look.leading) of.leading.counts[look.leading] += all;
+    if (inCell) continue;
     of.align.counts[look.align] += all;
     // Each paragraph has one, however long it is.
     if (endsColumn(items, i)) continue;
@@ -124,10 +129,10 @@ DocxStyles docxFindStyles(const VNKContent& content) {
   return styles;
 }
 
-int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at) {
+int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at, bool inPart) {
   const ParaInfo* para = std::get_if<ParaInfo>(&items[at].what);
   if (!para) return 0;
-  if (!endsColumn(items, at)) return docxParaOf(*para).after;
+  if ((inPart && at + 1 == items.size()) || !endsColumn(items, at)) return docxParaOf(*para).after;
   const int usual = styles[static_cast<std::size_t>(docxStyleOf(*para))].para.after;
   const int heading = headingBehind(items, at);
   return heading ? std::max(usual, styles[static_cast<std::size_t>(heading)].before) : usual;

@@ -36,7 +36,8 @@ DocxStyles docxFindStyles(const VNKContent& content);
 
 /// The distance from a paragraph to the next one, in twentieths of a point. Where nothing stands below it on its page,
 /// it is the usual one, before headings that of these.
-int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at);
+/// `inPart`: of a cell or a note, which ends with its last paragraph.
+int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at, bool inPart = false);
 
 /// What letters have that their style doesn't: properties of a run, in the standard's order.
 std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight = false);

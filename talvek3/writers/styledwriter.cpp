@@ -136,7 +136,7 @@ class FlowWriter : public StyledText {
   void writeItems(const std::vector<DItem>& items) {
     const int outer = scene_.after;
     for (std::size_t i = 0; i < items.size(); ++i) {
-      scene_.after = docxGetAfter(scene_.usual, items, i);
+      scene_.after = docxGetAfter(scene_.usual, items, i, true);
       writeItem(items[i]);
     }
     endLists(0);

@@ -86,7 +86,7 @@ TEST(Docx, CellsFromAboveGoOn) {
   table.rows.push_back({cell(u"middle", 1, 1), {}});
   const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
   EXPECT_EQ(countOf(xml, "<w:tc>"), 5U);
-  EXPECT_EQ(countOf(xml, "<w:vMerge/></w:tcPr><w:p/></w:tc>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:vMerge/></w:tcPr><w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p></w:tc>"), 1U);
   EXPECT_EQ(countOf(xml, "<w:tcW w:w=\"2600\" w:type=\"dxa\"/><w:gridSpan w:val=\"2\"/>"), 1U);
 }
 
