@@ -396,19 +396,16 @@ class ContentReader {
     return std::ranges::any_of(tables_,
                                [&](const VNKTableArea& area) { return rectHasPoint(area.box, rectCentre(box)); });
   }
-  // Images in its cells become items as its texts are. Those that lie under texts are grounds.
-  void addCellPictures(const VNKPage& page, const VNKTableArea& area, std::size_t before) {
-    constexpr double kTouch = 0.5;  // points; many images are stored in strips
-    const auto isInside = [&area](const DItem& item) { return rectHasPoint(area.box, rectCentre(item.box)); };
-    const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
-    if (area.why == VNKTableArea::Placed || std::none_of(items, content_.items.end(), isInside)) return;
+  // Where images stand on the shown page. Many are stored in strips.
+  std::vector<Rect> imagesIn(const Rect& area) const {
+    constexpr double kTouch = 0.5;  // points
     std::vector<Rect> boxes;
     for (const DKImage* image : dkPageGetImageArray(page_, true)) {
       Rect box;
       if (image->hidden || !dkVisGetVisibleRect(page_, image, box)) continue;
       if (!rectIntersect(box, box, image->bbox)) continue;
       box = dkRectTransform(box, matrix_);
-      if (!rectHasPoint(area.box, rectCentre(box))) continue;
+      if (!rectHasPoint(area, rectCentre(box))) continue;
       std::erase_if(boxes, [&box](const Rect& other) {
         Rect near = other, common;
         rectGrow(near, kTouch, kTouch);
@@ -418,6 +415,14 @@ class ContentReader {
       });
       boxes.push_back(box);
     }
+    return boxes;
+  }
+  // Images in its cells become items as its texts are. Those that lie under texts are grounds.
+  void addCellPictures(const VNKPage& page, const VNKTableArea& area, std::size_t before) {
+    const auto isInside = [&area](const DItem& item) { return rectHasPoint(area.box, rectCentre(item.box)); };
+    const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
+    if (area.why == VNKTableArea::Placed || std::none_of(items, content_.items.end(), isInside)) return;
+    const std::vector<Rect> boxes = imagesIn(area.box);
     const DKMatrix shown = dkMatrixConcat(page.turns[area.grid.turn], matrix_);
     for (const Rect& box : boxes) {
       const auto cell = std::ranges::find_if(area.grid.cells, [&](const VNKGridCell& each) {
@@ -566,6 +571,8 @@ class ContentReader {
     for (const VNKColumn& column : page.columns) {
       for (std::size_t at = 0; at < column.blocks.size(); ++at) {
         const VNKBlock& block = page.blocks[column.blocks[at]];
+        if (block.kind == VNKBlockKind::Table)
+          addImagesAround(shownBox(page, block.box), shownBox(page, column.box), before);
         if (block.kind != VNKBlockKind::Picture) continue;
         const std::vector<std::uint32_t> self{column.blocks[at]};
         for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
@@ -577,6 +584,21 @@ class ContentReader {
           addPicture(box, placeBehind(page, column, at, before, box), shownBox(page, column.box), std::move(captions));
         }
       }
+    }
+  }
+  // What seems to be one table may have pictures beside its cells.
+  void addImagesAround(const Rect& table, const Rect& column, std::size_t before) {
+    for (const Rect& box : imagesIn(table)) {
+      const auto isKnown = [&box](const DItem& item) {
+        return std::holds_alternative<PictureInfo>(item.what) && rectHasPoint(item.box, rectCentre(box));
+      };
+      const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
+      if (isInCells(box) || isInTable(box) || std::any_of(items, content_.items.end(), isKnown) ||
+          !isPicture(box, before))
+        continue;
+      std::size_t place = before;
+      while (place < content_.items.size() && content_.items[place].box.bottom > rectCentre(box).y) ++place;
+      addPicture(box, place, column, {});
     }
   }
   // Text that nobody can read is seen at least.
