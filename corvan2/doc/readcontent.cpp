@@ -798,6 +798,12 @@ class ContentReader {
         .align = alignIn(
             {column.top, std::max(column.left, text_.left), column.bottom, std::min(column.right, text_.right)}, box),
         .captions = std::move(captions)};
+    // The text above was as far from the one below as the picture is high.
+    constexpr double kMost = 36;  // points
+    DItem* above = place > 0 ? &content_.items[place - 1] : nullptr;
+    if (auto* para = above && above->page == index_ ? std::get_if<ParaInfo>(&above->what) : nullptr;
+        para && rectOverlapX(above->box, box) && above->box.bottom > rectCentre(box).y)
+      para->props.spaceAfter = std::clamp(above->box.bottom - box.top, 0.0, kMost);
     content_.items.insert(content_.items.begin() + static_cast<std::ptrdiff_t>(place), std::move(item));
     starts_.insert(starts_.begin() + static_cast<std::ptrdiff_t>(place), {HUGE_VAL, HUGE_VAL});  // no heading
   }
