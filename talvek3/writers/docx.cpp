@@ -534,12 +534,28 @@ class DocxWriter {
   void addDrawing(std::string& xml, const DItem& item, const PictureInfo&) {
     const auto found = pictures_.find(&item);
     if (found == pictures_.end()) return;
-    const double scale = std::min(1.0, width_ / std::max(item.box.width(), 1.0));
+    const double scale = std::min(std::min(1.0, width_ / std::max(item.box.width(), 1.0)), fitToPage(item));
     const double width = item.box.width() * scale, height = item.box.height() * scale;
     const std::string id = number(++drawings_);
     xml += "<w:r><w:drawing><wp:inline distT=\"0\" distB=\"0\" distL=\"0\" distR=\"0\"><wp:extent" +
            extent(width, height) + "/><wp:docPr id=\"" + id + "\" name=\"Picture " + id + "\"/>" +
            pictureGraphic(found->second, width, height, id) + "</wp:inline></w:drawing></w:r>";
+  }
+
+  // Slides are full from top to bottom, and other fonts may need more room than theirs. Their picture has to stay on
+  // the page of its title.
+  double fitToPage(const DItem& item) const {
+    constexpr double kAround = 30, kLeast = 0.5;  // points; of its size
+    const ExportSection& page = sections_[sectionOf(item)];
+    if (page.width <= page.height || item.box.height() <= 0) return 1;
+    double room = page.height - page.top - page.bottom - kAround;
+    for (const DItem& other : content_.items) {
+      if (other.page != item.page || &other == &item) continue;
+      const auto* para = std::get_if<ParaInfo>(&other.what);
+      room -= other.box.height() + (para ? std::max(para->props.spaceAfter, 0.0) : 0);
+    }
+    const double fits = room / item.box.height();
+    return fits > kLeast ? std::min(fits, 1.0) : 1;
   }
 
   static std::string extent(double width, double height) {
