@@ -19,12 +19,13 @@ ExportFrame frameOf(std::span<const DItem> items) {
   ExportFrame frame;
   frame.items = items;
   frame.start = HUGE_VAL;
-  bool fromLeft = true, program = false;
+  bool fromLeft = true;
+  double program = 0;  // of the widest line that may not be broken
   for (const DItem& item : items) {
     const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
     if (!para) continue;
     frame.box = rectAddRect(frame.box, item.box);
-    program = program || para->props.keepLines;
+    if (para->props.keepLines) program = std::max(program, item.box.width());
     frame.start = std::min({frame.start, para->props.start, para->props.first});
     frame.lines += std::max<std::size_t>(para->lines.size(), 1);
     fromLeft = fromLeft && para->props.align != DKTLAlign::Centre && para->props.align != DKTLAlign::Right;
@@ -37,7 +38,8 @@ ExportFrame frameOf(std::span<const DItem> items) {
     frame.box = uprightBox(frame.box, frame.turn);
     return frame;
   }
-  const double more = frame.box.width() * (program || frame.lines == 1 ? kUnbroken : kWider) + 1;
+  const double width = frame.box.width(), unbroken = frame.lines == 1 ? width : program;
+  const double more = std::max((1 + kWider) * width, (1 + kUnbroken) * unbroken) - width + 1;
   if (!fromLeft) frame.box.left -= more / 2;
   frame.box.right += fromLeft ? more : more / 2;
   return frame;
