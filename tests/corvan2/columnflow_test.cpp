@@ -270,6 +270,19 @@ TEST(ColumnFlow, TextPassesNotesUnderItsColumnThoughNoLineIsAboveThem) {
   EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
 }
 
+TEST(ColumnFlow, PagesGetNoLongerWithEachSave) {
+  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + column(10, 90, 13, 8) + "ET"));
+  for (const istrview behind : {u"103 goes", u"101 goes", u"100 goes", u"104 goes", u"106 goes"}) {
+    Typed(edited, behind).Type(u" with some typed words that need a line");
+    edited.SaveAndReopen(false);
+    double lowest = 100;
+    for (const Rect& box : vnkPageGetText(edited.page()).boxes)
+      if (!rectIsEmpty(box)) lowest = std::min(lowest, box.bottom);
+    EXPECT_GT(lowest, 9);
+  }
+  EXPECT_NE(placeOf(edited.page(1), u"112"), "");
+}
+
 TEST(ColumnFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(60, 90, 0, 14) + "ET",
                                 "BT /F 5 Tf " + column(60, 90, 14, 9) + "1 0 0 1 25 78 Tm (aside) Tj ET"));
