@@ -5,6 +5,7 @@
 #include FT_FREETYPE_H
 #include FT_ADVANCES_H
 #include FT_CID_H
+#include FT_MULTIPLE_MASTERS_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
 
@@ -12,8 +13,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <vector>
 
 namespace {
 
@@ -74,6 +77,20 @@ struct OutlineBuilder {
   }
 };
 
+// The library takes places below zero on the axes of a variable font for high ones, so slanted instances stood upright.
+void correctInstance(FT_Face face, int instance) {
+  FT_MM_Var* axes = nullptr;
+  if (instance <= 0 || FT_Get_MM_Var(face, &axes) != 0) return;
+  if (static_cast<FT_UInt>(instance) <= axes->num_namedstyles) {
+    const FT_Fixed* read = axes->namedstyle[instance - 1].coords;
+    std::vector<FT_Fixed> places;
+    for (FT_UInt i = 0; i < axes->num_axis; ++i) places.push_back(static_cast<std::int32_t>(read[i]));
+    if (!std::equal(places.begin(), places.end(), read))
+      FT_Set_Var_Design_Coordinates(face, axes->num_axis, places.data());
+  }
+  FT_Done_MM_Var(library(), axes);
+}
+
 }  // namespace
 
 std::shared_ptr<DKFontFace> DKFontFace::read(std::shared_ptr<const void> memory, std::string_view program, int index) {
@@ -87,6 +104,7 @@ std::shared_ptr<DKFontFace> DKFontFace::read(std::shared_ptr<const void> memory,
     made->face_ = nullptr;
     return nullptr;
   }
+  correctInstance(made->face_, index >> 16);
   return made;
 }
 

@@ -346,3 +346,23 @@ TEST(InstalledFonts, OfAVariableFontTheChosenWeightIsCutOut) {
   }
   EXPECT_GT(stems[1], stems[0] * 1.3);
 }
+
+// Their axis runs below zero.
+TEST(InstalledFonts, SlantedInstancesOfVariableFontsLean) {
+  const auto outlineOf = [](const DKInstalledFont& font) {
+    const auto face = DKFontFace::FromFile(font.path, font.index);
+    return face->Outline(face->GlyphByUnicode(U'H')).points;
+  };
+  int compared = 0;
+  for (const DKInstalledFont& font : dkGetInstalledFontList()) {
+    if (!font.name.ends_with("Italic") || font.index >> 16 == 0) continue;
+    const std::string upright = font.name.substr(0, font.name.size() - 6);
+    for (const DKInstalledFont& other : dkGetInstalledFontList()) {
+      if (other.path != font.path || other.name != upright) continue;
+      ++compared;
+      const auto leaning = outlineOf(font), standing = outlineOf(other);
+      EXPECT_FALSE(std::ranges::equal(leaning, standing, pointsEqual)) << font.name;
+    }
+  }
+  if (!compared) GTEST_SKIP() << "no installed font has such instances";
+}
