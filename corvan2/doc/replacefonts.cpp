@@ -6,12 +6,15 @@
 #include <optional>
 #include <vector>
 
+#include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkdecor.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -59,13 +62,25 @@ class Exchange {
     return error;
   }
 
+  /// Whether a page shows letters in the old font.
+  bool IsOn(DKPage* page) const {
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind == DKVisualKind::Text && !each->excluded && isOld(static_cast<const DKText*>(each)->font))
+        return true;
+    }
+    return false;
+  }
+
  private:
+  bool isOld(const DKFont* font) const {
+    if (!font || font == what_.newFont) return false;
+    const std::string& name = font->wish().name;
+    return !key_.empty() && (what_.wholeFamily ? dkFontFamilyKey(name) : dkFontNameKey(name)) == key_;
+  }
   bool hasOld(DKTLStory& story, std::uint32_t at) const {
     const DKFont* font = story.styles[story.chars[at].style].font;
-    if (!font) return false;
-    const std::string& name = font->wish().name;
-    if (what_.newFont && font == what_.newFont) return false;
-    if (!key_.empty() && (what_.wholeFamily ? dkFontFamilyKey(name) : dkFontNameKey(name)) != key_) return false;
+    if (!font || font == what_.newFont || (!key_.empty() && !isOld(font))) return false;
     if (what_.size <= 0 && what_.newSize <= 0) return true;
     const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
     const auto has = [&](double size) { return format.size && std::fabs(*format.size - size) < kSameSize; };
@@ -103,7 +118,19 @@ class Exchange {
 
 int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done) {
   Exchange exchange(what, done);
-  return vnkDocChangeStories(doc, progress, [&](DKTLStory& story) { return exchange.Change(story); });
+  const auto change = [&](DKTLStory& story) { return exchange.Change(story); };
+  if (const int error = vnkDocChangeStories(doc, progress, change)) return error;
+  // What moved may have been read as other stories then, which the walk had passed.
+  std::vector<int> left;
+  const auto look = [&](DKPage* page, int index) {
+    if (exchange.IsOn(page)) left.push_back(index);
+    return 0;
+  };
+  if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), nullptr, look)) return error;
+  const auto changePage = [&](DKPage* page, int) {
+    return dkPageIsEditable(page) ? vnkPageChangeStories(page, change) : 0;
+  };
+  return dkDocForEachPage(doc, left, nullptr, changePage, 1, kPagesOfStory);
 }
 
 std::vector<VNKLookRun> vnkStoryFindRuns(const DKTLStory& story,
