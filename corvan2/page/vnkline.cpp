@@ -425,22 +425,29 @@ class LineFinder {
     if (end < first + 2 || head.stored || isFixed(head)) return first;
     const VNKLine& tail = page_.lines[row[end - 1]];
     const auto same = [](double a, double b) { return std::abs(a - b) < kSamePlace; };
-    int lines = 0;
+    int whole = 0, lines = 0;
+    bool column = false;      // others begin where its last piece does
+    double begun = HUGE_VAL;  // the baseline of the last line that begins below this one
     for (const std::uint32_t i : order_) {
       const VNKLine& other = page_.lines[i];
       const double far = std::abs(other.base - head.base);
       if (other.words.empty() || other.turn != head.turn || far > kNear * head.size || far < kSameBase * head.size)
         continue;
       const double indent = head.left - other.left;
-      lines += indent > -kSameEdge && indent < kIndent * head.size && std::abs(other.right - tail.right) < kSameEdge &&
-               other.right - other.left > kLeastText * head.size;
+      const bool begins = indent > -kSameEdge && indent < kIndent * head.size;
+      if (begins) begun = other.base;
+      column |= same(other.left, tail.left);
+      if (std::abs(other.right - tail.right) < kSameEdge) {
+        whole += begins && other.right - other.left > kLeastText * head.size;
+        lines += std::abs(begun - other.base) < kSameBase * head.size;  // maybe in pieces, as this one is
+      }
       for (std::size_t j = first; j < end && far < kNearTable * head.size; ++j) {
         const VNKLine& piece = page_.lines[row[j]];
         if ((j > first && same(other.left, piece.left)) || (j + 1 < end && same(other.right, piece.right)))
           return first;
       }
     }
-    return lines >= kEnoughLines ? end : first;
+    return whole >= kEnoughLines || (whole > 0 && lines >= kEnoughLines && !column && isWord(tail)) ? end : first;
   }
   // Captions of two pictures, or a headline beside the text of another article.
   bool areApart(const VNKLine& left, const VNKLine& right) const {

@@ -616,6 +616,32 @@ TEST(Analysis, AddressesAreSetLineByLine) {
   EXPECT_EQ(read(EditedPage(pageWith(text)).page()).substr(0, 32), "Mill House Cottage|Littlebarton#");
 }
 
+TEST(Analysis, LinesOfFewWordsThatWereJustifiedStayWhole) {
+  constexpr std::pair<std::string_view, std::string_view> kLines[] = {{"Some men leave them and", "stones"},
+                                                                      {"incident", "pariahs"},
+                                                                      {"reprehend", "magnificent"},
+                                                                      {"comma", "temporal"},
+                                                                      {"voluptuous", "exercise"}};
+  std::string widths = "278";
+  for (int i = 0; i < 90; ++i) widths += i % 2 ? " 500" : " 400";
+  const auto widthOf = [](std::string_view word) {
+    double width = 0;
+    for (const char c : word) width += c == ' ' ? 1.39 : (c - 33) % 2 ? 2.5 : 2;
+    return width;
+  };
+  std::string content;
+  for (int i = 0; i < 5; ++i) {
+    const auto& [first, last] = kLines[i];
+    for (const auto& [x, word] : {std::pair(10.0, first), std::pair(75 - widthOf(last), last)})
+      content += "BT /F 5 Tf " + std::to_string(x) + " " + std::to_string(90 - 6 * i) + " Td (" + std::string(word) +
+                 ") Tj ET ";
+  }
+  const EditedPage edited(PdfBuilder::Page(
+      content,
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 5U);
+}
+
 TEST(Analysis, ItemsKeepTheirOnlyOtherLine) {
   constexpr std::string_view kItem =
       "(\\261 to leave all stones that lie on the high hills) Tj 7 -6 Td (below them) Tj ";
