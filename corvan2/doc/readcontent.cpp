@@ -218,7 +218,8 @@ class ContentReader {
       analysed = *vnkPageRead(page);
       headings_.Add(analysed, index);
       findBlocks(analysed);
-      tables_ = vnkPageFindTables(analysed, options_.limits.cellBlank);
+      const double blank = options_.limits.cellBlank;
+      tables_ = blank == kCellBlank ? analysed.tables : vnkPageFindTables(analysed, blank);
       turns_ = analysed.turns;
       if (options_.table)
         std::erase_if(tables_, [this](const VNKTableArea& each) { return each.annot != options_.table; });

@@ -198,7 +198,8 @@ std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const s
   std::vector<double> gives(bands.size());
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const double beyond = bands[i - 1].WhiteTo(bands[i]) - state_.WhiteBetweenLines();
-    if (goesOn(rows, bands[i])) continue;
+    const bool inTable = bands[i].tableRow > 0 && bands[i - 1].tableRow == bands[i].tableRow - 1;
+    if (inTable || goesOn(rows, bands[i])) continue;
     if (beyond > kLeast * leading_ && beyond < kMost * leading_) gives[i] = ways_.gives * beyond;
     if (nearCaption[i]) gives[i] = std::min(gives[i], kNearCaption);
   }

@@ -192,7 +192,7 @@ class SheetReader {
     return vnkGetSeenBox(sheet_.page, visual, box);
   }
   void add(VNKFlowColumn& column, VNKFlowItem item) {
-    if (sheet_.tableRows && item.whole) item.tableRow = sheet_.tableRows->Find(item.box);
+    if (sheet_.tableRows) item.tableRow = sheet_.tableRows->Find(item.box);
     column.running |= item.tableRow >= 0;
     item.from = item.home = item.page = sheet_.page;
     column.items.push_back(std::move(item));

@@ -124,9 +124,10 @@ class RowReader {
           &reading_->grids[static_cast<std::size_t>(line.place.grid)] != grid_)
         continue;
       const VNKGridCell& cell = grid_->cells[static_cast<std::size_t>(line.place.cell)];
-      least = std::min(least, line.bottom - cell.box.bottom);
-      if (cell.row + cell.rowSpan == cell_->row + cell_->rowSpan && !isOwn(line))
-        row_.others = std::min(row_.others, line.bottom);
+      const int end = cell.row + cell.rowSpan;
+      // Without lines a table ends with its text.
+      if (grid_->ruled || end + 1 < std::ssize(grid_->rows)) least = std::min(least, line.bottom - cell.box.bottom);
+      if (end == cell_->row + cell_->rowSpan && !isOwn(line)) row_.others = std::min(row_.others, line.bottom);
     }
     row_.tight = row_.text - row_.first < least + 1;
     row_.white = std::max(least, 0.0);
@@ -227,6 +228,9 @@ class RowReader {
   }
 
   void findAnnots() {
+    for (const Rect& field : reading_->fields)
+      if (field.bottom > footer_ && field.left < right_ && field.right > left_)
+        row_.lowest = std::min(row_.lowest, field.bottom);
     for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
       DKDict* annot = dkPageGetAnnot(page_, i);
       Rect rect;
@@ -311,12 +315,8 @@ class RowMover {
 bool canGrow(const DKTLStory& story) {
   if (story.galleys.size() != 1 || story.lines.empty() || dkTLStoryIsFitted(story)) return false;
   const DKTLGalley& galley = story.galleys.front();
-  if (galley.running || !isUpright(galley.turn) || !dkTLGalleyCanGrow(story, galley) || dkTLGalleyIsTextPlus(galley) ||
-      dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
-    return false;
-  for (int i = 0; i < dkPageGetAnnotCount(galley.page); ++i)
-    if (dkDictGetName(dkPageGetAnnot(galley.page, i), DKN.Subtype) == DKN.Widget) return false;
-  return true;
+  return !galley.running && isUpright(galley.turn) && dkTLGalleyCanGrow(story, galley) &&
+         !dkTLGalleyIsTextPlus(galley) && dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top;
 }
 
 // Rows go on to the next page. False when there is no room either.

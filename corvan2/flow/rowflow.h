@@ -1,4 +1,4 @@
-// Typing in a ruled table: a row is as high as its longest cell.
+// Typing in a table: a row is as high as its longest cell.
 //
 // A cell's text breaks at its edge and grows down. When it needs more room than the row has, the lower edge of the row
 // goes down with all that stands below it, and the lines of the table become longer. When the text grows shorter again

@@ -17,8 +17,8 @@ constexpr double kAround = 4;   // that the lines of a table may stick out
 constexpr double kThin = 3.5;   // a bar that is no wider is a line
 constexpr double kLeans = 0.5;  // points between the ends of an upright line
 
-bool isParted(const VNKPage& page, const VNKGrid& grid) {
-  return grid.ruled && dkMatrixIsIdentity(page.turns[grid.turn]);
+bool isUpright(const VNKPage& page, const VNKGrid& grid) {
+  return dkMatrixIsIdentity(page.turns[grid.turn]);
 }
 
 bool isIn(const VNKGrid& grid, const Rect& box) {
@@ -138,7 +138,7 @@ VNKPathParts vnkPageCutRows(DKPage* page) {
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
   VNKPathParts parts;
   for (const VNKGrid& grid : reading->grids) {
-    if (!isParted(*reading, grid)) continue;
+    if (!isUpright(*reading, grid)) continue;
     const std::vector<double> edges = edgesOf(grid);
     for (const VNKDrawn& each : drawn) {
       if (each.visual->kind != DKVisualKind::Path || !isIn(grid, each.box) || parts.contains(each.visual)) continue;
@@ -157,7 +157,7 @@ VNKPartedRows::VNKPartedRows(const VNKPage& page) {
   int number = dkDocFindPage(page.page->doc, page.page->ref) * kMostOnPage;
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page.page);
   for (const VNKGrid& grid : page.grids) {
-    if (!isParted(page, grid)) continue;
+    if (!isUpright(page, grid)) continue;
     std::vector<double> edges = edgesOf(grid);
     for (const VNKDrawn& each : drawn)
       if (isIn(grid, each.box)) std::erase_if(edges, [&](double edge) { return crosses(each.box, edge); });

@@ -1,4 +1,4 @@
-// Rows of ruled tables as things that go to another page one by one.
+// Rows of tables as things that go to another page one by one.
 //
 // Lines and grounds are often drawn for a whole table. Before rows can part, they are cut at the edges between them;
 // the page looks the same.
@@ -17,7 +17,7 @@ struct DKPathObject;
 using VNKPathParts = std::unordered_map<const DKVisual*, std::vector<DKPathObject*>>;
 VNKPathParts vnkPageCutRows(DKPage* page);
 
-/// The rows of a page's ruled tables. What a cell or a drawing spans is one row.
+/// The rows of a page's tables. What a cell or a drawing spans is one row.
 class VNKPartedRows {
  public:
   explicit VNKPartedRows(const VNKPage& page);

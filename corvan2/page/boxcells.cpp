@@ -107,8 +107,11 @@ class CellMaker {
     grid.columns.insert(grid.columns.begin(), box_.left);
     grid.columns.push_back(box_.right);
     grid.rows = {box_.top};
-    for (std::size_t row = 1; row < rows_.size(); ++row)
-      grid.rows.push_back((bands_[rows_[row] - 1].bottom + bands_[rows_[row]].top) / 2);
+    for (std::size_t row = 1; row < rows_.size(); ++row) {
+      const VNKBand &above = bands_[rows_[row] - 1], &below = bands_[rows_[row]];
+      const VNKWall* wall = findWallBetween(above, below);
+      grid.rows.push_back(wall ? wall->at : (above.bottom + below.top) / 2);
+    }
     grid.rows.push_back(box_.bottom);
     for (std::size_t row = 0; row < rows_.size(); ++row) addCells(grid, row);
     vnkGridFinish(grid);
@@ -136,12 +139,14 @@ class CellMaker {
     return static_cast<std::size_t>(
         std::ranges::upper_bound(edges_, (piece.left + piece.right) / 2, {}, &VNKColumnEdge::at) - edges_.begin());
   }
-  bool isWallBetween(const VNKBand& above, const VNKBand& below) const {
-    return std::ranges::any_of(walls_.across, [&](const VNKWall& wall) {
-      return wall.at < above.bottom + 1 && wall.at > below.top - 1 &&
-             std::min(wall.to, box_.right) - std::max(wall.from, box_.left) > box_.width() / 2;
+  const VNKWall* findWallBetween(const VNKBand& above, const VNKBand& below) const {
+    const auto wall = std::ranges::find_if(walls_.across, [&](const VNKWall& each) {
+      return each.at < above.bottom + 1 && each.at > below.top - 1 &&
+             std::min(each.to, box_.right) - std::max(each.from, box_.left) > box_.width() / 2;
     });
+    return wall == walls_.across.end() ? nullptr : &*wall;
   }
+  bool isWallBetween(const VNKBand& above, const VNKBand& below) const { return findWallBetween(above, below); }
 
   // The lowest text of each column.
   std::vector<const VNKPiece*> columnsOf(const VNKBand& band, bool first) const {
@@ -179,10 +184,15 @@ class CellMaker {
       }
       const bool goesOn = !isWallBetween(bands_[i - 1], bands_[i]) && !more && whiteAbove(i) < lines + kMore * size_ &&
                           (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
-      if (goesOn) continue;
+      if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
       rows_.push_back(i);
       filled = own;
     }
+  }
+  static bool areOneText(const VNKBand& above, const VNKBand& below) {
+    return std::ranges::any_of(above.pieces, [&](const VNKPiece& piece) {
+      return piece.frame && std::ranges::find(below.pieces, piece.frame, &VNKPiece::frame) != below.pieces.end();
+    });
   }
   double whiteAbove(std::size_t band) const { return bands_[band - 1].bottom - bands_[band].top; }
   // Whether all that stands there goes on from the line above. `words`: single words may have been too long, too.

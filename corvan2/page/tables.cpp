@@ -487,7 +487,7 @@ class TableFinder {
     for (const VNKGrid& grid : page_.grids) {
       VNKGrid parted = grid;
       const bool more = vnkGridPartByWhite(page_, wallsOf(grid.turn), parted);
-      add(parted, more ? VNKTableArea::Aligned : VNKTableArea::Ruled);
+      add(parted, more || !grid.ruled ? VNKTableArea::Aligned : VNKTableArea::Ruled);
     }
     std::map<std::uint16_t, std::size_t> turns;
     for (const VNKWord& word : page_.words) ++turns[word.turn];
@@ -579,4 +579,24 @@ class TableFinder {
 
 std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page, double blank) {
   return TableFinder(page, blank).Run();
+}
+
+bool vnkPageAddTables(VNKPage& page) {
+  page.tables = vnkPageFindTables(page);
+  bool any = false;
+  for (const VNKTableArea& area : page.tables) {
+    if (area.why == VNKTableArea::Ruled) continue;
+    const auto isSame = [&](const VNKGrid& grid) {
+      return grid.turn == area.grid.turn && rectOverlap(grid.box, area.grid.box);
+    };
+    const auto known = std::ranges::find_if(page.grids, isSame);
+    if (known == page.grids.end())
+      page.grids.push_back(area.grid);
+    else if (area.why == VNKTableArea::Aligned)
+      *known = area.grid;
+    else
+      continue;
+    any = true;
+  }
+  return any;
 }

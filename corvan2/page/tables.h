@@ -60,3 +60,6 @@ struct VNKTableArea {
 constexpr double kCellBlank = 0.5;  // ems; narrower white parts columns only where line after line begins behind it
 /// From top to bottom. The page is read to its end. `blank`: what parts columns in boxes that people have drawn.
 std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page, double blank = kCellBlank);
+/// Fills VNKPage::tables with them. True when it has more grids then: those of tables that marks, tags or white part.
+/// Its lines are to be found anew.
+bool vnkPageAddTables(VNKPage& page);

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "corvan2/page/vnkpage.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 
@@ -29,6 +30,13 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
       return last.right < edge.begin && std::fabs(word.left - edge.begin) < kSameBegin;
     });
   };
+  // Justified lines of a narrow column have wide blanks.
+  const auto isInColumn = [&](const VNKPiece& last, const VNKWord& word) {
+    const auto columnOf = [&](double left, double right) {
+      return std::ranges::upper_bound(edges, (left + right) / 2, {}, &VNKColumnEdge::at);
+    };
+    return !edges.empty() && columnOf(last.left, last.right) == columnOf(word.left, word.right);
+  };
   constexpr double kSameBase = 0.1, kHigh = 0.65, kDeep = 0.15;  // ems
   std::vector<const VNKWord*> words(all.begin(), all.end());
   std::ranges::stable_sort(words, std::greater(), &VNKWord::base);
@@ -43,14 +51,16 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
       const VNKWord& word = *words[i];
       const bool number = vnkIsNumber(vnkWordText(page, word));
       VNKPiece* last = i > first ? &pieces.back() : nullptr;
-      if (last && word.left - last->right < blank * std::max(word.size, last->size) && !isParted(*last, word)) {
+      if (last && !isParted(*last, word) &&
+          (isInColumn(*last, word) || word.left - last->right < blank * std::max(word.size, last->size))) {
         last->right = std::max(last->right, word.right);
         last->number &= number;
         ++last->words;
         continue;
       }
       pieces.push_back({word.left, word.right, word.base + kHigh * word.size, word.base - kDeep * word.size, word.base,
-                        word.size, word.right - word.left, 1, number});
+                        word.size, word.right - word.left, 1, number,
+                        word.text->layout ? word.text->layout->frame : nullptr});
     }
   }
   return pieces;

@@ -6,6 +6,7 @@
 
 #include "global/ichar.h"
 
+struct DKTextFrame;
 struct VNKPage;
 struct VNKWord;
 
@@ -14,7 +15,8 @@ struct VNKPiece {
   double left, right, top, bottom, base, size;
   double firstWord;  ///< its width
   int words;
-  bool number;  ///< digits and signs
+  bool number;               ///< digits and signs
+  const DKTextFrame* frame;  ///< where the file tells what the first word belongs to
 };
 /// Pieces with no white above or below that runs over all of them.
 struct VNKBand {

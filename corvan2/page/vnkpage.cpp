@@ -61,6 +61,14 @@ static void readOrder(VNKPage& page) {
   }
 }
 
+static void findFrames(VNKPage& page, const VNKSurroundings& around) {
+  page.galleys.clear();
+  vnkPageFindGalleys(page, around);
+  vnkPageFindParas(page, around);
+  vnkPageFindRoom(page, around);
+  vnkPageFindCells(page);
+}
+
 // All steps, for the text that is read from one side; those of the right side are known from the left one.
 static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   VNKPage result;
@@ -76,10 +84,11 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone || right ? 0 : kPagesAround);
   result.vocabulary = around.vocabulary;
-  vnkPageFindGalleys(result, around);
-  vnkPageFindParas(result, around);
-  vnkPageFindRoom(result, around);
-  vnkPageFindCells(result);
+  findFrames(result, around);
+  if (!alone && vnkPageAddTables(result)) {
+    vnkPageFindLines(result);
+    findFrames(result, around);
+  }
   return result;
 }
 
@@ -181,16 +190,21 @@ void vnkPageAppend(VNKPage& page, VNKPage&& more) {
   const auto letters = static_cast<std::uint32_t>(page.letters.size()),
              words = static_cast<std::uint32_t>(page.words.size()),
              lines = static_cast<std::uint32_t>(page.lines.size());
+  const auto movePlace = [grids = static_cast<int>(page.grids.size())](VNKCellPlace& place) {
+    if (place.grid >= 0) place.grid += grids;
+  };
   for (VNKWord& word : more.words) {
     word.letters += letters;
     word.turn = static_cast<std::uint16_t>(word.turn + turns);
   }
   for (VNKLine& line : more.lines) {
     line.turn = static_cast<std::uint16_t>(line.turn + turns);
+    movePlace(line.place);
     for (std::uint32_t& word : line.words) word += words;
   }
   for (VNKGalley& galley : more.galleys) {
     galley.turn = static_cast<std::uint16_t>(galley.turn + turns);
+    movePlace(galley.place);
     for (std::uint32_t& line : galley.lines) line += lines;
   }
   for (VNKGrid& grid : more.grids) grid.turn = static_cast<std::uint16_t>(grid.turn + turns);
@@ -205,6 +219,11 @@ void vnkPageAppend(VNKPage& page, VNKPage&& more) {
   add(page.lines, more.lines);
   add(page.galleys, more.galleys);
   add(page.grids, more.grids);
+  for (VNKTableArea& table : more.tables) {
+    table.grid.turn = static_cast<std::uint16_t>(table.grid.turn + turns);
+    if (std::ranges::none_of(page.tables, [&](const auto& known) { return rectOverlap(known.box, table.box); }))
+      page.tables.push_back(std::move(table));
+  }
 }
 
 bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other, std::uint16_t otherTurn) {

@@ -136,7 +136,8 @@ struct VNKPage {
   std::vector<VNKLine> lines;
   std::vector<VNKGalley> galleys;                   ///< in reading order
   std::map<std::uint16_t, VNKObstacles> obstacles;  ///< by turn
-  std::vector<VNKGrid> grids;                       ///< tables that lines part
+  std::vector<VNKGrid> grids;                       ///< the cells of its tables
+  std::vector<VNKTableArea> tables;                 ///< not where it was read alone
   std::vector<Rect> zones;                          ///< of page space, whose text keeps to itself: people drew them
   std::vector<Rect> fields;                         ///< of a form, in page space
   VNKVocabulary vocabulary;                         ///< of the pages around, too

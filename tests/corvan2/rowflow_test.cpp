@@ -86,6 +86,40 @@ TEST(RowFlow, EmptyLinesPartNoTextBesideThem) {
   EXPECT_LT(baseOf(page.page(), u"Sum"), 52 - 17);
 }
 
+TEST(RowFlow, WithoutLinesRowsEndWithTheirLongestText) {
+  std::string content = "BT /F 5 Tf ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  int y = 180;
+  for (const char* row : {"Apples", "Beans", "Carrots", "Dates", "Eggs"}) {
+    add(10, y, row);
+    add(60, y, "They come from the");
+    add(60, y - 6, "garden of " + std::string(row));
+    add(120, y, "12." + std::to_string(y));
+    y -= 16;
+  }
+  add(10, 85, "Below");
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 150 200]>>");
+  EditedPage page(pdf);
+  DKTLSelection at = behind(page.page(), u"Beans");
+  ASSERT_TRUE(at.story);
+  const auto type = [&at](istrview text) {
+    for (const ichar key : text)
+      ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, istrview(&key, 1)); }), 0);
+  };
+  type(u" and a few peas");
+  ASSERT_EQ(at.story->lines.size(), 2U);
+  EXPECT_NEAR(baseOf(page.page(), u"Carrots"), 148, 0.01) << "the text beside it is as long";
+  type(u" with all that belongs to them");
+  ASSERT_GT(at.story->lines.size(), 2U);
+  const double down = at.story->lines[1].y - at.story->lines.back().y;
+  for (const auto& [word, base] : {std::pair(u"Carrots", 148.0), {u"12.148", 148.0}, {u"Below", 85.0}})
+    EXPECT_NEAR(baseOf(page.page(), word), base - down, 0.01);
+  EXPECT_NEAR(baseOf(page.page(), u"12.164"), 164, 0.01) << "beside it";
+}
+
 TEST(RowFlow, SumsStandAtTheRightThoughTheNextOneIsAsWide) {
   EditedPage page(
       PdfBuilder::Page("BT /F 5 Tf 98.06 101 Td (Amount) Tj 1.94 -12 Td (250.00) Tj 0 -18 Td (250.00) Tj "

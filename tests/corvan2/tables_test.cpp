@@ -21,7 +21,7 @@ std::string cellsOf(const PdfBuilder& pdf) {
   const EditedPage page(pdf);
   const VNKPage read = vnkPageAnalyse(page.page());
   std::string all;
-  for (const VNKTableArea& area : vnkPageFindTables(read)) {
+  for (const VNKTableArea& area : read.tables) {
     for (const VNKGridCell& cell : area.grid.cells)
       all += std::to_string(cell.row) + "," + std::to_string(cell.column) + " " + std::to_string(cell.rowSpan) + "x" +
              std::to_string(cell.columnSpan) + "; ";

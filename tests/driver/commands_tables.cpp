@@ -40,7 +40,7 @@ std::vector<std::string> textsOf(const VNKPage& page, const VNKGrid& grid) {
 int tables(DKDoc* doc, const Options&, const Words& words) {
   return forEachPage(doc, words, 1, [](DKPage* dkPage, int i) {
     const VNKPage page = vnkPageAnalyse(dkPage);
-    for (const VNKTableArea& area : vnkPageFindTables(page)) {
+    for (const VNKTableArea& area : page.tables) {
       const Rect& box = area.box;
       std::printf("%d\t%s\t%.0f %.0f %.0f %.0f\n", i + 1, kReasons[area.why], box.left, box.bottom, box.right, box.top);
       const VNKGrid& grid = area.grid;
@@ -60,6 +60,28 @@ int tables(DKDoc* doc, const Options&, const Words& words) {
   });
 }
 
+// The place of each cell, for tests that type there.
+int cells(DKDoc* doc, const Options&, const Words& words) {
+  return forEachPage(doc, words, 1, [](DKPage* dkPage, int i) {
+    const VNKPage page = vnkPageAnalyse(dkPage);
+    int table = 0;
+    for (const VNKTableArea& area : page.tables) {
+      const DKMatrix shown = dkMatrixConcat(page.turns[area.grid.turn], dkPageGetMatrix(dkPage));
+      ++table;
+      for (const VNKGridCell& cell : area.grid.cells) {
+        const Rect box = dkRectTransform(cell.box, shown);
+        std::printf("%d %d %s %d %d %d %d %.1f %.1f %.1f %.1f\n", i + 1, table, kReasons[area.why], cell.row + 1,
+                    cell.column + 1, cell.rowSpan, cell.columnSpan, box.left, box.bottom, box.right, box.top);
+      }
+    }
+    return 0;
+  });
+}
+
+const DriverCommand kCells(
+    "cells FILE [FIRST [LAST]]\n"
+    "         page, number and reason of its table, row, column, how many of each it spans, and its place",
+    1, 3, cells);
 const DriverCommand kTables(
     "tables IN [FIRST [LAST]]\n"
     "         page, reason and place of each table; then its rows, with spans as [ROWSxCOLUMNS]",

@@ -185,6 +185,17 @@ int replace(DKDoc* doc, const Options&, const Words& words) {
 
 // ---- Typing into text that flows
 
+// Where a click at "LEFT,BOTTOM", a place of the shown page, puts the caret.
+DKTLSelection findClicked(const std::vector<DKTLStory*>& stories, const DKPage* page, const std::string& place) {
+  constexpr double kReach = 3;  // points
+  Point point{std::atof(place.c_str()), std::atof(place.substr(std::min(place.find(',') + 1, place.size())).c_str())};
+  DKMatrix toPage;
+  if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
+  DKTLPlace found;
+  DKTLStory* story = dkTLFindNearest(stories, page, dkPointTransform(point, toPage), kReach, found);
+  return {story, found.at, found.at, found.atLineEnd};
+}
+
 // Behind a word, or in the middle of the longest paragraph between two words.
 DKTLSelection findPlace(const std::vector<DKTLStory*>& stories, istrview word) {
   DKTLSelection place = findWords(stories, word);
@@ -220,7 +231,9 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   if (!page) return VNK_OUT_OF_RANGE;
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  DKTLSelection caret = findPlace(stories, options.at);
+  const bool clicked = options.at.starts_with(u'@');
+  DKTLSelection caret =
+      clicked ? findClicked(stories, page, istrtoUTF8(options.at.substr(1))) : findPlace(stories, options.at);
   if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
   istr text = utf8toistr(words[3]);
   for (std::size_t at = 0; (at = text.find(u'\\', at)) != istr::npos && at + 1 < text.size(); ++at) {
@@ -302,9 +315,10 @@ const DriverCommand kFonts("fonts FILE", 1, 1, fonts);
 const DriverCommand kRetype("retype IN OUT WORDS", 3, 3, retype);
 const DriverCommand kReplace("replace IN OUT TEXT REPLACEMENT", 4, 4, replace);
 const DriverCommand kType(
-    "type [--at WORD] IN OUT PAGE TEXT\n"
-    "         behind the first WORD of the page, or in the middle of its longest paragraph; \\n is Return, \\b "
-    "Backspace",
+    "type [--at WORD|@LEFT,BOTTOM] IN OUT PAGE TEXT\n"
+    "         behind the first WORD of the page, where a click would put the caret, or in the middle of its longest "
+    "paragraph;\n"
+    "         \\n is Return, \\b Backspace",
     4, 4, type);
 const DriverCommand kTypingTimes("typing-times FILE [FIRST [LAST]]", 1, 3, typingTimes);
 
