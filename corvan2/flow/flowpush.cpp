@@ -156,7 +156,9 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   column.isLoose |= std::any_of(column.placed.begin(), column.placed.end(),
                                 [&growth](const auto& each) { return std::fabs(each.second - growth.edited) < 1; });
   if (column.isLoose) column.bottom = std::min(column.bottom, column.lowest);
-  const std::unordered_map<const VNKFlowItem*, double> beside = findBeside(state, column, galley, growth.before);
+  std::unordered_map<const VNKFlowItem*, double> beside;
+  // The labels of a form go with their fields.
+  if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.before);
   for (VNKFlowItem& item : column.items) {
     if (!column.Moves(item)) continue;
     if (spans(state, item, galley, growth.edited)) {

@@ -110,7 +110,7 @@ class KindFinder {
         continue;
       }
       Rect box;
-      if (!vnkGetSeenBox(page_.page, visual, box)) continue;
+      if (!vnkGetSeenBox(page_.page, visual, box) || isAroundField(box)) continue;
       box = dkRectTransform(box, upright);
       if (box.height() < kThin) {
         drawn.bar |= box.width() > size_ / 2;
@@ -145,6 +145,14 @@ class KindFinder {
     drawn.rows = rules > 1 && block.lines.size() > 2;
     drawn.picture |= shapes > 0.2 * rectArea(block.box) && shapes > 16 * size_ * size_;
     return drawn;
+  }
+
+  // The border of a form field draws nothing.
+  bool isAroundField(const Rect& box) const {
+    constexpr double kWider = 4;  // points
+    return std::ranges::any_of(page_.fields, [&box](const Rect& field) {
+      return rectInsideTol(field, box, kWider) && rectInsideTol(box, field, kWider);
+    });
   }
 
   // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.

@@ -135,12 +135,14 @@ class LineFinder {
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
     if (isInMargin(line, next)) return true;
     constexpr double kTouches = 0.5;     // points
+    constexpr double kSameWord = 0.01;   // ems between letters that were drawn by themselves
     constexpr double kWithinWord = 0.1;  // ems; a long word runs over the edge of its cell
     if (!(page_.grids.empty() && page_.zones.empty()) && next.left - line.right > kWithinWord * next.size) {
       const double in = next.size / 4, height = next.base + in;
       const VNKCellPlace cell = vnkPageFindCell(page_, next.turn, {std::min(next.left + in, next.right), height});
       if (cell != vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height})) return true;
     }
+    if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
     if (next.left < line.right + kTouches) return columns_.Part(next.turn, next.base, next.size, line.left, next.left);
     const auto [known, fresh] = page_.obstacles.try_emplace(next.turn);
     if (fresh) known->second = vnkPageFindObstacles(page_, next.turn);

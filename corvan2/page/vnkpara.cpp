@@ -108,7 +108,8 @@ class ParaFinder {
       const Unpushed lines(page_, galley);
       const std::optional<Room> room = roomOf(galley);
       if (room) galley.box.left = std::min(galley.box.left, room->left);
-      edge_ = room ? std::max(room->right, galley.box.right) : std::min(findEdge(), findNeighbour());
+      edge_ =
+          room ? std::max(std::min(room->right, findField()), galley.box.right) : std::min(findEdge(), findNeighbour());
       const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
       edge_ = std::min(edge_, std::max(limit, galley.box.right));
       findLeaders();
@@ -269,7 +270,7 @@ class ParaFinder {
     if (box.right < common_ + kSameEdge) right = common_;  // a few lines run over it
     // Where no text around shows a column the sheet does, with margins as wide as at the left.
     const Rect sheet = findSheet();
-    if (right - left < sheet.width() / 2 || around_.extents.size() < 2)
+    if (right - left < sheet.width() / 2 || around_.extents.size() < 2 || isInMiddle(sheet))
       right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
     right = std::min(right, findNeighbour());
     const auto count = [&](DKTLAlign align) {
@@ -286,6 +287,13 @@ class ParaFinder {
     } else if (count(DKTLAlign::Right) + count(DKTLAlign::Centre) == 0) {
       box.right = std::max(box.right, right);
     }
+  }
+  // Titles stand there.
+  bool isInMiddle(const Rect& sheet) const {
+    constexpr double kOff = 1;  // points
+    const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
+    return std::ranges::all_of(galley_->paras, isCentred) &&
+           std::abs(line(0).left + line(0).right - sheet.left - sheet.right) < 2 * kOff;
   }
   // What is seen of the page, in the frame's upright space.
   Rect findSheet() const {
@@ -310,6 +318,14 @@ class ParaFinder {
     for (const Ink& ink : inks_)
       if (isBeside(ink) && ink.box.left > galley_->box.right) nearest = std::min(nearest, ink.box.left);
     return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, galley_->box.right);
+  }
+  // Where a form wants an answer behind it.
+  double findField() const {
+    double nearest = HUGE_VAL;
+    for (std::size_t i = page_.galleys.size(); i < inks_.size(); ++i)
+      if (isBeside(inks_[i]) && inks_[i].box.left > galley_->box.right - 1)
+        nearest = std::min(nearest, inks_[i].box.left - 1);
+    return nearest;
   }
   // Where it ends at the left.
   double findNeighbourBefore() const {

@@ -172,10 +172,12 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
 
 TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
   // Its letters are 17.23 points wide.
-  const EditedPage edited(pageWith("91.385 80 Td (Amount) Tj -81.385 -30 Td (Name) Tj"));
+  const EditedPage edited(
+      pageWith("91.385 80 Td (Amount) Tj -81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre);
+  EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
 }
 
 TEST(Analysis, IndentedLinesAreNotCentredByChance) {
