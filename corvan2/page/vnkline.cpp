@@ -130,10 +130,32 @@ class LineFinder {
                std::lower_bound(begins.begin(), begins.end(), next.left - kSamePlace) >=
            kFewestLines;
   }
+  // Notes stand behind running text, too: beyond the edge that its lines share.
+  template <typename Next>
+  bool isBehindEdge(const VNKLine& line, const Next& next) const {
+    constexpr std::size_t kFewestWords = 5;
+    constexpr double kShortest = 15, kNarrowGap = 0.3;  // ems
+    return line.words.size() >= kFewestWords && line.right - line.left > kShortest * line.size &&
+           next.left - line.right > kNarrowGap * line.size && isEdge(next.turn, line.right);
+  }
+  // Whether many words end at a place, and hardly any runs over it.
+  bool isEdge(std::uint16_t turn, double at) const {
+    constexpr double kSamePlace = 0.05, kSteps = 10;  // points; in a point
+    constexpr std::size_t kFewestLines = 5, kOneIn = 8;
+    const auto [known, fresh] = edges_.try_emplace({turn, std::lround(at * kSteps)});
+    if (!fresh) return known->second;
+    std::size_t ends = 0, across = 0;
+    for (const VNKWord& each : page_.words) {
+      if (each.turn != turn || each.blank) continue;
+      ends += std::abs(each.right - at) < kSamePlace;
+      across += each.left < at - 1 && each.right > at + 1;
+    }
+    return known->second = ends >= kFewestLines && kOneIn * across < ends;
+  }
   // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
-    if (isInMargin(line, next)) return true;
+    if (isInMargin(line, next) || isBehindEdge(line, next)) return true;
     constexpr double kTouches = 0.5;     // points
     constexpr double kSameWord = 0.01;   // ems between letters that were drawn by themselves
     constexpr double kWithinWord = 0.1;  // ems; a long word runs over the edge of its cell
@@ -752,6 +774,8 @@ class LineFinder {
   const VNKWhiteGaps columns_;
   std::vector<std::vector<Rect>> redacted_;                      ///< boxes in each upright space
   mutable std::map<std::uint16_t, std::vector<double>> begins_;  ///< of all words, sorted
+  mutable std::map<std::pair<std::uint16_t, long>, bool>
+      edges_;  ///< places, and whether lines of running text end there
   std::vector<std::uint32_t> order_;
   std::vector<TypedTable> typedTables_;
   std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is

@@ -209,6 +209,12 @@ TEST(Analysis, NotesInTheMarginAreNoPartOfTheLineBesideThem) {
   EXPECT_EQ(read(edited.page()),
             "The first line of this text has some others below it and begins where all of them do, so that no word "
             "before it can ever be one of them.#note#");
+  std::string content = "BT /F 5 Tf ";
+  for (int i = 0; i < 6; ++i)
+    content +=
+        "1 0 0 1 10 " + std::to_string(90 - 6 * i) + " Tm (Each of these lines is as long as all of them are) Tj ";
+  const EditedPage behind(PdfBuilder::Page(content + "1 0 0 1 124 78 Tm (a note) Tj ET", evenFont()));
+  EXPECT_TRUE(read(behind.page()).ends_with("#a note#")) << read(behind.page());
 }
 
 TEST(Analysis, HyphensHangOverTheEdgeOfJustifiedText) {
