@@ -45,7 +45,6 @@ class AlignedFinder {
 
   // Rows whose cells have several lines: white runs down past all of them, between the same columns.
   void FindWrapped() {
-    constexpr double kMostWhite = 2;  // ems
     constexpr std::size_t kLeastBands = 4, kMostWords = 5000;
     constexpr double kMostlyFilled = 0.75, kSomeFilled = 0.4;
     std::vector<const VNKWord*> words;
@@ -57,10 +56,11 @@ class AlignedFinder {
     if (words.empty() || words.size() > kMostWords) return;
     const double size = vnkGetUsualSize(words);
     const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    const double mostWhite = findMostWhite(bands, size);
     for (std::size_t first = 0, end; first < bands.size(); first = std::max(end, first + 1)) {
       end = first + 1;
       std::vector<Range> free = whiteIn(bands[first]);
-      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < kMostWhite * size; ++end) {
+      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < mostWhite; ++end) {
         std::vector<Range> left = keepFree(free, bands[end], kWide * size);
         if (left.empty()) break;
         free = std::move(left);
@@ -144,6 +144,16 @@ class AlignedFinder {
       covered[i].second = std::max(covered[i].second, covered[i - 1].second);
     }
     return white;
+  }
+  // That may stand between rows: more where it does so all over the page.
+  static double findMostWhite(std::span<const VNKBand> bands, double size) {
+    constexpr double kUsual = 2, kMost = 4, kUneven = 0.5;  // ems
+    std::vector<double> white;
+    for (std::size_t i = 1; i < bands.size(); ++i) white.push_back(bands[i - 1].bottom - bands[i].top);
+    if (white.empty()) return kUsual * size;
+    const auto middle = white.begin() + std::ssize(white) / 2;
+    std::ranges::nth_element(white, middle);
+    return std::max(kUsual * size, std::min(*middle + kUneven * size, kMost * size));
   }
   // What a band leaves of free ranges, where that is wide enough.
   static std::vector<Range> keepFree(std::vector<Range> free, const VNKBand& band, double least) {

@@ -164,6 +164,9 @@ bool VNKGridTexts::runsOn() const {
   constexpr std::size_t kLong = 8;  // lines
   std::vector<std::size_t> tall(rows_);
   std::size_t full = 0, all = 0;
+  // Single words that others explain beside them are no lines of text.
+  const bool codes = 2 * std::ranges::count_if(texts_, [](const Text& text) { return text.words > 1 && !text.whole; }) >
+                     std::ssize(tall);
   for (std::size_t column = 0; column < columns_; ++column) {
     double limit = -HUGE_VAL;
     for (const Text* text : columnOf(column)) limit = std::max(limit, text->right);
@@ -173,6 +176,7 @@ bool VNKGridTexts::runsOn() const {
       if (row == 0) continue;
       const Text& above = at(column, row - 1);
       if (above.IsEmpty() || below.IsEmpty() || above.whole || below.whole || above.number || below.number) continue;
+      if (codes && above.words == 1 && below.words == 1) continue;
       ++all;
       full += above.lastRight + below.size / 4 + below.firstWord > limit + 1;
     }
