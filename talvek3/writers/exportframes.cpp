@@ -51,7 +51,8 @@ std::vector<ExportFrame> exportFindFrames(std::span<const DItem> page) {
   std::vector<ExportFrame> frames;
   for (std::size_t first = 0; first < page.size();) {
     std::size_t end = first + 1;
-    while (end < page.size() && page[end].frame == page[first].frame) ++end;
+    const int number = page[first].frame;  // what has none stands alone
+    while (number >= 0 && end < page.size() && page[end].frame == number) ++end;
     ExportFrame frame = frameOf(page.subspan(first, end - first));
     if (frame.lines > 0) frames.push_back(frame);
     first = end;

@@ -139,6 +139,19 @@ DItem linksTo(VNKContent& content, const std::vector<std::pair<istr, std::string
   return line;
 }
 
+// A line of its own, for pages that keep their layout.
+DItem placedAt(DItem line, int page, Point start) {
+  constexpr double kHeight = 10, kLetter = 0.6 * kHeight;
+  auto& para = std::get<ParaInfo>(line.what);
+  std::uint32_t letters = 0;
+  for (const TextRun& run : para.runs) letters += static_cast<std::uint32_t>(run.text.size());
+  const double width = kLetter * letters;
+  para.lines = {{start, width, kHeight, 0, {{0, letters, 0, width}}}};
+  line.page = std::max(page, 0);
+  line.box = {start.y + kHeight, start.x, start.y, start.x + width};
+  return line;
+}
+
 // ---- Articles
 
 istr titleOf(const DKDict* thread) {
@@ -193,8 +206,10 @@ int exportWritePieces(DKDoc* doc, const VNKContent& content, const std::vector<E
       if (i > 0 || !first.empty()) add(settings.linkFirst, writer.fileOf(first.empty() ? pieces[0].name : first));
       if (i + 1 < pages) add(settings.linkNext, writer.fileOf(pieces[i + 1].name));
       const DItem line = linksTo(part, files);
-      part.items.insert(part.items.begin(), line);
-      part.items.push_back(line);
+      const double top = part.pages.empty() ? 0 : part.pages.front().height;
+      constexpr double kEdge = 16;  // points from the edge of a page that keeps its layout
+      part.items.insert(part.items.begin(), placedAt(line, pieces[i].page, {kEdge, top - kEdge}));
+      part.items.push_back(placedAt(line, pieces[i].page, {kEdge, kEdge}));
     }
     const std::string path = vnkPathJoin(folder, writer.fileOf(pieces[i].name));
     if (!vnkFileExists(path)) fresh.push_back(path);
@@ -278,6 +293,7 @@ int exportWriteEachPage(DKDoc* doc, const std::vector<int>& pages, const ExportK
   if (!settings.bookmarks) return exportWritePieces(doc, content, all, kind, settings, folder, "", progress);
   const std::string first = all.front().name + '.' + kind.suffix;
   // The headings stand in the pieces already.
+  content.items.clear();
   for (ExportPiece& piece : all) std::ranges::move(piece.items, std::back_inserter(content.items));
   exportLeadToHeadings(content);
   auto item = content.items.begin();

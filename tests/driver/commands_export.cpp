@@ -73,8 +73,10 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   const ExportKind* kind = exportFindKind(suffix);
   ExportSettings settings;
   PageNumbers range{0, dkDocGetPageCount(doc) - 1};
+  bool eachPage = false;
   for (std::size_t i = 2; i < words.size(); ++i) {
     const auto [key, value] = readKeyValue(words[i]);
+    eachPage |= key == "File Per Page";
     if (key == "format") kind = exportFindKind(value);
     if (key == "format") continue;
     if (key == "config") settings.configFile = value;
@@ -92,7 +94,12 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   if (!kind) return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Nothing writes %s", words[1].c_str());
   VNKProgress progress;
   ExportCount count;
-  if (const int error = exportWritePages(doc, allOf(range), *kind, settings, words[1], progress, count)) return error;
+  std::string folder, name;
+  splitPath(stem, folder, name);
+  const int error = eachPage
+                        ? exportWriteEachPage(doc, allOf(range), *kind, settings, folder, name, progress, count)
+                        : exportWritePages(doc, allOf(range), *kind, settings, words[1], progress, count);
+  if (error) return error;
   std::printf("%d pages, %d of them scans\n", count.pages, count.scans);
   return 0;
 }

@@ -177,6 +177,34 @@ TEST(ExportSettings, EachOfThemActs) {
   for (const ExportKey& key : exportGetKeys()) EXPECT_TRUE(tried.contains(key.name)) << key.name;
 }
 
+TEST(ExportEachPage, HasItsTextInItsOwnFile) {
+  const EditedPage page(sample());
+  for (const char* format : {"HTML 4", "HTML 4 - CSS"}) {
+    for (const int layout : {0, 1}) {
+      for (const int bookmarks : {0, 1}) {
+        const std::string trial = std::string(format) + (layout ? " laid out" : "") + (bookmarks ? " bookmarks" : "");
+        const TempFolder folder;
+        ExportSettings settings;
+        settings.retainLayout = layout;
+        settings.bookmarks = bookmarks;
+        VNKProgress progress;
+        ExportCount count;
+        ASSERT_EQ(exportWriteEachPage(page.doc(), {0, 1}, *exportFindKind(format), settings, folder.path(), "out",
+                                      progress, count),
+                  0)
+            << trial;
+        // Words can be apart in the markup.
+        const std::string first = readWholeFile(folder.file("out01.html")),
+                          second = readWholeFile(folder.file("out02.html"));
+        EXPECT_NE(first.find("speaks"), std::string::npos) << trial << first;
+        EXPECT_EQ(first.find("page</"), std::string::npos) << trial << first;
+        EXPECT_NE(second.find("page</"), std::string::npos) << trial << second;
+        EXPECT_EQ(second.find("speaks"), std::string::npos) << trial << second;
+      }
+    }
+  }
+}
+
 TEST(ExportStops, LeaveTheOldFileAndNothingElse) {
   const EditedPage page(sample());
   constexpr int kMoments = 20;
