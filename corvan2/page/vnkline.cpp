@@ -138,7 +138,7 @@ class LineFinder {
     return line.words.size() >= kFewestWords && line.right - line.left > kShortest * line.size &&
            next.left - line.right > kNarrowGap * line.size && isEdge(next.turn, line.right);
   }
-  // Whether many words end at a place, and hardly any runs over it.
+  // Whether many words end at a place, and hardly any runs over it. Dots that lead to numbers make no edge.
   bool isEdge(std::uint16_t turn, double at) const {
     constexpr double kSamePlace = 0.05, kSteps = 10;  // points; in a point
     constexpr std::size_t kFewestLines = 5, kOneIn = 8;
@@ -146,7 +146,7 @@ class LineFinder {
     if (!fresh) return known->second;
     std::size_t ends = 0, across = 0;
     for (const VNKWord& each : page_.words) {
-      if (each.turn != turn || each.blank) continue;
+      if (each.turn != turn || each.blank || vnkWordText(page_, each).starts_with(u'.')) continue;
       ends += std::abs(each.right - at) < kSamePlace;
       across += each.left < at - 1 && each.right > at + 1;
     }

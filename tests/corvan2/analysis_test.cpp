@@ -488,6 +488,15 @@ TEST(Analysis, LinesWithAnotherTextBetweenThemStayApart) {
   EXPECT_EQ(linesOf(edited.page()), "90 # 76 # 71 # ");
 }
 
+TEST(Analysis, DotsThatLeadToPageNumbersMakeNoEdge) {
+  std::string content = "BT /F 5 Tf ";
+  for (int i = 0; i < 8; ++i)
+    content += "1 0 0 1 10 " + std::to_string(90 - 6 * i) + " Tm (What all of this is about . . . . . . .) Tj 1 0 0 1 112 " + std::to_string(90 - 6 * i) + " Tm (" +
+               std::to_string(i + 1) + ") Tj ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", evenFont()));
+  EXPECT_TRUE(read(edited.page()).ends_with("7|What all of this is about\t8#")) << read(edited.page());
+}
+
 TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
   for (const char* text : {"(Short)", "(A line that is longer than half of the whole sheet)"}) {
     const EditedPage edited(pageWith("10 90 Td " + std::string(text) + " Tj"));
