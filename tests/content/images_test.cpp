@@ -190,14 +190,16 @@ TEST(Images, APictureWithoutMemoryIsLeftOut) {
 }
 
 TEST(Images, WhoClosesADocumentWaitsForNoPicture) {
-  // A region as large as the page, whose pixels take seconds.
+  // Regions as large as the page, whose pixels take many seconds.
   const std::string side("\0\0\x3E\x80", 4), pixels(1 << 20, '\x2A');
   const std::string region = side + side + std::string(10, '\0') + "\3\xFF\xFD\xFF\2\xFE\xFE\xFE" + pixels;
   std::string head("\0\0\0\1\x26\0\1", 7);
   for (int shift = 24; shift >= 0; shift -= 8) head += static_cast<char>(region.size() >> shift);
+  std::string regions;
+  for (int i = 0; i < 6; ++i) regions += head + region;
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.AddStream("/Type/XObject/Subtype/Image/Width 16000/Height 16000/ColorSpace/DeviceGray/Filter/JBIG2Decode",
-                emptyJBIG2(16000).substr(0, 30) + head + region);
+                emptyJBIG2(16000).substr(0, 30) + regions);
   const std::clock_t start = std::clock();
   {
     const std::unique_ptr<DKDoc> doc = opened(pdf);
@@ -208,7 +210,7 @@ TEST(Images, WhoClosesADocumentWaitsForNoPicture) {
     EXPECT_EQ(dkImageLoad(doc.get(), &image, 100, 100, DKPixelUse::Colours, &progress), nullptr);
     EXPECT_TRUE(progress.cancelled());
   }
-  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
+  EXPECT_LT(std::clock() - start, 4 * CLOCKS_PER_SEC);
 }
 
 TEST(Images, FiltersAfterAnImageFilterAreRefused) {
