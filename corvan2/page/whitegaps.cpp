@@ -95,6 +95,15 @@ double middle(std::vector<double> values) {
   return *at;
 }
 
+// Whether one of a row's own blanks stands there by chance. `gap`: between columns.
+bool hasBlankBefore(const Row& row, double at, double gap) {
+  double end = -HUGE_VAL;
+  for (const VNKWord* word : row.words)
+    if (word->left < at - kSameEdge) end = std::max(end, word->right);
+  const double blank = at - end;
+  return blank > -kSameEdge && blank < kLikeBlank * row.size && 2 * blank < gap;
+}
+
 // How a row goes on at the place where a column begins.
 enum class At { Nothing, Alone, Begins, White, Across };
 At lookAt(const Row& row, double at, double gap) {
@@ -107,6 +116,7 @@ At lookAt(const Row& row, double at, double gap) {
     across |= word->left < at - kSameEdge && word->right > at - gap + kSameEdge;
   }
   if (!before || !behind) return begins ? At::Alone : At::Nothing;
+  if (begins && hasBlankBefore(row, at, gap)) return At::Across;
   return begins ? At::Begins : across ? At::Across : At::White;
 }
 
@@ -228,6 +238,7 @@ std::vector<std::size_t> findGutter(const std::vector<Row>& rows, std::span<cons
   };
   for (std::size_t i = top; i <= bottom; ++i) {
     if (isTitle(rows[i], size)) continue;
+    if (hasBlankBefore(rows[i], at, size)) continue;
     const VNKWord* last = nullptr;
     bool begins = false, across = false;
     for (const VNKWord* word : rows[i].words) {

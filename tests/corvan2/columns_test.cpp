@@ -54,6 +54,18 @@ TEST(Columns, StayApartHoweverNearTheyAre) {
   for (const VNKLine& line : read.lines) EXPECT_LT(line.right - line.left, 102) << istrtoUTF8(vnkLineText(read, line));
 }
 
+TEST(Columns, PartNoLineBelowThemThatHasABlankThere) {
+  std::string content;
+  for (int i = 0; i < 10; ++i)
+    content += lineAt(10, 96 - 8 * i, "Line " + std::to_string(100 + i) + " of the column", 7) +
+               lineAt(112, 96 - 8 * i, "Line " + std::to_string(200 + i) + " of the other", 7);
+  content += "BT /F 7 Tf 10 8 Td (Whoever reads this has come to) Tj 102.3 0 Td (the foot of both columns) Tj ET";
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  const VNKPage read = vnkPageAnalyse(page.page());
+  ASSERT_EQ(read.lines.size(), 21U);
+  EXPECT_TRUE(textOf(page).ends_with("Whoever reads this has come to the foot of both columns")) << textOf(page);
+}
+
 TEST(Columns, KeepTheNumberOfAFormulaFromTheLineBesideIt) {
   std::string content;
   for (int i = 0; i < 14; ++i) {
