@@ -9,10 +9,31 @@
 
 namespace {
 
+constexpr double kSameBegin = 0.7;  // points
+
+// Whether what begins there stands behind a word that most lines begin with, such as "Go to" and "Go back". Figures are
+// as wide as each other anyway.
+bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
+  constexpr double kWidestBlank = 0.7;  // ems; a typewriter has such ones
+  constexpr double kSame = 0.1;         // points
+  std::vector<double> words;
+  for (const VNKBand& band : bands) {
+    for (std::size_t i = 1; i < band.pieces.size(); ++i) {
+      const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
+      if (before.base != behind.base || std::fabs(behind.left - to) > kSameBegin) continue;
+      if (before.number || behind.left - before.right > kWidestBlank * before.size) return false;
+      words.push_back(before.right - before.left);
+    }
+  }
+  const auto isRepeated = [&](double word) {
+    return std::ranges::count_if(words, [word](double other) { return std::fabs(other - word) < kSame; }) > 1;
+  };
+  return words.size() > 1 && 3 * std::ranges::count_if(words, isRepeated) > 2 * std::ssize(words);
+}
+
 // Whether a strip that is no wider than a blank parts columns: then line after line begins behind it, or has more
 // white.
 bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank) {
-  constexpr double kSameBegin = 0.7;  // points
   constexpr std::size_t kLeast = 3;
   constexpr double kNear = 8;  // blanks
   std::size_t lines = 0, parted = 0, numbers = 0;
@@ -71,9 +92,9 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
     }
     constexpr double kNarrowest = 1.5;  // points
     const double from = steps[i].first, to = steps[i + 1].first;
-    if (narrow ? to - from > kNarrowest && to - from <= blank && partsColumns(bands, from, to, blank)
-               : to - from > blank)
-      gaps.push_back({from, to, count, HUGE_VAL});
+    const bool parts = narrow ? to - from > kNarrowest && to - from <= blank && partsColumns(bands, from, to, blank)
+                              : to - from > blank;
+    if (parts && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, HUGE_VAL});
   }
   std::vector<VNKColumnEdge> edges;
   for (std::size_t i = 0; i < gaps.size(); ++i) {

@@ -112,6 +112,17 @@ TEST(Tables, RegularRowsNeedNoLines) {
   EXPECT_EQ(cellsOf(contents), "") << "pages of chapters";
 }
 
+TEST(Tables, TheSameWordAtTheBeginningOfCellsIsNoColumn) {
+  constexpr const char* kWhere[] = {"Go to the end",  "Go back one word", "Go forward",
+                                    "Go down a page", "Go home",          "Go on from here"};
+  std::string keys;
+  for (int i = 0; i < 6; ++i)
+    keys += text(12, 90 - 9 * i, "F" + std::to_string(i + 1)) + text(50, 90 - 9 * i, kWhere[i]);
+  EXPECT_EQ(cellsOf(keys),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; 4,0 1x1; 4,1 1x1; 5,0 1x1; "
+            "5,1 1x1; # ");
+}
+
 TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
   std::string table, columns, list;
   for (int i = 0; i < 3; ++i) {
