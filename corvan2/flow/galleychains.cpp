@@ -98,13 +98,16 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   const bool runsOn = below.lower && !above.sentenceEnd, centred = runsOn && std::abs(left - right) < 0.3 * size;
   // The last page of a chapter isn't full, whatever the next one begins with.
   const bool ends = &page != &next && !runsOn && !above.hyphen && roomBelow(from) > kChapterEnd * size;
-  const bool full = above.hyphen || (!ends && (centred ? left + right : right) < size / 3 + below.firstWord);
+  // Ragged lines don't tell the edge, but sentences that go on.
+  constexpr double kMostRagged = 0.2;  // of the column
+  const bool ragged = runsOn && alike && last.end - last.first > 1 && right < kMostRagged * width;
+  const bool full = above.hyphen || ragged || (!ends && (centred ? left + right : right) < size / 3 + below.firstWord);
   // A first line doesn't tell where the others begin.
   const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
                        std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
   // A sentence can end with a full line; then the next paragraph shows only by its indent.
-  const bool para = full && aligned && !below.label && above.bold == below.bold && !last.props.keepLines &&
-                    (below.lower || !above.sentenceEnd || last.end - last.first > 1);
+  const bool para = full && aligned && !below.label && !above.leader && !above.endsAtEdge && above.bold == below.bold &&
+                    !last.props.keepLines && (below.lower || !above.sentenceEnd || last.end - last.first > 1);
   return {para || alike, para};
 }
 
