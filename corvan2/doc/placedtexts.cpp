@@ -11,6 +11,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ struct Piece {
   bool colon = false;  ///< ends with one
   bool drawn = false;  ///< within a drawing
   bool label = false;  ///< only counts what stands beside it
+  bool entry = false;  ///< of contents or an index: ends with a page number
 };
 
 struct Column {
@@ -96,7 +98,8 @@ class PlacedFinder {
           pieces.push_back({line.left, line.right, line.base + 0.7 * line.size, line.base - 0.2 * line.size, line.base,
                             line.size, para, i == each.first,
                             each.end - each.first >= kProse && line.right - line.left > kLong * line.size, line.bold,
-                            text.ends_with(u':'), wanted[galley.lines[i]] == kDrawn, vnkIsLabelAlone(text)});
+                            text.ends_with(u':'), wanted[galley.lines[i]] == kDrawn, vnkIsLabelAlone(text),
+                            (line.leader || line.endsAtEdge) && vnkIsDigit(char32_t{text.back()})});
         }
       }
     }
@@ -183,7 +186,7 @@ class PlacedFinder {
       drawn += piece.drawn;
       labels &= column > 0 || piece.label;
     }
-    if (labels) return false;
+    if (labels || std::ranges::any_of(band.pieces, &Piece::entry)) return false;
     // The frames of fields are drawings, too; what others have are labels.
     if (drawn > 0 && texts == band.pieces.size()) return false;
     const auto running = std::ranges::count(prose, 1);

@@ -491,10 +491,32 @@ TEST(Analysis, LinesWithAnotherTextBetweenThemStayApart) {
 TEST(Analysis, DotsThatLeadToPageNumbersMakeNoEdge) {
   std::string content = "BT /F 5 Tf ";
   for (int i = 0; i < 8; ++i)
-    content += "1 0 0 1 10 " + std::to_string(90 - 6 * i) + " Tm (What all of this is about . . . . . . .) Tj 1 0 0 1 112 " + std::to_string(90 - 6 * i) + " Tm (" +
+    content += "1 0 0 1 10 " + std::to_string(90 - 6 * i) +
+               " Tm (What all of this is about . . . . . . .) Tj 1 0 0 1 112 " + std::to_string(90 - 6 * i) + " Tm (" +
                std::to_string(i + 1) + ") Tj ";
   const EditedPage edited(PdfBuilder::Page(content + "ET", evenFont()));
   EXPECT_TRUE(read(edited.page()).ends_with("7|What all of this is about\t8#")) << read(edited.page());
+}
+
+TEST(Analysis, EntriesOfContentsHaveTheirPageNumbersWithAndWithoutDots) {
+  // Links are drawn last, and chapters have no dots.
+  std::string content = "BT /F 5 Tf ";
+  const auto show = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (int i = 0; i < 3; ++i) {
+    const int y = 90 - 18 * i;
+    const std::string chapter = std::to_string(i + 1), page = std::to_string(4 * i + 2);
+    show(18, y, "Chapter");
+    show(112, y, page);
+    show(10, y, chapter);
+    show(32, y - 6, "What it is about . . . . . . . . .");
+    show(112, y - 6, page);
+    show(18, y - 6, chapter + ".1");
+  }
+  EXPECT_EQ(read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())).page()),
+            "1 Chapter\t2|1.1 What it is about\t2|2 Chapter\t6|2.1 What it is about\t6|3 Chapter\t10|"
+            "3.1 What it is about\t10#");
 }
 
 TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
