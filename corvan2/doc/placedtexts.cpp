@@ -11,7 +11,6 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
-#include "global/ichartype.h"
 
 namespace {
 
@@ -31,7 +30,6 @@ struct Piece {
   bool colon = false;  ///< ends with one
   bool drawn = false;  ///< within a drawing
   bool label = false;  ///< only counts what stands beside it
-  bool entry = false;  ///< of contents or an index: ends with a page number
 };
 
 struct Column {
@@ -88,9 +86,10 @@ class PlacedFinder {
     std::vector<Piece> pieces;
     int para = 0;
     for (const VNKGalley& galley : page_.galleys) {
+      const bool entries = vnkGalleyHasEntries(page_, galley);
       for (const VNKPara& each : galley.paras) {
         ++para;
-        if (galley.running || galley.turn != page_.mainTurn) continue;
+        if (galley.running || entries || galley.turn != page_.mainTurn) continue;
         for (std::uint32_t i = each.first; i < each.end; ++i) {
           const VNKLine& line = page_.lines[galley.lines[i]];
           if (!wanted[galley.lines[i]] || isInTable({line.top, line.left, line.bottom, line.right})) continue;
@@ -98,8 +97,7 @@ class PlacedFinder {
           pieces.push_back({line.left, line.right, line.base + 0.7 * line.size, line.base - 0.2 * line.size, line.base,
                             line.size, para, i == each.first,
                             each.end - each.first >= kProse && line.right - line.left > kLong * line.size, line.bold,
-                            text.ends_with(u':'), wanted[galley.lines[i]] == kDrawn, vnkIsLabelAlone(text),
-                            (line.leader || line.endsAtEdge) && vnkIsDigit(char32_t{text.back()})});
+                            text.ends_with(u':'), wanted[galley.lines[i]] == kDrawn, vnkIsLabelAlone(text)});
         }
       }
     }
@@ -186,7 +184,7 @@ class PlacedFinder {
       drawn += piece.drawn;
       labels &= column > 0 || piece.label;
     }
-    if (labels || std::ranges::any_of(band.pieces, &Piece::entry)) return false;
+    if (labels) return false;
     // The frames of fields are drawings, too; what others have are labels.
     if (drawn > 0 && texts == band.pieces.size()) return false;
     const auto running = std::ranges::count(prose, 1);

@@ -16,6 +16,7 @@ constexpr double kSameBegin = 0.7;  // points
 bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
   constexpr double kWidestBlank = 0.7;  // ems; a typewriter has such ones
   constexpr double kSame = 0.1;         // points
+  constexpr std::size_t kLeast = 3;     // lines
   std::vector<double> words;
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
@@ -28,7 +29,7 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
   const auto isRepeated = [&](double word) {
     return std::ranges::count_if(words, [word](double other) { return std::fabs(other - word) < kSame; }) > 1;
   };
-  return words.size() > 1 && 3 * std::ranges::count_if(words, isRepeated) > 2 * std::ssize(words);
+  return words.size() >= kLeast && 3 * std::ranges::count_if(words, isRepeated) > 2 * std::ssize(words);
 }
 
 // Whether a strip that is no wider than a blank parts columns: then line after line begins behind it, or has more

@@ -49,6 +49,7 @@ class CellFinder {
   // Which of a frame's paragraphs are cells: several in a row that have a neighbour.
   std::vector<char> findCells(const VNKGalley& galley) const {
     std::vector<char> cells(galley.paras.size());
+    if (vnkGalleyHasEntries(page_, galley)) return cells;
     for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = !galley.running && hasNeighbour(galley, galley.paras[i]);
     for (std::size_t first = 0, end; first < cells.size(); first = end) {
       for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;

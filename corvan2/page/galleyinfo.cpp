@@ -12,6 +12,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -411,6 +412,17 @@ bool vnkLineNamesField(const VNKPage& page, const VNKLine& line) {
            (behind < kOffColumn * line.size &&
             static_cast<std::size_t>(std::ranges::count_if(page.fields, isBelow)) >= kColumn);
   });
+}
+
+bool vnkGalleyHasEntries(const VNKPage& page, const VNKGalley& galley) {
+  constexpr std::ptrdiff_t kLeast = 3, kOneIn = 3;  // lines; long titles and headings have no numbers
+  const auto isEntry = [&page](std::uint32_t i) {
+    const VNKLine& line = page.lines[i];
+    const istrview last = vnkWordText(page, page.words[line.words.back()]);
+    return (line.leader || line.endsAtEdge) && !last.empty() && vnkIsDigit(char32_t{last.back()});
+  };
+  const auto entries = std::ranges::count_if(galley.lines, isEntry);
+  return entries >= kLeast && kOneIn * entries >= std::ssize(galley.lines);
 }
 
 void vnkPageFindGalleys(VNKPage& page, const VNKSurroundings& around) {

@@ -99,6 +99,7 @@ class BlockFinder {
     }
     for (const auto& [size, width] : widths)
       if (size_ == 0 || width > widths[static_cast<int>(std::lround(size_ * 4))]) size_ = size / 4.0;
+    own_ = size_;
     if (around_.size > 0) size_ = around_.size;
     findDrawn(read);
   }
@@ -168,7 +169,9 @@ class BlockFinder {
       for (const std::uint32_t i : galley.lines) {
         const VNKLine& each = page_.lines[i];
         body.range = {std::min(body.range.left, each.left), std::max(body.range.right, each.right)};
-        if (std::abs(each.size - size_) > 0.1 * size_ || each.right - each.left < kNarrowest * size_) continue;
+        if (std::min(std::abs(each.size - size_), std::abs(each.size - own_)) > 0.1 * size_ ||
+            each.right - each.left < kNarrowest * size_)
+          continue;
         body.weight += each.right - each.left;
         ++count;
       }
@@ -576,6 +579,7 @@ class BlockFinder {
   const VNKSurroundings& around_;
   DKMatrix upright_;  ///< from page space
   double size_ = 0;   ///< of most letters
+  double own_ = 0;    ///< likewise, on this page: an index has smaller ones
   std::vector<Item> items_;
   std::unordered_map<std::size_t, std::vector<std::uint32_t>> within_;  ///< lines in forms, by item
   std::unordered_map<std::uint32_t, std::uint32_t> galleyOf_;           ///< by line

@@ -185,6 +185,8 @@ bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other
 void vnkPageAppend(VNKPage& page, VNKPage&& more);
 /// What is printed over a word.
 std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& word);
+/// Whether it is a column of contents or of an index: page numbers end its lines.
+bool vnkGalleyHasEntries(const VNKPage& page, const VNKGalley& galley);
 /// Whether a few words say what to put into the form field behind them.
 bool vnkLineNamesField(const VNKPage& page, const VNKLine& line);
 /// The letters of a line with single blanks and tabs, as they stand from left to right.

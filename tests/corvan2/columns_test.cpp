@@ -66,6 +66,20 @@ TEST(Columns, PartNoLineBelowThemThatHasABlankThere) {
   EXPECT_TRUE(textOf(page).ends_with("Whoever reads this has come to the foot of both columns")) << textOf(page);
 }
 
+TEST(Columns, OfAnIndexAreNoRowsOfATable) {
+  std::string content, expected[2];
+  for (int i = 0; i < 12; ++i) {
+    const std::string left = "left" + std::string(1, static_cast<char>('a' + i)), right = "right" + left.substr(4);
+    content += lineAt(10, 96 - 8 * i, left + " . . . . . . . . . . . . " + std::to_string(10 + i), 7) +
+               lineAt(112, 96 - 8 * i, right + " . . . . . . . . . . . . " + std::to_string(30 + i), 7);
+    expected[0] += left;
+    expected[1] += right;
+  }
+  std::string text = textOf(EditedPage(PdfBuilder::Page(content, kFonts)));
+  std::erase_if(text, [](char c) { return c < 'a' || c > 'z'; });
+  EXPECT_EQ(text, expected[0] + expected[1]);
+}
+
 TEST(Columns, KeepTheNumberOfAFormulaFromTheLineBesideIt) {
   std::string content;
   for (int i = 0; i < 14; ++i) {
