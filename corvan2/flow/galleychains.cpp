@@ -100,7 +100,8 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   const bool ends = &page != &next && !runsOn && !above.hyphen && roomBelow(from) > kChapterEnd * size;
   // Ragged lines don't tell the edge, but sentences that go on.
   constexpr double kMostRagged = 0.2;  // of the column
-  const bool ragged = runsOn && alike && last.end - last.first > 1 && right < kMostRagged * width;
+  const bool ragged = runsOn && alike && last.props.align == DKTLAlign::Left && last.end - last.first > 1 &&
+                      right < kMostRagged * width;
   const bool full = above.hyphen || ragged || (!ends && (centred ? left + right : right) < size / 3 + below.firstWord);
   // A first line doesn't tell where the others begin.
   const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
