@@ -11,8 +11,8 @@ namespace {
 
 constexpr double kSameBegin = 0.7;  // points
 
-// Whether what begins there stands behind a word that most lines begin with, such as "Go to" and "Go back". Figures are
-// as wide as each other anyway.
+// Whether what begins there stands behind a word that most lines begin with, such as "Go to" and "Go back". Figures and
+// signs are as wide as each other anyway.
 bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
   constexpr double kWidestBlank = 0.7;  // ems; a typewriter has such ones
   constexpr double kSame = 0.1;         // points
@@ -22,8 +22,9 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
       const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
       if (before.base != behind.base || std::fabs(behind.left - to) > kSameBegin) continue;
-      if (before.number || behind.left - before.right > kWidestBlank * before.size) return false;
-      words.push_back(before.right - before.left);
+      const double width = before.right - before.left;
+      if (before.number || width < before.size || behind.left - before.right > kWidestBlank * before.size) return false;
+      words.push_back(width);
     }
   }
   const auto isRepeated = [&](double word) {

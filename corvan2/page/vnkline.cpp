@@ -409,9 +409,14 @@ class LineFinder {
     return end;
   }
 
-  // In contents dots lead to most page numbers, but not to those of chapters.
+  // In contents dots lead to most page numbers. Those of chapters have none, but stand near to the others, which the
+  // number at the head of the page doesn't.
   static constexpr std::size_t kDots = 4;
-  void findPageEdges() {
+  struct PageNumber {
+    std::uint16_t turn;
+    double right, base;
+  };
+  void findPageNumbers() {
     std::vector<const VNKWord*> words;
     for (std::size_t first = 0, end; first < order_.size(); first = end) {
       end = rowEnd(first);
@@ -423,26 +428,39 @@ class LineFinder {
       std::size_t dots = 0;
       for (const VNKWord* each : words) {
         const istrview text = vnkWordText(page_, *each);
-        if (dots >= kDots && isPageNumber(text)) pageEdges_.emplace_back(each->turn, each->right);
+        if (dots >= kDots && isPageNumber(text)) pageNumbers_.push_back({each->turn, each->right, each->base});
         dots = text.find_first_not_of(u'.') == istrview::npos ? dots + text.size() : 0;
       }
     }
+    if (pageNumbers_.empty()) return;
+    constexpr double kNearest = 3;  // ems
+    const auto look = [&](std::uint32_t i) {
+      const VNKLine& line = page_.lines[i];
+      if (line.words.size() == 1 && isPageNumber(vnkWordText(page_, word(line.words.front()))) &&
+          !isPageOfEntry(line) && hasPageNumberNear(line, kNearest * line.size))
+        pageNumbers_.push_back({line.turn, line.right, line.base});
+    };
+    std::ranges::for_each(order_, look);
+    std::for_each(order_.rbegin(), order_.rend(), look);
+  }
+  bool hasPageNumberNear(const VNKLine& line, double near) const {
+    return std::ranges::any_of(pageNumbers_, [&](const PageNumber& each) {
+      return each.turn == line.turn && std::abs(each.right - line.right) < kSameEdge &&
+             std::abs(each.base - line.base) < near;
+    });
   }
   static bool isPageNumber(istrview text) {
     constexpr std::size_t kLongest = 6;
     return text.size() <= kLongest && text.find_first_not_of(u"0123456789ivxlc") == istrview::npos;
   }
-  bool isPageOfEntry(const VNKLine& next) const {
-    return next.words.size() == 1 && isPageNumber(vnkWordText(page_, word(next.words.front()))) &&
-           std::ranges::any_of(pageEdges_, [&next](const auto& edge) {
-             return edge.first == next.turn && std::abs(edge.second - next.right) < kSameEdge;
-           });
+  bool isPageOfEntry(const VNKLine& line) const {
+    return line.words.size() == 1 && hasPageNumberNear(line, kSameBase * line.size);
   }
 
   void joinRows() {
     order_ = fromTop();
     findTypedTables();
-    findPageEdges();
+    findPageNumbers();
     for (std::size_t first = 0, end; first < order_.size(); first = end) {
       end = rowEnd(first);
       if (end - first > 1) joinRow(first, end);
@@ -831,8 +849,8 @@ class LineFinder {
       edges_;  ///< places, and whether lines of running text end there
   std::vector<std::uint32_t> order_;
   std::vector<TypedTable> typedTables_;
-  std::vector<std::pair<std::uint16_t, double>> pageEdges_;  ///< at which page numbers end, by turn
-  std::vector<const VNKLine*> long_;                         ///< lines that show where the text's edge is
+  std::vector<PageNumber> pageNumbers_;  ///< of contents
+  std::vector<const VNKLine*> long_;     ///< lines that show where the text's edge is
 };
 
 }  // namespace
