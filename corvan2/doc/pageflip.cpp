@@ -3,8 +3,10 @@
 #include "corvan2/doc/pageflip.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <numbers>
 #include <numeric>
 #include <unordered_map>
@@ -16,6 +18,7 @@
 #include "corvan2/page/tables.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkannotlook.h"
 #include "dkd/form/dkannotstore.h"
@@ -23,12 +26,17 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
+
+constexpr double kApart = 1.5;         // times the height of the letters: white that belongs to no line
+constexpr std::size_t kLeastDots = 4;  // that lead to something
 
 class Flip {
  public:
@@ -45,18 +53,21 @@ class Flip {
     for (const VNKTextBox& box : vnkPageFindTextBoxes(page_, all)) addBox(box);
     for (DKVisual* each : texts_) {
       if (!known_.insert(each).second) continue;
-      units_.push_back(unitOf(each));
-      units_.back().alone = true;
+      for (DKVisual* part : partsOf(each)) {
+        units_.push_back(unitOf(part));
+        units_.back().alone = true;
+      }
     }
     joinLines();
     std::erase_if(units_, [](const Unit& unit) { return unit.objects.empty(); });
     std::ranges::sort(units_, std::greater(), [](const Unit& unit) { return unit.box.top; });
     const std::vector<DKVisual*> drawn = findOthers();
     moveAnnots();
-    for (DKGroup* form : forms_) {
-      const DKMatrix matrix = placeOf(boxOf(form->first));
-      if (const int error = move({form}, matrix)) return error;
-      moved_[form] = matrix;
+    std::vector<DKMatrix> places;  // forms can lie in others, which take them along
+    for (const DKGroup* form : forms_) places.push_back(placeOf(boxOf(form->first)));
+    for (std::size_t i = 0; i < forms_.size(); ++i) {
+      if (const int error = move({forms_[i]}, places[i])) return error;
+      moved_[forms_[i]] = places[i];
     }
     for (const std::vector<Unit>* units : {&units_, &figures_})
       for (const Unit& unit : *units)
@@ -73,6 +84,8 @@ class Flip {
     bool isBlank = false;              ///< white space only
     int cell = -1;                     ///< of a table
     bool alone = false;                ///< a text that belongs to no text box
+    bool isLeader = false;             ///< dots that lead to a number
+    bool hasLetters = true;            ///< no number
     bool isLine = true;                ///< what stands within it belongs to it
     std::vector<DKDict*> annots = {};  ///< of a whole frame
     std::optional<Rect> figure = {};   ///< the picture that it goes with
@@ -81,19 +94,85 @@ class Flip {
   Rect boxOf(const DKVisual* visual) const { return dkRectTransform(visual->bbox, shown_); }
 
   // Around what is seen of a text: many lines have blanks at their ends.
-  Unit unitOf(DKVisual* visual) const {
+  Unit unitOf(DKVisual* visual) {
     const auto* text = static_cast<const DKText*>(visual);
     Rect box;
+    std::size_t dots = 0, others = 0;
+    bool hasLetters = false;
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const istr read = dkTextOfCode(text->font, c.code, c.length);
-      if (read != u" " && read != u"\xA0") box = rectAddRect(box, rectFromQuad(dkTextCell(text, c)));
+      if (isBlank(read)) return;
+      box = rectAddRect(box, rectFromQuad(dkTextCell(text, c)));
+      ++(read == u"." ? dots : others);
+      hasLetters |= std::ranges::any_of(read, [](ichar unit) { return vnkIsAlpha(char32_t{unit}); });
     });
     const bool isBlank = rectIsEmpty(box);
+    noteReach(text, box);
     return {.objects = {visual},
             .box = dkRectTransform(isBlank ? text->bbox : box, shown_),
             .angle = angleOf(text),
             .isBlank = isBlank,
-            .cell = cellOf(text)};
+            .cell = cellOf(text),
+            .isLeader = others == 0 && dots >= kLeastDots,
+            .hasLetters = hasLetters};
+  }
+
+  // As far as a blank at its ends goes: many of them part texts, as tabs do.
+  void noteReach(const DKText* text, const Rect& seen) {
+    Rect box = boxOf(text);
+    const double most = box.height();
+    if (!rectIsEmpty(seen)) {
+      const Rect shown = dkRectTransform(seen, shown_);
+      box.left = std::max(box.left, shown.left - most);
+      box.right = std::min(box.right, shown.right + most);
+    } else if (box.width() > most) {
+      return;
+    }
+    reaches_[text] = box;
+  }
+
+  static bool isBlank(istrview read) { return read == u" " || read == u"\xA0"; }
+
+  // A text can have the cells of a whole row in it with blanks between them, or a title with the dots that lead to its
+  // page. Each of these changes sides by itself.
+  std::vector<DKVisual*> partsOf(DKVisual* visual) {
+    auto* text = static_cast<DKText*>(visual);
+    struct Char {
+      std::size_t at;
+      Quad cell;
+      bool isDot;
+    };
+    std::vector<Char> chars;  // that are seen
+    std::size_t count = 0;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr read = dkTextOfCode(text->font, c.code, c.length);
+      if (!isBlank(read)) chars.push_back({count, dkTextCell(text, c), read == u"."});
+      ++count;
+    });
+    std::vector<std::size_t> cuts;
+    for (std::size_t first = 0, end = 0; first < chars.size(); first = end) {
+      while (end < chars.size() && chars[end].isDot == chars[first].isDot) ++end;
+      if (!chars[first].isDot || end - first < kLeastDots) continue;
+      cuts.push_back(chars[first].at);
+      if (end < chars.size()) cuts.push_back(chars[end].at);
+    }
+    for (std::size_t i = 1; i < chars.size(); ++i) {
+      const Quad &one = chars[i - 1].cell, &next = chars[i].cell;
+      if (chars[i].at > chars[i - 1].at + 1 &&
+          pointsDistance(one.p[3], next.p[0]) > kApart * pointsDistance(one.p[0], one.p[1]))
+        cuts.push_back(chars[i].at);
+    }
+    const std::map<std::size_t, int> cells = cells_.contains(text) ? cells_.at(text) : std::map<std::size_t, int>();
+    std::ranges::sort(cuts, std::greater());
+    std::vector<DKVisual*> parts{text};
+    for (const std::size_t at : cuts) {
+      DKText* rest = dkContentSplitTextAt(*dkPageGetContent(page_), text, at);
+      if (!rest) continue;
+      parts.push_back(rest);
+      if (const auto behind = cells.upper_bound(at); behind != cells.begin())
+        cells_[rest].emplace(0, std::prev(behind)->second);
+    }
+    return parts;
   }
 
   static void join(Unit& unit, Unit& other) {
@@ -101,6 +180,7 @@ class Flip {
     unit.annots.insert(unit.annots.end(), other.annots.begin(), other.annots.end());
     if (!other.isBlank) unit.box = unit.isBlank ? other.box : rectUnion(unit.box, other.box);
     unit.isBlank &= other.isBlank;
+    unit.hasLetters |= other.hasLetters;
     other.objects.clear();
   }
 
@@ -108,6 +188,7 @@ class Flip {
   void collect(DKGroup* group) {
     for (DKVisual* each = group->first; each; each = each->next) {
       if (each->kind == DKVisualKind::Mark || each->excluded) continue;
+      order_.emplace(each, order_.size());
       if (each->kind == DKVisualKind::Text) {
         texts_.push_back(each);
         continue;
@@ -172,21 +253,25 @@ class Flip {
     for (const VNKTableArea& table : vnkPageFindTables(page)) {
       for (const VNKWord& word : page.words) {
         const int cell = word.turn == table.grid.turn ? vnkGridFindCell(table.grid, vnkWordGetMiddle(word)) : -1;
-        if (cell >= 0) cells_.try_emplace(word.text, first + cell);
+        if (cell >= 0) cells_[word.text].emplace(word.first, first + cell);
       }
       first += static_cast<int>(table.grid.cells.size());
     }
   }
   int cellOf(const DKVisual* text) const {
     const auto found = cells_.find(text);
-    return found == cells_.end() ? -1 : found->second;
+    return found == cells_.end() ? -1 : found->second.begin()->second;
   }
 
-  // In other cells, or behind a tab.
+  // In other cells, or behind a tab. Numbers are cells of their own more often than words are.
   static bool isApart(const Unit& line, const Unit& next) {
-    constexpr double kMost = 1.5;  // times the height of the letters
+    constexpr double kNumber = 1, kNumbers = 0.6;  // times the height, as kApart: beside a word, and beside another one
     const double gap = std::max(next.box.left - line.box.right, line.box.left - next.box.right);
-    return line.cell != next.cell || gap > kMost * std::min(line.box.height(), next.box.height());
+    const double most = line.hasLetters && next.hasLetters   ? kApart
+                        : line.hasLetters || next.hasLetters ? kNumber
+                                                             : kNumbers;
+    return line.cell != next.cell || line.isLeader != next.isLeader ||
+           gap > most * std::min(line.box.height(), next.box.height());
   }
 
   void addBox(const VNKTextBox& box) {
@@ -200,12 +285,14 @@ class Flip {
     bool isFirst = true;
     for (DKVisual* each : box.objects) {
       if (each->kind != DKVisualKind::Text || !known_.insert(each).second) continue;
-      Unit text = unitOf(each);
-      if (isFirst || (text.angle == 0 && !isOnLine(units_.back().box, text.box)) || isApart(units_.back(), text))
-        units_.push_back(std::move(text));
-      else
-        join(units_.back(), text);
-      isFirst = false;
+      for (DKVisual* part : partsOf(each)) {
+        Unit text = unitOf(part);
+        if (isFirst || (text.angle == 0 && !isOnLine(units_.back().box, text.box)) || isApart(units_.back(), text))
+          units_.push_back(std::move(text));
+        else
+          join(units_.back(), text);
+        isFirst = false;
+      }
     }
   }
 
@@ -219,7 +306,7 @@ class Flip {
     std::vector<Piece> pieces;
     for (std::size_t i = 0; i < units_.size(); ++i)
       for (const DKVisual* each : units_[i].objects)
-        if (each->kind == DKVisualKind::Text) pieces.push_back({boxOf(each), i});
+        if (const auto reach = reaches_.find(each); reach != reaches_.end()) pieces.push_back({reach->second, i});
     std::ranges::stable_sort(pieces, {}, [](const Piece& each) { return each.box.left; });
     std::vector<std::size_t> joined(units_.size());
     std::iota(joined.begin(), joined.end(), std::size_t{0});
@@ -234,7 +321,8 @@ class Flip {
         const std::size_t one = find(pieces[i].unit), other = find(pieces[k].unit);
         const double most = units_[pieces[i].unit].alone && units_[pieces[k].unit].alone ? kPieces : kBlank;
         if (one != other && units_[one].cell == units_[other].cell && units_[one].isLine == units_[other].isLine &&
-            isOnLine(line, next) && next.left - line.right < most * std::min(line.height(), next.height()))
+            units_[one].isLeader == units_[other].isLeader && isOnLine(line, next) &&
+            next.left - line.right < most * std::min(line.height(), next.height()))
           joined[std::max(one, other)] = std::min(one, other);
       }
     }
@@ -278,16 +366,25 @@ class Flip {
     return nullptr;
   }
 
-  // The scan that recognised text was read from.
-  const Unit* findScan(const Rect& box) const {
-    const Point middle{(box.left + box.right) / 2, (box.top + box.bottom) / 2};
-    const auto found = std::ranges::find_if(figures_, [&](const Unit& each) { return rectHasPoint(each.box, middle); });
+  // The scan that recognised text was read from. Such text is invisible, or lies under it.
+  const Unit* findScan(const Unit& unit) const {
+    const DKVisual* first = unit.objects.front();
+    const auto* text = first->kind == DKVisualKind::Text ? static_cast<const DKText*>(first) : nullptr;
+    if (!text) return nullptr;
+    const bool isHidden = text->hidden || (text->mode & 3) == 3;
+    const Point middle{(unit.box.left + unit.box.right) / 2, (unit.box.top + unit.box.bottom) / 2};
+    const auto found = std::ranges::find_if(figures_, [&](const Unit& each) {
+      return rectHasPoint(each.box, middle) && (isHidden || covers(each.objects.front(), text));
+    });
     return found == figures_.end() ? nullptr : &*found;
   }
 
-  static bool isHidden(const DKVisual* visual) {
-    const auto* text = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
-    return text && (text->hidden || (text->mode & 3) == 3);
+  bool covers(const DKVisual* figure, const DKText* text) const {
+    const auto place = order_.find(text);  // parts that were cut off have none
+    if (place == order_.end() || order_.at(figure) < place->second || figure->kind != DKVisualKind::Image) return false;
+    const DKDict* dict = static_cast<const DKImage*>(figure)->stream->dict;
+    return std::ranges::all_of(std::array{DKN.SMask, DKN.Mask, DKN.ImageMask},
+                               [dict](DKName key) { return dkDictGet(dict, key).isNull(); });
   }
 
   // Finds out with what pictures, drawings and texts on pictures go. The drawings that are left are mirrored.
@@ -311,7 +408,8 @@ class Flip {
         drawn.push_back(each);
     }
     for (Unit& unit : units_) {
-      const Unit* with = isHidden(unit.objects.front()) ? findScan(unit.box) : findFigure(unit.box);
+      const Unit* with = findScan(unit);
+      if (!with) with = findFigure(unit.box);
       if (with) unit.figure = with->box;
     }
     return drawn;
@@ -368,7 +466,9 @@ class Flip {
   const double width_;
   std::vector<DKVisual*> texts_, others_;
   std::unordered_set<const DKVisual*> known_;
-  std::unordered_map<const DKVisual*, int> cells_;  ///< of texts in tables
+  std::unordered_map<const DKVisual*, Rect> reaches_;  ///< texts that can join with those beside them, with their boxes
+  std::unordered_map<const DKVisual*, std::map<std::size_t, int>> cells_;  ///< of texts in tables, by their first code
+  std::unordered_map<const DKVisual*, std::size_t> order_;                 ///< in which they are drawn
   std::vector<Unit> units_, figures_;
   std::vector<DKGroup*> forms_;                         ///< that have texts or pictures in them
   std::unordered_map<const DKGroup*, DKMatrix> moved_;  ///< those that are where they belong

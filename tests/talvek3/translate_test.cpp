@@ -307,6 +307,16 @@ TEST(Translate, FlippedLinesOfSeveralPiecesReadOn) {
   }
 }
 
+// Though they are one text in the file.
+TEST(Translate, FlippedCellsAndPageNumbersChangeSides) {
+  for (const char* row : {"One               7", "One . . . . . . . . 7"}) {
+    EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 85 Td (" + std::string(row) + ") Tj ET", kFonts));
+    ASSERT_EQ(vnkPageFlip(edited.page()), 0) << vnkErrorMessage();
+    const istr text = textOf(edited.page());
+    EXPECT_LT(text.find(u'7'), text.find(u"One")) << row;
+  }
+}
+
 TEST(Translate, TextFromTheRightBeginsThere) {
   EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 85 Td (One text that is long.) Tj 0 -12 Td (And more.) Tj ET", kFonts));
