@@ -55,6 +55,7 @@ TEST_F(FontSubstitutions, AreAskedForWhenATextNeedsThem) {
   open(kText);
   std::vector<DKFontNeed> needs{{.font = "Helvetica", .letters = u"aЖ"}};
   ASSERT_TRUE(dkFontAuditNeeds(GetActiveDKDoc(), needs));
+  std::vector<DKFontReplacement> chosen;
   bool goOn = false;
   answering({[&](QDialog& dialog) {
               auto& substitute = *dialog.findChild<QComboBox*>("substitute");
@@ -67,8 +68,8 @@ TEST_F(FontSubstitutions, AreAskedForWhenATextNeedsThem) {
                 dialog.grab().save(QString(pictures) + "/fontproblems.png");
               press(dialog, "change");
             }},
-            [&] { Q_EMIT GetWishes().AskFonts(needs, nullptr, goOn); });
+            [&] { Q_EMIT GetWishes().AskFonts(needs, nullptr, chosen, goOn); });
   EXPECT_TRUE(goOn);
-  EXPECT_FALSE(dkFontAuditNeeds(GetActiveDKDoc(), needs));
-  EXPECT_EQ(dkReplaceDictLookup(GetActiveDKDoc(), "Helvetica-Bold"), "DejaVuSans") << "and its other styles";
+  EXPECT_EQ(chosen, (std::vector<DKFontReplacement>{{"Helvetica", "DejaVuSans"}}));
+  EXPECT_FALSE(document().CanUndo()) << "the text that needs them remembers them";
 }

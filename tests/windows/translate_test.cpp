@@ -77,6 +77,18 @@ TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
   answering({import}, [&] { EXPECT_TRUE(run(3305)); });
   EXPECT_NE(this->text().find("We are in the blue house."), std::string::npos) << this->text();
   document().Undo();
+  EXPECT_FALSE(document().CanUndo());
+
+  text.replace(text.find("blue"), 4, "белом");
+  ASSERT_EQ(vnkWriteFile(file.toStdString(), text), 0);
+  const auto chooseFont = [](QDialog& dialog) {
+    dialog.findChild<QComboBox*>("substitute")->setEditText("DejaVu Sans");
+    dialog.findChild<QPushButton*>("change")->click();
+  };
+  answering({import, chooseFont}, [&] { EXPECT_TRUE(run(3305)); });
+  EXPECT_NE(this->text().find("We are in the белом house."), std::string::npos) << this->text();
+  document().Undo();
+  EXPECT_FALSE(document().CanUndo()) << "the font was chosen for this text";
   EXPECT_NE(this->text().find("We are in the red house."), std::string::npos) << this->text();
   EXPECT_EQ(look().Difference(shown), 0);
   EXPECT_FALSE(document().IsModified());

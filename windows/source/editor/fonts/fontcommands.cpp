@@ -47,9 +47,8 @@ class FontCommands : public CCmdTarget {
     Command(3009, &FontCommands::OnDocumentFonts, &FontCommands::OnUpdateOpen);
     Command(4154, &FontCommands::OnSubstitutions, &FontCommands::OnUpdateOpen);
     QObject::connect(&GetWishes(), &Wishes::AskFonts, &frame,
-                     [&frame](std::vector<DKFontNeed>& needs, QWidget* parent, bool& goOn) {
-                       goOn = AskForFonts(frame, parent, needs);
-                     });
+                     [&frame](std::vector<DKFontNeed>& needs, QWidget* parent, std::vector<DKFontReplacement>& chosen,
+                              bool& goOn) { goOn = AskForFonts(frame, parent, needs, chosen); });
   }
 
  private:

@@ -202,13 +202,11 @@ void FontReplaceDlg::resolve(std::string_view by) {
   showNext();
 }
 
-bool AskForFonts(CMainFrame& frame, QWidget* parent, std::vector<DKFontNeed>& needs) {
+bool AskForFonts(CMainFrame& frame, QWidget* parent, std::vector<DKFontNeed>& needs,
+                 std::vector<DKFontReplacement>& chosen) {
   if (std::ranges::all_of(needs, [](const DKFontNeed& need) { return need.missing.empty(); })) return true;
   FontReplaceDlg dialog(frame, parent, needs);
   if (dialog.DoModal() != QDialog::Accepted) return false;
-  DKDoc* doc = GetActiveDKDoc();
-  return frame.GetActiveDocument().Edit("Font Substitutions", DK_PERM_MODIFY, {DocChange::Facts}, [&] {
-    for (const DKFontReplacement& choice : dialog.GetChoices()) dkReplaceDictAdd(doc, choice.font, choice.by);
-    return 0;
-  });
+  chosen = dialog.GetChoices();
+  return true;
 }

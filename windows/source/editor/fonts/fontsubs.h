@@ -52,6 +52,6 @@ class FontReplaceDlg : public CDialog {
   std::vector<DKFontReplacement> choices_;
 };
 
-/// Asks about all needs with missing letters, and has the document remember the answers. False when people would rather
-/// stop.
-bool AskForFonts(CMainFrame& frame, QWidget* parent, std::vector<DKFontNeed>& needs);
+/// Asks about all needs with missing letters. False when people would rather stop.
+bool AskForFonts(CMainFrame& frame, QWidget* parent, std::vector<DKFontNeed>& needs,
+                 std::vector<DKFontReplacement>& chosen);

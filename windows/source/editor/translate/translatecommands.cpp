@@ -5,6 +5,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkchanges.h"
+#include "dkd/font/dkreplacedict.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/translate/autotranslatedlg.h"
@@ -267,6 +268,7 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
   constexpr char kFailed[] = "Unable to import for translation";
   if (dkTranslateReadFile(file.toStdString(), style, stories)) return showErrorMessage(translated(kFailed));
   DKDoc* doc = document.GetDKDoc();
+  std::vector<DKFontReplacement> fonts;
   {
     TransDone found;
     std::vector<DKFontNeed> needs;
@@ -277,12 +279,13 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
     }
     if (error) return showErrorMessage(translated(kFailed));
     bool goOn = true;
-    if (found.replaced > 0 && dkFontAuditNeeds(doc, needs)) Q_EMIT GetWishes().AskFonts(needs, &frame_, goOn);
+    if (found.replaced > 0 && dkFontAuditNeeds(doc, needs)) Q_EMIT GetWishes().AskFonts(needs, &frame_, fonts, goOn);
     if (!goOn) return;
   }
   TransDone done;
   const DocChange all{DocChange::Look | DocChange::Text | DocChange::Annots, 0, dkDocGetPageCount(doc) - 1};
   const auto change = [&](VNKProgress* progress) {
+    for (const DKFontReplacement& each : fonts) dkReplaceDictAdd(doc, each.font, each.by);
     const int error = dkTranslateImport(doc, stories, how, *progress, done);
     if (error || done.replaced == 0) return error;
     storeText(kLastFile, file);
@@ -290,8 +293,9 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
     storeText(kResetSpacing, how.resetSpacing ? "1" : "0");
     return 0;
   };
+  const std::uint64_t before = doc->changes;
   if (!document.EditSlowly("Import Translation", DK_PERM_MODIFY, all, change, kFailed)) {
-    if (done.replaced > 0) document.ForgetUndoStep();
+    if (doc->changes != before) document.ForgetUndoStep();
     return;
   }
   QString text = translated("%1 paragraphs imported").arg(QLocale().toString(done.replaced));

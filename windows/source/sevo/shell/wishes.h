@@ -11,6 +11,7 @@
 struct DKDict;
 struct DKDoc;
 struct DKFontNeed;
+struct DKFontReplacement;
 struct DKTLAutofitSettings;
 struct DKVisual;
 struct ColourPair;
@@ -37,9 +38,9 @@ class Wishes : public QObject {
   void ShowLink(int page, DKDict* annot);
   /// Asks how text is fitted to its box. The settings are those that were last chosen then.
   void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
-  /// Asks what is to stand in for fonts that lack letters of texts (dkFontAuditNeeds), which the document then
-  /// remembers. `goOn` becomes true when all is answered, and false when people would rather stop.
-  void AskFonts(std::vector<DKFontNeed>& needs, QWidget* parent, bool& goOn);
+  /// Asks what is to stand in for fonts that lack letters of texts (dkFontAuditNeeds). The edit that brings these texts
+  /// has the document remember what was `chosen`. `goOn` becomes false when people would rather stop.
+  void AskFonts(std::vector<DKFontNeed>& needs, QWidget* parent, std::vector<DKFontReplacement>& chosen, bool& goOn);
   /// The font of the letters that are selected or under the caret, as files name it; it stays empty for several.
   void AskTextFont(QString& name);
   /// Their size in points; it stays 0 for several.
