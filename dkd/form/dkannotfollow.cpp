@@ -623,5 +623,13 @@ std::vector<DKTLUnder> dkTLGetUnder(DKTLStory& story) {
 }
 
 void dkTLPutOver(DKTLStory& story, std::size_t under, std::uint32_t first, std::uint32_t end) {
-  if (story.followers && under < story.followers->all.size()) story.followers->all[under].chars = {{first, end}};
+  if (!story.followers || under >= story.followers->all.size()) return;
+  const std::uint32_t para = dkTLParaOf(story, first), from = dkTLParaStart(story, para), to = story.paras[para].end;
+  std::vector<Chars> now;
+  for (const Chars& each : story.followers->all[under].chars)
+    if (each.first < from) now.push_back({each.first, std::min(each.end, from)});
+  now.push_back({first, end});
+  for (const Chars& each : story.followers->all[under].chars)
+    if (each.end > to) now.push_back({std::max(each.first, to), each.end});
+  story.followers->all[under].chars = std::move(now);
 }

@@ -38,5 +38,6 @@ struct DKTLUnder {
 };
 std::vector<DKTLUnder> dkTLGetUnder(DKTLStory& story);
 
-/// Puts one of them, by its place in that list, onto these characters of the changed text. The others keep theirs.
+/// Puts one of them, by its place in that list, onto these characters of a changed paragraph. What it covers of other
+/// paragraphs stays, and so do the others.
 void dkTLPutOver(DKTLStory& story, std::size_t under, std::uint32_t first, std::uint32_t end);
