@@ -7,6 +7,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <set>
 #include <tuple>
 
 #include "corvan2/page/labels.h"
@@ -345,8 +346,12 @@ class ParaFinder {
   // that word is nearer, and tells nothing.
   double raggedEdge(double longest) const {
     double next = 1e9;
-    const auto tells = [this](const VNKSurroundings::Extent& extent) {
-      return !extent.fixed && std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1;
+    // Headers and footers begin there too, but reach further.
+    std::set<long> sizes;  // quarters of points
+    for (const std::uint32_t i : galley_->lines) sizes.insert(std::lround(4 * page_.lines[i].size));
+    const auto tells = [&](const VNKSurroundings::Extent& extent) {
+      return !extent.fixed && std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1 &&
+             sizes.contains(std::lround(4 * extent.size));
     };
     for (const VNKSurroundings::Extent& extent : around_.extents)
       if (tells(extent)) longest = std::max(longest, static_cast<double>(extent.right));

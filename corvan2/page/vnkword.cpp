@@ -177,8 +177,28 @@ static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder
   }
 }
 
+// An accent that is drawn by itself stands over the letter that follows, or before it, as a quotation mark does. Its own
+// place says neither.
+static void placeAccents(VNKPage& page) {
+  const auto isAccent = [&](const VNKWord& word) {
+    const istrview text = vnkWordText(page, word);
+    return !text.empty() && word.right - word.left < kSameWidth * word.size &&
+           std::ranges::all_of(text, [](ichar c) { return vnkIsMark(char32_t{c}); });
+  };
+  for (std::size_t i = 0; i + 1 < page.words.size(); ++i) {
+    VNKWord& accent = page.words[i];
+    const VNKWord& next = page.words[i + 1];
+    if (next.turn != accent.turn || accent.left < next.left || accent.left > next.left + next.size ||
+        std::abs(accent.base - next.base) > next.size / 2 || !isAccent(accent))
+      continue;
+    accent.left = accent.right = next.left;
+    accent.base = next.base;
+  }
+}
+
 void vnkPageFindWords(VNKPage& page) {
   WordFinder finder(page);
   findIn(page, dkPageGetContent(page.page)->root, finder);
+  placeAccents(page);
   finder.FindFixedFonts();
 }

@@ -113,6 +113,7 @@ constexpr TexFont kTexFonts[] = {
     {"SFSL", "SFRM", DKFontStyle::Italic},      {"CMSS", "CMSS", DKFontStyle::Regular},
     {"CMSSBX", "CMSS", DKFontStyle::Bold},      {"CMSSI", "CMSS", DKFontStyle::Italic},
     {"CMTT", "CMTT", DKFontStyle::Regular},     {"CMITT", "CMTT", DKFontStyle::Italic},
+    {"CMSLTT", "CMTT", DKFontStyle::Italic},    {"CMBXSL", "CMR", DKFontStyle::BoldItalic},
     {"SFRM", "SFRM", DKFontStyle::Regular},     {"SFBX", "SFRM", DKFontStyle::Bold},
     {"SFTI", "SFRM", DKFontStyle::Italic},      {"SFBI", "SFRM", DKFontStyle::BoldItalic},
     {"SFSS", "SFSS", DKFontStyle::Regular},     {"SFSX", "SFSS", DKFontStyle::Bold},

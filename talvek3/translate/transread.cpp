@@ -37,6 +37,16 @@ bool isWhite(const DKTLChar& c) {
   return c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB | DKTL_LINE_BREAK);
 }
 
+bool isBlank(ichar c) {
+  return vnkIsSpace(char32_t{c});
+}
+// Accents without a letter serve as quotation marks.
+ichar standalone(ichar accent) {
+  constexpr istrview kAccents = u"\u0300\u0301\u0302\u0303\u0308", kSigns = u"`\u00B4^~\u00A8";
+  const std::size_t at = kAccents.find(accent);
+  return at == istrview::npos ? accent : kSigns[at];
+}
+
 double widthOf(const DKTLStyle& style) {
   const double up = std::hypot(style.shape.c, style.shape.d);
   return up > 0 ? style.scale * std::hypot(style.shape.a, style.shape.b) / up : 1;
@@ -199,7 +209,8 @@ TransRead TransReader::Read(std::uint32_t para) {
   for (std::uint32_t at = first; at < end; ++at) {
     const DKTLChar& c = story_.chars[at];
     if (c.flags & (DKTL_SOFT_HYPHEN | DKTL_LABEL)) continue;
-    const istr text = dkTLCharGetStr(story_, at);
+    istr text = dkTLCharGetStr(story_, at);
+    if (text.size() == 1 && (found.empty() || isBlank(found.back().stretch.text.back()))) text[0] = standalone(text[0]);
     const std::uint32_t set = over_[at];
     const std::size_t look = isWhite(c) ? kNone : lookOf(c, set);
     if (look != kNone) looks[look].letters += static_cast<std::uint32_t>(text.size());
