@@ -4,8 +4,10 @@
 #include <unicode/uset.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <set>
+#include <utility>
 
 #include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontextend.h"
@@ -75,15 +77,20 @@ bool dkFontAuditNeeds(DKDoc* doc, std::vector<DKFontNeed>& needs) {
 
 // ---- All fonts
 
-static bool isAmbiguous(const DKFont* font) {
-  constexpr std::size_t kMostTexts = 1 << 16;
-  std::set<istr> seen;
-  bool twice = false;
-  font->toUnicode().ForEachText(kMostTexts, [&](std::uint32_t, const istr& text) {
-    const bool blank = text.empty() || vnkIsSpace(char32_t{text[0]});
-    if (!blank) twice |= !seen.insert(text).second;
-  });
-  return twice;
+// Two glyphs read as one Latin letter, as small capitals may do; scripts whose letters join have several for each. Text
+// maps also name codes that show nothing, or the same glyph again.
+static bool isAmbiguous(DKFont* font) {
+  std::map<istr, std::pair<DKStream*, unsigned>> seen;
+  bool ambiguous = false;
+  const auto look = [&](const DKFontCode& code) {
+    const istr text = font->toUnicode().Unicode(code.code);
+    if (ambiguous || text.empty() || text[0] > u'z' || !vnkIsAlpha(char32_t{text[0]})) return;
+    if (!font->CanShow(code.code, code.length)) return;
+    const std::pair shown(font->CharProc(code.code), font->Glyph(code.code, code.length).glyph);
+    ambiguous = seen.try_emplace(text, shown).first->second != shown;
+  };
+  if (font->toUnicode().hasTexts()) dkFontForEachCode(font, look);
+  return ambiguous;
 }
 
 // Fonts that were made from installed ones get more of their glyphs only where these are installed.
@@ -119,7 +126,7 @@ std::vector<DKFontAudit> dkDocCheckFonts(DKDoc* doc, istrview wanted, const std:
     }
     for (const DKInstalledFont* each : dkInstalledFontsByFamily(entry.familyKey))
       audit.styles[static_cast<int>(each->code)] = true;
-    for (const DKFont* font : fonts) {
+    for (DKFont* font : fonts) {
       const bool type3 = font->kind() == DKFont::Kind::Type3;
       audit.unembedded += !type3 && !font->embedded();
       audit.withoutTexts += font->embedded() && !font->toUnicode().hasTexts();

@@ -37,7 +37,7 @@ struct DKFontAudit {
   int count = 0;                                        ///< of these fonts
   istr missing;                                         ///< none of them has it, and neither has an installed one
   istr onlyInstalled;                                   ///< an installed one has it: other computers may not
-  int unembedded = 0, withoutTexts = 0, ambiguous = 0;  ///< how many; texts that two codes stand for are ambiguous
+  int unembedded = 0, withoutTexts = 0, ambiguous = 0;  ///< how many; two glyphs that read as one letter are ambiguous
   bool installed = false;
   DKFontStyle style = DKFontStyle::Regular;
   bool styles[4] = {};  ///< that the family has, in the document or installed

@@ -76,3 +76,28 @@ TEST_F(FontReplacements, TakeTheRoadOverATextFile) {
   EXPECT_EQ(read, expected);
   EXPECT_NE(dkReplaceDictReadFile(folder.file("none"), read), 0);
 }
+
+// A map that names more codes than the font shows does no harm; two shapes of one letter do.
+TEST(FontAudit, SeveralCodesForOneLetterCountWhereTheyAreSeen) {
+  const auto isAmbiguous = [](const char* differences) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</F 5 0 R>>");
+    pdf.Add(
+        "<</Type/Font/Subtype/Type3/FontBBox[0 0 700 700]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 1/LastChar 2/Widths"
+        "[700 700]/Encoding<</Differences[1" +
+        std::string(differences) +
+        "]>>/CharProcs<</a 6 0 R/small 7 0 R>>"
+        "/Resources<<>>/ToUnicode 8 0 R>>");
+    pdf.AddStream("", "700 0 0 0 700 700 d1 0 0 300 700 re f");
+    pdf.AddStream("", "700 0 0 0 700 700 d1 0 0 300 400 re f");
+    pdf.AddStream("",
+                  "1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <01> <02> [<0041> <0041>] "
+                  "endbfrange");
+    std::unique_ptr<DKDoc> doc;
+    EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    const std::vector<DKFontAudit> fonts = dkDocCheckFonts(doc.get(), {});
+    return fonts.size() == 1 && fonts.front().ambiguous == 1;
+  };
+  EXPECT_TRUE(isAmbiguous("/a/small"));
+  EXPECT_FALSE(isAmbiguous("/a/nothing"));
+  EXPECT_FALSE(isAmbiguous("/a/a"));
+}
