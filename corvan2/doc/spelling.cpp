@@ -91,6 +91,14 @@ std::optional<VNKSpellingWord> VNKSpelling::FindNext(const DKTLStory& story, std
   });
 }
 
+void vnkStoryAddWords(const DKTLStory& story, std::uint32_t from, std::uint32_t to, std::size_t most,
+                      std::unordered_set<istr>& words) {
+  findWord(story, from, to, [&](istrview word, bool) {
+    if (std::ranges::none_of(word, [](ichar c) { return vnkIsDigit(char32_t{c}); })) words.emplace(word);
+    return words.size() >= most;
+  });
+}
+
 int vnkDocChangeWord(DKDoc* doc, istrview word, istrview by, VNKProgress* progress, int& changed) {
   return vnkDocChangeStories(doc, progress, [&](DKTLStory& story) {
     std::vector<VNKSpellingWord> words;

@@ -34,5 +34,9 @@ class VNKSpelling {
   std::unordered_map<istr, bool> known_;  ///< each different word is asked for once
 };
 
+/// Adds the different words between two places of a story, until there are `most` of them.
+void vnkStoryAddWords(const DKTLStory& story, std::uint32_t from, std::uint32_t to, std::size_t most,
+                      std::unordered_set<istr>& words);
+
 /// Puts another word in the place of each that reads exactly so. `changed` counts them, also when an error ends it.
 int vnkDocChangeWord(DKDoc* doc, istrview word, istrview by, VNKProgress* progress, int& changed);

@@ -34,8 +34,9 @@ struct Language {
   std::string_view patterns;
   istrview words;  ///< between blanks
 };
+constexpr std::string_view kEnglish = "en";
 constexpr Language kLanguages[] = {
-    {"en-gb", u" the of and to in is that for with are this be it as by or not from "},
+    {kEnglish, u" the of and to in is that for with are this be it as by or not from "},
     {"de-1996", u" der die und in den von zu das mit nicht ist ein eine des im auf dem werden "},
     {"fr", u" le la les de des et en un une du est que pour dans qui par au "},
     {"es", u" el la los las de y en que un una por con se para del es "},
@@ -61,6 +62,15 @@ constexpr Language kLanguages[] = {
     {"is", u" og að í er á sem til við um "},
     {"ga", u" an na agus a ar i go is le do "},
     {"cy", u" y yn a i ar o yr mae wedi ei "}};
+
+// Words, in any of their forms, that only one kind of English writes so. "Color" and "center" tell nothing: programs
+// and their texts speak of them everywhere.
+constexpr istrview kBritish[] = {u"behaviour", u"centre",    u"colour",    u"customise", u"defence",
+                                 u"favour",    u"favourite", u"flavour",   u"honour",    u"initialise",
+                                 u"labour",    u"neighbour", u"optimise",  u"organise",  u"programme",
+                                 u"realise",   u"recognise", u"summarise", u"whilst"};
+constexpr istrview kAmerican[] = {u"analyze", u"behavior", u"emphasize", u"favor",   u"favorite",  u"flavor",
+                                  u"honor",   u"labor",    u"neighbor",  u"realize", u"recognize", u"summarize"};
 
 std::uint64_t hashOf(istrview word) {
   return std::hash<istrview>{}(word);
@@ -95,6 +105,13 @@ FrequentWords readFrequent() {
     }
   }
   return known;
+}
+
+// "en-us" or "en-gb" where one of them is clear, else "en".
+std::string_view findEnglish(const VNKVocabulary& known) {
+  const auto isKnown = [&known](istrview word) { return has(known, stemOf(word)); };
+  const auto british = std::ranges::count_if(kBritish, isKnown), american = std::ranges::count_if(kAmerican, isKnown);
+  return british > 2 * american ? "en-gb" : american > 2 * british ? "en-us" : "en";
 }
 
 void countFrequent(istrview word, std::vector<std::uint16_t>& counts) {
@@ -195,5 +212,7 @@ std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {
   if (*most < std::max(kLeast, static_cast<std::uint32_t>(kShare * all))) return {};
   const bool clear = std::all_of(counts.begin(), counts.end(),
                                  [&](const std::uint32_t& each) { return &each == &*most || *most > kClear * each; });
-  return clear ? kLanguages[most - counts.begin()].patterns : std::string_view();
+  if (!clear) return {};
+  const std::string_view patterns = kLanguages[most - counts.begin()].patterns;
+  return patterns == kEnglish ? findEnglish(known) : patterns;
 }

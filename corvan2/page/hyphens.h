@@ -33,6 +33,6 @@ struct VNKVocabulary {
 /// line.
 bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind);
 
-/// The patterns by which its words are parted, as files of them are named ("de-1996"); empty when the text doesn't
-/// tell.
+/// The patterns by which its words are parted, as files of them are named ("de-1996"); "en" when its English may be
+/// British or American, and empty when the text doesn't tell.
 std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known);

@@ -38,14 +38,13 @@ bool beginsAddress(const DKTLStory& story, std::uint32_t at, std::uint32_t end) 
 
 }  // namespace
 
-// The usual ones, unless the text is in another language. "en-us" and "en-gb" are the same one.
+// The usual ones, unless the text is in another language. "en" is that of both "en-us" and "en-gb".
 static std::string patternsFor(const DKTLStory& story) {
-  constexpr std::size_t kLanguage = 2;  // letters
   const std::string& usual = dkSettings().hyphenation;
   if (story.patterns.empty() || usual.empty()) return usual;
   const std::string begin = usual.substr(0, usual.rfind('/') + 1) + "hyph-";
-  if (usual.starts_with(begin + std::string(story.patterns.substr(0, kLanguage)))) return usual;
-  return begin + std::string(story.patterns) + ".tex";
+  if (usual.starts_with(begin + std::string(story.patterns))) return usual;
+  return begin + std::string(story.patterns == "en" ? "en-gb" : story.patterns) + ".tex";
 }
 
 DKTLWordParter::DKTLWordParter(const DKTLStory& story) : story_(story) {

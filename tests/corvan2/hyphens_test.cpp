@@ -59,8 +59,13 @@ TEST(Hyphens, FrequentWordsTellTheLanguage) {
   EXPECT_EQ(patternsOf({"Der Text ist nicht in der Sprache, die man", "auf dem Bild sieht, und das mit einer Zeile",
                         "von dem, was ein Mensch zu den Dingen sagt"}),
             "de-1996");
-  EXPECT_EQ(patternsOf({"The text is in the language of the people who",
-                        "are to read it, and that is not for us to say", "as it is with many of the other ones"}),
-            "en-gb");
+  const auto english = [](const char* end) {
+    return patternsOf({"The text is in the language of the people who", "are to read it, and that is not for us to say",
+                       std::string("as it is with many of the other ones ") + end});
+  };
+  EXPECT_EQ(english("of this kind"), "en");
+  EXPECT_EQ(english("whose colours have faded"), "en-gb");
+  EXPECT_EQ(english("who analyzed their behavior"), "en-us");
+  EXPECT_EQ(english("who realized whose colour it is"), "en") << "both kinds are there";
   EXPECT_EQ(patternsOf({"hello world", "main return void"}), "") << "too little to know";
 }

@@ -5,8 +5,11 @@
 #include <QTreeWidget>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontaudit.h"
 #include "dkd/font/dkreplacedict.h"
+#include "global/vnkfile.h"
 #include "sevo/shell/wishes.h"
 #include "tests/windows/typingwindow.h"
 
@@ -49,6 +52,41 @@ TEST_F(FontSubstitutions, AreKeptByOKAndNotByCancel) {
   EXPECT_EQ(table(), expected);
   ASSERT_TRUE(run(57643));
   EXPECT_TRUE(table().empty());
+}
+
+TEST_F(FontSubstitutions, GoFromDocumentToDocumentInAFileThatPeopleEdit) {
+  const std::string path = folder().file("list.txt");
+  open(kText);
+  answering({[&](QDialog& dialog) {
+               add(dialog, "Helvetica", "DejaVuSansMono");
+               press(dialog, "save");
+               dialog.reject();
+             },
+             chooseFile(QString::fromStdString(path))},
+            [&] { ASSERT_TRUE(run(4154)); });
+  std::string list;
+  ASSERT_EQ(vnkReadFile(path, list), 0);
+  ASSERT_TRUE(list.ends_with("Helvetica -> DejaVuSansMono\n")) << list;
+  ASSERT_EQ(vnkWriteFile(path, list + "Helvetica  ->  DejaVuSerif-Bold \n"), 0);
+
+  open(kText);
+  for (const bool takes : {false, true}) {
+    answering({[&](QDialog& dialog) {
+                 press(dialog, "load");
+                 takes ? dialog.accept() : dialog.reject();
+               },
+               chooseFile(QString::fromStdString(path))},
+              [&] { ASSERT_TRUE(run(4154)); });
+    EXPECT_EQ(GetActiveDKDoc()->changes != 0, takes);
+  }
+  click("two", 3);
+  QTest::sendKeyEvent(QTest::Click, &view(), Qt::Key_unknown, QStringLiteral("\u0416"), Qt::NoModifier);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  const auto at = static_cast<std::uint32_t>(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])).find(u'\u0416'));
+  const DKTLFormat format = dkTLSelectGetFormat({stories[0], at, at + 1});
+  ASSERT_TRUE(format.font);
+  EXPECT_EQ((*format.font)->wish().name, "DejaVuSerif-Bold") << text();
 }
 
 TEST_F(FontSubstitutions, AreAskedForWhenATextNeedsThem) {

@@ -4,6 +4,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 
+#include "global/vnkspell.h"
 #include "tests/windows/typingwindow.h"
 #include "utils/prefs.h"
 
@@ -51,4 +52,22 @@ TEST_F(Spelling, WordsAreChangedOneByOneAndEverywhere) {
   EXPECT_NE(text().find("eror"), std::string::npos);
   ASSERT_TRUE(run(57643));
   EXPECT_NE(text().find("More wrods"), std::string::npos) << "one step: " << text();
+}
+
+TEST_F(Spelling, ATextInAnotherLanguageIsCheckedInThatOne) {
+  if (!vnkSpellGet("de_DE")) GTEST_SKIP() << "hunspell-de-de is not installed";
+  open(
+      "BT /F 6 Tf 8 TL 10 80 Td (Dieser Text ist auf Deutsch geschrieben, und niemand hat das dem) Tj T* "
+      "(Programm gesagt, das sonst nur englische W\\366rter kennt und alle anderen f\\374r) Tj T* "
+      "(Feler h\\344lt, auch wenn sie keine sind.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>");
+  const auto check = [&](std::vector<std::function<void(QDialog&)>> answers) {
+    answers.emplace_back([](QDialog& dialog) {
+      EXPECT_EQ(wordIn(dialog), "Feler");
+      dialog.reject();
+    });
+    answering(std::move(answers), [&] { run(3073); });
+  };
+  check({choose(1)});
+  check({});  // the answer holds for the document
 }

@@ -29,6 +29,14 @@ const SpellLanguage* findLanguage(std::string code) {
   return found == end ? nullptr : found;
 }
 
+// What the document names, else what the user has chosen. That one also tells which English "en" is.
+const SpellLanguage& languageOf(DKDoc* doc) {
+  const SpellLanguage& own = kSpellLanguages[GetSpellLanguageIndex()];
+  const std::string named(dkDictGet(doc->catalog, DKN.Lang).asString());
+  const SpellLanguage* language = findLanguage(named);
+  return language && !std::string_view(own.code).starts_with(named + '_') ? *language : own;
+}
+
 }  // namespace
 
 bool SpellerAvailable(const SpellLanguage& language) {
@@ -54,9 +62,36 @@ int GetSpellLanguageIndex() {
   return static_cast<int>(language - kSpellLanguages);
 }
 
+int GetDocumentLanguageIndex(DKDoc* doc) {
+  const int own = GetSpellLanguageIndex();
+  const SpellLanguage& named = languageOf(doc);
+  return SpellerAvailable(named) ? static_cast<int>(&named - kSpellLanguages) : own;
+}
+
+int FindLanguageOfWords(const std::unordered_set<istr>& words, int usual) {
+  constexpr std::size_t kFewest = 20;  // that tell anything
+  const VNKErrorGuard guard;
+  const auto countUnknown = [&words](int index) {
+    VNKSpeller* speller = vnkSpellGet(kSpellLanguages[index].code);
+    return speller ? std::ranges::count_if(words, [&](const istr& word) { return !vnkSpellIsWord(*speller, word); })
+                   : std::ssize(words);
+  };
+  if (words.size() < kFewest) return usual;
+  const std::ptrdiff_t unknown = countUnknown(usual);
+  if (unknown * 3 <= std::ssize(words)) return usual;
+  int best = usual;
+  std::ptrdiff_t fewest = unknown / 2;
+  for (int i = 0; i < static_cast<int>(std::size(kSpellLanguages)); ++i) {
+    const std::ptrdiff_t count = i == usual ? unknown : countUnknown(i);
+    if (count >= fewest) continue;
+    fewest = count;
+    best = i;
+  }
+  return best;
+}
+
 void SetHyphenationDictionary(DKDoc* doc) {
-  const SpellLanguage* language = findLanguage(std::string(dkDictGet(doc->catalog, DKN.Lang).asString()));
-  if (!language) language = &kSpellLanguages[GetSpellLanguageIndex()];
+  const SpellLanguage* language = &languageOf(doc);
   const std::string file = *language->patterns ? std::string("hyph-") + language->patterns + ".tex" : std::string();
   dkSettings().hyphenation = vnkPathJoin(GetProgramFolder(), "hyphenation") + "/" + file;
   dkSettings().spelling = language->code;

@@ -3,6 +3,7 @@
 
 #include <QString>
 #include <string>
+#include <unordered_set>
 
 struct DKDoc;
 
@@ -49,6 +50,11 @@ QString GetSpellPackage(const SpellLanguage& language);
 
 /// The one of the preferences, else that of the desktop.
 int GetSpellLanguageIndex();
+
+/// The one that the document names, if its words can be checked, else that of GetSpellLanguageIndex.
+int GetDocumentLanguageIndex(DKDoc* doc);
+/// The language of some words: the usual one, unless it lacks a third of them and the dictionary of another has most.
+int FindLanguageOfWords(const std::unordered_set<std::u16string>& words, int usual);
 
 /// Has the engine part words as the document's language wants it, else as the one of the preferences. Texts that are
 /// clearly in another language are parted by that one's patterns.

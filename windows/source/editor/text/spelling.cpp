@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
@@ -24,6 +25,7 @@
 #include "utils/progress.h"
 #include "utils/qttext.h"
 #include "utils/spelllanguage.h"
+#include "utils/taskdialog.h"
 
 namespace {
 
@@ -39,8 +41,12 @@ std::uint32_t rest(const DKTLStory& story, std::uint32_t at) {
 
 }  // namespace
 
-CSpellCheckDialog::CSpellCheckDialog(CMainFrame& frame, TextEditor& editor)
-    : CDialog("Spelling", &frame), frame_(frame), editor_(editor) {
+CSpellCheckDialog::CSpellCheckDialog(CMainFrame& frame, TextEditor& editor, std::optional<int>& language)
+    : CDialog("Spelling", &frame),
+      frame_(frame),
+      editor_(editor),
+      language_(language),
+      textPlusOnly_(frame.GetSevoView().GetToolMode() == CTalvekSevoView::TextPlusTool) {
   auto* replacement = Item<QLineEdit>("replacement");
   auto* suggestions = Item<QListWidget>("suggestions");
   replacement->setMaxLength(255);
@@ -64,15 +70,47 @@ CSpellCheckDialog::CSpellCheckDialog(CMainFrame& frame, TextEditor& editor)
   });
   onClick("change", [this] { change(); });
   onClick("changeAll", [this] { changeAll(); });
-  auto* language = Item<QLabel>("language");
-  language->setTextFormat(Qt::RichText);
-  language->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
-  language->setToolTip(translated("Click to open 'Language'"));
-  connect(language, &QLabel::linkActivated, this, &CSpellCheckDialog::chooseLanguage);
+  auto* link = Item<QLabel>("language");
+  link->setTextFormat(Qt::RichText);
+  link->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+  link->setToolTip(translated("Click to open 'Language'"));
+  connect(link, &QLabel::linkActivated, this, &CSpellCheckDialog::chooseLanguage);
+}
+
+// The words that are checked first tell whether the text is in another language than people or the document say.
+void CSpellCheckDialog::findLanguage() {
+  constexpr std::size_t kWords = 200;
+  constexpr int kPages = 5;
+  enum { Other = 1, Usual };
+  DKDoc* doc = GetActiveDKDoc();
+  std::unordered_set<istr> words;
+  const DKTLSelection* at = editor_.GetSelection();
+  if (at && !at->empty()) {
+    vnkStoryAddWords(*at->story, at->begin(), at->end(), kWords, words);
+  } else {
+    if (at) vnkStoryAddWords(*at->story, 0, dkTLStoryEnd(*at->story), kWords, words);
+    const VNKPagesRead read(doc);
+    for (int i = 0, count = dkDocGetPageCount(doc); i < std::min(kPages, count) && words.size() < kWords; ++i) {
+      const int index = (firstPage_ + i) % count;
+      DKPage* page = dkDocGetPage(doc, index);
+      std::vector<DKTLStory*> stories;
+      if (page && vnkPageBeginEdit(page, stories) != 0) vnkErrorClear();
+      for (const DKTLStory* story : stories) vnkStoryAddWords(*story, 0, dkTLStoryEnd(*story), kWords, words);
+      read.Leave(index);
+    }
+  }
+  const int usual = GetDocumentLanguageIndex(doc), found = FindLanguageOfWords(words, usual);
+  language_ = usual;
+  if (found == usual) return;
+  if (runTaskDialog(&frame_, translated("The text seems to be in another language."),
+                    translated("In which language do you want to check it?"),
+                    {{Other, translated(kSpellLanguages[found].name), {}},
+                     {Usual, translated(kSpellLanguages[usual].name), {}}}) == Other)
+    language_ = found;
 }
 
 bool CSpellCheckDialog::openSpeller() {
-  const int index = GetSpellLanguageIndex();
+  const int index = language_.value_or(GetSpellLanguageIndex());
   const TalvekPreferences& preferences = GetTalvekPreferences();
   VNKSpeller* speller = vnkSpellGet(kSpellLanguages[index].code);
   if (!speller) {
@@ -93,8 +131,9 @@ bool CSpellCheckDialog::openSpeller() {
 }
 
 bool CSpellCheckDialog::Start() {
-  if (!openSpeller()) return false;
   firstPage_ = frame_.GetSevoView().GetCurrentPage();
+  if (!language_) findLanguage();
+  if (!openSpeller()) return false;
   pagesDone_ = 0;
   story_ = 0;
   at_ = 0;
@@ -163,6 +202,7 @@ bool CSpellCheckDialog::findInDocument() {
       DKPage* page = dkDocGetPage(doc, index);
       if (page && vnkPageBeginEdit(page, stories) != 0) stories.clear();
       for (; story_ < stories.size() && !word; story_ += word ? 0 : 1, at_ = word ? at_ : 0) {
+        if (textPlusOnly_ && !dkTLGalleyIsTextPlus(stories[story_]->galleys.front())) continue;
         const std::pair<int, Point> begin = beginOf(*stories[story_]);
         if (begin.first != index || (begin.first == checked_.first && pointsEqual(begin.second, checked_.second)))
           continue;
@@ -250,6 +290,7 @@ void CSpellCheckDialog::changeAll() {
 
 void CSpellCheckDialog::chooseLanguage() {
   ShowPreferences(frame_, "PrefsSpelling");
+  language_ = GetSpellLanguageIndex();
   if (!Start()) End(Accepted);
 }
 
@@ -257,6 +298,7 @@ void CSpellCheckDialog::chooseLanguage() {
 
 SpellingCommands::SpellingCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
   Command(3073, &SpellingCommands::OnSpelling, &SpellingCommands::OnUpdateSpelling);
+  QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentClosed, &frame, [this] { language_.reset(); });
 }
 
 void SpellingCommands::OnUpdateSpelling(CCmdUI& ui) {
@@ -265,6 +307,6 @@ void SpellingCommands::OnUpdateSpelling(CCmdUI& ui) {
 
 void SpellingCommands::OnSpelling() {
   editor_.EndTyping();
-  CSpellCheckDialog dialog(frame_, editor_);
+  CSpellCheckDialog dialog(frame_, editor_, language_);
   if (dialog.Start()) dialog.DoModal();
 }

@@ -14,7 +14,9 @@ class TextEditor;
 
 class CSpellCheckDialog : public CDialog {
  public:
-  CSpellCheckDialog(CMainFrame& frame, TextEditor& editor);
+  /// `language` is what people have chosen for this document, by its place in kSpellLanguages; a new choice comes
+  /// back there.
+  CSpellCheckDialog(CMainFrame& frame, TextEditor& editor, std::optional<int>& language);
   /// Looks for the first word. False when there was none, and people know.
   bool Start();
 
@@ -24,20 +26,21 @@ class CSpellCheckDialog : public CDialog {
  private:
   enum class Scope { Selection, FromCaret, BeforeCaret, Document };
 
+  void findLanguage();
   bool openSpeller();
   bool findNext();
   bool findInText();
   bool findInDocument();
   void show(const DKTLStory& story, const VNKSpellingWord& word, int page);
-  bool askForRest(const char* question);
   void next();
   void change();
   void changeAll();
   void chooseLanguage();
-  void updateButtons();
 
   CMainFrame& frame_;
   TextEditor& editor_;
+  std::optional<int>& language_;
+  const bool textPlusOnly_;  ///< people fill in a form without fields: what they type there
   std::optional<VNKSpelling> spelling_;
   Scope scope_ = Scope::Document;
   std::uint32_t start_ = 0;   ///< of the caret in its text
@@ -59,4 +62,5 @@ class SpellingCommands : public CCmdTarget {
 
   CMainFrame& frame_;
   TextEditor& editor_;
+  std::optional<int> language_;  ///< of the open document
 };
