@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/font/dkglyphnames.h"
+#include "dkd/object/dknames.h"
+
 namespace {
 
 constexpr double kCell = 0.04, kLeft = -0.12, kBottom = -0.42;  // in parts of the size
@@ -59,6 +62,18 @@ std::size_t numberOf(const DKGlyphOutline& outline) {
     add(point.y);
   }
   return number;
+}
+
+// Of characters that look alike, such as a quote and the letter that is one, those of everyday texts come first.
+istr usualFirst(istr characters) {
+  static const istr kUsual = [] {
+    istr usual;
+    const char* const* names = dkEncodingGlyphNames(DKN.WinAnsiEncoding);
+    for (int code = 0; code < 256; ++code) usual += dkGlyphNameToUnicode(names[code]);
+    return usual;
+  }();
+  std::ranges::stable_partition(characters, [](ichar c) { return kUsual.find(c) != istr::npos; });
+  return characters;
 }
 
 }  // namespace
@@ -141,6 +156,7 @@ VNKSignShapes::Same VNKSignShapes::ReadSame(DKFontFace& face, unsigned glyph, co
   same.certain = !same.characters.empty() || found->second.size() == 1;
   if (same.characters.empty())
     for (const Letter& letter : found->second) same.characters += letter.character;
+  same.characters = usualFirst(same.characters);
   return same;
 }
 
@@ -164,16 +180,22 @@ istr VNKSignShapes::ReadVersion(DKFontFace& face, unsigned glyph, const DKFontWi
       place->second.push_back({{character, own}, draw(installed->Outline(own))});
   }
   const Shape shape = draw(face.Outline(glyph));
-  istr characters;
+  std::vector<Letter> alike;
   std::size_t least = shape.ink.size();
   for (const auto& [letter, its] : place->second) {
-    if (!isLike(shape, its)) continue;
-    if (letter.glyph == glyph) return istr(1, letter.character);
+    const bool ascii = letter.character < 0x80;  // has had the same numbers in all versions
+    if ((ascii && letter.glyph != glyph) || !isLike(shape, its)) continue;
+    if (ascii) return istr(1, letter.character);
     const std::size_t off = (shape.ink ^ its.ink).count();
-    if (letter.character < 0x80 || off > least) continue;  // those have had the same numbers in all versions
-    if (off < least) characters.clear();
+    if (off > least) continue;
+    if (off < least) alike.clear();
     least = off;
+    alike.push_back(letter);
+  }
+  istr characters;
+  for (const Letter& letter : alike) {
+    if (letter.glyph == glyph) return istr(1, letter.character);
     characters += letter.character;
   }
-  return characters;
+  return usualFirst(characters);
 }

@@ -65,10 +65,9 @@ constexpr Language kLanguages[] = {
 
 // Words, in any of their forms, that only one kind of English writes so. "Color" and "center" tell nothing: programs
 // and their texts speak of them everywhere.
-constexpr istrview kBritish[] = {u"behaviour", u"centre",    u"colour",    u"customise", u"defence",
-                                 u"favour",    u"favourite", u"flavour",   u"honour",    u"initialise",
-                                 u"labour",    u"neighbour", u"optimise",  u"organise",  u"programme",
-                                 u"realise",   u"recognise", u"summarise", u"whilst"};
+constexpr istrview kBritish[] = {u"behaviour", u"centre",   u"colour",  u"customise",  u"defence",   u"favour",
+                                 u"favourite", u"flavour",  u"honour",  u"initialise", u"labour",    u"neighbour",
+                                 u"optimise",  u"organise", u"realise", u"recognise",  u"summarise", u"whilst"};
 constexpr istrview kAmerican[] = {u"analyze", u"behavior", u"emphasize", u"favor",   u"favorite",  u"flavor",
                                   u"honor",   u"labor",    u"neighbor",  u"realize", u"recognize", u"summarize"};
 
