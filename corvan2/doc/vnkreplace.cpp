@@ -7,8 +7,8 @@
 #include "corvan2/doc/pagebreaks.h"
 #include "corvan2/doc/replacefonts.h"
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
@@ -109,7 +109,7 @@ static int replaceOn(DKPage* page, const DKPageText& pageText, std::vector<DKRep
     std::erase_if(replacements,
                   [&](const DKReplacement& each) { return flowing.contains(pageText.owners[each.range.first]); });
   }
-  const VNKFlowTogether together(page->doc);
+  const VNKTextsFlow flow(page->doc);
   const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
   const int replacedBefore = count.replaced;
   int error = dkPageReplace(page, stories, pageText, replacements, what.how, change, count);

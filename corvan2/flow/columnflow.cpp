@@ -19,7 +19,6 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
-#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -64,12 +63,6 @@ bool canFlow(const DKTLStory& story, bool& cells) {
 
 }  // namespace
 
-static std::vector<VNKFlowMark> marksOf(const DKTLStory& story) {
-  std::vector<VNKFlowMark> marks;
-  for (const DKTLLine& line : story.lines) marks.push_back({line.galley, line.end - line.first, line.y});
-  return marks;
-}
-
 // Whether the text is as short again as it was before it found no room.
 static bool isShortAgain(const DKTLStory& story) {
   const std::vector<VNKFlowMark>& first = story.flow->first;
@@ -78,38 +71,32 @@ static bool isShortAgain(const DKTLStory& story) {
          story.lines.back().galley == first.back().galley && story.lines.back().y > first.back().y - kFlowSame;
 }
 
-static void noteOwn(DKTLStory& story) {
-  for (const DKTLLine& line : story.lines)
-    for (const DKText* text : line.texts) story.flow->own[text] = line.galley;
-}
-
-// A few words in a drawing: it doesn't move for them.
-static bool isLabel(DKTLStory& story) {
-  constexpr std::size_t kMostLines = 4;
-  constexpr double kWidest = 14;  // ems
-  if (story.lines.size() > kMostLines) return false;
-  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys.front().page);
-  return std::ranges::all_of(story.lines, [&sheet](const DKTLLine& line) {
-    return !line.texts.empty() && sheet.labels.contains(line.texts.front()) && line.width < kWidest * line.size;
-  });
-}
-
 static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
   flow.runs = canFlow(story, flow.cells);
   flow.galleys = story.galleys.size();
-  flow.first = marksOf(story);
+  flow.first = vnkFlowGetMarks(story);
   std::map<int, double> widths;  // by size in quarters of points
   for (const DKTLLine& line : story.lines) {
     widths[static_cast<int>(std::lround(line.size * 4))] += line.width;
   }
-  noteOwn(story);
+  vnkFlowNoteSeen(story);
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   flow.size = std::max_element(widths.begin(), widths.end(), less)->first / 4.0;
-  if (flow.runs) flow.leading = vnkFlowLookAround(story.galleys.front().page)->Leading(flow.size);
-  if (flow.runs && isLabel(story)) flow.runs = false, flow.sheets.clear();
-  if (flow.runs) vnkFlowFindPlaces(story);
+  if (flow.runs && !vnkFlowStandsTogether(story)) vnkFlowFindPlaces(story);
+}
+
+// Lines go to where they would stand if their column had room for all of them.
+static void takeHome(DKTLStory& story) {
+  const std::vector<VNKFlowPlace> places = std::exchange(story.flow->places, {});
+  for (std::size_t i = 0; i < places.size() && places.size() == story.lines.size(); ++i) {
+    DKTLLine& line = story.lines[i];
+    line.galley = places[i].galley;
+    line.x = places[i].x;
+    line.y = places[i].y;
+    line.flags |= DKTL_LINE_MOVED;
+  }
 }
 
 void vnkFlowTakeBack(DKTLStory& story) {
@@ -117,19 +104,52 @@ void vnkFlowTakeBack(DKTLStory& story) {
   if (!story.flow || (story.flow->full ? isShortAgain(story) : !isCurrent(*story.flow))) begin(story);
   VNKColumnFlow& flow = *story.flow;
   story.freeFoot = flow.runs;
-  if (!flow.runs) return noteOwn(story);
-  if (flow.places.size() == story.lines.size()) {
-    for (std::size_t i = 0; i < flow.places.size(); ++i) {
-      DKTLLine& line = story.lines[i];
-      line.galley = flow.places[i].galley;
-      line.x = flow.places[i].x;
-      line.y = flow.places[i].y;
-      line.flags |= DKTL_LINE_MOVED;
-    }
+  vnkFlowNoteSeen(story);
+  if (!flow.runs) return;
+  if (flow.sheets.empty() && vnkFlowStandsTogether(story)) {
+    flow.standing = story.lines;
+    flow.places.clear();
+  } else {
+    takeHome(story);
   }
-  flow.places.clear();
-  flow.before = marksOf(story);
-  noteOwn(story);
+  flow.before = vnkFlowGetMarks(story);
+}
+
+// Whether an edit has left all lines as high as they were, and in their places.
+static bool standsAsBefore(const DKTLStory& story) {
+  return std::ranges::equal(story.lines, story.flow->before, [](const DKTLLine& line, const VNKFlowMark& before) {
+    return line.galley == before.galley && std::fabs(line.y - before.y) < kFlowSame &&
+           std::fabs(line.size - before.size) < kFlowSame;
+  });
+}
+
+// They have to move after all, from where the lines before the edit belong.
+static void takeHomeLate(DKTLStory& story) {
+  std::vector<DKTLLine> edited = std::exchange(story.lines, std::exchange(story.flow->standing, {}));
+  const DKTLLine& first = story.lines.front();
+  const Point stood{first.x, first.y};
+  vnkFlowFindPlaces(story);
+  takeHome(story);
+  story.flow->before = vnkFlowGetMarks(story);
+  const Point by{first.x - stood.x, first.y - stood.y};
+  story.lines = std::move(edited);
+  for (DKTLLine& line : story.lines) {
+    line.x += by.x;
+    line.y += by.y;
+    line.flags |= DKTL_LINE_MOVED;
+  }
+}
+
+// A few words in a drawing: it doesn't move for them.
+static bool isLabel(DKTLStory& story) {
+  constexpr std::size_t kMostLines = 4;
+  constexpr double kWidest = 14;  // ems
+  const std::vector<VNKFlowMark>& before = story.flow->before;
+  if (story.flow->row || before.size() > kMostLines) return false;
+  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys.front().page);
+  return std::ranges::all_of(before, [&sheet](const VNKFlowMark& line) {
+    return sheet.labels.contains(line.text) && line.width < kWidest * line.size;
+  });
 }
 
 static void tellOthers(DKTLStory& story, const VNKFlowSteps& steps) {
@@ -177,6 +197,14 @@ static int show(DKTLStory& story, const VNKFlowRoom& room) {
   return 0;
 }
 
+static int showInPlace(DKTLStory& story) {
+  story.flow->standing.clear();
+  vnkFlowFitGalleys(story);
+  if (const int error = dkTLShow(story)) return error;
+  tellOthers(story, {});
+  return 0;
+}
+
 // What stands around the story goes back to where it was at first, and frames make room for it.
 static void giveUp(DKTLStory& story) {
   VNKColumnFlow& state = *story.flow;
@@ -196,6 +224,9 @@ static void giveUp(DKTLStory& story) {
 bool vnkFlowOn(DKTLStory& story, int& error) {
   if (!story.flow || !story.flow->runs) return false;
   const VNKErrorGuard guard;
+  if (story.flow->sheets.empty() && standsAsBefore(story)) return error = showInPlace(story), true;
+  if (!story.flow->standing.empty()) takeHomeLate(story);
+  if (isLabel(story)) return giveUp(story), false;
   VNKFlowRoom room;
   if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUp(story), false;
   error = show(story, room);
@@ -203,6 +234,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
 }
 
 void vnkFlowLeave(DKTLStory& story) {
+  if (story.flow && !story.flow->standing.empty()) takeHomeLate(story);
   if (story.flow && story.flow->runs) giveUp(story);
   story.flow = nullptr;
 }
@@ -212,7 +244,6 @@ bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error) {
   VNKColumnFlow& flow = *story.flow;
   DKPage* page = story.galleys.front().page;
   vnkPageForgetMoved(page);  // rows stay where other texts have moved them
-  flow.leading = vnkPageLookAround(*vnkPageRead(page), kPagesAround).Leading(flow.size);
   flow.row = row;
   flow.runs = true;
   return vnkFlowOn(story, error);

@@ -234,11 +234,12 @@ void vnkPageCopyHeads(DKPage* page) {
 
 double vnkPageGetAside(DKPage* page, DKPage* other) {
   constexpr double kSame = 1.5, kLeast = 3;  // points
+  constexpr int kFarthest = 12;              // pages: drawings and scans may stand between those with text
   DKDoc* doc = page->doc;
   const int index = dkDocFindPage(doc, page->ref);
   if ((index - dkDocFindPage(doc, other->ref)) % 2 == 0) return 0;
   std::optional<double> sides[2];
-  for (int i = index - 1, found = 0; i >= 0 && found < 4; --i) {
+  for (int i = index - 1, found = 0; i >= std::max(index - kFarthest, 0) && found < 4; --i) {
     const std::optional<double> left = findLeft(dkDocGetPage(doc, i));
     if (!left) continue;
     std::optional<double>& side = sides[(index - i) % 2];

@@ -175,11 +175,11 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
 // What stands below the edited place in the same column goes as far as the text there.
 bool push(DKTLStory& story, std::uint32_t number) {
   const VNKColumnFlow& state = *story.flow;
-  std::vector<VNKFlowMark> before, now;
-  for (const VNKFlowMark& mark : state.before)
-    if (mark.galley == number) before.push_back(mark);
-  for (const DKTLLine& line : story.lines)
-    if (line.galley == number) now.push_back({number, line.end - line.first, line.y});
+  const auto ofGalley = [number](std::vector<VNKFlowMark> marks) {
+    std::erase_if(marks, [number](const VNKFlowMark& mark) { return mark.galley != number; });
+    return marks;
+  };
+  const std::vector<VNKFlowMark> before = ofGalley(state.before), now = ofGalley(vnkFlowGetMarks(story));
   if (before.empty()) return now.empty();
   const double by = before.back().y - (now.empty() ? before.front() : now.back()).y;
   if (std::fabs(by) < kFlowSame) return true;

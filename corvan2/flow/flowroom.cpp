@@ -355,7 +355,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
 
 // The next column of the page or of one behind it where text goes on, but not in another chapter.
 bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
-  constexpr double kTitle = 1.4, kWhiteHead = 5;  // times the size of the text; lines
+  constexpr double kTitle = 1.5, kWhiteHead = 5;  // times the size of the text; lines
   const VNKFlowColumn& own = state_.sheets[spot.sheet].columns[spot.column];
   // Beside the text of one there may be notes in the margin.
   const auto isOnly = [](const VNKFlowSheet& sheet) {

@@ -2,7 +2,6 @@
 
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
-#include "corvan2/flow/flowtogether.h"
 
 #include <algorithm>
 #include <cmath>
@@ -40,7 +39,9 @@ class SheetReader {
   }
 
   VNKFlowSheet Run() {
-    vnkPageFindBlocks(reading_, *vnkFlowLookAround(reading_.page));
+    const VNKSurroundings around = vnkPageLookAround(reading_, kPagesAround);
+    if (story_.flow->leading == 0) story_.flow->leading = around.Leading(story_.flow->size);
+    vnkPageFindBlocks(reading_, around);
     for (const VNKGalley& galley : reading_.galleys) {
       for (const VNKPara& para : galley.paras) {
         first_.insert(galley.lines[para.first]);

@@ -65,8 +65,8 @@ class Noted {
 bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved>& notes, std::vector<Moving>& moving) {
   VNKColumnFlow& state = *story.flow;
   Noted noted(notes);
-  for (const DKTLLine& line : story.lines)
-    if (story.galleys[line.galley].page == page && !(line.flags & DKTL_LINE_OVERSET)) noted.Find(lineBox(line));
+  for (const auto& [on, box] : state.seen)
+    if (on == page) noted.Find(box);
   for (VNKFlowColumn& column : state.FindSheet(page)->columns) {
     for (std::size_t i = 0; i < column.items.size(); ++i) {
       const VNKFlowItem& item = column.items[i];
@@ -139,6 +139,23 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   return *state.FindSheet(page);
 }
 
+std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story) {
+  std::vector<VNKFlowMark> marks;
+  for (const DKTLLine& line : story.lines)
+    marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
+                     line.texts.empty() ? nullptr : line.texts.front()});
+  return marks;
+}
+
+void vnkFlowNoteSeen(DKTLStory& story) {
+  VNKColumnFlow& state = *story.flow;
+  state.seen.clear();
+  for (const DKTLLine& line : story.lines) {
+    for (const DKText* text : line.texts) state.own[text] = line.galley;
+    if (!(line.flags & DKTL_LINE_OVERSET)) state.seen.emplace_back(story.galleys[line.galley].page, lineBox(line));
+  }
+}
+
 void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part) {
   for (VNKFlowSheet& sheet : flow.sheets)
     for (VNKFlowColumn& column : sheet.columns)
@@ -182,6 +199,24 @@ void vnkFlowBeginAt(DKTLStory& story, std::uint32_t number, double base) {
   galley.foot += by;
 }
 
+static const VNKMoved* findNote(const std::vector<VNKMoved>& notes, const DKTLLine& line) {
+  const VNKMoved* found = nullptr;
+  for (const VNKMoved& each : notes)
+    if (each.Has(lineBox(line)) && (!found || rectArea(each.box) < rectArea(found->box))) found = &each;
+  return found;
+}
+
+bool vnkFlowStandsTogether(const DKTLStory& story) {
+  if (story.galleys.size() != 1) return false;
+  const std::vector<VNKMoved> notes = vnkPageGetMoved(story.galleys.front().page);
+  const VNKMoved* first = findNote(notes, story.lines.front());
+  return first && std::ranges::all_of(story.lines, [&](const DKTLLine& line) {
+           const VNKMoved* note = findNote(notes, line);
+           return note && note->home == story.galleys.front().page && std::fabs(note->by.x) < kFlowSameLeft &&
+                  pointsNear(note->by, first->by, kFlowSame);
+         });
+}
+
 void vnkFlowFindPlaces(DKTLStory& story) {
   VNKColumnFlow& state = *story.flow;
   std::vector<VNKFlowPlace> places;
@@ -194,12 +229,11 @@ void vnkFlowFindPlaces(DKTLStory& story) {
     VNKFlowPlace& place = places.emplace_back(line.galley, line.x, line.y);
     DKPage* page = story.galleys[line.galley].page;
     if (line.flags & DKTL_LINE_OVERSET || vnkPageFindMovedTogether(page).empty()) continue;
-    vnkFlowGetSheet(story, page);
     const std::vector<VNKMoved> notes = vnkPageGetMoved(page);
-    const VNKMoved* found = nullptr;
-    for (const VNKMoved& each : notes)
-      if (each.Has(lineBox(line)) && (!found || rectArea(each.box) < rectArea(found->box))) found = &each;
+    const VNKMoved* found = findNote(notes, line);
     if (!found) continue;
+    vnkFlowGetSheet(story, page);
+    if (vnkPageGetMoved(page).empty()) continue;  // other things stand there now
     const std::optional<std::uint32_t> galley = findGalley(story, found->home, line.galley, found->by);
     const Point middle{line.x + line.width / 2 + found->by.x, line.y + found->by.y};
     if (!galley || !vnkFlowColumnAt(vnkFlowGetSheet(story, found->home), middle)) return leaveAll(page);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvan2/flow/flowsheet.h"
+#include "dkd/layout/dktlstory.h"
 
 struct VNKFlowRoom;
 
@@ -13,7 +14,8 @@ struct VNKFlowPlace {
 };
 struct VNKFlowMark {
   std::uint32_t galley, length;
-  double y;
+  double y, size, width;
+  const DKText* text;  ///< that begins it; nullptr without any
 };
 
 struct VNKColumnFlow {
@@ -23,11 +25,13 @@ struct VNKColumnFlow {
   std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
   int tableRow = -1;                                       ///< then its number, see VNKPartedRows
   std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page
-  double size = 0, leading = 0;                            ///< of most of it
+  double size = 0, leading = 0;                            ///< of most of it; the second when a page was read
   std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames
+  std::vector<std::pair<const DKPage*, Rect>> seen;        ///< and its lines on their pages
   std::deque<VNKFlowSheet> sheets;                         ///< that were needed so far
   std::vector<VNKFlowPlace> places;                        ///< of the story's lines, where these are seen elsewhere
   std::vector<VNKFlowMark> before;                         ///< the last edit
+  std::vector<DKTLLine> standing;                          ///< likewise, where all were moved together: see below
   std::vector<VNKFlowMark> first;                          ///< its lines then
   std::size_t galleys = 0;                 ///< of the story itself; the others are on pages that its lines have come to
   std::map<std::uint32_t, double> begins;  ///< frames that begin elsewhere now: where they did when they were read
@@ -44,8 +48,14 @@ struct VNKColumnFlow {
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
 /// A text was cut in two: both parts go where it goes.
 void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part);
+std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story);  ///< of its lines
+/// Notes what the story shows before an edit.
+void vnkFlowNoteSeen(DKTLStory& story);
 /// Where lines of the story belong that its pages say have moved.
 void vnkFlowFindPlaces(DKTLStory& story);
+/// Whether they were all moved alike within their column. Then an edit that changes no line's height may leave them
+/// there, and nobody has to know what else stands on the page.
+bool vnkFlowStandsTogether(const DKTLStory& story);
 /// Lets a frame begin with a line at `base`.
 void vnkFlowBeginAt(DKTLStory& story, std::uint32_t galley, double base);
 /// Tells the pages what has moved on them. `homes`: the pages that the story's lines belong to.

@@ -11,7 +11,6 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
-#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/rowparts.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/rules.h"
@@ -367,7 +366,7 @@ void vnkRowsTakeBack(DKTLStory& story) {
   if (story.freeFoot || !canGrow(story)) return;  // text of columns
   if (!isCurrent(story)) {
     story.row = std::make_shared<VNKRowGrowth>();
-    const bool cells = !vnkFlowReadPage(story.galleys.front().page)->grids.empty();
+    const bool cells = !vnkPageRead(story.galleys.front().page)->grids.empty();
     if (!cells || !RowReader(story, *story.row).Run()) story.row = nullptr;
   }
   if (!story.row) return;

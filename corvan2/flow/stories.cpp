@@ -1,5 +1,4 @@
 #include "corvan2/flow/stories.h"
-#include "corvan2/flow/flowtogether.h"
 
 #include <algorithm>
 #include <set>
@@ -8,6 +7,7 @@
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/rowflow.h"
+#include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -32,9 +32,9 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
 }
 
 int vnkPageChangeStories(DKPage* page, const std::function<int(DKTLStory& story)>& each) {
+  const VNKTextsFlow flow(page->doc);
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  const VNKFlowTogether together(page->doc);
   for (std::size_t i = stories.size(); i-- > 0;) {
     if (const int error = each(*stories[i])) return error;
     if (const int error = vnkPageBeginEdit(page, stories)) return error;
@@ -47,6 +47,7 @@ int vnkDocChangeStories(DKDoc* doc, VNKProgress* progress, const std::function<i
   const auto change = [&each](DKPage* page, int) {
     return dkPageIsEditable(page) ? vnkPageChangeStories(page, each) : 0;
   };
+  const VNKTextsFlow flow(doc);
   return dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, change, 1, kPagesOfStory);
 }
 

@@ -8,6 +8,7 @@
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dkpageahead.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -47,6 +48,7 @@ struct Facts {
   std::shared_ptr<VNKPageWords> words;
 };
 struct VNKDoc {
+  int flowing = 0;  ///< blocks in which only texts change
   std::shared_ptr<VNKWordSet> words = std::make_shared<VNKWordSet>();
   std::unordered_map<DKRef, Facts> pages;
 };
@@ -173,11 +175,12 @@ void keepWords(VNKDoc& known, const Facts& facts) {
 const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
   const auto found = known.pages.find(slot.ref);
-  if (found != known.pages.end() && found->second.changeCount == dkPageSlotGetChangeCount(slot)) return found->second;
+  if (found != known.pages.end() && (known.flowing > 0 || found->second.changeCount == dkPageSlotGetChangeCount(slot)))
+    return found->second;
   VNKPage page;
   std::unique_ptr<DKPage> own;
-  if (!slot.page || !slot.page->content) own = dkPageLoad(doc, slot.ref, slot.parent);
-  page.page = own ? own.get() : slot.page.get();
+  page.page = dkDocGetPageAhead(doc, index);
+  if (!page.page) own = dkPageLoad(doc, slot.ref, slot.parent), page.page = own.get();
   vnkPageFindWords(page);
   vnkPageFindLines(page);
   Facts facts = factsOf(page);
@@ -316,11 +319,25 @@ static void keepOffRunning(const Facts& own, double size, VNKSurroundings& aroun
   if (last < 1e8 && around.lowest < number + kNear * size) around.lowest = std::min(last, number + kApart * size);
 }
 
+VNKTextsFlow::VNKTextsFlow(DKDoc* doc) : doc_(doc) {
+  VNKDoc& known = dkDocCache<VNKDoc>(doc);
+  if (known.flowing++ > 0) return;
+  std::erase_if(known.pages, [doc](const auto& each) {
+    const int index = dkDocFindPage(doc, each.first);
+    return index < 0 ||
+           each.second.changeCount != dkPageSlotGetChangeCount(doc->pages[static_cast<std::size_t>(index)]);
+  });
+}
+
+VNKTextsFlow::~VNKTextsFlow() {
+  --dkDocCache<VNKDoc>(doc_).flowing;
+}
+
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
   const auto last = known.pages.find(page.page->ref);
-  const bool same = last != known.pages.end() && !page.fromRight && isFrom(last->second, page);
+  const bool same = last != known.pages.end() && !page.fromRight && (known.flowing > 0 || isFrom(last->second, page));
   const Facts own = same ? last->second : factsOf(page);
   if (!same) keepWords(known, own);
   const int index = dkDocFindPage(doc, page.page->ref);

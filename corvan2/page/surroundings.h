@@ -50,3 +50,16 @@ constexpr int kPagesAround = 3;  // before and behind
 
 /// `page` has its lines already. The pages beside it are read where they were not, and let go again.
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround);
+
+/// Within its block only stories change, and what goes with them: pages tell about each other what they told before. So
+/// a new font or size meets the same margins on the last page as on the first one.
+class VNKTextsFlow {
+ public:
+  explicit VNKTextsFlow(DKDoc* doc);
+  ~VNKTextsFlow();
+  VNKTextsFlow(const VNKTextsFlow&) = delete;
+  VNKTextsFlow& operator=(const VNKTextsFlow&) = delete;
+
+ private:
+  DKDoc* doc_;
+};

@@ -70,7 +70,7 @@ bool endsWithQuotedWord(istrview text) {
 
 class LineFinder {
  public:
-  explicit LineFinder(VNKPage& page) : page_(page), columns_(page), redacted_(page.turns.size()) {
+  explicit LineFinder(VNKPage& page) : page_(page), redacted_(page.turns.size()) {
     for (std::size_t turn = 0; turn < redacted_.size() && !page.redacted.empty(); ++turn) {
       DKMatrix upright;
       if (!calcInverseMatrix(upright, page.turns[turn])) continue;
@@ -159,6 +159,10 @@ class LineFinder {
     }
     return known->second = ends >= kFewestLines && kOneIn * across < ends;
   }
+  bool areColumnsParted(std::uint16_t turn, double base, double size, double left, double right) const {
+    if (!columns_) columns_.emplace(page_);
+    return columns_->Part(turn, base, size, left, right);
+  }
   // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
@@ -172,7 +176,8 @@ class LineFinder {
       if (cell != vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height})) return true;
     }
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
-    if (next.left < line.right + kTouches) return columns_.Part(next.turn, next.base, next.size, line.left, next.left);
+    if (next.left < line.right + kTouches)
+      return areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
     const auto [known, fresh] = page_.obstacles.try_emplace(next.turn);
     if (fresh) known->second = vnkPageFindObstacles(page_, next.turn);
     const std::vector<Rect>& walls = known->second.walls;
@@ -183,7 +188,7 @@ class LineFinder {
     // A line by itself cuts no label off its item; tables have more of them.
     const bool item = isLabel(line) && next.left - line.right < kWidestGap * next.size;
     return (!item && std::any_of(walls.begin(), walls.end(), isBetween)) ||
-           columns_.Part(next.turn, next.base, next.size, line.left, next.left);
+           areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
   }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
     if (line.turn != next.turn || arePartedBefore(line, next)) return false;
@@ -300,7 +305,7 @@ class LineFinder {
       const auto look = [&](VNKLine& line) {
         if (line.words.empty() || line.turn != script.turn || line.stored) return;
         // The number of a formula stands before a line of the next column.
-        const bool apart = columns_.Part(line.turn, line.base, line.size, script.left, line.left);
+        const bool apart = areColumnsParted(line.turn, line.base, line.size, script.left, line.left);
         if (label && !apart && isLabelOf(script, line) && !areNumbers(script, line)) best = &line;
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
@@ -842,7 +847,7 @@ class LineFinder {
   }
 
   VNKPage& page_;
-  const VNKWhiteGaps columns_;
+  mutable std::optional<VNKWhiteGaps> columns_;                  ///< found when somebody asks: stored lines need none
   std::vector<std::vector<Rect>> redacted_;                      ///< boxes in each upright space
   mutable std::map<std::uint16_t, std::vector<double>> begins_;  ///< of all words, sorted
   mutable std::map<std::pair<std::uint16_t, long>, bool>

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "dkd/content/dkpagestream.h"
+#include "dkd/document/dkpageahead.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -83,15 +84,37 @@ void dkPageRelease(DKDoc* doc, int index) {
   slot.page.reset();
 }
 
+// Of one document; one can begin within another.
+struct DKPageWalks {
+  int count = 0;
+  std::vector<int> ahead;  ///< pages that were read before their turn
+};
+
+DKPage* dkDocGetPageAhead(DKDoc* doc, int index) {
+  const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
+  if (slot.page && slot.page->content) return slot.page.get();
+  DKPageWalks& walks = dkDocCache<DKPageWalks>(doc);
+  if (walks.count == 0) return nullptr;
+  walks.ahead.push_back(index);
+  return dkDocGetPage(doc, index);
+}
+
 DKPageWalk::DKPageWalk(DKDoc* doc, int stay) : doc_(doc), stay_(stay) {
+  ++dkDocCache<DKPageWalks>(doc).count;
   for (const DKPageSlot& slot : doc->pages)
     held_.push_back(!slot.page ? Held::Nothing : slot.page->content ? Held::Objects : Held::Record);
 }
 DKPageWalk::~DKPageWalk() {
   for (std::size_t i = 0; i < held_.size(); ++i) release(static_cast<int>(i));
+  --dkDocCache<DKPageWalks>(doc_).count;
 }
 void DKPageWalk::Leave(int page) const {
   release(page - stay_);
+  // Those whose turn doesn't come.
+  std::erase_if(dkDocCache<DKPageWalks>(doc_).ahead, [&](int ahead) {
+    if (ahead < page - stay_) release(ahead);
+    return ahead <= page - stay_;
+  });
 }
 void DKPageWalk::release(int page) const {
   if (page < 0 || page >= std::min(static_cast<int>(held_.size()), dkDocGetPageCount(doc_))) return;

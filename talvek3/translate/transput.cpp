@@ -10,9 +10,9 @@
 #include <unordered_map>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/flowtogether.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/surroundings.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/annots.h"
 #include "dkd/document/dkchanges.h"
@@ -158,6 +158,7 @@ class Import {
 
   int Put() {
     if (plans_.empty()) return 0;
+    const VNKTextsFlow flow(doc_);
     chooseFonts();
     const bool fromRight = lettersFromRight_ > lettersFromLeft_;
     if (fromRight != (framesFromRight_ > 0)) done_.fromRight = fromRight_ = fromRight;
@@ -371,7 +372,6 @@ class Import {
 
   // A change can make other stories of the page anew. They are read `again` then.
   int putStories(DKPage* page, bool& again) {
-    const VNKFlowTogether together(doc_);
     struct Change {
       DKTLStory* story;
       std::size_t length;
