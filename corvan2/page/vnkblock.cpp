@@ -293,6 +293,25 @@ class BlockFinder {
     }
   }
 
+  // The name and the date of a newsletter stand above all of its columns, though they are no wider than the first one:
+  // there is white below them, and nothing beside them.
+  void takeHeadOut(const std::vector<std::size_t>& order) {
+    constexpr std::size_t kMostLines = 6;
+    constexpr double kWhite = 1.5;  // lines
+    std::vector<double> tops(ranges_.size(), -1e9);
+    for (const std::size_t i : order)
+      for (std::size_t r = items_[i].first; r <= items_[i].last; ++r) tops[r] = std::max(tops[r], items_[i].box.top);
+    const double begin = *std::ranges::min_element(tops);
+    double bottom = 1e9;
+    std::size_t count = 0;
+    while (count < order.size() && items_[order[count]].box.top > begin + size_)
+      bottom = std::min(bottom, items_[order[count++]].box.bottom);
+    if (count == 0 || count > kMostLines || count == order.size() ||
+        bottom - items_[order[count]].box.top < kWhite * around_.Leading(size_))
+      return;
+    for (std::size_t i = 0; i < count; ++i) items_[order[i]].first = 0, items_[order[i]].last = ranges_.size() - 1;
+  }
+
   // Logos, rules and grounds that stand beyond the text, and at the same place on other pages.
   void takeRunningOut() {
     if (page_.mainTurn >= page_.turns.size()) return;  // there is no text
@@ -360,6 +379,7 @@ class BlockFinder {
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
     joinLastLines(order);
+    takeHeadOut(order);
     cut(std::move(order), 0, ranges_.size() - 1, 0);
     addWhole();
     if (!page_.columns.empty()) {

@@ -61,10 +61,10 @@ VNKSpeech speechOf(istrview text) {
   return !text.empty() && isDash(text[0]) ? VNKSpeech::Dash : VNKSpeech::None;
 }
 
-// Of a sentence the full stop stands there, too.
-bool endsWithQuotedWord(istrview text) {
-  constexpr istrview quotes = u"\"'\u2019\u201C\u201D\u00AB\u00BB";
-  const std::size_t last = text.find_last_not_of(quotes);
+// Of a sentence the full stop stands there, too. Remarks in brackets end lines of running text as words do.
+bool endsWithinSentence(istrview text, bool isRunningText) {
+  constexpr istrview closing = u")]\"'\u2019\u201C\u201D\u00AB\u00BB";
+  const std::size_t last = text.find_last_not_of(closing.substr(isRunningText ? 0 : 2));
   return last != istrview::npos && last + 1 < text.size() && vnkIsAlnum(char32_t{text[last]});
 }
 
@@ -827,7 +827,7 @@ class LineFinder {
     line.fromRight = line.rightToLeft && istrIsRightToLeft(text);
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
     line.leader = hasLeader(text);
-    line.sentenceEnd = istrEndsSentence(text) && !endsWithQuotedWord(text);
+    line.sentenceEnd = istrEndsSentence(text) && !endsWithinSentence(text, line.right - line.left > kLong * line.size);
     line.speech = speechOf(text);
     const auto letter = std::find_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
     line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});

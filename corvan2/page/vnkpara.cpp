@@ -5,6 +5,7 @@
 // item.
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <set>
@@ -342,25 +343,44 @@ class ParaFinder {
     std::sort(ends.begin(), ends.end());
     return sharedEdge(ends);
   }
-  // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
-  // that word is nearer, and tells nothing.
-  double raggedEdge(double longest) const {
-    double next = 1e9;
-    // Headers and footers begin there too, but reach further.
+  // Lines of its size that begin where the frame does. Where running text ends before the next column, the few others
+  // are titles and footers that run across it.
+  std::vector<VNKSurroundings::Extent> findLike() const {
+    constexpr std::ptrdiff_t kOneIn = 5;
     std::set<long> sizes;  // quarters of points
     for (const std::uint32_t i : galley_->lines) sizes.insert(std::lround(4 * page_.lines[i].size));
-    const auto tells = [&](const VNKSurroundings::Extent& extent) {
+    std::vector<VNKSurroundings::Extent> like;
+    std::ranges::copy_if(around_.extents, std::back_inserter(like), [&](const VNKSurroundings::Extent& extent) {
       return !extent.fixed && std::abs(static_cast<double>(extent.left) - galley_->box.left) < 1 &&
              sizes.contains(std::lround(4 * extent.size));
+    });
+    const auto runsAcross = [most = findNeighbour() + kSameEdge](const VNKSurroundings::Extent& extent) {
+      return static_cast<double>(extent.right) > most;
     };
-    for (const VNKSurroundings::Extent& extent : around_.extents)
-      if (tells(extent)) longest = std::max(longest, static_cast<double>(extent.right));
-    for (const VNKSurroundings::Extent& extent : around_.extents) {
-      const double reached = static_cast<double>(extent.next);
-      if (tells(extent) && reached > longest) next = std::min(next, reached);
-    }
+    if (std::ranges::count_if(like, runsAcross) * kOneIn < std::ranges::count_if(like, isRunningText))
+      std::erase_if(like, runsAcross);
+    return like;
+  }
+  // Short lines are entries of a list.
+  static bool isRunningText(const VNKSurroundings::Extent& extent) {
+    constexpr float kNarrowest = 12;  // ems
+    return extent.right - extent.left > kNarrowest * extent.size;
+  }
+  // Beyond the longest line, before the place to which the next word would have reached. Where a line was ended by hand
+  // that word is nearer, and tells nothing. Of many lines the longest one comes near to the edge.
+  double raggedEdge(double longest) const {
+    constexpr double kUsualWord = 3;  // ems
+    constexpr std::ptrdiff_t kEnough = 12;
+    const std::vector<VNKSurroundings::Extent> like = findLike();
+    for (const VNKSurroundings::Extent& extent : like) longest = std::max(longest, static_cast<double>(extent.right));
+    double next = 1e9;
+    for (const VNKSurroundings::Extent& extent : like)
+      if (const double reached = static_cast<double>(extent.next); reached > longest) next = std::min(next, reached);
     const double size = page_.lines[galley_->lines.front()].size;
-    return next < longest + kLongestWord * size ? (longest + next) / 2 : longest;
+    if (next > longest + kLongestWord * size) return longest;
+    const std::ptrdiff_t lines = std::ranges::count_if(like, isRunningText);
+    const double most = lines < kEnough ? kLongestWord : kUsualWord / static_cast<double>(lines);
+    return longest + std::min((next - longest) / 2, most * size);
   }
   // Where most of the sorted ends are; 0 when they do not agree.
   static double sharedEdge(const std::vector<double>& ends) {

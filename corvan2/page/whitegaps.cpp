@@ -23,12 +23,14 @@ constexpr std::size_t kLeastLines = 6;                   // that begin there
 constexpr std::size_t kLeastBeside = 3, kLeastMore = 2;  // with text before them; and where the columns go on
 constexpr double kLarger = 1.3;                          // times the size of the columns
 constexpr double kLikeBlank = 0.5;                       // ems that may be no more than the blank between two words
+constexpr double kApart = 1.8;                           // ems from the last line of a page to those above
 constexpr std::size_t kMostAcross = 1;                   // lines in a row that run over the gap
 constexpr std::size_t kMost = 20000;                     // words; a map has more
 
 struct Row {
   std::uint16_t turn;
   double base, size;
+  bool last = false;                  // of the page, and white parts it from the one above
   std::vector<const VNKWord*> words;  // from left to right
   std::vector<const VNKWord*> read;   // those among them that are more than dots
 };
@@ -40,6 +42,23 @@ struct Begin {
   double before, behind;  // running text at both sides, in ems
   double word;            // width of the one before it
 };
+
+// Lowered letters, as in names that are logos, are rows of their own.
+void markLast(std::vector<Row>& rows) {
+  constexpr double kOneLine = 0.6;  // ems
+  for (std::size_t end = rows.size(); end > 0;) {
+    const std::uint16_t turn = rows[end - 1].turn;
+    std::size_t first = end;
+    double white = 0;
+    do {
+      --first;
+      white =
+          first > 0 && rows[first - 1].turn == turn ? (rows[first - 1].base - rows[first].base) / rows[first].size : 0;
+    } while (white > 0 && white < kOneLine);
+    for (std::size_t i = first; i < end; ++i) rows[i].last = white > kApart;
+    while (end > 0 && rows[end - 1].turn == turn) --end;
+  }
+}
 
 std::vector<Row> findRows(const VNKPage& page, const std::vector<VNKWord>& all) {
   std::vector<const VNKWord*> words;
@@ -53,7 +72,7 @@ std::vector<Row> findRows(const VNKPage& page, const std::vector<VNKWord>& all) 
   for (const VNKWord* word : words) {
     if (rows.empty() || rows.back().turn != word->turn ||
         rows.back().base - word->base > kSameBase * std::min(word->size, rows.back().size))
-      rows.push_back({word->turn, word->base, word->size, {}, {}});
+      rows.push_back({word->turn, word->base, word->size, false, {}, {}});
     rows.back().words.push_back(word);
   }
   for (Row& row : rows) {
@@ -65,7 +84,13 @@ std::vector<Row> findRows(const VNKPage& page, const std::vector<VNKWord>& all) 
              std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
     });
   }
+  markLast(rows);
   return rows;
+}
+
+// A line that runs below all columns may have a word where one of them begins.
+bool isWithinLine(const Row& row, double gap) {
+  return row.last && gap < kLikeBlank * row.size;
 }
 
 void findBegins(const Row& row, std::size_t number, std::vector<Begin>& begins) {
@@ -75,7 +100,7 @@ void findBegins(const Row& row, std::size_t number, std::vector<Begin>& begins) 
   double width = 0;
   for (const VNKWord* word : row.read) {
     const double gap = word->left - end;
-    if (gap > kNarrowest || word == row.words.front())
+    if ((gap > kNarrowest && !isWithinLine(row, gap)) || word == row.words.front())
       begins.push_back({number, word->left, gap, (end - start) / row.size, 0, width});
     if (gap > kTab * row.size) start = word->left;
     end = std::max(end, word->right);
@@ -109,10 +134,13 @@ enum class At { Nothing, Alone, Begins, White, Across };
 At lookAt(const Row& row, double at, double gap) {
   if (row.read.empty()) return At::Nothing;
   bool before = false, behind = false, begins = false, across = false;
+  double end = row.words.front()->left;
   for (const VNKWord* word : row.words) {
     before |= word->right < at + gap;
     behind |= word->right > at + gap;
-    begins |= std::abs(word->left - at) < kSameEdge;
+    begins |=
+        std::abs(word->left - at) < kSameEdge && (word == row.words.front() || !isWithinLine(row, word->left - end));
+    end = std::max(end, word->right);
     across |= word->left < at - kSameEdge && word->right > at - gap + kSameEdge;
   }
   if (!before || !behind) return begins ? At::Alone : At::Nothing;

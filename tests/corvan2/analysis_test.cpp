@@ -287,6 +287,13 @@ TEST(Analysis, TextFlowsFromColumnToColumn) {
             "without a new paragraph, as people would read it.");
 }
 
+TEST(Analysis, AWordInQuotationMarksEndsNoSentence) {
+  const EditedPage edited(pageWith(
+      "10 90 Td 7 TL (It used to have some files whose names were all 'mixed-case') Tj T* (file names, which other "
+      "programs don't know at all and can't open, so that) Tj T* (they have others now.) Tj"));
+  EXPECT_NE(read(edited.page()).find("mixed-case\u2019 file names"), std::string::npos) << read(edited.page());
+}
+
 TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
   const auto columns = [](const std::string& line) {  // two lines in each
     return "6 TL 10 90 Td " + line + " Tj T* " + line + " Tj 90 6 Td " + line + " Tj T* " + line + " Tj";

@@ -94,6 +94,22 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+// One of its words stands where the second column begins.
+TEST(ColumnFlow, ALineBelowAllColumnsStaysAtTheFootOfTheirPage) {
+  std::string foot = "BT /F 4 Tf 10.48 5 Td (Xn";
+  for (int i = 0; i < 30; ++i) foot += " on";
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 88 Td (News) Tj /F 5 Tf " + column(10, 70, 0, 9) +
+                                               column(105, 70, 9, 5) + "ET " + foot + ") Tj ET",
+                                           kFonts));
+  const std::string place = placeOf(edited.page(), u"Xn on on"), title = placeOf(edited.page(), u"News");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"Xn on on"), place);
+  EXPECT_EQ(placeOf(edited.page(), u"News"), title);
+  EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
+}
+
 TEST(ColumnFlow, WhatIsReplacedAndGoesOnToTheNextPageIsNotReplacedAgain) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
                                 "BT /F 5 Tf " + column(10, 90, 26, 7) + "ET"));
