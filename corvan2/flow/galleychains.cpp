@@ -37,6 +37,13 @@ bool beginsWithCaption(const VNKPage& page, const VNKGalley& galley) {
   return vnkGetCaptionLabel(text) > 0;
 }
 
+// A few words in the middle of a drawing have the room around them, as a column has.
+bool isCentredLabel(const VNKPage& page, const VNKGalley& galley) {
+  const VNKLine& line = page.lines[galley.lines.front()];
+  return galley.lines.size() == 1 && galley.paras.front().props.align == DKTLAlign::Centre &&
+         line.right - line.left < kNarrowest * line.size;
+}
+
 // White below it, as far as other text of the page would reach.
 double roomBelow(const VNKGalley& galley) {
   return galley.box.bottom - galley.lowest;
@@ -82,7 +89,7 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
   if (from.running || to.running || from.cell || to.cell || !vnkIsSameTurn(page, from.turn, next, to.turn)) return {};
   if (beginsWithCaption(next, to) || (from.paras.size() == 1 && beginsWithCaption(page, from))) return {};
-  if (from.place.isZone() || to.place.isZone()) return {};
+  if (from.place.isZone() || to.place.isZone() || (&page == &next && isCentredLabel(next, to))) return {};
   if (&page == &next && from.order > 0 && from.order == to.order) return {true, false};
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
   const double size = above.size, width = from.box.width();

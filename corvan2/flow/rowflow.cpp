@@ -261,6 +261,9 @@ class RowMover {
   RowMover(DKTLStory& story, VNKRowGrowth& row) : story_(story), page_(story.galleys.front().page), row_(row) {}
 
   void Run(double textDown, double down) {
+    // Of such parts of a point nothing is lost on the way down and up again.
+    constexpr double kParts = 1024;
+    for (double* way : {&textDown, &down}) *way = std::round(*way * kParts) / kParts;
     if (std::fabs(textDown) > kSame)
       for (DKVisual* each : row_.inCell) move(each, textDown);
     if (std::fabs(down) < kSame) return;

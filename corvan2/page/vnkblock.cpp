@@ -312,7 +312,8 @@ class BlockFinder {
     for (std::size_t i = 0; i < count; ++i) items_[order[i]].first = 0, items_[order[i]].last = ranges_.size() - 1;
   }
 
-  // Logos, rules and grounds that stand beyond the text, and at the same place on other pages.
+  // Logos, rules and grounds that stand beyond the text, and at the same place on other pages. The sides of a box may
+  // do so too, when each page has boxes: these touch what is drawn on this page only.
   void takeRunningOut() {
     if (page_.mainTurn >= page_.turns.size()) return;  // there is no text
     Rect text{-1e9, 1e9, 1e9, -1e9};
@@ -320,16 +321,34 @@ class BlockFinder {
       if (item.line >= 0 && !line(item).running)
         text = {std::max(text.top, item.box.top), std::min(text.left, item.box.left),
                 std::min(text.bottom, item.box.bottom), std::max(text.right, item.box.right)};
+    std::vector<std::size_t> again, others;
     for (std::size_t i = 0; i < items_.size(); ++i) {
-      Item& item = items_[i];
-      const Rect& box = item.box;
+      const Rect& box = items_[i].box;
       const bool beyond =
           box.bottom > text.top || box.top < text.bottom || box.right < text.left || box.left > text.right;
-      if (item.line != -1 || !beyond ||
-          !around_.IsDrawnAgain(item.visual, dkRectTransform(box, page_.turns[page_.mainTurn])))
-        continue;
+      if (items_[i].line != -1) continue;
+      const bool isAgain =
+          beyond && around_.IsDrawnAgain(items_[i].visual, dkRectTransform(box, page_.turns[page_.mainTurn]));
+      (isAgain ? again : others).push_back(i);
+    }
+    constexpr double kTouching = 2;  // points
+    const auto touches = [this](std::size_t i, std::size_t other) {
+      Rect reach = items_[i].box;
+      rectGrow(reach, kTouching, kTouching);
+      return rectOverlap(reach, items_[other].box) && !rectInsideTol(items_[i].box, items_[other].box, 0);
+    };
+    while (!again.empty()) {
+      const auto joined = std::ranges::partition(again, [&](std::size_t i) {
+        return std::ranges::none_of(others, [&](std::size_t other) { return touches(i, other); });
+      });
+      if (joined.empty()) break;
+      others.assign(joined.begin(), joined.end());
+      again.erase(joined.begin(), joined.end());
+    }
+    std::ranges::sort(again);
+    for (const std::size_t i : again) {
       addBlock({i}, -1).kind = VNKBlockKind::Running;
-      item.line = -2;
+      items_[i].line = -2;
     }
   }
 

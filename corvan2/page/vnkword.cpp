@@ -161,7 +161,7 @@ std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code) {
   const DKTextReading* reading = text->layout ? text->layout->reading : nullptr;
   if (!reading || !reading->gaps) return {};
   return std::binary_search(reading->gaps->begin(), reading->gaps->end(),
-                            reading->gapsFrom + static_cast<std::int32_t>(code));
+                            reading->from + static_cast<std::int32_t>(code));
 }
 
 static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder) {

@@ -25,6 +25,7 @@ namespace {
 constexpr double kLargest = 14400, kFarthest = 1e6;  // units that a frame may measure and be away
 constexpr double kSamePlace = 0.002;                 // points
 constexpr int kMostLevels = 30;                      // of lists
+constexpr double kLastAlign = static_cast<double>(DKTLAlign::Justify);
 
 const DKName kObject = dkNameCreate("VelnoObject"), kGalley = dkNameCreate("Galley"), kPara = dkNameCreate("Para"),
              kQuad = dkNameCreate("Quad"), kNextID = dkNameCreate("NextID"), kPrevID = dkNameCreate("PrevID"),
@@ -33,7 +34,9 @@ const DKName kObject = dkNameCreate("VelnoObject"), kGalley = dkNameCreate("Gall
              kSpace = dkNameCreate("Space"), kTab = dkNameCreate("Tab"), kOverset = dkNameCreate("Overset"),
              kGIDArray = dkNameCreate("GIDArray"), kReading = dkNameCreate("Reading"), kRise = dkNameCreate("Rise"),
              kGaps = dkNameCreate("Gaps"), kOrder = dkNameCreate("Order"), kBlanks = dkNameCreate("Blanks"),
-             kNumber = dkNameCreate("Number"), kLtr = dkNameCreate("LTR"), kRtl = dkNameCreate("RTL");
+             kNumber = dkNameCreate("Number"), kLtr = dkNameCreate("LTR"), kRtl = dkNameCreate("RTL"),
+             kBefore = dkNameCreate("Before"), kTyped = dkNameCreate("Typed"), kLineEnds = dkNameCreate("Ends"),
+             kUneven = dkNameCreate("Uneven"), kLetterGap = dkNameCreate("LetterGap");
 constexpr char16_t kLtrMark = u'\u200E', kRtlMark = u'\u200F';
 
 struct EndName {
@@ -153,6 +156,14 @@ const DKTextReading* readReading(const DKDict* dict) {
   reading.order = readNumbers(dkDictGetArray(dict, kOrder));
   reading.number = static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, kNumber), 0, 10'000));
   reading.blanksBehind = static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(dict, kBlanks), 0, 100));
+  double before[3] = {};
+  if (dkArrayGetReals(dkDictGetArray(dict, kBefore), before, 3) == 3)
+    reading.before = {before[0], before[1], static_cast<DKTLAlign>(std::clamp(before[2], 0.0, kLastAlign))};
+  reading.letterGap = dkDictGetReal(dict, kLetterGap);
+  if (!(std::fabs(reading.letterGap) < kLargest)) reading.letterGap = 0;
+  reading.typed = readNumbers(dkDictGetArray(dict, kTyped));
+  reading.ends = readNumbers(dkDictGetArray(dict, kLineEnds));
+  reading.uneven = readNumbers(dkDictGetArray(dict, kUneven));
   return dict->pool->New<DKTextReading>(reading);
 }
 
@@ -168,13 +179,34 @@ void writeReading(std::string& out, DKDoc* doc, const DKText* text) {
   dkDictPut(dict, DKN.Type, DKObj(kReading));
   if (reading.rise != 0) dkDictPut(dict, kRise, DKObj(rounded(reading.rise)));
   if (reading.number) dkDictPut(dict, kNumber, DKObj(reading.number));
-  if (reading.gaps) {
-    const std::int64_t first = reading.gapsFrom, end = first + static_cast<std::int64_t>(dkTextGetCodeCount(text));
+  const std::int32_t first = reading.from, end = first + static_cast<std::int32_t>(dkTextGetCodeCount(text));
+  const auto codes = [&](std::span<const std::int32_t> all) {
     std::vector<std::int32_t> own;
-    for (auto gap = std::lower_bound(reading.gaps->begin(), reading.gaps->end(), first);
-         gap != reading.gaps->end() && *gap < end; ++gap)
-      own.push_back(static_cast<std::int32_t>(*gap - first));
-    dkDictPut(dict, kGaps, numbers(own));
+    for (auto code = std::ranges::lower_bound(all, first); code != all.end() && *code < end; ++code)
+      own.push_back(*code - first);
+    return own;
+  };
+  const auto putSome = [&](DKName key, const std::vector<std::int32_t>& own) {
+    if (!own.empty()) dkDictPut(dict, key, numbers(own));
+  };
+  if (reading.gaps) dkDictPut(dict, kGaps, numbers(codes(*reading.gaps)));
+  putSome(kLineEnds, codes(reading.ends));
+  std::vector<std::int32_t> typed, uneven;
+  for (std::size_t i = 0; i + 1 < reading.typed.size(); i += 2) {
+    const std::int32_t from = std::max(reading.typed[i], first), to = std::min(reading.typed[i + 1], end);
+    if (from < to) typed.insert(typed.end(), {from - first, to - first});
+  }
+  for (std::size_t i = 0; i + 1 < reading.uneven.size(); i += 2)
+    if (const std::int32_t code = reading.uneven[i]; code >= first && code < end)
+      uneven.insert(uneven.end(), {code - first, reading.uneven[i + 1]});
+  putSome(kTyped, typed);
+  putSome(kUneven, uneven);
+  if (const DKTLParaBefore& before = reading.before; before.letters > 0) {
+    DKArray* array = dkArrayCreate(doc, scratch, 3);
+    for (const double value : {before.letters, before.room, static_cast<double>(before.align)})
+      dkArrayAppend(array, DKObj(std::round(value * 10) / 10));
+    dkDictPut(dict, kBefore, DKObj(array));
+    if (reading.letterGap != 0) dkDictPut(dict, kLetterGap, DKObj(std::round(reading.letterGap * 1e5) / 1e5));
   }
   if (!reading.order.empty()) dkDictPut(dict, kOrder, numbers(reading.order));
   if (reading.blanksBehind) dkDictPut(dict, kBlanks, DKObj(reading.blanksBehind));
@@ -369,7 +401,8 @@ static const DKTextReading* readingOfRest(VNKChain& pool, const DKText* text) {
   if (!whole) return nullptr;
   auto* reading = pool.New<DKTextReading>(*whole);
   reading->order = {};
-  reading->gapsFrom += static_cast<std::int32_t>(dkTextGetCodeCount(text));
+  reading->before = {};
+  reading->from += static_cast<std::int32_t>(dkTextGetCodeCount(text));
   return reading;
 }
 

@@ -37,17 +37,24 @@ struct DKTextFrame {
 };
 
 /// What somebody typed is not always read as it looks: white space between letters that are set wide, signs far above
-/// their line, numbers among Hebrew words. Then its texts say it, see dktlreading.h. Lies in the memory of their page.
+/// their line, numbers among Hebrew words. Nor does a line that was set anew show the lines that its author had. Then
+/// its texts say it, see dktlreading.h. Lies in the memory of their page.
 struct DKTextReading {
   double rise = 0;  ///< over the text that begins its line, in points
   int number = 0;   ///< in its line, from 1 on, where its place doesn't tell; else 0
   /// Codes that have white space before them which reads as a blank, ascending; nothing where that is seen.
   std::optional<std::span<const std::int32_t>> gaps = {};
-  std::int32_t gapsFrom = 0;  ///< the number of the text's first code there; not 0 for the rest of a text that was cut
+  std::int32_t from = 0;  ///< the number of the text's first code in all lists; not 0 for the rest of a cut text
   /// For the first text of a line: its characters as they are read, each as its number along the line. Brackets that
   /// were turned round are ~number.
   std::span<const std::int32_t> order = {};
   int blanksBehind = 0;  ///< at the end of a paragraph, which aren't shown
+  /// For the first text of a line that was set anew: its paragraph before that.
+  DKTLParaBefore before = {};
+  double letterGap = 0;                      ///< of that line, in points
+  std::span<const std::int32_t> typed = {};  ///< codes that the author didn't write: from one, up to another, and so on
+  std::span<const std::int32_t> ends = {};   ///< codes behind which the author's lines ended
+  std::span<const std::int32_t> uneven = {};  ///< a blank or the code before a gap, its DKTLChar::uneven, and so on
 };
 
 /// Hangs on a DKText (`layout`), in the memory of its page. Each text has a record of its own.

@@ -56,6 +56,40 @@ bool dkTLHaveSameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
          same(a.end, b.end) && same(a.width, b.width) && sameTabs();
 }
 
+// The letters of its author, see DKTLParaBefore.
+static double measureLetters(const DKTLStory& story, std::uint32_t para) {
+  constexpr std::uint16_t kNoLetter =
+      kEnd | DKTL_TAB | DKTL_GAP | DKTL_BLANK | DKTL_SOFT_HYPHEN | DKTL_LABEL | DKTL_TYPED;
+  double width = 0;
+  for (std::uint32_t i = dkTLParaStart(story, para); i < story.paras[para].end; ++i)
+    if (!(story.chars[i].flags & kNoLetter)) width += static_cast<double>(story.chars[i].advance);
+  return width;
+}
+
+bool dkTLParaHasAllLetters(const DKTLStory& story, std::uint32_t para) {
+  constexpr double kSame = 1;  // points; files round widths
+  return std::fabs(measureLetters(story, para) - story.paras[para].before.letters) < kSame;
+}
+
+bool dkTLParaIsAuthored(const DKTLStory& story, std::uint32_t para) {
+  constexpr double kSameRoom = 0.2;
+  const DKTLPara& its = story.paras[para];
+  const auto begin = story.chars.begin() + dkTLParaStart(story, para), end = story.chars.begin() + its.end;
+  const auto isTyped = [](const DKTLChar& c) {
+    return c.flags & DKTL_TYPED && c.length > 0 && !(c.flags & DKTL_BLANK);
+  };
+  return its.before.letters > 0 && its.before.align == its.props.align &&
+         std::fabs(its.before.room - dkTLParaGetWidth(story, para)) < kSameRoom && std::none_of(begin, end, isTyped) &&
+         dkTLParaHasAllLetters(story, para);
+}
+
+// Pictures beside a paragraph may go away: then its lines of today tell nothing.
+static DKTLParaBefore noteBefore(const DKTLStory& story, std::uint32_t para, std::span<const DKTLPush> pushes) {
+  const auto isPushed = [](const DKTLPush& push) { return push.left != 0 || push.right != 0; };
+  if (std::ranges::any_of(pushes, isPushed)) return {};
+  return {measureLetters(story, para), dkTLParaGetWidth(story, para), story.paras[para].props.align};
+}
+
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
   const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end;
   if (std::exchange(story.paras[para].edited, true)) return;
@@ -72,6 +106,7 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
     if (line.galley == galley + original.widths.size())
       original.widths.push_back(story.galleys[line.galley].box.width());
   }
+  if (story.paras[para].before.letters == 0) story.paras[para].before = noteBefore(story, para, original.pushes);
   if (!story.before) story.before = std::make_shared<DKTLBefore>();
   story.before->paras.push_back(std::move(original));
 }

@@ -29,6 +29,13 @@ struct DKTLTab {
   bool operator==(const DKTLTab&) const = default;
 };
 
+/// What is remembered of a paragraph from before its first edit.
+struct DKTLParaBefore {
+  double letters = 0;  ///< their widths together, in points; 0 for one that nobody has edited
+  double room = 0;     ///< between its indents
+  DKTLAlign align = DKTLAlign::Left;
+};
+
 /// In points of the frame's space; indents count from its edges.
 struct DKTLParaProps {
   DKTLAlign align = DKTLAlign::Left;

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -20,6 +22,41 @@ constexpr double kSurelyNone = kDKLeastBlank - 0.04, kSurelyGap = kDKLeastBlank 
 constexpr double kFar = 0.3, kNear = 0.01;                                               // of the line's size
 constexpr std::uint16_t kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
+// The texts of a line show its codes one after the other.
+class CodePlaces {
+ public:
+  struct Place {
+    std::size_t text;
+    std::int32_t code;
+  };
+  explicit CodePlaces(std::span<DKText* const> texts) : texts_(texts) { count(); }
+
+  std::optional<Place> Take() {
+    if (next_.code == count_) nextText();
+    if (next_.text == texts_.size()) return {};
+    const Place place = next_;
+    ++next_.code;
+    return place;
+  }
+  void PassTab(const DKTLChar& tab) {
+    if (next_.code > 0) nextText();
+    if (tab.length > 0) nextText();  // the signs that fill it
+  }
+
+ private:
+  void nextText() {
+    next_ = {std::min(next_.text + 1, texts_.size()), 0};
+    count();
+  }
+  void count() {
+    count_ = next_.text < texts_.size() ? static_cast<std::int32_t>(dkTextGetCodeCount(texts_[next_.text])) : 0;
+  }
+
+  std::span<DKText* const> texts_;
+  Place next_{0, 0};
+  std::int32_t count_ = 0;
+};
+
 class Reading {
  public:
   Reading(const DKTLStory& story, const DKTLLine& line, std::uint32_t end)
@@ -32,7 +69,7 @@ class Reading {
 
   void Run() {
     if (isPlain())
-      findGaps();
+      findGaps(), findAuthored();
     else
       findOrder();
     findPlaces();
@@ -59,7 +96,8 @@ class Reading {
     for (std::size_t i = 0; i < found_.size(); ++i) {
       const DKTextReading& reading = found_[i];
       if (reading.rise == 0 && reading.number == 0 && !reading.gaps && reading.order.empty() &&
-          reading.blanksBehind == 0)
+          reading.blanksBehind == 0 && reading.before.letters == 0 && reading.typed.empty() && reading.ends.empty() &&
+          reading.uneven.empty())
         continue;
       DKText* text = line_.texts[i];
       if (!text->layout) text->layout = pool().New<DKTextLayout>();
@@ -67,25 +105,18 @@ class Reading {
     }
   }
 
-  // The objects show the line's codes one after the other.
   void findGaps() {
     std::vector<std::vector<std::int32_t>> gaps(found_.size());
-    std::size_t text = 0;
-    std::int32_t code = 0, count = static_cast<std::int32_t>(dkTextGetCodeCount(line_.texts[0]));
-    const auto nextText = [&] {
-      code = 0;
-      count = ++text < found_.size() ? static_cast<std::int32_t>(dkTextGetCodeCount(line_.texts[text])) : 0;
-    };
+    CodePlaces places(line_.texts);
     const double size = static_cast<double>(line_.size);
     double away = 0, spacing = 0;                      // the latter is what its letters are all set wide by
     bool gap = false, apart = true, doubtful = false;  // since the code before
-    for (std::uint32_t i = line_.first; i < end_ && text < found_.size(); ++i) {
+    for (std::uint32_t i = line_.first; i < end_; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line_.end) continue;
       const double behind = dkTLCharGetWidth(story_, line_, i) - static_cast<double>(c.length ? c.advance : 0);
       if (c.flags & DKTL_TAB) {
-        if (code > 0) nextText();
-        if (c.length > 0) nextText();  // the signs that fill it
+        places.PassTab(c);
         apart = true;
         continue;
       }
@@ -94,14 +125,14 @@ class Reading {
         away += behind;
         continue;
       }
-      if (code == count) nextText();
+      const std::optional<CodePlaces::Place> place = places.Take();
+      if (!place) break;
       const bool blank = c.flags & DKTL_BLANK;
-      if (gap && !apart && !blank && text < found_.size()) gaps[text].push_back(code);
+      if (gap && !apart && !blank) gaps[place->text].push_back(place->code);
       if (!apart && !blank) {
         const double own = dkTLStyleGetSize(story_.styles[c.style]);
         doubtful |= gap ? away < kSurelyGap * size : away + spacing > kSurelyNone * std::min(own, size);
       }
-      ++code;
       away = behind;
       spacing = std::max(dkTLStyleAdvance(story_.styles[c.style], 0), 0.0);
       gap = false;
@@ -109,6 +140,41 @@ class Reading {
     }
     if (!doubtful) return;
     for (std::size_t i = 0; i < found_.size(); ++i) found_[i].gaps = keep(gaps[i]);
+  }
+
+  // What the author's lines were: who deletes the typed words some day wants them back.
+  void findAuthored() {
+    const std::uint32_t para = dkTLParaOf(story_, line_.first);
+    if (story_.paras[para].before.letters == 0) return;
+    const std::uint16_t typed = dkTLParaHasAllLetters(story_, para) ? DKTL_TYPED : DKTL_TYPED | DKTL_BESIDE;
+    std::vector<std::vector<std::int32_t>> others(found_.size()), ends(found_.size()), uneven(found_.size());
+    CodePlaces places(line_.texts);
+    std::optional<CodePlaces::Place> place;
+    for (std::uint32_t i = line_.first; i < line_.end; ++i) {
+      const DKTLChar& c = story_.chars[i];
+      const bool shown = i < end_ && c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && i + 1 < line_.end);
+      if (c.flags & DKTL_TAB) {
+        places.PassTab(c);
+        place.reset();
+      } else if (shown) {
+        place = places.Take();
+      }
+      if (!place) continue;
+      const auto& [text, code] = *place;
+      if (shown && c.flags & typed) {
+        if (others[text].empty() || others[text].back() != code) others[text].insert(others[text].end(), {code, code});
+        ++others[text].back();
+      }
+      if (c.flags & DKTL_ENDED_LINE && (ends[text].empty() || ends[text].back() != code)) ends[text].push_back(code);
+      if (c.uneven != 0) uneven[text].insert(uneven[text].end(), {code, c.uneven});
+    }
+    for (std::size_t i = 0; i < found_.size(); ++i) {
+      found_[i].typed = keep(others[i]);
+      found_[i].ends = keep(ends[i]);
+      found_[i].uneven = keep(uneven[i]);
+    }
+    found_.front().before = story_.paras[para].before;
+    found_.front().letterGap = static_cast<double>(line_.letterGap);
   }
 
   // What it reads as by itself.

@@ -4,6 +4,9 @@
 // That is right for nearly all lines. It fails for letters that are set wide or close, for signs that hang nearer to
 // the next line than to their own, and where text of both directions could be read in more than one way. Only for those
 // a line's texts say it themselves (DKTextReading), so that what was typed comes back.
+//
+// Any line that is set anew says there what its author had in its place: so lines come back when typed text is deleted,
+// however often the file was saved in between.
 #pragma once
 
 #include "dkd/layout/dktlstory.h"

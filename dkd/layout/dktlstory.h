@@ -38,14 +38,14 @@ enum DKTLCharFlag : std::uint16_t {
   DKTL_GAP = 8,            ///< a gap that is read as a blank; at a line end it has no width
   DKTL_SOFT_HYPHEN = 16,   ///< parts a word at a line end; gone when the word stands whole again, and never read
   DKTL_LABEL = 32,         ///< belongs to the label of a list item
-  DKTL_TYPED = 64,         ///< typed since the story was made: it is no word of the file yet
+  DKTL_TYPED = 64,         ///< typed: its author's file doesn't have it
   DKTL_BLANK = 128,        ///< a code that reads as a blank
   DKTL_MAY_END = 256,      ///< a line may end behind it though no blank follows: a hyphen, a dash, between ideographs
   DKTL_BESIDE = 2048,      ///< something was deleted before or behind it, or it has got another look
   DKTL_OTHER_FONT = 4096,  ///< typed, and lacking in the font of the text around it
   DKTL_LIGATURE = 8192,    ///< shows several letters, between which the caret can stand
   DKTL_PART = 16384,       ///< shows a part of what the character before it reads as
-  DKTL_ENDED_LINE = 1024,  ///< the file has a line end behind it
+  DKTL_ENDED_LINE = 1024,  ///< its author's file has a line end behind it
   DKTL_KEPT_END = 512,     ///< a line ends behind it though the next word would have had room: verse, addresses, code
 };
 
@@ -60,6 +60,7 @@ struct DKTLChar {
   std::uint8_t level = 0;        ///< direction: odd levels run from right to left
   std::uint16_t flags = 0;       ///< DKTLCharFlag
   std::uint16_t change = 0;      ///< see DKTextPiece
+  std::int16_t uneven = 0;       ///< of a blank: how wide its author had it, in 1/100 point; 0: as others in that line
 };
 
 /// All that a DKText has but its place and its pieces.
@@ -113,6 +114,7 @@ enum DKTLLineFlag : std::uint16_t {
   DKTL_LINE_MOVED = 2,    ///< they only stand elsewhere
   DKTL_LINE_OVERSET = 4,  ///< it found no room; its objects are kept, but nobody sees them
   DKTL_LINE_FIRST = 8,    ///< of its paragraph
+  DKTL_LINE_ANEW = 16,    ///< the file has it as it was set for somebody who typed: its author had others
 };
 
 struct DKTLPara {
@@ -123,6 +125,7 @@ struct DKTLPara {
   bool resized = false;          ///< its letters were made larger or smaller: its lines stand apart by their sizes
   double width = 0;              ///< between its indents, when its lines were broken; see dkTLParaGetWidth
   DKTLParaProps dictProps = {};  ///< that `dict` was made of
+  DKTLParaBefore before = {};    ///< perhaps long before this story was made
 };
 
 /// A frame: where text flows.

@@ -57,10 +57,16 @@ DKTLWordParter::DKTLWordParter(const DKTLStory& story) : story_(story) {
 
 std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
   std::map<std::uint32_t, float> hyphens;
+  const std::uint32_t start = dkTLParaStart(story_, para), end = story_.paras[para].end;
+  // Where its author has parted a word, it may be parted again, though the hyphen went when somebody typed.
+  for (std::uint32_t i = start; i + 1 < end; ++i) {
+    const DKTLChar &c = story_.chars[i], &next = story_.chars[i + 1];
+    const bool goesOn = !(c.flags & (kEndsWord | DKTL_MAY_END | DKTL_SOFT_HYPHEN)) && !(next.flags & kEndsWord);
+    if (c.flags & DKTL_ENDED_LINE && goesOn) addHyphen(i, hyphens);
+  }
   if (!dict_ || !story_.paras[para].props.hyphenate) return hyphens;
   istr word;
   std::vector<std::uint32_t> characters;  // that show its letters
-  const std::uint32_t start = dkTLParaStart(story_, para), end = story_.paras[para].end;
   // Typesetting programs part words with hyphens there only.
   const auto joins = [&](const DKTLChar& c) {
     return !story_.habits.firstFit && !(c.flags & kNoLetter) && vnkIsHyphen(c.unit);

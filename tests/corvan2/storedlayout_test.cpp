@@ -1,9 +1,13 @@
 // Who opens a file again finds the frames, paragraphs and lines that were edited, not what they look like.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <set>
+#include <utility>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
@@ -15,7 +19,9 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagequery.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvistransform.h"
 #include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
@@ -96,6 +102,85 @@ TEST(StoredLayout, HoldsAfterSavingAndUndo) {
     ASSERT_EQ(states.Add(edited.doc()), 0);
     EXPECT_EQ(describe(storiesOf(reopen(edited.doc()).get())), typed);
     EXPECT_EQ(describe(storiesOf(states.Take().get())), typed);
+  }
+}
+
+namespace {
+
+// Of a letter, in thousandths of its size.
+int widthOf(char c) {
+  return c == ' ' ? 250 : 450 + c % 2 * 50;
+}
+std::string fontWithWidths() {
+  std::string widths;
+  for (char c = ' '; c < '~'; ++c) widths += std::to_string(widthOf(c)) + ' ';
+  return "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/Arial/Encoding/WinAnsiEncoding/FirstChar 32/LastChar 125"
+         "/Widths[" +
+         widths + "]>>>>";
+}
+
+// A paragraph as a typesetting program sets it: its lines are as long as each other, and their blanks widest behind a
+// sentence.
+std::string justified(const std::vector<std::string>& lines) {
+  constexpr int kWidth = 19'500;
+  std::string content = "/F 4 Tf 5 TL 10 90 Td ";
+  for (const std::string& line : lines) {
+    const auto blanks = std::count(line.begin(), line.end(), ' '), ends = std::count(line.begin(), line.end() - 1, '.');
+    int white = &line == &lines.back() ? 0 : kWidth;
+    for (const char c : line) white -= white ? widthOf(c) : 0;
+    const double share = white / static_cast<double>(blanks + ends);
+    std::string word;
+    content += "[";
+    for (const char c : line) {
+      word += c;
+      if (c != ' ') continue;
+      const bool ended = word.size() > 1 && word[word.size() - 2] == '.';
+      content += "(" + std::exchange(word, "") + ")" + std::to_string(-share * (ended ? 2 : 1)) + " ";
+    }
+    content += "(" + word + ")] TJ T* ";
+  }
+  return content;
+}
+
+// Each letter of a page with its place.
+std::vector<std::pair<char16_t, Point>> lettersOn(DKPage* page) {
+  std::vector<std::pair<char16_t, Point>> letters;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text || each->excluded) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      if (const istr read = dkTextOfCode(text->font, c.code, c.length); read != u" ")
+        letters.emplace_back(read[0], dkPointTransform(c.pen, c.matrix));
+    });
+  }
+  std::ranges::sort(letters, {},
+                    [](const auto& each) { return std::make_pair(-std::lround(each.second.y), each.second.x); });
+  return letters;
+}
+
+}  // namespace
+
+// Who deletes today what was typed yesterday gets the author's lines back.
+TEST(StoredLayout, DeletedTextLeavesNothingBehindAfterSaving) {
+  const std::string content = justified(
+      {"Whoever has set these lines had time.", "Words are parted, and blanks are wid-",
+       "er behind a full stop. That is how it", "looks best, and it has to stay so for", "all who come later."});
+  const EditedPage edited(PdfBuilder::Page("BT " + content + "ET", fontWithWidths()));
+  const auto before = lettersOn(dkDocGetPage(edited.doc(), 0));
+  constexpr istrview kSentence = u" Nobody knew it then.";
+  DKTLSelection caret = behind(*storiesOf(edited.doc()).at(0), u"time.");
+  ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, kSentence); }), 0);
+  const std::unique_ptr<DKDoc> again = reopen(edited.doc());
+  DKTLSelection typed = findWords(storiesOf(again.get()), kSentence);
+  ASSERT_TRUE(typed.story);
+  ASSERT_EQ(vnkChangeStory(*typed.story, [&](DKTLStory&) { return dkTLSelectionDelete(typed); }), 0);
+  const auto now = lettersOn(dkDocGetPage(again.get(), 0));
+  ASSERT_EQ(now.size(), before.size());
+  for (std::size_t i = 0; i < now.size(); ++i) {
+    EXPECT_EQ(now[i].first, before[i].first) << i;
+    EXPECT_NEAR(now[i].second.x, before[i].second.x, 0.06) << i;
+    EXPECT_NEAR(now[i].second.y, before[i].second.y, 0.06) << i;
   }
 }
 

@@ -8,6 +8,8 @@
 //   followed words typed: links and highlights lie on the words that they lay on
 //   undone   all edits undone: the page's content is the file's, byte for byte
 //   reread   words typed, saved and opened again: the same frames, paragraphs and lines
+//   again    a sentence typed, saved, opened again and deleted: on this page and the next ones all letters and lines
+//            stand where they stood, to a tenth of a point
 //   room     many words typed: what is seen of them covers no other text and stays on the page; left out are texts that
 //            covered others or lay beyond the page before, and words that are wider than their frame, which stick out
 //   emptied  and deleted again: the whole page looks as before
@@ -15,10 +17,10 @@
 //
 // `hidden` is how many lines the pages had no room for.
 //
-// usage: typingcheck [--pages N] [--verbose] [--pictures FOLDER] FILE ...
+// usage: typingcheck [--pages N|FIRST-LAST] [--verbose] [--pictures FOLDER] [--again] FILE ...
 //
-// The folder gets pictures of each page that doesn't look as before or has covered text: as it was and as it is, by the
-// number of the fault.
+// With --again only that is looked at. The folder gets pictures of each page that doesn't look as before or has covered
+// text: as it was and as it is, by the number of the fault.
 #include <unistd.h>
 #include <algorithm>
 #include <chrono>
@@ -48,6 +50,7 @@
 #include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 #include "rip/rip.h"
+#include "tests/driver/findwords.h"
 #include "tests/driver/writepicture.h"
 
 namespace {
@@ -64,7 +67,7 @@ struct Count {
   }
 };
 
-bool verbose = false;
+bool verbose = false, onlyAgain = false;
 std::string pictures;
 
 std::unique_ptr<RipSurface> draw(DKPage* page) {
@@ -145,6 +148,61 @@ RipBox unite(const RipBox& a, const RipBox& b) {
   return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
 }
 
+// Something that is seen on a page.
+struct Seen {
+  std::string what;  ///< a letter, as it reads; empty for anything else
+  Rect box;          ///< of a letter only its place
+};
+
+std::vector<Seen> seenOn(DKPage* page) {
+  std::vector<Seen> seen;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->excluded || each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
+    if (each->kind != DKVisualKind::Text) {
+      seen.push_back({{}, each->bbox});
+      continue;
+    }
+    const auto* text = static_cast<const DKText*>(each);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr read = dkTextOfCode(text->font, c.code, c.length);
+      const Point place = dkPointTransform(c.pen, c.matrix);
+      if (text->mode != 3 && read != u" ") seen.push_back({istrtoUTF8(read), {place.y, place.x, place.y, place.x}});
+    });
+  }
+  return seen;
+}
+
+// What stands elsewhere now, or is gone.
+std::vector<Seen> findMoved(const std::vector<Seen>& before, const std::vector<Seen>& now) {
+  constexpr double kSame = 0.1;  // points
+  std::multimap<long, const Seen*> byHeight;
+  for (const Seen& each : now) byHeight.emplace(std::lround(each.box.bottom), &each);
+  const auto isThere = [&](const Seen& each) {
+    const long height = std::lround(each.box.bottom);
+    return std::any_of(byHeight.lower_bound(height - 1), byHeight.upper_bound(height + 1), [&](const auto& other) {
+      const Rect &a = each.box, &b = other.second->box;
+      return each.what == other.second->what && std::fabs(a.left - b.left) < kSame &&
+             std::fabs(a.right - b.right) < kSame && std::fabs(a.top - b.top) < kSame &&
+             std::fabs(a.bottom - b.bottom) < kSame;
+    });
+  };
+  std::vector<Seen> moved;
+  std::ranges::copy_if(before, std::back_inserter(moved), std::not_fn(isThere));
+  return moved;
+}
+
+std::string describe(const std::vector<Seen>& things) {
+  constexpr std::size_t kMost = 40;
+  char place[60];
+  std::snprintf(place, sizeof place, "%zu from %.1f,%.1f on: ", things.size(), things[0].box.left,
+                things[0].box.bottom);
+  std::string text = place;
+  for (std::size_t i = 0; i < std::min(things.size(), kMost); ++i)
+    text += things[i].what.empty() ? "#" : things[i].what;
+  return text;
+}
+
 // In the middle of a paragraph, behind a word's first letter if there is one.
 std::uint32_t middleOf(const DKTLStory& story, std::size_t para) {
   const std::uint32_t first = para ? story.paras[para - 1].end : 0, end = story.paras[para].end;
@@ -214,19 +272,24 @@ class Checker {
   int hidden = 0;                   ///< lines that found no room
   int coveredBefore = 0, wide = 0;  ///< what `room` leaves out: texts, and words
 
-  void File(const std::string& path, int pages) {
+  void File(const std::string& path, int first, int end) {
     std::unique_ptr<DKDoc> doc;
     if (dkDocOpen(path, {}, doc)) return vnkErrorClear();
     path_ = path;
-    for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
+    for (int i = first; i < std::min(end, dkDocGetPageCount(doc.get())); ++i) {
+      page_ = i;
+      if (!again(doc)) return;
+    }
+    if (onlyAgain) return;
+    for (int i = first; i < std::min(end, dkDocGetPageCount(doc.get())); ++i) {
       page_ = i;
       if (!undo(doc)) return;
     }
-    for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
+    for (int i = first; i < std::min(end, dkDocGetPageCount(doc.get())); ++i) {
       page_ = i;
       if (!room(doc)) return;
     }
-    for (int i = 0; i < std::min(pages, dkDocGetPageCount(doc.get())); ++i) {
+    for (int i = first; i < std::min(end, dkDocGetPageCount(doc.get())); ++i) {
       page_ = i;
       letters(dkDocGetPage(doc.get(), i));
       formats(dkDocGetPage(doc.get(), i));
@@ -347,6 +410,60 @@ class Checker {
     return true;
   }
 
+  // The middle of the longest paragraph of a page.
+  static DKTLSelection middleOfLongest(DKPage* page) {
+    DKTLSelection caret;
+    std::uint32_t longest = 0;
+    for (DKTLStory* story : storiesOf(page)) {
+      for (std::size_t para = 0; para < story->paras.size(); ++para) {
+        const std::uint32_t first = para ? story->paras[para - 1].end : 0, length = story->paras[para].end - first;
+        const std::uint32_t at = dkTLWordLeft(*story, first + length / 2);
+        const DKTLLine& line = story->lines[dkTLLineOf(*story, {at, false})];
+        if (length <= longest || story->galleys[line.galley].page != page) continue;
+        longest = length;
+        caret = {story, at, at, false};
+      }
+    }
+    return caret;
+  }
+
+  bool again(std::unique_ptr<DKDoc>& doc) {
+    constexpr int kPages = 4;
+    constexpr istrview kSentence = u"We did so too, and all of it was as new as it had to be, or so we said to them. ";
+    const int end = std::min(page_ + kPages, dkDocGetPageCount(doc.get()));
+    std::map<int, std::vector<Seen>> seen;
+    std::map<int, std::unique_ptr<RipSurface>> looked;
+    for (int i = page_; i < end; ++i) {
+      seen[i] = seenOn(dkDocGetPage(doc.get(), i));
+      if (!pictures.empty()) looked[i] = draw(dkDocGetPage(doc.get(), i));
+    }
+    DKPage* page = dkDocGetPage(doc.get(), page_);
+    DKTLSelection caret = dkPageIsEditable(page) ? middleOfLongest(page) : DKTLSelection();
+    if (!caret.story) return true;
+    DKDocStates states(doc.get());
+    if (states.Add(doc.get())) return vnkErrorClear(), false;
+    if (change(caret, [&](DKTLSelection& at) { return dkTLInsertText(at, kSentence); })) return vnkErrorClear(), true;
+    const std::unique_ptr<DKDoc> saved = reopen(doc.get());
+    DKTLSelection typed;
+    for (int i = page_; saved && i < end && !typed.story; ++i)
+      typed = findWords(storiesOf(dkDocGetPage(saved.get(), i)), kSentence);
+    bool same = typed.story && !change(typed, dkTLSelectionDelete) &&
+                dkDocGetPageCount(doc.get()) == dkDocGetPageCount(saved.get());
+    if (!same) vnkErrorClear(), tell("again", nullptr, 0, 0);
+    for (int i = page_; i < end && typed.story; ++i) {
+      DKPage* now = dkDocGetPage(saved.get(), i);
+      const std::vector<Seen> moved = findMoved(seen[i], seenOn(now));
+      if (moved.empty()) continue;
+      if (looked[i]) keepPictures(looked[i].get(), draw(now).get());
+      if (same) tell("again", nullptr, 0, static_cast<int>(moved.size()));
+      if (verbose) std::printf("    page %d: %s\n", i + 1, describe(moved).c_str());
+      same = false;
+    }
+    counts["again"].Add(same);
+    doc = states.Take();
+    return doc != nullptr;
+  }
+
   void follow(const std::vector<std::string>& before, const std::vector<std::string>& now) {
     counts["followed"].Add(before == now);
     if (before == now) return;
@@ -451,16 +568,21 @@ class Checker {
     }));
   }
 
-  void reread(DKDoc* doc, const char* check, const std::vector<std::string>& typed) {
+  // Saved and opened again; nullptr when that fails.
+  std::unique_ptr<DKDoc> reopen(DKDoc* doc) const {
     const std::string path = std::filesystem::temp_directory_path() / ("typingcheck-" + std::to_string(getpid()));
     std::unique_ptr<DKDoc> saved;
     const bool failed = dkDocSave(doc, path) || dkDocOpen(path, {}, saved);
     std::filesystem::remove(path);  // what is open stays readable
-    if (failed) {
-      tell(vnkErrorMessage().c_str(), nullptr, 0, 0);
-      vnkErrorClear();
-      return counts[check].Add(false);
-    }
+    if (!failed) return saved;
+    tell(vnkErrorMessage().c_str(), nullptr, 0, 0);
+    vnkErrorClear();
+    return nullptr;
+  }
+
+  void reread(DKDoc* doc, const char* check, const std::vector<std::string>& typed) {
+    const std::unique_ptr<DKDoc> saved = reopen(doc);
+    if (!saved) return counts[check].Add(false);
     const std::vector<std::string> now =
         describe(dkDocGetPage(saved.get(), page_), storiesOf(dkDocGetPage(saved.get(), page_)));
     const bool found = std::includes(now.begin(), now.end(), typed.begin(), typed.end());
@@ -492,20 +614,29 @@ class Checker {
   int page_ = 0;
 };
 
+// "5" or "20-24".
+void setPages(const std::string& text, int& first, int& end) {
+  const std::size_t dash = text.find('-');
+  first = dash == std::string::npos ? 0 : std::max(std::atoi(text.c_str()), 1) - 1;
+  end = std::atoi(text.c_str() + (dash == std::string::npos ? 0 : dash + 1));
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  int pages = 5;
+  int first = 0, end = 5;
   Checker checker;
   for (int i = 1; i < argc; ++i) {
     if (!std::strcmp(argv[i], "--verbose"))
       verbose = true;
+    else if (!std::strcmp(argv[i], "--again"))
+      onlyAgain = true;
     else if (!std::strcmp(argv[i], "--pages") && i + 1 < argc)
-      pages = std::atoi(argv[++i]);
+      setPages(argv[++i], first, end);
     else if (!std::strcmp(argv[i], "--pictures") && i + 1 < argc)
       pictures = argv[++i];
     else
-      checker.File(argv[i], pages);
+      checker.File(argv[i], first, end);
   }
   for (const auto& [name, count] : checker.counts)
     std::printf("%-9s %d of %d, %.2f %%\n", name.c_str(), count.good, count.all, 100.0 * count.good / count.all);
