@@ -25,9 +25,13 @@ struct CharStyle {
   DKRGB colour = {};
   bool bold = false, italic = false, underline = false, strike = false;
   bool fixed = false, serif = false;
+  bool unseen = false;  ///< over the picture of a scan, only in layouts
   int script = 0;  ///< 1 raised, -1 lowered; the size is that of the letters around
   bool operator==(const CharStyle&) const = default;
 };
+
+/// Where a word was parted at the end of a line, with VNKReadOptions::partedWords.
+constexpr ichar kPartedWord = u'\u001F';
 
 /// Letters of one look. A tab is "\t", and U+2028 stands where the author ended a line.
 struct TextRun {

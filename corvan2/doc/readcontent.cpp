@@ -36,6 +36,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -1079,8 +1080,12 @@ class ContentReader {
       if (i + 1 < lines.size() && (ended || options_.keepLines || (rule && rule->keepsLines))) endLine(info);
       if (options_.layout) info.lines.push_back(placeOf(story, *line, turn, letters));
     }
-    if (options_.layout && lines.size() == 1 && !options_.labels) setTabs(info);
+    if (options_.layout && lines.size() == 1 && !options_.labels) markTabs(info);
+    // Its number may stand elsewhere, but the dots that lead there are of this line.
+    const bool leads = options_.layout && info.props.tabs && !info.props.tabs->empty() &&
+                       info.props.tabs->back().leader && !info.runs.empty() && info.runs.back().text.ends_with(u'\t');
     while (!info.runs.empty() && trimEnd(info.runs.back().text)) info.runs.pop_back();
+    if (leads && !info.runs.empty()) info.runs.back().text += u'\t';
     if (info.props.align == DKTLAlign::Centre && !options_.layout) {  // what is centred has no stops
       info.props.tabs.reset();
       for (TextRun& run : info.runs) std::ranges::replace(run.text, u'\t', u' ');
@@ -1140,27 +1145,25 @@ class ContentReader {
     return true;
   }
 
-  // Wide gaps in a single line are between cells: where the next one begins, there is a stop.
-  void setTabs(ParaInfo& info) {
-    constexpr double kLeast = 0.75;  // sizes of the letters
-    const std::vector<WordPlace>& words = info.lines[0].words;
+  // Wide gaps in a single line are between cells, others are blanks.
+  void markTabs(ParaInfo& info) const {
+    constexpr double kLeast = 1, kTab = 0.5;  // sizes of the letters; where a tab was found already
+    const LinePlace& line = info.lines[0];
     double letters = 0, width = 0;
-    for (const WordPlace& word : words) letters += word.end - word.first, width += word.right - word.left;
-    const double most = options_.limits.tab * width / std::max(letters, 1.0);
-    std::vector<std::uint32_t> stops;
-    for (std::size_t i = 1; i < words.size(); ++i) {
-      const double gap = words[i].left - words[i - 1].right, size = info.lines[0].ascent - info.lines[0].descent;
-      if (gap < (most > 0 ? most : kLeast * size) || words[i].first == 0) continue;
-      if (stops.empty()) info.props.tabs.emplace();
-      info.props.tabs->push_back({words[i].left + info.props.first, DKTLTabKind::Start});
-      stops.push_back(words[i].first - 1);
-    }
-    if (stops.empty()) return;
-    info.props.align = DKTLAlign::Left;
+    for (const WordPlace& word : line.words) letters += word.end - word.first, width += word.right - word.left;
+    const double wanted = options_.limits.tab * width / std::max(letters, 1.0), size = sizeOf(info);
+    std::size_t word = 0;
     std::uint32_t at = 0;
-    for (TextRun& run : info.runs)
-      for (ichar& c : run.text)
-        if (std::ranges::binary_search(stops, at++) && c == u' ') c = u'\t';
+    for (TextRun& run : info.runs) {
+      for (ichar& c : run.text) {
+        while (word < line.words.size() && line.words[word].first <= at) ++word;
+        if (++at; word == 0 || word == line.words.size() || (c != u' ' && c != u'\t')) continue;
+        const double least = wanted > 0 ? wanted : (c == u'\t' ? kTab : kLeast) * size;
+        const bool wide = line.words[word].left - line.words[word - 1].right >= least;
+        c = wide ? u'\t' : u' ';
+        if (wide) info.props.align = DKTLAlign::Left;
+      }
+    }
   }
 
   void endLine(ParaInfo& info) {
@@ -1279,7 +1282,8 @@ class ContentReader {
     if (flags & DKTL_GAP &&
         story.chars[at].advance < options_.limits.blank * dkTLStyleGetSize(story.styles[story.chars[at].style]))
       return false;
-    const int unread = kUnread & ~(hasLabelsInText() ? DKTL_LABEL : 0) & ~(options_.keepHyphens ? DKTL_SOFT_HYPHEN : 0);
+    const int unread = kUnread & ~(hasLabelsInText() ? DKTL_LABEL : 0) &
+                       ~(options_.keepHyphens || options_.partedWords ? DKTL_SOFT_HYPHEN : 0);
     return !(flags & unread);
   }
   // What the user says of the font of a letter; nullptr for nothing.
@@ -1306,7 +1310,7 @@ class ContentReader {
     if (rule && rule->glyphNames && !(flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK)))
       return glyphAt(story, at, *rule);
     if (options_.labels && flags & DKTL_TAB) return u" ";  // what follows has its place
-    return flags & DKTL_SOFT_HYPHEN ? istr(u"-") : dkTLCharGetStr(story, at);
+    return flags & DKTL_SOFT_HYPHEN ? istr(1, options_.keepHyphens ? u'-' : kPartedWord) : dkTLCharGetStr(story, at);
   }
 
   void addRuns(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& info) {
@@ -1337,6 +1341,17 @@ class ContentReader {
     return look.underline || look.strike;
   }
 
+  // Text behind scans may be visible by rights, in a font of empty glyphs.
+  bool showsNothing(const DKFont* font) {
+    const auto [known, fresh] = empty_.try_emplace(font, false);
+    if (!fresh || !font || !font->embedded() || !font->face()) return known->second;
+    constexpr unsigned kEnough = 300;
+    const unsigned count = std::min(font->face()->glyphCount(), kEnough);
+    unsigned glyph = 1;  // 0 stands for missing ones
+    while (glyph < count && !font->face()->HasInk(glyph)) ++glyph;
+    return known->second = glyph >= count;
+  }
+
   // Raised and lowered letters depend on those around them.
   int styleAt(DKTLStory& story, std::uint32_t at) {
     // Labels look like their items: nobody can select them.
@@ -1352,6 +1367,9 @@ class ContentReader {
       if (rule->raised || rule->lowered) look.script = rule->raised ? 1 : -1;
       if (rule->symbol > 0) look.family = look.font;  // no other font has its signs
     }
+    constexpr int kInvisible = 3;
+    look.unseen =
+        options_.layout && (story.styles[number].mode == kInvisible || showsNothing(story.styles[number].font));
     if (const double own = dkTLStyleGetSize(story.styles[number]); own > options_.limits.scriptSize * look.size)
       look.script = 0;
     const int style = vnkContentAddStyle(content_, look);
@@ -1642,6 +1660,7 @@ class ContentReader {
   std::uint32_t letters_ = 0;  ///< of the paragraph that is read
 
   mutable std::unordered_map<const DKFont*, const VNKFontRule*> fontRules_;
+  std::unordered_map<const DKFont*, bool> empty_;  ///< fonts, as showsNothing found them
 
   // The page that is read.
   std::set<const DKFont*> unreadable_;

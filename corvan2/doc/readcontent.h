@@ -38,6 +38,7 @@ struct VNKReadOptions {
   bool captions = false;        ///< belong to their pictures
   bool keepLines = false;       ///< end where they end on the page
   bool keepHyphens = false;     ///< words that were parted at the end of a line stay so
+  bool partedWords = false;     ///< have kPartedWord there
   bool labels = false;          ///< of list items are text
   bool articles = false;        ///< are read one after the other, as a newspaper has them
   bool byHeight = false;        ///< is read from top to bottom, across columns

@@ -20,6 +20,7 @@ constexpr const ichar* kOn = u"\u2612";
 constexpr const ichar* kOff = u"\u2610";
 
 struct Field {
+  const DKDict* annot;
   istr text;
   Rect box = {};  ///< of the shown page
   bool isBox = false;
@@ -144,13 +145,12 @@ void addField(const Field& field, int page, VNKContent& content) {
     items.insert(std::find_if(first, end, isBelow), std::move(item));
 }
 
-}  // namespace
-
-void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, VNKContent& content) {
+std::vector<Field> findFields(DKPage* page) {
   constexpr double kLargest = 12, kOfHeight = 0.7;  // of letters that are as large as their field allows
   const DKMatrix matrix = dkPageGetMatrix(page);
   std::vector<Field> fields;
-  const auto add = [&](const DKDict* annot, Field field) {
+  const auto add = [&](Field field) {
+    const DKDict* annot = field.annot;
     if (field.text.empty() || !isShown(annot) || !dkAnnotGetRect(annot, field.box)) return;
     std::ranges::replace(field.text, u'\n', u'\u2028');
     std::ranges::replace(field.text, u'\r', u'\u2028');
@@ -162,12 +162,25 @@ void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, V
     fields.push_back(std::move(field));
   };
   for (const DKDict* widget : dkPageGetWidgets(page))
-    add(widget, {.text = shownText(page->doc, widget), .isBox = dkFieldIsBox(dkAcroFormGetKind(widget))});
+    add({.annot = widget, .text = shownText(page->doc, widget), .isBox = dkFieldIsBox(dkAcroFormGetKind(widget))});
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     const DKDict* annot = dkPageGetAnnot(page, i);
     if (annot && dkDictGetName(annot, DKN.Subtype) == DKN.FreeText)
-      add(annot, {.text = dkAnnotGetContents(annot), .alone = true});
+      add({.annot = annot, .text = dkAnnotGetContents(annot), .alone = true});
   }
+  return fields;
+}
+
+}  // namespace
+
+std::set<const DKDict*> vnkPageFindFieldTexts(DKPage* page) {
+  std::set<const DKDict*> annots;
+  for (const Field& field : findFields(page)) annots.insert(field.annot);
+  return annots;
+}
+
+void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, VNKContent& content) {
+  std::vector<Field> fields = findFields(page);
   if (fields.empty()) return;
   if (content.styles.empty()) content.styles.push_back({.family = "Arial", .size = 10});
   // From left to right, so that several behind the same words keep their order.

@@ -6,6 +6,7 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisual.h"
 
 static DKStream* streamOf(const DKDict* annot, DKName key) {
   const DKObj normal = dkDictGet(dkDictGetDict(annot, DKN.AP), key);
@@ -118,8 +119,13 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
   std::vector<std::unique_ptr<DKPageContent>> appearances;
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
-    if (auto appearance = dkPageGetAppearance(page, dkArrayGet(annots, i).asDict(), view))
-      appearances.push_back(std::move(appearance));
+    const DKDict* annot = dkArrayGet(annots, i).asDict();
+    auto appearance = dkPageGetAppearance(page, annot, view);
+    if (!appearance) continue;
+    if (view.wordless && view.wordless->contains(annot))
+      for (DKVisual* each = appearance->root->first; each; each = dkVisGetNextInTree(each, appearance->root))
+        each->hidden = each->hidden || each->kind == DKVisualKind::Text;
+    appearances.push_back(std::move(appearance));
   }
   return appearances;
 }

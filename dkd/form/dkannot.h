@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
@@ -24,6 +25,7 @@ struct DKAnnotView {
   const DKDict* scrolled = nullptr;  ///< the field that shows another part of what it holds, while somebody is in it
   Point scroll{};                    ///< how far that part lies to the right and below the beginning
   bool comments = true;              ///< without them only form fields are shown
+  const std::set<const DKDict*>* wordless = nullptr;  ///< those that show no text, as it is written apart
 };
 
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for

@@ -25,7 +25,8 @@ constexpr char kSpaces[] =
     " xmlns:mc=\"http://schemas.openxmlformats.org/markup-compatibility/2006\""
     " xmlns:wps=\"http://schemas.microsoft.com/office/word/2010/wordprocessingShape\""
     " xmlns:a=\"http://schemas.openxmlformats.org/drawingml/2006/main\""
-    " xmlns:pic=\"http://schemas.openxmlformats.org/drawingml/2006/picture\">";
+    " xmlns:pic=\"http://schemas.openxmlformats.org/drawingml/2006/picture\""
+    " xmlns:w14=\"http://schemas.microsoft.com/office/word/2010/wordml\" mc:Ignorable=\"w14\">";
 constexpr char kTypes[] = "application/vnd.openxmlformats-officedocument.wordprocessingml.";
 constexpr char kDocument[] = "word/document.xml";
 constexpr ichar kPageNumber = u'\uFFFC', kLineEnd = u'\u2028';
@@ -244,10 +245,14 @@ class DocxWriter {
         addDrawing(xml, sign, std::get<PictureInfo>(sign.what));
         continue;
       }
-      const CharStyle& letters = content_.styles[static_cast<std::size_t>(run.style)];
-      addText(xml, run, docxRunProperties(letters, style.letters, isFromRight(run.text)));
+      addText(xml, run, runProperties(run.style, style, isFromRight(run.text)));
     }
     if (open) xml += "</w:hyperlink>";
+  }
+
+  std::string runProperties(int letters, const DocxStyle& style, bool fromRight = false) const {
+    const auto at = static_cast<std::size_t>(letters);
+    return docxRunProperties(content_.styles[at], style.letters, fromRight, letters_ ? (*letters_)[at].stretch : 1);
   }
 
   bool beginLink(std::string& xml, int link) {
@@ -274,7 +279,7 @@ class DocxWriter {
     xml += begin;
     istrview rest = run.text;
     while (!rest.empty()) {
-      const std::size_t end = std::min(rest.find_first_of(u"\t\u2028\uFFFC\n"), rest.size());
+      const std::size_t end = std::min(rest.find_first_of(u"\t\u2028\uFFFC\u001F\n"), rest.size());
       if (end > 0) {
         xml += "<w:t xml:space=\"preserve\">";
         xmlAppendText(xml, rest.substr(0, end));
@@ -282,6 +287,7 @@ class DocxWriter {
       }
       if (end == rest.size()) break;
       if (rest[end] == u'\t') xml += "<w:tab/>";
+      if (rest[end] == kPartedWord) xml += "<w:softHyphen/>";
       if (rest[end] == kLineEnd || rest[end] == u'\n') xml += "<w:br/>";
       if (rest[end] == kPageNumber)
         xml += "</w:r><w:fldSimple w:instr=\" PAGE \">" + begin + "<w:t>1</w:t></w:r></w:fldSimple>" + begin;
@@ -294,13 +300,19 @@ class DocxWriter {
 
   int writePages(std::string& xml) {
     constexpr double kMargin = 18;
+    constexpr double kHalf = 0.5;  // sizes are told in these
+    const ExportFrameFinder frames(content_, exportWordAscent, kHalf);
+    letters_ = &frames.letters();
     std::string section;  // of the page before
     const int error = exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
       if (progress_.Add(progress_.total() / 2 / static_cast<double>(content_.pages.size())) || progress_.CheckCancel())
         return VNK_CANCEL;
       xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/></w:pPr>";
       if (const int failed = addGround(xml, page)) return failed;
-      for (const ExportFrame& frame : exportFindFrames(items)) addFrame(xml, page, frame);
+      for (ExportFrame& frame : frames.Find(items)) {
+        exportTurnByQuarters(frame);
+        addFrame(xml, page, frame);
+      }
       xml += "</w:p>";
       section = sectionProperties({page.width, page.height, kMargin, kMargin, kMargin, kMargin, {}});
       if (&page != &content_.pages.back())
@@ -342,19 +354,9 @@ class DocxWriter {
   }
 
   void addFrame(std::string& xml, const VNKPageLook& page, const ExportFrame& frame) {
-    // Lines of a fixed height have a fifth of it below the baseline.
-    constexpr double kAbove = 0.8;
-    Rect box = frame.box;
-    const auto& first = std::get<ParaInfo>(frame.items.front().what);
-    if (frame.turn == 0) {
-      box.top = frame.base + kAbove * exportGetLeading(content_, first);
-    } else {
-      box = {};
-      for (const DItem& item : frame.items) box = rectAddRect(box, item.box);
-    }
+    const Rect& box = frame.box;
     std::string text;
-    for (const DItem& item : frame.items)
-      if (const ParaInfo* para = std::get_if<ParaInfo>(&item.what)) addLaidPara(text, item, *para, frame.start);
+    for (const DItem& item : frame.items) addLaidPara(text, item, std::get<ParaInfo>(item.what));
     const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
     const char* flow = frame.turn == 0 ? "horz" : frame.turn > 0 ? "vert270" : "vert";
     xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
@@ -371,20 +373,19 @@ class DocxWriter {
     xml += "</w:drawing></mc:Choice></mc:AlternateContent></w:r>";
   }
 
-  void addLaidPara(std::string& xml, const DItem& item, const ParaInfo& para, double start) {
+  void addLaidPara(std::string& xml, const DItem& item, const ParaInfo& para) {
     xml += "<w:p><w:pPr>" + tabs(para);
     if (para.fromRight) xml += "<w:bidi/>";
-    const int left = twips(para.props.start - start), first = twips(para.props.first - para.props.start);
-    xml += "<w:spacing w:before=\"0\" w:after=\"" + number(twips(std::max(para.props.spaceAfter, 0.0))) +
-           "\" w:line=\"" + number(twips(exportGetLeading(content_, para))) +
-           "\" w:lineRule=\"exact\"/><w:ind w:left=\"" + number(left) +
+    const int first = twips(para.props.first - para.props.start);
+    xml += "<w:spacing w:before=\"0\" w:after=\"" + number(twips(para.props.spaceAfter)) + "\" w:line=\"" +
+           number(twips(para.props.leading)) + "\" w:lineRule=\"exact\"/><w:ind w:left=\"" +
+           number(twips(para.props.start)) + "\" w:right=\"" + number(twips(para.props.end)) +
            (first < 0 ? "\" w:hanging=\"" : "\" w:firstLine=\"") + number(std::abs(first)) + "\"/><w:jc w:val=\"" +
            docxGetAlign(para.props.align) + "\"/></w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
     if (!para.label.empty()) {
       const int style = para.runs.empty() ? 0 : para.runs[0].style;
-      addText(xml, {para.label + u'\t', style},
-              docxRunProperties(content_.styles[static_cast<std::size_t>(style)], styles_[0].letters));
+      addText(xml, {para.label + u'\t', style}, runProperties(style, styles_[0]));
     }
     addRuns(xml, para, styles_[0]);
     xml += "</w:p>";
@@ -632,6 +633,7 @@ class DocxWriter {
   std::map<int, std::size_t> sectionOf_;  ///< by page
   std::map<std::pair<std::string, int>, std::string> linkNames_;
   std::map<const DItem*, std::string> pictures_;
+  const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
   int drawings_ = 0;
   bool beginsNote_ = false;
   double width_ = 0;  ///< of the column that is written, in points

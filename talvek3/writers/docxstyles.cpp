@@ -121,6 +121,7 @@ DocxStyles docxFindStyles(const VNKContent& content) {
       styles[i].letters.size += std::max(0.0, 7.0 - 2.0 * static_cast<double>(i));
     }
     styles[i].letters.script = 0;
+    styles[i].letters.unseen = false;
     styles[i].para.leading = counts[i].leading.Get(letters < 0 && i != kListStyle ? 0 : styles[i].para.leading);
     styles[i].para.after = counts[i].after.Get(styles[i].para.after);
     styles[i].para.align = counts[i].align.Get(styles[i].para.align);
@@ -138,7 +139,7 @@ int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std:
   return heading ? std::max(usual, styles[static_cast<std::size_t>(heading)].before) : usual;
 }
 
-std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight) {
+std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight, double stretch) {
   std::string xml;
   if (letters.family != style.family) {
     const std::string family = xmlText(letters.family);
@@ -158,6 +159,7 @@ std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, 
   }
   if (letters.strike != style.strike) add("strike", flag(letters.strike));
   if (colourOf(letters) != colourOf(style)) add("color", " w:val=\"" + colourOf(letters) + "\"");
+  if (stretch != 1) add("w", " w:val=\"" + std::to_string(std::lround(stretch * 100)) + "\"");
   const auto halves = [](const CharStyle& each) { return std::to_string(std::max(std::lround(each.size * 2), 2L)); };
   if (halves(letters) != halves(style) && letters.size > 0) {
     add("sz", " w:val=\"" + halves(letters) + "\"");
@@ -166,6 +168,10 @@ std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, 
   if (letters.underline != style.underline) add("u", letters.underline ? " w:val=\"single\"" : " w:val=\"none\"");
   if (letters.script) add("vertAlign", letters.script > 0 ? " w:val=\"superscript\"" : " w:val=\"subscript\"");
   if (fromRight) add("rtl", "");
+  if (letters.unseen && !style.unseen)  // some programs take 100 percent for none
+    xml +=
+        "<w14:textFill><w14:solidFill><w14:srgbClr w14:val=\"000000\"><w14:alpha w14:val=\"99000\"/></w14:srgbClr>"
+        "</w14:solidFill></w14:textFill>";
   return xml;
 }
 

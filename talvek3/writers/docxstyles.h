@@ -39,7 +39,8 @@ DocxStyles docxFindStyles(const VNKContent& content);
 /// `inPart`: of a cell or a note, which ends with its last paragraph.
 int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at, bool inPart = false);
 
-/// What letters have that their style doesn't: properties of a run, in the standard's order.
-std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight = false);
+/// What letters have that their style doesn't: properties of a run, in the standard's order. `stretch`: sideways.
+std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight = false,
+                              double stretch = 1);
 /// The part that names styles: word/styles.xml.
 std::string docxWriteStyles(const DocxStyles& styles, const std::string& language);

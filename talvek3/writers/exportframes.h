@@ -5,20 +5,67 @@
 #include <vector>
 
 #include "corvan2/doc/ditem.h"
+#include "talvek3/writers/exportletters.h"
 
 struct ExportFrame {
-  std::span<const DItem> items;  ///< paragraphs
+  /// Copies of its paragraphs. Their indents, tabs, line heights and distances are such that each line comes to where
+  /// it was, and count from this frame.
+  std::vector<DItem> items;
   /// On the shown page, a little wider than the text, so that lines hold in fonts that are a little wider too. Turned
   /// text has the box that it would have upright, about the same middle.
   Rect box;
-  double base = 0;        ///< of its first line
   double turn = 0;        ///< against the clock, in degrees
-  double start = 0;       ///< the least indent: the others count from there
   std::size_t lines = 0;  ///< on the page
 };
 
-/// Those of a page, in the order of its items.
-std::vector<ExportFrame> exportFindFrames(std::span<const DItem> page);
+class ExportFrameFinder {
+ public:
+  /// How far the baseline lies below the top of a line, by the line's height and the size of its letters: each program
+  /// has its own way.
+  using Ascent = double (*)(double leading, double size);
+
+  /// Letters come in sizes with this `step` between them. The content must stay.
+  ExportFrameFinder(const VNKContent& content, Ascent ascent, double step)
+      : content_(content), ascent_(ascent), letters_(exportMeasureLetters(content, step)) {}
+
+  /// Those of a page, in the order of its items.
+  std::vector<ExportFrame> Find(std::span<const DItem> page) const;
+  /// By the numbers of VNKContent::styles.
+  const std::vector<ExportLetters>& letters() const { return letters_; }
+
+ private:
+  struct Extent {
+    double left, right;
+  };
+  struct Gap;
+  struct Line;
+  struct Para;
+  bool readPara(const DItem& item, Para& para) const;
+  ExportFrame make(std::span<Para> paras) const;
+  double place(std::span<Para> paras) const;
+  void indent(Para& para, double left, double right) const;
+  Extent findExtent(const Para& para) const;
+  std::vector<Gap> findGaps(const Para& para, double left) const;
+  void fitGaps(Para& para, double left) const;
+  void placeLabel(Para& para, double left) const;
+  double blankAt(const ParaInfo& para, std::size_t letter) const;
+  double naturalWidth(const ParaInfo& para, const Line& line) const;
+
+  const VNKContent& content_;
+  Ascent ascent_;
+  std::vector<ExportLetters> letters_;
+};
+
+/// In Word and its like, where lines have a fixed height.
+constexpr double exportWordAscent(double leading, double) {
+  return 0.8 * leading;
+}
+
+/// For programs in which text stands upright or on its side: the box becomes the one that it fills on the page.
+void exportTurnByQuarters(ExportFrame& frame);
+
+/// The items of each frame of a page, in their order.
+std::vector<std::span<const DItem>> exportGroupFrames(std::span<const DItem> page);
 
 /// From one baseline to the next, also where a paragraph has a single line.
 double exportGetLeading(const VNKContent& content, const ParaInfo& para);

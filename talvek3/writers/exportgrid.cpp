@@ -110,9 +110,10 @@ void exportMakeGrid(VNKContent& content) {
   std::vector<DItem> pages;
   exportForEachPage(content, [&](const VNKPageLook& page, std::span<const DItem> items) {
     std::vector<Part> parts;
-    for (const ExportFrame& frame : exportFindFrames(items)) {
-      Part part{{}, {frame.items.begin(), frame.items.end()}};
-      for (const DItem& item : frame.items) part.box = rectAddRect(part.box, item.box);
+    for (const std::span<const DItem> frame : exportGroupFrames(items)) {
+      if (!std::holds_alternative<ParaInfo>(frame.front().what)) continue;
+      Part part{{}, {frame.begin(), frame.end()}};
+      for (const DItem& item : frame) part.box = rectAddRect(part.box, item.box);
       parts.push_back(std::move(part));
     }
     for (const DItem& item : items)

@@ -9,10 +9,12 @@
 #include <vector>
 
 #include "corvan2/doc/pictures.h"
+#include "corvan2/doc/readfields.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/unreadable.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dkdecor.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
@@ -189,8 +191,10 @@ class HiddenTexts {
     const std::set<const DKFont*> unreadable = vnkPageFindUnreadableFonts(page);
     std::vector<DKTLStory*> stories;
     if (!lines && vnkPageBeginEdit(page, stories) == 0)
-      for (const DKTLStory* story : stories)
+      for (DKTLStory* story : stories) {
+        dkTLFindRules(*story);
         for (const DKTLMark& mark : story->marks) hide(mark.path);
+      }
     const DKGroup* root = dkPageGetContent(page)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
       if (each->kind == DKVisualKind::Text && !unreadable.contains(static_cast<const DKText*>(each)->font)) hide(each);
@@ -220,6 +224,8 @@ int exportDrawGround(DKDoc* doc, int page, bool lines, VNKProgress& progress, Ex
   params.scaleX = params.scaleY = kDotsPerInch / 72;
   params.progress = &progress;
   const HiddenTexts hidden(params.page, lines);
+  const std::set<const DKDict*> fields = vnkPageFindFieldTexts(params.page);
+  params.annotView.wordless = &fields;
   bool any = dkPageGetAnnotCount(params.page) > 0, photo = false;
   const DKGroup* root = dkPageGetContent(params.page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {

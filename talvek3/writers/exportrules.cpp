@@ -70,6 +70,8 @@ VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings
   options.pictures = !options.layout || kind.number == kHTML3 || kind.number == kHTML4;
   options.keepLines = s.preserveLineBreaks;
   options.keepHyphens = !s.dehyphenation;
+  options.partedWords =
+      s.retainLayout && (std::string_view(kind.suffix) == "docx" || (kind.number >= kRich && kind.number <= kLastRich));
   options.drawings = s.illustrations;
   options.labels = s.retainLayout && (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS);
   options.textInPictures = !s.ignoreText;

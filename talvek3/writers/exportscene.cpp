@@ -221,7 +221,8 @@ int writePageMargin(ExportScene& scene, const Arguments& arguments, std::string&
 
 int writeMargin(ExportScene& scene, const Arguments& arguments, std::string& out) {
   const DKTLParaProps& props = scene.para->props;
-  const bool centred = props.align == DKTLAlign::Centre;  // its indents say only how wide it was
+  // Where text flows, the indents of centred lines say only how wide they were.
+  const bool centred = props.align == DKTLAlign::Centre && !scene.page;
   double value = 0, scale = 1;
   if (arguments[0] == "first")
     value = props.first - props.start;
@@ -351,6 +352,14 @@ int writeFontName(ExportScene& scene, const Arguments& arguments, std::string& o
 
 int writeFullFontName(ExportScene& scene, const Arguments&, std::string& out) {
   appendText(scene, scene.letters->font, out);
+  return 0;
+}
+
+// In percent: laid-out pages want the letters of other fonts as wide as those that stood there.
+int writeLetterWidth(ExportScene& scene, const Arguments&, std::string& out) {
+  constexpr double kPercent = 100;
+  const bool known = scene.widths && scene.look >= 0;
+  append(out, known ? std::round((*scene.widths)[static_cast<std::size_t>(scene.look)].stretch * kPercent) : kPercent);
   return 0;
 }
 
@@ -609,12 +618,14 @@ constexpr Macro kMacros[] = {
     {"HTMLFONTFAMILY", writeWebFamily, 0, 0, Scope::Letters},
     {"FONTSIZE", writeFontSize, 0, 1, Scope::Letters},
     {"FONTBASESIZE", writeFontBaseSize, 0, 1},
+    {"LETTERWIDTH", writeLetterWidth, 0, 0, Scope::Letters},
     {"COLOR", writeColour, 0, 2, Scope::Letters},
     {"COLOUR", writeColour, 0, 2, Scope::Letters},
     {"COLORINDEX", writeColourIndex, 0, 1, Scope::Letters},
     {"COLOURINDEX", writeColourIndex, 0, 1, Scope::Letters},
     {"IGISBOLD", hasProperty<&CharStyle::bold>, 1, 2, Scope::Letters},
     {"IGISITALIC", hasProperty<&CharStyle::italic>, 1, 2, Scope::Letters},
+    {"ISUNSEEN", hasProperty<&CharStyle::unseen>, 1, 2, Scope::Letters},
     {"IGISMONOSPC", hasProperty<&CharStyle::fixed>, 1, 2, Scope::Letters},
     {"IGISBASECOL", isBaseColour, 1, 2, Scope::Letters},
     {"GENSETINDEX", writeLook, 0, 0, Scope::Letters},

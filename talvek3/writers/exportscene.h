@@ -13,6 +13,7 @@
 #include "talvek3/macros/srep.h"
 #include "talvek3/writers/docxnumbering.h"
 #include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportletters.h"
 #include "talvek3/writers/exportsections.h"
 #include "talvek3/writers/exportsettings.h"
 
@@ -43,13 +44,14 @@ struct ExportScene {
   const CharStyle* letters = nullptr;
   const VNKTable* table = nullptr;
   const ExportCell* cell = nullptr;
-  int row = 0, column = 0;            ///< of the cell, from 1 on
-  std::size_t section = 0;            ///< into `sections`
-  const VNKPageLook* page = nullptr;  ///< that keeps its layout
-  int kind = 0;                       ///< of the paragraph, as in docxStyleOf
-  int look = -1;                      ///< of the letters, into VNKContent::styles
-  int after = 0;                      ///< from the paragraph to the next one, in twentieths of a point
-  int list = 0;                       ///< as DocxNumbering has it
+  int row = 0, column = 0;                             ///< of the cell, from 1 on
+  std::size_t section = 0;                             ///< into `sections`
+  const VNKPageLook* page = nullptr;                   ///< that keeps its layout
+  const std::vector<ExportLetters>* widths = nullptr;  ///< by `look`, likewise
+  int kind = 0;                                        ///< of the paragraph, as in docxStyleOf
+  int look = -1;                                       ///< of the letters, into VNKContent::styles
+  int after = 0;                                       ///< from the paragraph to the next one, in twentieths of a point
+  int list = 0;                                        ///< as DocxNumbering has it
   int note = -1, target = -1, pictures = 0;
   std::string address;                      ///< of a link
   std::string pictureFile, pictureData;     ///< its name, as links have it; its bytes in hexadecimal

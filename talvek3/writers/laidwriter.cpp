@@ -30,6 +30,9 @@ class LaidWriter : public StyledText {
     lineBreak_ = &style_.GetText("PARA", "Forced Break");
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.pages.size(), 1));
     std::size_t index = 0;
+    constexpr double kHalf = 0.5;  // sizes are told in these
+    const ExportFrameFinder frames(content_, exportWordAscent, kHalf);
+    if (kind == "frames") scene_.widths = &frames.letters();
     fail(exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
       if (progress_.Add(step) || progress_.CheckCancel()) return VNK_CANCEL;
       DItem whole;
@@ -44,7 +47,7 @@ class LaidWriter : public StyledText {
         writeGrid(page, items);
       } else {
         writeGround(whole, kind == "lines");
-        kind == "frames" ? writeFrames(items) : writeLines(items);
+        kind == "frames" ? writeFrames(frames, items) : writeLines(items);
       }
       scene_.item = &whole;
       endLetters("Page");
@@ -131,33 +134,19 @@ class LaidWriter : public StyledText {
 
   // ---- Frames
 
-  void writeFrames(std::span<const DItem> items) {
-    for (const ExportFrame& frame : exportFindFrames(items)) {
-      const auto& first = std::get<ParaInfo>(frame.items.front().what);
+  void writeFrames(const ExportFrameFinder& finder, std::span<const DItem> items) {
+    for (ExportFrame& frame : finder.Find(items)) {
+      exportTurnByQuarters(frame);
       DItem place = frame.items.front();
       place.box = frame.box;
-      // Lines of a fixed height have a fifth of it below the baseline.
-      constexpr double kAbove = 0.8;
-      const double leading = exportGetLeading(content_, first);
-      if (frame.turn == 0) {
-        place.box.top = frame.base + kAbove * leading;
-      } else {
-        place.box = {};
-        for (const DItem& item : frame.items) place.box = rectAddRect(place.box, item.box);
-      }
+      place.turn = frame.turn;
       scene_.item = &place;
       putStart(style_.GetMarkup("GALLEY"));
       for (const DItem& item : frame.items) {
-        const ParaInfo* read = std::get_if<ParaInfo>(&item.what);
-        if (!read) continue;
-        ParaInfo para = *read;
-        para.props.start -= frame.start;
-        para.props.first -= frame.start;
-        para.props.end = 0;
-        para.props.leading = exportGetLeading(content_, para);
+        const ParaInfo& para = std::get<ParaInfo>(item.what);
         scene_.para = &para;
         scene_.letters = &scene_.usual[0].letters;
-        scene_.after = twips(std::max(para.props.spaceAfter, 0.0));
+        scene_.after = twips(para.props.spaceAfter);
         putStart(style_.GetMarkup("PARA"));
         putTargets(item);
         if (!para.label.empty()) putText(para.label + u'\t');

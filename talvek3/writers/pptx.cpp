@@ -23,7 +23,13 @@ namespace {
 
 constexpr double kEMU = 12700;                             // a point
 constexpr double kSmallest = 914400, kLargest = 51206400;  // EMU, of a slide
-constexpr double kDescent = 0.21;                          // ems from the baseline to the foot of a line
+constexpr double kSteps = 0.1;                             // points between the sizes of letters
+
+// Of lines with a fixed height, which end so far below the baseline as their letters reach.
+double ascentOf(double leading, double size) {
+  constexpr double kDescent = 0.21;
+  return leading - kDescent * size;
+}
 
 std::string number(double value) {
   return std::to_string(std::llround(value));
@@ -32,7 +38,7 @@ std::string number(double value) {
 class PptxWriter {
  public:
   PptxWriter(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, VNKProgress& progress)
-      : doc_(doc), content_(content), settings_(settings), progress_(progress) {}
+      : doc_(doc), content_(content), settings_(settings), progress_(progress), frames_(content, ascentOf, kSteps) {}
 
   int Run(const std::string& path) {
     if (const int error = file_.Open(path)) return error;
@@ -90,7 +96,7 @@ class PptxWriter {
     shapes_ = 1;
     std::string xml = std::string("<p:sld") + kPptxSpaces + kPptxTree;
     if (const int error = addGround(xml, index)) return error;
-    for (const ExportFrame& frame : exportFindFrames(items)) addFrame(xml, frame);
+    for (const ExportFrame& frame : frames_.Find(items)) addFrame(xml, frame);
     file_.Add(part_, std::string(kPptxTypes) + "slide+xml", kXMLStart + xml + "</p:spTree></p:cSld></p:sld>");
     addNotes(index, page.page);
     return 0;
@@ -126,43 +132,47 @@ class PptxWriter {
   // ---- Text
 
   void addFrame(std::string& xml, const ExportFrame& frame) {
-    Rect box = frame.box;
-    const auto& first = std::get<ParaInfo>(frame.items.front().what);
-    if (frame.turn == 0)
-      box.top = frame.base + exportGetLeading(content_, first) - kDescent * exportGetSize(content_, first);
     std::string text;
     const ParaInfo* before = nullptr;
     int begin = 1;
     for (const DItem& item : frame.items) {
-      const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
-      if (para) addPara(text, *para, frame.start, before, begin);
-      before = para;
+      const ParaInfo& para = std::get<ParaInfo>(item.what);
+      addPara(text, para, before, begin);
+      before = &para;
     }
     const std::string id = std::to_string(++shapes_);
     xml += "<p:sp><p:nvSpPr><p:cNvPr id=\"" + id + "\" name=\"Text " + id +
-           "\"/><p:cNvSpPr txBox=\"1\"/><p:nvPr/></p:nvSpPr><p:spPr>" + place(box, frame.turn) +
+           "\"/><p:cNvSpPr txBox=\"1\"/><p:nvPr/></p:nvSpPr><p:spPr>" + place(frame.box, frame.turn) +
            "<a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></p:spPr><p:txBody><a:bodyPr wrap=\"" +
            (frame.lines > 1 ? "square" : "none") +
            "\" lIns=\"0\" tIns=\"0\" rIns=\"0\" bIns=\"0\"><a:noAutofit/></a:bodyPr><a:lstStyle/>" + text +
            "</p:txBody></p:sp>";
   }
 
-  void addPara(std::string& xml, const ParaInfo& para, double start, const ParaInfo* before, int& begin) {
+  void addPara(std::string& xml, const ParaInfo& para, const ParaInfo* before, int& begin) {
     constexpr const char *kAligns[] = {"l", "ctr", "r", "just"}, *kFromRight[] = {"r", "ctr", "l", "just"};
-    const bool centred = para.props.align == DKTLAlign::Centre || para.props.align == DKTLAlign::Right;
-    const double left = centred ? 0 : std::max(para.props.start - start, 0.0);
-    const double indent = centred ? 0 : para.props.first - para.props.start;
-    xml += "<a:p><a:pPr marL=\"" + number(left * scale_) + "\" indent=\"" + number(indent * scale_) + "\" algn=\"" +
+    const DKTLParaProps& props = para.props;
+    xml += "<a:p><a:pPr marL=\"" + number(props.start * scale_) + "\" marR=\"" + number(props.end * scale_) +
+           "\" indent=\"" + number((props.first - props.start) * scale_) + "\" algn=\"" +
            (para.fromRight ? kFromRight : kAligns)[static_cast<int>(para.props.align)] +
            (para.fromRight ? "\" rtl=\"1\">" : "\">");
     const auto points = [this](double value) { return number(value * 100 * scale_ / kEMU); };
-    xml += "<a:lnSpc><a:spcPts val=\"" + points(exportGetLeading(content_, para)) +
+    xml += "<a:lnSpc><a:spcPts val=\"" + points(props.leading) +
            "\"/></a:lnSpc><a:spcBef><a:spcPts val=\"0\"/></a:spcBef>"
            "<a:spcAft><a:spcPts val=\"" +
-           points(std::max(para.props.spaceAfter, 0.0)) + "\"/></a:spcAft>";
-    xml += bullet(para, before, begin) + "</a:pPr>";
+           points(props.spaceAfter) + "\"/></a:spcAft>";
+    xml += bullet(para, before, begin) + tabs(props) + "</a:pPr>";
     for (const TextRun& run : para.runs) addRun(xml, run);
     xml += "</a:p>";
+  }
+
+  std::string tabs(const DKTLParaProps& props) const {
+    if (!props.tabs || props.tabs->empty()) return {};
+    constexpr const char* kKinds[] = {"l", "r", "ctr", "dec"};
+    std::string xml = "<a:tabLst>";
+    for (const DKTLTab& tab : *props.tabs)
+      xml += "<a:tab pos=\"" + number(tab.at * scale_) + "\" algn=\"" + kKinds[static_cast<int>(tab.kind)] + "\"/>";
+    return xml + "</a:tabLst>";
   }
 
   static std::string bullet(const ParaInfo& para, const ParaInfo* before, int& begin) {
@@ -191,6 +201,10 @@ class PptxWriter {
   void addRun(std::string& xml, const TextRun& run) {
     const CharStyle& style = content_.styles[static_cast<std::size_t>(run.style)];
     std::string look = " sz=\"" + number(std::clamp(style.size * scale_ / kEMU, 1.0, 4000.0) * 100) + "\"";
+    // Slides know no wider letters, only more white between them.
+    const ExportLetters& letters = frames_.letters()[static_cast<std::size_t>(run.style)];
+    const double apart = (letters.stretch - 1) * letters.advance * style.size;
+    if (apart != 0) look += " spc=\"" + number(apart * scale_ / kEMU * 100) + "\"";
     look += style.bold ? " b=\"1\"" : " b=\"0\"";
     if (style.italic) look += " i=\"1\"";
     if (style.underline) look += " u=\"sng\"";
@@ -198,8 +212,9 @@ class PptxWriter {
     if (style.script) look += style.script > 0 ? " baseline=\"30000\"" : " baseline=\"-25000\"";
     const std::string family = xmlText(style.family);
     const std::string properties = look + "><a:solidFill><a:srgbClr val=\"" + docxGetColour(style.colour) +
-                                   "\"/></a:solidFill><a:latin typeface=\"" + family + "\"/><a:ea typeface=\"" +
-                                   family + "\"/><a:cs typeface=\"" + family + "\"/>" + linkTo(run.link);
+                                   (style.unseen ? "\"><a:alpha val=\"0\"/></a:srgbClr>" : "\"/>") +
+                                   "</a:solidFill><a:latin typeface=\"" + family + "\"/><a:ea typeface=\"" + family +
+                                   "\"/><a:cs typeface=\"" + family + "\"/>" + linkTo(run.link);
     istrview rest = run.text;
     while (!rest.empty()) {
       const std::size_t end = std::min(rest.find(u'\u2028'), rest.size());
@@ -261,6 +276,7 @@ class PptxWriter {
   const VNKContent& content_;
   const ExportSettings& settings_;
   VNKProgress& progress_;
+  const ExportFrameFinder frames_;
   OfficeFile file_;
   std::map<int, std::size_t> slideOf_;  ///< by page
   std::map<int, int> targetPages_;

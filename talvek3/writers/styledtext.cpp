@@ -280,11 +280,13 @@ std::size_t StyledText::countHighlighted(istrview text) const {
 
 void StyledText::writeText(istrview text) {
   while (!text.empty()) {
-    const std::size_t end = std::min(text.find_first_of(u"\u2028\uFFFC\n"), text.size());
+    const std::size_t end = std::min(text.find_first_of(u"\u2028\uFFFC\u001F\n"), text.size());
     putText(text.substr(0, end));
     if (end == text.size()) return;
     if (text[end] == kPageNumber)
       out_ += expanded(style_.GetText("PAGE", "Number"));
+    else if (text[end] == kPartedWord)
+      out_ += expanded(style_.GetText("PARA", "Parted Word"));
     else
       putLineBreak();
     text.remove_prefix(end + 1);
@@ -339,6 +341,7 @@ std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
   add("MONO SPACED MARKUP", letters.fixed && !usual.fixed);
   add("UNDERLINE MARKUP", letters.underline && run.link < 0);
   add("STRIKE MARKUP", letters.strike);
+  add("UNSEEN MARKUP", letters.unseen);
   add("HIGHLIGHT", scene_.highlighted > 0);
   add("SUPER SCRIPT MARKUP", letters.script > 0);
   add("SUB SCRIPT MARKUP", letters.script < 0);

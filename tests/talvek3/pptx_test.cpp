@@ -12,11 +12,11 @@ TEST(Pptx, FramesAreTextBoxesInTheirPlace) {
   VNKContent content;
   content.styles = {{.family = "Arial", .size = 10}};
   content.pages = {{.page = 4, .width = 400, .height = 300}};
-  for (const int frame : {0, 0, 1}) {
+  for (const auto& [frame, top] : {std::pair(0, 110.0), {0, 98.0}, {1, 110.0}}) {
     ParaInfo para;
     para.runs = {{u"text"}};
     para.props.leading = 12;
-    content.items.push_back({.page = 4, .box = {110, 50, 90, 150}, .frame = frame, .what = para});
+    content.items.push_back({.page = 4, .box = {top, 50, top - 12, 150}, .frame = frame, .what = para});
   }
   const TempFolder folder;
   VNKProgress progress;
