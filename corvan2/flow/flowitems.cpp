@@ -138,7 +138,7 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point a
     for (const auto& [at, by] : item.longerAt)
       if (from.y + item.off.y < at) points[i].y -= by;
   }
-  dkPathSetPoints(page, path, points);
+  dkPathReshape(page, path, points);
   damage(page, path);
 }
 

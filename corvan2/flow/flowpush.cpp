@@ -40,8 +40,19 @@ bool isRuled(const DKVisual* visual) {
   return true;
 }
 
-// The ground under a text, or a box around it. In a table its upright lines too.
-bool spans(const VNKColumnFlow& state, const VNKFlowItem& item, const DKTLGalley& galley, double edited) {
+// An upright line that ends on one below the text: they are sides of the same box.
+bool isSide(const VNKFlowColumn& column, const VNKFlowItem& side, const DKTLGalley& galley) {
+  if (side.box.width() > kFlowThin) return false;
+  return std::ranges::any_of(column.items, [&](const VNKFlowItem& foot) {
+    return !foot.text && foot.box.height() < kFlowThin && std::fabs(foot.box.top - side.box.bottom) < kFlowThin &&
+           foot.box.left < std::min(side.box.right, galley.box.left) + kFlowThin &&
+           foot.box.right > std::max(side.box.left, galley.box.right) - kFlowThin;
+  });
+}
+
+// The ground under a text, or a box around it, which may be four lines. In a table its upright lines too.
+bool spans(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlowItem& item, const DKTLGalley& galley,
+           double edited) {
   const double top = item.box.top - item.down, bottom = item.box.bottom - item.down - item.longer;
   if (item.text || item.objects.size() != 1 || top < edited + 2 || bottom > edited - 1 || !isRuled(item.objects[0]))
     return false;
@@ -49,7 +60,7 @@ bool spans(const VNKColumnFlow& state, const VNKFlowItem& item, const DKTLGalley
   const bool words = top - bottom < 1.6 * state.leading && item.box.width() < 0.5 * galley.box.width();
   const bool covers =
       !words && item.box.left < galley.box.left + state.size && item.box.right > galley.box.left + 2 * state.size;
-  return covers || (state.cells && item.box.width() < kFlowThin);
+  return covers || (state.cells && item.box.width() < kFlowThin) || isSide(column, item, galley);
 }
 
 // Whether something stands at the same height below the text: they are cells of one row.
@@ -161,7 +172,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.before);
   for (VNKFlowItem& item : column.items) {
     if (!column.Moves(item)) continue;
-    if (spans(state, item, galley, growth.edited)) {
+    if (spans(state, column, item, galley, growth.edited)) {
       lengthen(item, growth.edited + item.down, growth.by);
       continue;
     }

@@ -293,13 +293,6 @@ class RowMover {
     moved_[visual] = {0, -down};
   }
 
-  // The box of a path has room for corners, which a line has none of.
-  static bool isLineWithin(const DKPathObject* path, const DKGroup* clip) {
-    const Rect box = dkPathGetBounds(path->path);
-    return dkPathIsRectangle(clip->path) && (box.height() < kSame || box.width() < kSame) &&
-           rectInsideTol(box, clip->bbox, 1);
-  }
-
   // Its points below the edge go down.
   void stretch(DKPathObject* path, double down) {
     const DKPath& old = path->path;
@@ -308,10 +301,7 @@ class RowMover {
     for (std::uint32_t i = 0; i < old.pointCount; ++i)
       points[i] = {old.points[i].x, old.points[i].y - (old.points[i].y < row_.edge + kOnEdge ? down : 0)};
     const bool whole = dkPathGetBounds(old).top < row_.edge + kOnEdge;
-    const DKGroup* clip = path->parent;
-    const bool cut = clip && clip->type == DKGroup::Type::Clip && dkVisIsCutBy(path, clip) && !isLineWithin(path, clip);
-    dkPathSetPoints(page_, path, points);
-    if (!cut) dkVisLeaveClip(page_, path);
+    dkPathReshape(page_, path, points);
     damage(path);
     if (whole) moved_[path] = {0, -down};
   }

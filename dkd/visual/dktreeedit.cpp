@@ -21,6 +21,7 @@
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dkvislayers.h"
 #include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -702,6 +703,23 @@ void dkVisLeaveClip(DKPage* page, DKVisual* visual) {
     vnkErrorClear();
     break;
   }
+}
+
+// The box of a path has room for corners, which a line has none of. Each side of a frame may have a clip of its own,
+// that cuts its ends askew.
+static bool isLineWithin(const DKPathObject* path, const DKGroup* clip) {
+  constexpr double kLine = 0.01, kThin = 4;  // points
+  const Rect box = dkPathGetBounds(path->path);
+  const auto isThinner = [](const Rect& each, double most) { return std::min(each.width(), each.height()) < most; };
+  return isThinner(box, kLine) && (dkPathIsRectangle(clip->path) || isThinner(clip->bbox, kThin)) &&
+         rectInsideTol(box, clip->bbox, 1);
+}
+
+void dkPathReshape(DKPage* page, DKPathObject* path, const Point* points) {
+  const DKGroup* clip = path->parent;
+  const bool cut = clip && clip->type == GroupType::Clip && dkVisIsCutBy(path, clip) && !isLineWithin(path, clip);
+  dkPathSetPoints(page, path, points);
+  if (!cut) dkVisLeaveClip(page, path);
 }
 
 // How far ink may lie outside of an object's box: letters reach over their cells, those of icons by half their size.

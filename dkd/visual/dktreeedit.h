@@ -83,6 +83,8 @@ int dkVisRemoveClipPath(DKPage* page, DKGroup* clip);
 int dkVisRemoveFromClip(DKPage* page, DKVisual* visual);
 /// After an object was moved: when it has left a clip that it had with others, it is seen as a whole.
 void dkVisLeaveClip(DKPage* page, DKVisual* visual);
+/// Gives a path other points. Where no clip cut anything off it, none does so now.
+void dkPathReshape(DKPage* page, DKPathObject* path, const Point* points);
 
 /// Makes the siblings a form, which is drawn as a whole.
 int dkGroupCreateFormGroup(DKPage* page, DKVisual* first, DKVisual* last, DKGroup*& group);

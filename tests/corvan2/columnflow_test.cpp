@@ -188,6 +188,26 @@ TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
   EXPECT_EQ(placeOf(edited.page(), u"107"), below);
 }
 
+TEST(ColumnFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
+  // Each of them has a clip that cuts its ends askew.
+  constexpr char kSides[] =
+      "q 5 97 m 6 96 l 194 96 l 195 97 l W n 5 96.5 m 195 96.5 l S Q "
+      "q 5 72 m 6 73 l 194 73 l 195 72 l W n 5 72.5 m 195 72.5 l S Q "
+      "q 5 72 m 6 73 l 6 96 l 5 97 l W n 5.5 72 m 5.5 97 l S Q "
+      "q 195 72 m 194 73 l 194 96 l 195 97 l W n 194.5 72 m 194.5 97 l S Q ";
+  const EditedPage edited(
+      PdfBuilder::Page(kSides + ("BT /F 5 Tf " + column(10, 90, 0, 3) + column(10, 60, 6, 3) + "ET"), kFonts));
+  const DrawnPage before(edited.doc(), 2);
+  const std::string side = edited.Colour(194, 80), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"100 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  EXPECT_EQ(edited.Colour(194, 69), side);
+  EXPECT_EQ(edited.Colour(5, 69), side);
+  typed.Delete(3 * kSentence.size());
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 64);  // a shade at the corners
+}
+
 TEST(ColumnFlow, ABarOverOneWordStaysAsHighAsItsLine) {
   // The word below it is gone.
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) +
