@@ -27,7 +27,7 @@ std::uint32_t galleyOn(DKTLStory& story, const VNKFlowSpot& spot, std::uint32_t 
   const DKTLGalley& own = story.galleys[from];
   for (std::size_t i = state.galleys; i < story.galleys.size(); ++i) {
     const DKTLGalley& each = story.galleys[i];
-    if (each.page == sheet.page && std::fabs(each.box.left - own.box.left - dx) < 1)
+    if (each.page == sheet.page && std::fabs(each.box.left - own.box.left - dx) < own.box.width() / 2)
       return static_cast<std::uint32_t>(i);
   }
   DKTLGalley galley = own;

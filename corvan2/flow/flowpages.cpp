@@ -47,6 +47,9 @@ void vnkFlowLayOut(VNKFlowSheet& sheet, const VNKFlowSheet& from, const VNKFlowC
     column.bottom = column.lowest = like.box.bottom;
     column.floor = like.floor;
     column.left = like.left + aside;
+    column.begins = like.begins;
+    for (VNKFlowEdge& each : column.begins) each.at += aside;
+    if (like.end) column.end = *like.end + aside;
     column.running = true;
     for (const VNKFlowColumn& each : own)
       if (!isBeside(each)) column.galleys.insert(column.galleys.end(), each.galleys.begin(), each.galleys.end());

@@ -273,6 +273,36 @@ std::vector<VNKFlowRow> takeOut(std::vector<VNKFlowRow>& rows, const std::vector
   return going;
 }
 
+// How far text goes aside to stand in another column as it does in its own: the most lines begin at the same places
+// then. Pages mostly have the same margins, though one may show nothing but indented lines.
+double findAside(const VNKFlowColumn& from, const VNKFlowColumn& to) {
+  constexpr double kSamePage = 0.3;  // of all lines
+  if (std::fabs(to.box.left - from.box.left) < kFlowSameLeft) return 0;
+  const auto count = [&](double by) {
+    double same = 0;
+    for (const VNKFlowEdge& a : from.begins)
+      for (const VNKFlowEdge& b : to.begins)
+        if (std::fabs(a.at + by - b.at) < kFlowSameLeft) same += std::min(a.share, b.share);
+    return same;
+  };
+  double aside = to.left - from.left, most = count(aside);
+  const bool below = to.left < from.box.right && from.left < to.box.right;
+  if (below && count(0) + kSamePage > most) aside = 0, most = count(0) + kSamePage;
+  for (const VNKFlowEdge& a : from.begins) {
+    for (const VNKFlowEdge& b : to.begins) {
+      const double same = count(b.at - a.at);
+      if (same > most + kFlowSame) aside = b.at - a.at, most = same;
+    }
+  }
+  return aside;
+}
+
+// Some books set the text of their right pages against the outer edge.
+double findAsideOf(const VNKFlowBand& band, const VNKFlowColumn& from, const VNKFlowColumn& to) {
+  if (to.end) return *to.end - from.end.value_or(band.box.right);
+  return to.left - band.box.left;
+}
+
 // Rows of one column come to the head of another one, and push what is there. A table goes on there, below its heading
 // when that is written again.
 void Room::put(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const VNKFlowSpot& next, istrview heading) {
@@ -287,11 +317,7 @@ void Room::put(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const
   }
   const bool lines = first.plain && known.front().plain;
   // Of a column that is one long list most lines are indented.
-  const bool below = std::fabs(to.box.left - column.box.left) < kFlowSameLeft;
-  const bool asWide = std::fabs(to.box.width() - column.box.width()) < kFlowSameLeft;
-  const double dx = below || (!asWide && haveSameEdge(column, to)) ? 0
-                    : asWide                                       ? to.box.left - column.box.left
-                                                                   : to.left - column.left;
+  const double dx = findAside(column, to);
   double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
   const std::vector<std::size_t> theirs = vnkFlowFindBlockEnds(known, state_.WhiteBetweenLines());
   double push = first.box.top - last.box.bottom + state_.WhiteBetweenLines();
@@ -310,9 +336,12 @@ void Room::put(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const
     }
   }
   for (VNKFlowRow& row : there) row.Move(0, -push);
-  for (VNKFlowRow& row : going) {
-    row.Move(dx, dy);
-    there.push_back(row);
+  for (const VNKFlowBand& band : arriving) {
+    const double aside = column.end || to.end ? findAsideOf(band, column, to) : dx;
+    for (const std::size_t i : band.rows) {
+      going[i].Move(aside, dy);
+      there.push_back(going[i]);
+    }
   }
 }
 

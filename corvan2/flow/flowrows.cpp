@@ -7,6 +7,7 @@
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
+#include "global/icharcase.h"
 
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
   std::vector<std::size_t> order(rows.size());
@@ -80,7 +81,8 @@ bool vnkFlowIsHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& row
     if (!bands[i].plain || bands[i].size < 0.95 * story.flow->size) return false;
   const istr text = textOf(story, rows, bands[end - 1]);
   return bands[end - 1].box.width() < 0.9 * width && !text.empty() &&
-         istrview(u".:;,)").find(text.back()) == istrview::npos;
+         istrview(u".:;,)").find(text.back()) == istrview::npos &&
+         istrStartsNotLower(textOf(story, rows, bands[first]));
 }
 
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {

@@ -23,6 +23,7 @@
 namespace {
 
 constexpr double kFootLines = 1.5;  // of white between text and the notes below it
+constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
 
 bool isField(const DKDict* annot) {
   return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
@@ -71,6 +72,7 @@ class SheetReader {
     double lowest = 1e9;
     column.lowest = from.box.bottom;
     begins_.clear();
+    ends_.clear();
     for (const std::uint32_t i : from.blocks) {
       const VNKBlock& block = reading_.blocks[i];
       const bool foot = block.placed && lowest < 1e8 && block.box.top < lowest;
@@ -82,12 +84,29 @@ class SheetReader {
                : foot        ? VNKFlowPlaced::Foot
                              : VNKFlowPlaced::Head);
     }
-    const auto fewer = [](const auto& a, const auto& b) { return a.second < b.second; };
-    const auto most = std::max_element(begins_.begin(), begins_.end(), fewer);
-    column.left = most == begins_.end() ? from.box.left : most->first / 4.0;
+    column.begins = findMost(begins_);
+    column.left = column.begins.empty() ? from.box.left : column.begins.front().at;
+    const std::vector<VNKFlowEdge> ends = findMost(ends_);
+    if (!ends.empty() && ends.front().share > kSetRight && column.begins.front().share < 1 - kSetRight)
+      column.end = ends.front().at;
     // Above notes it ends where it did, or as far from them as from another line.
     if (column.foot > -1e8)
       column.bottom = std::max(column.bottom, std::min(lowest, column.foot + kFootLines * story_.flow->leading));
+  }
+
+  using Edges = std::map<int, VNKFlowEdge>;  ///< by quarters of points
+  static void addEdge(Edges& edges, double at, double width) {
+    edges.try_emplace(static_cast<int>(std::lround(at * 4)), VNKFlowEdge{at, 0}).first->second.share += width;
+  }
+  static std::vector<VNKFlowEdge> findMost(const Edges& edges) {
+    constexpr std::size_t kMost = 6;
+    double all = 0;
+    std::vector<VNKFlowEdge> most;
+    for (const auto& [place, edge] : edges) most.push_back(edge), all += edge.share;
+    std::ranges::stable_sort(most, std::greater<>(), &VNKFlowEdge::share);
+    if (most.size() > kMost) most.resize(kMost);
+    for (VNKFlowEdge& edge : most) edge.share /= all;
+    return most;
   }
 
   bool isAboveOthers(const VNKColumn& column) const {
@@ -131,7 +150,8 @@ class SheetReader {
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
-      begins_[static_cast<int>(std::lround(line.left * 4))] += line.right - line.left;
+      addEdge(begins_, line.left, line.right - line.left);
+      addEdge(ends_, line.right, line.right - line.left);
       VNKFlowItem item;
       for (const std::uint32_t word : line.words) {
         DKText* text = reading_.words[word].text;
@@ -287,7 +307,7 @@ class SheetReader {
   std::unordered_map<const DKVisual*, std::uint32_t> own_;
   std::unordered_set<const DKVisual*> marks_;
   std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs
-  std::map<int, double> begins_;  ///< how wide the lines are that begin at a place, in quarters of points
+  Edges begins_, ends_;                             ///< of the column's lines, with their width
 };
 
 }  // namespace

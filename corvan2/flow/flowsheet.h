@@ -58,6 +58,11 @@ struct VNKFlowItem {
   DKVisAway away;    ///< on another page than its own
 };
 
+/// A place where lines begin or end, and how much of all lines does so.
+struct VNKFlowEdge {
+  double at = 0, share = 0;
+};
+
 struct VNKFlowColumn {
   Rect box;
   double bottom = 0;          ///< down to there it has room
@@ -65,6 +70,8 @@ struct VNKFlowColumn {
   double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
   double lowest = 0;          ///< where all that stands in it ends at first
   double left = 0;            ///< where most of its lines begin
+  std::vector<VNKFlowEdge> begins;  ///< the most frequent ones first
+  std::optional<double> end;        ///< of text that is set against the right edge
   std::deque<VNKFlowItem> items;
   std::vector<std::uint32_t> galleys;                  ///< of the story
   std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines

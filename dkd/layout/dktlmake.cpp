@@ -894,11 +894,15 @@ class StoryMaker {
     story_.habits.leastBlank = std::clamp(*least, kTightest, story_.habits.leastBlank);
   }
 
-  // Verse, addresses and program text: lines that end though the next word would have had room.
+  // Verse, addresses and program text: lines that end though the next word would have had room. Where only some lines
+  // of a paragraph do, its author's program made them alike.
   void findKeptEnds() {
+    std::map<std::uint32_t, std::vector<DKTLChar*>> kept;  // by paragraph
+    std::map<std::uint32_t, std::size_t> all;
     for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
       const DKTLLine &line = story_.lines[i], &next = story_.lines[i + 1];
-      const DKTLPara& para = story_.paras[dkTLParaOf(story_, line.first)];
+      const std::uint32_t number = dkTLParaOf(story_, line.first);
+      const DKTLPara& para = story_.paras[number];
       DKTLChar& last = story_.chars[line.end - 1];
       const bool anew = line.flags & DKTL_LINE_ANEW && !(last.flags & DKTL_PARA_END);
       if (line.letterGap == 0 && !anew) last.flags |= DKTL_ENDED_LINE;  // others were a makeshift
@@ -906,8 +910,12 @@ class StoryMaker {
       const double room = dkTLParaGetRight(story_.galleys[line.galley], para.props) - line.push.right - line.x;
       const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);
       const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;
-      if (para.props.keepLines || hasRoom) last.flags |= DKTL_KEPT_END;
+      if (para.props.keepLines || hasRoom) kept[number].push_back(&last);
+      ++all[number];
     }
+    for (const auto& [number, ends] : kept)
+      if (story_.paras[number].props.keepLines || 2 * ends.size() > all[number])
+        for (DKTLChar* last : ends) last->flags |= DKTL_KEPT_END;
   }
 
   DKTLStory& story_;

@@ -110,6 +110,24 @@ TEST(ColumnFlow, ALineBelowAllColumnsStaysAtTheFootOfTheirPage) {
   EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
 }
 
+// Digits are 0.556 ems wide, blanks half of that.
+TEST(ColumnFlow, TextIsSetAsThePageIsThatItGoesTo) {
+  std::string right;
+  for (int i = 0; i < 12; ++i) {
+    std::string line(static_cast<std::size_t>(1 + 5 * i % 7), '0');
+    for (int word = 0; word < 5; ++word) line += " 1111";
+    const double width = 2.78 * (20 + 1 + 5 * i % 7) + 5 * 1.39;
+    right += "1 0 0 1 " + std::to_string(190 - width) + " " + std::to_string(90 - 6 * i) + " Tm (" + line + ") Tj ";
+  }
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + right + "ET"));
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  const DKPageText text = vnkPageGetText(edited.page(1));
+  const std::size_t at = text.text.find(u"111 ends it");
+  ASSERT_NE(at, istr::npos);
+  EXPECT_NEAR(text.boxes[text.text.find(u'.', at)].right, 190, 0.5);
+}
+
 TEST(ColumnFlow, WhatIsReplacedAndGoesOnToTheNextPageIsNotReplacedAgain) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
                                 "BT /F 5 Tf " + column(10, 90, 26, 7) + "ET"));
