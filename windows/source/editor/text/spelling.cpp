@@ -89,14 +89,12 @@ void CSpellCheckDialog::findLanguage() {
     vnkStoryAddWords(*at->story, at->begin(), at->end(), kWords, words);
   } else {
     if (at) vnkStoryAddWords(*at->story, 0, dkTLStoryEnd(*at->story), kWords, words);
-    const VNKPagesRead read(doc);
+    // These pages are checked next, so they stay in memory.
     for (int i = 0, count = dkDocGetPageCount(doc); i < std::min(kPages, count) && words.size() < kWords; ++i) {
-      const int index = (firstPage_ + i) % count;
-      DKPage* page = dkDocGetPage(doc, index);
+      DKPage* page = dkDocGetPage(doc, (firstPage_ + i) % count);
       std::vector<DKTLStory*> stories;
       if (page && vnkPageBeginEdit(page, stories) != 0) vnkErrorClear();
       for (const DKTLStory* story : stories) vnkStoryAddWords(*story, 0, dkTLStoryEnd(*story), kWords, words);
-      read.Leave(index);
     }
   }
   const int usual = GetDocumentLanguageIndex(doc), found = FindLanguageOfWords(words, usual);
