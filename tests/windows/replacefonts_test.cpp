@@ -64,6 +64,17 @@ TEST_F(ReplaceFonts, AFamilyKeepsItsStylesAndSizesAreThoseThatPeopleRead) {
   EXPECT_EQ(looksOf("strong"), "Helvetica-Bold 12.0") << "a step for each";
 }
 
+TEST_F(ReplaceFonts, BeginsWithTheFontThatPeopleSee) {
+  open("BT /F 10 Tf 10 80 Td (One ) Tj /T 10 Tf (and many more words) Tj ET", kTwoFonts);
+  ASSERT_TRUE(run(3250));
+  const auto* old = dialog("ReplaceFont").Item<QComboBox>("old");
+  EXPECT_EQ(old->currentText(), "Times") << "most of the page";
+  click("One", 1);
+  key(Qt::Key_A, Qt::ControlModifier);
+  ASSERT_TRUE(run(3250));
+  EXPECT_EQ(old->currentText(), "Helvetica") << "the first one of several";
+}
+
 TEST_F(ReplaceFonts, TheListOfFontsLeadsToTheirReplacement) {
   open(kTwoFontText, kTwoFonts);
   answering({[&](QDialog& dialog) {

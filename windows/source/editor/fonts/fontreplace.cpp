@@ -4,16 +4,21 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <algorithm>
+#include <map>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
+#include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/fontlist.h"
 #include "utils/qttext.h"
@@ -25,6 +30,18 @@ constexpr int kWholeFamily = Qt::UserRole + 1;
 constexpr double kLeastSize = 1, kMostSize = 1000;
 constexpr const char* kSizes[] = {"6",  "8",  "9",  "10", "11", "12", "14", "16",
                                   "18", "20", "24", "28", "36", "48", "72"};
+
+// The font of most letters on a page; empty when it has none.
+QString findUsualFont(DKPage* page) {
+  std::map<std::string, std::size_t> letters;
+  const DKGroup* root = page ? dkPageGetContent(page)->root : nullptr;
+  for (const DKVisual* each = root ? root->first : nullptr; each; each = dkVisGetNextInTree(each, root)) {
+    const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+    if (text && text->font) dkTextForEachChar(text, [&](const DKPlacedChar&) { ++letters[text->font->wish().name]; });
+  }
+  const auto most = std::ranges::max_element(letters, {}, [](const auto& each) { return each.second; });
+  return most == letters.end() ? QString() : QString::fromStdString(most->first);
+}
 
 QString writeSize(double size) {
   const QString text = QString::number(size, 'f', 1);
@@ -119,7 +136,7 @@ void FindRepFormatDlg::replaceAll() {
 FindRepFontDlg::FindRepFontDlg(CMainFrame& frame) : FindRepFormatDlg("ReplaceFont", kFont, frame) {}
 
 void FindRepFontDlg::begin(const QString& font) {
-  listOld(font);
+  listOld(font.isEmpty() ? findUsualFont(frame_.GetSevoView().GetCurrentDKPage()) : font);
   Item<CCustFontComboBox>("new")->SelectFont(font.toStdString());
   item("new")->setFocus();
 }

@@ -153,6 +153,8 @@ void CFontSubs::OnOK() {
 FontReplaceDlg::FontReplaceDlg(CMainFrame& frame, QWidget* parent, std::vector<DKFontNeed>& needs)
     : CDialog("FontProblems", parent), frame_(frame), needs_(needs) {
   Item<QPushButton>("change")->setDefault(true);
+  connect(Item<QComboBox>("substitute"), &QComboBox::editTextChanged, this,
+          [this] { Item<QLabel>("status")->clear(); });
   connect(Item<QPushButton>("change"), &QPushButton::clicked, this, [this] { change(); });
   connect(Item<QPushButton>("ignore"), &QPushButton::clicked, this, [this] { resolve(kDKReplaceIgnore); });
 }

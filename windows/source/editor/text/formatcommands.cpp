@@ -113,7 +113,10 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
   makeBoxes();
   connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
   connect(&GetWishes(), &Wishes::AskTextFont, this, [this](QString& name) {
-    const DKTLFormat& format = now();
+    DKTLFormat format = now();
+    const DKTLSelection* at = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+    if (hasText_ && !format.font && at && !at->empty())  // of several fonts the first one
+      format = dkTLSelectGetFormat({at->story, at->begin(), at->begin() + 1});
     if (hasText_ && format.font && *format.font) name = QString::fromStdString((*format.font)->wish().name);
   });
   connect(&GetWishes(), &Wishes::AskTextSize, this, [this](double& size) {
