@@ -22,9 +22,10 @@ VNKTableRows::VNKTableRows(const VNKPage& page) : page_(page), mayBe_(page.galle
     for (const std::uint32_t line : page.galleys[i].lines)
       lines_.push_back({page.lines[line].turn, page.lines[line].base, i, line});
   std::sort(lines_.begin(), lines_.end());
-  const auto isFree = [](const VNKGalley& each) { return !each.frame && each.place.grid < 0 && !each.running; };
+  const auto isFree = [](const VNKGalley& each) { return !each.frame && !each.running; };
   for (std::size_t i = 0; i < mayBe_.size(); ++i)
-    mayBe_[i] = isFree(page.galleys[i]) && (hasShortLines(page.galleys[i]) || hasValues(page.galleys[i]));
+    mayBe_[i] = isFree(page.galleys[i]) &&
+                (hasShortLines(page.galleys[i]) || hasValues(page.galleys[i]) || hasRowsInCell(page.galleys[i]));
   for (std::uint32_t i = 0; i < is_.size(); ++i) {
     const std::vector<std::uint32_t>& lines = page.galleys[i].lines;
     if (!mayBe_[i] || lines.size() < 2) continue;
@@ -32,7 +33,7 @@ VNKTableRows::VNKTableRows(const VNKPage& page) : page_(page), mayBe_(page.galle
         std::count_if(lines.begin(), lines.end(), [&](auto each) { return standsInRow(i, page_.lines[each]); });
     const bool numbers =
         std::all_of(lines.begin(), lines.end(), [&](auto each) { return isNumber(page_.lines[each]); });
-    is_[i] = rows >= kRows || (rows > 1 && (numbers || hasValues(page.galleys[i])));
+    is_[i] = rows >= kRows || (rows > 1 && (numbers || hasValues(page.galleys[i]) || hasRowsInCell(page.galleys[i])));
     // Labels in drawings stand beside each other by chance.
     if (!numbers && GetAlign(i).value_or(DKTLAlign::Centre) == DKTLAlign::Centre) is_[i] = 0;
   }
@@ -87,10 +88,24 @@ bool VNKTableRows::hasValues(const VNKGalley& galley) const {
   return steps.size() > 1 || (steps.size() == 1 && *steps.begin() != 1);
 }
 
+// Whether some rows of a table were taken for one: each line has one beside it in the same cell.
+bool VNKTableRows::hasRowsInCell(const VNKGalley& galley) const {
+  const auto isBeside = [&](std::uint32_t line, std::uint32_t other) {
+    return std::abs(page_.lines[line].base - page_.lines[other].base) < kAligned * page_.lines[line].size;
+  };
+  return galley.place.grid >= 0 && std::ranges::any_of(page_.galleys, [&](const VNKGalley& other) {
+           return &other != &galley && other.place == galley.place && other.turn == galley.turn &&
+                  std::ranges::equal(galley.lines, other.lines, isBeside);
+         });
+}
+
 bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const {
+  // In a table whose rows are known, those within one of its cells.
   bool any = false;
-  forEachNear(line, kAligned * line.size,
-              [&](const Standing& each) { any |= each.galley != galley && mayBe_[each.galley]; });
+  forEachNear(line, kAligned * line.size, [&](const Standing& each) {
+    any |=
+        each.galley != galley && mayBe_[each.galley] && page_.galleys[each.galley].place == page_.galleys[galley].place;
+  });
   return any;
 }
 

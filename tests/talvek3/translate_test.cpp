@@ -380,6 +380,15 @@ TEST(Translate, BrokenFilesAreRefused) {
   transRead(deep, {}, "a", stories);  // ends
 }
 
+static void addLink(const EditedPage& edited, const Rect& box) {
+  DKDoc* doc = edited.doc();
+  DKDict* link = dkDictCreate(doc, doc->pool);
+  dkDictPut(link, DKN.Subtype, DKObj(DKN.Link));
+  dkDictPut(link, DKN.Rect, DKObj(dkRectToArray(doc, box)));
+  dkDocAddObj(doc, DKObj(link));
+  dkPageAddAnnot(edited.page(), link);
+}
+
 TEST(Translate, LinksGoWithTheirWords) {
   PdfBuilder pdf = letter();
   EditedPage edited(pdf);
@@ -388,13 +397,8 @@ TEST(Translate, LinksGoWithTheirWords) {
     EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
     return findWords(stories, u"saw");
   }();
-  const Rect box = rectFromQuad(dkTLSelectionGetBBoxes(red).front().quad);
+  addLink(edited, rectFromQuad(dkTLSelectionGetBBoxes(red).front().quad));
   DKDoc* doc = edited.doc();
-  DKDict* link = dkDictCreate(doc, doc->pool);
-  dkDictPut(link, DKN.Subtype, DKObj(DKN.Link));
-  dkDictPut(link, DKN.Rect, DKObj(dkRectToArray(doc, box)));
-  dkDocAddObj(doc, DKObj(link));
-  dkPageAddAnnot(edited.page(), link);
   std::vector<TransStory> stories = read(doc);
   std::vector<TransRun>& runs = stories[0].paras[0].runs;
   const auto linked = std::ranges::find_if(runs, [](const TransRun& run) { return run.text == u"saw"; });
@@ -407,6 +411,25 @@ TEST(Translate, LinksGoWithTheirWords) {
   const std::vector<DKTLUnder> under = dkTLGetUnder(*findWords(now, u"Vimos").story);
   ASSERT_EQ(under.size(), 1U);
   EXPECT_EQ(under[0].text, u"Vimos");
+}
+
+// Only one of them was translated.
+TEST(Translate, LinksGoOnInTheNextParagraph) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 85 Td (Red houses have blue) Tj 0 -12 Td (doors.) Tj 10 -12 Td (Green ones have) Tj "
+      "-10 -12 Td (no doors at all.) Tj ET",
+      kFonts));
+  addLink(edited, {82, 8, 59, 95});
+  std::vector<TransStory> stories = read(edited.doc());
+  ASSERT_EQ(stories[0].paras.size(), 2U);
+  ASSERT_EQ(stories[0].paras[0].runs.back().text, u"doors.");
+  stories[0].paras[0].runs.back().text = u"puertas.";
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  std::vector<DKTLStory*> now;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), now), 0);
+  istr under;
+  for (const DKTLUnder& each : dkTLGetUnder(*now[0])) under += each.text + u'|';
+  EXPECT_EQ(under, u"puertas.\nGreen ones have|");
 }
 
 TEST(Translate, ReadsWhatTranslatorsWrite) {
