@@ -48,7 +48,14 @@ struct Facts {
   std::vector<VNKSurroundings::Drawn> drawn;
   std::shared_ptr<VNKPageWords> words;
 };
+// Words of a page that was read before its turn.
+struct Ahead {
+  std::weak_ptr<const void> life;  ///< of its objects
+  std::uint32_t changeCount = 0;
+  VNKPage page;
+};
 struct VNKDoc {
+  std::unordered_map<DKRef, Ahead> ahead;
   int flowing = 0;  ///< blocks in which only texts change
   std::shared_ptr<VNKWordSet> words = std::make_shared<VNKWordSet>();
   std::unordered_map<DKRef, Facts> pages;
@@ -224,6 +231,8 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   Facts facts = factsOf(page);
   facts.changeCount = dkPageSlotGetChangeCount(slot);
   keepWords(known, facts);
+  std::erase_if(known.ahead, [](const auto& each) { return each.second.life.expired(); });
+  if (!own) known.ahead[slot.ref] = {dkPageGetContent(page.page)->life, page.page->changeCount, std::move(page)};
   return known.pages[slot.ref] = std::move(facts);
 }
 
@@ -357,6 +366,23 @@ static void keepOffRunning(const Facts& own, double size, VNKSurroundings& aroun
   if (last > 1e8) return;
   if (around.lowest < number + kNear * size) around.lowest = std::min(last, number + kApart * size);
   if (own.margins.back().closes) around.lowest = std::max(around.lowest, std::min(last, number + kMargin * size));
+}
+
+bool vnkPageTakeWords(VNKPage& page) {
+  VNKDoc& known = dkDocCache<VNKDoc>(page.page->doc);
+  const auto found = known.ahead.find(page.page->ref);
+  if (found == known.ahead.end()) return false;
+  Ahead ahead = std::move(found->second);
+  known.ahead.erase(found);
+  if (ahead.life.lock() != dkPageGetContent(page.page)->life || ahead.changeCount != page.page->changeCount ||
+      !page.redacted.empty())
+    return false;
+  page.turns = std::move(ahead.page.turns);
+  page.letters = std::move(ahead.page.letters);
+  page.fixedFonts = std::move(ahead.page.fixedFonts);
+  page.words = std::move(ahead.page.words);
+  for (VNKWord& word : page.words) word.gap = word.tab = false;  // in lines that were found without tables
+  return true;
 }
 
 VNKTextsFlow::VNKTextsFlow(DKDoc* doc) : doc_(doc) {

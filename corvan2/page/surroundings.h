@@ -50,6 +50,8 @@ constexpr int kPagesAround = 3;  // before and behind
 
 /// `page` has its lines already. The pages beside it are read where they were not, and let go again.
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround);
+/// Its words, when they were found for another page before its turn, and nobody has taken them yet.
+bool vnkPageTakeWords(VNKPage& page);
 
 /// Within its block only stories change, and what goes with them: pages tell about each other what they told before. So
 /// a new font or size meets the same margins on the last page as on the first one.

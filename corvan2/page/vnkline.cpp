@@ -147,17 +147,23 @@ class LineFinder {
   }
   // Whether many words end at a place, and hardly any runs over it. Dots that lead to numbers make no edge.
   bool isEdge(std::uint16_t turn, double at) const {
-    constexpr double kSamePlace = 0.05, kSteps = 10;  // points; in a point
-    constexpr std::size_t kFewestLines = 5, kOneIn = 8;
-    const auto [known, fresh] = edges_.try_emplace({turn, std::lround(at * kSteps)});
-    if (!fresh) return known->second;
-    std::size_t ends = 0, across = 0;
-    for (const VNKWord& each : page_.words) {
-      if (each.turn != turn || each.blank || vnkWordText(page_, each).starts_with(u'.')) continue;
-      ends += std::abs(each.right - at) < kSamePlace;
-      across += each.left < at - 1 && each.right > at + 1;
+    constexpr double kSamePlace = 0.05;  // points
+    constexpr std::ptrdiff_t kFewestLines = 5, kOneIn = 8;
+    const auto isWord = [&](const VNKWord& each) {
+      return each.turn == turn && !each.blank && !vnkWordText(page_, each).starts_with(u'.');
+    };
+    const auto [known, fresh] = ends_.try_emplace(turn);
+    if (fresh) {
+      for (const VNKWord& each : page_.words)
+        if (isWord(each)) known->second.push_back(each.right);
+      std::sort(known->second.begin(), known->second.end());
     }
-    return known->second = ends >= kFewestLines && kOneIn * across < ends;
+    const auto first = std::upper_bound(known->second.begin(), known->second.end(), at - kSamePlace);
+    const auto ends = std::lower_bound(first, known->second.end(), at + kSamePlace) - first;
+    if (ends < kFewestLines) return false;
+    const auto across = std::ranges::count_if(
+        page_.words, [&](const VNKWord& each) { return each.left < at - 1 && each.right > at + 1 && isWord(each); });
+    return kOneIn * across < ends;
   }
   bool areColumnsParted(std::uint16_t turn, double base, double size, double left, double right) const {
     if (!columns_) columns_.emplace(page_);
@@ -850,8 +856,7 @@ class LineFinder {
   mutable std::optional<VNKWhiteGaps> columns_;                  ///< found when somebody asks: stored lines need none
   std::vector<std::vector<Rect>> redacted_;                      ///< boxes in each upright space
   mutable std::map<std::uint16_t, std::vector<double>> begins_;  ///< of all words, sorted
-  mutable std::map<std::pair<std::uint16_t, long>, bool>
-      edges_;  ///< places, and whether lines of running text end there
+  mutable std::map<std::uint16_t, std::vector<double>> ends_;    ///< likewise, but of dots
   std::vector<std::uint32_t> order_;
   std::vector<TypedTable> typedTables_;
   std::vector<PageNumber> pageNumbers_;  ///< of contents

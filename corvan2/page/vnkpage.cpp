@@ -74,7 +74,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   VNKPage result;
   result.page = page;
   result.redacted = dkPageGetRedactBoxes(page);
-  vnkPageFindWords(result);
+  if (right || !vnkPageTakeWords(result)) vnkPageFindWords(result);
   if (!copies) vnkPageDropCopies(result);
   if (right) vnkPageTurnRound(result);
   result.zones = vnkPageGetZones(page);

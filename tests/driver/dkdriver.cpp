@@ -92,11 +92,9 @@ int findPages(DKDoc* doc, const Words& words, std::size_t at, PageNumbers& pages
 int forEachPage(DKDoc* doc, const Words& words, std::size_t at, const std::function<int(DKPage*, int)>& each) {
   PageNumbers pages;
   if (const int error = findPages(doc, words, at, pages)) return error;
-  for (int i = pages.first; i <= pages.last; ++i) {
-    if (const int error = each(dkDocGetPage(doc, i), i)) return error;
-    dkPageRelease(doc, i - kPagesKept);
-  }
-  return 0;
+  std::vector<int> numbers;
+  for (int i = pages.first; i <= pages.last; ++i) numbers.push_back(i);
+  return dkDocForEachPage(doc, numbers, nullptr, each, 0, kPagesKept);
 }
 
 std::string oneLine(std::string text) {
