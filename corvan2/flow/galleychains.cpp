@@ -141,8 +141,11 @@ VNKFlow flowOf(const VNKStoryPart& from, const VNKStoryPart& to) {
   return {true, (next ? from.frame()->lastLine : to.frame()->lineBefore) != DKTLLineEnd::Para};
 }
 
-// The column before may have notes or pictures with small text below it.
+// The column before may have notes or pictures with small text below it. Where a sentence goes on, it may have begun
+// before their captions, too.
 bool addToChain(std::vector<VNKStoryChain>& chains, VNKStoryPart& part) {
+  const bool goesOn = part.page->lines[part.get().lines.front()].lower;
+  bool passed = false;
   for (auto chain = chains.rbegin(); chain != chains.rend(); ++chain) {
     const VNKStoryPart& last = chain->back();
     const double size = last.page->lines[last.get().lines.back()].size;
@@ -151,9 +154,14 @@ bool addToChain(std::vector<VNKStoryChain>& chains, VNKStoryPart& part) {
                : last.frame() || part.frame() || size < kNotes * part.page->lines[part.get().lines.front()].size)
       continue;
     const VNKFlow flow = flowOf(last, part);
+    const bool linked = passed ? flow.para : flow.linked;
+    if (!linked && goesOn) {
+      passed = true;
+      continue;
+    }
     part.continues = flow.para;
-    if (flow.linked) chain->push_back(part);
-    return flow.linked;
+    if (linked) chain->push_back(part);
+    return linked;
   }
   return false;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/labels.h"
 #include "corvan2/page/vnkpage.h"
 
 namespace {
@@ -33,6 +34,10 @@ class CellFinder {
       }
       for (std::uint32_t first = 0, end; first < cells.size(); first = end) {
         end = first + 1;
+        if (!cells[first] && isCaptionBeforeText(galley, first)) {
+          result.push_back(part(galley, first, end));
+          continue;
+        }
         while (!cells[first] && end < cells.size() && !cells[end]) ++end;
         result.push_back(part(galley, first, end));
         result.back().cell = cells[first];
@@ -69,6 +74,12 @@ class CellFinder {
                std::abs(head(other, beside).base - line.base) < kSameRow * line.size;
       });
     });
+  }
+
+  // Below a picture at the head of a column text may go on that began in the column before.
+  bool isCaptionBeforeText(const VNKGalley& galley, std::uint32_t para) const {
+    return para == 0 && galley.paras.size() > 1 && head(galley, galley.paras[1]).lower &&
+           vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[0]))) > 0;
   }
 
   // Some paragraphs of a frame as one of their own, as wide as it.

@@ -294,6 +294,16 @@ TEST(Analysis, AWordInQuotationMarksEndsNoSentence) {
   EXPECT_NE(read(edited.page()).find("mixed-case\u2019 file names"), std::string::npos) << read(edited.page());
 }
 
+TEST(Analysis, SentencesGoOnBelowTheCaptionOfAPicture) {
+  const std::string line = "(and on it goes and goes, and on) Tj ";
+  const EditedPage edited(pageWith("6 TL 10 78 Td " + line + "T* " + line + "T* " + line +
+                                   "100 15 Td (Figure 1. A grey picture) Tj 0 -12 Td " + line + "T* " + line +
+                                   "ET .5 g 110 87 70 11 re f BT"));
+  std::string text = "and on it goes and goes, and on";
+  for (int i = 0; i < 4; ++i) text += " and on it goes and goes, and on";
+  EXPECT_EQ(read(edited.page()), text + "#Figure 1. A grey picture#");
+}
+
 TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
   const auto columns = [](const std::string& line) {  // two lines in each
     return "6 TL 10 90 Td " + line + " Tj T* " + line + " Tj 90 6 Td " + line + " Tj T* " + line + " Tj";
