@@ -12,6 +12,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "corvan2/doc/contentheads.h"
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/contentorder.h"
@@ -32,7 +33,6 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/document/dkpagelabels.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontcodes.h"
@@ -59,8 +59,7 @@ namespace {
 
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK;
 constexpr std::uint16_t kUnread = DKTL_LABEL | DKTL_SOFT_HYPHEN | DKTL_PARA_END;
-constexpr ichar kNumber = u'\uFFFC';  // of the page
-constexpr double kAboveTarget = 3;    // points that text may stand above the place that a link names
+constexpr double kAboveTarget = 3;  // points that text may stand above the place that a link names
 
 // A place that links and bookmarks lead to.
 struct Place {
@@ -129,11 +128,7 @@ class ContentReader {
     for (const int page : pages_)
       if (!options_.table) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     placeTargets();
-    const int offset = findNumberOffset();
-    content_.firstNumber = std::max(pages_.front() + 1 + offset, 0);
-    for (DItem& item : running_) markPageNumber(item, offset);
-    findRunning(true, content_.header, content_.bareHeader);
-    findRunning(false, content_.footer, content_.bareFooter);
+    vnkContentFindHeads(doc_, running_, pages_.front(), content_);
     return 0;
   }
 
@@ -144,13 +139,13 @@ class ContentReader {
     if (options_.layout) return;
     std::map<istr, std::size_t> pages;
     std::map<double, std::size_t> sizes;
-    for (const DItem& item : running_) ++pages[textOf(item)];
+    for (const DItem& item : running_) ++pages[vnkItemGetText(item)];
     for (const DItem& item : content_.items)
-      if (const auto* para = std::get_if<ParaInfo>(&item.what)) sizes[sizeOf(*para)] += textOf(item).size();
+      if (const auto* para = std::get_if<ParaInfo>(&item.what)) sizes[sizeOf(*para)] += vnkItemGetText(item).size();
     if (sizes.empty()) return;
     const double usual = std::ranges::max_element(sizes, {}, [](const auto& each) { return each.second; })->first;
     std::erase_if(running_, [&](DItem& item) {
-      if (sizeOf(std::get<ParaInfo>(item.what)) < kLarge * usual || 2 * pages[textOf(item)] >= pages_.size())
+      if (sizeOf(std::get<ParaInfo>(item.what)) < kLarge * usual || 2 * pages[vnkItemGetText(item)] >= pages_.size())
         return false;
       const auto place = std::ranges::lower_bound(content_.items, item.page, {}, &DItem::page);
       const auto start = starts_.begin() + (place - content_.items.begin());
@@ -489,7 +484,7 @@ class ContentReader {
       if (isInTable(left.box) || isInTable(right.box)) continue;
       const double gap = right.box.left - left.box.right,
                    size = content_.styles[static_cast<std::size_t>(head->runs.back().style)].size;
-      const bool label = vnkIsLabelAlone(textOf(left)) && gap < kFarthest;
+      const bool label = vnkIsLabelAlone(vnkItemGetText(left)) && gap < kFarthest;
       const bool touches = gap < kBlank * size && left.box.height() < kLine * size;
       if (std::fabs(starts_[i - 1].y - starts_[i].y) > kSameBase || gap < -1 || (!label && !touches)) continue;
       // What was taken for its label is text.
@@ -716,7 +711,7 @@ class ContentReader {
     constexpr double kMostText = 0.15;         // of a picture
     const auto lies = [&box](const DItem& item) { return rectHasPoint(box, rectCentre(item.box)); };
     const auto isLabel = [](const DItem& item) {
-      return std::holds_alternative<ParaInfo>(item.what) && textOf(item).size() <= kMostLetters;
+      return std::holds_alternative<ParaInfo>(item.what) && vnkItemGetText(item).size() <= kMostLetters;
     };
     if (std::min(box.width(), box.height()) < kLeast) return false;
     const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
@@ -729,7 +724,7 @@ class ContentReader {
       return false;
     double text = 0;
     std::for_each(items, content_.items.end(), [&](const DItem& item) {
-      if (lies(item) && textOf(item).size() >= kLeastLetters) text += rectArea(item.box);
+      if (lies(item) && vnkItemGetText(item).size() >= kLeastLetters) text += rectArea(item.box);
     });
     return text <= kMostText * rectArea(box);
   }
@@ -797,7 +792,7 @@ class ContentReader {
     item.what = PictureInfo{
         .object = findImage(box),
         .withText = !options_.textInPictures,
-        .align = alignIn(
+        .align = vnkAlignIn(
             {column.top, std::max(column.left, text_.left), column.bottom, std::min(column.right, text_.right)}, box),
         .captions = std::move(captions)};
     // The text above was as far from the one below as the picture is high.
@@ -808,14 +803,6 @@ class ContentReader {
       para->props.spaceAfter = std::clamp(above->box.bottom - box.top, 0.0, kMost);
     content_.items.insert(content_.items.begin() + static_cast<std::ptrdiff_t>(place), std::move(item));
     starts_.insert(starts_.begin() + static_cast<std::ptrdiff_t>(place), {HUGE_VAL, HUGE_VAL});  // no heading
-  }
-
-  static DKTLAlign alignIn(const Rect& area, const Rect& box) {
-    constexpr double kSame = 0.15;  // of the area
-    const double left = box.left - area.left, right = area.right - box.right;
-    return std::fabs(left - right) < kSame * area.width() ? DKTLAlign::Centre
-           : left < right                                 ? DKTLAlign::Left
-                                                          : DKTLAlign::Right;
   }
 
   void notePage(DKPage* page) {
@@ -1521,127 +1508,6 @@ class ContentReader {
       if (begin[level].size() < 2 || begin[level].size() < all[level]) continue;
       for (ParaInfo* para : begin[level]) para->newPage = para != std::get_if<ParaInfo>(&content_.items.front().what);
     }
-  }
-
-  // ---- Headers and footers
-
-  static bool isDigit(ichar c) { return c >= u'0' && c <= u'9'; }
-
-  // What most numbers there are beyond the place of their page in the file.
-  int findNumberOffset() const {
-    constexpr std::size_t kMostDigits = 6;
-    std::map<int, int> counts;
-    for (const DItem& item : running_) {
-      const istr text = textOf(item);
-      for (std::size_t at = 0; at < text.size();) {
-        std::size_t end = at;
-        int value = 0;
-        for (; end < text.size() && isDigit(text[end]) && end - at < kMostDigits; ++end)
-          value = 10 * value + text[end] - u'0';
-        if (end > at) ++counts[value - item.page - 1];
-        at = std::max(end, at + 1);
-      }
-    }
-    const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
-    return most == counts.end() || most->second < 2 ? 0 : most->first;
-  }
-
-  // Where a text has the number of its page, alone or behind words, the number counts on.
-  void markPageNumber(DItem& item, int offset) const {
-    const istr number = utf8toistr(std::to_string(item.page + 1 + offset)), label = dkDocGetPageLabel(doc_, item.page);
-    for (TextRun& run : std::get<ParaInfo>(item.what).runs) {
-      for (const istr& each : {number, label}) {
-        const std::size_t at = each.empty() ? istr::npos : run.text.rfind(each);
-        if (at == istr::npos) continue;
-        const std::size_t end = at + each.size();
-        if ((at > 0 && isWordSign(run.text[at - 1])) || (end < run.text.size() && isWordSign(run.text[end]))) continue;
-        run.text.replace(at, each.size(), 1, kNumber);
-        return;
-      }
-    }
-  }
-  static bool isWordSign(ichar c) { return isDigit(c) || (c | 0x20) >= u'a'; }
-
-  static istr textOf(const DItem& item) {
-    istr text;
-    for (const TextRun& run : std::get<ParaInfo>(item.what).runs) text += run.text;
-    return text;
-  }
-
-  // What stands on one line becomes one, with tabs to its middle and its end.
-  static void joinLine(std::vector<DItem>& line, const VNKPageLook& look, std::vector<DItem>& to) {
-    std::ranges::stable_sort(line, {}, [](const DItem& item) { return item.box.left; });
-    const Rect area{look.height, look.left, 0, look.width - look.right};
-    const auto placeOf = [&](const DItem& item) {
-      const DKTLAlign align = alignIn(area, item.box);
-      return align == DKTLAlign::Left ? 0 : align == DKTLAlign::Centre ? 1 : 2;
-    };
-    const bool alone = line.size() == 1;
-    const DKTLAlign align = alignIn(area, line.front().box);
-    DItem joined = line.front();
-    ParaInfo& para = std::get<ParaInfo>(joined.what);
-    para.props.start = para.props.first = para.props.end = para.props.spaceAfter = 0;
-    para.props.align = alone ? align : DKTLAlign::Left;
-    if (!alone) {
-      para.props.tabs = {{area.width() / 2, DKTLTabKind::Centre}, {area.width(), DKTLTabKind::End}};
-      para.runs.clear();
-      int at = 0;
-      for (const DItem& item : line) {
-        const std::vector<TextRun>& runs = std::get<ParaInfo>(item.what).runs;
-        if (runs.empty()) continue;
-        istr white;
-        for (; at < placeOf(item); ++at) white += u'\t';
-        if (white.empty() && !para.runs.empty()) white = u" ";
-        if (!white.empty()) para.runs.push_back({white, runs.front().style});
-        para.runs.insert(para.runs.end(), runs.begin(), runs.end());
-      }
-    }
-    to.push_back(std::move(joined));
-  }
-
-  // The page that has most of what many pages have stands for all.
-  void findRunning(bool head, std::vector<DItem>& found, bool& bareFirst) {
-    constexpr double kSameLine = 2;
-    std::map<int, std::vector<DItem*>> pages;
-    std::map<istr, std::size_t> counts;
-    std::map<int, const VNKPageLook*> looks;
-    for (const VNKPageLook& look : content_.pages) looks[look.page] = &look;
-    for (DItem& item : running_) {
-      if ((rectCentre(item.box).y > looks[item.page]->height / 2) != head) continue;
-      pages[item.page].push_back(&item);
-      ++counts[textOf(item)];
-    }
-    // Beside the title of a chapter the number of the page still counts.
-    for (auto& [page, items] : pages) {
-      for (DItem* item : items) {
-        if (counts[textOf(*item)] * 2 >= pages.size() || textOf(*item).find(kNumber) == istr::npos) continue;
-        for (TextRun& run : std::get<ParaInfo>(item->what).runs)
-          std::erase_if(run.text, [](ichar c) { return c != kNumber && c != u'\t'; });
-        ++counts[textOf(*item)];
-      }
-    }
-    const std::vector<DItem*>* best = nullptr;
-    std::size_t most = 0;
-    for (const auto& [page, items] : pages) {
-      std::size_t sum = 0;
-      for (const DItem* item : items) sum += counts[textOf(*item)];
-      if (sum > most) best = &items, most = sum;
-    }
-    if (!best) return;
-    bareFirst = !pages.contains(pages_.front());
-    const VNKPageLook& look = *looks[best->front()->page];
-    std::vector<DItem*> items = *best;
-    std::ranges::stable_sort(items, std::greater(), [](const DItem* item) { return item->box.bottom; });
-    std::vector<DItem> line;
-    for (DItem* item : items) {
-      if (counts[textOf(*item)] * 2 < pages.size()) continue;  // of one chapter only
-      if (!line.empty() && std::fabs(line.back().box.bottom - item->box.bottom) > kSameLine) {
-        joinLine(line, look, found);
-        line.clear();
-      }
-      line.push_back(*item);
-    }
-    if (!line.empty()) joinLine(line, look, found);
   }
 
   DKDoc* doc_;
