@@ -6,6 +6,8 @@
 
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlmake.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dksheets.h"
 #include "dkd/visual/dktextchars.h"
@@ -24,7 +26,7 @@ class TextWriter {
       auto para = galley.paras.begin();
       for (std::uint32_t i = 0; i < galley.lines.size(); ++i) {
         add(page_.lines[galley.lines[i]]);
-        append(u' ', {}, nullptr);
+        if (!endsInWord(galley, i)) append(u' ', {}, nullptr);
         for (; para != galley.paras.end() && para->end <= i + 1; ++para) text_.paras.push_back(text_.text.size());
       }
     }
@@ -39,6 +41,13 @@ class TextWriter {
   }
 
  private:
+  // A word that is wider than its cell may be parted without a hyphen.
+  bool endsInWord(const VNKGalley& galley, std::uint32_t i) const {
+    if (!galley.frame || i + 1 >= galley.lines.size() || page_.lines[galley.lines[i]].hyphen) return false;
+    const DKTextLayout* next = page_.lines[galley.lines[i + 1]].stored;
+    return next && next->lineBefore == DKTLLineEnd::Hyphen;
+  }
+
   struct Cell {
     Rect box;
     istr letters;

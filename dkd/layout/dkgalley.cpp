@@ -8,6 +8,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -92,6 +93,10 @@ static bool keepsHeight(const DKTLGalley& galley) {
 bool dkTLGalleyCanGrow(const DKTLStory& story, const DKTLGalley& galley) {
   return !keepsHeight(galley) ||
          (dkSettings().growAllBoxes && !dkTLStoryIsFitted(story) && dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top);
+}
+
+bool dkTLGalleyHasGivenWidth(const DKTLGalley& galley) {
+  return galley.ruled || dkTLFrameIsPutOver(galley.dict);
 }
 
 void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {

@@ -24,10 +24,11 @@ constexpr double kCloserCost = 50;  // for letters as close as they may come
 constexpr double kNewBreakCost = 60;
 constexpr double kSeenHole = 1.2, kLoose = 0.6;  // beside the width of blanks; what typesetting programs never do
 constexpr double kBetter = 0.8;
-constexpr double kHole = 4;             // times the width of blanks
-constexpr double kOverfullCost = 5000;  // a word that is wider than the line
-constexpr double kTolerance = 0.1;      // points; widths in files are rounded
-constexpr double kSlack = 0.02;         // of a line's room: the frame's edge is known no better
+constexpr double kHole = 4;                       // times the width of blanks
+constexpr double kOverfullCost = 20000;           // a word that is wider than the line
+constexpr double kPartCosts[] = {0, 2500, 3500};  // by DKTLPartEnd
+constexpr double kTolerance = 0.1;                // points; widths in files are rounded
+constexpr double kSlack = 0.02;                   // of a line's room: the frame's edge is known no better
 constexpr std::size_t kMostWords = 2000;
 
 class Breaker {
@@ -138,6 +139,7 @@ class Breaker {
       const double room = this->room(breaks_.size());
       Line line, best;
       double hyphen = 0, bestHyphen = 0;
+      DKTLPartEnd bestEnd = DKTLPartEnd::Usual;
       std::size_t end = first, now = 0;
       Line lineNow;
       double hyphenNow = 0;
@@ -145,9 +147,9 @@ class Breaker {
         line = with(line, first, word, hyphen);
         if (end > first && line.width() > room + kTolerance) break;
         if (!words_[word].mayEnd && !words_[word].mustEnd && word + 1 < words_.size()) continue;
-        if (end > first && line.width() + hyphen > room + kTolerance) continue;
+        if (end > first && (line.width() + hyphen > room + kTolerance || words_[word].partEnd > bestEnd)) continue;
         // A word is only parted where it was, or where it has to be; then as far behind as there is room.
-        const bool hasWhole = end > first && bestHyphen == 0 && !isLoose(best, room);
+        const bool hasWhole = end > first && bestHyphen == 0 && bestEnd == DKTLPartEnd::Usual && !isLoose(best, room);
         if (hyphen > 0 && !words_[word].endsNow && hasWhole) continue;
         if (words_[word].endsNow && now == 0) {
           now = word + 1;
@@ -157,6 +159,7 @@ class Breaker {
         end = word + 1;
         best = line;
         bestHyphen = hyphen;
+        bestEnd = words_[word].partEnd;
         if (words_[word].mustEnd) break;
       }
       if (end == first) {  // nothing can be parted
@@ -188,6 +191,7 @@ class Breaker {
       cost += kNewBreakCost;
       if (hyphen > 0) cost += kHyphenCost;
     }
+    cost += kPartCosts[static_cast<std::size_t>(words_[end - 1].partEnd)];
     if (isLast(end) && white >= -kTolerance) return cost;
     // Whoever set the text has accepted its tight and its loose lines.
     if (isThere) return cost + std::min(kBlankCost, std::fabs(white));

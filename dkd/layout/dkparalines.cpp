@@ -17,6 +17,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkframelines.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkinitials.h"
 #include "dkd/layout/dkjustify.h"
 #include "dkd/layout/dkrunaround.h"
@@ -35,11 +36,6 @@ constexpr double kUsualLeading = 1.2, kAboveBase = 0.8;  // of the size of lette
 constexpr int kMostPasses = 8;                           // of a paragraph through frames of several widths
 constexpr double kNowhere = std::numeric_limits<double>::quiet_NaN();
 constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
-
-// Letters of many scripts join, or carry signs that have no width.
-bool mayBeSpaced(char16_t unit) {
-  return unit < 0x0300 || (unit >= 0x0370 && unit < 0x0590) || unit >= 0x1E00;
-}
 
 class ParaLines {
  public:
@@ -66,6 +62,8 @@ class ParaLines {
       widths.push_back(rooms.back().width);
       if (first + i < behind) anew |= !dkTLIsSamePush(rooms.back().push, lines()[first + i].push);
     }
+    const bool given = dkTLGalleyHasGivenWidth(story_.galleys[rooms.front().galley]);
+    const double mostRoom = given ? std::ranges::min(widths) + kSameRoom : 0;
     Words words;
     std::vector<DKTLBreak> breaks;
     std::vector<double> drops;
@@ -74,7 +72,7 @@ class ParaLines {
     for (std::size_t i = first; i < behind; ++i) ends.push_back(std::min(lines()[i].end, end));
     for (int pass = 0; pass < kMostPasses; ++pass) {
       setTabs(para, ends, rooms, true);
-      words = wordsOf(start, end, first, behind, cheapest, anew);
+      words = wordsOf(start, end, first, behind, cheapest, anew, mostRoom);
       breaks = endsAsBefore(para, words, rooms, drops);
       authored = breaks.empty() && dkTLParaIsAuthored(story_, static_cast<std::uint32_t>(para));
       if (authored) breaks = authoredEnds(para, words);
@@ -120,13 +118,13 @@ class ParaLines {
   };
 
   // Paragraphs that are broken as a whole keep the breaks that they have now; others are only compared with the file.
-  // `anew`: their lines had another width.
+  // `anew`: their lines had another width. `mostRoom`: wider words are parted anywhere, unless it is 0.
   Words wordsOf(std::uint32_t start, std::uint32_t end, std::size_t firstLine, std::size_t endLine, bool cheapest,
-                bool anew) const {
+                bool anew, double mostRoom) const {
     Words result;
     DKTLWord word{};
     bool blankSeen = false, kept = false;
-    const std::map<std::uint32_t, float> hyphens = parter_.Find(dkTLParaOf(story_, start));
+    const DKTLWordEnds ends = parter_.Find(dkTLParaOf(story_, start), mostRoom);
     const auto finish = [&](std::uint32_t at) {
       word.mayEnd = true;
       word.mustEnd |= kept;
@@ -163,12 +161,15 @@ class ParaLines {
       } else {  // blanks at the start stand there like letters
         const auto width = static_cast<float>(dkTLCharWidth(story_, c));
         word.width += width;
-        word.narrowest = !mayBeSpaced(c.unit) ? 0 : word.glyphs > 0 ? std::min(word.narrowest, width) : width;
+        word.narrowest = !dkTLMayBeSpaced(c.unit) ? 0 : word.glyphs > 0 ? std::min(word.narrowest, width) : width;
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
-        const float hyphen = hyphens.count(i) ? hyphens.at(i) : 0;
-        if (hyphen > 0) word.hyphen = hyphen;
-        if ((c.flags & DKTL_MAY_END && goesOn) || hyphen > 0) finish(i + 1);
+        const auto part = ends.find(i);
+        if (part != ends.end()) {
+          word.hyphen = part->second.hyphen;
+          word.partEnd = part->second.kind;
+        }
+        if ((c.flags & DKTL_MAY_END && goesOn) || part != ends.end()) finish(i + 1);
       }
     }
     if (result.ends.empty() || result.ends.back() < end) finish(end);
@@ -395,7 +396,7 @@ class ParaLines {
     for (std::uint32_t i = line.first + line.firm; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
-      if (!mayBeSpaced(c.unit)) return 0;
+      if (!dkTLMayBeSpaced(c.unit)) return 0;
       const double width = dkTLCharWidth(story_, c);
       if (c.flags & kBlank)
         blanks += width;

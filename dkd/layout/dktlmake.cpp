@@ -588,6 +588,7 @@ class StoryMaker {
     }
     if (story_.chars.empty()) return;
     DKTLChar& last = story_.chars.back();
+    if (end == DKTLLineEnd::Hyphen && !vnkIsHyphen(last.unit)) return;  // the word goes on without one
     if (end == DKTLLineEnd::Hyphen && !hasOtherHyphen()) {
       last.flags |= DKTL_SOFT_HYPHEN;
       last.flags &= static_cast<std::uint16_t>(~DKTL_MAY_END);

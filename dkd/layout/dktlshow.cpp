@@ -655,18 +655,27 @@ class Show {
       segment.pieces.back().length += c.length;
       segment.pieces.back().adjust = c.adjust - gap;
     }
-    if (line.hyphen > 0 && !segment.pieces.empty()) addHyphen(segment);
+    if (line.hyphen > 0 && !segment.pieces.empty()) {
+      Segment hyphen = addHyphen(segment);
+      finish(line, segment, x);
+      segment = std::move(hyphen);
+    }
     finish(line, segment, x);
     tabs_ = 0;
   }
 
-  // Behind the last letter of a word that goes on in the next line.
-  void addHyphen(Segment& segment) {
-    const std::optional<DKFontCode> code = dkTLStyleGetHyphen(story_.styles[segment.style]);
-    if (!code) return;
-    dkFontAppendCode(segment.bytes, *code);
-    const std::uint16_t change = segment.pieces.back().change;
-    segment.pieces.push_back({nullptr, static_cast<std::uint32_t>(code->length), 0, change});
+  // Behind the last letter of a word that goes on in the next line. Returns the hyphen when it comes from another font
+  // than that letter.
+  Segment addHyphen(Segment& segment) {
+    const std::uint16_t own = segment.style;
+    const DKTLStyle style = dkTLStyleWithHyphen(story_.pages.front().page->doc, story_.styles[own]);
+    Segment other{segment.home, style.font == story_.styles[own].font ? own : dkTLStyleAdd(story_, style, own), {}, {}};
+    const std::optional<DKFontCode> code = dkTLStyleGetHyphen(story_.styles[other.style]);
+    if (!code) return other;
+    Segment& with = other.style == own ? segment : other;
+    dkFontAppendCode(with.bytes, *code);
+    with.pieces.push_back({nullptr, static_cast<std::uint32_t>(code->length), 0, segment.pieces.back().change});
+    return other;
   }
 
   // Up to where the lines of the paragraph end. The file has them as a tab, which dkTLDropTrailing takes away again.
@@ -776,7 +785,8 @@ class Show {
       dkFontAppendCode(segment.bytes, {c.code, c.length});
       pen = glyph.x + way * glyph.width;
     }
-    if (line.hyphen > 0 && !segments.empty()) addHyphen(segments.back().first);  // its word is the one at the right
+    if (line.hyphen > 0 && !segments.empty())  // its word is the one at the right
+      segments.emplace_back(addHyphen(segments.back().first), pen);
     if (way < 0) std::reverse(segments.begin(), segments.end());
     for (auto& [each, begin] : segments) finish(line, each, begin);
   }

@@ -111,7 +111,7 @@ class Store {
   // Lines without a text are empty; the next text tells of them.
   void endLine(const DKTLLine& line) {
     const std::uint16_t flags = line.end > line.first ? story_.chars[line.end - 1].flags : 0;
-    hyphen_ = flags & DKTL_SOFT_HYPHEN || line.hyphen > 0;
+    hyphen_ = flags & DKTL_SOFT_HYPHEN || line.hyphen > 0 || endsInWord(line);
     blanks_ = blanksBehind(line);
     last_ = flags & DKTL_PARA_END     ? DKTLLineEnd::Para
             : flags & DKTL_LINE_BREAK ? DKTLLineEnd::Break
@@ -120,6 +120,13 @@ class Store {
     if (last_ < DKTLLineEnd::Break) return;
     ++ends_;
     end_ = std::max(end_, last_);
+  }
+
+  // A word may be parted without a hyphen.
+  bool endsInWord(const DKTLLine& line) const {
+    constexpr std::uint16_t kEnds = DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_MAY_END | DKTL_TAB;
+    return line.end > line.first && line.end < story_.chars.size() && !(story_.chars[line.end - 1].flags & kEnds) &&
+           !(story_.chars[line.end].flags & kEnds & ~DKTL_MAY_END);
   }
 
   // One blank that isn't shown is found by itself, unless the line could end there without one.

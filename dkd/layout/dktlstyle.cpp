@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/visual/dkstatecopies.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -102,6 +104,14 @@ std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style) {
     if (const std::optional<DKFontCode> code = dkFontGetGlyphIndex(style.font, hyphen)) return code;
   }
   return {};
+}
+
+DKTLStyle dkTLStyleWithHyphen(DKDoc* doc, const DKTLStyle& style) {
+  DKTLStyle other = style;
+  if (dkTLStyleGetHyphen(style)) return other;
+  const VNKErrorGuard guard;
+  if (DKFont* font = dkFontFindSubstitute(doc, style.font, U'-')) dkTLStyleSetFont(other, font);
+  return other;
 }
 
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code) {

@@ -31,6 +31,8 @@ void dkTLStyleOutline(DKPage* page, const DKTLStyle& style, DKGState& state);
 
 /// The hyphen that parts a word in these letters, if their font has one.
 std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style);
+/// These letters, or where they have none the ones that a typed hyphen would get.
+DKTLStyle dkTLStyleWithHyphen(DKDoc* doc, const DKTLStyle& style);
 
 /// How far a code moves the pen; see DKTLChar.
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code);

@@ -28,15 +28,19 @@ bool mayBeParted(const istr& word) {
   return rest == istrLower(rest) || rest == istrUpper(rest);
 }
 
-// Whoever copies addresses or paths of files takes a hyphen in them for a part of these. `at`: behind a blank.
-bool beginsAddress(const DKTLStory& story, std::uint32_t at, std::uint32_t end) {
+// Whoever copies addresses or paths of files takes a hyphen in them for a part of these.
+bool isAddress(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   istr text;
-  for (; at < end && !(story.chars[at].flags & kEndsWord); ++at) text += story.chars[at].unit;
+  for (; first < end; ++first) text += story.chars[first].unit;
   return text.starts_with(u"/") || text.find(u"://") != istr::npos || text.find(u"www.") != istr::npos ||
          text.find(u'@') != istr::npos;
 }
 
 }  // namespace
+
+bool dkTLMayBeSpaced(char16_t unit) {
+  return unit < 0x0300 || (unit >= 0x0370 && unit < 0x0590) || unit >= 0x1E00;
+}
 
 // The usual ones, unless the text is in another language. "en" is that of both "en-us" and "en-gb".
 static std::string patternsFor(const DKTLStory& story) {
@@ -55,27 +59,36 @@ DKTLWordParter::DKTLWordParter(const DKTLStory& story) : story_(story) {
   dict_ = vnkHyphenGet(patterns);
 }
 
-std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
-  std::map<std::uint32_t, float> hyphens;
+DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
+  DKTLWordEnds ends;
   const std::uint32_t start = dkTLParaStart(story_, para), end = story_.paras[para].end;
   // Where its author has parted a word, it may be parted again, though the hyphen went when somebody typed.
   for (std::uint32_t i = start; i + 1 < end; ++i) {
     const DKTLChar &c = story_.chars[i], &next = story_.chars[i + 1];
     const bool goesOn = !(c.flags & (kEndsWord | DKTL_MAY_END | DKTL_SOFT_HYPHEN)) && !(next.flags & kEndsWord);
-    if (c.flags & DKTL_ENDED_LINE && goesOn) addHyphen(i, hyphens);
+    if (c.flags & DKTL_ENDED_LINE && goesOn) addHyphen(i, false, ends);
   }
-  if (!dict_ || !story_.paras[para].props.hyphenate) return hyphens;
+  const bool hyphenates = dict_ && story_.paras[para].props.hyphenate;
+  if (!hyphenates && room <= 0) return ends;
   istr word;
   std::vector<std::uint32_t> characters;  // that show its letters
   // Typesetting programs part words with hyphens there only.
   const auto joins = [&](const DKTLChar& c) {
     return !story_.habits.firstFit && !(c.flags & kNoLetter) && vnkIsHyphen(c.unit);
   };
-  bool address = false, joined = false;
+  bool address = false, joined = false, wide = false;
   for (std::uint32_t i = start; i < end; ++i) {
     const DKTLChar& c = story_.chars[i];
     if (c.flags & DKTL_SOFT_HYPHEN) continue;
-    if (i == start || story_.chars[i - 1].flags & kEndsWord) address = beginsAddress(story_, i, end);
+    if (i == start || story_.chars[i - 1].flags & kEndsWord) {
+      std::uint32_t behind = i;
+      double width = 0;
+      for (; behind < end && !(story_.chars[behind].flags & kEndsWord); ++behind)
+        width += dkTLCharWidth(story_, story_.chars[behind]);
+      address = isAddress(story_, i, behind);
+      wide = room > 0 && width > room;
+      if (wide) addAnywhere(i, behind, ends);
+    }
     const istr read = c.flags & DKTL_LIGATURE ? dkTLCharGetLetters(story_, i) : istr(1, c.unit);
     if (!(c.flags & kNoLetter) && !read.empty() && vnkIsAlpha(read[0])) {
       word += read;
@@ -83,23 +96,42 @@ std::map<std::uint32_t, float> DKTLWordParter::Find(std::uint32_t para) const {
       characters.back() = i;
       continue;
     }
-    if (!address && !vnkIsDigit(c.unit) && !joined && !joins(c) && mayBeParted(word)) {
-      for (const std::uint32_t letters : vnkHyphenateWord(*dict_, word)) addHyphen(characters[letters - 1], hyphens);
+    if (hyphenates && !address && !vnkIsDigit(c.unit) && !joined && !joins(c) && mayBeParted(word)) {
+      for (const std::uint32_t letters : vnkHyphenateWord(*dict_, word)) addHyphen(characters[letters - 1], wide, ends);
     }
     word.clear();
     characters.clear();
     joined = joins(c);
   }
-  return hyphens;
+  return ends;
 }
 
-void DKTLWordParter::addHyphen(std::uint32_t at, std::map<std::uint32_t, float>& hyphens) const {
-  if (at == kWithin || story_.chars[at + 1].flags & DKTL_SOFT_HYPHEN) return;
-  const std::uint16_t style = story_.chars[at].style;
-  const auto [known, fresh] = widths_.try_emplace(style, 0.0F);
-  if (fresh) {
-    const std::optional<DKFontCode> code = dkTLStyleGetHyphen(story_.styles[style]);
-    if (code) known->second = dkTLStyleGetAdvance(story_.styles[style], *code);
+// Behind a sign only where another part of an address begins; no sign begins a line.
+void DKTLWordParter::addAnywhere(std::uint32_t first, std::uint32_t end, DKTLWordEnds& ends) const {
+  const auto isSign = [](const DKTLChar& c) { return !vnkIsAlpha(c.unit) && !vnkIsDigit(c.unit); };
+  const bool address = isAddress(story_, first, end);
+  for (std::uint32_t i = first; i + 1 < end; ++i) {
+    const DKTLChar &c = story_.chars[i], &next = story_.chars[i + 1];
+    const bool usual = !address && c.flags & DKTL_MAY_END;
+    if (usual || (c.flags | next.flags) & DKTL_SOFT_HYPHEN || next.flags & DKTL_PART || isSign(next) ||
+        !dkTLMayBeSpaced(c.unit) || !dkTLMayBeSpaced(next.unit))
+      continue;
+    const bool parts = address && (c.unit == u'/' || c.unit == u'.');
+    if (ends.contains(i)) continue;
+    ends[i].kind = parts ? DKTLPartEnd::InAddress : DKTLPartEnd::BetweenLetters;
   }
-  if (known->second > 0) hyphens[at] = known->second;
+}
+
+// `needed`: the word has no room otherwise, so the hyphen may come from another font.
+void DKTLWordParter::addHyphen(std::uint32_t at, bool needed, DKTLWordEnds& ends) const {
+  if (at == kWithin || story_.chars[at + 1].flags & DKTL_SOFT_HYPHEN) return;
+  const std::uint16_t number = story_.chars[at].style;
+  const auto [known, fresh] = widths_.try_emplace({number, needed}, 0.0F);
+  if (fresh) {
+    const DKTLStyle& own = story_.styles[number];
+    const DKTLStyle style = needed ? dkTLStyleWithHyphen(story_.pages.front().page->doc, own) : own;
+    const std::optional<DKFontCode> code = dkTLStyleGetHyphen(style);
+    if (code) known->second = dkTLStyleGetAdvance(style, *code);
+  }
+  if (known->second > 0) ends[at] = {known->second};
 }

@@ -3,23 +3,35 @@
 
 #include <map>
 #include <memory>
+#include <utility>
 
 #include "dkd/layout/dktlstory.h"
 
 struct DKHyphenDict;
+
+/// Whether letters may stand apart from each other: those of many scripts join, or carry signs that have no width.
+bool dkTLMayBeSpaced(char16_t unit);
+
+/// Behind a character.
+struct DKTLWordEnd {
+  float hyphen = 0;  ///< its width
+  DKTLPartEnd kind = DKTLPartEnd::Usual;
+};
+using DKTLWordEnds = std::map<std::uint32_t, DKTLWordEnd>;
 
 /// By the patterns that dkSettings() names; nowhere without them, or when the document or a paragraph wants none.
 class DKTLWordParter {
  public:
   explicit DKTLWordParter(const DKTLStory& story);
 
-  /// The width of the hyphen behind each character of a paragraph that may have one.
-  std::map<std::uint32_t, float> Find(std::uint32_t para) const;
+  /// The places in a paragraph. Words that are wider than `room` may be parted anywhere; 0: none of them are.
+  DKTLWordEnds Find(std::uint32_t para, double room) const;
 
  private:
-  void addHyphen(std::uint32_t at, std::map<std::uint32_t, float>& hyphens) const;
+  void addHyphen(std::uint32_t at, bool needed, DKTLWordEnds& ends) const;
+  void addAnywhere(std::uint32_t first, std::uint32_t end, DKTLWordEnds& ends) const;
 
   const DKTLStory& story_;
   std::shared_ptr<const DKHyphenDict> dict_;
-  mutable std::map<std::uint16_t, float> widths_;  ///< of hyphens, by style
+  mutable std::map<std::pair<std::uint16_t, bool>, float> widths_;  ///< of hyphens, by style and need
 };

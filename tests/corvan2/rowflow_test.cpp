@@ -5,6 +5,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -68,6 +69,25 @@ TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
     ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLDeleteChar(at, true); }), 0);
   EXPECT_NEAR(baseOf(page.page(), u"Below"), 61, 0.01);
   EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70, 70}));
+}
+
+TEST(RowFlow, WordsWiderThanTheirCellBreakInItAndStayWords) {
+  EditedPage page(PdfBuilder::Page(kTable, kFonts));
+  DKTLSelection at = behind(page.page(), u"12.50");
+  ASSERT_TRUE(at.story);
+  constexpr istrview kTyped = u" 12345678901234 www.example.org/page";
+  for (const ichar key : kTyped)
+    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, istrview(&key, 1)); }), 0);
+  std::string lines;
+  for (const DKTLLine& line : at.story->lines) {
+    EXPECT_LT(line.x + line.width, 90);
+    lines += istrtoUTF8(dkTLGetStr(*at.story, line.first, line.end)) + "|";
+  }
+  EXPECT_TRUE(lines.ends_with("|www.|example.|org/page\n|")) << lines;
+  vnkDocRereadTexts(page.doc());
+  const DKTLSelection again = behind(page.page(), u"12345678901234 www.example.org/page");
+  ASSERT_TRUE(again.story);
+  EXPECT_NE(vnkPageGetText(page.page()).text.find(u"12345678901234"), istr::npos) << "people find it";
 }
 
 TEST(RowFlow, EmptyLinesPartNoTextBesideThem) {

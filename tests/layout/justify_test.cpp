@@ -7,13 +7,14 @@
 
 namespace {
 
-// Letters are 10 wide, blanks 5. "|" stands where a line ends now, "/" where one has to end, "!" behind a changed word.
+// Letters are 10 wide, blanks 5. "|" stands where a line ends now, "/" where one has to end, "!" behind a changed word;
+// within words "-" where they are parted by a hyphen, ":" behind a part of an address, "_" between letters.
 std::vector<DKTLWord> wordsOf(std::string_view text, float narrowest = 0) {
   std::vector<DKTLWord> words;
   DKTLWord word{};
-  const auto finish = [&] {
+  const auto finish = [&](float blank = 5) {
     word.mayEnd = true;
-    word.blank = 5;
+    word.blank = blank;
     words.push_back(word);
     word = {};
   };
@@ -24,6 +25,12 @@ std::vector<DKTLWord> wordsOf(std::string_view text, float narrowest = 0) {
       finish();
     } else if (c == '!') {
       word.changed = true;
+    } else if (c == '-') {
+      word.hyphen = 5;
+      finish(0);
+    } else if (c == ':' || c == '_') {
+      word.partEnd = c == ':' ? DKTLPartEnd::InAddress : DKTLPartEnd::BetweenLetters;
+      finish(0);
     } else {
       word.width += 10;
       word.narrowest = narrowest;
@@ -59,6 +66,15 @@ TEST(Justify, RaggedLinesTakeAsManyWordsAsTheyHaveRoomFor) {
   EXPECT_EQ(breaksOf("aa bb/cc dd ee ff", 75, DKTLAlign::Left), "2 5 6 ");
   EXPECT_EQ(breaksOf("aa bbbbbbbbbbbbbbb cc", 75, DKTLAlign::Left), "1 2 3 ") << "too wide, but kept";
   EXPECT_EQ(breaksOf("aa bb|cc dd ee ff", 70.5, DKTLAlign::Left), "2 5 6 ") << "the edge isn't known so well";
+}
+
+TEST(Justify, WordsThatAreTooWideBreakWhereItHurtsLeast) {
+  EXPECT_EQ(breaksOf("b a_a_a_a_a b", 35, DKTLAlign::Left), "1 4 7 ") << "no earlier than it has to";
+  EXPECT_EQ(breaksOf("b a_a_a_a_a b", 35, DKTLAlign::Justify), "3 6 7 ") << "unless that left a hole";
+  for (const DKTLAlign align : {DKTLAlign::Left, DKTLAlign::Justify}) {
+    EXPECT_EQ(breaksOf("a_a:a_a", 35, align), "2 4 ");
+    EXPECT_EQ(breaksOf("a_a-a_a", 36, align), "2 4 ");
+  }
 }
 
 TEST(Justify, BreaksThatAreThereStayWhereTheyAreSound) {
