@@ -137,6 +137,7 @@ class CellMaker {
     }
     grid.rows.push_back(box_.bottom);
     for (std::size_t row = 0; row < rows_.size(); ++row) addCells(grid, row);
+    shareWhite(grid);
     vnkGridFinish(grid);
     return true;
   }
@@ -268,6 +269,30 @@ class CellMaker {
   }
   static bool crossesAt(const VNKPiece& piece, const VNKColumnEdge& edge) {
     return piece.left < edge.at - 1 && piece.right > edge.begin + 1;
+  }
+
+  // White belongs to the text before it, unless what stands behind it is set right and grows to the left.
+  void shareWhite(VNKGrid& grid) const {
+    constexpr double kSame = 1, kAfter = 2;  // points
+    struct Column {
+      double left = HUGE_VAL, right = -HUGE_VAL, mostLeft = -HUGE_VAL, leastRight = HUGE_VAL;
+      bool isSetRight() const { return right - leastRight < kSame && mostLeft - left > kSame; }
+    };
+    std::vector<Column> columns(edges_.size() + 1);
+    for (const VNKBand& band : bands_) {
+      for (const VNKPiece& piece : band.pieces) {
+        if (crosses(piece)) continue;
+        Column& column = columns[columnOf(piece)];
+        column = {std::min(column.left, piece.left), std::max(column.right, piece.right),
+                  std::max(column.mostLeft, piece.left), std::min(column.leastRight, piece.right)};
+      }
+    }
+    for (std::size_t i = 0; i < edges_.size(); ++i) {
+      const Column &before = columns[i], &behind = columns[i + 1];
+      const bool wall = edges_[i].at == edges_[i].begin;
+      if (wall || !behind.isSetRight() || before.right + 2 * kAfter > behind.left) continue;
+      grid.columns[i + 1] = before.isSetRight() ? before.right + kAfter : (before.right + behind.left) / 2;
+    }
   }
 
   void addCells(VNKGrid& grid, std::size_t row) const {
