@@ -239,12 +239,13 @@ class GalleyFinder {
     });
   }
 
-  // The labels of a drawing belong to its shapes, which stand around them with some white. What is drawn behind words
-  // reaches hardly farther than these.
+  // The labels of a drawing belong to its shapes, which stand around them with some white, and so does what stands in
+  // the middle of a panel. What is drawn behind words reaches hardly farther than these.
   bool isInOtherShape(const Frame& above, const VNKLine& next) const {
     constexpr double kLabel = 14, kWhite = 0.3;  // ems
+    constexpr double kOff = 1, kApart = 2;       // ems from the middle of a panel, and from its edges
     const VNKLine& last = page_.lines[page_.galleys[above.galley].lines.back()];
-    if (std::max(above.right - above.left, next.right - next.left) > kLabel * next.size) return false;
+    const bool label = std::max(above.right - above.left, next.right - next.left) < kLabel * next.size;
     const auto holds = [](const Rect& shape, const VNKLine& line) {
       const double middle = line.base + 0.3 * line.size;
       return shape.left < line.left && shape.right > line.right && shape.bottom < middle && shape.top > middle;
@@ -253,6 +254,9 @@ class GalleyFinder {
       if (holds(shape, last) == holds(shape, next)) return false;
       const VNKLine& held = holds(shape, next) ? next : last;
       const double white = kWhite * held.size;
+      const double before = held.left - shape.left, behind = shape.right - held.right;
+      if (!label && (std::min(before, behind) < kApart * held.size || std::abs(before - behind) > 2 * kOff * held.size))
+        return false;
       return shape.top > held.base + 0.7 * held.size + white && shape.bottom < held.base - white &&
              shape.left < held.left - white && shape.right > held.right + white;
     };
@@ -368,6 +372,8 @@ class RoomFinder {
     const VNKObstacles& obstacles = page_.obstacles.at(galley.turn);
     for (const Rect& rule : obstacles.rules) look(rule, kOffRules * page_.lines[galley.lines.back()].size);
     for (const Rect& picture : obstacles.pictures) look(picture);
+    for (const Rect& field : page_.fields)
+      if (hasSpace) look(dkRectTransform(field, upright));
     if (galley.place.grid >= 0) {  // the lines of narrow cells are short
       const VNKGrid& grid = page_.grids[static_cast<std::size_t>(galley.place.grid)];
       const double edge = grid.cells[static_cast<std::size_t>(galley.place.cell)].box.bottom;

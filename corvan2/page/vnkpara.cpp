@@ -110,8 +110,8 @@ class ParaFinder {
       const Unpushed lines(page_, galley);
       const std::optional<Room> room = roomOf(galley);
       if (room) galley.box.left = std::min(galley.box.left, room->left);
-      edge_ =
-          room ? std::max(std::min(room->right, findField()), galley.box.right) : std::min(findEdge(), findNeighbour());
+      edge_ = room ? std::max(std::min(room->right, findInCell()), galley.box.right)
+                   : std::min(findEdge(), findNeighbour());
       const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
       edge_ = std::min(edge_, std::max(limit, galley.box.right));
       findLeaders();
@@ -275,6 +275,11 @@ class ParaFinder {
     if (right - left < sheet.width() / 2 || around_.extents.size() < 2 || isInMiddle(sheet))
       right = std::max(right, sheet.right - std::max(left - sheet.left, 0.0));
     right = std::min(right, findNeighbour());
+    if (const Rect* shape = findShape()) {
+      const double white = line(0).size / 2;
+      left = std::max(left, shape->left + white);
+      right = std::max(box.right, std::min(right, shape->right - white));
+    }
     const auto count = [&](DKTLAlign align) {
       return std::count_if(galley_->paras.begin(), galley_->paras.end(),
                            [&](const VNKPara& para) { return para.props.align == align; });
@@ -321,12 +326,14 @@ class ParaFinder {
       if (isBeside(ink) && ink.box.left > galley_->box.right) nearest = std::min(nearest, ink.box.left);
     return std::max(nearest - page_.lines[galley_->lines.front()].size / 2, galley_->box.right);
   }
-  // Where a form wants an answer behind it.
-  double findField() const {
+  // Where a form wants an answer behind it, or another text of its cell begins.
+  double findInCell() const {
     double nearest = HUGE_VAL;
-    for (std::size_t i = page_.galleys.size(); i < inks_.size(); ++i)
-      if (isBeside(inks_[i]) && inks_[i].box.left > galley_->box.right - 1)
+    for (std::size_t i = 0; i < inks_.size(); ++i) {
+      const bool other = i < page_.galleys.size() && page_.galleys[i].place != galley_->place;
+      if (!other && isBeside(inks_[i]) && inks_[i].box.left > galley_->box.right - 1)
         nearest = std::min(nearest, inks_[i].box.left - 1);
+    }
     return nearest;
   }
   // Where it ends at the left.
@@ -688,6 +695,16 @@ class ParaFinder {
     return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
       return other.turn == each.turn && other.left < each.left - 2 * each.size;
     });
+  }
+
+  // The smallest one that is drawn around all of the frame; nullptr without one.
+  const Rect* findShape() const {
+    const auto obstacles = page_.obstacles.find(galley_->turn);
+    const Rect* found = nullptr;
+    if (obstacles == page_.obstacles.end()) return found;
+    for (const Rect& shape : obstacles->second.pictures)
+      if (rectInside(galley_->box, shape) && (!found || rectArea(shape) < rectArea(*found))) found = &shape;
+    return found;
   }
 
   // The label of a box in a drawing.

@@ -117,8 +117,7 @@ void DKTLWordParter::addAnywhere(std::uint32_t first, std::uint32_t end, DKTLWor
         !dkTLMayBeSpaced(c.unit) || !dkTLMayBeSpaced(next.unit))
       continue;
     const bool parts = address && (c.unit == u'/' || c.unit == u'.');
-    if (ends.contains(i)) continue;
-    ends[i].kind = parts ? DKTLPartEnd::InAddress : DKTLPartEnd::BetweenLetters;
+    ends.try_emplace(i, DKTLWordEnd{0, parts ? DKTLPartEnd::InAddress : DKTLPartEnd::BetweenLetters});
   }
 }
 
