@@ -50,7 +50,7 @@ bool isCurrent(const VNKColumnFlow& flow) {
 bool canFlow(const DKTLStory& story, bool& cells) {
   if (dkTLStoryIsFitted(story)) return false;
   for (const DKTLGalley& galley : story.galleys) {
-    if (!isUpright(galley.turn) || galley.overset || !dkTLGalleyCanGrow(story, galley) || !galley.around.empty() ||
+    if (!isUpright(galley.turn) || galley.overset || !dkTLGalleyCanGrow(story, galley) || galley.boxesOver > 0 ||
         dkTLGalleyIsTextPlus(galley) || dkTLFrameIsPutOver(galley.dict) ||
         dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
       return false;
@@ -71,10 +71,21 @@ static bool isShortAgain(const DKTLStory& story) {
          story.lines.back().galley == first.back().galley && story.lines.back().y > first.back().y - kFlowSame;
 }
 
+static bool isProse(const DKTLStory& story) {
+  constexpr std::size_t kLeast = 3;  // lines of a paragraph
+  std::size_t lines = 0;
+  return std::ranges::any_of(story.lines, [&lines](const DKTLLine& line) {
+    lines = line.flags & DKTL_LINE_FIRST ? 1 : lines + 1;
+    return lines >= kLeast;
+  });
+}
+
 static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
-  flow.runs = canFlow(story, flow.cells);
+  flow.prose = isProse(story);
+  // What people fill in stays where it is, and so do the labels beside it. Only the text of a contract moves them.
+  flow.runs = canFlow(story, flow.cells) && (flow.prose || !vnkPageHasFields(story.galleys.front().page));
   flow.galleys = story.galleys.size();
   flow.first = vnkFlowGetMarks(story);
   std::map<int, double> widths;  // by size in quarters of points
@@ -164,6 +175,9 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   // text.
   constexpr double kGives[] = {0.3, 0.6, 0.85};
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
+  // Pictures beside the text stay, and so must its lines.
+  const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
+  if (std::ranges::any_of(story.galleys, hasPictures)) return vnkFlowFindRoom(story, {}, room);
   for (const double gives : kGives)
     if (vnkFlowFindRoom(story, {gives}, room)) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)

@@ -35,6 +35,7 @@ std::uint32_t galleyOn(DKTLStory& story, const VNKFlowSpot& spot, std::uint32_t 
   galley.page = sheet.page;
   galley.stored = nullptr;
   galley.dict = nullptr;  // it is the other page's, and goes with it
+  galley.around.clear();
   galley.box.left += dx;
   galley.box.right += dx;
   story.galleys.push_back(std::move(galley));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <iterator>
 #include <unordered_map>
 #include <vector>
 
@@ -22,16 +23,25 @@ void lengthen(VNKFlowItem& item, double at, double growth) {
   item.longerAt.clear();
 }
 
-// Lines and boxes, perhaps all those of a form.
+// Lines and boxes, perhaps all those of a form. Boxes may have round corners.
 bool isRuled(const DKVisual* visual) {
   constexpr double kUpright = 2;  // points; scanned forms are crooked
+  constexpr double kCorner = 20;
+  constexpr int kMostCurves = 8;
+  int curves = 0;
   constexpr std::uint32_t kRectangle = 5;
   if (visual->kind != DKVisualKind::Path) return false;
   const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
   if (path.opCount <= kRectangle) return true;
   for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
-    if (path.ops[op] == DKPath::Curve) return false;
     if (path.ops[op] == DKPath::Close) continue;
+    if (path.ops[op] == DKPath::Curve) {
+      const Point from = path.points[point - 1], to = path.points[point + 2];
+      if (++curves > kMostCurves || std::max(std::fabs(to.x - from.x), std::fabs(to.y - from.y)) > kCorner)
+        return false;
+      point += 3;
+      continue;
+    }
     const Point to = path.points[point++];
     if (path.ops[op] == DKPath::Move) continue;
     const Point from = path.points[point - 2];
@@ -73,9 +83,9 @@ bool hasPartner(const VNKFlowColumn& column, const VNKFlowItem& cell, const DKTL
 
 // Lines beside a text stand in rows with its own, as answers beside questions do, and move one by one. Else they are a
 // text of their own, such as a note in the margin, which moves as a whole: for its lines, where the first one stands.
+// Beside an address or a title, which nobody reads on from, it stays.
 std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& state, const VNKFlowColumn& column,
-                                                          const DKTLGalley& galley,
-                                                          const std::vector<VNKFlowMark>& lines) {
+                                                          const DKTLGalley& galley, std::uint32_t number) {
   constexpr double kMostInRows = 0.7, kFull = 0.8, kWide = 14;  // the last: ems
   constexpr std::size_t kFew = 3;
   struct Text {
@@ -83,6 +93,9 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
     Rect box;
     std::size_t inRows = 0;
   };
+  std::vector<VNKFlowMark> lines;  // as they were at first; later they may stand beside anything
+  std::ranges::copy_if(state.first, std::back_inserter(lines),
+                       [number](const VNKFlowMark& line) { return line.galley == number; });
   std::vector<const VNKFlowItem*> order;
   for (const VNKFlowItem& item : column.items) {
     const bool beside = item.box.right < galley.box.left - 3 || item.box.left > galley.box.right + 3;
@@ -93,6 +106,7 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
   std::vector<Text> texts;
   for (const VNKFlowItem* item : order) {
     const auto goesOn = [&](const Text& text) {
+      if (text.items.back()->frame == item->frame) return true;
       const double white = text.items.back()->box.bottom - item->box.top;
       return rectOverlapX(text.box, item->box) && white < state.WhiteBetweenLines() + kFlowMoreWhite &&
              white > -0.5 * item->size;
@@ -102,7 +116,7 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
     text.items.push_back(item);
     text.box = rectUnion(text.box, item->box);
     const auto isInRow = [item](const VNKFlowMark& line) {  // empty lines stand beside anything
-      return line.length > 1 && std::fabs(line.y - item->base + item->down) < 1;
+      return line.length > 1 && std::fabs(line.y - item->base) < 1;
     };
     text.inRows +=
         std::any_of(lines.begin(), lines.end(), isInRow) || (state.cells && hasPartner(column, *item, galley));
@@ -117,7 +131,9 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
         text.items.size() > kFew && 2 * full > text.items.size() && text.box.width() > kWide * state.size;
     if (!prose && static_cast<double>(text.inRows) >= kMostInRows * static_cast<double>(text.items.size())) continue;
     const VNKFlowItem& first = *text.items.front();
-    for (const VNKFlowItem* item : text.items) found[item] = (first.box.top + first.box.bottom) / 2 - first.down;
+    const double place = (first.box.top + first.box.bottom) / 2;
+    const bool stays = !state.prose && !state.cells && !lines.empty() && place > lines.back().y;
+    for (const VNKFlowItem* item : text.items) found[item] = stays ? HUGE_VAL : place - first.down;
   }
   return found;
 }
@@ -169,7 +185,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   if (column.isLoose) column.bottom = std::min(column.bottom, column.lowest);
   std::unordered_map<const VNKFlowItem*, double> beside;
   // The labels of a form go with their fields.
-  if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.before);
+  if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
   for (VNKFlowItem& item : column.items) {
     if (!column.Moves(item)) continue;
     if (spans(state, column, item, galley, growth.edited)) {
@@ -196,8 +212,10 @@ bool push(DKTLStory& story, std::uint32_t number) {
   if (std::fabs(by) < kFlowSame) return true;
   const double edited = findEdited(before, now, by);
   const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - by) < kFlowSame;
-  // What stands beside the first line goes with it.
-  const Growth growth{number, before, by, edited, allMoved ? edited + state.size / 2 : edited};
+  // What stands beside the first line goes with it, but pictures that lines run around stay.
+  const double from = allMoved ? edited + state.size / 2 : edited;
+  const bool pictures = !story.galleys[number].around.empty();
+  const Growth growth{number, before, by, edited, pictures ? before.back().y : from};
   const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
   for (VNKFlowColumn* column : columns) push(story, *column, growth);
   return !columns.empty();

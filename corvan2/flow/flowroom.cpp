@@ -43,6 +43,7 @@ class Room {
   std::vector<VNKFlowRow>& rowsOf(const VNKFlowSpot& spot);
   void addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows);
   bool isInColumn(std::uint32_t line, const VNKFlowSpot& spot) const;
+  bool goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const;
 
   bool settle(const VNKFlowSpot& spot);
   bool goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const;
@@ -98,7 +99,26 @@ bool Room::isInColumn(std::uint32_t number, const VNKFlowSpot& spot) const {
   const auto column =
       line.first == line.end ? sheet.columnOf.end() : sheet.columnOf.find(story_.homes[story_.chars[line.first].home]);
   if (column != sheet.columnOf.end()) return column->second == spot.column;
-  return std::ranges::find_if(sheet.columns, has) == sheet.columns.begin() + static_cast<std::ptrdiff_t>(spot.column);
+  // Somebody has typed in it.
+  const auto offFrom = [&line](const VNKFlowColumn& each) {
+    const double middle = line.x + line.width / 2;
+    return std::max({each.box.left - middle, middle - each.box.right, 0.0}) +
+           std::max({each.box.bottom - line.y, line.y - each.box.top, 0.0});
+  };
+  const VNKFlowColumn* nearest = nullptr;
+  for (const VNKFlowColumn& each : sheet.columns)
+    if (has(each) && (!nearest || offFrom(each) < offFrom(*nearest))) nearest = &each;
+  return nearest == &sheet.columns[spot.column];
+}
+
+// Lines that run around a picture are a column of their own. What stands in the one below has made room for them.
+bool Room::goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const {
+  return std::ranges::any_of(column.galleys, [&](std::uint32_t galley) {
+    return !story_.galleys[galley].around.empty() &&
+           std::ranges::any_of(sheet.columns, [&](const VNKFlowColumn& other) {
+             return other.box.top < column.box.bottom + kFlowSpare && std::ranges::count(other.galleys, galley) > 0;
+           });
+  });
 }
 
 void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
@@ -159,7 +179,7 @@ bool Room::goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) 
 bool Room::leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands) const {
   constexpr double kFar = 4, kNear = 3;  // lines
   bool any = false;
-  for (std::size_t i = bands.size(); i-- > 1;) {
+  for (std::size_t i = 1; i < bands.size(); ++i) {
     const double white = bands[i - 1].WhiteTo(bands[i]) - state_.WhiteBetweenLines();
     if (white < kFar * leading_) continue;
     double pushed = 1e9;
@@ -354,7 +374,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   if (leaveApart(rows, bands)) bands = vnkFlowFindBands(rows);
   const double bottom = ways_.lower ? std::max(column.floor, column.bottom - ways_.lower * leading_) : column.bottom;
   const double excess = bottom - bands.back().box.bottom;
-  if (excess < column.spare) return true;
+  if (excess < column.spare || goesOnBelowPicture(sheet, column)) return true;
 
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
   const std::vector<double> gives = findGives(rows, bands, ends);

@@ -44,6 +44,8 @@ class SheetReader {
     if (story_.flow->leading == 0) story_.flow->leading = around.Leading(story_.flow->size);
     vnkPageFindBlocks(reading_, around);
     for (const VNKGalley& galley : reading_.galleys) {
+      for (const std::uint32_t line : galley.lines)
+        frames_[line] = static_cast<std::uint32_t>(&galley - reading_.galleys.data());
       for (const VNKPara& para : galley.paras) {
         first_.insert(galley.lines[para.first]);
         last_.insert(galley.lines[para.end - 1]);
@@ -180,6 +182,7 @@ class SheetReader {
       item.text = line.turn == reading_.mainTurn;
       item.base = line.base;
       item.size = line.size;
+      if (const auto frame = frames_.find(i); frame != frames_.end()) item.frame = frame->second;
       item.begins = first_.contains(i);
       item.ends = last_.contains(i);
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
@@ -306,8 +309,9 @@ class SheetReader {
   VNKFlowSheet sheet_;
   std::unordered_map<const DKVisual*, std::uint32_t> own_;
   std::unordered_set<const DKVisual*> marks_;
-  std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs
-  Edges begins_, ends_;                             ///< of the column's lines, with their width
+  std::unordered_set<std::uint32_t> first_, last_;           ///< lines of paragraphs
+  std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
+  Edges begins_, ends_;                                      ///< of the column's lines, with their width
 };
 
 }  // namespace

@@ -43,6 +43,7 @@ struct VNKFlowItem {
   bool text = false, whole = false;   ///< the second: it belongs to a block that isn't parted
   bool begins = false, ends = false;  ///< a line: its paragraph
   int tableRow = -1;                  ///< but between rows, see VNKPartedRows
+  std::uint32_t frame = UINT32_MAX;   ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   double down = 0;       ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it

@@ -22,6 +22,7 @@ struct VNKColumnFlow {
   bool runs = false;                                       ///< this text goes through columns
   bool cells = false;                                      ///< it stands in a table
   bool full = false;                                       ///< it did, until there was no room any more
+  bool prose = false;                                      ///< it has paragraphs of several lines
   std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
   int tableRow = -1;                                       ///< then its number, see VNKPartedRows
   std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page

@@ -11,6 +11,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/rowparts.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/rules.h"
@@ -201,9 +202,12 @@ class RowReader {
     }
   }
   void sort(DKVisual* each) {
-    // That of a path has room for the corners of thick lines.
-    const Rect box =
-        each->kind == DKVisualKind::Path ? dkPathGetBounds(static_cast<const DKPathObject*>(each)->path) : each->bbox;
+    // That of a path has room for the corners of thick lines, and that of a form may be larger than all it shows.
+    Rect box = each->bbox;
+    if (each->kind == DKVisualKind::Path)
+      box = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path);
+    else if (each->kind != DKVisualKind::Text && !vnkGetSeenBox(page_, each, box))
+      box = each->bbox;
     if ((box.top + box.bottom) / 2 < footer_) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
@@ -359,8 +363,10 @@ void vnkRowsTakeBack(DKTLStory& story) {
   if (story.freeFoot || !canGrow(story)) return;  // text of columns
   if (!isCurrent(story)) {
     story.row = std::make_shared<VNKRowGrowth>();
-    const bool cells = !vnkPageRead(story.galleys.front().page)->grids.empty();
-    if (!cells || !RowReader(story, *story.row).Run()) story.row = nullptr;
+    DKPage* page = story.galleys.front().page;
+    // What people fill in stays where it is, and so do the texts beside it.
+    const bool fixed = vnkPageHasFields(page) || vnkPageRead(page)->grids.empty();
+    if (fixed || !RowReader(story, *story.row).Run()) story.row = nullptr;
   }
   if (!story.row) return;
   story.row->text = lowestOf(story);
