@@ -62,7 +62,7 @@ int frames(DKDoc* doc, const Options&, const Words& words) {
     for (const VNKGalley& galley : page.galleys) {
       std::string text;
       for (const std::uint32_t line : galley.lines) text += " " + istrtoUTF8(vnkLineText(page, page.lines[line]));
-      const Rect box = dkRectTransform(galley.box, page.turns[galley.turn]);
+      const Rect box = dkRectTransform(galley.box, dkMatrixConcat(page.turns[galley.turn], dkPageGetMatrix(dkPage)));
       std::printf("%d\t%.0f %.0f %.0f %.0f\t%zu lines%s%s\t%s\n", i + 1, box.left, box.bottom, box.right, box.top,
                   galley.lines.size(), galley.running ? " running" : "", galley.cell ? " cell" : "",
                   oneLine(text).c_str());
