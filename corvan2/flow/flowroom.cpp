@@ -297,7 +297,10 @@ std::vector<VNKFlowRow> takeOut(std::vector<VNKFlowRow>& rows, const std::vector
 // then. Pages mostly have the same margins, though one may show nothing but indented lines.
 double findAside(const VNKFlowColumn& from, const VNKFlowColumn& to) {
   constexpr double kSamePage = 0.3;  // of all lines
-  if (std::fabs(to.box.left - from.box.left) < kFlowSameLeft) return 0;
+  const double aside = to.box.left - from.box.left;
+  if (std::fabs(aside) < kFlowSameLeft) return 0;
+  if (std::fabs(to.box.width() - from.box.width()) < kFlowSameLeft) return aside;
+  if (haveSameEdge(from, to)) return 0;
   const auto count = [&](double by) {
     double same = 0;
     for (const VNKFlowEdge& a : from.begins)
@@ -305,16 +308,16 @@ double findAside(const VNKFlowColumn& from, const VNKFlowColumn& to) {
         if (std::fabs(a.at + by - b.at) < kFlowSameLeft) same += std::min(a.share, b.share);
     return same;
   };
-  double aside = to.left - from.left, most = count(aside);
+  double best = to.left - from.left, most = count(best);
   const bool below = to.left < from.box.right && from.left < to.box.right;
-  if (below && count(0) + kSamePage > most) aside = 0, most = count(0) + kSamePage;
+  if (below && count(0) + kSamePage > most) best = 0, most = count(0) + kSamePage;
   for (const VNKFlowEdge& a : from.begins) {
     for (const VNKFlowEdge& b : to.begins) {
       const double same = count(b.at - a.at);
-      if (same > most + kFlowSame) aside = b.at - a.at, most = same;
+      if (same > most + kFlowSame) best = b.at - a.at, most = same;
     }
   }
-  return aside;
+  return best;
 }
 
 // Some books set the text of their right pages against the outer edge.
