@@ -95,6 +95,8 @@ DKPage* dkDocGetPageAhead(DKDoc* doc, int index) {
   if (slot.page && slot.page->content) return slot.page.get();
   DKPageWalks& walks = dkDocCache<DKPageWalks>(doc);
   if (walks.count == 0) return nullptr;
+  constexpr std::size_t kMost = 8;  // those before them have had their turn
+  if (walks.ahead.size() == kMost) walks.ahead.erase(walks.ahead.begin());
   walks.ahead.push_back(index);
   return dkDocGetPage(doc, index);
 }

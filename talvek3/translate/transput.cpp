@@ -7,14 +7,15 @@
 #include <cmath>
 #include <deque>
 #include <map>
+#include <ranges>
 #include <unordered_map>
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/stories.h"
-#include "corvan2/page/surroundings.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/annots.h"
+#include "corvan2/page/surroundings.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
@@ -168,9 +169,11 @@ class Import {
         waiting_[transKeyOf(each.text)].push_back(std::move(each));
       }
     }
-    for (const auto& [page, plan] : plans_) {
+    // From the end on: what has no room goes to pages that have their new text already, and all others are as they
+    // were.
+    for (const int page : std::views::keys(plans_) | std::views::reverse) {
       if (left_[page] == 0) continue;
-      pages_.Leave(page);
+      pages_.Leave(page + 2 * kPagesOfStory);  // those behind it
       progress_.Status(0, "Importing page %d of %d", page + 1, last_ + 1);
       if (progress_.Add(progress_.total() / static_cast<double>(plans_.size()))) return VNK_CANCEL;
       if (const int error = putPage(dkDocGetPage(doc_, page))) return error;
