@@ -70,4 +70,12 @@ TEST_F(Spelling, ATextInAnotherLanguageIsCheckedInThatOne) {
   };
   check({choose(1)});
   check({});  // the answer holds for the document
+  for (const auto& [code, name] : {std::pair("de_DE", "German"), std::pair("en_GB", "English (UK)")}) {
+    GetTalvekPreferences().language = code;
+    answering({[name = name](QDialog& dialog) {
+                EXPECT_TRUE(dialog.findChild<QLabel*>("language")->text().contains(name)) << "until another is chosen";
+                dialog.reject();
+              }},
+              [&] { run(3073); });
+  }
 }

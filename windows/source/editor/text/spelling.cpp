@@ -305,6 +305,9 @@ void SpellingCommands::OnUpdateSpelling(CCmdUI& ui) {
 
 void SpellingCommands::OnSpelling() {
   editor_.EndTyping();
+  const int preferred = GetSpellLanguageIndex();
+  if (language_ && preferred != preferred_) language_ = preferred;  // it was chosen since then
+  preferred_ = preferred;
   CSpellCheckDialog dialog(frame_, editor_, language_);
   if (dialog.Start()) dialog.DoModal();
 }

@@ -63,4 +63,5 @@ class SpellingCommands : public CCmdTarget {
   CMainFrame& frame_;
   TextEditor& editor_;
   std::optional<int> language_;  ///< of the open document
+  int preferred_ = -1;           ///< the language of the preferences at the last check
 };
