@@ -203,3 +203,23 @@ TEST(Styles, MayForceSomeOfTheSectionsThatTheyTurnOff) {
   ASSERT_EQ(error, 0) << vnkErrorMessage();
   EXPECT_EQ(readWholeFile(folder.file("out.txt")), "<One>Head<Two>");
 }
+
+TEST(Styles, SayWhichSectionsEndTheMarkupOfLetters) {
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}, {.family = "Arial", .size = 10, .bold = true}};
+  content.items = {text(u"One"), text(u"Two"), text(u"Most words are plain")};
+  for (const std::size_t i : {0U, 1U}) std::get<ParaInfo>(content.items[i].what).runs[0].style = 1;
+  for (const auto& [reset, expected] : {std::pair("1", "<P><B>One</B></P><P><B>Two</B></P><P>Most words are plain</P>"),
+                                        {"0", "<P><B>One</P><P>Two</P><P></B>Most words are plain</P>"}}) {
+    const TempFolder folder;
+    folder.write("text.cfg", std::string("VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n[RESET ON]\nParagraph =") + reset +
+                                 ";\n[-- END --]\n[PARA]\nStart =<P>;\nEnd =</P>;\n[-- END --]\n"
+                                 "[BOLD MARKUP]\nStart =<B>;\nEnd =</B>;\nNesting Level =1;\n[-- END --]\n");
+    VNKProgress progress;
+    vnkStyleSetFolder(folder.path().string());
+    const int error = exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress);
+    vnkStyleSetFolder("");
+    ASSERT_EQ(error, 0) << vnkErrorMessage();
+    EXPECT_EQ(readWholeFile(folder.file("out.txt")), expected) << reset;
+  }
+}
