@@ -224,6 +224,15 @@ TEST_F(Fields, ListsOfferTheirItems) {
   const QPoint below = view().viewport()->mapToGlobal(placeOf(Town, 0)) + QPoint(0, 15);
   EXPECT_LE((list->geometry().topLeft() - below).manhattanLength(), 4) << "right below the field";
   EXPECT_GE(list->width(), 200);
+  QTest::keyClick(list, Qt::Key_Escape);
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  click(Town);
+  QTest::mouseClick(QApplication::activePopupWidget(), Qt::LeftButton, {}, {-20, -20});
+  EXPECT_FALSE(QApplication::activePopupWidget()) << "a click beside it closes it";
+  EXPECT_EQ(value(Town), "Rome");
+  click(Town);
+  list = qobject_cast<QListWidget*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(list);
   QTest::keyClick(list, Qt::Key_Down);
   QTest::keyClick(list, Qt::Key_Return);
   EXPECT_EQ(value(Town), "Bern");

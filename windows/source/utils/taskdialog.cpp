@@ -38,6 +38,7 @@ std::pair<int, bool> ask(QWidget* parent, const QString& question, const QString
   if (!content.isEmpty()) addText(*column, content);
   int chosen = choices.front().id;
   for (const TaskChoice& choice : choices) {
+    if (choice.text.isEmpty()) continue;
     auto* button = new QCommandLinkButton(choice.text);
     button->setObjectName("choice" + QString::number(choice.id));
     button->setDefault(choice.id == chosen);
@@ -89,18 +90,18 @@ bool hasRememberedAnswers() {
   return std::ranges::any_of(profile().allKeys(), [](const QString& key) { return key.startsWith(kSection + u'/'); });
 }
 
-bool showTextProblemsTaskDlg(QWidget* parent) {
-  constexpr int kSave = 6, kView = 7;
-  return runTaskDialog(
-             parent, translated("Text problems found"),
-             translated("There is too much text to fit in some text boxes.") + QStringLiteral("\n\n") +
-                 translated("You can disable this check in Edit->Preferences... in the Saving tab."),
-             {{kView, translated("View the problems"),
-               translated("Most problems can be fixed by resizing overflowing text boxes or by using text-fitting.")},
-              {kSave, translated("Save Anyway"),
-               translated(
-                   "Ignore the problems for now and save the PDF.\nAny overflowing text will be invisible.")}}) ==
-         kView;
+std::optional<bool> showTextProblemsTaskDlg(QWidget* parent) {
+  constexpr int kNeither = 2, kSave = 6, kView = 7;
+  const int chosen = runTaskDialog(
+      parent, translated("Text problems found"),
+      translated("There is too much text to fit in some text boxes.") + QStringLiteral("\n\n") +
+          translated("You can disable this check in Edit->Preferences... in the Saving tab."),
+      {{kView, translated("View the problems"),
+        translated("Most problems can be fixed by resizing overflowing text boxes or by using text-fitting.")},
+       {kSave, translated("Save Anyway"),
+        translated("Ignore the problems for now and save the PDF.\nAny overflowing text will be invisible.")},
+       {kNeither, {}, {}, true}});
+  return chosen == kNeither ? std::nullopt : std::optional(chosen == kView);
 }
 
 bool showXFAFormTaskDlg(QWidget* parent) {

@@ -11,6 +11,7 @@ struct TaskChoice {
   int id;
   QString text, explanation;
   bool cancels = false;  ///< nothing is done then: that answer counts once only
+  // One without a text has no button: only who closes the window gives it.
 };
 /// Shows the question and waits. Gives the chosen id. Return takes the first one; so does who closes the window, unless
 /// there is one that cancels.
@@ -23,8 +24,8 @@ int runTaskDialog(QWidget* parent, const char* key, const QString& question, con
 void askEverythingAgain();
 bool hasRememberedAnswers();
 
-/// Asked before a save that would hide text. Whether to look at it first.
-bool showTextProblemsTaskDlg(QWidget* parent);
+/// Asked before a save that would hide text. Whether to look at it first; nothing when there is to be no save.
+std::optional<bool> showTextProblemsTaskDlg(QWidget* parent);
 
 /// Whether a document with an XML form is to have the fields that it has for other programs, and lose the XML.
 bool showXFAFormTaskDlg(QWidget* parent);

@@ -30,7 +30,8 @@ CCompareDialog::CCompareDialog(const QString& first, const QString& second, cons
     Item<CDropPDFEdit>(field)->SetPath(path.isEmpty() ? profile().value(key).toString() : path);
   };
   begin("first", untitled.isEmpty() ? first : untitled, kFirst);
-  begin("second", second, kSecond);
+  // The last one was compared with that document only.
+  if (!second.isEmpty() || GetFirst() == profile().value(kFirst).toString()) begin("second", second, kSecond);
   Bind("kind.appearance", options_.appearance, "CompareAppearance");
   Bind("ignoreImages", options_.ignoreImages, "IgnoreImages");
   Bind("ignoreText", options_.ignoreText, "IgnoreText");

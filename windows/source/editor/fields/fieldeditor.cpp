@@ -442,10 +442,35 @@ void WidgetComboField::choose(int item) {
   if (typable_) Enter();
 }
 
+namespace {
+
+// Escape and a click beside it close it; lists leave both to others.
+class DropDownList : public QListWidget {
+ public:
+  using QListWidget::QListWidget;
+
+ protected:
+  bool event(QEvent* event) override {
+    const bool beside = event->type() == QEvent::MouseButtonPress &&
+                        !rect().contains(static_cast<const QMouseEvent*>(event)->position().toPoint());
+    if (!beside) return QListWidget::event(event);
+    close();
+    return true;
+  }
+  void keyPressEvent(QKeyEvent* event) override {
+    if (event->matches(QKeySequence::Cancel))
+      close();
+    else
+      QListWidget::keyPressEvent(event);
+  }
+};
+
+}  // namespace
+
 // Its letters are as large as those of the field, and can be read.
 void WidgetComboField::dropDown() {
   constexpr int kSmallest = 11, kLargest = 40;
-  list_ = new QListWidget(this);
+  list_ = new DropDownList(this);
   list_->setWindowFlag(Qt::Popup);
   list_->setAttribute(Qt::WA_DeleteOnClose);
   list_->setObjectName(QStringLiteral("fieldList"));

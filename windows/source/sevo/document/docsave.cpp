@@ -64,9 +64,10 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
   }
   const bool hides =
       std::any_of(items.begin(), items.end(), [](const auto& item) { return item.kind == DKFlightCheckItem::Overset; });
-  if (!hides || !showTextProblemsTaskDlg(window)) return true;
-  CommandRouter::get().Run(kProblemReport);
-  return false;
+  if (!hides) return true;
+  const std::optional<bool> looks = showTextProblemsTaskDlg(window);
+  if (looks.value_or(false)) CommandRouter::get().Run(kProblemReport);
+  return looks == false;
 }
 
 // An edited file for archives may have got something that its level doesn't allow.
