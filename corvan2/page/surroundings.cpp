@@ -115,7 +115,10 @@ std::size_t findAbove(const std::vector<const VNKLine*>& lines, std::size_t at) 
 bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines, const Row& row) {
   constexpr std::size_t kFewest = 6, kOneCrosses = 8;  // lines that begin in a column, for each that runs over its edge
   constexpr double kSameEdge = 0.6, kInside = 5;       // points; ems from both ends of the line
+  constexpr double kFoot = 0.2;                        // of the page
   const VNKLine& last = *lines.back();
+  const Rect& crop = page.page->cropBox;
+  if (last.base > crop.bottom + kFoot * crop.height()) return false;
   if (lines.size() < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kSamePlace) return false;
   const auto isRule = [&](const Rect& rule) {
     return rule.bottom > last.base && rule.top < row.inner && rule.left < last.right && rule.right > last.left;
@@ -169,7 +172,8 @@ Facts factsOf(const VNKPage& page) {
     const std::size_t above = findAbove(lines, facts.extents.size() - 1);
     if (above < lines.size() && sizeKey(lines[above]->size) == sizeKey(line->size)) {
       const VNKLine& other = *lines[above];
-      if (above + 2 == facts.extents.size()) facts.extents[above].next = static_cast<float>(other.right + other.blank + line->firstWord);
+      if (above + 2 == facts.extents.size())
+        facts.extents[above].next = static_cast<float>(other.right + other.blank + line->firstWord);
       ++facts.leadings[sizeKey(line->size)][static_cast<int>(std::lround((other.base - line->base) * 10))];
     }
   }

@@ -177,8 +177,8 @@ static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder
   }
 }
 
-// An accent that is drawn by itself stands over the letter that follows, or before it, as a quotation mark does. Its own
-// place says neither.
+// An accent that is drawn by itself stands over the letter that follows, or before it, as a quotation mark does. Its
+// own place says neither.
 static void placeAccents(VNKPage& page) {
   const auto isAccent = [&](const VNKWord& word) {
     const istrview text = vnkWordText(page, word);

@@ -326,8 +326,9 @@ static bool isWidestFrom(const DKTLStory& story, std::uint32_t first, std::uint3
 
 // White space that ends where a stop wants it to.
 static void findGaps(DKTLStory& story) {
-  constexpr double kAtStop = 0.3;                  // points
-  // Ems; at a stop that nobody has set it may be chance. Half an em, as stands behind many numbers, is rounded in files.
+  constexpr double kAtStop = 0.3;  // points
+  // Ems; at a stop that nobody has set it may be chance. Half an em, as stands behind many numbers, is rounded in
+  // files.
   constexpr double kLeast = 0.49, kLeastUsual = 1;
   for (const DKTLLine& line : story.lines) {
     const DKTLParaProps& props = story.paras[dkTLParaOf(story, line.first)].props;

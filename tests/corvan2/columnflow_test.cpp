@@ -3,6 +3,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/form/dkannotlist.h"
@@ -98,9 +99,11 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
 TEST(ColumnFlow, ALineBelowAllColumnsStaysAtTheFootOfTheirPage) {
   std::string foot = "BT /F 4 Tf 10.48 5 Td (Xn";
   for (int i = 0; i < 30; ++i) foot += " on";
-  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 88 Td (News) Tj /F 5 Tf " + column(10, 70, 0, 9) +
-                                               column(105, 70, 9, 5) + "ET " + foot + ") Tj ET",
-                                           kFonts));
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 88 Td (News) Tj /F 5 Tf " + column(10, 70, 0, 9) +
+                                        column(105, 70, 9, 7) + "ET " + foot + ") Tj ET",
+                                    kFonts);
+  const EditedPage edited(pdf);
+  EXPECT_TRUE(std::ranges::any_of(vnkPageRead(edited.page())->galleys, &VNKGalley::running));
   const std::string place = placeOf(edited.page(), u"Xn on on"), title = placeOf(edited.page(), u"News");
   Typed typed(edited, u"103 goes");
   for (int i = 0; i < 2; ++i) typed.Type(kSentence);
@@ -108,6 +111,10 @@ TEST(ColumnFlow, ALineBelowAllColumnsStaysAtTheFootOfTheirPage) {
   EXPECT_EQ(placeOf(edited.page(), u"Xn on on"), place);
   EXPECT_EQ(placeOf(edited.page(), u"News"), title);
   EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
+
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 -100 200 100]>>");
+  const EditedPage higher(pdf);
+  EXPECT_TRUE(std::ranges::none_of(vnkPageRead(higher.page())->galleys, &VNKGalley::running)) << "in the middle of it";
 }
 
 // Digits are 0.556 ems wide, blanks half of that.
