@@ -123,8 +123,7 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
   const auto isRule = [&](const Rect& rule) {
     return rule.bottom > last.base && rule.top < row.inner && rule.left < last.right && rule.right > last.left;
   };
-  const std::vector<Rect> rules = vnkPageFindObstacles(page, last.turn).rules;
-  if (!row.apart && std::ranges::none_of(rules, isRule)) return false;
+  if (!row.apart && std::ranges::none_of(vnkPageFindObstacles(page, last.turn).rules, isRule)) return false;
   return std::ranges::any_of(lines, [&](const VNKLine* column) {
     const double at = column->left;
     if (at < last.left + kInside * last.size || at > last.right - kInside * last.size) return false;
