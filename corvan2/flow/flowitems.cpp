@@ -222,9 +222,10 @@ void sortAsDrawn(std::vector<std::pair<const VNKFlowRow*, DKPage*>>& going) {
     const DKGroup* root = dkPageGetContent(row->item->home)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) order.emplace(each, order.size());
   }
-  std::stable_sort(going.begin(), going.end(), [&order](const auto& a, const auto& b) {
-    return order[a.first->item->objects.front()] < order[b.first->item->objects.front()];
-  });
+  const auto placeOf = [&order](const VNKFlowItem& item) {  // a field has no objects
+    return item.objects.empty() ? 0 : order[item.objects.front()];
+  };
+  std::ranges::stable_sort(going, {}, [&placeOf](const auto& each) { return placeOf(*each.first->item); });
 }
 
 Point placeOf(const VNKFlowRow& row) {

@@ -27,7 +27,9 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   int error = edit(story);
   if (!error && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error)) error = vnkShowStory(story);
   if (error) ++story.pages.front().changeCount;
-  if (damage) *damage = dkTLTakeDamage(story);
+  // Kept for the next edit it would name pages that may be gone by then.
+  std::vector<DKTLDamage> taken = dkTLTakeDamage(story);
+  if (damage) *damage = std::move(taken);
   return error;
 }
 
