@@ -9,6 +9,7 @@
 #include <map>
 #include <numbers>
 #include <numeric>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -53,9 +54,9 @@ class Flip {
     for (const VNKTextBox& box : vnkPageFindTextBoxes(page_, all)) addBox(box);
     for (DKVisual* each : texts_) {
       if (!known_.insert(each).second) continue;
-      for (DKVisual* part : partsOf(each)) {
-        units_.push_back(unitOf(part));
-        units_.back().alone = true;
+      for (Unit& unit : unitsOf(each)) {
+        unit.alone = true;
+        units_.push_back(std::move(unit));
       }
     }
     joinLines();
@@ -93,28 +94,38 @@ class Flip {
 
   Rect boxOf(const DKVisual* visual) const { return dkRectTransform(visual->bbox, shown_); }
 
-  // Around what is seen of a text: many lines have blanks at their ends.
-  Unit unitOf(DKVisual* visual) {
-    const auto* text = static_cast<const DKText*>(visual);
-    Rect box;
-    std::size_t dots = 0, others = 0;
-    bool hasLetters = false;
+  /// A letter that is seen.
+  struct Char {
+    std::size_t at;
+    Quad cell;
+    bool isDot, hasLetters;
+  };
+  static std::vector<Char> readChars(const DKText* text) {
+    std::vector<Char> chars;
+    std::size_t count = 0;
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const istr read = dkTextOfCode(text->font, c.code, c.length);
-      if (isBlank(read)) return;
-      box = rectAddRect(box, rectFromQuad(dkTextCell(text, c)));
-      ++(read == u"." ? dots : others);
-      hasLetters |= std::ranges::any_of(read, [](ichar unit) { return vnkIsAlpha(char32_t{unit}); });
+      if (read.empty() || !std::ranges::all_of(read, [](ichar unit) { return vnkIsSpace(char32_t{unit}); }))
+        chars.push_back({count, dkTextCell(text, c), read == u".",
+                         std::ranges::any_of(read, [](ichar unit) { return vnkIsAlpha(char32_t{unit}); })});
+      ++count;
     });
+    return chars;
+  }
+
+  // Around what is seen of a text: many lines have blanks at their ends.
+  Unit unitOf(DKText* text, std::span<const Char> chars) {
+    Rect box;
+    for (const Char& each : chars) box = rectAddRect(box, rectFromQuad(each.cell));
     const bool isBlank = rectIsEmpty(box);
     noteReach(text, box);
-    return {.objects = {visual},
+    return {.objects = {text},
             .box = dkRectTransform(isBlank ? text->bbox : box, shown_),
             .angle = angleOf(text),
             .isBlank = isBlank,
             .cell = cellOf(text),
-            .isLeader = others == 0 && dots >= kLeastDots,
-            .hasLetters = hasLetters};
+            .isLeader = chars.size() >= kLeastDots && std::ranges::all_of(chars, &Char::isDot),
+            .hasLetters = std::ranges::any_of(chars, &Char::hasLetters)};
   }
 
   // As far as a blank at its ends goes: many of them part texts, as tabs do.
@@ -131,48 +142,37 @@ class Flip {
     reaches_[text] = box;
   }
 
-  static bool isBlank(istrview read) { return read == u" " || read == u"\xA0"; }
-
   // A text can have the cells of a whole row in it with blanks between them, or a title with the dots that lead to its
   // page. Each of these changes sides by itself.
-  std::vector<DKVisual*> partsOf(DKVisual* visual) {
+  std::vector<Unit> unitsOf(DKVisual* visual) {
     auto* text = static_cast<DKText*>(visual);
-    struct Char {
-      std::size_t at;
-      Quad cell;
-      bool isDot;
-    };
-    std::vector<Char> chars;  // that are seen
-    std::size_t count = 0;
-    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      const istr read = dkTextOfCode(text->font, c.code, c.length);
-      if (!isBlank(read)) chars.push_back({count, dkTextCell(text, c), read == u"."});
-      ++count;
-    });
+    std::vector<Char> chars = readChars(text);
     std::vector<std::size_t> cuts;
     for (std::size_t first = 0, end = 0; first < chars.size(); first = end) {
       while (end < chars.size() && chars[end].isDot == chars[first].isDot) ++end;
       if (!chars[first].isDot || end - first < kLeastDots) continue;
-      cuts.push_back(chars[first].at);
-      if (end < chars.size()) cuts.push_back(chars[end].at);
+      if (first > 0) cuts.push_back(first);
+      if (end < chars.size()) cuts.push_back(end);
     }
     for (std::size_t i = 1; i < chars.size(); ++i) {
       const Quad &one = chars[i - 1].cell, &next = chars[i].cell;
       if (chars[i].at > chars[i - 1].at + 1 &&
           pointsDistance(one.p[3], next.p[0]) > kApart * pointsDistance(one.p[0], one.p[1]))
-        cuts.push_back(chars[i].at);
+        cuts.push_back(i);
     }
     const std::map<std::size_t, int> cells = cells_.contains(text) ? cells_.at(text) : std::map<std::size_t, int>();
     std::ranges::sort(cuts, std::greater());
-    std::vector<DKVisual*> parts{text};
-    for (const std::size_t at : cuts) {
-      DKText* rest = dkContentSplitTextAt(*dkPageGetContent(page_), text, at);
+    std::vector<Unit> units(1);
+    for (const std::size_t cut : cuts) {
+      DKText* rest = cut < chars.size() ? dkContentSplitTextAt(*dkPageGetContent(page_), text, chars[cut].at) : nullptr;
       if (!rest) continue;
-      parts.push_back(rest);
-      if (const auto behind = cells.upper_bound(at); behind != cells.begin())
+      if (const auto behind = cells.upper_bound(chars[cut].at); behind != cells.begin())
         cells_[rest].emplace(0, std::prev(behind)->second);
+      units.push_back(unitOf(rest, std::span(chars).subspan(cut)));
+      chars.resize(cut);
     }
-    return parts;
+    units.front() = unitOf(text, chars);
+    return units;
   }
 
   static void join(Unit& unit, Unit& other) {
@@ -285,8 +285,7 @@ class Flip {
     bool isFirst = true;
     for (DKVisual* each : box.objects) {
       if (each->kind != DKVisualKind::Text || !known_.insert(each).second) continue;
-      for (DKVisual* part : partsOf(each)) {
-        Unit text = unitOf(part);
+      for (Unit& text : unitsOf(each)) {
         if (isFirst || (text.angle == 0 && !isOnLine(units_.back().box, text.box)) || isApart(units_.back(), text))
           units_.push_back(std::move(text));
         else
