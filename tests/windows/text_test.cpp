@@ -122,6 +122,32 @@ TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
   EXPECT_EQ(text(), "Old words here");
 }
 
+// Who has clicked a text goes on reading with the keys that did it before.
+TEST_F(Text, PagesAreTurnedFromTheLastLineOfAText) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 1970 Td (A line) Tj 0 -12 Td (and the last) Tj ET", fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 6 0 R]/Count 3/MediaBox[0 0 200 2000]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("long.pdf", pdf.File()))));
+  view().SetZoom(1, CTalvekSevoView::Custom);
+  ASSERT_TRUE(run(3166));
+  QTest::qWait(50);
+  const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 1973}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
+  const auto press = [&](Qt::KeyboardModifiers modifiers = {}) {
+    const int before = view().GetScrollPosition().y();
+    QTest::keyClick(&view(), Qt::Key_PageDown, modifiers);
+    return view().GetScrollPosition().y() > before + 50;
+  };
+  EXPECT_FALSE(press()) << "to the text's end first";
+  EXPECT_TRUE(press());
+  EXPECT_TRUE(press());
+  EXPECT_TRUE(press(Qt::ControlModifier));
+  QTest::keyClicks(&view(), "!");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text), "A line an!d the last") << "the caret waited";
+}
+
 TEST_F(Text, ArrowsAndDeletingFollowLinesFromTheRight) {
   const std::string fonts =
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"

@@ -471,6 +471,15 @@ bool TextEditor::takesKey(const QKeyEvent& event) const {
          (isTyped(event) || formatKeyOf(event) || (isEditKey(event.key()) && !(event.modifiers() & Qt::AltModifier)));
 }
 
+// From a text's last line, and with Ctrl, these keys turn the pages: a reader who has clicked a text goes on reading.
+bool TextEditor::turnsPage(const QKeyEvent& event) {
+  if (event.key() != Qt::Key_PageUp && event.key() != Qt::Key_PageDown) return false;
+  if (event.modifiers() & Qt::ControlModifier) return true;
+  const DKTLStory& story = *selection_.story;
+  const DKTLPlace to = windowAway(event.key() == Qt::Key_PageUp ? -1 : 1);
+  return !(event.modifiers() & Qt::ShiftModifier) && dkTLLineOf(story, to) == dkTLLineOf(story, selection_.caret());
+}
+
 bool TextEditor::OnKey(QKeyEvent& event) {
   if (!takesKey(event)) return false;
   if (fresh_) {
@@ -478,7 +487,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     Close();
     return event.key() == Qt::Key_Escape;
   }
-  if (!renew()) return false;
+  if (!renew() || turnsPage(event)) return false;
   if (const int command = formatKeyOf(event)) return CommandRouter::get().Run(command), true;
   const bool whole = event.modifiers() & Qt::ControlModifier;
   switch (event.key()) {
