@@ -40,6 +40,7 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     band.drawn |= !row.text && height > 12;
     band.begins |= row.begins;
     band.ends |= row.ends;
+    band.bold = row.bold && (band.bold || band.rows.empty());
     band.rows.push_back(i);
   }
   for (VNKFlowBand& band : bands) band.plain &= band.size > 0 && band.box.height() < 1.6 * band.size;

@@ -9,6 +9,7 @@ struct VNKFlowRow {
   double base = 0, size = 0;
   bool text = false, plain = false;
   bool begins = false, ends = false;  ///< its paragraph
+  bool bold = false;                  ///< all of it
   VNKFlowItem* item = nullptr;
   std::uint32_t line = 0;
   int tableRow = -1;
@@ -28,6 +29,7 @@ struct VNKFlowBand {
   bool plain = true;                  ///< one line of readable text
   bool drawn = false;                 ///< a picture or table
   bool begins = false, ends = false;  ///< a line of text: its paragraph
+  bool bold = false;                  ///< a line of text: all of it
   int tableRow = -1;
   std::vector<std::size_t> rows;
 

@@ -195,6 +195,7 @@ class SheetReader {
       if (const auto frame = frames_.find(i); frame != frames_.end()) item.frame = frame->second;
       item.begins = first_.contains(i);
       item.ends = last_.contains(i);
+      item.bold = line.bold;
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
       item.whole = whole;
       item.placed = placed;

@@ -42,6 +42,7 @@ struct VNKFlowItem {
   double base = 0, size = 0;
   bool text = false, whole = false;   ///< the second: it belongs to a block that isn't parted
   bool begins = false, ends = false;  ///< a line: its paragraph
+  bool bold = false;                  ///< a line: all of it
   int tableRow = -1;                  ///< but between rows, see VNKPartedRows
   std::uint32_t frame = UINT32_MAX;   ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;

@@ -156,6 +156,22 @@ TEST(ColumnFlow, LinesKeepTheirIndentOnAPageThatIsOneLongList) {
   EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "10 ") << placeOf(edited.page(1), u"112");
 }
 
+TEST(ColumnFlow, ABoldLineStaysWithTheTextBelowIt) {
+  PdfBuilder pdf =
+      pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "/B 5 Tf (A title) Tj /F 5 Tf " + column(10, 30, 9, 3) + "ET",
+            "BT /F 5 Tf " + column(10, 90, 12, 7) + "ET");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont"
+              "/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>>>");
+  const EditedPage edited(pdf);
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"A title"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"A title").substr(0, 3), "10 ");
+  EXPECT_EQ(placeOf(edited.page(), u"109"), "");
+}
+
 TEST(ColumnFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
   PdfBuilder pdf =
       PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 4) +
