@@ -40,7 +40,7 @@ bool vnkIsMark(char32_t c) {
   return (U_GET_GC_MASK(codePoint(c)) & U_GC_M_MASK) != 0;
 }
 bool vnkIsAlpha(char32_t c) {
-  return u_isUAlphabetic(codePoint(c));
+  return c < 0x80 ? (c | 0x20) >= 'a' && (c | 0x20) <= 'z' : u_isUAlphabetic(codePoint(c));
 }
 bool vnkIsDigit(char32_t c) {
   return u_isdigit(codePoint(c));
@@ -52,6 +52,8 @@ bool vnkIsLower(char32_t c) {
   return vnkIsAlpha(c) && vnkToLower(c) == c;
 }
 bool vnkIsSpace(char32_t c) {
+  constexpr char32_t kOgham = 0x1680;  // the first blank behind those of Latin
+  if ((c > ' ' && c < 0x80) || (c > 0xA0 && c < kOgham)) return false;
   return c == ' ' || c == '\t' || c == '\n' || c == '\r' || c == 0xE001 || (c >= 0x80 && c <= 0xA0) ||
          (c >= 0x2000 && c <= 0x200D) || u_isUWhiteSpace(codePoint(c));
 }
@@ -59,7 +61,7 @@ bool vnkIsPunct(char32_t c) {
   return !vnkIsSpace(c) && !vnkIsAlnum(c);
 }
 bool vnkIsRtl(char32_t c) {
-  return isIn(kRtl, c);
+  return c >= kRtl[0].first && isIn(kRtl, c);
 }
 bool vnkIsUnspaced(char32_t c) {
   switch (u_getIntPropertyValue(codePoint(c), UCHAR_LINE_BREAK)) {

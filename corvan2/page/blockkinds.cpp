@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
@@ -232,7 +233,12 @@ class KindFinder {
     return apart && letters < kMostLetters && (signs > 0 || over) &&
            static_cast<double>(inWords) < kShare * static_cast<double>(words);
   }
-  static bool isOfSigns(const DKFont* font) {
+  bool isOfSigns(const DKFont* font) const {
+    const auto [known, fresh] = ofSigns_.try_emplace(font);
+    if (fresh) known->second = isNameOfSigns(font);
+    return known->second;
+  }
+  static bool isNameOfSigns(const DKFont* font) {
     const std::string name = dkFontNameKey(font->wish().name);
     return name.starts_with("cmsy") || name.starts_with("cmex") || name.starts_with("cmmi") ||
            name.find("math") != std::string::npos || name.starts_with("symbol");
@@ -240,7 +246,8 @@ class KindFinder {
 
   VNKPage& page_;
   double size_;
-  bool bold_ = false;  ///< most of the text is
+  bool bold_ = false;                                        ///< most of the text is
+  mutable std::unordered_map<const DKFont*, bool> ofSigns_;  ///< fonts, as far as they were asked for
 };
 
 }  // namespace

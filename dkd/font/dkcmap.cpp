@@ -93,7 +93,7 @@ std::shared_ptr<const DKCMap> DKCMap::Identity(bool vertical) {
 
 void DKCMap::use(const DKCMap& base) {
   for (const CodeSpace& space : base.spaces_) addSpace(space);
-  cids_.insert(cids_.end(), base.cids_.begin(), base.cids_.end());
+  cids_.all.insert(cids_.all.end(), base.cids_.all.begin(), base.cids_.all.end());
   identity_ |= base.identity_;
   vertical |= base.vertical;
   usesOther_ = true;
@@ -107,7 +107,7 @@ void DKCMap::addSpace(const CodeSpace& space) {
 void DKCMap::addTexts(std::uint32_t low, std::uint32_t high, const DKObj& target) {
   if (low > high) return;
   const auto add = [&](std::uint64_t first, std::uint64_t last, const DKObj& text) {
-    texts_.push_back({first, last, first, static_cast<std::uint32_t>(targets_.size())});
+    texts_.all.push_back({first, last, first, static_cast<std::uint32_t>(targets_.size())});
     targets_.push_back(textOf(text));
   };
   const DKArray* list = target.asArray();
@@ -123,7 +123,7 @@ void DKCMap::Parse(std::string_view program, int depth) {
   std::vector<DKObj> operands;
   const auto addCids = [this](std::string_view low, std::string_view high, const DKObj& cid) {
     const std::uint64_t first = keyOf(codeOf(low), low.size()), last = keyOf(codeOf(high), low.size());
-    if (first <= last) cids_.push_back({first, last, first, static_cast<std::uint32_t>(cid.asInt())});
+    if (first <= last) cids_.all.push_back({first, last, first, static_cast<std::uint32_t>(cid.asInt())});
   };
   std::shared_ptr<const DKCMap> other;
   DKObj value;
@@ -157,16 +157,16 @@ void DKCMap::Parse(std::string_view program, int depth) {
     operands.clear();
   }
   // The first text of a code holds, so those of the other map come last.
-  for (const DKSpan& span : other ? other->texts_ : std::vector<DKSpan>()) {
-    texts_.push_back({span.low, span.high, span.start, static_cast<std::uint32_t>(targets_.size())});
+  for (const DKSpan& span : other ? other->texts_.all : std::vector<DKSpan>()) {
+    texts_.all.push_back({span.low, span.high, span.start, static_cast<std::uint32_t>(targets_.size())});
     targets_.push_back(other->targets_[span.value]);
   }
   finish();
 }
 
 void DKCMap::finish() {
-  dkSpansMakeDisjoint(texts_, false);
-  dkSpansMakeDisjoint(cids_, true);  // a map's own CIDs replace those of the map that it uses
+  texts_.MakeDisjoint(false);
+  cids_.MakeDisjoint(true);  // a map's own CIDs replace those of the map that it uses
   shortest_ = hasTexts() || !hasCids() ? 1 : 2;
   if (!hasCids() || spaces_.empty()) return;
   shortest_ = 4;
@@ -193,7 +193,8 @@ std::uint32_t DKCMap::NextCode(std::string_view text, std::size_t& at, int& leng
   if (pairs_ && rest >= 2) {
     length = 2;
     at += 2;
-    return codeOf(text.substr(at - 2, 2));
+    return static_cast<std::uint32_t>(static_cast<unsigned char>(text[at - 2]) << 8 |
+                                      static_cast<unsigned char>(text[at - 1]));
   }
   SpaceSet spaces;
   spaces.set();
@@ -212,15 +213,19 @@ std::uint32_t DKCMap::NextCode(std::string_view text, std::size_t& at, int& leng
 
 std::uint32_t DKCMap::Cid(std::uint32_t code, int length) const {
   const std::uint64_t key = keyOf(code, static_cast<std::size_t>(length));
-  if (const DKSpan* span = dkSpansFind(cids_, key)) return span->value + static_cast<std::uint32_t>(key - span->start);
+  if (const DKSpan* span = cids_.Find(key)) return span->value + static_cast<std::uint32_t>(key - span->start);
   return identity_ ? code : 0;
 }
 
 istr DKCMap::Unicode(std::uint32_t code) const {
-  const DKSpan* span = dkSpansFind(texts_, code);
+  const DKSpan* span = texts_.Find(code);
   if (!span || targets_[span->value].empty()) return {};
   istr text = targets_[span->value];
-  if (const auto steps = static_cast<char32_t>(code - span->start)) {
+  const auto steps = static_cast<char32_t>(code - span->start);
+  constexpr char32_t kFirstSurrogate = 0xD800;
+  if (text.back() + steps < kFirstSurrogate) {
+    text.back() = static_cast<ichar>(text.back() + steps);
+  } else if (steps) {
     const bool pair = text.size() > 1 && isLowSurrogate(text.back()) && isHighSurrogate(text[text.size() - 2]);
     std::size_t last = text.size() - (pair ? 2 : 1);
     const char32_t character = istrNext(istrview(text), last);
@@ -233,19 +238,19 @@ istr DKCMap::Unicode(std::uint32_t code) const {
 void DKCMap::TakeTextsForCids() {
   const auto length = static_cast<std::size_t>(spaces_.empty() ? 2 : spaces_.front().length);
   const auto key = [&](std::uint64_t code) { return keyOf(static_cast<std::uint32_t>(code), length); };
-  for (const DKSpan& span : texts_) {
+  for (const DKSpan& span : texts_.all) {
     if (targets_[span.value].size() == 1)
-      cids_.push_back({key(span.low), key(span.high), key(span.start), targets_[span.value][0]});
+      cids_.all.push_back({key(span.low), key(span.high), key(span.start), targets_[span.value][0]});
   }
-  texts_.clear();
+  texts_ = {};
   finish();
 }
 
 void DKCMap::SetText(std::uint32_t code, istrview text) {
-  texts_.insert(texts_.begin(),
-                {code, code, code, static_cast<std::uint32_t>(targets_.size())});  // the first one holds
+  texts_.all.insert(texts_.all.begin(),
+                    {code, code, code, static_cast<std::uint32_t>(targets_.size())});  // the first one holds
   targets_.emplace_back(text);
-  dkSpansMakeDisjoint(texts_, false);
+  texts_.MakeDisjoint(false);
 }
 
 const std::vector<char32_t>& dkCMapCidToUnicode(std::string_view collection) {

@@ -38,7 +38,7 @@ class DKCMap {
   void ForEachCid(std::size_t most, const Each& each) const {
     if (identity_)
       for (std::uint32_t code = 0; code < 0x10000 && most; ++code, --most) each(code, 2, code);
-    for (const DKSpan& span : cids_) {
+    for (const DKSpan& span : cids_.all) {
       for (std::uint64_t key = span.low; key <= span.high && most; ++key, --most)
         each(static_cast<std::uint32_t>(key), static_cast<int>(key >> 32),
              span.value + static_cast<std::uint32_t>(key - span.start));
@@ -48,15 +48,15 @@ class DKCMap {
   /// Calls `each(code, text)` for every code of a ToUnicode map, as far as `most` codes go.
   template <class Each>
   void ForEachText(std::size_t most, const Each& each) const {
-    for (const DKSpan& span : texts_) {
+    for (const DKSpan& span : texts_.all) {
       for (std::uint64_t code = span.low; code <= span.high && most; ++code, --most)
         each(static_cast<std::uint32_t>(code), Unicode(static_cast<std::uint32_t>(code)));
     }
   }
 
   bool vertical = false;
-  bool hasCids() const { return identity_ || !cids_.empty(); }
-  bool hasTexts() const { return !texts_.empty(); }
+  bool hasCids() const { return identity_ || !cids_.all.empty(); }
+  bool hasTexts() const { return !texts_.all.empty(); }
 
   /// Two-byte codes that are their own CIDs.
   static std::shared_ptr<const DKCMap> Identity(bool vertical);
@@ -80,8 +80,8 @@ class DKCMap {
   std::array<SpaceSet, 4> ending_;   ///< the spaces whose codes have 1, 2, 3 or 4 bytes
   bool pairs_ = false;               ///< any two bytes are a code, as in most fonts
   int shortest_ = 1;                 ///< length of a code outside all spaces
-  std::vector<DKSpan> cids_;         ///< by code, above whose 32 bits stands its length
-  std::vector<DKSpan> texts_;        ///< the values are indexes of `targets_`
+  DKSpans cids_;                     ///< by code, above whose 32 bits stands its length
+  DKSpans texts_;                    ///< the values are indexes of `targets_`
   std::vector<istr> targets_;        ///< the text of a span's start; later codes count its last character up
   bool identity_ = false, usesOther_ = false;
 };

@@ -83,8 +83,8 @@ void DKFont::Reload() {
   std::fill(std::begin(named_), std::end(named_), false);
   std::fill(std::begin(widths_), std::end(widths_), 0);
   cidToGlyph_.clear();
-  cidWidths_.clear();
-  cidVerticals_.clear();
+  cidWidths_ = {};
+  cidVerticals_ = {};
   load();
 }
 
@@ -357,15 +357,15 @@ void DKFont::loadCompositeWidths(const DKDict* descendant) {
   verticalValues_.clear();
   const auto number = [](const DKArray* from, std::size_t at) { return dkArrayGet(from, at).asReal() / kEm; };
   dkFontForEachCidWidth(dkDictGetArray(descendant, DKN.W), 1, [&](auto first, auto last, auto* from, std::size_t at) {
-    cidWidths_.push_back({first, last, first, static_cast<std::uint32_t>(widthValues_.size())});
+    cidWidths_.all.push_back({first, last, first, static_cast<std::uint32_t>(widthValues_.size())});
     widthValues_.push_back(number(from, at));
   });
   dkFontForEachCidWidth(dkDictGetArray(descendant, DKN.W2), 3, [&](auto first, auto last, auto* from, std::size_t at) {
-    cidVerticals_.push_back({first, last, first, static_cast<std::uint32_t>(verticalValues_.size())});
+    cidVerticals_.all.push_back({first, last, first, static_cast<std::uint32_t>(verticalValues_.size())});
     verticalValues_.push_back({number(from, at), number(from, at + 1), number(from, at + 2)});
   });
-  dkSpansMakeDisjoint(cidWidths_, false);
-  dkSpansMakeDisjoint(cidVerticals_, false);
+  cidWidths_.MakeDisjoint(false);
+  cidVerticals_.MakeDisjoint(false);
 }
 
 bool DKFont::HasOneWidth() const {
@@ -461,15 +461,23 @@ DKFontChar DKFont::Next(std::string_view text, std::size_t& at) const {
   }
   c.code = encoding_->NextCode(text, at, c.length);
   const std::uint32_t cid = encoding_->Cid(c.code, c.length);
-  const DKSpan* width = dkSpansFind(cidWidths_, cid);
+  const DKSpan* width = cidWidths_.Find(cid);
   c.width = width ? widthValues_[width->value] : defaultWidth_;
   if (vertical_) {
-    const DKSpan* found = dkSpansFind(cidVerticals_, cid);
+    const DKSpan* found = cidVerticals_.Find(cid);
     const CidVertical* vertical = found ? &verticalValues_[found->value] : nullptr;
     c.origin = vertical ? Point{-vertical->x, -vertical->y} : Point{-c.width / 2, -defaultY_};
     c.width = vertical ? vertical->width : defaultDown_;
   }
   return c;
+}
+
+std::size_t DKFont::CountCodes(std::string_view text) const {
+  if (kind_ != Kind::Composite) return text.size();
+  std::size_t count = 0;
+  int length = 0;
+  for (std::size_t at = 0; at < text.size(); ++count) encoding_->NextCode(text, at, length);
+  return count;
 }
 
 istr DKFont::Unicode(std::uint32_t code, int length) const {
@@ -523,7 +531,7 @@ bool DKFont::CanShow(std::uint32_t code, int length) const {
   if (kind_ == Kind::Type3) return CharProc(code) != nullptr;
   if (!face_) return false;
   const std::uint32_t cid = kind_ == Kind::Composite ? encoding_->Cid(code, length) : 0;
-  const DKSpan* given = dkSpansFind(cidWidths_, cid);
+  const DKSpan* given = cidWidths_.Find(cid);
   // What an East Asian font has that is not embedded, its collection tells. Letters without a width of their own would
   // stand as wide apart as ideographs.
   if (kind_ == Kind::Composite && !embedded_) {

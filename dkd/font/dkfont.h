@@ -52,6 +52,8 @@ class DKFont {
 
   /// Takes the next character of a shown string.
   DKFontChar Next(std::string_view text, std::size_t& at) const;
+  /// How many characters a shown string has.
+  std::size_t CountCodes(std::string_view text) const;
   /// Of a composite font: all its characters are equally wide, and narrower than ideographs.
   bool HasOneWidth() const;
   /// Does the font itself, without help from others, have something to show for a code? A space needs only a width.
@@ -147,7 +149,7 @@ class DKFont {
   struct CidVertical {
     double width, x, y;
   };
-  std::vector<DKSpan> cidWidths_, cidVerticals_;  ///< the values are indexes of the next two
+  DKSpans cidWidths_, cidVerticals_;  ///< the values are indexes of the next two
   std::vector<double> widthValues_;
   std::vector<CidVertical> verticalValues_;
   double defaultWidth_ = 1, defaultY_ = 0.88, defaultDown_ = -1;

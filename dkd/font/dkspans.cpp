@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <queue>
 
+namespace {
+
 // A sweep over all places where a span begins or ends keeps the spans that are open there, the preferred one on top.
-void dkSpansMakeDisjoint(std::vector<DKSpan>& spans, bool lastWins) {
+void makeDisjoint(std::vector<DKSpan>& spans, bool lastWins) {
   const auto meet = [](const DKSpan& a, const DKSpan& b) { return b.low <= a.high; };
   if (std::ranges::adjacent_find(spans, meet) == spans.end()) return;  // as in most files
   std::vector<std::size_t> order(spans.size());
@@ -45,8 +47,25 @@ void dkSpansMakeDisjoint(std::vector<DKSpan>& spans, bool lastWins) {
   spans = std::move(result);
 }
 
-const DKSpan* dkSpansFind(const std::vector<DKSpan>& spans, std::uint64_t code) {
-  const auto after = std::upper_bound(spans.begin(), spans.end(), code,
+}  // namespace
+
+void DKSpans::MakeDisjoint(bool lastWins) {
+  constexpr std::size_t kFew = 4, kMost = 0xFFFF;
+  makeDisjoint(all, lastWins);
+  near_.clear();
+  if (all.size() < kFew) return;
+  for (std::size_t i = 0; i < std::min(all.size(), kMost); ++i) {
+    const std::uint64_t first = all[i].low - all.front().low, last = all[i].high - all.front().low;
+    if (last > kMost) return;
+    near_.resize(first);
+    near_.resize(last + 1, static_cast<std::uint16_t>(i + 1));
+  }
+}
+
+const DKSpan* DKSpans::Find(std::uint64_t code) const {
+  if (const std::uint64_t place = all.empty() ? 0 : code - all.front().low; place < near_.size())
+    return near_[place] ? &all[near_[place] - 1U] : nullptr;
+  const auto after = std::upper_bound(all.begin(), all.end(), code,
                                       [](std::uint64_t wanted, const DKSpan& span) { return wanted < span.low; });
-  return after != spans.begin() && code <= (after - 1)->high ? &*(after - 1) : nullptr;
+  return after != all.begin() && code <= (after - 1)->high ? &*(after - 1) : nullptr;
 }

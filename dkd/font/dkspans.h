@@ -11,8 +11,17 @@ struct DKSpan {
   std::uint32_t value;
 };
 
-/// Sorts spans and cuts those that overlap, so that each code lies in one of them: the first or the last in the list.
-void dkSpansMakeDisjoint(std::vector<DKSpan>& spans, bool lastWins);
+class DKSpans {
+ public:
+  std::vector<DKSpan> all;
 
-/// The span of a code among disjoint ones; nullptr when it lies in none.
-const DKSpan* dkSpansFind(const std::vector<DKSpan>& spans, std::uint64_t code);
+  /// Sorts them and cuts those that overlap, so that each code lies in one of them: the first or the last in the list.
+  void MakeDisjoint(bool lastWins);
+
+  /// The span of a code; nullptr when it lies in none. They have to be disjoint.
+  const DKSpan* Find(std::uint64_t code) const;
+
+ private:
+  // Asked for each letter of each text: most codes lie near to the first one, and have their span here, from 1.
+  std::vector<std::uint16_t> near_;
+};

@@ -276,11 +276,12 @@ static double endOf(const DKTLStory& story, const DKTLLine& line) {
 }
 
 static void findLeaders(DKTLStory& story) {
-  std::vector<DKTLChar> chars;
-  std::uint32_t taken = 0;  // characters of the old row that have been looked at
+  std::uint32_t taken = 0, kept = 0;  // characters that have been looked at, and how many there are of them now
   std::size_t para = 0;
   const auto takeUpTo = [&](std::uint32_t end) {
-    chars.insert(chars.end(), story.chars.begin() + taken, story.chars.begin() + end);
+    const auto chars = story.chars.begin();
+    if (kept < taken) std::move(chars + taken, chars + end, chars + kept);
+    kept += end - taken;
     taken = end;
   };
   std::vector<std::optional<DKTLTab>> stops(story.galleys.size());  // where the last such line of each frame ends
@@ -293,11 +294,11 @@ static void findLeaders(DKTLStory& story) {
     const bool single = known && dots.end == dots.first;
     if (single && !program) dots = findNumber(story, line);
     const std::uint32_t end = line.end;
-    line.first = static_cast<std::uint32_t>(chars.size());
+    line.first = kept;
     if (dots.end > dots.first) {
       takeUpTo(dots.first);
-      chars.push_back(story.chars[dots.sign]);
-      makeTab(story, chars.back(), dots.width);
+      story.chars[kept] = story.chars[dots.sign];
+      makeTab(story, story.chars[kept++], dots.width);
       taken = dots.end;
       DKTLParaProps& props = story.paras[para].props;
       // A single line tells nothing of the others: what was taken for their indent is what the dots lead to.
@@ -310,10 +311,10 @@ static void findLeaders(DKTLStory& story) {
       props.tabs = std::move(tabs);
     }
     takeUpTo(end);
-    line.end = static_cast<std::uint32_t>(chars.size());
+    line.end = kept;
     if (para < story.paras.size() && story.paras[para].end == end) story.paras[para++].end = line.end;
   }
-  story.chars = std::move(chars);
+  story.chars.resize(kept);
 }
 
 // Behind each gap before text that ends at a stop everything ends there: the widest one is the tab.

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <span>
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
@@ -25,6 +26,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextsplit.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -60,6 +62,7 @@ double lengthToAdjust(const DKText* text, double length) {
 
 std::vector<Code> codesOf(const DKText* text) {
   std::vector<Code> codes;
+  codes.reserve(dkTextGetCodeCount(text));
   double pen = 0;
   for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
     const DKTextPiece& piece = text->pieces[i];
@@ -87,11 +90,13 @@ class StoryMaker {
   explicit StoryMaker(DKTLStory& story) : story_(story) {}
 
   int Make(std::span<const DKTLSourceGalley> galleys) {
+    makeRoom(galleys);
     for (const DKTLSourceGalley& source : galleys) {
       story_.galleys.push_back(source.galley);
       dkTLNotePage(story_, source.galley.page);
       if (!calcInverseMatrix(upright_, source.galley.turn))
         return vnkErrorSet(VNK_INVALID_ARGUMENT, "A text frame has no area");
+      codes_.clear();
       std::size_t para = 0;
       for (const DKTLSourceLine& line : source.lines) {
         props_ = propsOf(galleys.subspan(static_cast<std::size_t>(&source - galleys.data())), para);
@@ -154,6 +159,15 @@ class StoryMaker {
   }
 
  private:
+  // For its characters and some that people add: long texts would be copied again and again as they grow.
+  void makeRoom(std::span<const DKTLSourceGalley> galleys) {
+    std::size_t count = 0;
+    for (const DKTLSourceGalley& galley : galleys)
+      for (const DKTLSourceLine& line : galley.lines)
+        for (const DKTLSpan& span : line.spans) count += span.end - span.first + 1;
+    story_.chars.reserve(count + count / 4);
+  }
+
   // Nobody sees how much space belongs above a paragraph that begins a frame. When text comes to stand above it there,
   // it is as much as above others that look like it, best behind one that looks like the one before.
   void findSpacesAtTops() {

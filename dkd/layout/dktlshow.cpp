@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <span>
 #include <string>
 #include <unordered_set>
 
@@ -185,15 +186,16 @@ static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& li
 }
 
 // The large brackets of formulas are letters that mean nothing by themselves, and hang far below their baseline.
-static bool isUnreadSign(const DKVisual* visual) {
-  bool any = false, read = false;
-  if (visual->kind != DKVisualKind::Text) return false;
-  const auto* text = static_cast<const DKText*>(visual);
-  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    any = true;
-    read = read || !dkTextOfCode(text->font, c.code, c.length).empty();
-  });
-  return any && !read;
+static bool isUnreadSign(const DKText* text) {
+  bool any = false;
+  for (const DKTextPiece& piece : std::span(text->pieces, text->pieceCount)) {
+    for (std::size_t at = 0; at < piece.length;) {
+      const DKFontChar c = text->font->Next({piece.bytes, piece.length}, at);
+      if (!text->font->Unicode(c.code, c.length).empty()) return false;
+      any = true;
+    }
+  }
+  return any;
 }
 
 // As in the names of some programs.
@@ -231,7 +233,7 @@ static void findMarks(DKTLStory& story, DKPage* page) {
     if (!label) shape = each;
     const bool foreign = each->kind == DKVisualKind::Text && !own.contains(static_cast<const DKText*>(each));
     const bool mirrored = foreign && isMirroredSign(each);
-    const bool sign = foreign && !label && (mirrored || isUnreadSign(each));
+    const bool sign = foreign && !label && (mirrored || isUnreadSign(static_cast<const DKText*>(each)));
     if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
         dkTLIsRule(story, each))
       continue;

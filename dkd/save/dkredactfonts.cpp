@@ -369,16 +369,16 @@ class Cleaner {
   void cleanCidWidths(const DKFont* font, DKDict* descendant, DKName key, std::uint32_t size, const Codes& used) {
     const DKArray* shared = dkDictGetArray(descendant, key);
     if (!shared) return;
-    std::vector<DKSpan> spans;
+    DKSpans spans;
     std::vector<std::pair<const DKArray*, std::size_t>> values;  // where each begins
     dkFontForEachCidWidth(shared, size, [&](auto first, auto last, const DKArray* from, std::size_t at) {
-      spans.push_back({first, last, first, static_cast<std::uint32_t>(values.size())});
+      spans.all.push_back({first, last, first, static_cast<std::uint32_t>(values.size())});
       values.emplace_back(from, at);
     });
-    dkSpansMakeDisjoint(spans, false);
+    spans.MakeDisjoint(false);
     std::map<std::uint32_t, const DKSpan*> kept;
     const auto keep = [&](std::uint32_t cid) {
-      if (const DKSpan* span = dkSpansFind(spans, cid)) kept.emplace(cid, span);
+      if (const DKSpan* span = spans.Find(cid)) kept.emplace(cid, span);
     };
     keep(0);  // stands for all that the font lacks
     dkFontForEachCode(font, [&](const DKFontCode& code) {

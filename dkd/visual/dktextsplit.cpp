@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
@@ -143,8 +144,8 @@ bool cutAtGaps(VNKChain& pool, DKText* text) {
   return begin > 0;
 }
 
-// Some programs set the cells of a row as one text with wide letter space: that is none of its letters. A title may have
-// its letters far apart, too, but has more of them.
+// Some programs set the cells of a row as one text with wide letter space: that is none of its letters. A title may
+// have its letters far apart, too, but has more of them.
 void makeGapsOfSpace(VNKChain& pool, DKText* text) {
   constexpr std::size_t kMostLetters = 3;
   if (!(text->charSpace > kColumnGap * text->size) || !(text->size > 0) || text->font->vertical()) return;
@@ -236,7 +237,10 @@ bool joinNext(VNKChain& pool, DKText* text) {
 }  // namespace
 
 std::size_t dkTextGetCodeCount(const DKText* text) {
-  return charsOf(text).size();
+  std::size_t count = 0;
+  for (const DKTextPiece& piece : std::span(text->pieces, text->pieceCount))
+    count += text->font->CountCodes({piece.bytes, piece.length});
+  return count;
 }
 
 DKText* dkTextSplitAt(DKPage* page, DKText* text, std::size_t index) {

@@ -448,8 +448,10 @@ class TextReader {
     if (!inPara_ || story.paras.empty()) return;
     istr run;
     const auto flush = [&] {
-      if (!run.empty())
-        story.paras.back().runs.push_back({.text = std::exchange(run, {}), .look = look_, .family = family_});
+      if (run.empty()) return;
+      story.paras.back().runs.push_back({.text = std::exchange(run, {}), .look = look_});
+      if (!family_.empty())
+        story.paras.back().runs.back().wish = std::make_shared<const TransWish>(TransWish{.family = family_});
     };
     while (!text.empty()) {
       const std::size_t end = std::min({text.find("<BR/>"), text.find("<TAB/>"), text.size()});

@@ -63,19 +63,19 @@ void readColour(std::string_view value, std::optional<DKRGB>& colour) {
   colour = DKRGB{part(16), part(8), part(0)};
 }
 
-void readSize(std::string_view value, TransRun& run) {
+void readSize(std::string_view value, TransWish& wish) {
   const std::string name = lower(trimmed(value));
   for (const NamedSize& each : kSizes) {
     if (!name.starts_with(each.name)) continue;
-    if (!run.resize && !run.own.size) run.resize = each.factor;
+    if (!wish.resize && !wish.format.size) wish.resize = each.factor;
     return;
   }
   double size = 0;
-  if (readNumber(value, size) && size > 0 && size < 1000 && !run.own.size && !run.resize) run.own.size = size;
+  if (readNumber(value, size) && size > 0 && size < 1000 && !wish.format.size && !wish.resize) wish.format.size = size;
 }
 
 // "italic bold 12 Family": each word says something by its place.
-void readFont(std::string_view value, TransRun& run) {
+void readFont(std::string_view value, TransWish& wish) {
   std::array<std::string_view, 3> words;
   value = trimmed(value);
   for (std::string_view& word : words) {
@@ -83,22 +83,22 @@ void readFont(std::string_view value, TransRun& run) {
     value = trimmed(value.substr(word.size()));
   }
   const std::string slant = lower(words[0]);
-  if (!run.own.italic) run.own.italic = slant.starts_with("italic") || slant.starts_with("oblique");
-  if (!run.own.bold) run.own.bold = lower(words[1]).starts_with("bold");
-  readSize(words[2], run);
-  if (run.family.empty()) run.family = trimmed(value.substr(0, value.find(',')));
+  if (!wish.format.italic) wish.format.italic = slant.starts_with("italic") || slant.starts_with("oblique");
+  if (!wish.format.bold) wish.format.bold = lower(words[1]).starts_with("bold");
+  readSize(words[2], wish);
+  if (wish.family.empty()) wish.family = trimmed(value.substr(0, value.find(',')));
 }
 
-void readSwatch(std::string_view text, TransRun& run) {
+void readSwatch(std::string_view text, TransWish& wish) {
   constexpr std::string_view kKey = "colid:";
   const std::size_t at = text.find(kKey);
-  if (at == std::string_view::npos || run.swatch >= 0) return;
+  if (at == std::string_view::npos || wish.swatch >= 0) return;
   text = trimmed(text.substr(at + kKey.size()));
-  std::from_chars(text.data(), text.data() + text.size(), run.swatch);
+  std::from_chars(text.data(), text.data() + text.size(), wish.swatch);
 }
 
 // What an element within another one says counts more.
-void readStyle(std::string_view style, TransRun& run, std::optional<DKTLAlign>& align) {
+void readStyle(std::string_view style, TransWish& wish, bool& isRaw, std::optional<DKTLAlign>& align) {
   while (!style.empty()) {
     const std::string_view each = style.substr(0, style.find(';'));
     style = style.substr(std::min(each.size() + 1, style.size()));
@@ -108,30 +108,30 @@ void readStyle(std::string_view style, TransRun& run, std::optional<DKTLAlign>& 
     const std::string_view value = trimmed(each.substr(colon + 1));
     double number = 0;
     const bool isNumber = readNumber(value, number);
-    if (key == "text-decoration" && !run.own.underline) {
-      run.own.underline = DKTLLineStyle{.on = lower(value).starts_with("underline")};
-    } else if (key == "underline" && !run.own.underline) {
-      run.own.underline = DKTLLineStyle{.on = isNumber && number != 0};
-    } else if (key == "text-rise" && isNumber && !run.own.rise) {
-      run.own.rise = number;  // in points; see the import
-    } else if (key == "text-scale" && isNumber && number > 0 && !run.own.scale) {
-      run.own.scale = std::clamp(number, 10.0, 1000.0) / 100;
-    } else if (key == "color" && !run.colour) {
-      readColour(value, run.colour);
-    } else if (key == "font-family" && run.family.empty()) {
-      run.family = value.substr(0, 511);
+    if (key == "text-decoration" && !wish.format.underline) {
+      wish.format.underline = DKTLLineStyle{.on = lower(value).starts_with("underline")};
+    } else if (key == "underline" && !wish.format.underline) {
+      wish.format.underline = DKTLLineStyle{.on = isNumber && number != 0};
+    } else if (key == "text-rise" && isNumber && !wish.format.rise) {
+      wish.format.rise = number;  // in points; see the import
+    } else if (key == "text-scale" && isNumber && number > 0 && !wish.format.scale) {
+      wish.format.scale = std::clamp(number, 10.0, 1000.0) / 100;
+    } else if (key == "color" && !wish.colour) {
+      readColour(value, wish.colour);
+    } else if (key == "font-family" && wish.family.empty()) {
+      wish.family = value.substr(0, 511);
     } else if (key == "font-size") {
-      readSize(value, run);
+      readSize(value, wish);
     } else if (key == "font") {
-      readFont(value, run);
+      readFont(value, wish);
     } else if (key == "colid") {
-      readSwatch(each, run);
-    } else if (key == "link" && run.link.empty()) {
-      run.link = value.substr(0, kLongestLink);
+      readSwatch(each, wish);
+    } else if (key == "link" && wish.link.empty()) {
+      wish.link = value.substr(0, kLongestLink);
     } else if (key == "text-align" && !align) {
       align = readAlign(value);
     } else if (key == "israwchars") {
-      run.seen.isRaw |= isNumber && number == 1;
+      isRaw |= isNumber && number == 1;
     }
   }
 }
@@ -171,21 +171,24 @@ class Reader {
 
   void addText(istr text) {
     TransRun run;
+    TransWish wish;
     run.text = std::move(text);
     for (std::size_t i = way_.size(); i-- > 0;) {
       const ezxml& each = *way_[i];
       const std::string name = lower(each.name);
-      if ((name == "strong" || name == "b") && !run.own.bold) run.own.bold = true;
-      if ((name == "em" || name == "i") && !run.own.italic) run.own.italic = true;
-      if (name == "u" && !run.own.underline) run.own.underline = DKTLLineStyle{.on = true};
-      if (const std::string* style = ezxml_attr_nocase(&each, "style")) readStyle(*style, run, para_.align);
+      if ((name == "strong" || name == "b") && !wish.format.bold) wish.format.bold = true;
+      if ((name == "em" || name == "i") && !wish.format.italic) wish.format.italic = true;
+      if (name == "u" && !wish.format.underline) wish.format.underline = DKTLLineStyle{.on = true};
+      if (const std::string* style = ezxml_attr_nocase(&each, "style"))
+        readStyle(*style, wish, run.seen.isRaw, para_.align);
       if (const std::string* raw = ezxml_attr_nocase(&each, "israwchars")) run.seen.isRaw |= *raw == "1";
       const std::string* look = name == "span" || name == "code" ? ezxml_attr_nocase(&each, "class") : nullptr;
       int number = 0;
-      if (look) readSwatch(*look, run);
+      if (look) readSwatch(*look, wish);
       if (look && !run.look && std::from_chars(look->data(), look->data() + look->size(), number).ec == std::errc())
         run.look = std::max(number, 0);
     }
+    if (!wish.IsEmpty()) run.wish = std::make_shared<const TransWish>(std::move(wish));
     para_.runs.push_back(std::move(run));
   }
 

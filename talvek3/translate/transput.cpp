@@ -86,11 +86,6 @@ std::vector<Unit> unitsOf(const TransRead& read) {
   return units;
 }
 
-bool isPlain(const TransRun& run) {
-  return dkTLFormatIsEmpty(run.own) && run.family.empty() && !run.resize && !run.colour && run.swatch < 0 &&
-         run.link.empty();
-}
-
 // What comes in the place of a paragraph. Blanks at its ends stay as they are.
 std::vector<Unit> unitsOf(const TransPara& para, const std::vector<Unit>& old) {
   std::vector<Unit> units;
@@ -239,7 +234,8 @@ class Import {
 
   static bool differs(const TransRead& read, const TransPara& now) {
     const std::vector<Unit> old = unitsOf(read), wanted = unitsOf(now, old);
-    return !wanted.empty() && (!isSame(old, wanted) || now.align || !std::ranges::all_of(now.runs, isPlain));
+    const auto hasWish = [](const TransRun& run) { return run.wish != nullptr; };
+    return !wanted.empty() && (!isSame(old, wanted) || now.align || std::ranges::any_of(now.runs, hasWish));
   }
 
   // ---- Fonts
@@ -544,8 +540,10 @@ class Import {
 
   // Looks that this paragraph doesn't have are those of another one.
   DKTLFormat formatFor(DKPage* page, const TransRun& run, const TransRead& read, double size) const {
-    DKTLFormat format = run.own;
-    std::optional<DKRGB> colour = run.colour;
+    static const TransWish kNone;
+    const TransWish& wish = run.wish ? *run.wish : kNone;
+    DKTLFormat format = wish.format;
+    std::optional<DKRGB> colour = wish.colour;
     const auto isKnown = [&] {
       return run.look == read.base ||
              std::ranges::any_of(read.stretches, [&](const TransStretch& each) { return each.look == run.look; });
@@ -561,17 +559,17 @@ class Import {
     } else if (format.rise && size > 0) {
       *format.rise /= format.size.value_or(size);
     }
-    if (run.resize) format.size = std::round(*run.resize * size);
-    if (!run.family.empty()) {
+    if (wish.resize) format.size = std::round(*wish.resize * size);
+    if (!wish.family.empty()) {
       const DKFontStyle style = dkFontStyleMake(format.bold.value_or(false), format.italic.value_or(false));
       const VNKErrorGuard guard;
-      DKFont* font = run.seen.isRaw ? nullptr : dkDocFindFontByFamilyStyle(doc_, run.family, style);
-      if (!font) font = dkDocGetFontByName(doc_, run.family);
+      DKFont* font = run.seen.isRaw ? nullptr : dkDocFindFontByFamilyStyle(doc_, wish.family, style);
+      if (!font) font = dkDocGetFontByName(doc_, wish.family);
       if (font) format.font = font;
     }
-    const auto* swatches = run.swatch >= 0 ? &dkDocGetColourCatalogue(doc_, &progress_) : nullptr;
-    if (swatches && static_cast<std::size_t>(run.swatch) < swatches->size()) {
-      format.fill = DKTLPaint{true, (*swatches)[static_cast<std::size_t>(run.swatch)].colour};
+    const auto* swatches = wish.swatch >= 0 ? &dkDocGetColourCatalogue(doc_, &progress_) : nullptr;
+    if (swatches && static_cast<std::size_t>(wish.swatch) < swatches->size()) {
+      format.fill = DKTLPaint{true, (*swatches)[static_cast<std::size_t>(wish.swatch)].colour};
     } else if (colour) {
       const double values[] = {static_cast<double>(colour->r), static_cast<double>(colour->g),
                                static_cast<double>(colour->b)};
@@ -613,13 +611,14 @@ class Import {
   // Those that a translator asked for. New ones lie on the page once the text has its place.
   void putLinks(DKTLStory& story, std::uint32_t para, const Planned& planned, const std::vector<Unit>& now) {
     const std::vector<TransRun>& runs = planned.now->runs;
-    if (std::ranges::all_of(runs, [](const TransRun& run) { return run.link.empty(); })) return;
+    if (std::ranges::all_of(runs, [](const TransRun& run) { return !run.wish || run.wish->link.empty(); })) return;
     const std::vector<std::uint32_t> places = placesOf(story, para);
     const std::vector<DKTLUnder> under = dkTLGetUnder(story);
     for (std::size_t at = 0; at < now.size() && places.size() == now.size();) {
       std::size_t end = at + 1;
       while (end < now.size() && now[end].run == now[at].run) ++end;
-      const std::string link = now[at].run < runs.size() ? runs[now[at].run].link : std::string();
+      const bool isLink = now[at].run < runs.size() && runs[now[at].run].wish;
+      const std::string link = isLink ? runs[now[at].run].wish->link : std::string();
       const std::uint32_t first = places[at], behind = places[end - 1] + 1;
       constexpr std::string_view kKnown = "xref:";
       if (link.starts_with(kKnown)) {

@@ -187,8 +187,12 @@ TransRead TransReader::Read(std::uint32_t para) {
   };
   std::vector<Look> looks;
   std::unordered_map<std::uint64_t, std::size_t> known;  // by style and set
+  auto recent = known.end();
   const auto lookOf = [&](const DKTLChar& c, std::uint32_t set) {
-    const auto [place, fresh] = known.try_emplace(std::uint64_t{c.style} << 32 | set);
+    const std::uint64_t key = std::uint64_t{c.style} << 32 | set;
+    if (recent != known.end() && recent->first == key) return recent->second;
+    const auto [place, fresh] = known.try_emplace(key);
+    recent = place;
     if (!fresh) return place->second;
     const DKTLStyle& style = story_.styles[c.style];
     const auto same = std::find_if(looks.begin(), looks.end(), [&](const Look& each) {
@@ -200,24 +204,31 @@ TransRead TransReader::Read(std::uint32_t para) {
   };
   constexpr std::size_t kNone = SIZE_MAX;
   struct Found {
-    TransStretch stretch;
+    std::size_t begin;  // in `text`
     std::size_t look;
     std::uint32_t set;
+    std::uint16_t style;
+    std::uint32_t home;
   };
   std::vector<Found> found;
+  istr text;
+  std::vector<std::uint32_t> places;
   const std::uint32_t first = dkTLLabelEnd(story_, para), end = story_.paras[para].end - 1;
+  text.reserve(end - first);
+  places.reserve(end - first);
   for (std::uint32_t at = first; at < end; ++at) {
     const DKTLChar& c = story_.chars[at];
     if (c.flags & (DKTL_SOFT_HYPHEN | DKTL_LABEL)) continue;
-    istr text = dkTLCharGetStr(story_, at);
-    if (text.size() == 1 && (found.empty() || isBlank(found.back().stretch.text.back()))) text[0] = standalone(text[0]);
+    istr letters = dkTLCharGetStr(story_, at);
+    if (letters.size() == 1 && (text.empty() || isBlank(text.back()))) letters[0] = standalone(letters[0]);
     const std::uint32_t set = over_[at];
     const std::size_t look = isWhite(c) ? kNone : lookOf(c, set);
-    if (look != kNone) looks[look].letters += static_cast<std::uint32_t>(text.size());
-    if (found.empty() || found.back().look != look || sets_[found.back().set] != sets_[set])
-      found.push_back({{{}, {}, 0, c.style, c.home, look != kNone, false, sets_[set]}, look, set});
-    found.back().stretch.text += text;
-    found.back().stretch.places.insert(found.back().stretch.places.end(), text.size(), at);
+    if (look != kNone) looks[look].letters += static_cast<std::uint32_t>(letters.size());
+    if (found.empty() || found.back().look != look ||
+        (found.back().set != set && sets_[found.back().set] != sets_[set]))
+      found.push_back({text.size(), look, set, c.style, c.home});
+    text += letters;
+    places.resize(text.size(), at);
   }
   TransRead read;
   if (looks.empty()) return read;
@@ -228,31 +239,33 @@ TransRead TransReader::Read(std::uint32_t para) {
     if (looks[base].number != kept && (looks[i].number == kept || looks[i].letters > looks[base].letters)) base = i;
   }
   read.base = looks[base].number;
-  const auto joins = [&](const TransStretch& a, const TransStretch& b) { return a.look == b.look && a.over == b.over; };
+  std::size_t begin = 0;  // of the last stretch
+  const auto finish = [&](std::size_t behind) {
+    TransStretch& last = read.stretches.back();
+    last.text = text.substr(begin, behind - begin);
+    last.places.assign(places.begin() + static_cast<std::ptrdiff_t>(begin),
+                       places.begin() + static_cast<std::ptrdiff_t>(behind));
+    begin = behind;
+  };
   for (std::size_t i = 0; i < found.size(); ++i) {
-    TransStretch& stretch = found[i].stretch;
-    stretch.fixedPitch = stretch.hasLetters && isFixedPitch(story_.styles[stretch.style].font);
-    if (found[i].look != kNone) {
-      stretch.look = found[i].look == base ? 0 : looks[found[i].look].number;
-    } else if (!read.stretches.empty() && i + 1 < found.size() && found[i + 1].look == found[i - 1].look &&
-               found[i + 1].set == found[i - 1].set) {  // between letters that are alike
-      stretch.look = read.stretches.back().look;
-      stretch.over = read.stretches.back().over;
-    } else {
-      stretch.look = 0;
-      stretch.over.clear();
-    }
-    if (read.stretches.empty() || !joins(read.stretches.back(), stretch)) {
-      read.stretches.push_back(std::move(stretch));
+    const Found& each = found[i];
+    const bool hasLetters = each.look != kNone;
+    TransStretch* last = read.stretches.empty() ? nullptr : &read.stretches.back();
+    const bool isBetween = !hasLetters && last && i + 1 < found.size() && found[i + 1].look == found[i - 1].look &&
+                           found[i + 1].set == found[i - 1].set;  // letters that are alike
+    const int look = isBetween ? last->look : hasLetters && each.look != base ? looks[each.look].number : 0;
+    const std::vector<std::uint32_t>& over = isBetween ? last->over : sets_[hasLetters ? each.set : 0];
+    const bool fixedPitch = hasLetters && isFixedPitch(story_.styles[each.style].font);
+    if (!last || last->look != look || last->over != over) {
+      if (last) finish(each.begin);
+      read.stretches.push_back({{}, {}, look, each.style, each.home, hasLetters, fixedPitch, over});
       continue;
     }
-    TransStretch& last = read.stretches.back();
-    if (!last.hasLetters && stretch.hasLetters) last.style = stretch.style, last.home = stretch.home;
-    last.fixedPitch |= stretch.fixedPitch;
-    last.hasLetters |= stretch.hasLetters;
-    last.text += stretch.text;
-    last.places.insert(last.places.end(), stretch.places.begin(), stretch.places.end());
+    if (!last->hasLetters && hasLetters) last->style = each.style, last->home = each.home;
+    last->fixedPitch |= fixedPitch;
+    last->hasLetters |= hasLetters;
   }
+  finish(text.size());
   return read;
 }
 

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <unordered_set>
@@ -31,17 +32,25 @@ struct TransSeen {
   std::uint32_t link = 0;  ///< the number of the annotation that lies on it
 };
 
-struct TransRun {
-  istr text;            ///< "\t", and U+2028 where the author ended a line
-  int look = 0;         ///< its number; 0: as most letters of the paragraph
-  DKTLFormat own = {};  ///< what the translator asked for besides
+/// What a translator asks for besides the words.
+struct TransWish {
+  DKTLFormat format = {};
   std::string family = {};
-  TransSeen seen = {};
   int swatch = -1;                    ///< of the document's colours, see dkDocGetColourCatalogue
   std::string link = {};              ///< an address, or "xref:1A" for the link that the document has by this number
-  bool fixedPitch = false;            ///< in the document: commands, names of files, program text
   std::optional<double> resize = {};  ///< times the size that its letters have
   std::optional<DKRGB> colour = {};
+  bool IsEmpty() const {
+    return dkTLFormatIsEmpty(format) && family.empty() && swatch < 0 && link.empty() && !resize && !colour;
+  }
+};
+
+struct TransRun {
+  istr text;     ///< "\t", and U+2028 where the author ended a line
+  int look = 0;  ///< its number; 0: as most letters of the paragraph
+  TransSeen seen = {};
+  bool fixedPitch = false;                     ///< in the document: commands, names of files, program text
+  std::shared_ptr<const TransWish> wish = {};  ///< mostly none
 };
 struct TransPara {
   std::int32_t id = 0;

@@ -440,11 +440,11 @@ TEST(Translate, ReadsWhatTranslatorsWrite) {
                     runs));
   ASSERT_EQ(runs.size(), 7U);
   EXPECT_EQ(runs[1].text, u"\u2028");
-  EXPECT_TRUE(runs[3].own.bold.value_or(false) && !runs[3].own.italic);
-  EXPECT_TRUE(runs[4].own.bold.value_or(false) && runs[4].own.italic.value_or(false));
+  EXPECT_TRUE(runs[3].wish->format.bold.value_or(false) && !runs[3].wish->format.italic);
+  EXPECT_TRUE(runs[4].wish->format.bold.value_or(false) && runs[4].wish->format.italic.value_or(false));
   EXPECT_EQ(runs[5].look, 7);
-  EXPECT_EQ(runs[5].own.size, 12);
-  EXPECT_EQ(runs[5].colour->r, 1);
+  EXPECT_EQ(runs[5].wish->format.size, 12);
+  EXPECT_EQ(runs[5].wish->colour->r, 1);
   EXPECT_EQ(runs[6].text, u"é");
   EXPECT_FALSE(transReadHTML("<b>a", runs)) << "half a reply";
 }
