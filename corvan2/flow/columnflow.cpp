@@ -185,6 +185,28 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   return vnkFlowFindRoom(story, {kGives[0], 0, true}, room);
 }
 
+// Puts lines and grounds of tables together again that were cut so that rows could part. False when there are none.
+static bool joinRows(VNKColumnFlow& flow) {
+  bool any = false;
+  for (VNKFlowSheet& sheet : flow.sheets) {
+    if (sheet.cuts.empty() || sheet.life.expired()) continue;
+    vnkPageJoinRows(sheet.page, std::exchange(sheet.cuts, {}));
+    any = true;
+  }
+  return any;
+}
+
+static bool standsAsAtFirst(const VNKColumnFlow& flow) {
+  const auto isHome = [](const VNKFlowItem& item) {
+    return item.page == item.home && std::hypot(item.moved.x, item.moved.y) < kFlowSame &&
+           std::fabs(item.longer) < kFlowSame;
+  };
+  return std::ranges::all_of(flow.sheets, [&](const VNKFlowSheet& sheet) {
+    return std::ranges::all_of(sheet.columns,
+                               [&](const VNKFlowColumn& column) { return std::ranges::all_of(column.items, isHome); });
+  });
+}
+
 // Brings all to the pages.
 static int show(DKTLStory& story, const VNKFlowRoom& room) {
   VNKColumnFlow& state = *story.flow;
@@ -206,8 +228,10 @@ static int show(DKTLStory& story, const VNKFlowRoom& room) {
     state.places[i].y += story.lines[i].y - seen[i].y;
   }
   vnkFlowNoteMoved(story, room, homes);
+  const bool joined = state.row && standsAsAtFirst(state) && joinRows(state);
   tellOthers(story, steps);
   vnkFlowTakePagesOut(story, room);
+  if (joined) story.flow = nullptr, story.freeFoot = false;  // the next edit begins anew
   return 0;
 }
 
@@ -228,7 +252,9 @@ static void giveUp(DKTLStory& story) {
     if (number < state.galleys) vnkFlowBeginAt(story, number, base);
   for (const auto& [number, top] : std::exchange(state.tops, {}))
     if (number < state.galleys) story.galleys[number].box.top = top;
-  tellOthers(story, vnkFlowMoveItemsBack(story));
+  const VNKFlowSteps steps = vnkFlowMoveItemsBack(story);
+  joinRows(state);
+  tellOthers(story, steps);
   vnkFlowTakePagesOut(story, {});
   state.runs = story.freeFoot = false;
   state.full = true;

@@ -223,7 +223,6 @@ bool push(DKTLStory& story, std::uint32_t number) {
 
 // In a table the row ends where its longest cell does.
 bool pushRow(DKTLStory& story) {
-  constexpr double kOnEdge = 2;  // points; half of a thick line
   const VNKRowEdge& row = *story.flow->row;
   const std::vector<VNKFlowColumn*> columns = columnsOf(story, 0);
   if (columns.empty()) return false;
@@ -235,8 +234,8 @@ bool pushRow(DKTLStory& story) {
   for (const DKTLLine& line : story.lines) text = std::min(text, line.y + static_cast<double>(line.descent));
   const double growth = row.edge - row.find(text);
   for (VNKFlowItem& item : column->items) {
-    const bool below = (item.box.top + item.box.bottom) / 2 < row.edge + (item.text ? 0 : kOnEdge);
-    const bool ends = item.box.bottom < row.edge + kOnEdge;
+    const bool below = (item.box.top + item.box.bottom) / 2 < row.edge + (item.text ? 0 : row.lines);
+    const bool ends = item.box.bottom < row.edge + row.lines;
     if (ends && item.placed == VNKFlowPlaced::Foot) continue;
     column->isLoose |= ends && item.placed == VNKFlowPlaced::Head;
     if (below) {
@@ -246,7 +245,7 @@ bool pushRow(DKTLStory& story) {
     } else if (!item.text && ends && item.objects.size() == 1 && isRuled(item.objects[0])) {
       item.longer = 0;
       item.longerAt.clear();
-      if (std::fabs(growth) >= kFlowSame) lengthen(item, row.edge + kOnEdge, growth);
+      if (std::fabs(growth) >= kFlowSame) lengthen(item, row.edge + row.lines, growth);
     }
   }
   return true;

@@ -331,8 +331,11 @@ class SheetReader {
 }  // namespace
 
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page) {
-  if (story.flow->row) vnkPageCutRows(page);
-  return SheetReader(story, page).Run();
+  std::vector<VNKCutPath> cuts;
+  if (story.flow->row) cuts = vnkPageCutRows(page);
+  VNKFlowSheet sheet = SheetReader(story, page).Run();
+  sheet.cuts = std::move(cuts);
+  return sheet;
 }
 
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {

@@ -98,6 +98,7 @@ struct VNKFlowSheet {
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
   std::unordered_set<const DKVisual*> labels;                 ///< those among them that belong to a drawing
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
+  std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
   bool fields = false;                                        ///< a form: all that stands on it stays there
   bool added = false;    ///< behind the last page, for text that had no room any more
   bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 #include <memory>
-#include <type_traits>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -28,9 +27,12 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
+
+static constexpr double kOnEdge = 2;  // points; half of a thick line
 
 // All in page space, for text that stands upright there.
 struct VNKRowGrowth {
@@ -39,6 +41,7 @@ struct VNKRowGrowth {
 
   double first = 0;                   ///< the lower edge of the row before the first edit
   double edge = 0;                    ///< and now
+  double lines = kOnEdge;             ///< so far above it there are lines that belong to it
   double white = 0;                   ///< between the text and that edge
   bool tight = false;                 ///< this text decides how high its row is
   double others = 1e9;                ///< the lowest text of the row's other cells
@@ -61,7 +64,6 @@ struct VNKRowGrowth {
 namespace {
 
 constexpr double kSame = 0.01;  // points
-constexpr double kOnEdge = 2;   // points; half of a thick line
 constexpr double kAround = 4;   // points that the lines of a table may stick out
 constexpr double kFar = 30;     // points of white above what stands by itself
 constexpr double kApart = 8;    // and those that it keeps
@@ -100,6 +102,7 @@ class RowReader {
     row_.text = lowestOf(story_);
     own_ = dkTLGetTexts(story_);
     findWhite();
+    findLines();
     findFooter();
     findReach();
     findObjects(dkPageGetContent(page_)->root);
@@ -132,6 +135,26 @@ class RowReader {
     }
     row_.tight = row_.text - row_.first < least + 1;
     row_.white = std::max(least, 0.0);
+  }
+
+  // The edge is the lowest line where two or three stand close together.
+  void findLines() {
+    constexpr double kNear = 3, kThin = 3.5;  // points
+    const auto add = [this](const Rect& box) {
+      const double above = (box.top + box.bottom) / 2 - row_.first;
+      if (box.height() < kThin && box.width() > kThin && above > 0 && above <= kNear && box.left < cell_->box.right &&
+          box.right > cell_->box.left)
+        row_.lines = std::max(row_.lines, box.top + kSame - row_.first);
+    };
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+      if (each.visual->kind != DKVisualKind::Path || !grid_->ruled) continue;
+      const auto* path = static_cast<const DKPathObject*>(each.visual);
+      if (path->fill) std::ranges::for_each(dkPathComputeBBoxes(path->path), add);
+      if (path->stroke)
+        dkPathForEachRule(path->path, [&add](Point a, Point b) {
+          add({std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)});
+        });
+    }
   }
 
   // What stands by itself at the foot of the page stays there.
@@ -221,7 +244,7 @@ class RowReader {
       return;
     }
     if (each->kind == DKVisualKind::Path && rectInsideTol(box, around_, 0)) {
-      if (box.bottom < row_.first + kOnEdge) row_.across.push_back(static_cast<DKPathObject*>(each));
+      if (box.bottom < row_.first + row_.lines) row_.across.push_back(static_cast<DKPathObject*>(each));
       return;
     }
     // Below all text there are only the lines of a footer.
@@ -303,8 +326,8 @@ class RowMover {
     damage(path);
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
     for (std::uint32_t i = 0; i < old.pointCount; ++i)
-      points[i] = {old.points[i].x, old.points[i].y - (old.points[i].y < row_.edge + kOnEdge ? down : 0)};
-    const bool whole = dkPathGetBounds(old).top < row_.edge + kOnEdge;
+      points[i] = {old.points[i].x, old.points[i].y - (old.points[i].y < row_.edge + row_.lines ? down : 0)};
+    const bool whole = dkPathGetBounds(old).top < row_.edge + row_.lines;
     dkPathReshape(page_, path, points);
     damage(path);
     if (whole) moved_[path] = {0, -down};
@@ -332,25 +355,10 @@ bool flowOver(DKTLStory& story, int& error) {
     const double edge = std::min(text + inCell, others) - white;
     return tight ? edge : std::min(first, edge);
   };
-  const VNKPathParts parts = vnkPageCutRows(story.galleys.front().page);
-  if (vnkFlowRow(story, {row.edge, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}}, error)) {
-    story.row = nullptr;
-    return true;
-  }
-  const auto putParts = [&parts](auto& drawn) {
-    std::remove_reference_t<decltype(drawn)> all;
-    for (auto* each : drawn) {
-      const auto cut = parts.find(each);
-      if (cut == parts.end())
-        all.push_back(each);
-      else
-        all.insert(all.end(), cut->second.begin(), cut->second.end());
-    }
-    drawn = std::move(all);
-  };
-  putParts(row.across);
-  putParts(row.below);
-  return false;
+  if (!vnkFlowRow(story, {row.edge, row.lines, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}}, error))
+    return false;
+  story.row = nullptr;
+  return true;
 }
 
 bool isCurrent(const DKTLStory& story) {

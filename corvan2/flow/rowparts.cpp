@@ -64,7 +64,7 @@ class PathCutter {
   }
 
   // Returns 0 or an error code.
-  int Cut(const std::vector<double>& edges, std::vector<DKPathObject*>& parts) {
+  int Cut(const std::vector<double>& edges, VNKCutPath& cut) {
     DKVisual* after = path_;
     for (std::size_t i = 0; i <= edges.size(); ++i) {
       const double top = i > 0 ? edges[i - 1] : HUGE_VAL, bottom = i < edges.size() ? edges[i] : -HUGE_VAL;
@@ -80,11 +80,12 @@ class PathCutter {
         part->fill = fills;
         part->stroke = !fills;
         dkVisUpdateBounds(part);
-        parts.push_back(part);
+        cut.parts.push_back(dkVisWithOwnClip(part));
         after = part;
       }
     }
-    return dkPageRemoveVisObject(page_, path_);
+    cut.whole = dkVisWithOwnClip(path_);
+    return dkPageRemoveVisObject(page_, cut.whole);
   }
 
  private:
@@ -95,19 +96,25 @@ class PathCutter {
     }
     if (closed) ops_.push_back(DKPath::Close);
   }
+  // What lies on an edge belongs to the row above it.
+  static bool isBetween(double y, double top, double bottom) { return y <= top - kOnEdge && y > bottom - kOnEdge; }
   void addBoxes(double top, double bottom) {
     for (const Rect& box : boxes_) {
+      if (box.height() < kThin) {  // two halves of a line would look paler than all of it
+        if (isBetween((box.top + box.bottom) / 2, top, bottom)) addBox(box);
+        continue;
+      }
       const double from = std::min(box.top, top), to = std::max(box.bottom, bottom);
-      if (from <= to) continue;
-      if (from - to < kOnEdge && box.height() > kThin) continue;  // the end of a line that sticks out
-      add({{box.left, to}, {box.right, to}, {box.right, from}, {box.left, from}}, true);
+      if (from - to >= kOnEdge) addBox({from, box.left, to, box.right});  // else the end of a line that sticks out
     }
   }
-  // What lies on an edge belongs to the row above it.
+  void addBox(const Rect& box) {
+    add({{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}}, true);
+  }
   void addLines(double top, double bottom) {
     for (const auto& [a, b] : lines_) {
       if (std::fabs(a.y - b.y) < kLeans) {
-        if (a.y <= top - kOnEdge && a.y > bottom - kOnEdge) add({a, b}, false);
+        if (isBetween(a.y, top, bottom)) add({a, b}, false);
         continue;
       }
       const double from = std::min(std::max(a.y, b.y), top), to = std::max(std::min(a.y, b.y), bottom);
@@ -133,23 +140,35 @@ class PathCutter {
 
 }  // namespace
 
-VNKPathParts vnkPageCutRows(DKPage* page) {
+std::vector<VNKCutPath> vnkPageCutRows(DKPage* page) {
   const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
-  VNKPathParts parts;
+  std::vector<VNKCutPath> cuts;
+  std::unordered_set<const DKVisual*> known;
   for (const VNKGrid& grid : reading->grids) {
     if (!isUpright(*reading, grid)) continue;
     const std::vector<double> edges = edgesOf(grid);
     for (const VNKDrawn& each : drawn) {
-      if (each.visual->kind != DKVisualKind::Path || !isIn(grid, each.box) || parts.contains(each.visual)) continue;
+      if (each.visual->kind != DKVisualKind::Path || !isIn(grid, each.box) || known.contains(each.visual)) continue;
       std::vector<double> through;
       std::ranges::copy_if(edges, std::back_inserter(through), [&](double edge) { return crosses(each.box, edge); });
       PathCutter cutter(page, static_cast<DKPathObject*>(each.visual));
       if (through.empty() || !cutter.Read()) continue;
-      if (cutter.Cut(through, parts[each.visual])) return vnkErrorClear(), parts;
+      known.insert(each.visual);
+      if (cutter.Cut(through, cuts.emplace_back())) return vnkErrorClear(), cuts;
     }
   }
-  return parts;
+  return cuts;
+}
+
+void vnkPageJoinRows(DKPage* page, const std::vector<VNKCutPath>& cuts) {
+  for (const VNKCutPath& cut : cuts) {
+    if (!cut.whole) continue;
+    DKVisual* first = cut.parts.front();
+    if (dkVisInsertAfter(page, first->parent, first->prev, cut.whole)) return vnkErrorClear();
+    for (DKVisual* part : cut.parts)
+      if (dkPageRemoveVisObject(page, part)) return vnkErrorClear();
+  }
 }
 
 VNKPartedRows::VNKPartedRows(const VNKPage& page) {

@@ -5,17 +5,18 @@
 #pragma once
 
 #include <functional>
-#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
 #include "corvan2/page/vnkpage.h"
 
-struct DKPathObject;
-
-/// What stands there now in place of each path that was cut.
-using VNKPathParts = std::unordered_map<const DKVisual*, std::vector<DKPathObject*>>;
-VNKPathParts vnkPageCutRows(DKPage* page);
+struct VNKCutPath {
+  DKVisual* whole = nullptr;     ///< with its clip; on no page now
+  std::vector<DKVisual*> parts;  ///< that stand there in its place
+};
+std::vector<VNKCutPath> vnkPageCutRows(DKPage* page);
+/// When all rows are where they were: lines that are drawn in one look a little different.
+void vnkPageJoinRows(DKPage* page, const std::vector<VNKCutPath>& cuts);
 
 /// The rows of a page's tables. What a cell or a drawing spans is one row.
 class VNKPartedRows {
@@ -36,6 +37,7 @@ class VNKPartedRows {
 /// The row of a table in which a text stands, before an edit.
 struct VNKRowEdge {
   double edge = 0;                             ///< where it ends
+  double lines = 0;                            ///< so far above that edge there are lines that belong to it
   double text = 0;                             ///< and the text in it
   std::function<double(double text)> find;     ///< where it ends when the text ends there
   std::unordered_set<const DKVisual*> inCell;  ///< texts below this one in the same cell

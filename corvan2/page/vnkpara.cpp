@@ -187,7 +187,9 @@ class ParaFinder {
   void alignInCell(const Room& room) {
     const double same = kAligned * line(0).size;
     const Inset& inset = *room.inset;
-    const bool right = inset.mostRight - inset.right < same && inset.mostLeft - inset.left > 2 * same;
+    // Digits below each other begin at one place, too, but far from the left.
+    const bool right = inset.mostRight - inset.right < same &&
+                       (inset.mostLeft - inset.left > 2 * same || inset.left > 4 * std::max(inset.right, same));
     const bool centred = !right && inset.offMiddle < same && inset.mostLeft - inset.left > 2 * same;
     for (VNKPara& para : galley_->paras) {
       if (para.end - para.first > 1 && !right && !centred) {

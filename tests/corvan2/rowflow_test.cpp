@@ -9,10 +9,10 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "tests/support/drawnpage.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
-
 constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
 
 // Two rows and a line of text below them. The line on the right edge is drawn by itself too.
@@ -149,6 +149,41 @@ TEST(RowFlow, SumsStandAtTheRightThoughTheNextOneIsAsWide) {
   ASSERT_TRUE(at.story);
   EXPECT_EQ(at.story->lines.size(), 1U);
   EXPECT_EQ(at.story->paras.front().props.align, DKTLAlign::Right);
+}
+
+TEST(RowFlow, DigitsBelowEachOtherStandAtTheRight) {
+  EditedPage page(
+      PdfBuilder::Page("BT /F 5 Tf 45.5 83 Td (4) Tj 40 0 Td (6) Tj -40 -10 Td (7) Tj 40 0 Td (9) Tj ET "
+                       "10 70 80 20 re S 10 80 m 90 80 l S 50 70 m 50 90 l S",
+                       kFonts));
+  DKTLSelection at = behind(page.page(), u"4");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u"52.50"); }), 0);
+  ASSERT_EQ(at.story->lines.size(), 1U);
+  EXPECT_NEAR(at.story->lines[0].x + at.story->lines[0].width, 48.28, 0.01);
+}
+
+TEST(RowFlow, DoubleLinesGoDownTogetherAndComeBack) {
+  std::string table = kTable;
+  const std::string border = "10 80 m 90 80 l S";
+  table.replace(table.find(border), border.size(), "10 79.6 80 .8 re 10 81.5 80 .8 re f");
+  EditedPage page(PdfBuilder::Page(table, kFonts));
+  const DrawnPage before(page.doc(), 4);
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  constexpr istrview kTyped = u" and more words than it has room for";
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, kTyped); }), 0);
+  const double down = at.story->lines.front().y - at.story->lines.back().y;
+  const DKGroup* root = dkPageGetContent(page.page())->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    if (path && path->fill) {
+      EXPECT_NEAR(dkPathGetBounds(path->path).top, 82.3 - down, 0.01);
+    }
+  }
+  for (std::size_t i = 0; i < kTyped.size(); ++i)
+    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLDeleteChar(at, true); }), 0);
+  EXPECT_EQ(before.Difference(DrawnPage(page.doc(), 4)), 0);
 }
 
 TEST(RowFlow, BordersWithBevelledEndsAreSeenWhereTheyGo) {
