@@ -609,8 +609,10 @@ class ParaFinder {
       props.align = DKTLAlign::Right;
     else if (lines == 1 && !head.label && !head.leader && !head.endsAtEdge)
       props.align = alignAmongOthers(head);
-    // Quotations are set in from both sides.
-    if (props.align == DKTLAlign::Justify && lines > 2 && right - shortest < kSameEdge && edge_ - right > aligned)
+    // Quotations are set in from both sides. Two or three lines may end at nearly the same place by chance.
+    constexpr std::size_t kMany = 5;
+    const double same = lines < kMany ? kSameEdge : aligned;
+    if (props.align == DKTLAlign::Justify && lines > 2 && right - shortest < same && edge_ - right > aligned)
       props.end = edge_ - right;
     if (props.keepLines) {
       props.end = std::min(edge_ - right, 0.0);  // it runs over the edge of other text

@@ -54,7 +54,7 @@ struct DKTextReading {
   double letterGap = 0;                      ///< of that line, in points
   std::span<const std::int32_t> typed = {};  ///< codes that the author didn't write: from one, up to another, and so on
   std::span<const std::int32_t> ends = {};   ///< codes behind which the author's lines ended
-  std::span<const std::int32_t> uneven = {};  ///< a blank or the code before a gap, its DKTLChar::uneven, and so on
+  std::span<const std::int32_t> uneven = {};  ///< a code, or the one before a gap, its DKTLChar::uneven, and so on
 };
 
 /// Hangs on a DKText (`layout`), in the memory of its page. Each text has a record of its own.

@@ -341,8 +341,10 @@ class ParaLines {
     line.push = room.push;
     line.hyphen = hyphen;
     const bool fills = wanted.gap != 0 || lastLine == DKTLLastLine::Fill;
-    if (authored) giveAuthoredBlanks(line, fills ? room.width : 0);
-    measure(line, fills ? room.width : 0);
+    double width = fills ? room.width : 0;
+    if (fills && authored && !last) width += story_.chars[to - 1].uneven / 100.0;
+    if (authored) giveAuthoredBlanks(line, width);
+    measure(line, width);
     line.x = room.x;
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
     if (align == DKTLAlign::Right || lastLine == DKTLLastLine::Right) line.x += room.width - line.width;

@@ -438,7 +438,11 @@ class StoryMaker {
     for (std::uint32_t i = line.end; i-- > line.first;) {
       if (story_.chars[i].flags & (DKTL_BLANK | DKTL_GAP)) continue;
       const std::int16_t width = std::exchange(story_.chars[i].uneven, std::int16_t{0});
-      if (width && i + 1 < line.end && story_.chars[i + 1].flags & DKTL_GAP) story_.chars[i + 1].uneven = width;
+      if (!width) continue;
+      if (i + 1 < line.end && story_.chars[i + 1].flags & DKTL_GAP)
+        story_.chars[i + 1].uneven = width;
+      else if (story_.chars[i].flags & DKTL_ENDED_LINE)
+        story_.chars[i].uneven = width;
     }
   }
 
@@ -816,13 +820,28 @@ class StoryMaker {
     if (uneven) line.uneven = std::move(added);
   }
 
+  // Files round places, and letters may hang over the edge.
+  void noteEnd(const DKTLLine& line) const {
+    constexpr double kMost = 3;  // points
+    const DKTLPara& para = story_.paras[dkTLParaOf(story_, line.first)];
+    const double edge = dkTLParaGetRight(story_.galleys[line.galley], para.props) - line.push.right;
+    double beyond = line.x + line.width - edge;
+    std::uint32_t last = line.end - 1;
+    for (; last > line.first && story_.chars[last].flags & (DKTL_BLANK | DKTL_GAP); --last)
+      if (story_.chars[last].length > 0) beyond -= dkTLCharGetWidth(story_, line, last);
+    beyond += story_.chars[last].adjust * unitOf(story_.chars[last]);
+    if (std::fabs(beyond) < kMost)
+      story_.chars[line.end - 1].uneven = static_cast<std::int16_t>(std::lround(100 * beyond));
+  }
+
   // How wide its blanks are, for the day when the line was set anew and is to come back. Most of a justified line are
   // alike: they take what the others leave.
   void noteWidths(const DKTLLine& line) {
     constexpr double kMost = 300;  // points
-    constexpr int kSame = 3;
+    constexpr int kSame = 1;
     const bool justified = isJustified(line);
-    if (line.flags & DKTL_LINE_ANEW || line.letterGap != 0 || (justified && line.uneven.empty())) return;
+    if (line.flags & DKTL_LINE_ANEW || line.letterGap != 0) return;
+    if (justified) noteEnd(line);
     std::map<int, int> counts;
     std::vector<std::pair<std::uint32_t, int>> blanks;
     for (std::uint32_t i = line.first + line.firm; i + 1 < line.end; ++i) {

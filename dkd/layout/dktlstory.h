@@ -60,7 +60,9 @@ struct DKTLChar {
   std::uint8_t level = 0;        ///< direction: odd levels run from right to left
   std::uint16_t flags = 0;       ///< DKTLCharFlag
   std::uint16_t change = 0;      ///< see DKTextPiece
-  std::int16_t uneven = 0;       ///< of a blank: how wide its author had it, in 1/100 point; 0: as others in that line
+  /// Of a blank: how wide its author had it, in 1/100 point; 0: as others in that line. Behind the last character of a
+  /// justified line: how far beyond the edge that ended.
+  std::int16_t uneven = 0;
 };
 
 /// All that a DKText has but its place and its pieces.
