@@ -71,13 +71,39 @@ static bool isShortAgain(const DKTLStory& story) {
          story.lines.back().galley == first.back().galley && story.lines.back().y > first.back().y - kFlowSame;
 }
 
+// Of its last frame.
+template <class Line>
+static DKTLAlone measure(const std::vector<Line>& lines) {
+  const auto first = std::ranges::find(lines, lines.back().galley, &Line::galley);
+  return {static_cast<int>(lines.end() - first), first->y - lines.back().y};
+}
+
+// Whether it has found no place there, perhaps in an earlier session.
+static bool isAlone(const DKTLStory& story) {
+  const DKTLAlone first = dkTLGalleyGetAlone(story.galleys.back()), now = measure(story.lines);
+  return first.lines > 0 && (now.lines > first.lines || now.height > first.height + kFlowSame);
+}
+
+// How many lines a paragraph had before its first edit.
+static int countLines(const DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t begin = dkTLParaStart(story, para), end = story.paras[para].end;
+  if (story.paras[para].before.letters == 0) {
+    const auto lineAt = [&](std::uint32_t at) {
+      return std::ranges::lower_bound(story.lines, at, {}, &DKTLLine::first);
+    };
+    return static_cast<int>(lineAt(end) - lineAt(begin));
+  }
+  int lines = 0;
+  const auto ended = [&](std::uint32_t i) { return (story.chars[i].flags & DKTL_ENDED_LINE) != 0; };
+  for (std::uint32_t i = begin; i < end; ++i) lines += ended(i) && (i == begin || !ended(i - 1));
+  return lines;
+}
+
 static bool isProse(const DKTLStory& story) {
-  constexpr std::size_t kLeast = 3;  // lines of a paragraph
-  std::size_t lines = 0;
-  return std::ranges::any_of(story.lines, [&lines](const DKTLLine& line) {
-    lines = line.flags & DKTL_LINE_FIRST ? 1 : lines + 1;
-    return lines >= kLeast;
-  });
+  constexpr int kLeast = 3;  // lines of a paragraph
+  for (std::uint32_t para = 0; para < story.paras.size(); ++para)
+    if (countLines(story, para) >= kLeast) return true;
+  return false;
 }
 
 static void begin(DKTLStory& story) {
@@ -86,6 +112,8 @@ static void begin(DKTLStory& story) {
   flow.prose = isProse(story);
   // What people fill in stays where it is, and so do the labels beside it. Only the text of a contract moves them.
   flow.runs = canFlow(story, flow.cells) && (flow.prose || !vnkPageHasFields(story.galleys.front().page));
+  flow.full = flow.runs && isAlone(story);
+  flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();
   flow.first = vnkFlowGetMarks(story);
   std::map<int, double> widths;  // by size in quarters of points
@@ -258,11 +286,14 @@ static void giveUp(DKTLStory& story) {
   vnkFlowTakePagesOut(story, {});
   state.runs = story.freeFoot = false;
   state.full = true;
+  dkTLGalleyNoteAlone(story.galleys.back(), measure(state.first));
   dkTLReflowFrames(story);
 }
 
 bool vnkFlowOn(DKTLStory& story, int& error) {
-  if (!story.flow || !story.flow->runs) return false;
+  if (!story.flow) return false;
+  if (story.flow->full && !isAlone(story)) dkTLGalleyNoteAlone(story.galleys.back(), {});
+  if (!story.flow->runs) return false;
   const VNKErrorGuard guard;
   if (story.flow->sheets.empty() && standsAsBefore(story)) return error = showInPlace(story), true;
   if (!story.flow->standing.empty()) takeHomeLate(story);

@@ -294,6 +294,16 @@ void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t number) {
   if (dkTLGalleyGetPushed(galley) != 0) galley.filled = galley.top - noted(galley, kPushed, 1);
 }
 
+static const DKName kAlone = dkNameCreate("Alone");
+
+DKTLAlone dkTLGalleyGetAlone(const DKTLGalley& galley) {
+  return {static_cast<int>(std::clamp(noted(galley, kAlone, 0), 0.0, 1e6)), noted(galley, kAlone, 1)};
+}
+
+void dkTLGalleyNoteAlone(DKTLGalley& galley, const DKTLAlone& alone) {
+  note(galley, kAlone, alone.lines, alone.height);
+}
+
 static const DKName kMarkForExport = dkNameCreate("MarkForExport");
 
 int dkTLGalleyGetMark(const DKTLGalley& galley) {

@@ -51,6 +51,15 @@ void dkTLGalleyNoteLowered(DKTLGalley& galley, double by);
 /// For a story that was just made: finds out how far down the text of a frame went before it pushed others.
 void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t galley);
 
+/// Text that has found no place in its column, and so moves nothing there, as long as it is longer than it was at
+/// first: then it had so many lines, and was so high. No lines when it is none.
+struct DKTLAlone {
+  int lines = 0;
+  double height = 0;
+};
+DKTLAlone dkTLGalleyGetAlone(const DKTLGalley& galley);
+void dkTLGalleyNoteAlone(DKTLGalley& galley, const DKTLAlone& alone);
+
 /// Where it stands in the order that people have given to text boxes for exports; 0 for none.
 int dkTLGalleyGetMark(const DKTLGalley& galley);
 void dkTLGalleySetMark(DKTLGalley& galley, int mark);

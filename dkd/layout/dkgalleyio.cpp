@@ -140,7 +140,8 @@ std::span<std::int32_t> readNumbers(const DKArray* array) {
   const std::uint32_t count = array ? std::min<std::uint32_t>(array->count, kMost) : 0;
   auto* numbers = count ? array->pool->NewArray<std::int32_t>(count) : nullptr;
   for (std::uint32_t i = 0; i < count; ++i)
-    numbers[i] = static_cast<std::int32_t>(std::clamp<std::int64_t>(dkArrayGet(array, i).asInt(), -kMost, kMost));
+    numbers[i] =
+        static_cast<std::int32_t>(std::clamp<std::int64_t>(dkArrayGet(array, i).asInt(), INT16_MIN, INT16_MAX));
   return {numbers, count};
 }
 

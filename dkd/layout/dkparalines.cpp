@@ -361,11 +361,15 @@ class ParaLines {
     const auto isBlank = [&](std::uint32_t i) {
       return i >= line.first + line.firm && i < end && story_.chars[i].flags & kBlank;
     };
+    constexpr double kRounded = 0.006;  // points
+    const auto widthOf = [&](std::uint32_t i) {
+      return dkTLCharWidth(story_, story_.chars[i]) + dkTLGetMoveBefore(story_, line, i);
+    };
     double white = room - line.width;
     int alike = 0;
     for (std::uint32_t i = line.first; i < end; ++i) {
       if (!isBlank(i)) continue;
-      white += dkTLCharWidth(story_, story_.chars[i]) - story_.chars[i].uneven / 100.0;
+      white += widthOf(i) - story_.chars[i].uneven / 100.0;
       alike += story_.chars[i].uneven == 0;
     }
     line.uneven.assign(line.end - line.first, 0);
@@ -373,7 +377,8 @@ class ParaLines {
       const DKTLChar& c = story_.chars[i];
       if (!isBlank(i) || (room == 0 && c.uneven == 0)) continue;
       const double width = c.uneven ? c.uneven / 100.0 : white / alike;
-      line.uneven[i - line.first] = static_cast<float>(width - dkTLCharWidth(story_, c));
+      const double more = width - widthOf(i);
+      if (std::fabs(more) > kRounded) line.uneven[i - line.first] = static_cast<float>(more);
     }
   }
 

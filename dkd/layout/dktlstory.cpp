@@ -70,3 +70,9 @@ double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c) {
   const double spaced = blank && style.size != 0 ? style.wordSpace / style.size : 0;
   return c.advance + (spaced - c.adjust / 1000) * dkTLStyleUnit(style);
 }
+
+double dkTLGetMoveBefore(const DKTLStory& story, const DKTLLine& line, std::uint32_t blank) {
+  if (blank == line.first || story.chars[blank - 1].flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB)) return 0;
+  const DKTLChar& c = story.chars[blank - 1];
+  return dkTLCharWidth(story, c) - static_cast<double>(c.advance);
+}

@@ -227,6 +227,8 @@ struct DKTLStory {
 /// How far a character moves the pen in its frame's space, but for what justifying adds to blanks. A soft hyphen counts
 /// as wide as it is where its line ends.
 double dkTLCharWidth(const DKTLStory& story, const DKTLChar& c);
+/// How far the letter before a blank was moved from it, for some programs widen blanks so.
+double dkTLGetMoveBefore(const DKTLStory& story, const DKTLLine& line, std::uint32_t blank);
 
 /// See DKTLLine::firm.
 std::uint32_t dkTLCountFirm(const DKTLStory& story, const DKTLLine& line);

@@ -553,6 +553,28 @@ TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
   }
 }
 
+// What moves nothing while it is typed doesn't do so either when it is deleted in another session.
+TEST(ColumnFlow, TextThatMovedNothingBeforeSavingMovesNothingLater) {
+  const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";
+  PdfBuilder fields = PdfBuilder::Page(form);
+  fields.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                        ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[10 20 90 35]>>]>>");
+  const std::string drawing =
+      "1 0 0 RG 10 10 60 80 re S 100 10 90 80 re S BT /F 3 Tf 43.8 30 Td (Sales, in Paris) Tj "
+      "/F 20 Tf 58 0 Td (SUMMER) Tj ET";
+  istr text;
+  for (int i = 0; i < 3; ++i) text += kSentence;
+  text += u" So it ends.";
+  for (const auto& [pdf, words] : {std::pair(fields, u"name here"), {PdfBuilder::Page(drawing, kFonts), u"Paris"}}) {
+    EditedPage edited(pdf);
+    const DrawnPage before(edited.doc(), 4);
+    Typed(edited, words).Type(text);
+    edited.SaveAndReopen(false);
+    Typed(edited, u"So it ends.").Delete(text.size());
+    EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0) << istrtoUTF8(words);
+  }
+}
+
 // What was typed on one page comes back though another one was edited after saving.
 TEST(ColumnFlow, PagesForgetOnlyWhatHangsTogetherWithThem) {
   PdfBuilder pdf = pages("", "");

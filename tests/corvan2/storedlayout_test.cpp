@@ -9,6 +9,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
@@ -103,6 +104,33 @@ TEST(StoredLayout, HoldsAfterSavingAndUndo) {
     EXPECT_EQ(describe(storiesOf(reopen(edited.doc()).get())), typed);
     EXPECT_EQ(describe(storiesOf(states.Take().get())), typed);
   }
+}
+
+// Where words begin is told in hundredths of a point.
+TEST(StoredLayout, WhatIsDeletedSomeDayLeavesTheLinesOfTheAuthor) {
+  EditedPage edited(
+      pageWith("6 TL 10 90 Td 0.62 Tw (All of these lines are as long as they) Tj T* 0.31 Tw (can be, but for some "
+               "parts of a) Tj "
+               "T* 1.2 Tw (point, and their blanks are not) Tj T* 0 Tw [(what) -300 (others) 200 ( have.)] TJ"));
+  const auto places = [&edited] {
+    const VNKPage page = vnkPageAnalyse(edited.page());
+    std::vector<long> all;
+    for (const VNKWord& word : page.words)
+      if (!word.blank) all.push_back(std::lround(100 * word.left));
+    return all;
+  };
+  const std::vector<long> before = places();
+  constexpr istrview kTyped = u" and more words than a line has room for, which go on and on";
+  type(*storiesOf(edited.doc()).at(0), u"these lines", kTyped);
+  edited.SaveAndReopen(false);
+  DKTLStory& story = *storiesOf(edited.doc()).at(0);
+  DKTLSelection typed = findWords({&story}, kTyped);
+  ASSERT_TRUE(typed.story);
+  ASSERT_EQ(dkTLSelectionDelete(typed), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  const std::vector<long> now = places();
+  ASSERT_EQ(now.size(), before.size());
+  for (std::size_t i = 0; i < now.size(); ++i) EXPECT_NEAR(now[i], before[i], 3) << i;
 }
 
 namespace {

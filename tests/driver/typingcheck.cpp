@@ -48,6 +48,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "rip/rip.h"
 #include "tests/driver/findwords.h"
@@ -167,7 +168,9 @@ std::vector<Seen> seenOn(DKPage* page) {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const istr read = dkTextOfCode(text->font, c.code, c.length);
       const Point place = dkPointTransform(c.pen, c.matrix);
-      if (text->mode != 3 && read != u" ") seen.push_back({istrtoUTF8(read), {place.y, place.x, place.y, place.x}});
+      const bool blank = std::ranges::all_of(read, [](ichar c) { return vnkIsSpace(c); });
+      if (text->mode != 3 && (!blank || read.empty()))
+        seen.push_back({istrtoUTF8(read), {place.y, place.x, place.y, place.x}});
     });
   }
   return seen;
