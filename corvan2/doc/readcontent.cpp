@@ -1096,9 +1096,22 @@ class ContentReader {
 
   static void joinBlanks(ParaInfo& info) {
     bool blank = false;
-    for (TextRun& run : info.runs)
-      std::erase_if(run.text, [&blank](ichar c) { return std::exchange(blank, c == u' ') && c == u' '; });
+    std::uint32_t letter = 0;
+    std::vector<std::uint32_t> gone;
+    for (TextRun& run : info.runs) {
+      std::erase_if(run.text, [&](ichar c) {
+        const bool again = std::exchange(blank, c == u' ') && c == u' ';
+        if (again) gone.push_back(letter);
+        ++letter;
+        return again;
+      });
+    }
     std::erase_if(info.runs, [](const TextRun& run) { return run.text.empty(); });
+    const auto goneBefore = [&gone](std::uint32_t at) {
+      return static_cast<std::uint32_t>(std::ranges::lower_bound(gone, at) - gone.begin());
+    };
+    for (LinePlace& line : info.lines)
+      for (WordPlace& word : line.words) word.first -= goneBefore(word.first), word.end -= goneBefore(word.end);
   }
 
   void partInitial(const DItem& item, ParaInfo& info, Point start) {

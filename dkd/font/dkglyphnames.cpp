@@ -45,6 +45,7 @@ static istr unicodeOfPart(std::string_view name, bool dingbats) {
     if (const GlyphName* found = findName(kDingbatNames, name)) return istr(found->text);
   }
   if (const GlyphName* found = findName(kGlyphNames, name)) return istr(found->text);
+  if (const GlyphName* found = findName(kFormulaNames, name)) return istr(found->text);
   if (name.starts_with("uni") && name.size() >= 7 && (name.size() - 3) % 4 == 0) return fromDigits(name.substr(3), 4);
   if (name.starts_with('u') && name.size() >= 5 && name.size() <= 7) return fromDigits(name.substr(1), 6);
   return {};

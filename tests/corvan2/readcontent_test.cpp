@@ -72,6 +72,19 @@ TEST(ReadContent, LayoutsTellWhereWordsStand) {
   EXPECT_NEAR(para.lines[0].words[1].left, 21.68, 0.05);  // by the widths of Helvetica
 }
 
+TEST(ReadContent, LayoutsFindTheirWordsWhereBlanksWereJoined) {
+  VNKReadOptions options;
+  options.layout = options.singleBlanks = true;
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Test   the   last   word) Tj ET", kFonts), options);
+  ASSERT_EQ(content.items.size(), 1U);
+  const istr text = textOf(content.items[0]);
+  EXPECT_EQ(text, u"Test the last word");
+  const WordPlace& last = std::get<ParaInfo>(content.items[0].what).lines.at(0).words.back();
+  ASSERT_LE(last.end, text.size());
+  EXPECT_EQ(text.substr(last.first, last.end - last.first), u"word");
+}
+
 TEST(ReadContent, LinesCanBeReadAsTheyStand) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 10 Tf 12 TL 10 80 Td (1.  An item that goes on in the next li-) Tj T* (    ne) Tj T* (2.  Another) Tj ET",
