@@ -229,7 +229,7 @@ bool pushRow(DKTLStory& story) {
   VNKFlowColumn* column = columns.front();
   const DKTLLine& first = story.lines.front();
   Rect own = vnkFlowGetLineBox(first.y, first.x, first.x + first.width, static_cast<double>(first.size));
-  story.flow->tableRow = vnkFlowGetSheet(story, story.galleys.front().page).tableRows->Find(own);
+  story.flow->tableRow = vnkFlowGetSheet(story, story.galleys.front().page).tableRows->Find(own, column->box);
   double text = 1e9;
   for (const DKTLLine& line : story.lines) text = std::min(text, line.y + static_cast<double>(line.descent));
   const double growth = row.edge - row.find(text);

@@ -138,7 +138,8 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
     if (!isInColumn(i, spot)) continue;
-    if (const std::optional<double> place = findPlaced(column, line)) {
+    const std::optional<double> place = state_.row ? std::nullopt : findPlaced(column, line);
+    if (place) {
       room_.fixed.push_back({i, *place});
       continue;
     }

@@ -81,9 +81,12 @@ class SheetReader {
     begins_.clear();
     ends_.clear();
     foot_ = 1e9;
+    const double loose = findLoose(from);
     for (const std::uint32_t i : from.blocks) {
-      const VNKBlock& block = reading_.blocks[i];
-      const bool foot = block.placed && lowest < 1e8 && block.box.top < lowest;
+      VNKBlock& block = reading_.blocks[i];
+      const bool below = lowest < 1e8 && block.box.top < lowest;
+      if (below && block.box.bottom > loose) block.placed = false;
+      const bool foot = block.placed && below;
       if (!foot) column.lowest = std::min(column.lowest, block.box.bottom);
       if (foot) column.foot = std::max(column.foot, block.box.top);
       if (!block.placed) lowest = std::min(lowest, block.box.bottom);
@@ -102,6 +105,18 @@ class SheetReader {
       column.bottom = std::max(column.bottom, std::min(lowest, column.foot + kFootLines * story_.flow->leading));
     else  // what stands there has room, though its letters were read as ending higher up
       column.bottom = std::clamp(foot_, column.bottom - 2 * kFlowSpare, column.bottom);
+  }
+
+  // At the foot of a column a table whose rows grow is no longer placed, nor is what stands above it. Returns where
+  // that ends.
+  double findLoose(const VNKColumn& column) const {
+    const auto isEdited = [this](std::uint32_t block) {
+      return std::ranges::any_of(reading_.blocks[block].lines, [this](std::uint32_t i) {
+        return own_.contains(reading_.words[reading_.lines[i].words.front()].text);
+      });
+    };
+    const auto edited = story_.flow->row ? std::ranges::find_if(column.blocks, isEdited) : column.blocks.end();
+    return edited == column.blocks.end() ? 1e9 : reading_.blocks[*edited].box.bottom - 1;
   }
 
   using Edges = std::map<int, VNKFlowEdge>;  ///< by quarters of points
@@ -182,8 +197,7 @@ class SheetReader {
           bool goesWithOther = marks_.contains(object);
           for (const DKGroup* group = object->parent; group; group = group->parent)
             goesWithOther |= drawn.contains(group);
-          if (!goesWithOther && std::find(item.objects.begin(), item.objects.end(), object) == item.objects.end())
-            item.objects.push_back(object);
+          if (!goesWithOther && taken_.insert(object).second) item.objects.push_back(object);
         };
         add(text);
         for (const VNKCopy& copy : vnkWordGetCopies(reading_, reading_.words[word])) add(copy.text);
@@ -228,7 +242,7 @@ class SheetReader {
     return vnkGetSeenBox(sheet_.page, visual, box);
   }
   void add(VNKFlowColumn& column, VNKFlowItem item) {
-    if (sheet_.tableRows) item.tableRow = sheet_.tableRows->Find(item.box);
+    if (sheet_.tableRows) item.tableRow = sheet_.tableRows->Find(item.box, column.box);
     column.running |= item.tableRow >= 0;
     item.from = item.home = item.page = sheet_.page;
     column.items.push_back(std::move(item));
@@ -322,7 +336,8 @@ class SheetReader {
   std::unordered_map<const DKVisual*, std::uint32_t> own_;
   std::unordered_map<const DKVisual*, double> ownEnds_;  ///< the lower edges of their lines
   std::unordered_set<const DKVisual*> marks_;
-  std::unordered_set<std::uint32_t> first_, last_;           ///< lines of paragraphs
+  std::unordered_set<const DKVisual*> taken_;       ///< texts that have their item; words of one may stand in two lines
+  std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs
   std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
   double foot_ = 0;                                          ///< where the column's text ends

@@ -63,10 +63,11 @@ struct VNKRowGrowth {
 
 namespace {
 
-constexpr double kSame = 0.01;  // points
-constexpr double kAround = 4;   // points that the lines of a table may stick out
-constexpr double kFar = 30;     // points of white above what stands by itself
-constexpr double kApart = 8;    // and those that it keeps
+constexpr double kSame = 0.01;    // points
+constexpr double kAround = 4;     // points between the last text and the lines below it
+constexpr double kAsTight = 0.3;  // ems of white in a row beyond the least of the table
+constexpr double kFar = 30;       // points of white above what stands by itself
+constexpr double kApart = 8;      // and those that it keeps
 
 double lowestOf(const DKTLStory& story) {
   double lowest = story.lines.front().y + static_cast<double>(story.lines.front().descent);  // perhaps none is seen
@@ -133,7 +134,8 @@ class RowReader {
       if (grid_->ruled || end + 1 < std::ssize(grid_->rows)) least = std::min(least, line.bottom - cell.box.bottom);
       if (end == cell_->row + cell_->rowSpan && !isOwn(line)) row_.others = std::min(row_.others, line.bottom);
     }
-    row_.tight = row_.text - row_.first < least + 1;
+    const double more = kAsTight * static_cast<double>(story_.lines.front().size);
+    row_.tight = row_.text - row_.first < least + more;
     row_.white = std::max(least, 0.0);
   }
 
@@ -178,8 +180,7 @@ class RowReader {
 
   // What stands below a table may be wider than it.
   void findReach() {
-    around_ = grid_->box;
-    rectGrow(around_, kAround, kAround);
+    around_ = vnkGridGetDrawnBox(*grid_);
     left_ = around_.left;
     right_ = around_.right;
     for (bool more = true; more;) {

@@ -13,7 +13,6 @@
 namespace {
 
 constexpr double kOnEdge = 2;   // points; half of a thick line
-constexpr double kAround = 4;   // that the lines of a table may stick out
 constexpr double kThin = 3.5;   // a bar that is no wider is a line
 constexpr double kLeans = 0.5;  // points between the ends of an upright line
 
@@ -22,9 +21,7 @@ bool isUpright(const VNKPage& page, const VNKGrid& grid) {
 }
 
 bool isIn(const VNKGrid& grid, const Rect& box) {
-  Rect around = grid.box;
-  rectGrow(around, kAround, kAround);
-  return rectInsideTol(box, around, 0);
+  return rectInsideTol(box, vnkGridGetDrawnBox(grid), 0);
 }
 
 // From top to bottom: where no cell goes on, the first and the last one included.
@@ -181,19 +178,25 @@ VNKPartedRows::VNKPartedRows(const VNKPage& page) {
     for (const VNKDrawn& each : drawn)
       if (isIn(grid, each.box)) std::erase_if(edges, [&](double edge) { return crosses(each.box, edge); });
     ++number;  // the last row of a table is not the one before the next table's
+    const Rect box = vnkGridGetDrawnBox(grid);
     for (std::size_t i = 1; i < edges.size(); ++i)
-      rows_.push_back({{edges[i - 1], grid.box.left - kAround, edges[i], grid.box.right + kAround}, number++});
+      rows_.push_back({{edges[i - 1], box.left, edges[i], box.right}, number++});
   }
 }
 
-int VNKPartedRows::Find(Rect& box) const {
+int VNKPartedRows::Find(Rect& box, const Rect& column) const {
   const Point middle = rectCentre(box);
   for (const Row& row : rows_) {
     // Its lower line belongs to it, and the upper one to the row above, but for the first.
     const bool first = &row == rows_.data() || (&row - 1)->number != row.number - 1;
     const double top = row.box.top + (first ? kOnEdge : -kOnEdge);
-    if (middle.y > top || middle.y <= row.box.bottom - kOnEdge || middle.x < row.box.left || middle.x > row.box.right)
-      continue;
+    if (middle.y > top || middle.y <= row.box.bottom - kOnEdge) continue;
+    if (middle.x < row.box.left || middle.x > row.box.right) {
+      // What is written beside a row goes with it.
+      const Point table = rectCentre(row.box);
+      if (table.x < column.left || table.x > column.right || box.top > top || box.bottom < row.box.bottom - kOnEdge)
+        continue;
+    }
     box.top = std::clamp(box.top, row.box.bottom, row.box.top);
     box.bottom = std::clamp(box.bottom, row.box.bottom, row.box.top);
     return row.number;

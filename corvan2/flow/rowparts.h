@@ -23,8 +23,8 @@ class VNKPartedRows {
  public:
   explicit VNKPartedRows(const VNKPage& page);
   /// The number of the row in which a box lies, -1 for none. Rows of a table follow each other, and no number stands on
-  /// two pages. The box ends at the edges of the row.
-  int Find(Rect& box) const;
+  /// two pages. The box ends at the edges of the row. `column`: of the page, in which it stands.
+  int Find(Rect& box, const Rect& column) const;
 
  private:
   struct Row {

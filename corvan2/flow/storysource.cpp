@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvan2/page/knowncells.h"
 #include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlstore.h"
@@ -98,6 +99,7 @@ DKTLSourceGalley sourceGalley(const VNKStoryPart& part, bool goesOn, const VNKSt
     source.galley.dict = galley.frame->others;
     source.galley.stored = galley.frame;
   }
+  vnkGalleyNoteCell(page, galley, source.galley);
   for (const VNKPara& para : galley.paras) {
     const bool open = goesOn && &para == &galley.paras.back();
     addEmptyParas(source, para, para.emptyBefore);

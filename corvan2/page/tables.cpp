@@ -437,6 +437,13 @@ void vnkGridFinish(VNKGrid& grid) {
   fillSlots(grid);
 }
 
+Rect vnkGridGetDrawnBox(const VNKGrid& grid) {
+  constexpr double kBeside = 8, kAbove = 4;  // points
+  Rect box = grid.box;
+  rectGrow(box, kBeside, kAbove);
+  return box;
+}
+
 VNKWalls vnkPageFindWalls(const VNKPage& page, std::uint16_t turn) {
   DKMatrix upright;
   if (!calcInverseMatrix(upright, page.turns[turn])) return {};
@@ -486,7 +493,7 @@ class TableFinder {
     for (VNKGrid& grid : vnkPageFindTagged(page_)) addTagged(grid);
     for (const VNKGrid& grid : page_.grids) {
       VNKGrid parted = grid;
-      const bool more = vnkGridPartByWhite(page_, wallsOf(grid.turn), parted);
+      const bool more = !grid.stored && vnkGridPartByWhite(page_, wallsOf(grid.turn), parted);
       add(parted, more || !grid.ruled ? VNKTableArea::Aligned : VNKTableArea::Ruled);
     }
     std::map<std::uint16_t, std::size_t> turns;
@@ -581,21 +588,26 @@ std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page, double blank) {
   return TableFinder(page, blank).Run();
 }
 
+static std::int64_t findFreeNumber(const VNKPage& page) {
+  std::int64_t number = 0;
+  for (const VNKGrid& grid : page.grids)
+    if (grid.stored) number = std::max(number, grid.stored->second + 1);
+  return number;
+}
+
 bool vnkPageAddTables(VNKPage& page) {
   page.tables = vnkPageFindTables(page);
   bool any = false;
   for (const VNKTableArea& area : page.tables) {
-    if (area.why == VNKTableArea::Ruled) continue;
+    if (area.why == VNKTableArea::Ruled || area.grid.stored) continue;
     const auto isSame = [&](const VNKGrid& grid) {
       return grid.turn == area.grid.turn && rectOverlap(grid.box, area.grid.box);
     };
-    const auto known = std::ranges::find_if(page.grids, isSame);
-    if (known == page.grids.end())
-      page.grids.push_back(area.grid);
-    else if (area.why == VNKTableArea::Aligned)
-      *known = area.grid;
-    else
-      continue;
+    auto known = std::ranges::find_if(page.grids, isSame);
+    if (known != page.grids.end() && area.why != VNKTableArea::Aligned) continue;
+    if (known == page.grids.end()) known = page.grids.insert(known, VNKGrid());
+    *known = area.grid;
+    if (area.why == VNKTableArea::Aligned) known->stored = {dkRefNumber(page.page->ref), findFreeNumber(page)};
     any = true;
   }
   return any;

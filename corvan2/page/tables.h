@@ -5,6 +5,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "global/quad.h"
@@ -25,11 +27,15 @@ struct VNKGrid {
   std::vector<VNKGridCell> cells;  ///< row by row
   std::vector<int> slots;          ///< of each place, row by row, which cell has it
   bool ruled = false;              ///< lines stand between its cells
+  /// White parts it, and its texts are to say so as soon as they are edited: a page that had it, and its number there.
+  std::optional<std::pair<std::int64_t, std::int64_t>> stored = {};
 };
 /// Places in ascending order, with one for all that are close to each other.
 std::vector<double> vnkGridFindEdges(std::vector<double> places);
 /// Fills the boxes of its cells and its slots.
 void vnkGridFinish(VNKGrid& grid);
+/// With the lines and grounds of its rows, which stick out of the text.
+Rect vnkGridGetDrawnBox(const VNKGrid& grid);
 /// The cell at a point, into VNKGrid::cells; -1 outside.
 int vnkGridFindCell(const VNKGrid& grid, Point point);
 

@@ -5,6 +5,7 @@
 #include <map>
 #include <unordered_map>
 
+#include "corvan2/page/knowncells.h"
 #include "corvan2/page/pagetags.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -15,11 +16,8 @@ namespace {
 
 constexpr int kMostColumns = 1000, kMostRows = 10'000;
 
-struct Cell {
+struct Cell : VNKKnownCell {
   const DKDict* element;
-  VNKGridCell place;
-  Rect text;
-  bool any = false;
 };
 
 int spanOf(DKDoc* doc, const DKDict* cell, DKName key) {
@@ -48,22 +46,8 @@ class TagReader {
     findRows(table_, rows, 0);
     placeCells(rows);
     grid.turn = turn;
-    if (cells_.empty() || columns_ < 2 || rows_ < 2) return false;
-    Rect all;
-    for (const Cell& cell : cells_)
-      if (cell.any) all = rectAddRect(all, cell.text);
-    rectGrow(all, 1, 1);
-    findEdges(grid.columns, columns_, all.left, all.right, [](const Cell& cell) {
-      return Extent{cell.place.column, cell.place.columnSpan, cell.text.left, cell.text.right};
-    });
-    findEdges(grid.rows, rows_, -all.top, -all.bottom, [](const Cell& cell) {
-      return Extent{cell.place.row, cell.place.rowSpan, -cell.text.top, -cell.text.bottom};
-    });
-    for (double& row : grid.rows) row = -row;
-    grid.box = all;
-    for (const Cell& cell : cells_) grid.cells.push_back(cell.place);
-    if (!std::ranges::is_sorted(grid.columns) || !std::ranges::is_sorted(grid.rows, std::greater())) return false;
-    vnkGridFinish(grid);
+    const std::vector<VNKKnownCell> cells(cells_.begin(), cells_.end());
+    if (!vnkGridFromCells(cells, rows_, columns_, grid)) return false;
     return fits(grid);
   }
 
@@ -104,10 +88,10 @@ class TagReader {
         const int rowSpan = spanOf(doc_, element, kRowSpan), columnSpan = spanOf(doc_, element, kColSpan);
         if (column + columnSpan > kMostColumns) return cells_.clear();
         const auto found = texts_.find(element);
-        cells_.push_back({element,
-                          {rows_, column, rowSpan, columnSpan, {}},
-                          found == texts_.end() ? Rect{} : found->second,
-                          found != texts_.end()});
+        cells_.push_back({{{rows_, column, rowSpan, columnSpan, {}},
+                           found == texts_.end() ? Rect{} : found->second,
+                           found != texts_.end()},
+                          element});
         if (column + columnSpan > static_cast<int>(under.size()))
           under.resize(static_cast<std::size_t>(column + columnSpan));
         for (int i = column; i < column + columnSpan; ++i)
@@ -119,35 +103,6 @@ class TagReader {
       ++rows_;
     }
     for (Cell& cell : cells_) cell.place.rowSpan = std::min(cell.place.rowSpan, rows_ - cell.place.row);
-  }
-
-  struct Extent {
-    int first, span;
-    double from, to;
-  };
-  // Halfway between what ends before an edge and what begins behind it.
-  template <class GetExtent>
-  void findEdges(std::vector<double>& edges, int count, double from, double to, GetExtent get) const {
-    const auto size = static_cast<std::size_t>(count) + 1;
-    std::vector<double> ends(size, -HUGE_VAL), begins(size, HUGE_VAL);
-    for (const Cell& cell : cells_) {
-      if (!cell.any) continue;
-      const Extent extent = get(cell);
-      double& begin = begins[static_cast<std::size_t>(extent.first)];
-      double& end = ends[static_cast<std::size_t>(extent.first + extent.span)];
-      begin = std::min(begin, extent.from);
-      end = std::max(end, extent.to);
-    }
-    edges.assign(size, from);
-    edges.back() = to;
-    for (std::size_t i = 1; i + 1 < size; ++i) {
-      const bool ended = ends[i] != -HUGE_VAL, begun = begins[i] != HUGE_VAL;
-      const double edge = ended && begun ? (ends[i] + begins[i]) / 2
-                          : ended        ? ends[i] + 1
-                          : begun        ? begins[i] - 1
-                                         : from;
-      edges[i] = std::max(edges[i - 1], edge);
-    }
   }
 
   // Whether nearly all words stand in their cells.

@@ -201,9 +201,24 @@ class BlockFinder {
       if (free) *same = both;
     }
     std::sort(ranges_.begin(), ranges_.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
+    if (ranges_.size() > 1 && areRows()) ranges_.clear();
     if (ranges_.size() < 2) takeRangesAround();
     if (ranges_.size() < 2) findPictureBeside();
     if (ranges_.size() < 2) ranges_.assign(1, {-1e9, 1e9});
+  }
+
+  // Whether only a few lines stand beside each other, on a page of wide text: rows of a small table.
+  bool areRows() const {
+    std::size_t within = 0, across = 0;
+    for (const Item& item : items_) {
+      if (item.line < 0 || item.box.width() < kNarrowest * size_ || line(item).running ||
+          page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].place.grid >= 0)
+        continue;
+      const auto count = std::ranges::count_if(
+          ranges_, [&](const Range& range) { return range.Overlaps(item.box.left, item.box.right, kCrosses); });
+      ++(count > 1 ? across : within);
+    }
+    return within < kManyLines && across > kManyLines;
   }
 
   // Text that leaves room for a picture at its side is a column beside it.
@@ -290,6 +305,20 @@ class BlockFinder {
         continue;
       item.first = above.first;
       item.last = above.last;
+    }
+  }
+
+  // All of a table stands in one column, or across some.
+  void keepTablesWhole(const std::vector<std::size_t>& order) {
+    for (const VNKGrid& grid : page_.grids) {
+      if (grid.turn != page_.mainTurn) continue;
+      std::vector<Item*> inside;
+      for (const std::size_t i : order)
+        if (rectHasPoint(grid.box, rectCentre(items_[i].box))) inside.push_back(&items_[i]);
+      if (inside.empty()) continue;
+      const std::size_t first = std::ranges::min(inside, {}, &Item::first)->first;
+      const std::size_t last = std::ranges::max(inside, {}, &Item::last)->last;
+      for (Item* item : inside) item->first = first, item->last = last;
     }
   }
 
@@ -397,6 +426,7 @@ class BlockFinder {
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
+    keepTablesWhole(order);
     joinLastLines(order);
     takeHeadOut(order);
     cut(std::move(order), 0, ranges_.size() - 1, 0);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/page/annots.h"
+#include "corvan2/page/knowncells.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
@@ -80,6 +81,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   result.zones = vnkPageGetZones(page);
   readFields(result);
   vnkPageFindGrids(result);
+  vnkPageAddStoredTables(result);
   vnkPageFindLines(result);
   if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
   const VNKSurroundings around = vnkPageLookAround(result, alone || right ? 0 : kPagesAround);

@@ -126,10 +126,12 @@ class ParaFinder {
       describeShort();
       measureSpaces();
       galley.box.right = std::max(edge_, galley.box.left);
-      if (room)
+      if (room) {
         alignInCell(*room);
-      else
+        takeWhiteBehind();
+      } else {
         widen();
+      }
       galley.box.right = std::min(galley.box.right, std::max(limit, edge_));
     }
   }
@@ -211,6 +213,34 @@ class ParaFinder {
         para.props.align = DKTLAlign::Left;
       if (para.props.align != DKTLAlign::Left) para.props.start = para.props.first = 0;
     }
+  }
+
+  // The last column of a table without lines may be as wide as what is drawn across it, or as the text of its page.
+  void takeWhiteBehind() {
+    constexpr double kApart = 1, kNear = 4;  // ems; points
+    const VNKGrid& grid = page_.grids[static_cast<std::size_t>(galley_->place.grid)];
+    const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(galley_->place.cell)];
+    const auto isLeft = [](const VNKPara& para) { return para.props.align == DKTLAlign::Left; };
+    if (grid.ruled || cell.column + cell.columnSpan + 1 < std::ssize(grid.columns) ||
+        !std::ranges::all_of(galley_->paras, isLeft))
+      return;
+    double drawn = 0, text = 0, free = HUGE_VAL;
+    const auto isAcross = [&](const Rect& box) {
+      return box.left < grid.columns[1] && box.right > grid.columns.back() - kNear &&
+             box.bottom < grid.box.top + kNear && box.top > grid.box.bottom - kNear;
+    };
+    if (const auto obstacles = page_.obstacles.find(galley_->turn); obstacles != page_.obstacles.end()) {
+      for (const Rect& rule : obstacles->second.rules)
+        if (isAcross(rule)) drawn = std::max(drawn, rule.right - kNear);
+      for (const Rect& ground : obstacles->second.pictures)
+        if (isAcross(ground)) drawn = std::max(drawn, ground.right - kNear);
+    }
+    for (const VNKLine& line : page_.lines)
+      if (!line.running && line.turn == galley_->turn) text = std::max(text, line.right);
+    for (const Ink& ink : inks_)
+      if (ink.turn == galley_->turn && rectOverlapY(ink.box, grid.box) && ink.box.right > grid.box.right + 1)
+        free = std::min(free, ink.box.left - kApart * line(0).size);
+    galley_->box.right = std::max(galley_->box.right, std::min(drawn > 0 ? drawn : text, free));
   }
 
   // ---- The edge at which lines break

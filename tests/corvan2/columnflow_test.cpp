@@ -629,6 +629,42 @@ TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
   EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
 }
 
+// Text passes a table that stands at the foot of a page with its caption, but not when its own rows grow.
+TEST(ColumnFlow, RowsOfAPlacedTableGoOnToo) {
+  std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) +
+                      "/F 4 Tf 1 0 0 1 40 66 Tm (Table 1: Rows) Tj /F 5 Tf 8 TL "
+                      "1 0 0 1 12 56 Tm ";
+  for (int row = 1; row <= 6; ++row)
+    table += "(Row" + std::to_string(row) + ") Tj 90 0 Td (" + std::to_string(row) + ".50) Tj -90 0 Td T* ";
+  table += "ET 0.5 w ";
+  for (int edge = 62; edge >= 14; edge -= 8)
+    table += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
+  table += "10 14 m 10 62 l S 100 14 m 100 62 l S 130 14 m 130 62 l S";
+  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
+  Typed typed(edited, u"Row2");
+  typed.Type(u" has so many words now that the row which they are in needs room for some more lines than it has today");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(), u"Row3"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"Row6").substr(0, 3), "12 ") << placeOf(edited.page(1), u"Row6");
+}
+
+// Program text with values below each other reads as columns, though each line is one text.
+TEST(ColumnFlow, TextsThatAreReadAsTwoLinesMoveOnce) {
+  std::string content = "BT /F 5 Tf " + column(10, 90, 0, 3) + "1 0 0 1 12 60 Tm 8 TL ";
+  for (const char* name : {"Apples", "Sloes", "Cherry", "Dates"})
+    content += "(" + std::string(name) + std::string(30, ' ') + "Value of " + name + ") Tj T* ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int before = heightOf(u"Dates");
+  Typed(edited, u"101 goes").Type(kSentence);
+  EXPECT_LT(heightOf(u"Dates"), before);
+  EXPECT_EQ(heightOf(u"Dates") - heightOf(u"Sloes"), -16);
+  EXPECT_NEAR(heightOf(u"Value of Dates"), heightOf(u"Dates"), 1);
+}
+
 TEST(ColumnFlow, TitlesOfTwoLinesGoOnWithTheTextBelowThem) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 7) +
                                     "/F 8 Tf 1 0 0 1 10 42 Tm (How the title of this) Tj 0 -9 Td (part began) Tj /F 5 "

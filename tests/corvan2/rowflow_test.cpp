@@ -5,6 +5,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
@@ -138,6 +139,34 @@ TEST(RowFlow, WithoutLinesRowsEndWithTheirLongestText) {
   for (const auto& [word, base] : {std::pair(u"Carrots", 148.0), {u"12.148", 148.0}, {u"Below", 85.0}})
     EXPECT_NEAR(baseOf(page.page(), word), base - down, 0.01);
   EXPECT_NEAR(baseOf(page.page(), u"12.164"), 164, 0.01) << "beside it";
+}
+
+// What is typed takes the white that parts their columns.
+TEST(RowFlow, TablesWithoutLinesStayTablesWhenTheyAreWrittenIn) {
+  std::string content = "BT /F 5 Tf ";
+  int y = 180;
+  for (const char* row : {"Apples", "Beans", "Carrots", "Dates", "Eggs", "Figs"}) {
+    content += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + row + ") Tj 40 0 Td (=) Tj 10 0 Td (see " + row + ") Tj ";
+    y -= 8;
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 150 200]>>");
+  EditedPage page(pdf);
+  ASSERT_EQ(vnkPageRead(page.page())->grids.size(), 1U);
+  const auto type = [&](istrview behindWord, istrview text) {
+    DKTLSelection at = behind(page.page(), behindWord);
+    ASSERT_TRUE(at.story);
+    for (const ichar key : text)
+      ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, istrview(&key, 1)); }), 0);
+  };
+  type(u"Beans", u" and all that is like them, so that it is");
+  type(u"see Carrots", u" or a whole sentence that goes on and on");
+  vnkDocRereadTexts(page.doc());
+  const std::shared_ptr<const VNKPage> again = vnkPageRead(page.page());
+  ASSERT_EQ(again->grids.size(), 1U);
+  EXPECT_EQ(again->grids[0].columns.size(), 4U);
+  EXPECT_EQ(again->grids[0].rows.size(), 7U);
+  EXPECT_NEAR(baseOf(page.page(), u"Eggs") - baseOf(page.page(), u"Figs"), 8, 0.01);
 }
 
 TEST(RowFlow, SumsStandAtTheRightThoughTheNextOneIsAsWide) {

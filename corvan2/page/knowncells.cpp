@@ -1,0 +1,196 @@
+#include "corvan2/page/knowncells.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <optional>
+
+#include "corvan2/page/boxcells.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlstory.h"
+
+namespace {
+
+constexpr int kMostRows = 10'000, kMostColumns = 1000;
+const DKName kCell = dkNameCreate("Cell");
+
+struct Extent {
+  int first, span;
+  double from, to;
+};
+
+// Halfway between what ends before an edge and what begins behind it.
+template <class GetExtent>
+std::vector<double> findEdges(std::span<const VNKKnownCell> cells, int count, double from, double to, GetExtent get) {
+  const auto size = static_cast<std::size_t>(count) + 1;
+  std::vector<double> ends(size, -HUGE_VAL), begins(size, HUGE_VAL);
+  for (const VNKKnownCell& cell : cells) {
+    if (!cell.any) continue;
+    const Extent extent = get(cell);
+    double& begin = begins[static_cast<std::size_t>(extent.first)];
+    double& end = ends[static_cast<std::size_t>(extent.first + extent.span)];
+    begin = std::min(begin, extent.from);
+    end = std::max(end, extent.to);
+  }
+  std::vector<double> edges(size, from);
+  edges.back() = to;
+  for (std::size_t i = 1; i + 1 < size; ++i) {
+    const bool ended = ends[i] != -HUGE_VAL, begun = begins[i] != HUGE_VAL;
+    const double edge = ended && begun ? (ends[i] + begins[i]) / 2 : ended ? ends[i] + 1 : begun ? begins[i] - 1 : from;
+    edges[i] = std::max(edges[i - 1], edge);
+  }
+  return edges;
+}
+
+// What a frame says of its cell: the table as the page that it was first seen on and its number there, then the row,
+// the column and how many of them it spans.
+using Note = std::array<std::int64_t, 6>;
+
+std::optional<Note> readNote(const DKDict* frame) {
+  const DKArray* array = frame ? dkDictGetArray(frame, kCell) : nullptr;
+  std::array<double, 6> values;
+  if (dkArrayGetReals(array, values.data(), values.size()) != values.size()) return {};
+  constexpr double kMost = 1e9;
+  Note note;
+  for (std::size_t i = 0; i < note.size(); ++i) {
+    if (!(values[i] >= 0 && values[i] < kMost)) return {};
+    note[i] = static_cast<std::int64_t>(values[i]);
+  }
+  const auto [page, table, row, column, rowSpan, columnSpan] = note;
+  if (rowSpan < 1 || columnSpan < 1 || row + rowSpan > kMostRows || column + columnSpan > kMostColumns) return {};
+  return note;
+}
+
+// Rows may have gone to another page, and columns have lost their text: those that are left stand beside each other.
+int closeUp(std::vector<VNKKnownCell>& cells, int VNKGridCell::*first, int VNKGridCell::*span) {
+  std::map<int, int> places;
+  for (const VNKKnownCell& cell : cells) places[cell.place.*first] = places[cell.place.*first + cell.place.*span] = 0;
+  int count = 0;
+  for (auto& [place, number] : places) number = count++;
+  for (VNKKnownCell& cell : cells) {
+    const int end = places[cell.place.*first + cell.place.*span];
+    cell.place.*first = places[cell.place.*first];
+    cell.place.*span = end - cell.place.*first;
+  }
+  return count - 1;
+}
+
+// What nobody has written in is a cell, too.
+void addEmpty(std::vector<VNKKnownCell>& cells, int rows, int columns) {
+  std::vector<char> taken(static_cast<std::size_t>(rows * columns));
+  const auto at = [&](int row, int column) -> char& { return taken[static_cast<std::size_t>(row * columns + column)]; };
+  for (const VNKKnownCell& cell : cells)
+    for (int row = 0; row < cell.place.rowSpan; ++row)
+      for (int column = 0; column < cell.place.columnSpan; ++column)
+        at(cell.place.row + row, cell.place.column + column) = 1;
+  for (int row = 0; row < rows; ++row)
+    for (int column = 0; column < columns; ++column)
+      if (!at(row, column)) cells.push_back({{row, column, 1, 1, {}}, {}, false});
+  std::ranges::stable_sort(cells, {},
+                           [](const VNKKnownCell& cell) { return std::pair(cell.place.row, cell.place.column); });
+}
+
+// Where lines part rows these end, and so does the table.
+void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCell> cells) {
+  constexpr double kOver = 3;  // points that lines stand beyond the text
+  for (std::size_t i = 0; i < grid.rows.size(); ++i) {
+    double above = grid.rows[i] + (i == 0 ? kOver : 0), below = grid.rows[i] - (i + 1 == grid.rows.size() ? kOver : 0);
+    for (const VNKKnownCell& cell : cells) {
+      if (!cell.any) continue;
+      if (cell.place.row + cell.place.rowSpan == static_cast<int>(i)) above = std::max(above, cell.text.bottom);
+      if (cell.place.row == static_cast<int>(i)) below = std::min(below, cell.text.top);
+    }
+    for (const VNKWall& wall : walls.across)
+      if (wall.at < above + 1 && wall.at > below - 1 &&
+          std::min(wall.to, grid.box.right) - std::max(wall.from, grid.box.left) > grid.box.width() / 2)
+        grid.rows[i] = wall.at;
+  }
+  grid.box.top = grid.rows.front();
+  grid.box.bottom = grid.rows.back();
+}
+
+}  // namespace
+
+bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns, VNKGrid& grid) {
+  if (cells.empty() || columns < 2 || rows < 2) return false;
+  Rect all;
+  for (const VNKKnownCell& cell : cells)
+    if (cell.any) all = rectAddRect(all, cell.text);
+  rectGrow(all, 1, 1);
+  grid.columns = findEdges(cells, columns, all.left, all.right, [](const VNKKnownCell& cell) {
+    return Extent{cell.place.column, cell.place.columnSpan, cell.text.left, cell.text.right};
+  });
+  grid.rows = findEdges(cells, rows, -all.top, -all.bottom, [](const VNKKnownCell& cell) {
+    return Extent{cell.place.row, cell.place.rowSpan, -cell.text.top, -cell.text.bottom};
+  });
+  for (double& row : grid.rows) row = -row;
+  grid.box = all;
+  for (const VNKKnownCell& cell : cells) grid.cells.push_back(cell.place);
+  if (!std::ranges::is_sorted(grid.columns) || !std::ranges::is_sorted(grid.rows, std::greater())) return false;
+  vnkGridFinish(grid);
+  return true;
+}
+
+void vnkPageAddStoredTables(VNKPage& page) {
+  struct Table {
+    std::map<const DKTextFrame*, VNKKnownCell> cells;
+  };
+  std::map<std::tuple<std::int64_t, std::int64_t, std::uint16_t>, Table> tables;
+  for (const VNKWord& word : page.words) {
+    const DKTextFrame* frame = word.text->layout ? word.text->layout->frame : nullptr;
+    const std::optional<Note> note = frame && !word.blank ? readNote(frame->others) : std::nullopt;
+    DKMatrix upright;
+    if (!note || !calcInverseMatrix(upright, page.turns[word.turn])) continue;
+    const auto [of, table, row, column, rowSpan, columnSpan] = *note;
+    VNKKnownCell& cell = tables[{of, table, word.turn}].cells[frame];
+    const Rect text{word.base + static_cast<double>(word.ascent), word.left,
+                    word.base + static_cast<double>(word.descent), word.right};
+    if (!cell.any) {
+      const Rect box = rectFromQuad(dkQuadTransform(frame->quad, upright));
+      cell.place = {
+          static_cast<int>(row), static_cast<int>(column), static_cast<int>(rowSpan), static_cast<int>(columnSpan), {}};
+      cell.text = {text.top, box.left, text.bottom, box.right};
+      cell.any = true;
+    }
+    cell.text = {std::max(cell.text.top, text.top), cell.text.left, std::min(cell.text.bottom, text.bottom),
+                 cell.text.right};
+  }
+  for (const auto& [key, table] : tables) {
+    std::vector<VNKKnownCell> cells;
+    for (const auto& [frame, cell] : table.cells) cells.push_back(cell);
+    const int rows = closeUp(cells, &VNKGridCell::row, &VNKGridCell::rowSpan),
+              columns = closeUp(cells, &VNKGridCell::column, &VNKGridCell::columnSpan);
+    addEmpty(cells, rows, columns);
+    VNKGrid grid;
+    grid.turn = std::get<2>(key);
+    grid.stored = {std::get<0>(key), std::get<1>(key)};
+    if (!vnkGridFromCells(cells, rows, columns, grid)) continue;
+    takeWalls(vnkPageFindWalls(page, grid.turn), grid, cells);
+    grid.cells.clear();
+    for (const VNKKnownCell& cell : cells) grid.cells.push_back(cell.place);
+    vnkGridFinish(grid);
+    std::erase_if(page.grids, [&](const VNKGrid& other) {
+      const bool same = other.turn == grid.turn && rectOverlap(other.box, grid.box);
+      grid.ruled |= same && other.ruled;
+      return same;
+    });
+    page.grids.push_back(std::move(grid));
+  }
+}
+
+void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley& frame) {
+  if (galley.place.grid < 0) return;
+  const VNKGrid& grid = page.grids[static_cast<std::size_t>(galley.place.grid)];
+  if (!grid.stored) return;
+  const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(galley.place.cell)];
+  const Note note{grid.stored->first, grid.stored->second, cell.row, cell.column, cell.rowSpan, cell.columnSpan};
+  if (readNote(frame.dict) == note) return;
+  DKDict* dict = dkTLGalleyOwnDict(frame);
+  DKArray* array = dkArrayCreate(page.page->doc, page.page->doc->pool, note.size());
+  for (const std::int64_t value : note) dkArrayAppend(array, DKObj(value));
+  dkDictPut(dict, kCell, DKObj(array));
+}

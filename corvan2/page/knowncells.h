@@ -1,0 +1,25 @@
+// Tables of which somebody tells the cells: the tags of a document, or the page itself, once its text was edited.
+//
+// White parts the columns of many tables. Who types there leaves less of it, so the frames of their texts say from then
+// on which cells they are.
+#pragma once
+
+#include <span>
+
+#include "corvan2/page/tables.h"
+
+struct DKTLGalley;
+struct VNKGalley;
+
+struct VNKKnownCell {
+  VNKGridCell place;
+  Rect text;
+  bool any = false;  ///< it has text
+};
+/// Halfway between the texts of its cells stand their edges. False where they don't stand in `rows` and `columns`.
+bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns, VNKGrid& grid);
+
+/// Adds the tables that stored frames tell, in place of what is drawn there. The page has its words.
+void vnkPageAddStoredTables(VNKPage& page);
+/// Lets a frame tell which cell it is, where nothing else would.
+void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley& frame);
