@@ -37,6 +37,9 @@ static std::size_t findAgain(istrview old, std::size_t at, istrview now) {
   std::size_t word = at;
   while (word > 0 && isLetter(old[at]) && isLetter(old[word - 1])) --word;
   const std::size_t within = at - word;
+  std::size_t ahead = 0;  // of the next word, for what stands in the white before it
+  while (!isLetter(old[at]) && at + ahead < old.size() && !isLetter(old[at + ahead])) ++ahead;
+  const auto before = [ahead](std::size_t found) { return found - std::min(found, ahead); };
   for (int passed = 0; passed < kWords; ++passed) {
     while (word < old.size() && !isLetter(old[word])) ++word;
     std::size_t end = word;
@@ -44,13 +47,13 @@ static std::size_t findAgain(istrview old, std::size_t at, istrview now) {
     if (end == word) break;
     std::size_t found = findWord(now, old.substr(word, end - word), near);
     if (found != istr::npos) {
-      if (passed == 0) return isLetter(old[at]) ? found + within : found - std::min(found, word - at);
+      if (passed == 0) return before(found + within);
       for (int i = 0; i < passed; ++i) found = wordBefore(now, found);
-      return found;
+      return before(found);
     }
     word = end;
   }
-  return wordBefore(now, std::min(near + 1, now.size()));
+  return before(wordBefore(now, std::min(near + 1, now.size())));
 }
 
 TransMarks::TransMarks(const DKTLStory& story, std::span<const std::uint32_t> places, istrview old, istrview now,

@@ -44,8 +44,6 @@
 
 namespace {
 
-const DKName kOriginals = dkNameCreate("Originals");
-
 bool isWhite(ichar c) {
   return vnkIsSpace(char32_t{c});
 }
@@ -177,6 +175,7 @@ class Import {
     for (int i = plans_.begin()->first; countLeft() > 0 && i < dkDocGetPageCount(doc_); ++i)
       if (const int error = putPage(dkDocGetPage(doc_, i))) return error;
     done_.broken += countLeft();  // read otherwise once their pages had changed
+    noteTexts();
     return 0;
   }
 
@@ -203,7 +202,7 @@ class Import {
   // ---- What differs
 
   int look(int last) {
-    TransNumbers numbers;
+    TransNumbers numbers(doc_);
     for (int i = how_.alone ? how_.first : 0; i <= last; ++i) {
       if (i >= kMostKept) pages_.Leave(i);
       DKPage* page = dkDocGetPage(doc_, i);
@@ -213,6 +212,7 @@ class Import {
         noteLooks(story, read, reader);
         const istr text = read.GetText();
         const std::int32_t id = numbers.Get(story.paras[para].props, text);
+        order_.push_back({id, transNumberOf(text)});
         const auto found = wanted_.find(id);
         const TransPara* now = found == wanted_.end() ? nullptr : found->second;
         if (now) known_.insert(id);
@@ -520,7 +520,7 @@ class Import {
     DKTLSelection range{&story, first, last};
     if (const int error = dkTLInsertChars(range, made)) return error;
     if (!marks.IsEmpty()) marks.Put(story, placesOf(story, para));
-    if (story.paras[para].props.translation != planned.id) keepOriginal(planned);
+    keepNotes(planned, story.paras[para].props.translation != planned.id, read.base, now);
     story.paras[para].props.translation = planned.id;
     story.paras[para].props.translatedLook = read.base;
     putOver(story, para, read, now);
@@ -653,10 +653,36 @@ class Import {
     return 0;
   }
 
-  void keepOriginal(const Planned& planned) {
-    DKDict* originals = dkDictMakeDict(dkDocGetPrivateDict(doc_, true), kOriginals);
-    dkDictPut(originals, dkNameCreate(std::to_string(planned.id)),
-              DKObj(dkStringCreateText(*originals->pool, planned.text)));
+  // `now`: the paragraph's letters, each with its look.
+  void keepNotes(const Planned& planned, bool isFirst, int base, const std::vector<Unit>& now) {
+    if (!notes_) notes_.emplace(doc_, true);
+    if (isFirst) notes_->SetOriginal(planned.id, planned.text);
+    std::vector<std::int32_t> looks{base};
+    for (const Unit& unit : now) {
+      const int look = unit.look ? unit.look : base;
+      if (!isWhite(unit.c) && std::find(looks.begin() + 1, looks.end(), look) == looks.end()) looks.push_back(look);
+    }
+    notes_->SetLooks(planned.id, looks.size() > 2 ? looks : std::vector<std::int32_t>());
+    newTexts_[planned.id] = transNumberOf(textOf(now));
+  }
+
+  // By which texts translated paragraphs are found when they have lost their numbers.
+  void noteTexts() {
+    std::unordered_map<std::int32_t, std::vector<std::int32_t>> paragraphs;
+    for (const auto& [id, text] : newTexts_) paragraphs[text];
+    for (const auto& [id, was] : order_) {
+      const auto changed = newTexts_.find(id);
+      const auto found = paragraphs.find(changed == newTexts_.end() ? was : changed->second);
+      if (found != paragraphs.end()) found->second.push_back(id);
+      if (changed == newTexts_.end() || changed->second == was) continue;
+      std::vector<std::int32_t> others = notes_->GetParagraphs(was);
+      if (std::erase(others, id)) notes_->SetParagraphs(was, others);
+    }
+    for (auto& [text, ids] : paragraphs) {
+      for (const std::int32_t behind : notes_->GetParagraphs(text))  // on pages that were not read
+        if (std::ranges::find(ids, behind) == ids.end()) ids.push_back(behind);
+      notes_->SetParagraphs(text, ids);
+    }
   }
 
   // Links and highlights lie on the words that stand for theirs, from the first to the last of them.
@@ -711,6 +737,12 @@ class Import {
     std::string target;
   };
   std::vector<NewLink> links_;
+  struct Numbered {
+    std::int32_t id, text;
+  };
+  std::vector<Numbered> order_;  ///< all paragraphs as they were
+  std::unordered_map<std::int32_t, std::int32_t> newTexts_;
+  std::optional<TransNotes> notes_;
   std::unordered_map<int, int> left_;          ///< paragraphs of each page that are still to be replaced
   std::unordered_map<DKFont*, istr> letters_;  ///< that each font will have to show
   std::unordered_map<DKFont*, DKFont*> fonts_;
@@ -736,7 +768,7 @@ static Rect lineOnPage(const DKTLStory& story, std::uint32_t para) {
 }
 
 int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, std::vector<TransStory>& stories) {
-  TransNumbers numbers;
+  TransNumbers numbers(doc);
   const int count = dkDocGetPageCount(doc), last = what.last < 0 ? count - 1 : std::min(what.last, count - 1);
   std::vector<int> pages = dkDocGetAllPages(doc);
   std::erase_if(pages, [&](int i) { return i > last || (what.alone && i < what.first); });
@@ -809,12 +841,14 @@ int dkTransFlightCheck(DKDoc* doc, const std::vector<TransStory>& stories, const
 
 istr dkTranslateGetOriginal(DKPage* page, Point point) {
   constexpr double kReach = 2;  // points
-  const DKDict* originals = dkDictGetDict(dkDocGetPrivateDict(page->doc, false), kOriginals);
+  const TransNotes notes(page->doc);
   std::vector<DKTLStory*> stories;
   const VNKErrorGuard guard;
-  if (!originals || vnkPageBeginEdit(page, stories)) return {};
+  if (notes.IsEmpty() || vnkPageBeginEdit(page, stories)) return {};
   DKTLPlace place;
   const DKTLStory* story = dkTLFindNearest(stories, page, point, kReach, place);
-  const std::int32_t id = story ? story->paras[dkTLParaOf(*story, place.at)].props.translation : 0;
-  return dkString2ichar(dkDictGet(originals, dkNameCreate(std::to_string(id))).asString());
+  if (!story) return {};
+  const std::uint32_t para = dkTLParaOf(*story, place.at);
+  const istr text = dkTLGetStr(*story, dkTLLabelEnd(*story, para), story->paras[para].end - 1);
+  return notes.GetOriginal(notes.FindParagraph(story->paras[para].props, text));
 }

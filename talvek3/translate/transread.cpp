@@ -27,12 +27,6 @@ constexpr double kSameSize = 0.5, kSameRise = 0.05;  // points; parts of the siz
 constexpr double kSameScale = 0.1;
 constexpr std::uint32_t kLooks = 999'983;  // short numbers are less in a translator's way
 
-std::uint32_t hashOf(std::string_view text) {
-  std::uint32_t hash = 2'166'136'261U;
-  for (const char each : text) hash = (hash ^ static_cast<unsigned char>(each)) * 16'777'619U;
-  return hash;
-}
-
 bool isWhite(const DKTLChar& c) {
   return c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB | DKTL_LINE_BREAK);
 }
@@ -101,7 +95,8 @@ bool TransRead::HasWords() const {
   return false;
 }
 
-TransReader::TransReader(DKTLStory& story) : story_(story), over_(story.chars.size()) {
+TransReader::TransReader(DKTLStory& story)
+    : story_(story), notes_(story.pages.front().page->doc), over_(story.chars.size()) {
   dkTLFindRules(story);
   std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> grown;
   const std::vector<DKTLUnder> under = dkTLGetUnder(story);
@@ -186,12 +181,12 @@ TransRead TransReader::Read(std::uint32_t para) {
     int number = 0;
   };
   std::vector<Look> looks;
-  std::unordered_map<std::uint64_t, std::size_t> known;  // by style and set
-  auto recent = known.end();
+  std::unordered_map<std::uint64_t, std::size_t> byStyle;  // and by set
+  auto recent = byStyle.end();
   const auto lookOf = [&](const DKTLChar& c, std::uint32_t set) {
     const std::uint64_t key = std::uint64_t{c.style} << 32 | set;
-    if (recent != known.end() && recent->first == key) return recent->second;
-    const auto [place, fresh] = known.try_emplace(key);
+    if (recent != byStyle.end() && recent->first == key) return recent->second;
+    const auto [place, fresh] = byStyle.try_emplace(key);
     recent = place;
     if (!fresh) return place->second;
     const DKTLStyle& style = story_.styles[c.style];
@@ -233,9 +228,14 @@ TransRead TransReader::Read(std::uint32_t para) {
   TransRead read;
   if (looks.empty()) return read;
   std::size_t base = 0;
-  const int kept = story_.paras[para].props.translatedLook;
+  const DKTLParaProps& props = story_.paras[para].props;
+  const std::vector<std::int32_t> numbers = notes_.GetLooks(notes_.FindParagraph(props, text));
+  const bool known = numbers.size() == looks.size() + 1;
+  const int kept = known ? numbers.front() : props.translatedLook;
   for (std::size_t i = 0; i < looks.size(); ++i) {
-    looks[i].number = static_cast<int>(hashOf(describe(*looks[i].style) + setNames_[looks[i].set]) % kLooks) + 1;
+    looks[i].number =
+        known ? numbers[i + 1]
+              : static_cast<int>(transHashOf(describe(*looks[i].style) + setNames_[looks[i].set]) % kLooks) + 1;
     if (looks[base].number != kept && (looks[i].number == kept || looks[i].letters > looks[base].letters)) base = i;
   }
   read.base = looks[base].number;
@@ -287,18 +287,11 @@ int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& 
   return 0;
 }
 
-istr transKeyOf(istrview text) {
-  istr key;
-  for (const ichar c : text)
-    if (!vnkIsSpace(char32_t{c}) && !vnkIsHyphen(char32_t{c})) key += c;
-  return key;
-}
-
 std::int32_t TransNumbers::Get(const DKTLParaProps& props, istrview text) {
   if (props.translation > 0 && used_.insert(props.translation).second) return props.translation;
-  std::string words;
-  for (const ichar c : transKeyOf(text)) words += std::to_string(c) + ' ';
-  auto id = static_cast<std::int32_t>(hashOf(words) & INT32_MAX);
+  std::int32_t id = transNumberOf(text);
+  for (const std::int32_t known : notes_.GetParagraphs(id))
+    if (used_.insert(known).second) return known;
   do {
     id = id == INT32_MAX ? 1 : id + 1;
   } while (!used_.insert(id).second);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dkd/form/dkannotfollow.h"
+#include "talvek3/translate/transnotes.h"
 #include "talvek3/translate/transtext.h"
 
 /// A run with the characters of the story that it stands for.
@@ -39,6 +40,7 @@ class TransReader {
   std::string describe(const DKTLUnder& under) const;
 
   DKTLStory& story_;
+  const TransNotes notes_;
   std::vector<std::vector<std::uint32_t>> sets_{{}};  ///< of what lies on the same letters
   std::vector<std::uint32_t> over_;                   ///< for each character, into these
   std::vector<std::string> setNames_;
@@ -52,15 +54,13 @@ using TransEach = std::function<void(DKTLStory& story, std::uint32_t para, Trans
 int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each,
                      bool whole = false);
 
-/// What a text is known by. White space may be read otherwise in another copy, and a hyphen at a line end once more of
-/// the document is known.
-istr transKeyOf(istrview text);
-
 /// Gives paragraphs their numbers; to be asked in the order in which they are read.
 class TransNumbers {
  public:
+  explicit TransNumbers(DKDoc* doc) : notes_(doc) {}
   std::int32_t Get(const DKTLParaProps& props, istrview text);
 
  private:
+  const TransNotes notes_;
   std::unordered_set<std::int32_t> used_;
 };

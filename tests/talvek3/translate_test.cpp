@@ -12,6 +12,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dklink.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/vnkerror.h"
@@ -150,6 +151,34 @@ TEST(Translate, ParagraphsAreFoundAgainInAnyCopy) {
   EXPECT_TRUE(formatOf(edited.page(), u"red").bold.value_or(false));
   para.id += 5;
   EXPECT_EQ(put(edited.doc(), stories).unknown.size(), 1U);
+}
+
+// Its letters come from other fonts then, and other text can have pushed it to another page.
+TEST(Translate, ACorrectedFileIsTakenInAgain) {
+  EditedPage edited(letter());
+  std::vector<TransStory> stories = read(edited.doc());
+  std::vector<TransRun>& runs = stories[0].paras[0].runs;
+  ASSERT_EQ(runs.size(), 3U);
+  runs[0].text = u"Мы видели ";
+  runs[1].text = u"красный";
+  runs[2].text = u" дом.";
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 0) << "nothing has changed";
+  edited.SaveAndReopen(false);
+  std::vector<const DKTextFrame*> frames;
+  const DKGroup* root = dkPageGetContent(edited.page())->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->layout)
+      frames.push_back(static_cast<const DKText*>(each)->layout->frame);
+  ASSERT_FALSE(frames.empty());
+  dkPageForgetFrames(edited.page(), frames);
+  runs[2].text = u" домик.";
+  const TransDone done = put(edited.doc(), stories);
+  EXPECT_EQ(done.replaced, 1);
+  EXPECT_TRUE(done.unknown.empty());
+  EXPECT_EQ(textOf(edited.page()), u"Мы видели красный домик.\n12.50|");
+  EXPECT_TRUE(formatOf(edited.page(), u"красный").bold.value_or(false));
+  EXPECT_FALSE(formatOf(edited.page(), u"домик").bold.value_or(true));
 }
 
 TEST(Translate, TranslatorsAddLooks) {
