@@ -88,6 +88,14 @@ struct DKTLShown {
   bool checked = false;
 };
 
+struct DKTLMarkAway {
+  DKVisual* own;
+  DKPage *home, *page;
+  std::uint32_t galley;  ///< of `home`
+  Point place;
+  DKVisAway objects;
+};
+
 std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownParts parts) {
   auto shown = std::make_shared<DKTLShown>();
   shown->parts = std::move(parts);
@@ -557,12 +565,42 @@ class Show {
     return 0;
   }
 
-  // Underlines follow their words, but not to another page.
+  void takeMarkBack(DKTLMark& mark) {
+    const std::shared_ptr<DKTLMarkAway> away = std::exchange(mark.away, nullptr);
+    damage(away->page, mark.path);
+    dkVisMoveBack(away->home, away->page, {away->own}, away->objects);
+    mark.path = away->own;
+    mark.galley = std::min(away->galley, static_cast<std::uint32_t>(story_.galleys.size() - 1));
+    mark.place = away->place;
+    damage(away->home, mark.path);
+  }
+
+  // Behind the letters there, as it was.
+  void takeMarkAway(DKTLMark& mark, std::uint32_t number, Point place) {
+    const DKTLGalley &from = story_.galleys[mark.galley], &to = story_.galleys[number];
+    const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
+    const auto away = std::make_shared<DKTLMarkAway>(mark.path, from.page, to.page, mark.galley, mark.place);
+    const auto home = std::ranges::find(story_.homePages, to.page);
+    const DKVisual* above = home == story_.homePages.end() ? nullptr : story_.homes[home - story_.homePages.begin()];
+    if (above && above->parent != dkPageGetContent(to.page)->root) above = nullptr;
+    damage(from.page, mark.path);
+    const DKMatrix matrix = dkMatrixTranslation(end.x - begin.x, end.y - begin.y);
+    if (dkVisMoveToPage(from.page, to.page, {mark.path}, matrix, above, away->objects)) return vnkErrorClear();
+    mark = {away->objects.copies.front(), mark.at, number, place, away};
+    damage(to.page, mark.path);
+  }
+
+  // Lines under letters are drawn anew on another page, see dkdecor.h.
   void moveMarks() {
     for (DKTLMark& mark : story_.marks) {
       std::uint32_t line = 0;
       const Point place = placeOf(story_, mark.at, line);
-      const DKTLGalley &from = story_.galleys[mark.galley], &to = story_.galleys[story_.lines[line].galley];
+      const std::uint32_t number = story_.lines[line].galley;
+      const DKTLGalley& to = story_.galleys[number];
+      if (mark.away && mark.away->page != to.page) takeMarkBack(mark);
+      if (!mark.away && story_.galleys[mark.galley].page != to.page && !dkTLIsRule(story_, mark.path))
+        takeMarkAway(mark, number, place);
+      const DKTLGalley& from = story_.galleys[mark.galley];
       if (from.page != to.page || pointsNear(place, mark.place, kNear)) continue;
       const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
       dkTLAddDamage(story_, to.page, inkOf(mark.path));
@@ -574,7 +612,7 @@ class Show {
       dkTLAddDamage(story_, to.page, inkOf(mark.path));
       damage(to.page, mark.path);
       mark.place = place;
-      mark.galley = story_.lines[line].galley;
+      mark.galley = number;
     }
   }
 

@@ -158,13 +158,17 @@ struct DKTLPageSeen {
   std::weak_ptr<const void> life;  ///< of its objects; the page may be gone without them
 };
 
+/// Where a mark was before its text went on to another page.
+struct DKTLMarkAway;
+
 /// A line under words, a colour behind them, or a sign between them that nobody can read: it goes where its first
 /// character goes.
 struct DKTLMark {
   DKVisual* path = nullptr;
   std::uint32_t at = 0;  ///< the character
   std::uint32_t galley = 0;
-  Point place;  ///< of that character, when the path was last brought there
+  Point place;                              ///< of that character, when the path was last brought there
+  std::shared_ptr<DKTLMarkAway> away = {};  ///< nullptr on its own page
 };
 
 /// While text is put into a line that is to stay the one it is, see dkreplace.h: the lines of its paragraph keep their

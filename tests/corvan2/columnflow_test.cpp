@@ -95,6 +95,30 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+TEST(ColumnFlow, AColourBehindAWordGoesOnWithItAndComesBack) {
+  const EditedPage edited(
+      pages("1 0.8 0 rg 105 16.5 8 5 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
+            "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+  const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
+  const auto boxesOn = [&](int page) {
+    std::vector<Rect> boxes;
+    const DKGroup* root = dkPageGetContent(edited.page(page))->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Path && !each->excluded) boxes.push_back(each->bbox);
+    return boxes;
+  };
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  typed.Type(kSentence);
+  EXPECT_TRUE(boxesOn(0).empty());
+  ASSERT_EQ(boxesOn(1).size(), 1U);
+  EXPECT_NEAR(boxesOn(1)[0].left, 10, 0.1) << "125 stands there now";
+  typed.Delete(2 * kSentence.size());
+  EXPECT_TRUE(boxesOn(1).empty());
+  EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
+
 // One of its words stands where the second column begins.
 TEST(ColumnFlow, ALineBelowAllColumnsStaysAtTheFootOfTheirPage) {
   std::string foot = "BT /F 4 Tf 10.48 5 Td (Xn";
