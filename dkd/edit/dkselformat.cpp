@@ -668,11 +668,21 @@ class Formatter {
     return known->second = *middle;
   }
 
+  // Where the text has a letter in a font, or its end. Mostly it has none at all in a new one.
+  std::size_t findFirst(const DKFont* font, ichar letter) {
+    const auto [known, fresh] = firsts_.try_emplace(font);
+    for (std::size_t i = 0; fresh && i < story_.chars.size(); ++i)
+      if (const DKTLChar& c = story_.chars[i]; story_.styles[c.style].font == font && isLetter(c))
+        known->second.try_emplace(c.unit, i);
+    const auto found = known->second.find(letter);
+    return found == known->second.end() ? story_.chars.size() : found->second;
+  }
+
   // As other letters of the text have it, else as the font gives it. Ligatures may be written as their letters.
   std::optional<DKFontCode> codeFor(DKFont* font, const istr& read) {
     const auto [known, fresh] = codes_.try_emplace({font, read});
     if (!fresh) return known->second;
-    for (std::uint32_t i = 0; i < story_.chars.size(); ++i) {
+    for (std::size_t i = findFirst(font, read[0]); i < story_.chars.size(); ++i) {
       const DKTLChar& c = story_.chars[i];
       if (c.unit != read[0] || !isLetter(c) || story_.styles[c.style].font != font || readAt(i) != read) continue;
       return known->second = DKFontCode{c.code, c.length};
@@ -779,6 +789,7 @@ class Formatter {
   std::map<std::pair<std::uint16_t, istr>, Look> looks_;
   istr missing_;
   std::map<std::pair<const DKFont*, istr>, std::optional<DKFontCode>> codes_;
+  std::unordered_map<const DKFont*, std::unordered_map<ichar, std::size_t>> firsts_;
   std::map<const DKFont*, std::optional<double>> gaps_;
   struct Ligature {
     std::uint32_t at;
