@@ -38,6 +38,7 @@ namespace {
 
 constexpr double kApart = 1.5;         // times the height of the letters: white that belongs to no line
 constexpr std::size_t kLeastDots = 4;  // that lead to something
+constexpr std::size_t kMostSigns = 4;  // of a formula, in a text of their own
 
 class Flip {
  public:
@@ -54,10 +55,7 @@ class Flip {
     for (const VNKTextBox& box : vnkPageFindTextBoxes(page_, all)) addBox(box);
     for (DKVisual* each : texts_) {
       if (!known_.insert(each).second) continue;
-      for (Unit& unit : unitsOf(each)) {
-        unit.alone = true;
-        units_.push_back(std::move(unit));
-      }
+      for (Unit& unit : unitsOf(each)) units_.push_back(std::move(unit));
     }
     joinLines();
     std::erase_if(units_, [](const Unit& unit) { return unit.objects.empty(); });
@@ -84,7 +82,7 @@ class Flip {
     double angle = 0;                  ///< degrees of its text
     bool isBlank = false;              ///< white space only
     int cell = -1;                     ///< of a table
-    bool alone = false;                ///< a text that belongs to no text box
+    int frame = -1;                    ///< of the text box that it is a line of
     bool isLeader = false;             ///< dots that lead to a number
     bool hasLetters = true;            ///< no number
     bool isLine = true;                ///< what stands within it belongs to it
@@ -94,11 +92,16 @@ class Flip {
 
   Rect boxOf(const DKVisual* visual) const { return dkRectTransform(visual->bbox, shown_); }
 
+  /// The box of what is seen of a text, and that with the blanks at its ends.
+  struct Reach {
+    Rect seen, box;
+  };
+
   /// A letter that is seen.
   struct Char {
     std::size_t at;
     Quad cell;
-    bool isDot, hasLetters;
+    bool isDot, hasLetters, isWord;  ///< the last one: a letter or a digit
   };
   static std::vector<Char> readChars(const DKText* text) {
     std::vector<Char> chars;
@@ -107,7 +110,8 @@ class Flip {
       const istr read = dkTextOfCode(text->font, c.code, c.length);
       if (read.empty() || !std::ranges::all_of(read, [](ichar unit) { return vnkIsSpace(char32_t{unit}); }))
         chars.push_back({count, dkTextCell(text, c), read == u".",
-                         std::ranges::any_of(read, [](ichar unit) { return vnkIsAlpha(char32_t{unit}); })});
+                         std::ranges::any_of(read, [](ichar unit) { return vnkIsAlpha(char32_t{unit}); }),
+                         std::ranges::any_of(read, [](ichar unit) { return vnkIsAlnum(char32_t{unit}); })});
       ++count;
     });
     return chars;
@@ -118,28 +122,37 @@ class Flip {
     Rect box;
     for (const Char& each : chars) box = rectAddRect(box, rectFromQuad(each.cell));
     const bool isBlank = rectIsEmpty(box);
-    noteReach(text, box);
+    box = dkRectTransform(isBlank ? text->bbox : box, shown_);
+    const double angle = angleOf(text);
+    if (angle == 0 && chars.size() <= kMostSigns) findHeight(text, box);
+    noteReach(text, box, isBlank);
     return {.objects = {text},
-            .box = dkRectTransform(isBlank ? text->bbox : box, shown_),
-            .angle = angleOf(text),
+            .box = box,
+            .angle = angle,
             .isBlank = isBlank,
             .cell = cellOf(text),
             .isLeader = chars.size() >= kLeastDots && std::ranges::all_of(chars, &Char::isDot),
             .hasLetters = std::ranges::any_of(chars, &Char::hasLetters)};
   }
 
+  // Large brackets and integrals hang below their line, out of their cells.
+  void findHeight(const DKText* text, Rect& box) const {
+    constexpr double kOut = 0.3;  // of the cell, between their middles
+    Rect ink;
+    if (!dkTextGetInk(text, ink)) return;
+    ink = dkRectTransform(ink, shown_);
+    if (std::fabs(ink.top + ink.bottom - box.top - box.bottom) < 2 * kOut * box.height()) return;
+    box.top = ink.top;
+    box.bottom = ink.bottom;
+  }
+
   // As far as a blank at its ends goes: many of them part texts, as tabs do.
-  void noteReach(const DKText* text, const Rect& seen) {
+  void noteReach(const DKText* text, const Rect& seen, bool isBlank) {
+    const double most = seen.height();
+    if (isBlank && seen.width() > most) return;
     Rect box = boxOf(text);
-    const double most = box.height();
-    if (!rectIsEmpty(seen)) {
-      const Rect shown = dkRectTransform(seen, shown_);
-      box.left = std::max(box.left, shown.left - most);
-      box.right = std::min(box.right, shown.right + most);
-    } else if (box.width() > most) {
-      return;
-    }
-    reaches_[text] = box;
+    box = {seen.top, std::max(box.left, seen.left - most), seen.bottom, std::min(box.right, seen.right + most)};
+    reaches_[text] = {seen, box};
   }
 
   // A text can have the cells of a whole row in it with blanks between them, or a title with the dots that lead to its
@@ -150,7 +163,7 @@ class Flip {
     std::vector<std::size_t> cuts;
     for (std::size_t first = 0, end = 0; first < chars.size(); first = end) {
       while (end < chars.size() && chars[end].isDot == chars[first].isDot) ++end;
-      if (!chars[first].isDot || end - first < kLeastDots) continue;
+      if (!chars[first].isDot || end - first < kLeastDots || (end < chars.size() && !chars[end].isWord)) continue;
       if (first > 0) cuts.push_back(first);
       if (end < chars.size()) cuts.push_back(end);
     }
@@ -241,10 +254,11 @@ class Flip {
     return std::fabs(std::remainder(angle, 180)) < kAskew ? 0 : angle;
   }
 
-  static bool isOnLine(const Rect& line, const Rect& next) {
-    return std::min(line.top, next.top) - std::max(line.bottom, next.bottom) >
-           std::min(line.height(), next.height()) / 2;
+  // How much of the lower one of two boxes stands beside the other one.
+  static double shareOfLine(const Rect& line, const Rect& next) {
+    return (std::min(line.top, next.top) - std::max(line.bottom, next.bottom)) / std::min(line.height(), next.height());
   }
+  static bool isOnLine(const Rect& line, const Rect& next) { return shareOfLine(line, next) > 0.5; }
 
   // However little white is between them, cells of a table are no line.
   void findCells() {
@@ -263,15 +277,19 @@ class Flip {
     return found == cells_.end() ? -1 : found->second.begin()->second;
   }
 
-  // In other cells, or behind a tab. Numbers are cells of their own more often than words are.
+  // Times the height of the letters: white between two texts of a frame that are on one line. Numbers are cells of
+  // their own more often than words are.
+  static double mostWhite(const Unit& line, const Unit& next) {
+    constexpr double kNumber = 1, kNumbers = 0.6;  // beside a word, and beside another one
+    if (line.hasLetters && next.hasLetters) return kApart;
+    return line.hasLetters || next.hasLetters ? kNumber : kNumbers;
+  }
+
+  // In other cells, or behind a tab.
   static bool isApart(const Unit& line, const Unit& next) {
-    constexpr double kNumber = 1, kNumbers = 0.6;  // times the height, as kApart: beside a word, and beside another one
     const double gap = std::max(next.box.left - line.box.right, line.box.left - next.box.right);
-    const double most = line.hasLetters && next.hasLetters   ? kApart
-                        : line.hasLetters || next.hasLetters ? kNumber
-                                                             : kNumbers;
     return line.cell != next.cell || line.isLeader != next.isLeader ||
-           gap > most * std::min(line.box.height(), next.box.height());
+           gap > mostWhite(line, next) * std::min(line.box.height(), next.box.height());
   }
 
   void addBox(const VNKTextBox& box) {
@@ -286,6 +304,7 @@ class Flip {
     for (DKVisual* each : box.objects) {
       if (each->kind != DKVisualKind::Text || !known_.insert(each).second) continue;
       for (Unit& text : unitsOf(each)) {
+        text.frame = frames_;
         if (isFirst || (text.angle == 0 && !isOnLine(units_.back().box, text.box)) || isApart(units_.back(), text))
           units_.push_back(std::move(text));
         else
@@ -293,37 +312,68 @@ class Flip {
         isFirst = false;
       }
     }
+    ++frames_;
   }
 
-  // What stands close together on a line is read as one, though it may have been taken for two columns.
-  void joinLines() {
+  /// A text that can join with those beside it.
+  struct Piece {
+    Reach reach;
+    std::size_t unit;
+    struct {
+      double share = 0;
+      std::size_t piece = 0;
+    } before = {}, behind = {};  ///< what stands nearest to its height
+  };
+
+  bool isBeside(const Piece& line, const Piece& next) const {
     constexpr double kBlank = 0.4, kPieces = 1;  // times the height of the letters; the second: of texts without a box
-    struct Piece {
-      Rect box;
-      std::size_t unit;
-    };
+    constexpr double kTouches = 0.1;             // likewise, where a blank ends at the next word
+    const Unit &one = units_[line.unit], &other = units_[next.unit];
+    const double most = one.frame != other.frame ? kBlank : one.frame < 0 ? kPieces : mostWhite(one, other);
+    const double height = std::min(line.reach.box.height(), next.reach.box.height());
+    return one.cell == other.cell && one.isLine == other.isLine && one.isLeader == other.isLeader &&
+           (next.reach.box.left - line.reach.box.right < kTouches * height ||
+            next.reach.seen.left - line.reach.seen.right < most * height);
+  }
+
+  // What stands close together on a line is read as one, though it may have been taken for two columns. The upper and
+  // lower parts of formulas reach less far into their line, and go with what is beside them.
+  void joinLines() {
+    constexpr double kPart = 0.25;             // of its height
+    constexpr double kShort = 3, kOver = 0.1;  // times its height: its width; how far others may reach over its end
     std::vector<Piece> pieces;
     for (std::size_t i = 0; i < units_.size(); ++i)
       for (const DKVisual* each : units_[i].objects)
         if (const auto reach = reaches_.find(each); reach != reaches_.end()) pieces.push_back({reach->second, i});
-    std::ranges::stable_sort(pieces, {}, [](const Piece& each) { return each.box.left; });
+    std::ranges::stable_sort(pieces, {}, [](const Piece& each) { return each.reach.box.left; });
     std::vector<std::size_t> joined(units_.size());
     std::iota(joined.begin(), joined.end(), std::size_t{0});
     const auto find = [&joined](std::size_t unit) {
       while (joined[unit] != unit) unit = joined[unit] = joined[joined[unit]];
       return unit;
     };
+    const auto joinPieces = [&](const Piece& one, const Piece& other) {
+      const std::size_t first = find(one.unit), next = find(other.unit);
+      joined[std::max(first, next)] = std::min(first, next);
+    };
     for (std::size_t i = 0; i < pieces.size(); ++i) {
-      const Rect& line = pieces[i].box;
-      for (std::size_t k = i + 1; k < pieces.size() && pieces[k].box.left < line.right + line.height(); ++k) {
-        const Rect& next = pieces[k].box;
-        const std::size_t one = find(pieces[i].unit), other = find(pieces[k].unit);
-        const double most = units_[pieces[i].unit].alone && units_[pieces[k].unit].alone ? kPieces : kBlank;
-        if (one != other && units_[one].cell == units_[other].cell && units_[one].isLine == units_[other].isLine &&
-            units_[one].isLeader == units_[other].isLeader && isOnLine(line, next) &&
-            next.left - line.right < most * std::min(line.height(), next.height()))
-          joined[std::max(one, other)] = std::min(one, other);
+      Piece& line = pieces[i];
+      const Rect& box = line.reach.box;
+      for (std::size_t k = i + 1; k < pieces.size() && pieces[k].reach.box.left < box.right + box.height(); ++k) {
+        Piece& next = pieces[k];
+        const double share = shareOfLine(box, next.reach.box);
+        if (share < kPart || !isBeside(line, next)) continue;
+        if (isOnLine(box, next.reach.box)) joinPieces(line, next);
+        if (next.reach.seen.left < line.reach.seen.right - kOver * std::min(box.height(), next.reach.box.height()))
+          continue;
+        if (share > line.behind.share) line.behind = {share, k};
+        if (share > next.before.share) next.before = {share, i};
       }
+    }
+    for (const Piece& each : pieces) {
+      if (each.reach.seen.width() > kShort * each.reach.seen.height()) continue;
+      for (const auto& beside : {each.before, each.behind})
+        if (beside.share > 0) joinPieces(each, pieces[beside.piece]);
     }
     for (std::size_t i = units_.size(); i-- > 0;) {
       const std::size_t into = find(i);
@@ -465,10 +515,11 @@ class Flip {
   const double width_;
   std::vector<DKVisual*> texts_, others_;
   std::unordered_set<const DKVisual*> known_;
-  std::unordered_map<const DKVisual*, Rect> reaches_;  ///< texts that can join with those beside them, with their boxes
+  std::unordered_map<const DKVisual*, Reach> reaches_;  ///< of texts that can join with those beside them
   std::unordered_map<const DKVisual*, std::map<std::size_t, int>> cells_;  ///< of texts in tables, by their first code
   std::unordered_map<const DKVisual*, std::size_t> order_;                 ///< in which they are drawn
   std::vector<Unit> units_, figures_;
+  int frames_ = 0;
   std::vector<DKGroup*> forms_;                         ///< that have texts or pictures in them
   std::unordered_map<const DKGroup*, DKMatrix> moved_;  ///< those that are where they belong
 };

@@ -17,6 +17,7 @@
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisflags.h"
@@ -260,8 +261,14 @@ int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley) {
   vnkFlowLeave(story);
   auto own = std::make_shared<DKTLStory>();
   if (const int error = dkTLUnlinkGalley(story, galley, *own)) return error;
+  if (const int error = dkTLShow(*own)) return error;
   VNKKnownStories& known = dkDocCache<VNKKnownStories>(story.pages.front().page->doc);
   for (auto& [ref, of] : known.pages) {
+    const auto left = std::ranges::find(of.stories, &story, &std::shared_ptr<DKTLStory>::get);
+    if (left != of.stories.end() && !hasFrameOn(story, ref)) {
+      known.replaced.push_back(std::move(*left));
+      of.stories.erase(left);
+    }
     if (hasFrameOn(*own, ref)) of.stories.push_back(own);
   }
   return 0;

@@ -9,6 +9,7 @@
 #include <map>
 #include <ranges>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/makeroom.h"
@@ -318,10 +319,23 @@ class Import {
 
   // ---- Putting it there
 
+  // The paragraph that went on on the next page until its frame left that text. All of its translation comes here.
+  std::unordered_map<istr, std::vector<Planned>>::iterator findCut(istrview key, int page) {
+    constexpr std::size_t kLeast = 20;  // letters of a line
+    if (!parted_.contains(page) || key.size() < kLeast) return waiting_.end();
+    return std::ranges::find_if(waiting_, [&](const auto& each) {
+      return each.first.starts_with(key) && std::ranges::any_of(each.second, [page](const Planned& planned) {
+               return planned.page == page && planned.now;
+             });
+    });
+  }
+
   // What is to come in the place of a text: of several that are alike, that of the same page or the nearest one.
   const Planned* take(istrview text, int page) {
-    const auto found = waiting_.find(transKeyOf(text));
-    if (found == waiting_.end() || found->second.empty()) return nullptr;
+    const istr key = transKeyOf(text);
+    auto found = waiting_.find(key);
+    if (found == waiting_.end() || found->second.empty()) found = findCut(key, page);
+    if (found == waiting_.end()) return nullptr;
     const auto nearest =
         std::ranges::min_element(found->second, {}, [page](const Planned& each) { return std::abs(each.page - page); });
     const TransPara* now = nearest->now;
@@ -333,12 +347,15 @@ class Import {
 
   // Where only some pages of a long text change their direction, their frames have to leave it first.
   int partStories(DKPage* page) {
+    const int index = dkDocFindPage(doc_, page->ref);
+    if (!plans_.contains(index)) return 0;
     const auto stays = [this](const DKTLGalley& galley) {
       return !plans_.contains(dkDocFindPage(doc_, galley.page->ref));
     };
-    const auto parts = [&](const DKTLStory* story) {
+    const auto find = [page](DKTLStory* story) { return std::ranges::find(story->galleys, page, &DKTLGalley::page); };
+    const auto parts = [&](DKTLStory* story) {
       return story->galleys.size() > 1 && dkTLGalleyIsFromRight(story->galleys.front()) != *fromRight_ &&
-             std::ranges::any_of(story->galleys, stays);
+             std::ranges::any_of(story->galleys, stays) && find(story) != story->galleys.end();
     };
     constexpr int kMostFrames = 100;
     for (int i = 0; i < kMostFrames; ++i) {  // stories are other ones each time
@@ -346,10 +363,10 @@ class Import {
       if (const int error = vnkPageBeginEdit(page, stories)) return error;
       const auto story = std::ranges::find_if(stories, parts);
       if (story == stories.end()) return 0;
-      const auto own = std::ranges::find((*story)->galleys, page, &DKTLGalley::page);
-      if (own == (*story)->galleys.end()) return 0;
-      if (const int error = vnkUnlinkGalley(**story, static_cast<std::uint32_t>(own - (*story)->galleys.begin())))
-        return error;
+      const auto number = static_cast<std::uint32_t>(find(*story) - (*story)->galleys.begin());
+      const auto unlink = [number](DKTLStory& linked) { return vnkUnlinkGalley(linked, number); };
+      if (const int error = vnkChangeStory(**story, unlink)) return error;
+      parted_.insert(index);
     }
     return 0;
   }
@@ -744,6 +761,7 @@ class Import {
   std::unordered_map<std::int32_t, std::int32_t> newTexts_;
   std::optional<TransNotes> notes_;
   std::unordered_map<int, int> left_;          ///< paragraphs of each page that are still to be replaced
+  std::unordered_set<int> parted_;             ///< pages whose frames have left their texts
   std::unordered_map<DKFont*, istr> letters_;  ///< that each font will have to show
   std::unordered_map<DKFont*, DKFont*> fonts_;
   std::optional<bool> fromRight_;  ///< the text changes its direction to this

@@ -336,6 +336,25 @@ TEST(Translate, FlippedLinesOfSeveralPiecesReadOn) {
   }
 }
 
+// What stands above and below the line of a fraction goes with the text beside it.
+TEST(Translate, FlippedFractionsStayWhole) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 50 Td (so that 8 + ) Tj /F 8 Tf 1 0 0 1 58 55 Tm (7) Tj 1 0 0 1 58 43 Tm (9) Tj "
+                       "/F 10 Tf 1 0 0 1 65 50 Tm (is less than 9) Tj ET",
+                       kFonts));
+  const auto places = [&] {
+    std::vector<double> left;
+    for (const DKVisual* each = edited.root()->first; each; each = each->next)
+      if (each->kind == DKVisualKind::Text) left.push_back(each->bbox.left);
+    return left;
+  };
+  const std::vector<double> before = places();
+  ASSERT_EQ(vnkPageFlip(edited.page()), 0) << vnkErrorMessage();
+  const std::vector<double> after = places();
+  ASSERT_EQ(after.size(), before.size());
+  for (std::size_t i = 1; i < after.size(); ++i) EXPECT_NEAR(after[i] - after[0], before[i] - before[0], 0.1) << i;
+}
+
 // Though they are one text in the file.
 TEST(Translate, FlippedCellsAndPageNumbersChangeSides) {
   for (const char* row : {"One               7", "One . . . . . . . . 7"}) {
@@ -356,6 +375,38 @@ TEST(Translate, TextFromTheRightBeginsThere) {
   std::vector<DKTLStory*> now;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), now), 0);
   EXPECT_TRUE(dkTLGalleyIsFromRight(now[0]->galleys[0]));
+}
+
+// A paragraph that goes on there is translated where it begins.
+TEST(Translate, OnlyTheTranslatedPageIsReadFromTheRight) {
+  const auto page = [](const std::string& first, const std::string& last) {
+    std::string text = "BT /F 10 Tf 12 TL 10 85 Td (" + first + ") Tj T* ";
+    for (int i = 0; i < 5; ++i) text += "(and it goes on with some more words) Tj T* ";
+    return text + "(" + last + ") Tj ET";
+  };
+  PdfBuilder pdf =
+      PdfBuilder::Page(page("The text of a page begins with this", "until the sheet is full at last, and"), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", page("another one has all the rest of that", "which ends here."));
+  const EditedPage edited(pdf);
+  const istr second = textOf(edited.page(1));
+  std::vector<TransStory> stories;
+  VNKProgress progress;
+  ASSERT_EQ(dkTranslateExport(edited.doc(), {.first = 0, .last = 0}, progress, stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  for (TransPara& para : stories[0].paras) para.runs = {{.text = u"אבגד הוזח טיכלמ נסעפצק."}};
+  const TransDone done = put(edited.doc(), stories);
+  EXPECT_EQ(done.broken, 0);
+  EXPECT_EQ(done.replaced, static_cast<int>(stories[0].paras.size()));
+  for (const int i : {0, 1}) {
+    std::vector<DKTLStory*> now;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(i), now), 0);
+    ASSERT_EQ(now.size(), 1U);
+    EXPECT_EQ(now[0]->galleys.size(), 1U);
+    EXPECT_EQ(dkTLGalleyIsFromRight(now[0]->galleys[0]), i == 0);
+  }
+  EXPECT_TRUE(textOf(edited.page(1)).starts_with(u"another one")) << istrtoUTF8(second);
 }
 
 TEST(Translate, TextFromTheRightKeepsItsIndents) {
