@@ -338,6 +338,27 @@ TEST(ColumnFlow, LabelsOfADrawingGrowAroundTheirMiddleAndMoveNothing) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
+// On the first two pages white gives up to 30 %, and here there is none.
+TEST(ColumnFlow, WhiteSomePagesOnGivesMoreThanOnTheFirstOnes) {
+  PdfBuilder pdf = pages("BT /F 5 Tf " + column(10, 90, 0, 14) + "ET", "BT /F 5 Tf " + column(10, 90, 15, 14) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R 9 0 R]/Count 4/MediaBox[0 0 200 100]>>");
+  const std::string apart =
+      "BT /F 5 Tf " + column(10, 90, 29, 4) + column(10, 54, 33, 3) + column(10, 24, 36, 3) + "ET";
+  for (const std::string& content : {apart, "BT /F 5 Tf " + column(10, 90, 39, 9) + "ET"}) {
+    const std::string number = std::to_string(content == apart ? 8 : 10);
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + number + " 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+    pdf.AddStream("", content);
+  }
+  const EditedPage edited(pdf);
+  const DrawnPage last(edited.doc(), 2, 3);
+  const std::string lowest = placeOf(edited.page(2), u"138");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(2), u"128"), "");
+  EXPECT_EQ(placeOf(edited.page(2), u"138"), lowest);
+  EXPECT_EQ(last.Difference(DrawnPage(edited.doc(), 2, 3)), 0);
+}
+
 TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   const std::string full = "BT /F 5 Tf " + column(10, 90, 0, 14) + "ET";
   const EditedPage edited(pages(full, "BT /F 12 Tf 10 80 Td (Chapter) Tj /F 5 Tf " + column(10, 60, 14, 6) + "ET"));
