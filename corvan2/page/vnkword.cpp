@@ -9,6 +9,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "global/ichartype.h"
 
@@ -55,6 +56,8 @@ class WordFinder {
     along_ = {way.x / length, way.y / length};
     size_ = scale_ * text_->font->em();
     if (!(size_ > 0)) return scale_ = 0, true;
+    turned_ = isTurnedLetter(c);
+    if (turned_) along_ = {-along_.x, -along_.y};
     turn_ = findTurn();
     const DKMatrix& turn = page_.turns[turn_];
     along_ = {turn.a, turn.b};
@@ -66,6 +69,15 @@ class WordFinder {
     spread_ = text_->charSpace * wide;
     wordSpread_ = text_->wordSpace * wide;
     return true;
+  }
+  // One letter that is mirrored or stands on its head, as in some names, and goes on from the word before it.
+  bool isTurnedLetter(const DKPlacedChar& c) const {
+    if (page_.words.empty() || dkTextGetCodeCount(text_) != 1) return false;
+    const VNKWord& before = page_.words.back();
+    const DKMatrix& turn = page_.turns[before.turn];
+    if (before.blank || turn.a * along_.x + turn.b * along_.y > -std::cos(degToRad(kSameDirection))) return false;
+    const Point end = upright(dkPointTransform(c.next, c.matrix));  // on its way it runs to its left edge
+    return std::abs(-end.x - before.right) < size_ / 2 && std::abs(-end.y - before.base) < size_;
   }
   // Text that nobody sees has a space of its own: it may lie over other text, which it has nothing to do with. What
   // only lacks room belongs to the text before it.
@@ -112,7 +124,7 @@ class WordFinder {
     next.turn = turn_;
     next.left = std::min(from.x, to.x);
     next.right = std::max(from.x, to.x);
-    next.base = from.y;
+    next.base = turned_ ? page_.words.back().base : from.y;
     next.size = size_;
     next.ascent = static_cast<float>(ascent_);
     next.descent = static_cast<float>(descent_);
@@ -146,7 +158,8 @@ class WordFinder {
   std::unordered_map<const DKFont*, Seen> fonts_;
   DKText* text_ = nullptr;
   std::uint32_t code_ = 0;
-  bool open_ = false;  ///< the last word may go on
+  bool open_ = false;    ///< the last word may go on
+  bool turned_ = false;  ///< see isTurnedLetter
   std::uint16_t turn_ = 0;
   std::vector<bool> unseen_;  ///< by turn
   Point along_;

@@ -869,10 +869,15 @@ class Show {
     }
     text->pieces = pieces;
     text->pieceCount = static_cast<std::uint32_t>(segment.pieces.size());
+    // A letter that is turned round runs against its line, but the next one stands where that line goes on.
+    double& behind = pieces[text->pieceCount - 1].adjust;
+    const bool turned =
+        style.shape.a < 0 && !style.font->vertical() && !dkTLGalleyIsFromRight(story_.galleys[line.galley]);
+    if (turned) x -= std::exchange(behind, 0) * dkTLStyleUnit(style) / 1000;
     const Point end = dkTextForEachChar(text, [](const DKPlacedChar&) {});
     x += style.font->vertical() ? -end.y * std::hypot(style.shape.c, style.shape.d)
-                                : end.x * std::hypot(style.shape.a, style.shape.b);
-    pieces[text->pieceCount - 1].adjust = 0;  // it has moved the next one
+                                : (turned ? -end.x : end.x) * std::hypot(style.shape.a, style.shape.b);
+    behind = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 
     if (tabs_ > 0)

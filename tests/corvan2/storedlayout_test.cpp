@@ -133,6 +133,26 @@ TEST(StoredLayout, WhatIsDeletedSomeDayLeavesTheLinesOfTheAuthor) {
   for (std::size_t i = 0; i < now.size(); ++i) EXPECT_NEAR(now[i], before[i], 3) << i;
 }
 
+// As the name of a program is written.
+TEST(StoredLayout, ATurnedLetterGoesWithItsWord) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 10 90 Tm (This was set by X) Tj -1 0 0 1 50.5 89 Tm (E) Tj 1 0 0 1 49.7 90 "
+                       "Tm (TEX for all) Tj ET",
+                       kFonts));
+  const auto distances = [&edited] {
+    const VNKPage page = vnkPageAnalyse(edited.page());
+    const auto turned = std::ranges::find_if(page.words, [](const VNKWord& word) { return word.text->matrix.a < 0; });
+    EXPECT_NE(turned, page.words.end());
+    const DKMatrix &letter = turned->text->matrix, &next = (turned + 1)->text->matrix;
+    return std::pair(std::lround(100 * (next.e - letter.e)), std::lround(100 * (next.f - letter.f)));
+  };
+  const auto before = distances();
+  EXPECT_NE(vnkPageGetText(edited.page()).text.find(u"XETEX"), istr::npos);
+  type(*storiesOf(edited.doc()).at(0), u"was", u" written by people and");
+  EXPECT_EQ(distances(), before);
+  EXPECT_NE(vnkPageGetText(edited.page()).text.find(u"XETEX"), istr::npos);
+}
+
 namespace {
 
 // Of a letter, in thousandths of its size.
