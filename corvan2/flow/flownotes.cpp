@@ -12,10 +12,11 @@
 
 namespace {
 
-// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Feet [left bottom ...] /Added true>>`: pages name each
-// other by numbers of their own, for they may be copied and moved.
-const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kFeet = dkNameCreate("Feet"),
-             kAdded = dkNameCreate("Added");
+// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Kept [number down kept ...] /Feet [left bottom ...]
+// /Added true>>`: pages name each other by numbers of their own, for they may be copied and moved. /Kept counts what
+// has moved from 0 on.
+const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kKept = dkNameCreate("Kept"),
+             kFeet = dkNameCreate("Feet"), kAdded = dkNameCreate("Added");
 constexpr std::uint32_t kNumbers = 7;
 constexpr int kFarthest = 8;    // pages between what belongs together
 constexpr int kMostPages = 60;  // that hang together
@@ -92,6 +93,13 @@ std::vector<VNKMoved> vnkPageGetMoved(DKPage* page) {
     if (home >= 0) moved.back().home = dkDocGetPage(page->doc, home);
     if (!moved.back().home) return vnkErrorClear(), std::vector<VNKMoved>();
   }
+  const DKArray* kept = dkDictGetArray(notesOf(page->doc, own), kKept);
+  for (std::uint32_t i = 0; i + 3 <= dkArrayGetCount(kept); i += 3) {
+    const std::int64_t number = dkArrayGet(kept, i).asInt();
+    if (number < 0 || number >= std::ssize(moved)) continue;
+    moved[static_cast<std::size_t>(number)].down = dkArrayGet(kept, i + 1).asReal();
+    moved[static_cast<std::size_t>(number)].kept = dkArrayGet(kept, i + 2).asReal();
+  }
   return moved;
 }
 
@@ -104,7 +112,8 @@ void vnkPageForgetMoved(DKPage* page) {
   for (int i = last; i >= first; --i)
     if (const int home = findFirst(doc, i); home >= 0) first = std::min(first, home);
   for (int i = first; i <= last; ++i) {
-    if (DKDict* notes = notesOf(doc, i)) dkDictRemove(notes, kMoved), dkDictRemove(notes, kFeet);
+    if (DKDict* notes = notesOf(doc, i))
+      dkDictRemove(notes, kMoved), dkDictRemove(notes, kKept), dkDictRemove(notes, kFeet);
   }
 }
 
@@ -135,14 +144,17 @@ void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool add
   DKDict* notes = dkDictGetDict(page->dict, kFlow);
   if (!notes && moved.empty() && !added) return;
   if (!notes) idOf(page), notes = dkDictGetDict(page->dict, kFlow);
-  std::vector<double> numbers;
+  std::vector<double> numbers, kept;
   for (const VNKMoved& each : moved) {
+    if (each.kept != 0)
+      kept.insert(kept.end(), {static_cast<double>(&each - moved.data()), rounded(each.down), rounded(each.kept)});
     const Rect& box = each.box;
     for (const double number : {box.left, box.bottom, box.right, box.top, each.by.x, each.by.y})
       numbers.push_back(rounded(number));
     numbers.push_back(static_cast<double>(idOf(each.home)));
   }
   putNumbers(page, notes, kMoved, numbers);
+  putNumbers(page, notes, kKept, kept);
   if (added != dkDictGet(notes, kAdded).asBool())
     added ? dkDictPut(notes, kAdded, DKObj(true)) : void(dkDictRemove(notes, kAdded));
 }

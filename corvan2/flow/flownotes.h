@@ -16,6 +16,9 @@ struct VNKMoved {
   Rect box;                ///< of what stands there now
   Point by;                ///< from there to where it belongs
   DKPage* home = nullptr;  ///< the page of its column
+  /// What stands far below the text goes down only when that comes near: the text has pushed it so far, and of that it
+  /// has kept its place by so much.
+  double down = 0, kept = 0;
 
   bool Has(const Rect& what) const {
     Rect area = box;  // perhaps that of a line

@@ -92,6 +92,8 @@ void carry(const std::vector<Moving>& moving, std::vector<VNKFlowSheet*>& sheets
     VNKFlowItem& item = stay[each.from][each.item];
     item.placed = VNKFlowPlaced::Nowhere;
     item.off = each.note->by;
+    item.off.y += each.note->down - each.note->kept;  // the text above still pushes it
+    item.down = each.note->down;
     item.from = each.note->home;
     item.box = {item.box.top + item.off.y, item.box.left + item.off.x, item.box.bottom + item.off.y,
                 item.box.right + item.off.x};
@@ -287,9 +289,11 @@ void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std
         const double down = row->item ? row->item->down : 0;
         const double stays = row->up > 0 ? std::min(row->up, std::max(down, 0.0)) : row->up;
         VNKMoved note{row->box, {-row->by.x, stays - down - row->by.y}, row->item ? row->item->from : homes[row->line]};
-        const bool moves = note.home != sheet.page || std::hypot(note.by.x, note.by.y) > kStays;
+        if (row->item && stays > kStays) note.down = down, note.kept = stays;
+        const bool moves = note.home != sheet.page || std::hypot(note.by.x, note.by.y) > kStays || note.kept > 0;
         const auto goesAlong = [&note](const VNKMoved& other) {
-          return note.home == other.home && pointsNear(note.by, other.by, kStays);
+          return note.home == other.home && pointsNear(note.by, other.by, kStays) &&
+                 std::fabs(note.down - other.down) < kStays && std::fabs(note.kept - other.kept) < kStays;
         };
         if (moves && goesOn && goesAlong(moved.back()))
           moved.back().box = rectUnion(moved.back().box, note.box);

@@ -598,6 +598,22 @@ TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
   }
 }
 
+// It goes down only when the text comes near.
+TEST(ColumnFlow, WhatStandsFarBelowComesBackAfterSavingToo) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -40 Td (And so on) Tj ET", kFonts));
+  const DrawnPage before(edited.doc(), 2);
+  for (int times = 1; times <= 3; ++times) {
+    istr text;
+    for (int i = 0; i < times; ++i) text += kSentence;
+    text += u" So it ends.";
+    Typed(edited, u"name here").Type(text);
+    edited.SaveAndReopen(false);
+    Typed(edited, u"So it ends.").Delete(text.size());
+    EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0) << times;
+  }
+}
+
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
 TEST(ColumnFlow, TextThatMovedNothingBeforeSavingMovesNothingLater) {
   const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";
