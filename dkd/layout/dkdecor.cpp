@@ -129,6 +129,31 @@ class Finder {
  public:
   explicit Finder(DKTLStory& story) : story_(story) {}
 
+  // Browsers leave gaps in a line where letters reach through it: these letters have it, too.
+  void CloseGaps() {
+    constexpr std::uint32_t kMost = 2;                          // letters
+    std::map<std::pair<bool, std::uint32_t>, DKTLRule*> parts;  // by their first letters
+    std::unordered_map<const DKVisual*, std::uint32_t> firsts;
+    for (const DKTLMark& mark : story_.marks) firsts[mark.path] = mark.at;
+    for (DKTLRule& rule : story_.rules)
+      if (rule.found) parts[{rule.strike, firsts.at(rule.path)}] = &rule;
+    for (auto next = parts.begin(), part = parts.end(); next != parts.end(); part = next++) {
+      if (part == parts.end() || part->first.first != next->first.first) continue;
+      DKTLRule& rule = *part->second;
+      const std::uint32_t from = part->first.second + rule.count, to = next->first.second;
+      const DKTLLine& line = story_.lines[dkTLLineOf(story_, {from})];
+      if (from >= to || to - from > kMost || to >= line.end || !(rule.style == next->second->style)) continue;
+      const auto isLetter = [](const DKTLChar& c) { return !(c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB)); };
+      if (!std::all_of(story_.chars.begin() + from, story_.chars.begin() + to, isLetter)) continue;
+      for (std::uint32_t at = from; at < to; ++at) {
+        rule.width += dkTLCharGetWidth(story_, line, at);
+        rule.size = std::max(rule.size, dkTLStyleGetSize(story_.styles[story_.chars[at].style]));
+        mark(story_.chars[at], rule);
+      }
+      rule.count += to - from;
+    }
+  }
+
   // Nothing is drawn under the blank at a line's end, but it will have it when the line goes on.
   void JoinLines() {
     for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
@@ -427,7 +452,9 @@ void dkTLFindRules(DKTLStory& story) {
   if (std::exchange(story.rulesFound, true)) return;
   Finder finder(story);
   for (const DKTLPageSeen& seen : story.pages) finder.Look(seen.page);
-  if (!story.rules.empty()) finder.JoinLines();
+  if (story.rules.empty()) return;
+  finder.CloseGaps();
+  finder.JoinLines();
 }
 
 bool dkTLIsRule(const DKTLStory& story, const DKVisual* path) {

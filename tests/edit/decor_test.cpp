@@ -47,6 +47,18 @@ TEST(LetterLines, ThoseOfTheFileGrowAndComeBack) {
   page.SaveAndReopen(false);
 }
 
+// As browsers draw them, so that "y" doesn't touch them.
+TEST(LetterLines, MayHaveGapsWhereLettersReachThrough) {
+  FlowingPage page(kText, {}, "", "0 0 1 rg 20 74 13.2 0.6 re f 37.3 74 22.2 0.6 re f");
+  const std::string tree = page.Tree();
+  EXPECT_EQ(page.Colour(35, 74.3), "FFFFFF");
+  page.Type(u"lazy", u" or sleepy");
+  for (const double x : {25, 35, 42, 75, 95}) EXPECT_EQ(page.Colour(x, 74.3), "0000FF") << x;
+  page.Delete(u"lazy or sleepy", 10);
+  EXPECT_EQ(page.Colour(35, 74.3), "FFFFFF");
+  EXPECT_EQ(page.Tree(), tree);
+}
+
 TEST(LetterLines, EachLineOfTextHasItsPart) {
   FlowingPage page(kText);
   const std::string tree = page.Tree();
