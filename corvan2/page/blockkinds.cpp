@@ -29,6 +29,7 @@ class KindFinder {
 
   void Run() {
     findText();
+    findMiddle();
     for (std::size_t i = 0; i < page_.columns.size(); ++i) {
       const VNKColumn& column = page_.columns[i];
       const std::size_t foot = findFoot(i);
@@ -77,6 +78,13 @@ class KindFinder {
     bold_ = bold > all / 2;
   }
 
+  void findMiddle() {
+    if (page_.columns.empty()) return;
+    Rect all = page_.columns.front().box;
+    for (const VNKColumn& column : page_.columns) all = rectUnion(all, column.box);
+    middle_ = (all.top + all.bottom) / 2;
+  }
+
   VNKBlockKind kindOf(const VNKBlock& block, const VNKColumn& column, const VNKBlock* below, bool note) const {
     if (block.kind == VNKBlockKind::Running) return block.kind;
     const bool fixed = !block.lines.empty() && std::all_of(block.lines.begin(), block.lines.end(),
@@ -88,8 +96,8 @@ class KindFinder {
     if (block.lines.empty() || drawn.picture) return VNKBlockKind::Picture;
     if (fixed && (block.lines.size() > 1 || drawn.ground)) return VNKBlockKind::Listing;
     if (drawn.ground) return VNKBlockKind::Box;
-    if (isHeading(block, column, below)) return VNKBlockKind::Heading;
-    return isFormula(block, column, drawn) ? VNKBlockKind::Formula : VNKBlockKind::Text;
+    if (isFormula(block, column, drawn)) return VNKBlockKind::Formula;
+    return isHeading(block, column, below) ? VNKBlockKind::Heading : VNKBlockKind::Text;
   }
 
   struct Drawn {
@@ -160,7 +168,7 @@ class KindFinder {
   bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
     if (!isSmall(block)) return false;
     if (behindNote) return true;
-    if (block.box.top > (column.box.top + column.box.bottom) / 2) return false;
+    if (block.box.top > (column.blocks.size() > 1 ? (column.box.top + column.box.bottom) / 2 : middle_)) return false;
     const VNKLine& first = line(block.lines.front());
     const VNKWord& mark = page_.words[first.words.front()];
     const istrview name = vnkWordText(page_, mark);
@@ -248,6 +256,7 @@ class KindFinder {
   double size_;
   bool bold_ = false;                                        ///< most of the text is
   mutable std::unordered_map<const DKFont*, bool> ofSigns_;  ///< fonts, as far as they were asked for
+  double middle_ = 0;                                        ///< between the highest and the lowest column
 };
 
 }  // namespace

@@ -391,6 +391,21 @@ class CaptionFinder {
     return first.lower && page_.lines[block.lines.back()].sentenceEnd && std::abs(first.size - size_) < 0.06 * size_;
   }
 
+  // Running text, and below it a caption of nothing that is there: what it names begins the next column. It goes there,
+  // too, when it is pushed down. Figures may be made of text, but hardly of whole lines.
+  bool endsBeforeTable(const VNKColumn& column) const {
+    const std::size_t count = column.blocks.size();
+    if (count < 2 || page_.blocks[column.blocks[count - 1]].entity != "Caption") return false;
+    const VNKBlock& above = page_.blocks[column.blocks[count - 2]];
+    const bool whole = std::ranges::any_of(above.lines, [&](std::uint32_t i) {
+      return page_.lines[i].right - page_.lines[i].left > 0.95 * column.box.width();
+    });
+    return whole && above.drawn.empty() && isRunningText(above, column) &&
+           std::ranges::none_of(page_.blocks, [number = column.blocks[count - 1]](const VNKBlock& block) {
+             return std::ranges::find(block.captions, number) != block.captions.end();
+           });
+  }
+
   // At the head and the foot of a column: what stands between its edge and a caption, and what that names behind it.
   void findPlaced(const VNKColumn& column) {
     const std::size_t count = column.blocks.size();
@@ -398,7 +413,7 @@ class CaptionFinder {
       const auto numberOf = [&](std::size_t i) { return column.blocks[fromTop ? i : count - 1 - i]; };
       const auto block = [&](std::size_t i) -> VNKBlock& { return page_.blocks[numberOf(i)]; };
       std::size_t end = 0;
-      if (fromTop && count > 0 && endsSentence(block(0))) continue;
+      if (count > 0 && (fromTop ? endsSentence(block(0)) : endsBeforeTable(column))) continue;
       for (std::size_t i = 0; i < count && !isRunningText(block(i), column); ++i) {
         if (unsure_.contains(numberOf(i))) continue;
         const bool caption = block(i).entity == "Caption" || block(i).kind == VNKBlockKind::Note;

@@ -27,6 +27,7 @@ constexpr double kThin = 3.5;             // points; lines are no higher
 constexpr double kCrosses = 3;            // points that something reaches into a column which it isn't of
 constexpr double kTouches = 1;            // points that a picture reaches into the line above it
 constexpr double kNearRule = 1.5;         // ems between a line and what it belongs to
+constexpr double kNearRow = 1.5;          // ems of white between the rows of a table
 constexpr double kNarrowest = 8;          // ems of a column
 constexpr std::size_t kFewLines = 3;      // less beside each other are no columns
 constexpr std::size_t kManyLines = 8;     // that no cell has
@@ -322,6 +323,26 @@ class BlockFinder {
     }
   }
 
+  // The notes of a page may stand below all of its columns, though some are no wider than the first one, and the line
+  // above them is shorter still.
+  void joinNotes(const std::vector<std::size_t>& order) {
+    constexpr double kSmall = 0.93;  // times the size of the text
+    if (ranges_.size() < 2) return;
+    std::size_t first = order.size();
+    bool across = false;
+    while (first > 0) {
+      const Item& item = items_[order[first - 1]];
+      if (item.line < 0 || item.size > kSmall * size_) break;
+      across |= item.first < item.last;
+      --first;
+    }
+    if (!across || first == 0 || first == order.size()) return;
+    const Item &rule = items_[order[first - 1]], &note = items_[order[first]];
+    if (rule.line >= 0 || !vnkIsRule(rule.box) || std::abs(rule.box.left - note.box.left) > size_ / 2) return;
+    for (std::size_t i = first - 1; i < order.size(); ++i)
+      items_[order[i]].first = 0, items_[order[i]].last = ranges_.size() - 1;
+  }
+
   // The name and the date of a newsletter stand above all of its columns, though they are no wider than the first one:
   // there is white below them, and nothing beside them.
   void takeHeadOut(const std::vector<std::size_t>& order) {
@@ -428,6 +449,7 @@ class BlockFinder {
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
     keepTablesWhole(order);
     joinLastLines(order);
+    joinNotes(order);
     takeHeadOut(order);
     cut(std::move(order), 0, ranges_.size() - 1, 0);
     addWhole();
@@ -584,7 +606,47 @@ class BlockFinder {
       other.bottom = std::min(other.bottom, groups[i].bottom);
       groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(i--));
     }
+    joinRows(groups);
     for (const Group& group : groups) addBlock(group.items, static_cast<std::int32_t>(page_.columns.size() - 1));
+  }
+
+  // Small tables stay whole, though their rows stand farther apart than lines. Others may go on on the next page.
+  void joinRows(std::vector<Group>& groups) const {
+    constexpr double kMostOfPage = 0.3;
+    for (std::size_t first = 0, end; first < groups.size(); ++first) {
+      for (end = first + 1; end < groups.size() && areRows(groups[end - 1], groups[end]);) ++end;
+      if (groups[first].top - groups[end - 1].bottom < kMostOfPage * page_.page->cropBox.height()) {
+        Group& table = groups[first];
+        for (std::size_t i = first + 1; i < end; ++i)
+          table.items.insert(table.items.end(), groups[i].items.begin(), groups[i].items.end());
+        table.bottom = groups[end - 1].bottom;
+        groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(first + 1),
+                     groups.begin() + static_cast<std::ptrdiff_t>(end));
+      } else {
+        first = end - 1;
+      }
+    }
+  }
+
+  // Whether two cells of one stand below two of the other, at the same edge.
+  bool areRows(const Group& above, const Group& below) const {
+    constexpr double kSameEdge = 0.5;  // points
+    if (above.bottom - below.top > kNearRow * size_) return false;
+    const auto isCell = [this](const Item& item) {
+      return item.line >= 0 && page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].cell;
+    };
+    std::vector<double> same;  // left edges
+    for (const std::size_t i : below.items) {
+      const Rect& cell = items_[i].box;
+      const auto isAbove = [&](std::size_t other) {
+        const Rect& box = items_[other].box;
+        return isCell(items_[other]) &&
+               (std::abs(box.left - cell.left) < kSameEdge || std::abs(box.right - cell.right) < kSameEdge);
+      };
+      const bool known = std::ranges::any_of(same, [&](double left) { return std::abs(left - cell.left) < size_; });
+      if (isCell(items_[i]) && !known && std::ranges::any_of(above.items, isAbove)) same.push_back(cell.left);
+    }
+    return same.size() > 1;
   }
 
   bool isSamePara(const Item& above, const Item& item) const {

@@ -13,6 +13,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/whitegaps.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -169,6 +170,11 @@ class LineFinder {
     if (!columns_) columns_.emplace(page_);
     return columns_->Part(turn, base, size, left, right);
   }
+  const VNKObstacles& obstacles(std::uint16_t turn) const {
+    const auto [known, fresh] = page_.obstacles.try_emplace(turn);
+    if (fresh) known->second = vnkPageFindObstacles(page_, turn);
+    return known->second;
+  }
   // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
@@ -184,9 +190,7 @@ class LineFinder {
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
     if (next.left < line.right + kTouches)
       return areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
-    const auto [known, fresh] = page_.obstacles.try_emplace(next.turn);
-    if (fresh) known->second = vnkPageFindObstacles(page_, next.turn);
-    const std::vector<Rect>& walls = known->second.walls;
+    const std::vector<Rect>& walls = obstacles(next.turn).walls;
     const auto isBetween = [&](const Rect& wall) {
       return wall.top > next.base && wall.bottom < next.base && wall.right > line.right - kTouches &&
              wall.left < next.left + kTouches;
@@ -356,6 +360,18 @@ class LineFinder {
            std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(c) || c == u'*' || c == u'†'; });
   }
 
+  // Word processors set the numbers of footnotes as large as these, a tab before them, below a short rule.
+  bool isNoteNumber(const VNKLine& mark, const VNKLine& text) const {
+    constexpr double kShortRule = 0.35;  // of the page
+    constexpr double kHighest = 20;      // ems
+    if (!isNoteMark(mark) || !isWord(text) || text.left - mark.right > kWidestGap * text.size) return false;
+    return std::ranges::any_of(obstacles(mark.turn).rules, [&](const Rect& rule) {
+      const double up = rule.bottom - mark.base;
+      return up > 0 && up < kHighest * mark.size && std::abs(rule.left - mark.left) < kSameEdge * mark.size &&
+             rule.width() < kShortRule * page_.page->cropBox.width();
+    });
+  }
+
   bool isWord(const VNKLine& line) const {
     const istr text = vnkLineText(page_, line);
     return std::count_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); }) > 1;
@@ -503,9 +519,11 @@ class LineFinder {
       const bool atEdge = i >= stretched && !endsWithDots(*line) &&
                           (isPageOfEntry(next) || (end - first == 2 && isSetAgainstEdge(*line, next, first, end)));
       const bool numbered = entry && line->words.size() == 1 && next.left - line->right < kWidestGap * next.size;
-      if (i < stretched || atEdge || numbered || belongTogether(*line, next, first, end)) {
+      const bool note = i == 1 && isNoteNumber(*line, next);
+      if (i < stretched || atEdge || numbered || note || belongTogether(*line, next, first, end)) {
         merge(*line, next);
         line->endsAtEdge = atEdge;
+        line->label |= note;
       } else
         line = &next;
     }
@@ -839,7 +857,7 @@ class LineFinder {
     line.lower = letter != text.end() && vnkIsLower(char32_t{*letter});
     const std::size_t blank = text.find(u' ');
     const bool ornament = vnkIsPunct(char32_t{text[0]}) && text.find_first_not_of(istr{text[0], u' '}) == istr::npos;
-    line.label =
+    line.label |=
         (blank != istr::npos && !ornament && dkTLIsLabel(istrview(text).substr(0, blank))) || beginsWithNote(line);
   }
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/page/vnkpage.h"
+#include "dkd/layout/dklists.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -243,7 +244,7 @@ std::vector<std::size_t> findCut(const std::vector<Row>& rows, std::span<const B
 
 // Columns whose lines stand at other heights than those beside them: only here and there two share a baseline, as the
 // number of a formula does with a line of the next column. Nothing reaches into the white between them.
-std::vector<std::size_t> findGutter(const std::vector<Row>& rows, std::span<const Begin> column) {
+std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>& rows, std::span<const Begin> column) {
   constexpr std::size_t kLeastInAll = 12, kLeastEach = 8;  // lines
   constexpr double kLeastWide = 15;                        // ems
   if (column.size() < kLeastInAll) return {};
@@ -259,20 +260,25 @@ std::vector<std::size_t> findGutter(const std::vector<Row>& rows, std::span<cons
   const double at = column.front().at, size = middle(sizes);
   std::vector<std::size_t> cut, part;
   std::size_t before = 0, begun = 0;
+  bool items = false;  // the white behind labels of a list is no gap between columns
   const auto endPart = [&] {
-    if (before >= kLeastEach && begun >= kLeastEach) cut.insert(cut.end(), part.begin(), part.end());
+    if (before >= kLeastEach && begun >= kLeastEach && !items) cut.insert(cut.end(), part.begin(), part.end());
     part.clear();
     before = begun = 0;
+    items = false;
   };
   for (std::size_t i = top; i <= bottom; ++i) {
     if (isTitle(rows[i], size)) continue;
     if (hasBlankBefore(rows[i], at, size)) continue;
     const VNKWord* last = nullptr;
+    double white = HUGE_VAL;  // before that word
     bool begins = false, across = false;
     for (const VNKWord* word : rows[i].words) {
       across |= word->left < at - kSameEdge && word->right > at - kNarrowest;
       begins |= std::abs(word->left - at) < kSameEdge;
-      if (word->right < at) last = word;
+      if (word->right >= at) continue;
+      if (last) white = word->left - last->right;
+      last = word;
     }
     if (across) {
       endPart();
@@ -280,6 +286,7 @@ std::vector<std::size_t> findGutter(const std::vector<Row>& rows, std::span<cons
     }
     before += last && last->right - rows[i].words.front()->left > kLeastWide * rows[i].size;
     begun += begins;
+    items |= begins && last && white > kTab * rows[i].size && dkTLIsLabel(vnkWordText(page, *last));
     part.push_back(i);  // each of them, for lines may take in words a little higher or lower
   }
   endPart();
@@ -313,7 +320,7 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
     });
     if (static_cast<std::size_t>(end - first) > kLeastBeside) {
       std::vector<std::size_t> cut = findCut(rows, {first, end});
-      const std::vector<std::size_t> gutter = findGutter(rows, {first, end});
+      const std::vector<std::size_t> gutter = findGutter(page, rows, {first, end});
       cut.insert(cut.end(), gutter.begin(), gutter.end());
       for (const std::size_t row : cut) cuts_.push_back({turn, rows[row].base, mirrored ? -first->at : first->at});
     }

@@ -84,6 +84,14 @@ TEST(Blocks, KnowWhatTheyAre) {
   EXPECT_EQ(kindsOf("0.9 g 8 30 90 28 re f 0 g " + text), "BOne ");
 }
 
+TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
+  const std::string text = linesAt(10, 90, "One", "two") + linesAt(110, 90, "Five", "six");
+  EXPECT_EQ(
+      kindsOf(text + "10 34 50 .3 re f BT /F 4 Tf 10 28 Td (1) Tj 8 0 Td (A short note.) Tj -8 -5 Td (2) Tj 8 0 Td "
+                     "(Another one is so long that it stands below both of the columns of this page.) Tj ET"),
+      "TOne TFive N1\tA! ");
+}
+
 TEST(Blocks, PicturesNameTheirCaptions) {
   const std::string text = linesAt(10, 40, "One", "two");
   const auto caption = [](int x, int y, std::string_view words) {
