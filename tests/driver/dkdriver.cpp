@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <iostream>
+#include <sstream>
 #include <string_view>
 
 #include "corvan2/flow/beginedit.h"
@@ -58,6 +60,25 @@ int run(Words words) {
   return usage();
 }
 
+int tell(int error) {
+  if (error) std::fprintf(stderr, "%s: %s\n", vnkErrorText(error), vnkErrorMessage().c_str());
+  return error ? 1 : 0;
+}
+
+// A command in each line of the input, with tabs between its words: builds with sanitizers need a second to begin.
+int runLines() {
+  int failed = 0;
+  for (std::string line; std::getline(std::cin, line); vnkErrorClear()) {
+    std::printf("%s\n", line.c_str());
+    std::fflush(stdout);
+    std::istringstream text(line);
+    Words words;
+    for (std::string word; std::getline(text, word, '\t');) words.push_back(word);
+    failed |= tell(run(words));
+  }
+  return failed;
+}
+
 }  // namespace
 
 DriverCommand::DriverCommand(const char* usage, std::size_t least, std::size_t most, Run run, bool needsFile)
@@ -66,7 +87,7 @@ DriverCommand::DriverCommand(const char* usage, std::size_t least, std::size_t m
 }
 
 int usage() {
-  std::fputs("usage: dkdriver [--password TEXT] COMMAND\n", stderr);
+  std::fputs("usage: dkdriver [--password TEXT] COMMAND\n       dkdriver -     commands in lines, with tabs\n", stderr);
   std::vector<const DriverCommand*> sorted = commands();
   std::sort(sorted.begin(), sorted.end(),
             [](const DriverCommand* a, const DriverCommand* b) { return nameOf(a) < nameOf(b); });
@@ -127,7 +148,5 @@ KeyValue readKeyValue(const std::string& word) {
 
 int main(int argc, char** argv) {
   vnkKeepMemory();
-  const int error = run(Words(argv + 1, argv + argc));
-  if (error) std::fprintf(stderr, "%s: %s\n", vnkErrorText(error), vnkErrorMessage().c_str());
-  return error ? 1 : 0;
+  return argc == 2 && std::string_view(argv[1]) == "-" ? runLines() : tell(run(Words(argv + 1, argv + argc)));
 }

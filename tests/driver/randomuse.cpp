@@ -20,6 +20,7 @@
 #include <QMimeData>
 #include <QNetworkProxy>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QScopeGuard>
 #include <QScopedValueRollback>
 #include <QSpinBox>
@@ -343,17 +344,43 @@ class Player : public EditorWindow {
     });
   }
 
+  // A text that was exported comes back with longer and shorter words, and others from the right; seldom damaged.
+  void translate(const QString& path) {
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly)) return;
+    const QString text = QString::fromUtf8(file.readAll());
+    file.close();
+    static const QRegularExpression kWord(QStringLiteral("<[^>]*>|&[^;]*;|([a-z]{2,})"));
+    QString made;
+    qsizetype end = 0;
+    for (const QRegularExpressionMatch& match : kWord.globalMatch(text)) {
+      made += text.mid(end, match.capturedStart() - end);
+      end = match.capturedEnd();
+      const QString word = match.captured();
+      const int how = match.hasCaptured(1) ? roll(8) : 7;
+      made += how == 0 ? word + word : how == 1 ? QString() : how == 2 ? QStringLiteral("\u05D0\u05D1\u05D2") : word;
+    }
+    made += text.mid(end);
+    if (roll(8) == 0 && !made.isEmpty()) made.remove(roll(static_cast<int>(made.size())), 1 + roll(50));
+    if (file.open(QFile::WriteOnly)) file.write(made.toUtf8());
+  }
+
   void answer(QDialog& dialog) {
     if (auto* chooser = qobject_cast<QFileDialog*>(&dialog)) {
       const bool opens = chooser->acceptMode() == QFileDialog::AcceptOpen;
       const bool wantsFolder = chooser->fileMode() == QFileDialog::Directory;
-      const QString made = QString::fromStdString(folder().file(wantsFolder ? "" : "made.pdf"));
+      const QString made = QString::fromStdString(folder().file(wantsFolder ? "" : "made"));  // gets the usual ending
       // What was exported before, such as text for translators, is taken in too.
       const QDir folderOfFiles(QString::fromStdString(folder().path()));
       const QStringList exported = folderOfFiles.entryList({"made.*"}, QDir::Files, QDir::Name);
       const bool again = opens && !wantsFolder && !exported.isEmpty() && roll(2);
       const QString given = again ? folderOfFiles.filePath(pick(exported)) : pick(files_);
       return roll(3) ? chooseFile(opens && !wantsFolder ? given : made)(dialog) : dialog.reject();
+    }
+    if (dialog.objectName() == u"TransImport") {
+      const QString file = QString::fromStdString(folder().file(roll(2) ? "made.xml" : "made.txt"));
+      translate(file);
+      dialog.findChild<QLineEdit*>("file")->setText(file);
     }
     for (QWidget* each : dialog.findChildren<QWidget*>()) {
       if (!each->isVisible() || !each->isEnabled() || roll(3)) continue;
