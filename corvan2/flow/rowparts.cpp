@@ -12,9 +12,9 @@
 
 namespace {
 
-constexpr double kOnEdge = 2;   // points; half of a thick line
-constexpr double kThin = 3.5;   // a bar that is no wider is a line
-constexpr double kLeans = 0.5;  // points between the ends of an upright line
+constexpr double kOnEdge = 2;          // points; half of a thick line
+constexpr double kThin = 2 * kOnEdge;  // what is lower stands in one row, such as a line or a dot of one
+constexpr double kLeans = 0.5;         // points between the ends of an upright line
 
 bool isUpright(const VNKPage& page, const VNKGrid& grid) {
   return dkMatrixIsIdentity(page.turns[grid.turn]);
@@ -110,12 +110,13 @@ class PathCutter {
   }
   void addLines(double top, double bottom) {
     for (const auto& [a, b] : lines_) {
-      if (std::fabs(a.y - b.y) < kLeans) {
-        if (isBetween(a.y, top, bottom)) add({a, b}, false);
+      const double middle = (a.y + b.y) / 2, high = std::fabs(a.y - b.y);
+      if (high < kThin) {  // of an upright line it is a dot
+        if (high < kLeans ? isBetween(middle, top, bottom) : middle <= top && middle > bottom) add({a, b}, false);
         continue;
       }
       const double from = std::min(std::max(a.y, b.y), top), to = std::max(std::min(a.y, b.y), bottom);
-      if (from - to > kOnEdge) add({{a.x, from}, {b.x, to}}, false);
+      if (from - to >= kOnEdge) add({{a.x, from}, {b.x, to}}, false);
     }
   }
   DKPath keep() const {

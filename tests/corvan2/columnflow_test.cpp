@@ -690,6 +690,43 @@ TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
   EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
 }
 
+// Nothing of a line is lost that is drawn in pieces, or as wide as such a piece.
+TEST(ColumnFlow, DottedAndThickLinesOfATableGoOnWithItsRows) {
+  std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET 0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 64 Tm ";
+  for (int row = 1; row <= 7; ++row)
+    table += "(Row" + std::to_string(row) + ") Tj 90 0 Td (" + std::to_string(row) + ".50) Tj -90 0 Td T* ";
+  table += "ET ";
+  for (int edge = 70; edge >= 14; edge -= 8)
+    table += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
+  table += "10 14 m 10 70 l S 100 14 m 100 70 l S 130 14 m 130 70 l S ";
+  for (int y = 16; y < 70; y += 2) table += "97 " + std::to_string(y) + " m 97 " + std::to_string(y + 1) + " l ";
+  table += "S 1 0 0 rg 80 28.2 8 3.6 re 80 36.2 8 3.6 re 80 60.2 8 3.6 re f";
+  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
+  const DrawnPage before(edited.doc(), 4, 0);
+  const auto countOf = [&edited](bool bars) {  // corners
+    std::uint32_t count = 0;
+    for (const int page : {0, 1}) {
+      const DKGroup* root = dkPageGetContent(edited.page(page))->root;
+      for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+        const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+        if (path && !path->excluded && path->fill == bars && (bars || rectCentre(each->bbox).x == 97))
+          count += path->path.pointCount;
+      }
+    }
+    return count;
+  };
+  const std::uint32_t dots = countOf(false), corners = countOf(true);
+  ASSERT_EQ(dots, 54U);
+  constexpr istrview kLong = u" has so many words now that the row which they are in needs room for three lines";
+  Typed typed(edited, u"Row2");
+  typed.Type(kLong);
+  ASSERT_EQ(placeOf(edited.page(1), u"Row7").substr(0, 3), "12 ");
+  EXPECT_EQ(countOf(false), dots);
+  EXPECT_EQ(countOf(true), corners);
+  typed.Delete(kLong.size());
+  EXPECT_LT(before.Difference(DrawnPage(edited.doc(), 4, 0)), 0.1);
+}
+
 // Text passes a table that stands at the foot of a page with its caption, but not when its own rows grow.
 TEST(ColumnFlow, RowsOfAPlacedTableGoOnToo) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) +
