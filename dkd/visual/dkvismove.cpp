@@ -72,7 +72,7 @@ class Copier {
     auto* text = pool_.New<DKText>(*source);
     text->layout = nullptr;
     text->fontObject = keep(text->fontObject);
-    if (text->lines) text->lines = pool_.New<DKTextLines>(*text->lines);
+    if (source->lines) text->lines = copyLines(*source->lines);
     auto* pieces = pool_.NewArray<DKTextPiece>(text->pieceCount);
     for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
       pieces[i] = source->pieces[i];
@@ -80,6 +80,13 @@ class Copier {
     }
     text->pieces = pieces;
     return text;
+  }
+
+  DKTextLines* copyLines(const DKTextLines& source) {
+    auto* lines = pool_.New<DKTextLines>(source);
+    for (DKTextLine* each : {&lines->under, &lines->strike})
+      if (each->uid) each->uid = pool_.Strdup(each->uid);
+    return lines;
   }
 
   DKGroup* copyGroup(const DKGroup* source) {

@@ -1,6 +1,7 @@
 // Objects go to another page as they are, and need nothing of the one that they came from.
 #include "dkd/visual/dkvismove.h"
 
+#include "dkd/layout/dklinesio.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvistransform.h"
@@ -44,4 +45,15 @@ TEST(MoveToPage, ObjectsBringAllThatTheyAreMadeOf) {
     ASSERT_EQ(dkDocSave(doc.get(), folder.file("moved.pdf")), 0);
     ASSERT_EQ(dkDocOpen(folder.file("moved.pdf"), {}, doc), 0);
   }
+}
+
+TEST(MoveToPage, NamesOfLinesUnderLettersComeAlong) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 40 Tf (A) Tj ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  auto* text = static_cast<DKText*>(dkPageGetPickable(edited.page()).at(0));
+  const DKTextLines lines{{.on = true, .uid = "someline"}, {}};
+  text->lines = &lines;
+  const auto* copy = static_cast<const DKText*>(dkVisCopyToPage(edited.page(), text));
+  EXPECT_STREQ(copy->lines->under.uid, "someline");
+  EXPECT_NE(copy->lines->under.uid, lines.under.uid) << "it would go with the other page";
 }
