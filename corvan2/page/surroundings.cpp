@@ -282,7 +282,7 @@ bool VNKSurroundings::IsDrawnAgain(const DKVisual* visual, const Rect& box) cons
 // and comes again on some of them.
 static void findChangingHeads(const std::vector<const Facts*>& pages, double size,
                               std::vector<VNKSurroundings::Running>& running) {
-  constexpr std::size_t kFewest = 4;
+  constexpr std::size_t kFewest = 4, kFewestLetters = 10;
   if (pages.size() < kFewest) return;
   const auto isLike = [](const Row& a, const Row& b) {
     return std::abs(a.base - b.base) < kSamePlace && sizeKey(a.size) == sizeKey(b.size);
@@ -302,7 +302,15 @@ static void findChangingHeads(const std::vector<const Facts*>& pages, double siz
         });
       };
       const auto again = static_cast<std::size_t>(std::count_if(like.begin(), like.end(), comesAgain));
-      if (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size())
+      // In short chapters few pages have one. There the name of the chapter stands beside that of its section.
+      const auto saysTheSame = [&row](const Row* other) {
+        return other != &row && std::ranges::any_of(row.parts, [other](const istr& part) {
+                 return part.size() >= kFewestLetters && std::ranges::find(other->parts, part) != other->parts.end();
+               });
+      };
+      const bool named = row.parts.size() > 1 && like.size() > 1 &&
+                         (vnkGetHeadingNumber(row.text).chapter || std::ranges::any_of(like, saysTheSame));
+      if (named || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()))
         running.push_back({row.base, row.size});
     }
   }
