@@ -611,7 +611,8 @@ class DocxWriter {
     add("word/settings.xml", "settings+xml",
         std::string(kXMLStart) +
             "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
-            "<w:defaultTabStop w:val=\"1440\"/><w:compat><w:compatSetting w:name=\"compatibilityMode\" "
+            "<w:defaultTabStop w:val=\"1440\"/><w:compat><w:doNotExpandShiftReturn/><w:compatSetting "
+            "w:name=\"compatibilityMode\" "
             "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>");
     relate("settings", "settings.xml");
     if (numbering_.empty()) return;

@@ -74,7 +74,8 @@ VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings
       s.retainLayout && (std::string_view(kind.suffix) == "docx" || (kind.number >= kRich && kind.number <= kLastRich));
   options.drawings = s.illustrations;
   options.labels = s.retainLayout && (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS);
-  options.textInPictures = !s.ignoreText;
+  // Without pictures nothing else would show it.
+  options.textInPictures = !s.ignoreText || kind.number == kPlain || kind.number == kPalm;
   options.captions = s.includeCaptions;
   options.outline = s.bookmarks;
   options.articles = s.complexLayout;

@@ -177,6 +177,11 @@ TEST(ExportSettings, EachOfThemActs) {
   for (const ExportKey& key : exportGetKeys()) EXPECT_TRUE(tried.contains(key.name)) << key.name;
 }
 
+TEST(ExportSettings, PlainTextSaysWhatPicturesShow) {
+  const EditedPage page(sample());
+  EXPECT_NE(exported({"Ignore Text", "1", "Plain Text", nullptr}, page, true).find("label"), std::string::npos);
+}
+
 TEST(ExportEachPage, HasItsTextInItsOwnFile) {
   const EditedPage page(sample());
   for (const char* format : {"HTML 4", "HTML 4 - CSS"}) {
