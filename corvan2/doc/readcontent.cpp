@@ -393,14 +393,25 @@ class ContentReader {
     return std::ranges::any_of(tables_,
                                [&](const VNKTableArea& area) { return rectHasPoint(area.box, rectCentre(box)); });
   }
-  // Where images stand on the shown page. Many are stored in strips.
+  // Signs that are drawn beside texts, as notes and warnings have them.
+  static bool isSign(const DKVisual* visual) {
+    constexpr double kMost = 72;  // points
+    if (visual->kind != DKVisualKind::Group || std::max(visual->bbox.width(), visual->bbox.height()) > kMost)
+      return false;
+    const auto* group = static_cast<const DKGroup*>(visual);
+    for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group))
+      if (each->kind == DKVisualKind::Text) return false;
+    return true;
+  }
+  // Where images and signs stand on the shown page. Many images are stored in strips.
   std::vector<Rect> imagesIn(const Rect& area) const {
     constexpr double kTouch = 0.5;  // points
     std::vector<Rect> boxes;
-    for (const DKImage* image : dkPageGetImageArray(page_, true)) {
+    const DKGroup* root = dkPageGetContent(page_)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       Rect box;
-      if (image->hidden || !dkVisGetVisibleRect(page_, image, box)) continue;
-      if (!rectIntersect(box, box, image->bbox)) continue;
+      if (each->hidden || (each->kind != DKVisualKind::Image && !isSign(each))) continue;
+      if (!dkVisGetVisibleRect(page_, each, box) || !rectIntersect(box, box, each->bbox)) continue;
       box = dkRectTransform(box, matrix_);
       if (!rectHasPoint(area, rectCentre(box))) continue;
       std::erase_if(boxes, [&box](const Rect& other) {
@@ -484,18 +495,26 @@ class ContentReader {
       if (isInTable(left.box) || isInTable(right.box)) continue;
       const double gap = right.box.left - left.box.right,
                    size = content_.styles[static_cast<std::size_t>(head->runs.back().style)].size;
-      const bool label = vnkIsLabelAlone(vnkItemGetText(left)) && gap < kFarthest;
+      const istr text = vnkItemGetText(left);
+      const bool bullet = dkTLLabelGetKind(text) == DKTLList::Bullets && para->label.empty() && !hasLabelsInText();
+      const bool label = gap < kFarthest && (bullet || vnkIsLabelAlone(text));
       const bool touches = gap < kBlank * size && left.box.height() < kLine * size;
       if (std::fabs(starts_[i - 1].y - starts_[i].y) > kSameBase || gap < -1 || (!label && !touches)) continue;
-      // What was taken for its label is text.
-      istr between = label || gap > kTouch * size ? u" " : u"";
-      if (!para->label.empty()) between += para->label + u' ';
-      head->runs.back().text += between;
-      para->runs.insert(para->runs.begin(), head->runs.begin(), head->runs.end());
-      para->label = head->label;
-      para->firstItem = head->firstItem;
-      para->props.list = head->props.list;
-      para->props.level = head->props.level;
+      if (label && bullet) {
+        para->label = text;
+        para->props.list = DKTLList::Bullets;
+        para->props.level = 1;
+      } else {
+        // What was taken for its label is text.
+        istr between = label || gap > kTouch * size ? u" " : u"";
+        if (!para->label.empty()) between += para->label + u' ';
+        head->runs.back().text += between;
+        para->runs.insert(para->runs.begin(), head->runs.begin(), head->runs.end());
+        para->label = head->label;
+        para->firstItem = head->firstItem;
+        para->props.list = head->props.list;
+        para->props.level = head->props.level;
+      }
       para->props.first = head->props.first;
       if (!label) para->props.start = head->props.start;
       right.box = rectAddRect(right.box, left.box);
@@ -574,9 +593,11 @@ class ContentReader {
         const std::vector<std::uint32_t> self{column.blocks[at]};
         for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
           const Rect box = pictureBox(page, page.blocks[part], before);
-          if (page.blocks[part].kind != VNKBlockKind::Picture || isField(box) || isInCells(box) ||
-              !takeLabels(box, before))
+          if (page.blocks[part].kind != VNKBlockKind::Picture || isField(box) || isInCells(box)) continue;
+          if (!takeLabels(box, before)) {
+            addImagesAround(box, shownBox(page, column.box), before);
             continue;
+          }
           std::vector<DItem> captions = takeCaptions(page, page.blocks[part], before);
           addPicture(box, placeBehind(page, column, at, before, box), shownBox(page, column.box), std::move(captions));
         }
@@ -705,13 +726,17 @@ class ContentReader {
   // What lies under whole paragraphs is the ground of a page, and a frame full of words is there for these: no
   // pictures, as people want to change the text.
   bool isPicture(const Rect& box, std::size_t before) const {
-    constexpr double kLeast = 12;              // points
-    constexpr std::size_t kMostLetters = 100;  // of a label
-    constexpr std::size_t kLeastLetters = 6;   // of words that are no signs of a drawing
-    constexpr double kMostText = 0.15;         // of a picture
+    constexpr double kLeast = 12;               // points
+    constexpr std::size_t kMostLetters = 100;   // of a label
+    constexpr std::ptrdiff_t kLeastBlanks = 5;  // of a sentence
+    constexpr std::size_t kLeastLetters = 6;    // of words that are no signs of a drawing
+    constexpr double kMostText = 0.15;          // of a picture
     const auto lies = [&box](const DItem& item) { return rectHasPoint(box, rectCentre(item.box)); };
     const auto isLabel = [](const DItem& item) {
-      return std::holds_alternative<ParaInfo>(item.what) && vnkItemGetText(item).size() <= kMostLetters;
+      if (!std::holds_alternative<ParaInfo>(item.what)) return false;
+      const istr text = vnkItemGetText(item);
+      const bool sentence = text.ends_with(u'.') && std::ranges::count(text, u' ') >= kLeastBlanks;
+      return text.size() <= kMostLetters && !sentence;
     };
     if (std::min(box.width(), box.height()) < kLeast) return false;
     const auto items = content_.items.begin() + static_cast<std::ptrdiff_t>(before);
@@ -1484,6 +1509,7 @@ class ContentReader {
     }
     content_.items.resize(to);
     findPageStarts();
+    partSlides();
   }
 
   // Its number is text: so it stays what it is when headings come and go.
@@ -1521,6 +1547,27 @@ class ContentReader {
       if (begin[level].size() < 2 || begin[level].size() < all[level]) continue;
       for (ParaInfo* para : begin[level]) para->newPage = para != std::get_if<ParaInfo>(&content_.items.front().what);
     }
+  }
+
+  // Slides are wider than high and begin with their titles. What one of them lacks to a full page stays free.
+  void partSlides() {
+    constexpr std::size_t kFewest = 3;
+    if (content_.pages.size() < kFewest ||
+        !std::ranges::all_of(content_.pages, [](const VNKPageLook& look) { return look.width > look.height; }))
+      return;
+    std::vector<DItem>& items = content_.items;
+    std::vector<ParaInfo*> begin;
+    std::size_t titled = 0;
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      auto* para = std::get_if<ParaInfo>(&items[i].what);
+      if (!para || (i > 0 && items[i - 1].page == items[i].page)) continue;
+      if (i > 0) begin.push_back(para);
+      const bool alone = i + 1 == items.size() || items[i + 1].page != items[i].page;
+      const auto* next = alone ? nullptr : std::get_if<ParaInfo>(&items[i + 1].what);
+      titled += !next || sizeOf(*next) < sizeOf(*para);
+    }
+    if (3 * titled < 2 * content_.pages.size()) return;
+    for (ParaInfo* para : begin) para->newPage = true;
   }
 
   DKDoc* doc_;

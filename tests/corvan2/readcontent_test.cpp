@@ -365,7 +365,8 @@ static std::string textsOf(const std::vector<std::string>& pages) {
   EXPECT_EQ(vnkDocReadContent(edited.doc(), all, {}, progress, content), 0);
   std::string text;
   for (const DItem& item : content.items)
-    if (std::holds_alternative<ParaInfo>(item.what)) text += istrtoUTF8(textOf(item)) + "|";
+    if (const auto* para = std::get_if<ParaInfo>(&item.what))
+      text += (para->newPage ? "page:" : "") + istrtoUTF8(textOf(item)) + "|";
   for (const DItem& item : content.header) text += "head:" + istrtoUTF8(textOf(item)) + "|";
   return text;
 }
@@ -376,8 +377,20 @@ TEST(ReadContent, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {
   };
   EXPECT_EQ(textsOf({slide("Apples", "Green"), slide("Apples", "Red"), slide("Pears", "Yellow"), slide("Plums", "Blue"),
                      slide("Nuts", "Brown")}),
-            "Apples|Green is what this one says|Apples|Red is what this one says|Pears|Yellow is what this one "
-            "says|Plums|Blue is what this one says|Nuts|Brown is what this one says|");
+            "Apples|Green is what this one says|page:Apples|Red is what this one says|page:Pears|Yellow is what this "
+            "one says|page:Plums|Blue is what this one says|page:Nuts|Brown is what this one says|");
+}
+
+TEST(ReadContent, NotesInFramesAreTextWithTheirSign) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 8 Tf 20 88 Td (Some words stand above this frame.) Tj ET 20.5 5.5 170 70 re S "
+      "q 20 0 0 20 30 15 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q "
+      "BT /F 8 Tf 30 62 Td (Tip) Tj /F 6 Tf 40 -40 Td (This is the sentence that explains it.) Tj ET",
+      kFonts);
+  std::string kinds;
+  for (const DItem& item : read(pdf).items)
+    kinds += std::holds_alternative<PictureInfo>(item.what) ? "picture|" : istrtoUTF8(textOf(item)) + "|";
+  EXPECT_EQ(kinds, "Some words stand above this frame.|Tip|picture|This is the sentence that explains it.|");
 }
 
 TEST(ReadContent, RemarksStayBesideTheirProgramText) {
