@@ -79,6 +79,15 @@ int closeUp(std::vector<VNKKnownCell>& cells, int VNKGridCell::*first, int VNKGr
   return count - 1;
 }
 
+// Files may say anything: cells that lie on each other, or more of them than anybody has made.
+bool haveRoom(const std::vector<VNKKnownCell>& cells, int rows, int columns) {
+  constexpr int kMostCells = 100'000;
+  std::int64_t room = std::int64_t{rows} * columns;
+  if (room > kMostCells) return false;
+  for (const VNKKnownCell& cell : cells) room -= std::int64_t{cell.place.rowSpan} * cell.place.columnSpan;
+  return room >= 0;
+}
+
 // What nobody has written in is a cell, too.
 void addEmpty(std::vector<VNKKnownCell>& cells, int rows, int columns) {
   std::vector<char> taken(static_cast<std::size_t>(rows * columns));
@@ -164,6 +173,7 @@ void vnkPageAddStoredTables(VNKPage& page) {
     for (const auto& [frame, cell] : table.cells) cells.push_back(cell);
     const int rows = closeUp(cells, &VNKGridCell::row, &VNKGridCell::rowSpan),
               columns = closeUp(cells, &VNKGridCell::column, &VNKGridCell::columnSpan);
+    if (!haveRoom(cells, rows, columns)) continue;
     addEmpty(cells, rows, columns);
     VNKGrid grid;
     grid.turn = std::get<2>(key);
