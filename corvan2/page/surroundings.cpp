@@ -113,26 +113,30 @@ std::size_t findAbove(const std::vector<const VNKLine*>& lines, std::size_t at) 
 // Whether the last line of a page runs below several columns, with white or a rule above it. Newsletters have one
 // there, even those of a single page.
 bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines, const Row& row) {
-  constexpr std::size_t kFewest = 6, kOneCrosses = 8;  // lines that begin in a column, for each that runs over its edge
-  constexpr double kSameEdge = 0.6, kInside = 5;       // points; ems from both ends of the line
-  constexpr double kFoot = 0.2;                        // of the page
+  constexpr std::ptrdiff_t kFewest = 6,
+                           kOneCrosses = 8;       // lines that begin in a column, for each that runs over its edge
+  constexpr double kSameEdge = 0.6, kInside = 5;  // points; ems from both ends of the line
+  constexpr double kFoot = 0.2;                   // of the page
   const VNKLine& last = *lines.back();
   const Rect& crop = page.page->cropBox;
   if (last.base > crop.bottom + kFoot * crop.height()) return false;
-  if (lines.size() < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kSamePlace) return false;
+  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kSamePlace) return false;
   const auto isRule = [&](const Rect& rule) {
     return rule.bottom > last.base && rule.top < row.inner && rule.left < last.right && rule.right > last.left;
   };
   if (!row.apart && std::ranges::none_of(vnkPageFindObstacles(page, last.turn).rules, isRule)) return false;
-  return std::ranges::any_of(lines, [&](const VNKLine* column) {
-    const double at = column->left;
+  std::vector<double> begins, ends;
+  for (const VNKLine* line : lines) begins.push_back(line->left), ends.push_back(line->right);
+  std::ranges::sort(begins);
+  std::ranges::sort(ends);
+  const auto countBelow = [](const std::vector<double>& edges, double at) {
+    return std::ranges::lower_bound(edges, at) - edges.begin();
+  };
+  return std::ranges::any_of(begins, [&](double at) {
     if (at < last.left + kInside * last.size || at > last.right - kInside * last.size) return false;
-    std::size_t begin = 0, before = 0, cross = 0;
-    for (const VNKLine* line : lines) {
-      begin += std::abs(line->left - at) < kSameEdge;
-      before += line->right < at - kSameEdge;
-      cross += line != &last && line->left < at - kSameEdge && line->right > at - kSameEdge;
-    }
+    const std::ptrdiff_t left = countBelow(begins, at - kSameEdge), before = countBelow(ends, at - kSameEdge),
+                         begin = countBelow(begins, at + kSameEdge) - left,
+                         cross = left - before - 1;  // without the last line
     return begin >= kFewest && before >= kFewest && cross * kOneCrosses <= begin;
   });
 }

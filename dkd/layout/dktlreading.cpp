@@ -146,7 +146,10 @@ class Reading {
   void findAuthored() {
     const std::uint32_t para = dkTLParaOf(story_, line_.first);
     if (story_.paras[para].before.letters == 0) return;
-    const std::uint16_t typed = dkTLParaHasAllLetters(story_, para) ? DKTL_TYPED : DKTL_TYPED | DKTL_BESIDE;
+    const auto isBeside = [](const DKTLChar& c) { return (c.flags & (DKTL_TYPED | DKTL_BESIDE)) == DKTL_BESIDE; };
+    const bool beside = std::any_of(story_.chars.begin() + line_.first, story_.chars.begin() + line_.end, isBeside) &&
+                        !dkTLParaHasAllLetters(story_, para);
+    const std::uint16_t typed = beside ? DKTL_TYPED | DKTL_BESIDE : DKTL_TYPED;
     std::vector<std::vector<std::int32_t>> others(found_.size()), ends(found_.size()), uneven(found_.size());
     CodePlaces places(line_.texts);
     std::optional<CodePlaces::Place> place;

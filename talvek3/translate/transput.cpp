@@ -217,6 +217,10 @@ class Import {
         const auto found = wanted_.find(id);
         const TransPara* now = found == wanted_.end() ? nullptr : found->second;
         if (now) known_.insert(id);
+        if (now && isTooLong(text, *now)) {
+          ++done_.broken;
+          now = nullptr;
+        }
         if (now && !differs(read, *now)) {
           ++done_.same;
           now = nullptr;
@@ -231,6 +235,14 @@ class Import {
       if (progress_.CheckCancel()) return VNK_CANCEL;
     }
     return 0;
+  }
+
+  // Where a program has lost the marks between paragraphs, all text behind them lies in one.
+  static bool isTooLong(istrview text, const TransPara& now) {
+    constexpr std::size_t kSure = 20'000, kMostTimes = 20;  // letters; times the old text
+    std::size_t length = 0;
+    for (const TransRun& run : now.runs) length += run.text.size();
+    return length > std::max(kSure, kMostTimes * text.size());
   }
 
   static bool differs(const TransRead& read, const TransPara& now) {
