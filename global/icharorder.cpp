@@ -58,10 +58,6 @@ IstrOrder reorder(istrview text, UBiDiReorderingMode mode, bool fromRight) {
 }
 
 // Ligatures of letters, and the forms of letters in the blocks for old character sets.
-constexpr bool isForm(ichar c) {
-  return (c >= 0xFB00 && c <= 0xFDFB) || (c >= 0xFE70 && c <= 0xFEFC) || c == 0x132 || c == 0x133;
-}
-
 constexpr bool isArabic(ichar c) {
   return c >= 0x600 && c <= 0x6FF;
 }
@@ -121,7 +117,8 @@ istr istrSpellOut(istrview text) {
     UErrorCode status = U_ZERO_ERROR;
     ichar spelled[32];
     const int32_t length =
-        isForm(c) ? unorm2_normalize(unorm2_getNFKCInstance(&status), &c, 1, spelled, std::size(spelled), &status) : 0;
+        icharIsForm(c) ? unorm2_normalize(unorm2_getNFKCInstance(&status), &c, 1, spelled, std::size(spelled), &status)
+                       : 0;
     if (length > 0 && U_SUCCESS(status) && spelled[0] != u' ')
       letters.append(spelled, static_cast<std::size_t>(length));
     else

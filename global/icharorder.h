@@ -22,6 +22,10 @@ IstrOrder istrToRead(istrview shown, bool fromRight);
 /// has letters of both.
 istr istrToShow(istrview read, istrview before);
 
+/// Whether a character may be a ligature, or a form in which an Arabic letter joins others.
+constexpr bool icharIsForm(ichar c) {
+  return (c >= 0xFB00 && c <= 0xFDFB) || (c >= 0xFE70 && c <= 0xFEFC) || c == 0x132 || c == 0x133;
+}
 /// The letters that people type for ligatures and for the forms in which Arabic letters join.
 istr istrSpellOut(istrview text);
 

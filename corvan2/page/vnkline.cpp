@@ -196,8 +196,8 @@ class LineFinder {
              wall.left < next.left + kTouches;
     };
     // A line by itself cuts no label off its item; tables have more of them.
-    const bool item = isLabel(line) && next.left - line.right < kWidestGap * next.size;
-    return (!item && std::any_of(walls.begin(), walls.end(), isBetween)) ||
+    const auto isItem = [&] { return next.left - line.right < kWidestGap * next.size && isLabel(line); };
+    return (std::any_of(walls.begin(), walls.end(), isBetween) && !isItem()) ||
            areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
   }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {

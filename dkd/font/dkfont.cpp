@@ -315,14 +315,15 @@ void DKFont::loadComposite() {
   const DKDict* descendant = dkFontGetDescendant(dict_);
   const DKDict* descriptor = dkDictGetDict(descendant, DKN.FontDescriptor);
   const DKDict* info = dkDictGetDict(descendant, DKN.CIDSystemInfo);
-  collection_ = std::string(dkDictGet(info, DKN.Registry).asString()) + "-" +
-                std::string(dkDictGet(info, DKN.Ordering).asString());
+  const std::string collection = std::string(dkDictGet(info, DKN.Registry).asString()) + "-" +
+                                 std::string(dkDictGet(info, DKN.Ordering).asString());
   loadDescriptor(descriptor);
-  wish_.language = collection_ == "Adobe-Japan1"                                ? "ja"
-                   : collection_ == "Adobe-GB1"                                 ? "zh-cn"
-                   : collection_ == "Adobe-CNS1"                                ? "zh-tw"
-                   : collection_ == "Adobe-Korea1" || collection_ == "Adobe-KR" ? "ko"
-                                                                                : "";
+  wish_.language = collection == "Adobe-Japan1"                               ? "ja"
+                   : collection == "Adobe-GB1"                                ? "zh-cn"
+                   : collection == "Adobe-CNS1"                               ? "zh-tw"
+                   : collection == "Adobe-Korea1" || collection == "Adobe-KR" ? "ko"
+                                                                              : "";
+  cidTexts_ = &dkCMapCidToUnicode(collection);
   loadProgram(descriptor);
 
   const DKObj encoding = dkDictGet(dict_, DKN.Encoding);
@@ -342,7 +343,7 @@ void DKFont::loadComposite() {
   vertical_ = encoding_->vertical;
   cidToGlyph_ = dkFontReadCidToGlyph(descendant);
   // Codes may be the numbers that glyphs have in the font which is not there.
-  glyphCodes_ = !embedded_ && encoding_->Cid(0x1234, 2) == 0x1234 && dkCMapCidToUnicode(collection_).empty() &&
+  glyphCodes_ = !embedded_ && encoding_->Cid(0x1234, 2) == 0x1234 && cidTexts_->empty() &&
                 dkDictGetName(descendant, DKN.Subtype) == DKN.CIDFontType2;
   loadCompositeWidths(descendant);
 }
@@ -390,10 +391,9 @@ unsigned DKFont::compositeGlyph(std::uint32_t cid) const {
 
 istr DKFont::compositeUnicode(std::uint32_t code, int length) const {
   const std::uint32_t cid = encoding_->Cid(code, length);
-  const std::vector<char32_t>& characters = dkCMapCidToUnicode(collection_);
   istr text;
-  if (cid < characters.size() && characters[cid]) {
-    istrAppend(text, characters[cid]);
+  if (cid < cidTexts_->size() && (*cidTexts_)[cid]) {
+    istrAppend(text, (*cidTexts_)[cid]);
   } else if (unicodeCodes_) {
     istrAppend(text, code);
   } else if (glyphCodes_ && !ownFace_) {

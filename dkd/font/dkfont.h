@@ -143,7 +143,7 @@ class DKFont {
 
   // composite fonts
   std::shared_ptr<const DKCMap> encoding_;
-  std::string collection_;
+  const std::vector<char32_t>* cidTexts_ = &dkCMapCidToUnicode({});  ///< by the CIDs of its collection
   std::string cidToGlyph_;
   bool unicodeCodes_ = false;
   struct CidVertical {

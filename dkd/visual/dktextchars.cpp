@@ -7,7 +7,9 @@
 #include "global/icharorder.h"
 
 istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length) {
-  istr letters = istrSpellOut(font->Unicode(code, length));
+  istr read = font->Unicode(code, length);
+  if (read.size() == 1 && read[0] >= u' ' && !icharIsForm(read[0])) return read;
+  istr letters = istrSpellOut(read);
   std::replace_if(
       letters.begin(), letters.end(), [](ichar c) { return c < u' '; }, u' ');  // as some maps have it
   return letters.size() > 1 && !font->vertical() ? istrToShow(letters, letters) : letters;
