@@ -5,6 +5,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/formfit.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/page/surroundings.h"
@@ -22,10 +23,12 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   if (std::any_of(story.pages.begin(), story.pages.end(), isGone))
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   const VNKOtherStories others(story.pages.front().page->doc, &story);
+  VNKFormFit fit(story);
   vnkFlowTakeBack(story);
   vnkRowsTakeBack(story);
   int error = edit(story);
   if (!error && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error)) error = vnkShowStory(story);
+  if (!error) error = fit.Run();
   if (error) ++story.pages.front().changeCount;
   // Kept for the next edit it would name pages that may be gone by then.
   std::vector<DKTLDamage> taken = dkTLTakeDamage(story);

@@ -413,6 +413,14 @@ int dkTLAutofit(DKTLStory& story) {
   return story.lines.empty() ? 0 : Fit(story).Run();
 }
 
+int dkTLStoryEndAutofit(DKTLStory& story) {
+  if (const int error = dkTLStorySetAutofitSettings(story, {})) return error;
+  if (const int error = dkTLAutofit(story)) return error;
+  dkDictRemove(dkTLGalleyOwnDict(story.galleys.front()), kVAlign);
+  dkTLGalleyLetGrow(story.galleys.front());
+  return 0;
+}
+
 double dkTLStoryGetTextScale(const DKTLStory& story) {
   const DKDict* dict = story.galleys.front().dict;
   const double size = dkTLParaGetSize(story, 0), points = readPoints(dict, kFontAdjust);

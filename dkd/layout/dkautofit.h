@@ -38,6 +38,9 @@ int dkTLStorySetAutofitSettings(DKTLStory& story, const DKTLAutofitSettings& set
 /// Whether anything is to be done when its text changes.
 bool dkTLStoryIsFitted(const DKTLStory& story);
 
+/// Its text is as it was written again, and its one frame grows with it.
+int dkTLStoryEndAutofit(DKTLStory& story);
+
 /// Changes the text as little as it must be; dkTLShow brings it to the page. What has no room at its smallest is
 /// overset.
 int dkTLAutofit(DKTLStory& story);

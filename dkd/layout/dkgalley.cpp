@@ -109,6 +109,10 @@ void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
   if (lines.first < lines.end) galley.filled -= static_cast<double>(story.lines[lines.first].descent);
 }
 
+void dkTLGalleyLetGrow(DKTLGalley& galley) {
+  dkDictRemove(dkTLGalleyOwnDict(galley), kCanGrow);
+}
+
 int dkTLGalleyMoveDown(DKTLStory& story, std::uint32_t number, double by) {
   if (const int error = check(story, number)) return error;
   DKTLGalley& galley = story.galleys[number];

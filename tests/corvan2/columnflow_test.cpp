@@ -58,6 +58,7 @@ class Typed {
     for (; count > 0; --count)
       ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLDeleteChar(at_, true); }), 0);
   }
+  double Size() const { return static_cast<double>(at_.story->lines.front().size); }
   bool HasRoom() const {
     return std::none_of(at_.story->lines.begin(), at_.story->lines.end(),
                         [](const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; });
@@ -744,6 +745,31 @@ TEST(ColumnFlow, RowsOfAPlacedTableGoOnToo) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_NE(placeOf(edited.page(), u"Row3"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"Row6").substr(0, 3), "12 ") << placeOf(edited.page(1), u"Row6");
+}
+
+// Nothing moves for a question that becomes longer, so its letters come closer to each other.
+TEST(ColumnFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
+  std::string content = "BT /F 5 Tf 7 TL 1 0 0 1 10 90 Tm ";
+  for (const char* question : {"Do you sleep well?", "Do you eat much in the morning?", "Do you drink coffee?",
+                               "Do you walk at all?", "Did you dream?", "Are you tired?"})
+    content += "(" + std::string(question) + ") Tj 90 0 Td (yes) Tj 20 0 Td (no) Tj -110 0 Td T* ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[10 20 60 30]>>]>>");
+  const EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 4);
+  const std::string next = placeOf(edited.page(), u"drink");
+  Typed typed(edited, u"Do you eat");
+  typed.Type(u" and rest");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_LT(typed.Size(), 5);
+  EXPECT_NE(placeOf(edited.page(), u"and rest"), "");
+  typed.Type(u" and all that people do when they should be asleep");
+  EXPECT_FALSE(typed.HasRoom());
+  EXPECT_NEAR(typed.Size(), 5, 1e-6) << "smaller letters wouldn't help";
+  typed.Delete(59);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"drink"), next);
 }
 
 // Program text with values below each other reads as columns, though each line is one text.

@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/formfit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -689,7 +690,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   if (error) return tellWhyNot(), false;
   if (!joins && !dkDocGetOCRCorrectionMode(GetActiveDKDoc()) && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
-  if (dkTLStoryIsFitted(story)) {
+  if (dkTLStoryIsFitted(story) && !vnkStoryIsFittedToForm(story)) {
     if (!fitting_) fitLater();
   } else if (HasNoRoom(story) && isFittedUnasked()) {
     fitLater();

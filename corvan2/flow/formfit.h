@@ -1,0 +1,23 @@
+// On a form nothing moves for a text that grows: what people fill in stays where it is. So its blanks and letters come
+// a little closer, as far as hardly anybody sees it, before any of it is hidden.
+#pragma once
+
+#include <cstddef>
+
+struct DKTLStory;
+
+/// Whether the last edit has made letters smaller. They have their size again before the next one.
+bool vnkStoryIsFittedToForm(const DKTLStory& story);
+
+/// Stands around an edit, for which the text is as it was written.
+class VNKFormFit {
+ public:
+  explicit VNKFormFit(DKTLStory& story);
+  /// When the edit was brought to the page. Returns 0 or an error code.
+  int Run();
+
+ private:
+  DKTLStory& story_;
+  const std::size_t length_;
+  const bool fitted_;
+};
