@@ -4,6 +4,7 @@
 #include <charconv>
 #include <filesystem>
 #include <mutex>
+#include <span>
 #include <unordered_map>
 
 #include "dkd/file/dkscan.h"
@@ -70,6 +71,13 @@ std::shared_ptr<const DKCMap> loadPredefined(std::string_view name, int depth) {
   map->Parse(program, depth);
   const std::scoped_lock lock(mutex);
   return loaded.emplace(key, std::move(map)).first->second;
+}
+
+// Of the texts that a block gives to one code the last one holds: some programs write a range that reaches far into
+// what comes behind it. Of several blocks the first one holds.
+void preferLast(std::span<DKSpan> block) {
+  const auto meet = [](const DKSpan& a, const DKSpan& b) { return b.low <= a.high; };
+  if (std::ranges::adjacent_find(block, meet) != block.end()) std::ranges::reverse(block);
 }
 
 }  // namespace
@@ -150,9 +158,13 @@ void DKCMap::Parse(std::string_view program, int depth) {
     } else if (word == "endcidchar") {
       for (std::size_t i = 0; i + 1 < count; i += 2) addCids(bytes(i), bytes(i), operands[i + 1]);
     } else if (word == "endbfrange") {
+      const std::size_t first = texts_.all.size();
       for (std::size_t i = 0; i + 2 < count; i += 3) addTexts(codeOf(bytes(i)), codeOf(bytes(i + 1)), operands[i + 2]);
+      preferLast(std::span(texts_.all).subspan(first));
     } else if (word == "endbfchar") {
+      const std::size_t first = texts_.all.size();
       for (std::size_t i = 0; i + 1 < count; i += 2) addTexts(codeOf(bytes(i)), codeOf(bytes(i)), operands[i + 1]);
+      preferLast(std::span(texts_.all).subspan(first));
     }
     operands.clear();
   }

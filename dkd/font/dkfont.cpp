@@ -490,7 +490,11 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
       if (const auto found = remap_->find(code); found != remap_->end()) return found->second;
     }
   }
-  return unicodeInFile(code, length);
+  istr text = unicodeInFile(code, length);
+  constexpr ichar kPrivate = 0xE000, kLastPrivate = 0xF8FF;
+  if (text.size() == 1 && text[0] >= kPrivate && text[0] <= kLastPrivate)
+    text[0] = static_cast<ichar>(dkKnownFontPublicSign(wish_.name, text[0]));
+  return text;
 }
 
 istr DKFont::unicodeInFile(std::uint32_t code, int length) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/font/dkglyphnames.h"
 #include "dkd/object/dknames.h"
 #include "global/ichar.h"
 #include "global/vnkutils.h"
@@ -29,7 +30,8 @@ constexpr std::uint32_t kCalibriDigits = 1004;
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ☸"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ"
+    U"☸"
     U"♈"
     U"♉"
     U"♊"
@@ -53,6 +55,10 @@ static_assert(std::size(kWingdingsHigh) == 0xFF - 0x80 + 1);
 
 // WordPerfect's typographic signs, from 0x21 on.
 constexpr char32_t kTypographic[] = U"•○■•*¶§¡¿«»£¥₧ƒªº½¼¢²ⁿ®©¤¾³‛’‘‟”“–—‹›○□†‡™";
+
+// Parts of large brackets and the like, from U+F8E5 on.
+constexpr istrview kBracketParts = u"‾⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪⎮⎞⎟⎠⎤⎥⎦⎫⎬⎭";
+constexpr char32_t kFirstBracketPart = 0xF8E5;
 
 bool startsWithAny(std::string_view name, std::initializer_list<std::string_view> starts) {
   for (const std::string_view start : starts) {
@@ -95,6 +101,19 @@ char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
   return code > 0x20 && code < 0x7F    ? kWingdingsLow[code - 0x21]
          : code >= 0x80 && code < 0xFF ? kWingdingsHigh[code - 0x80]
                                        : 0;
+}
+
+char32_t dkKnownFontPublicSign(std::string_view name, char32_t c) {
+  constexpr char32_t kFirstCode = 0xF020, kLastCode = 0xF0FF;
+  if (c >= kFirstCode && c <= kLastCode) {
+    if (const char32_t sign = dkKnownFontSymbol(name, c)) return sign;
+    if (!startsWithAny(name, {"Symbol"})) return c;
+    const istr sign = dkGlyphNameToUnicode(dkEncodingGlyphNames(dkNameCreate("Symbol"))[c & 0xFF]);
+    if (sign.size() != 1) return c;
+    c = sign[0];
+  }
+  const bool part = c >= kFirstBracketPart && c < kFirstBracketPart + kBracketParts.size();
+  return part ? kBracketParts[c - kFirstBracketPart] : c;
 }
 
 DKDict* dkFontCreateStandard(DKDoc* doc, DKName name) {

@@ -16,3 +16,7 @@ char32_t dkKnownFontGlyphToUnicode(std::string_view fontName, std::uint32_t glyp
 /// What a code shows in fonts of signs that files call by the codes of letters: Wingdings, and that in which
 /// WordPerfect has its quotation marks and bullets. 0 for other fonts and where Unicode has no such sign.
 char32_t dkKnownFontSymbol(std::string_view fontName, std::uint32_t code);
+
+/// The sign that a character of the private area shows in a font, by the codes of Symbol and the like or as Adobe named
+/// those that Unicode had not yet; the character itself where nobody knows that.
+char32_t dkKnownFontPublicSign(std::string_view fontName, char32_t character);

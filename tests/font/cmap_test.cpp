@@ -84,11 +84,18 @@ TEST(CMap, RangesOfTextsCountUp) {
       "2 beginbfchar <12> <0058> <40> <> endbfchar");
   EXPECT_EQ(map.Unicode(0x10), u"fa");
   EXPECT_EQ(map.Unicode(0x1F), u"fp");
-  EXPECT_EQ(map.Unicode(0x12), u"fc") << "the first entry of a code holds";
+  EXPECT_EQ(map.Unicode(0x12), u"fc") << "the first block holds";
   EXPECT_EQ(map.Unicode(0x21), u"fi");
   EXPECT_EQ(map.Unicode(0x31), u"\U0001F601");
   EXPECT_EQ(map.Unicode(0x40), u"");
   EXPECT_EQ(map.Unicode(0x50), u"");
+}
+
+TEST(CMap, RangesThatReachTooFarTakeNoCodesFromThoseBehindThem) {
+  const DKCMap map = parsed("3 beginbfrange <00FE> <00FE> <0E0A> <00FF> <01FF> <0E0B> <0130> <0131> <0E40> endbfrange");
+  const std::pair<std::uint32_t, istr> texts[] = {
+      {0xFE, u"\u0E0A"}, {0xFF, u"\u0E0B"}, {0x130, u"\u0E40"}, {0x131, u"\u0E41"}};
+  for (const auto& [code, text] : texts) EXPECT_EQ(map.Unicode(code), text) << code;
 }
 
 TEST(CMap, OwnCidsReplaceThoseOfARangeAroundThem) {

@@ -164,6 +164,20 @@ TEST_F(FontLookup, MissingSymbolFontsShowTheirPictures) {
   EXPECT_EQ(dkKnownFontSymbol("Wingdings 2", 'n'), U'\0') << "its codes show other pictures";
 }
 
+TEST(KnownFonts, SignsOfThePrivateAreaAreThoseOfUnicode) {
+  struct {
+    const char* font;
+    char32_t character, sign;
+  } const kCases[] = {
+      {"Symbol", 0xF02B, U'+'},     {"SymbolMT,Bold", 0xF0E5, U'∑'}, {"Symbol", 0xF0EC, U'⎧'},
+      {"Wingdings", 0xF0FC, U'✓'},  {"Anything", 0xF8FD, U'⎬'},      {"Wingdings 3", 0xF02B, 0xF02B},
+      {"Anything", 0xF02B, 0xF02B}, {"Symbol", 0xF0F0, 0xF0F0},      {"Anything", 0xF8FF, 0xF8FF},
+  };
+  for (const auto& each : kCases)
+    EXPECT_EQ(dkKnownFontPublicSign(each.font, each.character), each.sign)
+        << each.font << " " << static_cast<int>(each.character);
+}
+
 TEST_F(FontLookup, CharactersOfNoFontLeaveABox) {
   PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
   pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding<</Differences[65/u10FFFE/uni00AD/space]>>>>");
