@@ -16,18 +16,19 @@ namespace {
 struct Known {
   std::string_view key;
   const char* family;
+  bool sameWidths = false;  ///< programs without it have one that is as wide
 };
-constexpr Known kWellKnown[] = {{"arialnarrow", "Arial Narrow"},
+constexpr Known kWellKnown[] = {{"arialnarrow", "Arial Narrow", true},
                                 {"arialblack", "Arial Black"},
-                                {"arial", "Arial"},
-                                {"helveticanarrow", "Arial Narrow"},
-                                {"helvetica", "Arial"},
-                                {"timesnewroman", "Times New Roman"},
-                                {"times", "Times New Roman"},
-                                {"couriernew", "Courier New"},
-                                {"courier", "Courier New"},
-                                {"calibri", "Calibri"},
-                                {"cambria", "Cambria"},
+                                {"arial", "Arial", true},
+                                {"helveticanarrow", "Arial Narrow", true},
+                                {"helvetica", "Arial", true},
+                                {"timesnewroman", "Times New Roman", true},
+                                {"times", "Times New Roman", true},
+                                {"couriernew", "Courier New", true},
+                                {"courier", "Courier New", true},
+                                {"calibri", "Calibri", true},
+                                {"cambria", "Cambria", true},
                                 {"candara", "Candara"},
                                 {"consolas", "Consolas"},
                                 {"constantia", "Constantia"},
@@ -40,29 +41,29 @@ constexpr Known kWellKnown[] = {{"arialnarrow", "Arial Narrow"},
                                 {"segoeui", "Segoe UI"},
                                 {"centurygothic", "Century Gothic"},
                                 {"bookantiqua", "Book Antiqua"},
-                                {"palatinolinotype", "Palatino Linotype"},
+                                {"palatinolinotype", "Palatino Linotype", true},
                                 {"comicsans", "Comic Sans MS"},
                                 {"lucidaconsole", "Lucida Console"},
                                 {"impact", "Impact"}};
 
 // The families that the engine takes as stand-ins, as office programs know their like.
-constexpr Known kStandIns[] = {{"Liberation Sans Narrow", "Arial Narrow"},
-                               {"Nimbus Sans Narrow", "Arial Narrow"},
-                               {"Liberation Sans", "Arial"},
-                               {"Nimbus Sans", "Arial"},
-                               {"Latin Modern Sans", "Arial"},
-                               {"Liberation Serif", "Times New Roman"},
-                               {"Nimbus Roman", "Times New Roman"},
-                               {"Latin Modern Roman", "Times New Roman"},
-                               {"Liberation Mono", "Courier New"},
-                               {"Nimbus Mono PS", "Courier New"},
-                               {"Latin Modern Mono", "Courier New"},
-                               {"Carlito", "Calibri"},
-                               {"Caladea", "Cambria"},
-                               {"P052", "Palatino Linotype"},
-                               {"C059", "Century Schoolbook"},
+constexpr Known kStandIns[] = {{"Liberation Sans Narrow", "Arial Narrow", true},
+                               {"Nimbus Sans Narrow", "Arial Narrow", true},
+                               {"Liberation Sans", "Arial", true},
+                               {"Nimbus Sans", "Arial", true},
+                               {"Latin Modern Sans", "Arial", true},
+                               {"Liberation Serif", "Times New Roman", true},
+                               {"Nimbus Roman", "Times New Roman", true},
+                               {"Latin Modern Roman", "Times New Roman", true},
+                               {"Liberation Mono", "Courier New", true},
+                               {"Nimbus Mono PS", "Courier New", true},
+                               {"Latin Modern Mono", "Courier New", true},
+                               {"Carlito", "Calibri", true},
+                               {"Caladea", "Cambria", true},
+                               {"P052", "Palatino Linotype", true},
+                               {"C059", "Century Schoolbook", true},
                                {"URW Gothic", "Century Gothic"},
-                               {"URW Bookman", "Bookman Old Style"},
+                               {"URW Bookman", "Bookman Old Style", true},
                                {"Z003", "Monotype Corsiva"}};
 
 double rounded(double value, double unit) {
@@ -71,16 +72,18 @@ double rounded(double value, double unit) {
 
 }  // namespace
 
-std::string vnkFontGetFamily(const DKFont* font) {
+std::string vnkFontGetFamily(const DKFont* font, bool sameWidths) {
   const DKFontWish& wish = font->wish();
   const std::string key = dkFontFamilyKey(wish.name);
-  for (const Known& known : kWellKnown)
-    if (key.starts_with(known.key)) return known.family;
+  const auto serves = [sameWidths](const Known& known) { return known.sameWidths || !sameWidths; };
+  const auto* const known =
+      std::ranges::find_if(kWellKnown, [&key](const Known& each) { return key.starts_with(each.key); });
+  if (known != std::end(kWellKnown) && serves(*known)) return known->family;
   if (const auto& installed = dkInstalledFontsByFamily(key); !key.empty() && !installed.empty())
     return installed.front()->family;
   for (const std::string& family : dkFontStandInFamilies(wish.name)) {
-    const auto known = std::ranges::find(kStandIns, std::string_view(family), &Known::key);
-    if (known != std::end(kStandIns)) return known->family;
+    const auto* const other = std::ranges::find(kStandIns, std::string_view(family), &Known::key);
+    if (other != std::end(kStandIns) && serves(*other)) return other->family;
   }
   if (wish.fixed || dkFontIsFixedPitch(font)) return "Courier New";
   return wish.serif || dkFontNameLooksSerif(wish.name) ? "Times New Roman" : "Arial";
@@ -92,7 +95,7 @@ CharStyle VNKDocFonts::GetStyle(const DKTLFormat& format) {
   const auto [known, fresh] = fonts_.try_emplace(font);
   if (fresh && font) {
     known->second.font = font->wish().name;
-    known->second.family = vnkFontGetFamily(font);
+    known->second.family = vnkFontGetFamily(font, sameWidths_);
     known->second.fixed = font->wish().fixed || known->second.family == "Courier New";
     known->second.serif = font->wish().serif || dkFontNameLooksSerif(font->wish().name);
   }

@@ -24,6 +24,7 @@
 #include "corvan2/doc/readtable.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/annots.h"
+#include "corvan2/page/covered.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/pagestories.h"
@@ -195,7 +196,7 @@ class ContentReader {
     page_ = page;
     index_ = index;
     matrix_ = dkPageGetMatrix(page);
-    unreadable_ = vnkPageFindUnreadableFonts(page);
+    unreadable_ = vnkPageFindUnreadableFonts(page, options_.layout);
     text_ = textAreaOf(stories);
     ordered_ = false;
     wraps_ = false;
@@ -248,6 +249,7 @@ class ContentReader {
     if (!options_.layout) joinLines(before);
     if (!options_.layout && options_.limits.centredSizes >= 0) joinCentred(before);
     if (options_.layout && options_.limits.frame > 0) partFrames(before);
+    if (options_.layout) hideCovered(before);
     for (const VNKTableArea& area : tables_) readTable(analysed, area, before);
     keepTableDistances(before);
     if (pictures) readPictures(analysed, before);
@@ -320,6 +322,26 @@ class ContentReader {
 
   // Areas that people have marked: what lies outside of crop boxes doesn't come, and all in an image box is one
   // picture.
+  // What is covered must not show above the picture of the page.
+  void hideCovered(std::size_t before) {
+    const std::vector<Rect> covered = vnkPageFindCoveredTexts(page_);
+    const auto isCovered = [&](const LinePlace& line) {
+      const Point middle{line.start.x + line.width / 2, line.start.y + line.ascent / 2};
+      return std::ranges::any_of(covered,
+                                 [&](const Rect& box) { return rectHasPoint(dkRectTransform(box, matrix_), middle); });
+    };
+    for (std::size_t i = before; !covered.empty() && i < content_.items.size(); ++i) {
+      auto* para = std::get_if<ParaInfo>(&content_.items[i].what);
+      if (!para || content_.items[i].turn != 0 || !std::ranges::all_of(para->lines, isCovered)) continue;
+      for (TextRun& run : para->runs) {
+        CharStyle look = content_.styles[static_cast<std::size_t>(run.style)];
+        look.unseen = true;
+        look.underline = look.strike = false;
+        run.style = vnkContentAddStyle(content_, look);
+      }
+    }
+  }
+
   void keepMarked(std::size_t before) {
     std::vector<Rect> crops, images;
     for (const VNKAnnot& each : vnkPageReadAnnots(doc_, index_)) {
@@ -1170,20 +1192,29 @@ class ContentReader {
     return true;
   }
 
-  // Wide gaps in a single line are between cells, others are blanks.
+  // Wide gaps in a single line are between cells, others are blanks. Other text may stand in a gap that is wider than
+  // its neighbours, such as a sign of a formula.
   void markTabs(ParaInfo& info) const {
-    constexpr double kLeast = 1, kTab = 0.5;  // sizes of the letters; where a tab was found already
+    constexpr double kLeast = 0.9, kTab = 0.5;  // sizes of the letters; where a tab was found already
+    constexpr double kWider = 2.5;
     const LinePlace& line = info.lines[0];
     double letters = 0, width = 0;
-    for (const WordPlace& word : line.words) letters += word.end - word.first, width += word.right - word.left;
+    std::vector<double> gaps;
+    for (const WordPlace& word : line.words) {
+      letters += word.end - word.first, width += word.right - word.left;
+      if (&word != line.words.data()) gaps.push_back(word.left - (&word - 1)->right);
+    }
+    std::ranges::sort(gaps);
     const double wanted = options_.limits.tab * width / std::max(letters, 1.0), size = sizeOf(info);
+    const double usual = gaps.size() > 1 ? std::max(gaps[(gaps.size() - 1) / 2], 0.0) : HUGE_VAL;
+    const double usualLeast = std::min(kLeast * size, std::max(kWider * usual, kTab * size));
     std::size_t word = 0;
     std::uint32_t at = 0;
     for (TextRun& run : info.runs) {
       for (ichar& c : run.text) {
         while (word < line.words.size() && line.words[word].first <= at) ++word;
         if (++at; word == 0 || word == line.words.size() || (c != u' ' && c != u'\t')) continue;
-        const double least = wanted > 0 ? wanted : (c == u'\t' ? kTab : kLeast) * size;
+        const double least = wanted > 0 ? wanted : c == u'\t' ? kTab * size : usualLeast;
         const bool wide = line.words[word].left - line.words[word - 1].right >= least;
         c = wide ? u'\t' : u' ';
         if (wide) info.props.align = DKTLAlign::Left;
@@ -1580,7 +1611,7 @@ class ContentReader {
   std::vector<DItem> running_;  ///< headers and footers of all pages
   std::vector<Point> starts_;   ///< of each item's first line, in page space
   VNKHeadingFinder headings_;
-  VNKDocFonts fonts_;
+  VNKDocFonts fonts_{options_.layout};
   int frameCount_ = 0;
   double lastBase_ = 0;        ///< of the last item's last line, on the shown page
   std::uint32_t letters_ = 0;  ///< of the paragraph that is read

@@ -4,10 +4,13 @@
 #include <cmath>
 
 #include "corvan2/doc/docfonts.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotlist.h"
-#include "dkd/form/dkboxtext.h"
-#include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldedit.h"
+#include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 
 namespace {
@@ -27,6 +30,7 @@ struct Field {
   bool alone = false;  ///< it says something by itself
   double size = 0;     ///< of its letters
   DKTLAlign align = DKTLAlign::Left;
+  DKTextStyle style = {};
 };
 
 bool isShown(const DKDict* widget) {
@@ -93,25 +97,107 @@ int styleOf(const Field& field, VNKContent& content) {
   return vnkContentAddStyle(content, {.family = "Arial", .size = field.size});
 }
 
+// ---- Layouts
+
+int laidStyleOf(DKDoc* doc, const Field& field, double size, VNKContent& content) {
+  CharStyle style{.family = "Arial", .size = size, .colour = dkTextStyleGetColour(field.style)};
+  const DKModifyLock lock(doc);  // a font that stands in is no change
+  const DKDict* resources = dkFieldGetInherited(field.annot, DKN.DR).asDict();
+  if (const DKFont* font = field.isBox ? nullptr : dkTextStyleFindFont(doc, field.style, resources)) {
+    style.font = font->wish().name;
+    style.family = vnkFontGetFamily(font, true);
+    const DKFontStyle code = dkFontGetStyleCode(style.font);
+    style.bold = dkFontStyleIsBold(code);
+    style.italic = dkFontStyleIsItalic(code);
+  }
+  return vnkContentAddStyle(content, style);
+}
+
+// Where the letters of a field stand on the page.
+std::vector<DKCaretPlace> placesOf(DKDoc* doc, const Field& field) {
+  const DKModifyLock lock(doc);
+  istr text = field.text;
+  std::ranges::replace(text, u'\u2028', u'\n');
+  if (field.alone) return dkAnnotGetCaretPlaces(field.annot, text, field.style);
+  const DKFieldKind kind = dkAcroFormGetKind(field.annot);
+  if (kind != DKFieldKind::Text && kind != DKFieldKind::Combo) return {};
+  return dkFieldLayText(doc, field.annot, text, 0, {}).places;
+}
+
+// Adds the lines that a field shows, with the places of their words. In a comb each letter has a place of its own.
+void layText(const Field& field, const std::vector<DKCaretPlace>& places, const DKMatrix& matrix, DItem& item,
+             istr& text) {
+  constexpr double kDescent = 0.2, kHeight = 1.15;  // of a line, and its height, in sizes
+  auto& para = std::get<ParaInfo>(item.what);
+  const auto shown = [&matrix](Point point) { return dkPointTransform(point, matrix); };
+  const bool comb = !field.alone && dkFieldGetFlags(field.annot) & DK_FIELD_COMB;
+  const Point up{shown(places[0].head).x - shown(places[0].foot).x, shown(places[0].head).y - shown(places[0].foot).y};
+  const double height = std::hypot(up.x, up.y);
+  if (height <= 0) return;
+  const Point along{up.y / height, -up.x / height};
+  item.turn = std::round(radToDeg(std::atan2(along.y, along.x)));
+  const double base = kDescent / kHeight;
+  for (std::size_t i = 0; i + 1 < places.size(); ++i) {
+    const DKCaretPlace &each = places[i], &next = places[i + 1];
+    if (each.line != next.line || each.at >= field.text.size()) continue;
+    const Point foot = shown(each.foot), end = shown(next.foot);
+    if (i == 0 || places[i - 1].line != each.line) {
+      const Point middle{foot.x + up.x / 2, foot.y + up.y / 2};
+      if (!para.lines.empty() && !rectHasPoint(field.box, middle)) return;  // nobody sees the rest
+      if (!text.empty()) text += u'\u2028';
+      para.lines.push_back({{foot.x + base * up.x, foot.y + base * up.y}, 0, height * (1 - base), -height * base, {}});
+    }
+    LinePlace& line = para.lines.back();
+    const auto from = [&](Point point) {
+      return (point.x - line.start.x) * along.x + (point.y - line.start.y) * along.y;
+    };
+    const ichar letter = field.text[each.at];
+    const double left = from(foot), right = from(end);
+    const bool joins = !line.words.empty() && line.words.back().end == text.size() && !comb;
+    if (comb && !line.words.empty()) text += u'\t';
+    const auto at = static_cast<std::uint32_t>(text.size());
+    text += letter;
+    if (letter == u' ') continue;
+    if (!joins) line.words.push_back({at, at, left, left});
+    line.words.back().end = at + 1;
+    // The next one stands in the middle of its own cell.
+    line.words.back().right = comb ? left + height / (2 * kHeight) : right;
+    line.width = line.words.back().right;
+  }
+}
+
 // A frame that is as large as the field.
-void placeField(const Field& field, int page, VNKContent& content) {
-  if (field.text == kOff) return;               // the picture of the page has the box
-  constexpr double kMargin = 2, kBelow = 0.35;  // points; ems from the middle of a line to its baseline
+void placeField(DKPage* page, const Field& field, int index, VNKContent& content) {
+  if (field.text == kOff) return;                               // the picture of the page has the box
+  constexpr double kMargin = 2, kBelow = 0.35, kHeight = 1.15;  // points; ems from the middle of a line to its baseline
   DItem item;
-  item.page = page;
+  item.page = index;
   item.box = field.box;
   rectGrow(item.box, -kMargin, 0);
   for (const DItem& each : content.items) item.frame = std::max(item.frame, each.frame + 1);
-  ParaInfo para;
-  para.runs = {{field.text == kOn ? u"\u2713" : field.text, styleOf(field, content)}};
+  item.what = ParaInfo();
+  auto& para = std::get<ParaInfo>(item.what);
+  double size = field.size;
+  istr text;
+  if (const std::vector<DKCaretPlace> places = placesOf(page->doc, field); places.size() > 1) {
+    layText(field, places, dkPageGetMatrix(page), item, text);
+    if (field.style.size <= 0 && !para.lines.empty()) size = (para.lines[0].ascent - para.lines[0].descent) / kHeight;
+  }
+  if (text.empty()) {
+    text = field.text == kOn ? istr(u"\u2713") : field.text;
+    const bool low = field.box.height() < 2 * field.size;
+    const double base = low ? rectCentre(field.box).y - kBelow * field.size : field.box.top - kMargin - field.size;
+    const auto end = static_cast<std::uint32_t>(text.size());
+    para.lines = {{{item.box.left, base}, item.box.width(), field.size, 0, {{0, end, 0, item.box.width()}}}};
+  }
   para.props.align = field.align;
-  const bool low = field.box.height() < 2 * field.size;
-  const double base = low ? rectCentre(field.box).y - kBelow * field.size : field.box.top - kMargin - field.size;
-  para.lines = {{{item.box.left, base}, item.box.width(), field.size, 0, {}}};
-  item.what = std::move(para);
-  const auto behind = std::ranges::upper_bound(content.items, page, {}, [](const DItem& each) { return each.page; });
+  para.props.keepLines = para.lines.size() > 1;
+  para.runs = {{text, laidStyleOf(page->doc, field, size, content)}};
+  const auto behind = std::ranges::upper_bound(content.items, index, {}, [](const DItem& each) { return each.page; });
   content.items.insert(behind, std::move(item));
 }
+
+// ---- Flowing text
 
 void addField(const Field& field, int page, VNKContent& content) {
   std::vector<DItem>& items = content.items;
@@ -155,7 +241,9 @@ std::vector<Field> findFields(DKPage* page) {
     std::ranges::replace(field.text, u'\n', u'\u2028');
     std::ranges::replace(field.text, u'\r', u'\u2028');
     field.box = dkRectTransform(field.box, matrix);
-    field.size = dkTextStyleRead(dkFieldGetInherited(annot, DKN.DA).asString()).size;
+    field.style =
+        field.alone ? dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()) : dkAcroFormGetTextStyle(page->doc, annot);
+    field.size = field.style.size;
     if (field.size <= 0) field.size = std::min(kLargest, field.box.height() * kOfHeight);
     const std::int64_t quadding = dkFieldGetInherited(annot, DKN.Q).asInt();
     if (quadding == 1 || quadding == 2) field.align = quadding == 1 ? DKTLAlign::Centre : DKTLAlign::Right;
@@ -186,5 +274,5 @@ void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, V
   // From left to right, so that several behind the same words keep their order.
   std::ranges::stable_sort(fields, {}, [](const Field& field) { return field.box.left; });
   for (const Field& field : fields)
-    options.layout ? placeField(field, index, content) : addField(field, index, content);
+    options.layout ? placeField(page, field, index, content) : addField(field, index, content);
 }

@@ -59,22 +59,25 @@ VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
   return recognised ? VNKUnreadable::Recognised : VNKUnreadable::Picture;
 }
 
-std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page) {
+std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs) {
+  constexpr ichar kPrivate = 0xE000, kLastPrivate = 0xF8FF;
   struct Balance {
     int sum = 0;                                   // letters that are known, less those that aren't
-    std::unordered_map<std::uint32_t, int> signs;  // what each code counts
+    std::unordered_map<std::uint32_t, int> codes;  // what each counts
   };
   std::map<const DKFont*, Balance> balance;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     const auto* text = static_cast<const DKText*>(each);
-    auto& [sum, signs] = balance[text->font];
+    auto& [sum, codes] = balance[text->font];
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      const auto [known, fresh] = signs.try_emplace(c.code);
+      const auto [known, fresh] = codes.try_emplace(c.code);
       if (fresh) {
         const istr letter = text->font->Unicode(c.code, c.length);
-        known->second = letter == u" " ? 0 : letter.empty() || letter[0] == 0xFFFD ? -1 : 1;
+        const bool unknown =
+            letter.empty() || letter[0] == 0xFFFD || (signs && letter[0] >= kPrivate && letter[0] <= kLastPrivate);
+        known->second = letter == u" " ? 0 : unknown ? -1 : 1;
       }
       sum += known->second;
     });

@@ -18,5 +18,6 @@ enum class VNKUnreadable {
 /// What of this lies at a point of page space where no text was found.
 VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point);
 
-/// Fonts that don't say of most of their letters on a page which they are. The others mean nothing then, either.
-std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page);
+/// Fonts that don't say of most of their letters on a page which they are. The others mean nothing then, either. With
+/// `signs` also fonts of signs that Unicode doesn't have: no other font shows them.
+std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs = false);

@@ -252,7 +252,8 @@ class DocxWriter {
 
   std::string runProperties(int letters, const DocxStyle& style, bool fromRight = false) const {
     const auto at = static_cast<std::size_t>(letters);
-    return docxRunProperties(content_.styles[at], style.letters, fromRight, letters_ ? (*letters_)[at].stretch : 1);
+    return docxRunProperties(content_.styles[at], style.letters, fromRight,
+                             letters_ ? (*letters_)[at].stretch * fit_ : 1);
   }
 
   bool beginLink(std::string& xml, int link) {
@@ -300,8 +301,7 @@ class DocxWriter {
 
   int writePages(std::string& xml) {
     constexpr double kMargin = 18;
-    constexpr double kHalf = 0.5;  // sizes are told in these
-    const ExportFrameFinder frames(content_, exportWordAscent, kHalf);
+    const ExportFrameFinder frames(content_, exportWordAscent, {});
     letters_ = &frames.letters();
     std::string section;  // of the page before
     const int error = exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
@@ -310,6 +310,11 @@ class DocxWriter {
       xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/></w:pPr>";
       if (const int failed = addGround(xml, page)) return failed;
       for (ExportFrame& frame : frames.Find(items)) {
+        if (exportIsSlanted(frame.turn)) {
+          for (const DItem& item : frame.items)
+            for (const int target : item.targets) addBookmark(xml, target);
+          continue;
+        }
         exportTurnByQuarters(frame);
         addFrame(xml, page, frame);
       }
@@ -342,7 +347,7 @@ class DocxWriter {
   int addGround(std::string& xml, const VNKPageLook& page) {
     if (!doc_) return 0;
     ExportPicture picture;
-    if (const int error = exportDrawGround(doc_, page.page, false, progress_, picture)) return error;
+    if (const int error = exportDrawGround(doc_, page.page, ExportOver::Upright, progress_, picture)) return error;
     if (picture.bytes.empty()) return 0;
     const std::string name = "media/page" + number(page.page + 1) + "." + picture.suffix;
     file_.Add("word/" + name, picture.type, picture.bytes);
@@ -356,7 +361,10 @@ class DocxWriter {
   void addFrame(std::string& xml, const VNKPageLook& page, const ExportFrame& frame) {
     const Rect& box = frame.box;
     std::string text;
-    for (const DItem& item : frame.items) addLaidPara(text, item, std::get<ParaInfo>(item.what));
+    for (std::size_t i = 0; i < frame.items.size(); ++i) {
+      fit_ = frame.fits[i];
+      addLaidPara(text, frame.items[i], std::get<ParaInfo>(frame.items[i].what));
+    }
     const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
     const char* flow = frame.turn == 0 ? "horz" : frame.turn > 0 ? "vert270" : "vert";
     xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
@@ -635,6 +643,7 @@ class DocxWriter {
   std::map<std::pair<std::string, int>, std::string> linkNames_;
   std::map<const DItem*, std::string> pictures_;
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
+  double fit_ = 1;                                       ///< of the paragraph there, see ExportFrame::fits
   int drawings_ = 0;
   bool beginsNote_ = false;
   double width_ = 0;  ///< of the column that is written, in points

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "talvek3/writers/exportlines.h"
+
 namespace {
 
 constexpr double kTab = 3;       // blanks: wider gaps are no white between words
@@ -31,6 +33,8 @@ struct ExportFrameFinder::Para {
   DItem item;
   std::vector<Line> lines = {};
   double size = 0;
+  Extent extent{};  ///< where its lines have to begin and end, so that each holds what it did
+  double fit = 1;   ///< see ExportFrame::fits
   ParaInfo& info() { return std::get<ParaInfo>(item.what); }
   const ParaInfo& info() const { return std::get<ParaInfo>(item.what); }
   const DKTLParaProps& props() const { return info().props; }
@@ -52,6 +56,7 @@ bool ExportFrameFinder::readPara(const DItem& item, Para& para) const {
   own.props.leading = para.lines.size() > 1
                           ? (para.lines.front().y - para.lines.back().y) / static_cast<double>(para.lines.size() - 1)
                           : exportGetLeading(content_, own);
+  findExtent(para);
   return true;
 }
 
@@ -60,24 +65,9 @@ double ExportFrameFinder::blankAt(const ParaInfo& para, std::size_t letter) cons
   std::size_t start = 0;
   for (const TextRun& run : para.runs) {
     start += run.text.size();
-    if (letter >= start && &run != &para.runs.back()) continue;
-    const auto style = static_cast<std::size_t>(run.style);
-    return letters_[style].blank * letters_[style].stretch * content_.styles[style].size;
+    if (letter < start || &run == &para.runs.back()) return widths_.GetBlank(run.style);
   }
   return 0;
-}
-
-// With blanks as wide as they usually are: what is justified may have had narrower ones.
-double ExportFrameFinder::naturalWidth(const ParaInfo& para, const Line& line) const {
-  if (!line.place || line.place->words.empty()) return line.width;
-  const std::vector<WordPlace>& words = line.place->words;
-  double width = words[0].left;
-  for (std::size_t i = 0; i < words.size(); ++i) {
-    const double gap = i == 0 ? 0 : words[i].left - words[i - 1].right;
-    const double blank = gap <= 0 ? 0 : blankAt(para, words[i - 1].end - 1);
-    width += words[i].right - words[i].left + (gap > kTab * blank ? gap : blank);
-  }
-  return width;
 }
 
 // White between words, and where it leads.
@@ -157,36 +147,44 @@ void ExportFrameFinder::fitGaps(Para& para, double left) const {
   info.props.tabs = std::move(stops);
 }
 
-// Where the lines of a paragraph have to begin and end, so that each holds what it did: wide enough for all of them,
-// too narrow for the next word.
-ExportFrameFinder::Extent ExportFrameFinder::findExtent(const Para& para) const {
+// Lines are wide enough for all that they held, and too narrow for the next word. Where both edges are seen, they stay
+// and letters give way.
+void ExportFrameFinder::findExtent(Para& para) const {
   constexpr double kWider = 0.005, kWidest = 1.2;  // of the width
+  constexpr double kRounded = 0.3;                 // points
   const DKTLAlign align = para.props().align;
   Extent own{HUGE_VAL, -HUGE_VAL};
   for (const Line& line : para.lines) own = {std::min(own.left, line.x), std::max(own.right, line.right())};
-  double least = 0, most = HUGE_VAL;
-  for (std::size_t i = 0; i < para.lines.size(); ++i) {
-    const Line& line = para.lines[i];
-    const double indent = isAtLeft(para.info()) ? line.x - own.left : 0, width = naturalWidth(para.info(), line);
-    least = std::max({least, indent + line.width, indent + width});
-    const LinePlace* next = i + 1 < para.lines.size() ? para.lines[i + 1].place : nullptr;
-    if (!next || next->words.empty()) continue;
-    const WordPlace& word = next->words[0];
-    most = std::min(most, indent + width + blankAt(para.info(), word.first) + word.right - word.left);
+  std::vector<double> indents;  // of their first words: there may be labels before them
+  double width = 0;
+  for (const Line& line : para.lines) {
+    const double indent = isAtLeft(para.info()) ? line.x - own.left : 0;
+    width = std::max(width, indent + line.width);
+    indents.push_back(indent + (line.place && !line.place->words.empty() ? line.place->words[0].left : 0));
   }
-  const bool firm = para.lines.size() == 1 || para.props().keepLines || align == DKTLAlign::Justify || most <= least;
-  const double width = firm ? least * (1 + kWider) + 1 : std::min((least + most) / 2, kWidest * least);
-  if (align == DKTLAlign::Right) return {own.right - width, own.right};
-  if (align != DKTLAlign::Centre) return {own.left, own.left + width};
+  const ExportLineBreaks breaks(para.info(), widths_, indents);
+  const bool flows = para.lines.size() > 1 && !para.props().keepLines;
+  if (flows && align == DKTLAlign::Justify) {
+    para.extent = {own.left, own.left + width + kRounded};
+    para.fit = breaks.FitLetters(width);
+    return;
+  }
+  const ExportLineBreaks::Room room = breaks.GetRoom();
+  if (flows && room.most > room.least)
+    width = std::min((room.least + room.most) / 2, kWidest * room.least);
+  else
+    width = std::max(width, room.least) * (1 + kWider) + 1;
   const Line& first = para.lines.front();
   const double middle = first.x + first.width / 2;
-  return {middle - width / 2, middle + width / 2};
+  para.extent = align == DKTLAlign::Right    ? Extent{own.right - width, own.right}
+                : align == DKTLAlign::Centre ? Extent{middle - width / 2, middle + width / 2}
+                                             : Extent{own.left, own.left + width};
 }
 
 void ExportFrameFinder::indent(Para& para, double left, double right) const {
   DKTLParaProps& props = para.info().props;
   const Line& first = para.lines.front();
-  const Extent extent = findExtent(para);
+  const Extent& extent = para.extent;
   const double shift = first.x - left - props.first;  // of what counted from the old frame
   const bool breaks = para.lines.size() > 1 && !props.keepLines;
   props.start = props.first = std::max(extent.left - left, 0.0);
@@ -217,7 +215,7 @@ void ExportFrameFinder::placeLabel(Para& para, double left) const {
   if (para.lines.size() == 1) info.props.start = text;
   if (info.props.start > text - kSame) return;
   const auto style = static_cast<std::size_t>(info.runs[0].style);
-  const double width = static_cast<double>(info.label.size()) * letters_[style].advance * para.size;
+  const double width = static_cast<double>(info.label.size()) * letters()[style].advance * para.size;
   const bool near = text - info.props.first - width < kBlank * para.size;
   if (!near) {
     if (!info.props.tabs) info.props.tabs.emplace();
@@ -266,7 +264,7 @@ ExportFrame ExportFrameFinder::make(std::span<Para> paras) const {
     frame.lines += para.lines.size();
     fromLeft = fromLeft && isAtLeft(para.info());
     single = single && para.lines.size() == 1;
-    const Extent extent = findExtent(para);
+    const Extent& extent = para.extent;
     left = std::min(left, extent.left);
     right = std::max(right, extent.right);
     if (para.props().keepLines) unbroken = std::max(unbroken, extent.right - extent.left);
@@ -282,7 +280,10 @@ ExportFrame ExportFrameFinder::make(std::span<Para> paras) const {
   const Point middle = turned({(left + right) / 2, top - height / 2}, frame.turn);
   frame.box = {middle.y + height / 2, middle.x - (right - left) / 2, middle.y - height / 2,
                middle.x + (right - left) / 2};
-  for (Para& para : paras) frame.items.push_back(std::move(para.item));
+  for (Para& para : paras) {
+    frame.items.push_back(std::move(para.item));
+    frame.fits.push_back(para.fit);
+  }
   return frame;
 }
 

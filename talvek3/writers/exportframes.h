@@ -14,8 +14,9 @@ struct ExportFrame {
   /// On the shown page, a little wider than the text, so that lines hold in fonts that are a little wider too. Turned
   /// text has the box that it would have upright, about the same middle.
   Rect box;
-  double turn = 0;        ///< against the clock, in degrees
-  std::size_t lines = 0;  ///< on the page
+  double turn = 0;             ///< against the clock, in degrees
+  std::size_t lines = 0;       ///< on the page
+  std::vector<double> fits{};  ///< by item: how much wider its letters are than those of its looks, so that lines hold
 };
 
 class ExportFrameFinder {
@@ -24,14 +25,14 @@ class ExportFrameFinder {
   /// has its own way.
   using Ascent = double (*)(double leading, double size);
 
-  /// Letters come in sizes with this `step` between them. The content must stay.
-  ExportFrameFinder(const VNKContent& content, Ascent ascent, double step)
-      : content_(content), ascent_(ascent), letters_(exportMeasureLetters(content, step)) {}
+  /// The content must stay.
+  ExportFrameFinder(const VNKContent& content, Ascent ascent, const ExportSteps& steps)
+      : content_(content), ascent_(ascent), widths_(content, steps) {}
 
   /// Those of a page, in the order of its items.
   std::vector<ExportFrame> Find(std::span<const DItem> page) const;
   /// By the numbers of VNKContent::styles.
-  const std::vector<ExportLetters>& letters() const { return letters_; }
+  const std::vector<ExportLetters>& letters() const { return widths_.looks(); }
 
  private:
   struct Extent {
@@ -44,16 +45,15 @@ class ExportFrameFinder {
   ExportFrame make(std::span<Para> paras) const;
   double place(std::span<Para> paras) const;
   void indent(Para& para, double left, double right) const;
-  Extent findExtent(const Para& para) const;
+  void findExtent(Para& para) const;
   std::vector<Gap> findGaps(const Para& para, double left) const;
   void fitGaps(Para& para, double left) const;
   void placeLabel(Para& para, double left) const;
   double blankAt(const ParaInfo& para, std::size_t letter) const;
-  double naturalWidth(const ParaInfo& para, const Line& line) const;
 
   const VNKContent& content_;
   Ascent ascent_;
-  std::vector<ExportLetters> letters_;
+  ExportLetterWidths widths_;
 };
 
 /// In Word and its like, where lines have a fixed height.

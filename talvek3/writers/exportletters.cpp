@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <unordered_map>
 
 #include "dkd/font/dkfontface.h"
@@ -24,18 +23,53 @@ std::shared_ptr<DKFontFace> findFace(const CharStyle& style) {
   return nullptr;
 }
 
-// What words of a style are wide, and what they would be.
-class Measure {
+template <class Use>
+void forEachWord(const VNKContent& content, const Use& use) {
+  for (const DItem& item : content.items) {
+    const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+    if (!para) continue;
+    std::size_t run = 0, start = 0;
+    for (const LinePlace& line : para->lines) {
+      for (const WordPlace& word : line.words) {
+        const std::vector<ExportWordPart> parts = exportGetWordParts(*para, word, run, start);
+        const auto isRaised = [&](const ExportWordPart& part) {
+          return content.styles[static_cast<std::size_t>(part.look)].script != 0;
+        };
+        if (!parts.empty() && std::ranges::none_of(parts, isRaised)) use(parts, word.right - word.left);
+      }
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<ExportWordPart> exportGetWordParts(const ParaInfo& para, const WordPlace& word, std::size_t& run,
+                                               std::size_t& start) {
+  std::vector<ExportWordPart> parts;
+  for (std::size_t at = word.first; at < word.end && run < para.runs.size();) {
+    const TextRun& letters = para.runs[run];
+    const std::size_t end = start + letters.text.size(), last = std::min<std::size_t>(word.end, end);
+    if (start <= at && at < end) parts.push_back({letters.style, istrview(letters.text).substr(at - start, last - at)});
+    at = std::max(at, last);
+    if (end <= word.end) start = end, ++run;
+  }
+  return parts;
+}
+
+// What words of a look are wide, and what they would be.
+class ExportLetterWidths::Measure {
  public:
-  Measure(const CharStyle& style, double step) : face_(findFace(style)), size_(std::round(style.size / step) * step) {}
+  Measure(const CharStyle& style, const ExportSteps& steps)
+      : face_(findFace(style)), size_(std::round(style.size / steps.size) * steps.size), steps_(steps) {}
 
   bool IsKnown() const { return new_ > 0; }
   /// Of letters before they are stretched; 0 when the font lacks one.
   double GetWidth(istrview letters) {
     double sum = 0;
     for (std::size_t at = 0; at < letters.size();) {
-      const double letter = advanceOf(istrNext(letters, at));
-      if (letter <= 0) return 0;
+      const char32_t c = istrNext(letters, at);
+      const double letter = advanceOf(c == kPartedWord ? U'-' : c);
+      if (letter < 0) return 0;
       sum += letter;
     }
     return sum * size_;
@@ -55,14 +89,15 @@ class Measure {
     letters.advance = new_ / size_ / count_;
     if (const double blank = advanceOf(U' '); blank > 0) letters.blank = blank;
     const double stretch = own_ / new_;
-    if (std::fabs(stretch - 1) > kSame) letters.stretch = std::clamp(stretch, kLeast, kMost);
+    if (std::fabs(stretch - 1) > kSame)
+      letters.stretch = std::round(std::clamp(stretch, kLeast, kMost) / steps_.stretch) * steps_.stretch;
     return letters;
   }
 
  private:
-  // Nothing for what the font lacks.
+  // Less than nothing for what the font lacks.
   double advanceOf(char32_t c) {
-    const auto [known, fresh] = advances_.try_emplace(c);
+    const auto [known, fresh] = advances_.try_emplace(c, -1);
     if (fresh && face_)
       if (const unsigned glyph = face_->GlyphByUnicode(c)) known->second = face_->Advance(glyph);
     return known->second;
@@ -70,64 +105,49 @@ class Measure {
 
   std::shared_ptr<DKFontFace> face_;
   double size_;
+  ExportSteps steps_;
   double own_ = 0, new_ = 0, count_ = 0;
   std::unordered_map<char32_t, double> advances_;
 };
 
-// A part of a word that has one look.
-struct Part {
-  std::size_t style;
-  istrview letters;
-};
+ExportLetterWidths::~ExportLetterWidths() = default;
 
-template <class Use>
-void forEachWord(const VNKContent& content, const Use& use) {
-  std::vector<Part> parts;
-  for (const DItem& item : content.items) {
-    const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
-    if (!para) continue;
-    std::size_t run = 0, start = 0;  // the run, and the letters before it
-    for (const LinePlace& line : para->lines) {
-      for (const WordPlace& word : line.words) {
-        parts.clear();
-        for (std::size_t at = word.first; at < word.end && run < para->runs.size();) {
-          const TextRun& letters = para->runs[run];
-          const std::size_t end = start + letters.text.size();
-          if (end > at)
-            parts.push_back({static_cast<std::size_t>(letters.style),
-                             istrview(letters.text).substr(at - start, std::min<std::size_t>(word.end, end) - at)});
-          at = std::max(at, std::min<std::size_t>(word.end, end));
-          if (end <= word.end) start = end, ++run;
-        }
-        const auto isRaised = [&](const Part& part) { return content.styles[part.style].script != 0; };
-        if (!parts.empty() && std::ranges::none_of(parts, isRaised)) use(parts, word.right - word.left);
-      }
-    }
+ExportLetterWidths::ExportLetterWidths(const VNKContent& content, const ExportSteps& steps) {
+  for (const CharStyle& style : content.styles) {
+    measures_.push_back(std::make_unique<Measure>(style, steps));
+    sizes_.push_back(style.size);
   }
-}
-
-}  // namespace
-
-std::vector<ExportLetters> exportMeasureLetters(const VNKContent& content, double step) {
-  std::vector<Measure> measures;
-  for (const CharStyle& style : content.styles) measures.emplace_back(style, step);
-  forEachWord(content, [&](const std::vector<Part>& parts, double width) {
-    if (parts.size() == 1) measures[parts[0].style].Add(parts[0].letters, width);
+  const auto measureOf = [this](const ExportWordPart& part) -> Measure& {
+    return *measures_[static_cast<std::size_t>(part.look)];
+  };
+  forEachWord(content, [&](const std::vector<ExportWordPart>& parts, double width) {
+    if (parts.size() == 1) measureOf(parts[0]).Add(parts[0].letters, width);
   });
   // Looks that only parts of words have: an address in brackets.
-  std::vector<ExportLetters> found;
-  for (Measure& each : measures) found.push_back(each.Get());
   std::vector<bool> known;
-  for (const Measure& each : measures) known.push_back(each.IsKnown());
-  forEachWord(content, [&](const std::vector<Part>& parts, double width) {
-    const auto isOpen = [&](const Part& part) { return !known[part.style]; };
-    if (parts.size() < 2 || std::ranges::count_if(parts, isOpen) != 1) return;
-    for (const Part& part : parts)
-      if (known[part.style]) width -= measures[part.style].GetWidth(part.letters) * found[part.style].stretch;
-    const Part& open = *std::ranges::find_if(parts, isOpen);
-    if (width > 0) measures[open.style].Add(open.letters, width);
+  for (const auto& each : measures_) {
+    looks_.push_back(each->Get());
+    known.push_back(each->IsKnown());
+  }
+  const auto isKnown = [&known](const ExportWordPart& part) { return known[static_cast<std::size_t>(part.look)]; };
+  forEachWord(content, [&](const std::vector<ExportWordPart>& parts, double width) {
+    if (parts.size() < 2 || std::ranges::count_if(parts, isKnown) + 1 != std::ssize(parts)) return;
+    for (const ExportWordPart& part : parts)
+      if (isKnown(part))
+        width -= measureOf(part).GetWidth(part.letters) * looks_[static_cast<std::size_t>(part.look)].stretch;
+    const ExportWordPart& open = *std::ranges::find_if_not(parts, isKnown);
+    if (width > 0) measureOf(open).Add(open.letters, width);
   });
-  for (std::size_t i = 0; i < measures.size(); ++i)
-    if (!known[i]) found[i] = measures[i].Get();
-  return found;
+  for (std::size_t i = 0; i < measures_.size(); ++i)
+    if (!known[i]) looks_[i] = measures_[i]->Get();
+}
+
+double ExportLetterWidths::Get(int look, istrview letters) const {
+  const auto at = static_cast<std::size_t>(look);
+  return measures_[at]->IsKnown() ? measures_[at]->GetWidth(letters) * looks_[at].stretch : 0;
+}
+
+double ExportLetterWidths::GetBlank(int look) const {
+  const auto at = static_cast<std::size_t>(look);
+  return looks_[at].blank * looks_[at].stretch * sizes_[at];
 }

@@ -187,17 +187,26 @@ namespace {
 // While it lives, a page doesn't show what is written apart.
 class HiddenTexts {
  public:
-  HiddenTexts(DKPage* page, bool lines) {
-    const std::set<const DKFont*> unreadable = vnkPageFindUnreadableFonts(page);
+  HiddenTexts(DKPage* page, ExportOver over) {
+    const std::set<const DKFont*> unreadable = vnkPageFindUnreadableFonts(page, true);
+    const DKMatrix shown = dkPageGetMatrix(page);
+    const auto stays = [&](const DKMatrix& matrix) {
+      const DKMatrix turn = dkMatrixConcat(matrix, shown);
+      return over == ExportOver::Upright && exportIsSlanted(radToDeg(std::atan2(turn.b, turn.a)));
+    };
     std::vector<DKTLStory*> stories;
-    if (!lines && vnkPageBeginEdit(page, stories) == 0)
+    if (over != ExportOver::Words && vnkPageBeginEdit(page, stories) == 0)
       for (DKTLStory* story : stories) {
+        if (stays(story->galleys.front().turn)) continue;
         dkTLFindRules(*story);
         for (const DKTLMark& mark : story->marks) hide(mark.path);
       }
     const DKGroup* root = dkPageGetContent(page)->root;
-    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-      if (each->kind == DKVisualKind::Text && !unreadable.contains(static_cast<const DKText*>(each)->font)) hide(each);
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind != DKVisualKind::Text) continue;
+      const auto* text = static_cast<const DKText*>(each);
+      if (!unreadable.contains(text->font) && !stays(text->matrix)) hide(each);
+    }
   }
   HiddenTexts(const HiddenTexts&) = delete;
   HiddenTexts& operator=(const HiddenTexts&) = delete;
@@ -216,14 +225,19 @@ class HiddenTexts {
 
 }  // namespace
 
-int exportDrawGround(DKDoc* doc, int page, bool lines, VNKProgress& progress, ExportPicture& picture) {
+bool exportIsSlanted(double turn) {
+  constexpr double kQuarter = 90, kUpright = 3;
+  return std::fabs(std::remainder(turn, kQuarter)) > kUpright;
+}
+
+int exportDrawGround(DKDoc* doc, int page, ExportOver over, VNKProgress& progress, ExportPicture& picture) {
   constexpr double kDotsPerInch = 150;
   RipParams params;
   params.page = dkDocGetPage(doc, page);
   if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
   params.scaleX = params.scaleY = kDotsPerInch / 72;
   params.progress = &progress;
-  const HiddenTexts hidden(params.page, lines);
+  const HiddenTexts hidden(params.page, over);
   const std::set<const DKDict*> fields = vnkPageFindFieldTexts(params.page);
   params.annotView.wordless = &fields;
   bool any = dkPageGetAnnotCount(params.page) > 0, photo = false;

@@ -25,9 +25,18 @@ constexpr int kExportAsStored = -1;
 int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& settings, VNKProgress& progress,
                       ExportPicture& picture);
 
+/// How the text of a page is written over the picture of the rest.
+enum class ExportOver {
+  Words,   ///< each in its place; lines under and through them stay in the picture
+  Frames,  ///< with these lines, however they are turned
+  Upright  ///< or only upright and on their side: what is slanted stays in the picture
+};
+/// In degrees, of a frame: nearly upright ones are set upright.
+bool exportIsSlanted(double turn);
+
 /// What a page shows besides its text, as large as the page; nothing for a page of text alone. Letters that nobody can
-/// read are part of it, and with `lines` those under and through words. Returns 0 or an error code.
-int exportDrawGround(DKDoc* doc, int page, bool lines, VNKProgress& progress, ExportPicture& picture);
+/// read are part of it. Returns 0 or an error code.
+int exportDrawGround(DKDoc* doc, int page, ExportOver over, VNKProgress& progress, ExportPicture& picture);
 
 /// All pages in one TIFF file. Returns 0 or an error code.
 int exportDrawPages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings, const std::string& path,

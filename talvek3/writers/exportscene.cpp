@@ -359,7 +359,8 @@ int writeFullFontName(ExportScene& scene, const Arguments&, std::string& out) {
 int writeLetterWidth(ExportScene& scene, const Arguments&, std::string& out) {
   constexpr double kPercent = 100;
   const bool known = scene.widths && scene.look >= 0;
-  append(out, known ? std::round((*scene.widths)[static_cast<std::size_t>(scene.look)].stretch * kPercent) : kPercent);
+  const double stretch = known ? (*scene.widths)[static_cast<std::size_t>(scene.look)].stretch * scene.fit : 1;
+  append(out, std::round(stretch * kPercent));
   return 0;
 }
 

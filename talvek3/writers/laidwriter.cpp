@@ -30,8 +30,7 @@ class LaidWriter : public StyledText {
     lineBreak_ = &style_.GetText("PARA", "Forced Break");
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.pages.size(), 1));
     std::size_t index = 0;
-    constexpr double kHalf = 0.5;  // sizes are told in these
-    const ExportFrameFinder frames(content_, exportWordAscent, kHalf);
+    const ExportFrameFinder frames(content_, exportWordAscent, {});
     if (kind == "frames") scene_.widths = &frames.letters();
     fail(exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
       if (progress_.Add(step) || progress_.CheckCancel()) return VNK_CANCEL;
@@ -46,7 +45,7 @@ class LaidWriter : public StyledText {
       if (kind == "letters") {
         writeGrid(page, items);
       } else {
-        writeGround(whole, kind == "lines");
+        writeGround(whole, kind == "lines" ? ExportOver::Words : ExportOver::Upright);
         kind == "frames" ? writeFrames(frames, items) : writeLines(items);
       }
       scene_.item = &whole;
@@ -64,10 +63,10 @@ class LaidWriter : public StyledText {
   }
 
   // What a page shows besides its text.
-  void writeGround(const DItem& page, bool lines) {
+  void writeGround(const DItem& page, ExportOver over) {
     if (!scene_.doc || style_.GetMarkup("GROUND").start.empty()) return;
     ExportPicture picture;
-    const int error = exportDrawGround(scene_.doc, page.page, lines, progress_, picture);
+    const int error = exportDrawGround(scene_.doc, page.page, over, progress_, picture);
     fail(error);
     if (error || picture.bytes.empty()) return;
     DItem ground = page;
@@ -136,14 +135,20 @@ class LaidWriter : public StyledText {
 
   void writeFrames(const ExportFrameFinder& finder, std::span<const DItem> items) {
     for (ExportFrame& frame : finder.Find(items)) {
+      if (exportIsSlanted(frame.turn)) {
+        for (const DItem& item : frame.items) putTargets(item);
+        continue;
+      }
       exportTurnByQuarters(frame);
       DItem place = frame.items.front();
       place.box = frame.box;
       place.turn = frame.turn;
       scene_.item = &place;
       putStart(style_.GetMarkup("GALLEY"));
-      for (const DItem& item : frame.items) {
+      for (std::size_t i = 0; i < frame.items.size(); ++i) {
+        const DItem& item = frame.items[i];
         const ParaInfo& para = std::get<ParaInfo>(item.what);
+        scene_.fit = frame.fits[i];
         scene_.para = &para;
         scene_.letters = &scene_.usual[0].letters;
         scene_.after = twips(para.props.spaceAfter);

@@ -23,7 +23,7 @@ namespace {
 
 constexpr double kEMU = 12700;                             // a point
 constexpr double kSmallest = 914400, kLargest = 51206400;  // EMU, of a slide
-constexpr double kSteps = 0.1;                             // points between the sizes of letters
+constexpr ExportSteps kSteps{.size = 0.1, .stretch = 1e-4};
 
 // Of lines with a fixed height, which end so far below the baseline as their letters reach.
 double ascentOf(double leading, double size) {
@@ -115,7 +115,7 @@ class PptxWriter {
   int addGround(std::string& xml, std::size_t index) {
     if (!doc_) return 0;
     ExportPicture picture;
-    if (const int error = exportDrawGround(doc_, page_->page, false, progress_, picture)) return error;
+    if (const int error = exportDrawGround(doc_, page_->page, ExportOver::Frames, progress_, picture)) return error;
     if (picture.bytes.empty()) return 0;
     const std::string name = "ground" + std::to_string(index) + "." + picture.suffix;
     file_.Add("ppt/media/" + name, picture.type, picture.bytes);
@@ -135,8 +135,9 @@ class PptxWriter {
     std::string text;
     const ParaInfo* before = nullptr;
     int begin = 1;
-    for (const DItem& item : frame.items) {
-      const ParaInfo& para = std::get<ParaInfo>(item.what);
+    for (std::size_t i = 0; i < frame.items.size(); ++i) {
+      const ParaInfo& para = std::get<ParaInfo>(frame.items[i].what);
+      fit_ = frame.fits[i];
       addPara(text, para, before, begin);
       before = &para;
     }
@@ -203,7 +204,7 @@ class PptxWriter {
     std::string look = " sz=\"" + number(std::clamp(style.size * scale_ / kEMU, 1.0, 4000.0) * 100) + "\"";
     // Slides know no wider letters, only more white between them.
     const ExportLetters& letters = frames_.letters()[static_cast<std::size_t>(run.style)];
-    const double apart = (letters.stretch - 1) * letters.advance * style.size;
+    const double apart = (letters.stretch * fit_ - 1) * letters.advance * style.size;
     if (apart != 0) look += " spc=\"" + number(apart * scale_ / kEMU * 100) + "\"";
     look += style.bold ? " b=\"1\"" : " b=\"0\"";
     if (style.italic) look += " i=\"1\"";
@@ -288,6 +289,7 @@ class PptxWriter {
   const VNKPageLook* page_ = nullptr;
   double scale_ = kEMU, left_ = 0, top_ = 0;
   int shapes_ = 0;
+  double fit_ = 1;  ///< of the paragraph, see ExportFrame::fits
 };
 
 }  // namespace

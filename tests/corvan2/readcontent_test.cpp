@@ -137,6 +137,53 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   EXPECT_EQ(textOf(content.items[1]), u"\u2612 I agree");
 }
 
+TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {
+  PdfBuilder pdf = PdfBuilder::Page("", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
+                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
+  pdf.Add(  // a comb of ten cells
+      "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(abc)/Ff 16777216/MaxLen 10/Rect[10 78 110 92]"
+      "/DA(/Cour 10 Tf 1 0 0 rg)>>");
+  pdf.Add(
+      "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(one\\ntwo\\nthree)/Ff 4096/Rect[10 40 110 64]/DA(/Helv 10 Tf 0 g)>>");
+  const VNKContent content = read(pdf, true);
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[0]), u"a\tb\tc");
+  const ParaInfo& comb = std::get<ParaInfo>(content.items[0].what);
+  ASSERT_EQ(comb.lines.at(0).words.size(), 3U);
+  EXPECT_NEAR(comb.lines[0].start.x, 12, 0.1) << "in the middle of its cell";
+  EXPECT_NEAR(comb.lines[0].words[2].left, 20, 0.1);
+  const CharStyle& look = content.styles[static_cast<std::size_t>(comb.runs[0].style)];
+  EXPECT_EQ(look.family, "Courier New");
+  EXPECT_EQ(look.colour, (DKRGB{1, 0, 0}));
+  EXPECT_EQ(textOf(content.items[1]), u"one\u2028two") << "nobody sees the third line";
+}
+
+TEST(ReadContent, WhatIsCoveredIsNotSeenInLayouts) {
+  const VNKContent content =
+      read(PdfBuilder::Page(
+               "BT /F 10 Tf 10 80 Td (Under) Tj ET 1 g 5 75 100 20 re f 0 g BT /F 10 Tf 10 40 Td (Free) Tj ET", kFonts),
+           true);
+  ASSERT_EQ(content.items.size(), 2U);
+  for (const DItem& item : content.items) {
+    const TextRun& run = std::get<ParaInfo>(item.what).runs[0];
+    EXPECT_EQ(content.styles[static_cast<std::size_t>(run.style)].unseen, run.text == u"Under");
+  }
+}
+
+TEST(ReadContent, TwoBlanksThatBecomeOneMoveNoWord) {
+  VNKReadOptions options;
+  options.layout = options.singleBlanks = true;
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td (One.  Two and) Tj T* (three) Tj ET", kFonts), options);
+  const ParaInfo& para = std::get<ParaInfo>(content.items.at(0).what);
+  istr words;
+  for (const LinePlace& line : para.lines)
+    for (const WordPlace& word : line.words)
+      words += textOf(content.items[0]).substr(word.first, word.end - word.first) + u"|";
+  EXPECT_EQ(words, u"One.|Two|and|three|");
+}
+
 // Rows of a table, with "/" between cells and "|" between their paragraphs.
 std::vector<istr> rowsOf(const DItem& item) {
   std::vector<istr> rows;

@@ -38,7 +38,7 @@ VNKContent contentOf(std::vector<DItem> items) {
 }
 
 std::vector<ExportFrame> framesOf(const VNKContent& content) {
-  return ExportFrameFinder(content, exportWordAscent, 0.5).Find(content.items);
+  return ExportFrameFinder(content, exportWordAscent, {}).Find(content.items);
 }
 const ParaInfo& paraOf(const ExportFrame& frame, std::size_t number) {
   return std::get<ParaInfo>(frame.items.at(number).what);
@@ -68,7 +68,7 @@ TEST(ExportFrames, LinesComeToWhereTheyWere) {
 TEST(ExportFrames, LettersAreAsWideAsTheyWere) {
   // The letters of this family are 6 points wide.
   const VNKContent content = contentOf({paraOf(u"narrow words", {lineAt(50, 700, u"narrow words", 4.5, 4)})});
-  const std::vector<ExportLetters> letters = exportMeasureLetters(content, 0.5);
+  const std::vector<ExportLetters> letters = ExportLetterWidths(content, {}).looks();
   EXPECT_NEAR(letters.at(0).stretch, 0.75, 0.001);
   EXPECT_NEAR(letters.at(0).blank, 0.6, 0.001);
 }
@@ -81,6 +81,18 @@ TEST(ExportFrames, LinesHoldTheirWords) {
   const double room = frame.box.width() - paraOf(frame, 0).props.end;
   EXPECT_GT(room, 72);
   EXPECT_LT(room, 84);
+}
+
+TEST(ExportFrames, LettersGiveWayWhereBothEdgesAreSeen) {
+  // The first line was set closer than the others. Its words are narrower now, and nothing moves to another line.
+  DItem item = paraOf(u"squeezed in words that stand here",
+                      {lineAt(50, 700, u"squeezed in words", 5.7, 5.7), lineAt(50, 688, u"that stand here", 6, 9, 18)});
+  auto& para = std::get<ParaInfo>(item.what);
+  para.props.align = DKTLAlign::Justify;
+  const ExportFrame frame = framesOf(contentOf({item})).at(0);
+  const double line = 17 * 5.7, stretch = ExportLetterWidths(contentOf({item}), {}).looks()[0].stretch;
+  EXPECT_NEAR(frame.box.width() - paraOf(frame, 0).props.end, line, 3) << "the right edge stays";
+  EXPECT_LE(17 * 6 * stretch * frame.fits.at(0), line + 0.5);
 }
 
 TEST(ExportFrames, OnlyWideGapsAreTabs) {
