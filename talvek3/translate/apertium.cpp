@@ -10,6 +10,7 @@
 #include <memory>
 #include <set>
 
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogram.h"
@@ -133,7 +134,19 @@ int Apertium::GetLanguages(std::vector<TransLanguage>& languages) {
   return 0;
 }
 
-// The text's language is the one of whose words the fewest are unknown.
+static std::ptrdiff_t countWords(const std::string& text) {
+  std::ptrdiff_t words = 0;
+  bool inside = false;
+  for (const ichar c : utf8toistr(text)) {
+    const bool isLetter = vnkIsAlpha(char32_t{c});
+    words += isLetter && !inside;
+    inside = isLetter;
+  }
+  return words;
+}
+
+// The text's language is the one of whose words the fewest are unknown. That is at most half of them in its own, and
+// nearly all in others.
 static int findLanguage(const std::vector<Pair>& pairs, const std::string& text, VNKProgress& progress,
                         std::string& found) {
   std::vector<std::string> known;
@@ -151,6 +164,10 @@ static int findLanguage(const std::vector<Pair>& pairs, const std::string& text,
     if (unknown < fewest) found = known[i];
     fewest = std::min(fewest, unknown);
   }
+  constexpr std::ptrdiff_t kTells = 6;  // words; names are unknown everywhere
+  const std::ptrdiff_t words = countWords(text);
+  if (words >= kTells && fewest > words * 2 / 3)
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "No installed package knows the language of this text");
   return 0;
 }
 

@@ -18,6 +18,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/macros/vnkstyle.h"
+#include "talvek3/translate/apertium.h"
 #include "talvek3/translate/autotranslate.h"
 #include "talvek3/translate/notofonts.h"
 #include "talvek3/translate/transfile.h"
@@ -228,6 +229,18 @@ TEST(Translate, ColoursAndLinksOfTheDocumentAreNamed) {
   EXPECT_EQ(dkDictReadLink(edited.doc(), dkPageGetAnnot(edited.page(), 0)).target, "https://example.com/a?b=1");
   EXPECT_EQ(dkPageFindLink(edited.page(), {55, 83}).kind, DKLink::URI);
   EXPECT_EQ(dkPageFindLink(edited.page(), {15, 83}).kind, DKLink::None);
+}
+
+// Only English and Spanish are known there.
+TEST(Translate, TextInALanguageThatNobodyKnowsIsNotTakenForAnother) {
+  for (const char* text : {"Wer diese Anleitung liest, findet sich danach leicht im Programm zurecht.",
+                           "اختبار دعم اللغة العربية هذا النص كتب باللغة العربية من أجل الاختبار"}) {
+    Apertium translator;
+    VNKProgress progress;
+    std::vector<std::string> paragraphs{text};
+    EXPECT_NE(translator.Translate(paragraphs, "en", progress), 0);
+    EXPECT_EQ(std::string(vnkErrorMessage()), "No installed package knows the language of this text");
+  }
 }
 
 TEST(Translate, LanguagesHaveFontsThatLookLikeTheMissingOne) {

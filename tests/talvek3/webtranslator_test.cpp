@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkhttp.h"
@@ -28,6 +30,11 @@ class WebTranslation : public testing::Test {
     std::string all = translator.from;
     for (const std::string& each : paragraphs) all += '|' + each;
     return all;
+  }
+  static OnlineLanguage languageOf(const char* code) {
+    OnlineLanguage language;
+    language.code = code;
+    return language;
   }
   VNKProgram server;
   std::string address;
@@ -91,6 +98,47 @@ TEST_F(WebTranslation, TheOnlineServiceTakesAndGivesDocuments) {
   EXPECT_EQ(readWholeFile(made), readWholeFile(pdf)) << "out of an archive";
   EXPECT_NE(service.DownloadOriginal("gone", made, progress), 0);
   EXPECT_NE(std::string(vnkErrorMessage()).find("no longer exists"), std::string::npos);
+}
+
+// Stop is pressed a moment after each has begun.
+TEST_F(WebTranslation, StopsWhileAServiceIsSlow) {
+  using Clock = std::chrono::steady_clock;
+  constexpr auto kMoment = std::chrono::milliseconds(100),
+                 kMost = std::chrono::milliseconds(1000);  // on a busy machine
+  const TempFolder folder;
+  ASSERT_EQ(vnkWriteFile(folder.file("a.pdf"), "endless"), 0);
+  OnlineService service(address + "/");
+  ASSERT_EQ(service.Login("me@example.com", "a+b&c", ""), 0) << vnkErrorMessage();
+  const std::function<int(VNKProgress&)> waits[] = {
+      [&](VNKProgress& progress) {
+        std::vector<std::string> paragraphs{"a"};
+        return WebTranslator(address + "/slow/", "secret").Translate(paragraphs, "es", progress);
+      },
+      [&](VNKProgress& progress) {
+        return service.UploadDocument(folder.file("a.pdf"), languageOf("en"), languageOf("es"), progress);
+      }};
+  for (const auto& wait : waits) {
+    const Clock::time_point pressed = Clock::now() + kMoment;
+    VNKProgress progress;
+    progress.SetCallbacks({{}, {}, [pressed] { return Clock::now() > pressed; }});
+    EXPECT_EQ(wait(progress), VNK_CANCEL) << vnkErrorMessage();
+    const auto late = Clock::now() - pressed;
+    EXPECT_LT(late, kMost);
+    RecordProperty("milliseconds",
+                   static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(late).count()));
+  }
+}
+
+TEST_F(WebTranslation, TheOnlineServiceSaysWhatItRefuses) {
+  const TempFolder folder;
+  OnlineService service(address + "/");
+  ASSERT_EQ(service.Login("me@example.com", "a+b&c", ""), 0) << vnkErrorMessage();
+  for (const auto& [content, message] : {std::pair("one too many", "[-TMF-]"), {"broken", "The document is broken."}}) {
+    ASSERT_EQ(vnkWriteFile(folder.file("a.pdf"), content), 0);
+    VNKProgress progress;
+    EXPECT_NE(service.UploadDocument(folder.file("a.pdf"), languageOf("en"), languageOf("es"), progress), 0);
+    EXPECT_NE(std::string(vnkErrorMessage()).find(message), std::string::npos) << vnkErrorMessage();
+  }
 }
 
 TEST(Http, AddressesAreCompleted) {
