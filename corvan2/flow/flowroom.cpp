@@ -197,10 +197,16 @@ bool Room::leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBa
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const double white = bands[i - 1].WhiteTo(bands[i]) - state_.WhiteBetweenLines();
     if (white < kFar * leading_) continue;
-    double pushed = 1e9;
-    for (std::size_t j = i; j < bands.size(); ++j)
-      for (const std::size_t row : bands[j].rows) pushed = std::min(pushed, rows[row].item ? -rows[row].by.y : 0);
-    const double up = pushed > 0 ? std::min(pushed, white - kNear * leading_) : pushed;
+    // The text itself may be below, and part of what stands there above it: then nothing was pushed as a whole.
+    double least = 1e9, most = -1e9;
+    for (std::size_t j = i; j < bands.size(); ++j) {
+      for (const std::size_t row : bands[j].rows) {
+        const double pushed = rows[row].item ? -rows[row].by.y : 0;
+        least = std::min(least, pushed);
+        most = std::max(most, pushed);
+      }
+    }
+    const double up = least > 0 ? std::min(least, white - kNear * leading_) : std::min(most, 0.0);
     if (std::fabs(up) < kFlowSame) continue;
     for (std::size_t j = i; j < bands.size(); ++j)
       for (const std::size_t row : bands[j].rows) rows[row].Move(0, up), rows[row].up += up;

@@ -615,6 +615,15 @@ TEST(ColumnFlow, WhatStandsFarBelowComesBackAfterSavingToo) {
   }
 }
 
+TEST(ColumnFlow, TextBelowWhiteBecomesShorterAtItsEnd) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 10 90 Td (A letter) Tj " + column(10, 50, 0, 6) + "1 0 0 1 10 10 Tm (Below) Tj ET", kFonts));
+  const std::string first = placeOf(edited.page(), u"100 goes");
+  Typed(edited, u"101 goes on with words to its enb").Delete(40);
+  EXPECT_EQ(placeOf(edited.page(), u"100 goes"), first);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), "10 36");
+}
+
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
 TEST(ColumnFlow, TextThatMovedNothingBeforeSavingMovesNothingLater) {
   const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";
