@@ -276,6 +276,7 @@ static double endOf(const DKTLStory& story, const DKTLLine& line) {
 }
 
 static void findLeaders(DKTLStory& story) {
+  constexpr double kRoomForDots = 4;  // of them
   std::uint32_t taken = 0, kept = 0;  // characters that have been looked at, and how many there are of them now
   std::size_t para = 0;
   const auto takeUpTo = [&](std::uint32_t end) {
@@ -308,6 +309,8 @@ static void findLeaders(DKTLStory& story) {
       std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
       std::erase_if(tabs, [right](const DKTLTab& tab) { return tab.at > right - kSameStop; });
       tabs.push_back(*stop);
+      // Titles of chapters often have none, though there is room.
+      if (single && dots.width > kRoomForDots * stop->step) tabs.back() = {right, stop->kind};
       props.tabs = std::move(tabs);
     }
     takeUpTo(end);

@@ -616,12 +616,15 @@ TEST(ColumnFlow, WhatStandsFarBelowComesBackAfterSavingToo) {
 }
 
 TEST(ColumnFlow, TextBelowWhiteBecomesShorterAtItsEnd) {
-  const EditedPage edited(PdfBuilder::Page(
-      "BT /F 5 Tf 10 90 Td (A letter) Tj " + column(10, 50, 0, 6) + "1 0 0 1 10 10 Tm (Below) Tj ET", kFonts));
-  const std::string first = placeOf(edited.page(), u"100 goes");
-  Typed(edited, u"101 goes on with words to its enb").Delete(40);
-  EXPECT_EQ(placeOf(edited.page(), u"100 goes"), first);
-  EXPECT_EQ(placeOf(edited.page(), u"103"), "10 36");
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 94, 0, 2) +
+                                               "/F 9 Tf 1 0 0 1 10 50 Tm (Title) Tj "
+                                               "/F 5 Tf " +
+                                               column(10, 40, 3, 5) + "ET 10 8 60 3 re f",
+                                           kFonts));
+  const std::string first = placeOf(edited.page(), u"103 goes"), title = placeOf(edited.page(), u"Title");
+  Typed(edited, u"104 goes on with words to its ene").Delete(40);
+  EXPECT_EQ(placeOf(edited.page(), u"103 goes"), first);
+  EXPECT_EQ(placeOf(edited.page(), u"Title"), title);
 }
 
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
