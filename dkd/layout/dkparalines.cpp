@@ -342,14 +342,20 @@ class ParaLines {
     line.hyphen = hyphen;
     const bool fills = wanted.gap != 0 || lastLine == DKTLLastLine::Fill;
     double width = fills ? room.width : 0;
-    if (fills && authored && !last) width += story_.chars[to - 1].uneven / 100.0;
+    if (fills && authored && !last) width += beyondEdge(from, to);
     if (authored) giveAuthoredBlanks(line, width);
     measure(line, width);
     line.x = room.x;
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
     if (align == DKTLAlign::Right || lastLine == DKTLLastLine::Right) line.x += room.width - line.width;
+    if (align == DKTLAlign::Right && authored) line.x += beyondEdge(from, to);
     line.y = kNowhere;
     return line;
+  }
+  // Where the author's line ended. What ends a paragraph has no code that could tell it in the file.
+  double beyondEdge(std::uint32_t from, std::uint32_t to) const {
+    const bool behind = story_.chars[to - 1].flags & kEnd && story_.chars[to - 1].uneven == 0 && to - from > 1;
+    return story_.chars[behind ? to - 2 : to - 1].uneven / 100.0;
   }
 
   // Blanks as wide as the author's line had them. The rest of the room, if it has to fill one, goes to those that were

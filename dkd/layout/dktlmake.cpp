@@ -436,15 +436,10 @@ class StoryMaker {
 
   // Files tell the width of a gap with the code before it.
   void giveWidthsToGaps(const DKTLLine& line) {
-    for (std::uint32_t i = line.end; i-- > line.first;) {
-      if (story_.chars[i].flags & (DKTL_BLANK | DKTL_GAP)) continue;
-      const std::int16_t width = std::exchange(story_.chars[i].uneven, std::int16_t{0});
-      if (!width) continue;
-      if (i + 1 < line.end && story_.chars[i + 1].flags & DKTL_GAP)
-        story_.chars[i + 1].uneven = width;
-      else if (story_.chars[i].flags & DKTL_ENDED_LINE)
-        story_.chars[i].uneven = width;
-    }
+    for (std::uint32_t i = line.end; i-- > line.first;)
+      if (!(story_.chars[i].flags & (DKTL_BLANK | DKTL_GAP)) && i + 1 < line.end &&
+          story_.chars[i + 1].flags & DKTL_GAP)
+        story_.chars[i + 1].uneven = std::exchange(story_.chars[i].uneven, std::int16_t{0});
   }
 
   // Objects show their codes from left to right; they are taken in the order in which the line reaches them.
@@ -828,7 +823,8 @@ class StoryMaker {
     const double edge = dkTLParaGetRight(story_.galleys[line.galley], para.props) - line.push.right;
     double beyond = line.x + line.width - edge;
     std::uint32_t last = line.end - 1;
-    for (; last > line.first && story_.chars[last].flags & (DKTL_BLANK | DKTL_GAP); --last)
+    constexpr std::uint16_t kUnseen = DKTL_BLANK | DKTL_GAP | DKTL_PARA_END | DKTL_LINE_BREAK;
+    for (; last > line.first && story_.chars[last].flags & kUnseen; --last)
       if (story_.chars[last].length > 0) beyond -= dkTLCharGetWidth(story_, line, last);
     beyond += story_.chars[last].adjust * unitOf(story_.chars[last]);
     if (std::fabs(beyond) < kMost)
@@ -842,7 +838,7 @@ class StoryMaker {
     constexpr int kSame = 1;
     const bool justified = isJustified(line);
     if (line.flags & DKTL_LINE_ANEW || line.letterGap != 0) return;
-    if (justified) noteEnd(line);
+    if (justified || story_.paras[dkTLParaOf(story_, line.first)].props.align == DKTLAlign::Right) noteEnd(line);
     std::map<int, int> counts;
     std::vector<std::pair<std::uint32_t, int>> blanks;
     for (std::uint32_t i = line.first + line.firm; i + 1 < line.end; ++i) {

@@ -60,8 +60,8 @@ struct DKTLChar {
   std::uint8_t level = 0;        ///< direction: odd levels run from right to left
   std::uint16_t flags = 0;       ///< DKTLCharFlag
   std::uint16_t change = 0;      ///< see DKTextPiece
-  /// Of a blank: how wide its author had it, in 1/100 point; 0: as others in that line. Behind the last character of a
-  /// justified line: how far beyond the edge that ended.
+  /// Of a blank: how wide its author had it, in 1/100 point; 0: as others in that line. Of the last character of a
+  /// line that is justified or set against the right edge: how far beyond that edge the line ended.
   std::int16_t uneven = 0;
 };
 

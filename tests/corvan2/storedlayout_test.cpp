@@ -108,29 +108,37 @@ TEST(StoredLayout, HoldsAfterSavingAndUndo) {
 
 // Where words begin is told in hundredths of a point.
 TEST(StoredLayout, WhatIsDeletedSomeDayLeavesTheLinesOfTheAuthor) {
-  EditedPage edited(
-      pageWith("6 TL 10 90 Td 0.62 Tw (All of these lines are as long as they) Tj T* 0.31 Tw (can be, but for some "
-               "parts of a) Tj "
-               "T* 1.2 Tw (point, and their blanks are not) Tj T* 0 Tw [(what) -300 (others) 200 ( have.)] TJ"));
-  const auto places = [&edited] {
-    const VNKPage page = vnkPageAnalyse(edited.page());
-    std::vector<long> all;
-    for (const VNKWord& word : page.words)
-      if (!word.blank) all.push_back(std::lround(100 * word.left));
-    return all;
-  };
-  const std::vector<long> before = places();
+  constexpr char kJustified[] =
+      "6 TL 10 90 Td 0.62 Tw (All of these lines are as long as they) Tj T* 0.31 Tw (can be, but for some parts of a) "
+      "Tj "
+      "T* 1.2 Tw (point, and their blanks are not) Tj T* 0 Tw [(what) -300 (others) 200 ( have.)] TJ";
+  constexpr char kSetRight[] =
+      "1 0 0 1 26.06 90 Tm (1234567890 1234567 12345) Tj "
+      "1 0 0 1 37.31 84 Tm (123456 1234567890 12) Tj "
+      "1 0 0 1 28.73 78 Tm (12345678 123456789 1234) Tj "
+      "1 0 0 1 40.01 72 Tm (1234 12345678 12345) Tj ";
   constexpr istrview kTyped = u" and more words than a line has room for, which go on and on";
-  type(*storiesOf(edited.doc()).at(0), u"these lines", kTyped);
-  edited.SaveAndReopen(false);
-  DKTLStory& story = *storiesOf(edited.doc()).at(0);
-  DKTLSelection typed = findWords({&story}, kTyped);
-  ASSERT_TRUE(typed.story);
-  ASSERT_EQ(dkTLSelectionDelete(typed), 0);
-  ASSERT_EQ(dkTLShow(story), 0);
-  const std::vector<long> now = places();
-  ASSERT_EQ(now.size(), before.size());
-  for (std::size_t i = 0; i < now.size(); ++i) EXPECT_NEAR(now[i], before[i], 3) << i;
+  for (const auto& [content, behind] : {std::pair(kJustified, u"these lines"), {kSetRight, u"1234567890"}}) {
+    EditedPage edited(pageWith(content));
+    const auto places = [&edited] {
+      const VNKPage page = vnkPageAnalyse(edited.page());
+      std::vector<long> all;
+      for (const VNKWord& word : page.words)
+        if (!word.blank) all.push_back(std::lround(100 * word.left));
+      return all;
+    };
+    const std::vector<long> before = places();
+    type(*storiesOf(edited.doc()).at(0), behind, kTyped);
+    edited.SaveAndReopen(false);
+    DKTLStory& story = *storiesOf(edited.doc()).at(0);
+    DKTLSelection typed = findWords({&story}, kTyped);
+    ASSERT_TRUE(typed.story);
+    ASSERT_EQ(dkTLSelectionDelete(typed), 0);
+    ASSERT_EQ(dkTLShow(story), 0);
+    const std::vector<long> now = places();
+    ASSERT_EQ(now.size(), before.size());
+    for (std::size_t i = 0; i < now.size(); ++i) EXPECT_NEAR(now[i], before[i], 3) << i;
+  }
 }
 
 // As the name of a program is written.
