@@ -320,8 +320,6 @@ class ContentReader {
     }
   }
 
-  // Areas that people have marked: what lies outside of crop boxes doesn't come, and all in an image box is one
-  // picture.
   // What is covered must not show above the picture of the page.
   void hideCovered(std::size_t before) {
     const std::vector<Rect> covered = vnkPageFindCoveredTexts(page_);
@@ -342,6 +340,8 @@ class ContentReader {
     }
   }
 
+  // Areas that people have marked: what lies outside of crop boxes doesn't come, and all in an image box is one
+  // picture.
   void keepMarked(std::size_t before) {
     std::vector<Rect> crops, images;
     for (const VNKAnnot& each : vnkPageReadAnnots(doc_, index_)) {
