@@ -65,7 +65,7 @@ void vnkFlowLayOut(VNKFlowSheet& sheet, const VNKFlowSheet& from, const VNKFlowC
   std::ranges::sort(sheet.columns, {}, [](const VNKFlowColumn& each) { return each.box.left; });
 }
 
-void vnkFlowTakePagesOut(DKTLStory& story, const VNKFlowRoom& room) {
+void vnkFlowTakePagesOut(const DKTLStory& story, const VNKFlowRoom& room) {
   const VNKColumnFlow& state = *story.flow;
   std::unordered_set<std::size_t> used;
   for (const auto& [spot, rows] : room.rows)
@@ -74,6 +74,5 @@ void vnkFlowTakePagesOut(DKTLStory& story, const VNKFlowRoom& room) {
     DKPage* page = state.sheets[i].page;
     if (!state.sheets[i].added || used.contains(i) || dkDocFindPage(page->doc, page->ref) < 0) continue;
     dkDocSetPageApart(page);
-    std::erase_if(story.damage, [page](const DKTLDamage& each) { return each.page == page; });
   }
 }

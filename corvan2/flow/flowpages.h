@@ -8,4 +8,4 @@ DKPage* vnkFlowAddPage(VNKColumnFlow& state, const VNKFlowSpot& spot);
 /// Gives a page that was made for text the columns of another one, from which it comes out of `first`.
 void vnkFlowLayOut(VNKFlowSheet& sheet, const VNKFlowSheet& from, const VNKFlowColumn& first);
 /// Takes such pages out that have no text any more.
-void vnkFlowTakePagesOut(DKTLStory& story, const VNKFlowRoom& room);
+void vnkFlowTakePagesOut(const DKTLStory& story, const VNKFlowRoom& room);

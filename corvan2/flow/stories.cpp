@@ -30,8 +30,9 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   if (!error && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error)) error = vnkShowStory(story);
   if (!error) error = fit.Run();
   if (error) ++story.pages.front().changeCount;
-  // Kept for the next edit it would name pages that may be gone by then.
+  // Kept for the next edit it would name pages that may be gone by then. Those that were added for text go with it.
   std::vector<DKTLDamage> taken = dkTLTakeDamage(story);
+  std::erase_if(taken, [](const DKTLDamage& each) { return dkDocFindPage(each.page->doc, each.page->ref) < 0; });
   if (damage) *damage = std::move(taken);
   return error;
 }

@@ -1,4 +1,6 @@
 // What is typed finds room as whoever made the page would have given it.
+#include "corvan2/flow/columnflow.h"
+
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flownotes.h"
@@ -59,6 +61,15 @@ class Typed {
       ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLDeleteChar(at_, true); }), 0);
   }
   double Size() const { return static_cast<double>(at_.story->lines.front().size); }
+  // Puts all back that has moved, as changes of text boxes do, and gives the pages to draw anew.
+  std::vector<DKPage*> Leave() {
+    std::vector<DKTLDamage> damage;
+    const auto leave = [](DKTLStory& story) { return vnkFlowLeave(story), 0; };
+    EXPECT_EQ(vnkChangeStory(*at_.story, leave, &damage), 0);
+    std::vector<DKPage*> all;
+    for (const DKTLDamage& each : damage) all.push_back(each.page);
+    return all;
+  }
   bool HasRoom() const {
     return std::none_of(at_.story->lines.begin(), at_.story->lines.end(),
                         [](const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; });
@@ -118,6 +129,19 @@ TEST(ColumnFlow, AColourBehindAWordGoesOnWithItAndComesBack) {
   EXPECT_TRUE(boxesOn(1).empty());
   EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
+
+TEST(ColumnFlow, NobodyDrawsPagesThatAreGoneWithTheirText) {
+  const EditedPage edited(PdfBuilder::Page(
+      "1 0.8 0 rg 105 16.5 8 5 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", kFonts));
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  typed.Type(kSentence);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  const std::vector<DKPage*> drawn = typed.Leave();
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
+  EXPECT_FALSE(drawn.empty());
+  for (const DKPage* each : drawn) EXPECT_EQ(each, edited.page());
 }
 
 // One of its words stands where the second column begins.
