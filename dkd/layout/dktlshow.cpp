@@ -230,7 +230,8 @@ static void keepRoomBefore(DKTLStory& story, DKTLLine& line, std::uint32_t at) {
 // Paths that lie within the letters of one line belong to them: underlines, strikes, colours behind words, and boxes
 // over redacted ones with their labels. So do signs in its middle that can't be read.
 static void findMarks(DKTLStory& story, DKPage* page) {
-  constexpr double kReach = 2;  // points beyond the letters
+  constexpr double kReach = 2;     // points beyond the letters
+  constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
   const DKGroup* root = dkPageGetContent(page)->root;
   const std::vector<DKVisual*> redacted = dkPageGetRedactBoxes(page);
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
@@ -252,9 +253,10 @@ static void findMarks(DKTLStory& story, DKPage* page) {
       if (galley.page != page || line.texts.empty() || !calcInverseMatrix(upright, galley.turn)) continue;
       const Rect box = dkRectTransform(ink, upright);
       if (box.left < line.x - kReach || box.right > line.x + line.width + kReach) continue;
-      const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2;
+      const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2,
+                   around = std::max(kReach, kAround * static_cast<double>(line.size));
       if (sign ? middle > top || middle < bottom
-               : box.top > top + kReach || box.bottom < bottom - kReach || box.width() < box.height())
+               : box.top > top + around || box.bottom < bottom - around || box.width() < box.height())
         continue;
       double x = line.x;
       std::uint32_t at = line.first;

@@ -130,6 +130,19 @@ TEST(Translate, WordsThatStayKeepTheLookOfEachLetter) {
   EXPECT_TRUE(formatOf(edited.page(), u"*").bold.value_or(false));
 }
 
+// It reaches above and below them, as labels do.
+TEST(Translate, AColourBehindWordsGoesWithThem) {
+  const EditedPage edited(
+      PdfBuilder::Page("1 1 0 rg 66 76.5 22 13 re f 0 g BT /F 10 Tf 10 80 Td (We saw the red house.) Tj ET", kFonts));
+  const auto ground = [&] { return edited.At(0)->bbox.left; };
+  ASSERT_EQ(edited.At(0)->kind, DKVisualKind::Path);
+  const double before = ground();
+  std::vector<TransStory> stories = read(edited.doc());
+  stories[0].paras[0].runs = {{.text = u"We surely saw the red house."}};
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  EXPECT_NEAR(ground() - before, 30, 3) << "as wide as the new word";
+}
+
 TEST(Translate, ParagraphsAreFoundAgainInAnyCopy) {
   EditedPage edited(letter());
   std::vector<TransStory> stories = read(edited.doc());
