@@ -37,6 +37,7 @@ struct Row {
   bool closes = false;           ///< a line by itself at the foot of the page, below several columns
   double inner = 0;              ///< where the next line towards the middle of the page stands
   std::vector<istr> parts = {};  ///< between its tabs, without digits
+  int number = 0;                ///< that stands there by itself, as that of the page does
 };
 struct Facts {
   std::uint32_t changeCount = 0;
@@ -141,6 +142,17 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
   });
 }
 
+// 0 for anything else.
+int numberOf(istrview text) {
+  constexpr std::size_t kMostDigits = 4;
+  int number = 0;
+  for (const ichar c : text) {
+    if (c < u'0' || c > u'9' || text.size() > kMostDigits) return 0;
+    number = 10 * number + (c - u'0');
+  }
+  return number;
+}
+
 // Lines of upright text only: nothing else is set so often that it tells something.
 Facts factsOf(const VNKPage& page) {
   Facts facts;
@@ -165,7 +177,9 @@ Facts factsOf(const VNKPage& page) {
       rows.push_back({line->base, line->bottom, letters, text});
     for (std::size_t at = 0; at <= text.size();) {
       const std::size_t end = std::min(text.find(u'\t', at), text.size());
-      if (istr part = withoutNumbers(text.substr(at, end - at)); !part.empty()) rows.back().parts.push_back(part);
+      const istr piece = text.substr(at, end - at);
+      if (istr part = withoutNumbers(piece); !part.empty()) rows.back().parts.push_back(part);
+      if (const int number = numberOf(piece)) rows.back().number = number;
       at = end + 1;
     }
     rows.back().size = std::max(rows.back().size, line->size);
@@ -291,13 +305,18 @@ static void findChangingHeads(const std::vector<const Facts*>& pages, double siz
   const auto isLike = [](const Row& a, const Row& b) {
     return std::abs(a.base - b.base) < kSamePlace && sizeKey(a.size) == sizeKey(b.size);
   };
-  for (const Facts* page : pages) {
-    for (const Row& row : page->margins) {
+  for (std::size_t page = 0; page < pages.size(); ++page) {
+    for (const Row& row : pages[page]->margins) {
       if (!row.apart || row.size > kLargest * size || vnkGetCaptionLabel(row.text) > 0) continue;
       std::vector<const Row*> like;
-      for (const Facts* other : pages)
-        for (const Row& each : other->margins)
-          if (each.apart && isLike(row, each)) like.push_back(&each);
+      int counted = 0;  // pages with their own numbers there
+      for (std::size_t other = 0; other < pages.size(); ++other) {
+        for (const Row& each : pages[other]->margins) {
+          if (!each.apart || !isLike(row, each)) continue;
+          like.push_back(&each);
+          counted += row.number > 0 && each.number - row.number == static_cast<int>(other) - static_cast<int>(page);
+        }
+      }
       const auto comesAgain = [&](const Row* one) {
         return std::any_of(like.begin(), like.end(), [&](const Row* other) {
           return other != one && std::any_of(one->parts.begin(), one->parts.end(), [&](const istr& part) {
@@ -314,7 +333,7 @@ static void findChangingHeads(const std::vector<const Facts*>& pages, double siz
       };
       const bool named = row.parts.size() > 1 && like.size() > 1 &&
                          (vnkGetHeadingNumber(row.text).chapter || std::ranges::any_of(like, saysTheSame));
-      if (named || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()))
+      if (named || counted >= 3 || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()))
         running.push_back({row.base, row.size});
     }
   }

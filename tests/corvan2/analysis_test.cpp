@@ -170,6 +170,28 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
   EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
 }
 
+TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
+  constexpr const char* kSections[] = {"Introduction", "Getting started", "Options", "Fonts", "Index"};
+  const auto headsOn = [&](int step) {
+    PdfBuilder pdf = PdfBuilder::Page("", kFonts);
+    std::string kids;
+    for (int i = 0; i < 5; ++i) {
+      kids += std::to_string(5 + 2 * i) + " 0 R ";
+      pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " +
+              std::to_string(6 + 2 * i) + " 0 R>>");
+      pdf.AddStream(
+          "", "BT /F 5 Tf 10 90 Td (" + std::string(kSections[i]) + ") Tj 170 0 Td (" + std::to_string(3 + step * i) +
+                  ") Tj -170 -20 Td (All of this text is as wide as the column that it stands in, and) Tj 0 -6 Td "
+                  "(there is another line below it that says something else.) Tj ET");
+    }
+    pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count 5/MediaBox[0 0 200 100]>>");
+    const EditedPage edited(pdf);
+    return std::ranges::any_of(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running);
+  };
+  EXPECT_TRUE(headsOn(1));
+  EXPECT_FALSE(headsOn(7)) << "other numbers";
+}
+
 TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
   // Its letters are 17.23 points wide.
   const EditedPage edited(
