@@ -217,11 +217,15 @@ class RowReader {
   }
 
   void findObjects(const DKGroup* group) {
+    constexpr double kBeside = 8;  // points
     for (DKVisual* each = group->first; each; each = each->next) {
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
+      // The sides of a box stand beside its text.
+      const double beside = each->kind == DKVisualKind::Path ? kBeside : 0;
       if (inner && inner->type != DKGroup::Type::Form)
         findObjects(inner);
-      else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ && each->bbox.left < right_)
+      else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ - beside &&
+               each->bbox.left < right_ + beside)
         sort(each);
     }
   }

@@ -72,6 +72,18 @@ TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
   EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70, 70}));
 }
 
+TEST(RowFlow, BoxesBelowStayClosedThoughTheyStickOut) {
+  EditedPage page(PdfBuilder::Page(std::string(kTable) + " .1 w -4 66 m 95 66 l S -4 56 m -4 66 l S", kFonts));
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
+            0);
+  const int grown = static_cast<int>(std::lround(at.story->lines.front().y - at.story->lines.back().y));
+  ASSERT_GT(grown, 0);
+  const std::vector<int> edges = edgesOf(page.page());
+  EXPECT_EQ(std::vector<int>(edges.end() - 2, edges.end()), (std::vector<int>{66 - grown, 56 - grown}));
+}
+
 TEST(RowFlow, WordsWiderThanTheirCellBreakInItAndStayWords) {
   EditedPage page(PdfBuilder::Page(kTable, kFonts));
   DKTLSelection at = behind(page.page(), u"12.50");
