@@ -492,9 +492,10 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
   }
   istr text = unicodeInFile(code, length);
   constexpr ichar kPrivate = 0xE000, kLastPrivate = 0xF8FF;
-  if (text.size() == 1 && text[0] >= kPrivate && text[0] <= kLastPrivate)
-    text[0] = static_cast<ichar>(dkKnownFontPublicSign(wish_.name, text[0]));
-  return text;
+  if (text.size() != 1 || text[0] < kPrivate || text[0] > kLastPrivate) return text;
+  istr sign;
+  istrAppend(sign, dkKnownFontPublicSign(wish_.name, text[0]));
+  return sign;
 }
 
 istr DKFont::unicodeInFile(std::uint32_t code, int length) const {

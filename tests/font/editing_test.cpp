@@ -77,6 +77,12 @@ TEST(FontCodes, AToUnicodeMapIsReadBackwards) {
   EXPECT_FALSE(dkFontCheckChar(font, 'A')) << "its code shows another character";
 }
 
+TEST(FontCodes, SignsOfThePrivateAreaCanTakeTwoUnits) {
+  const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Wingdings/ToUnicode 6 0 R>>",
+                         "<</Length 36>>\nstream\n1 beginbfchar <24> <F024> endbfchar \nendstream"});
+  EXPECT_EQ(fontOf(doc.get())->Unicode(0x24, 1), u"👓");
+}
+
 // A map calls both glyph 0, which is a box, and glyph 3 a blank.
 TEST(FontCodes, ABlankThatShowsABoxIsNone) {
   const std::string map = "2 beginbfchar <0000> <0020> <0003> <0020> endbfchar";
