@@ -433,7 +433,7 @@ class Checker {
   bool again(std::unique_ptr<DKDoc>& doc) {
     constexpr int kPages = 4;
     constexpr istrview kSentence = u"We did so too, and all of it was as new as it had to be, or so we said to them. ";
-    const int end = std::min(page_ + kPages, dkDocGetPageCount(doc.get()));
+    const int count = dkDocGetPageCount(doc.get()), end = std::min(page_ + kPages, count);
     std::map<int, std::vector<Seen>> seen;
     std::map<int, std::unique_ptr<RipSurface>> looked;
     for (int i = page_; i < end; ++i) {
@@ -448,12 +448,12 @@ class Checker {
     if (change(caret, [&](DKTLSelection& at) { return dkTLInsertText(at, kSentence); })) return vnkErrorClear(), true;
     const std::unique_ptr<DKDoc> saved = reopen(doc.get());
     DKTLSelection typed;
-    for (int i = page_; saved && i < end && !typed.story; ++i)
+    for (int i = page_; saved && i <= end && i < dkDocGetPageCount(saved.get()) && !typed.story; ++i)
       typed = findWords(storiesOf(dkDocGetPage(saved.get(), i)), kSentence);
-    bool same = typed.story && !change(typed, dkTLSelectionDelete) &&
-                dkDocGetPageCount(doc.get()) == dkDocGetPageCount(saved.get());
+    // A page that was put in for the text goes with it.
+    bool same = typed.story && !change(typed, dkTLSelectionDelete) && dkDocGetPageCount(saved.get()) == count;
     if (!same) vnkErrorClear(), tell("again", nullptr, 0, 0);
-    for (int i = page_; i < end && typed.story; ++i) {
+    for (int i = page_; typed.story && i < std::min(end, dkDocGetPageCount(saved.get())); ++i) {
       DKPage* now = dkDocGetPage(saved.get(), i);
       const std::vector<Seen> moved = findMoved(seen[i], seenOn(now));
       if (moved.empty()) continue;
