@@ -216,14 +216,17 @@ TEST(ExportStops, LeaveTheOldFileAndNothingElse) {
   for (const ExportKind& kind : exportGetKinds()) {
     if (kind.IsFolder() || std::string_view(kind.suffix) == "xlsx" || std::string_view(kind.suffix) == "csv") continue;
     int stopped = 0;
-    for (int moment = 1; moment <= kMoments; ++moment) {
+    for (int trial = 0; trial < 2 * kMoments; ++trial) {
+      const int moment = trial / 2 + 1;
       const TempFolder folder;
+      ExportSettings settings;
+      settings.retainLayout = trial % 2;
       const std::string path = folder.write(std::string("out.") + kind.suffix, "old");
       int asked = 0;
       VNKProgress progress;
       progress.SetCallbacks({{}, {}, [&] { return ++asked >= moment; }});
       ExportCount count;
-      if (!exportWritePages(page.doc(), {0, 1}, kind, {}, path, progress, count)) continue;
+      if (!exportWritePages(page.doc(), {0, 1}, kind, settings, path, progress, count)) continue;
       ++stopped;
       EXPECT_EQ(readWholeFile(path), "old") << kind.name << moment;
       const std::filesystem::directory_iterator files(folder.path());
