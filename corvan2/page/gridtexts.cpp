@@ -143,11 +143,19 @@ bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
   return true;
 }
 
+// As columns of running text are.
+bool VNKGridTexts::isWordy() const {
+  constexpr std::size_t kFew = 2;  // words in a cell
+  std::size_t words = 0, cells = 0;
+  for (const Text& text : texts_) words += text.words, cells += !text.IsEmpty();
+  return words > kFew * cells;
+}
+
 bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
-  return isRegular(values, last) &&
-         (columns_ > 2 ? values > 0 || rows_ >= kManyRows : values > 0 && rows_ >= kManyRows);
+  return isRegular(values, last) && (columns_ > 2 ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn()))
+                                                  : values > 0 && rows_ >= kManyRows);
 }
 
 bool VNKGridTexts::StandsAloneWithLines() const {

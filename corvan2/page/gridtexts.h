@@ -43,6 +43,7 @@ class VNKGridTexts {
   static bool isAligned(const Column& column);
   static bool hasValues(const Column& column);
   bool isRegular(std::size_t& values, bool& last) const;
+  bool isWordy() const;
   bool runsOn() const;
   bool isList() const;
 

@@ -359,6 +359,11 @@ class BlockFinder {
     if (count == 0 || count > kMostLines || count == order.size() ||
         bottom - items_[order[count]].box.top < kWhite * around_.Leading(size_))
       return;
+    // Two articles may begin side by side: the title of the second one stands at the edge of its own column.
+    const auto isOverColumn = [this](std::size_t i) {
+      return items_[i].first > 0 && std::abs(items_[i].box.left - ranges_[items_[i].first].left) < size_ / 2;
+    };
+    if (std::any_of(order.begin(), order.begin() + static_cast<std::ptrdiff_t>(count), isOverColumn)) return;
     for (std::size_t i = 0; i < count; ++i) items_[order[i]].first = 0, items_[order[i]].last = ranges_.size() - 1;
   }
 

@@ -51,6 +51,15 @@ TEST(Stories, RunThroughTheColumnsBelowTheirHeadline) {
   EXPECT_EQ(page.Stories(), "He:Headline By:by Te:One Te:Two # He:Another Te:Three # ");
 }
 
+// The name of a newsletter stands above all columns; these titles don't.
+TEST(Stories, BeginSideBySide) {
+  Page page(textAt(8, 10, 88, "First title") + textAt(3, 10, 74, "One goes on and on and on", 15) +
+            textAt(3, 55, 74, "Two goes on and on and on", 9) + textAt(8, 105, 88, "Second one") +
+            textAt(3, 105, 74, "Three goes on and on and", 15) + textAt(3, 150, 74, "Four goes on and on and", 11));
+  ASSERT_EQ(vnkPageFindStories(page.page, 4), 0);
+  EXPECT_EQ(page.Stories(), "He:First Te:One Te:Two # He:Second Te:Three Te:Four # ");
+}
+
 // The same letter to three people: what comes again there is no head of the page, and belongs to its paragraph.
 TEST(Stories, OfFormLettersStayWhole) {
   const std::string text = "The meeting of all members begins at seven, and there will be tea";
