@@ -142,8 +142,9 @@ void layText(const Field& field, const std::vector<DKCaretPlace>& places, const 
     if (each.line != next.line || each.at >= field.text.size()) continue;
     const Point foot = shown(each.foot), end = shown(next.foot);
     if (i == 0 || places[i - 1].line != each.line) {
-      const Point middle{foot.x + up.x / 2, foot.y + up.y / 2};
-      if (!para.lines.empty() && !rectHasPoint(field.box, middle)) return;  // nobody sees the rest
+      // Nobody sees what lies wholly below a field. Text boxes show all, though their programs may break lines
+      // elsewhere.
+      if (!para.lines.empty() && !field.alone && !rectHasPoint(field.box, shown(each.head))) return;
       if (!text.empty()) text += u'\u2028';
       para.lines.push_back({{foot.x + base * up.x, foot.y + base * up.y}, 0, height * (1 - base), -height * base, {}});
     }

@@ -140,14 +140,15 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
 TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {
   PdfBuilder pdf = PdfBuilder::Page("", kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
-                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
+                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R]>>");
   pdf.Add(  // a comb of ten cells
       "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(abc)/Ff 16777216/MaxLen 10/Rect[10 78 110 92]"
       "/DA(/Cour 10 Tf 1 0 0 rg)>>");
   pdf.Add(
       "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(one\\ntwo\\nthree)/Ff 4096/Rect[10 40 110 64]/DA(/Helv 10 Tf 0 g)>>");
+  pdf.Add("<</Type/Annot/Subtype/FreeText/Contents(a long remark)/Rect[120 80 160 92]/DA(/Helv 10 Tf 0 g)>>");
   const VNKContent content = read(pdf, true);
-  ASSERT_EQ(content.items.size(), 2U);
+  ASSERT_EQ(content.items.size(), 3U);
   EXPECT_EQ(textOf(content.items[0]), u"a\tb\tc");
   const ParaInfo& comb = std::get<ParaInfo>(content.items[0].what);
   ASSERT_EQ(comb.lines.at(0).words.size(), 3U);
@@ -157,6 +158,7 @@ TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {
   EXPECT_EQ(look.family, "Courier New");
   EXPECT_EQ(look.colour, (DKRGB{1, 0, 0}));
   EXPECT_EQ(textOf(content.items[1]), u"one\u2028two") << "nobody sees the third line";
+  EXPECT_TRUE(textOf(content.items[2]).ends_with(u"remark")) << "its own program may have had room for it";
 }
 
 TEST(ReadContent, WhatIsCoveredIsNotSeenInLayouts) {
