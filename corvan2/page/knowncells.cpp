@@ -159,14 +159,12 @@ void vnkPageAddStoredTables(VNKPage& page) {
     const Rect text{word.base + static_cast<double>(word.ascent), word.left,
                     word.base + static_cast<double>(word.descent), word.right};
     if (!cell.any) {
-      const Rect box = rectFromQuad(dkQuadTransform(frame->quad, upright));
       cell.place = {
           static_cast<int>(row), static_cast<int>(column), static_cast<int>(rowSpan), static_cast<int>(columnSpan), {}};
-      cell.text = {text.top, box.left, text.bottom, box.right};
+      cell.text = text;
       cell.any = true;
     }
-    cell.text = {std::max(cell.text.top, text.top), cell.text.left, std::min(cell.text.bottom, text.bottom),
-                 cell.text.right};
+    cell.text = rectUnion(cell.text, text);
   }
   for (const auto& [key, table] : tables) {
     std::vector<VNKKnownCell> cells;
