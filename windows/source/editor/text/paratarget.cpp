@@ -21,7 +21,8 @@ constexpr double kUsualSize = 12, kLeast = 1;  // points
 
 double lineHeightOf(const DKTLSelection& range) {
   const DKTLStory& story = *range.story;
-  const std::uint16_t style = story.chars[range.begin()].style;
+  const std::size_t at = range.begin();
+  const std::size_t style = at < story.chars.size() ? story.chars[at].style : story.styles.size();  // behind all text
   const double size = style < story.styles.size() ? dkTLStyleGetSize(story.styles[style]) : kUsualSize;
   return std::max(kUsualLeading * size, kLeast);
 }
