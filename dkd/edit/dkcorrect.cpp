@@ -102,10 +102,20 @@ class Correction {
   std::uint32_t number_ = 0;
 };
 
+// Whether a line would be left without a letter: it was broken within a word, so nothing of it stays to part the text.
+bool emptiesLine(const DKTLSelection& at, bool isReplaced) {
+  return std::ranges::any_of(at.story->lines, [&](const DKTLLine& line) {
+    const bool takesNew = isReplaced && line.first <= at.begin() && at.begin() < line.end;
+    return !takesNew && line.first < line.end && line.first >= at.begin() && line.end <= at.end() &&
+           !(at.story->chars[line.end - 1].flags & kParts);
+  });
+}
+
 }  // namespace
 
 int dkTLCorrect(DKTLSelection& at, const std::vector<DKTLChar>& made, const DKTLReplace& replace) {
   if (std::any_of(made.begin(), made.end(), [](const DKTLChar& c) { return (c.flags & kEnd) != 0; })) return 0;
+  if (emptiesLine(at, !made.empty())) return replace(at, made);
   // A selection over several lines is deleted from the last one on, and what is typed stands on the first.
   const DKTLStory& story = *at.story;
   const std::uint32_t first = at.begin();

@@ -2,10 +2,14 @@
 #include <chrono>
 
 #include "corvan2/doc/vnkrecognise.h"
+#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkimagepage.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/edit/dknewtext.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/vnkfile.h"
@@ -195,4 +199,20 @@ TEST(Recognise, WhoSignedAcrossAWordKeepsTheInk) {
   EXPECT_NE(textOf(doc.get()).find("asked for more"), std::string::npos);
   const DrawnPage drawn(doc.get(), 3);
   for (double y = 75; y < 84; y += 0.5) EXPECT_LT(drawn.At(46, y), "60") << y;
+}
+
+// A frame so narrow that it parts words within: no blank stays of such a line when the word is corrected.
+TEST(Correction, AWordOverSeveralLinesIsSetAnew) {
+  const EditedPage edited(PdfBuilder::Page(""));
+  DKTLSelection at;
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), {90, 50, 50, 66}, dkDocGetDefaultFont(edited.doc()), 10, u"m", at), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"mmmmmm"), 0);
+  ASSERT_GT(at.story->lines.size(), 3);
+  dkDocSetOCRCorrectionMode(edited.doc(), true);
+  at.first = 0;
+  at.last = 6;
+  ASSERT_EQ(dkTLInsertText(at, u"i"), 0);
+  EXPECT_EQ(dkTLGetStr(*at.story, 0, dkTLStoryEnd(*at.story)), u"im");
+  for (const DKTLLine& line : at.story->lines) EXPECT_LT(line.first, line.end);
+  EXPECT_EQ(vnkShowStory(*at.story), 0);
 }
