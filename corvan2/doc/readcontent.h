@@ -57,6 +57,8 @@ struct VNKReadOptions {
   std::shared_ptr<const VNKFontRules> fonts = {};  ///< what the user says of fonts
   /// A table box: only the table that it marks, which is one over all pages.
   const DKDict* table = nullptr;
+
+  bool HasLabelsInText() const { return labels || !lists; }
 };
 
 /// Reads these pages, counted from 0, and changes nothing. Returns 0 or an error code.

@@ -1,0 +1,137 @@
+#include "corvan2/doc/contentcells.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/doc/contentruns.h"
+#include "corvan2/doc/pageitems.h"
+#include "corvan2/doc/paratext.h"
+#include "corvan2/doc/readtable.h"
+#include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dktlplace.h"
+
+namespace {
+
+constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK;
+
+// Where no lines part a table, one line of text may run over several of its cells.
+struct InCell {
+  const VNKTableArea* table = nullptr;
+  int cell = -1;
+  bool operator==(const InCell&) const = default;
+};
+
+InCell cellAt(const VNKPageItems& items, Point shown) {
+  for (const VNKTableArea& area : items.tables) {
+    if (area.why == VNKTableArea::Ruled || !rectHasPoint(area.box, shown)) continue;
+    DKMatrix toGrid;
+    if (!calcInverseMatrix(toGrid, dkMatrixConcat(items.turns[area.grid.turn], items.shown))) return {};
+    const int cell = vnkGridFindCell(area.grid, dkPointTransform(shown, toGrid));
+    return cell < 0 ? InCell{} : InCell{&area, cell};
+  }
+  return {};
+}
+
+// Whether a line could go on to there within its cell.
+bool hasRoom(const VNKPageItems& items, const InCell& in, double right, const DKMatrix& turn) {
+  constexpr double kBlank = 3;  // points
+  if (!in.table || in.table->why != VNKTableArea::Placed) return false;
+  const VNKGridCell& cell = in.table->grid.cells[static_cast<std::size_t>(in.cell)];
+  const Rect box = dkRectTransform(cell.box, dkMatrixConcat(items.turns[in.table->grid.turn], items.shown));
+  return dkPointTransform({right + kBlank, 0}, turn).x < box.right;
+}
+
+// What a cell has of the lines.
+struct Part {
+  InCell in;
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> chars;
+  std::vector<std::size_t> breaks;  // into `chars`: where its lines begin
+  const DKTLLine* line;
+  bool ended;  // by the author: there was room for the next word each time
+  Rect box;
+  Point start;
+  double last = 0;  // where its last word ends
+};
+
+std::vector<Part> partLines(const VNKPageItems& items, const DKTLStory& story,
+                            const std::vector<const DKTLLine*>& lines) {
+  std::vector<Part> parts;
+  for (const DKTLLine* line : lines) {
+    if (story.galleys[line->galley].page != items.page) continue;
+    const DKMatrix turn = dkMatrixConcat(story.galleys[line->galley].turn, items.shown);
+    const std::vector<DKTLCell> cells = dkTLLineGetCells(story, *line);
+    double x = line->x;
+    for (std::uint32_t at = line->first; at < line->end;) {
+      // A word, and the white behind it.
+      double left = HUGE_VAL, right = -HUGE_VAL;
+      const std::uint32_t first = at;
+      for (bool white = false; at < line->end; ++at) {
+        const bool blank = (story.chars[at].flags & (kWhite | DKTL_TAB | DKTL_LINE_BREAK)) != 0;
+        if (white && !blank) break;
+        const double width = dkTLCharGetWidth(story, *line, at);
+        const DKTLCell cell = cells.empty() ? DKTLCell{x, x + width, false} : cells[at - line->first];
+        x += width;
+        white = blank;
+        if (blank) continue;
+        left = std::min(left, cell.left);
+        right = std::max(right, cell.right);
+      }
+      if (left > right) continue;
+      constexpr double kMiddle = 0.4;  // of what rises above the baseline
+      const InCell in = cellAt(items, dkPointTransform({(left + right) / 2, line->y + kMiddle * line->ascent}, turn));
+      auto part = std::ranges::find(parts, in, &Part::in);
+      if (part == parts.end()) part = parts.insert(part, {in, {}, {}, line, true, {}, {left, line->y}});
+      if (std::exchange(part->line, line) != line) {
+        part->breaks.push_back(part->chars.size());
+        part->ended &= hasRoom(items, in, part->last + (right - left), turn);
+      }
+      part->last = right;
+      part->chars.emplace_back(first, at);
+      part->box = rectAddRect(part->box, dkRectTransform({line->y + static_cast<double>(line->ascent), left,
+                                                          line->y + static_cast<double>(line->descent), right},
+                                                         turn));
+    }
+  }
+  return parts;
+}
+
+}  // namespace
+
+bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story, std::uint32_t para,
+                       const std::vector<const DKTLLine*>& lines) {
+  const std::vector<Part> parts = partLines(items, story, lines);
+  if (std::ranges::none_of(parts, [](const Part& part) { return part.in.table; })) return false;
+  const DKTLGalley& galley = story.galleys[lines.front()->galley];
+  for (const Part& part : parts) {
+    DItem item;
+    ParaInfo info;
+    item.page = items.index;
+    item.frame = items.frameCount++;
+    item.box = part.box;
+    info.fromRight = items.options.fromRight || dkTLGalleyIsFromRight(galley);
+    info.props.leading = dkTLParaGetLeading(story, para, story.paras[para].props);
+    constexpr double kShort = 15;  // ems; in lines of addresses and labels nothing goes on
+    const bool isShort = part.in.table && part.in.table->why == VNKTableArea::Placed &&
+                         part.box.width() < kShort * static_cast<double>(lines.front()->ascent);
+    for (std::size_t i = 0; i < part.chars.size(); ++i) {
+      if ((part.ended || isShort) && std::ranges::binary_search(part.breaks, i)) vnkParaEndLine(info);
+      runs.Add(story, part.chars[i].first, part.chars[i].second, info);
+    }
+    vnkParaTrimEnd(info);
+    if (info.runs.empty()) continue;
+    item.what = std::move(info);
+    items.Add(std::move(item), dkPointTransform(part.start, galley.turn));
+  }
+  return true;
+}
+
+void vnkItemsReadTable(VNKPageItems& items, const VNKPage& page, const VNKTableArea& area, const VNKGrounds& grounds) {
+  auto [inside, place] = items.Take([&](std::size_t i) { return rectHasPoint(area.box, rectCentre(items[i].box)); });
+  if (inside.empty()) return;
+  DItem item;
+  item.page = items.index;
+  item.box = area.box;
+  item.what = vnkPageReadTable(page, area, grounds, std::move(inside));
+  items.Insert(place, std::move(item));
+}

@@ -1,0 +1,106 @@
+#include "corvan2/doc/contentheadings.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "corvan2/doc/contentheads.h"
+#include "corvan2/doc/pageitems.h"
+#include "corvan2/doc/paratext.h"
+#include "corvan2/page/headings.h"
+
+namespace {
+
+// Its number is text: so it stays what it is when headings come and go.
+void makeHeading(ParaInfo& para, int rank) {
+  constexpr int kMost = 6;
+  para.heading = std::min(rank, kMost);
+  if (!para.label.empty())
+    para.runs.insert(para.runs.begin(), {para.label + u' ', para.runs.empty() ? 0 : para.runs[0].style});
+  para.label.clear();
+  para.props.list = DKTLList::None;
+  para.props.level = 0;
+}
+
+// Headings that stand at the top of a page each time begin one.
+void findPageStarts(VNKContent& content) {
+  constexpr double kTop = 12;  // points below the highest text
+  constexpr int kMost = 6;
+  std::map<int, const VNKPageLook*> looks;
+  for (const VNKPageLook& look : content.pages) looks[look.page] = &look;
+  std::vector<ParaInfo*> begin[kMost + 1];
+  std::size_t all[kMost + 1] = {};
+  for (DItem& item : content.items) {
+    ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+    if (!para || para->heading == 0) continue;
+    const VNKPageLook& look = *looks[item.page];
+    ++all[para->heading];
+    if (look.height - look.top - item.box.top < kTop) begin[para->heading].push_back(para);
+  }
+  for (int level = 1; level <= kMost; ++level) {
+    if (begin[level].size() < 2 || begin[level].size() < all[level]) continue;
+    for (ParaInfo* para : begin[level]) para->newPage = para != std::get_if<ParaInfo>(&content.items.front().what);
+  }
+}
+
+// Slides are wider than high and begin with their titles. What one of them lacks to a full page stays free.
+void partSlides(VNKPageItems& items) {
+  constexpr std::size_t kFewest = 3;
+  if (items.content.pages.size() < kFewest ||
+      !std::ranges::all_of(items.content.pages, [](const VNKPageLook& look) { return look.width > look.height; }))
+    return;
+  std::vector<ParaInfo*> begin;
+  std::size_t titled = 0;
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    auto* para = std::get_if<ParaInfo>(&items[i].what);
+    if (!para || (i > 0 && items[i - 1].page == items[i].page)) continue;
+    if (i > 0) begin.push_back(para);
+    const bool alone = i + 1 == items.size() || items[i + 1].page != items[i].page;
+    const auto* next = alone ? nullptr : std::get_if<ParaInfo>(&items[i + 1].what);
+    titled += !next || items.GetSize(*next) < items.GetSize(*para);
+  }
+  if (3 * titled < 2 * items.content.pages.size()) return;
+  for (ParaInfo* para : begin) para->newPage = true;
+}
+
+}  // namespace
+
+void vnkItemsTakeTitles(VNKPageItems& items) {
+  constexpr double kLarge = 1.3;  // times the size of most text
+  std::map<istr, std::size_t> pages;
+  std::map<double, std::size_t> sizes;
+  for (const DItem& item : items.running) ++pages[vnkItemGetText(item)];
+  for (const DItem& item : items.content.items)
+    if (const auto* para = std::get_if<ParaInfo>(&item.what))
+      sizes[items.GetSize(*para)] += vnkItemGetText(item).size();
+  if (sizes.empty()) return;
+  const double usual = std::ranges::max_element(sizes, {}, [](const auto& each) { return each.second; })->first;
+  std::erase_if(items.running, [&](DItem& item) {
+    if (items.GetSize(std::get<ParaInfo>(item.what)) < kLarge * usual ||
+        2 * pages[vnkItemGetText(item)] >= items.content.pages.size())
+      return false;
+    const auto place = std::ranges::lower_bound(items.content.items, item.page, {}, &DItem::page);
+    items.Insert(static_cast<std::size_t>(place - items.content.items.begin()), std::move(item));
+    return true;
+  });
+}
+void vnkItemsMarkHeadings(VNKPageItems& items, const VNKHeadings& headings) {
+  const VNKHeading* last = nullptr;
+  std::size_t to = 0;
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    const VNKHeading* heading = headings.Find(items[i].page, items.starts[i]);
+    if (heading && heading == last && to > 0) {
+      vnkParaAppend(*items.GetPara(to - 1), *items.GetPara(i));
+      continue;
+    }
+    last = heading;
+    if (heading) makeHeading(*items.GetPara(i), heading->rank);
+    if (to != i) items[to] = std::move(items[i]);
+    items.starts[to++] = items.starts[i];
+  }
+  items.content.items.resize(to);
+  items.starts.resize(to);
+  findPageStarts(items.content);
+  partSlides(items);
+}

@@ -1,0 +1,104 @@
+#include "corvan2/doc/contentjoins.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/doc/contentheads.h"
+#include "corvan2/doc/pageitems.h"
+#include "corvan2/doc/paratext.h"
+#include "corvan2/page/labels.h"
+#include "dkd/layout/dklists.h"
+
+void vnkItemsJoinLines(VNKPageItems& items) {
+  constexpr double kFarthest = 40, kSameBase = 1;             // points
+  constexpr double kTouch = 0.05, kBlank = 0.4, kLine = 1.6;  // ems
+  const auto isLevel = [&](const DItem& item) { return std::fabs(item.turn) <= items.options.limits.angle; };
+  for (std::size_t i = items.before + 1; i < items.size(); ++i) {
+    DItem &left = items[i - 1], &right = items[i];
+    if (items.options.limits.angle > 0 && left.turn != right.turn &&
+        std::fabs(items.starts[i - 1].y - items.starts[i].y) <= kSameBase && right.box.right < left.box.left) {
+      std::swap(left, right);
+      std::swap(items.starts[i - 1], items.starts[i]);
+    }
+    auto *head = std::get_if<ParaInfo>(&left.what), *para = std::get_if<ParaInfo>(&right.what);
+    if (!head || !para || head->runs.empty() || para->runs.empty() || !isLevel(left) || !isLevel(right)) continue;
+    if (items.IsInTable(left.box) || items.IsInTable(right.box)) continue;
+    const double gap = right.box.left - left.box.right,
+                 size = items.content.styles[static_cast<std::size_t>(head->runs.back().style)].size;
+    const istr text = vnkItemGetText(left);
+    const bool bullet =
+        dkTLLabelGetKind(text) == DKTLList::Bullets && para->label.empty() && !items.options.HasLabelsInText();
+    const bool label = gap < kFarthest && (bullet || vnkIsLabelAlone(text));
+    const bool touches = gap < kBlank * size && left.box.height() < kLine * size;
+    if (std::fabs(items.starts[i - 1].y - items.starts[i].y) > kSameBase || gap < -1 || (!label && !touches)) continue;
+    if (label && bullet) {
+      para->label = text;
+      para->props.list = DKTLList::Bullets;
+      para->props.level = 1;
+    } else {
+      // What was taken for its label is text.
+      istr between = label || gap > kTouch * size ? u" " : u"";
+      if (!para->label.empty()) between += para->label + u' ';
+      head->runs.back().text += between;
+      para->runs.insert(para->runs.begin(), head->runs.begin(), head->runs.end());
+      para->label = head->label;
+      para->firstItem = head->firstItem;
+      para->props.list = head->props.list;
+      para->props.level = head->props.level;
+    }
+    para->props.first = head->props.first;
+    if (!label) para->props.start = head->props.start;
+    right.box = rectAddRect(right.box, left.box);
+    items.starts[i] = items.starts[i - 1];
+    items.Erase(--i);
+  }
+}
+
+void vnkItemsJoinCentred(VNKPageItems& items) {
+  for (std::size_t i = items.before + 1; i < items.size();) {
+    ParaInfo *above = items.GetPara(i - 1), *para = items.GetPara(i);
+    const bool joins = above && para && above->props.align == DKTLAlign::Centre &&
+                       para->props.align == DKTLAlign::Centre && !items.IsInTable(items[i].box) &&
+                       std::fabs(items.GetSize(*above) - items.GetSize(*para)) <= items.options.limits.centredSizes;
+    if (!joins) {
+      ++i;
+      continue;
+    }
+    vnkParaAppend(*above, *para);
+    items[i - 1].box = rectAddRect(items[i - 1].box, items[i].box);
+    items.Erase(i);
+  }
+}
+
+void vnkItemsPartFrames(VNKPageItems& items) {
+  constexpr double kFarthest = 6;  // lines
+  int frame = -1, own = -1;
+  for (std::size_t i = items.before; i < items.size(); ++i) {
+    DItem& item = items[i];
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (std::exchange(frame, item.frame) != item.frame || !para) {
+      own = item.frame;
+      continue;
+    }
+    const DItem& above = items[i - 1];
+    const auto& other = std::get<ParaInfo>(above.what);
+    const double line = other.lines.back().ascent - other.lines.back().descent;
+    const double near = 1 - std::max(above.box.bottom - item.box.top, 0.0) / (kFarthest * std::max(line, 1.0));
+    if (near / (1 + std::fabs(items.GetSize(other) - items.GetSize(*para))) <= items.options.limits.frame)
+      own = items.frameCount++;
+    item.frame = own;
+  }
+}
+
+void vnkItemsKeepDistances(VNKPageItems& items) {
+  constexpr double kMost = 36;  // points
+  for (std::size_t i = items.before + 1; i < items.size(); ++i) {
+    DItem &above = items[i - 1], &below = items[i];
+    const double distance = std::clamp(above.box.bottom - below.box.top, 0.0, kMost);
+    if (auto* table = std::get_if<VNKTable>(&above.what))
+      table->spaceAfter = distance;
+    else if (auto* para = std::get_if<ParaInfo>(&above.what); para && std::holds_alternative<VNKTable>(below.what))
+      para->props.spaceAfter = distance;
+  }
+}

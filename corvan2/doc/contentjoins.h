@@ -1,0 +1,14 @@
+// Paragraphs of a page that belong together, and those that don't.
+#pragma once
+
+struct VNKPageItems;
+
+/// Labels may stand so far from their items that they seem to be texts of their own, and a line may be taken for two
+/// where one word touches the next.
+void vnkItemsJoinLines(VNKPageItems& items);
+/// Centred lines of nearly one size, as VNKReadLimits::centredSizes says.
+void vnkItemsJoinCentred(VNKPageItems& items);
+/// Paragraphs that are far from each other, or of other sizes, get text boxes of their own.
+void vnkItemsPartFrames(VNKPageItems& items);
+/// Tables are as far from the texts around them as they were.
+void vnkItemsKeepDistances(VNKPageItems& items);

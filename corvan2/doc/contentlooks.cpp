@@ -1,0 +1,61 @@
+#include "corvan2/doc/contentlooks.h"
+
+#include <algorithm>
+
+#include "corvan2/doc/docfonts.h"
+#include "corvan2/doc/pageitems.h"
+#include "corvan2/page/covered.h"
+
+void vnkItemsHideCovered(VNKPageItems& items) {
+  const std::vector<Rect> covered = vnkPageFindCoveredTexts(items.page);
+  const auto isCovered = [&](const LinePlace& line) {
+    const Point middle{line.start.x + line.width / 2, line.start.y + line.ascent / 2};
+    return std::ranges::any_of(
+        covered, [&](const Rect& box) { return rectHasPoint(dkRectTransform(box, items.shown), middle); });
+  };
+  for (std::size_t i = items.before; !covered.empty() && i < items.size(); ++i) {
+    auto* para = std::get_if<ParaInfo>(&items[i].what);
+    if (!para || items[i].turn != 0 || !std::ranges::all_of(para->lines, isCovered)) continue;
+    for (TextRun& run : para->runs) {
+      CharStyle look = items.content.styles[static_cast<std::size_t>(run.style)];
+      look.unseen = true;
+      look.underline = look.strike = false;
+      run.style = vnkContentAddStyle(items.content, look);
+    }
+  }
+}
+void vnkContentDropSpaces(VNKContent& content) {
+  for (DItem& item : content.items) {
+    if (auto* para = std::get_if<ParaInfo>(&item.what)) para->props.spaceAfter = 0;
+    if (auto* table = std::get_if<VNKTable>(&item.what)) table->spaceAfter = 0;
+  }
+}
+
+void vnkContentDarkenLetters(VNKContent& content, std::vector<DItem>& running) {
+  constexpr float kLight = 0.85F;
+  const std::size_t count = content.styles.size();
+  std::vector<int> dark(count, -1);
+  for (std::size_t i = 0; i < count; ++i) {
+    const DKRGB c = content.styles[i].colour;
+    if (0.3F * c.r + 0.59F * c.g + 0.11F * c.b <= kLight) continue;
+    CharStyle style = content.styles[i];
+    style.colour = {};
+    dark[i] = vnkContentAddStyle(content, style);
+  }
+  const auto darken = [&dark](std::vector<DItem>& items, const auto& self) -> void {
+    for (DItem& item : items) {
+      if (auto* para = std::get_if<ParaInfo>(&item.what)) {
+        for (TextRun& run : para->runs)
+          if (const int style = dark[static_cast<std::size_t>(run.style)]; style >= 0) run.style = style;
+      } else if (auto* table = std::get_if<VNKTable>(&item.what)) {
+        for (auto& row : table->rows)
+          for (VNKTableCell& cell : row)
+            if (!cell.ground) self(cell.items, self);
+      } else {
+        self(std::get<PictureInfo>(item.what).captions, self);
+      }
+    }
+  };
+  for (std::vector<DItem>* items : {&content.items, &running}) darken(*items, darken);
+  for (std::vector<DItem>& note : content.notes) darken(note, darken);
+}

@@ -1,0 +1,47 @@
+// Pictures of a page that is read: images, and what is drawn.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <set>
+#include <vector>
+
+#include "corvan2/doc/ditem.h"
+#include "global/quad.h"
+
+struct DKFont;
+struct VNKBlock;
+struct VNKColumn;
+struct VNKPage;
+struct VNKPageItems;
+struct VNKTableArea;
+
+/// The blocks of the analysed page are known.
+class VNKPagePictures {
+ public:
+  explicit VNKPagePictures(VNKPageItems& items) : items_(items) {}
+
+  /// Images in its cells become items as its texts are, before it becomes a table. Those that lie under texts are
+  /// grounds.
+  void AddToCells(const VNKPage& page, const VNKTableArea& area);
+  /// Pictures stand where people come upon them: before what follows them in their column.
+  void Read(const VNKPage& page);
+  /// Text that nobody can read, in these fonts, is seen at least.
+  void DrawUnreadable(const VNKPage& page, const std::set<const DKFont*>& fonts);
+
+ private:
+  std::vector<Rect> imagesIn(const Rect& area) const;
+  void addImagesAround(const Rect& table, const Rect& column);
+  std::vector<DItem> takeCaptions(const VNKPage& page, const VNKBlock& block);
+  Rect pictureBox(const VNKPage& page, const VNKBlock& block) const;
+  bool isField(const Rect& box) const;
+  bool isInCells(const Rect& box) const;
+  bool isPicture(const Rect& box) const;
+  bool takeLabels(const Rect& box);
+  std::size_t placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block, const Rect& picture) const;
+  int findImage(const Rect& box) const;
+  void addPicture(const Rect& box, std::size_t place, const Rect& column, std::vector<DItem> captions);
+
+  VNKPageItems& items_;
+  std::vector<Rect> inCells_;  ///< pictures that tables have
+};

@@ -1,0 +1,188 @@
+#include "corvan2/doc/contentruns.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/doc/contentlinks.h"
+#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/fontrules.h"
+#include "corvan2/doc/readcontent.h"
+#include "corvan2/page/unreadable.h"
+#include "dkd/edit/dkselformat.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK;
+constexpr std::uint16_t kUnread = DKTL_LABEL | DKTL_SOFT_HYPHEN | DKTL_PARA_END;
+
+}  // namespace
+
+VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKContent& content)
+    : options_(options), links_(links), content_(content), fonts_(options.layout) {}
+
+void VNKRunReader::Begin(DKPage* page, const std::vector<DKTLStory*>& stories) {
+  unreadable_ = vnkPageFindUnreadableFonts(page, options_.layout);
+  std::unordered_map<const DKTLStory*, Known> known;
+  for (DKTLStory* story : stories) known[story] = know(*story);
+  known_ = std::move(known);
+}
+
+VNKRunReader::Known VNKRunReader::know(DKTLStory& story) {
+  const std::vector<DKTLUnder> under = dkTLGetUnder(story);
+  if (const auto found = known_.find(&story); found != known_.end() && found->second.life == story.followers)
+    return std::move(found->second);
+  Known known{story.followers, std::vector<int>(story.styles.size(), -1), {}};
+  for (const DKTLUnder& each : under) {
+    if (dkDictGetName(each.annot, DKN.Subtype) != DKN.Link) continue;
+    const int link = links_.Add(each.annot, content_);
+    if (link < 0) continue;
+    for (const DKTLUnder::Chars& chars : each.chars) known.links.push_back({chars.first, chars.end, link});
+  }
+  std::ranges::sort(known.links, {}, &Known::Link::first);
+  return known;
+}
+
+void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& para) {
+  const Known& known = known_[&story];
+  for (std::uint32_t at = first; at < end; ++at) {
+    const DKTLChar& c = story.chars[at];
+    if (!isRead(story, at)) continue;
+    const istr text = textAt(story, at);
+    if (text.empty()) continue;
+    const int link = linkAt(known, at);
+    const bool white = (c.flags & kWhite) != 0;
+    const int style =
+        white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : styleAt(story, at);
+    if (para.runs.empty() || para.runs.back().style != style || para.runs.back().link != link)
+      para.runs.push_back({{}, style, link});
+    para.runs.back().text += text;
+  }
+}
+
+LinePlace VNKRunReader::GetPlace(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn,
+                                 std::uint32_t letters) const {
+  const double scale = std::hypot(turn.a, turn.b);
+  LinePlace place{dkPointTransform({line.x, line.y}, turn),
+                  line.width * scale,
+                  static_cast<double>(line.ascent) * scale,
+                  static_cast<double>(line.descent) * scale,
+                  {}};
+  const std::vector<DKTLCell> cells = dkTLLineGetCells(story, line);
+  double x = line.x;
+  bool inWord = false;
+  for (std::uint32_t at = line.first; at < line.end; ++at) {
+    const double width = dkTLCharGetWidth(story, line, at);
+    const DKTLCell cell = cells.empty() ? DKTLCell{x, x + width, false} : cells[at - line.first];
+    x += width;
+    if (!isRead(story, at)) continue;
+    const auto count = static_cast<std::uint32_t>(textAt(story, at).size());
+    const bool white = (story.chars[at].flags & (kWhite | DKTL_TAB | DKTL_LINE_BREAK)) != 0;
+    const double left = (cell.left - line.x) * scale, right = (cell.right - line.x) * scale;
+    if (!white && !inWord) place.words.push_back({letters, letters, left, right});
+    letters += count;
+    inWord = !white;
+    if (white) continue;
+    WordPlace& word = place.words.back();
+    word = {word.first, letters, std::min(word.left, left), std::max(word.right, right)};
+  }
+  return place;
+}
+
+const VNKFontRule* VNKRunReader::FindRule(const DKTLStory& story, std::uint32_t at) const {
+  if (!options_.fonts || options_.fonts->rules.empty()) return nullptr;
+  const DKFont* font = story.styles[story.chars[at].style].font;
+  if (!font) return nullptr;
+  const auto [known, fresh] = rules_.try_emplace(font);
+  if (fresh) known->second = options_.fonts->Find(dkFontGetName(font));
+  return known->second;
+}
+
+int VNKRunReader::linkAt(const Known& known, std::uint32_t at) {
+  const auto behind = std::ranges::upper_bound(known.links, at, {}, &Known::Link::first);
+  return behind != known.links.begin() && at < (behind - 1)->end ? (behind - 1)->link : -1;
+}
+
+// Raised and lowered letters depend on those around them.
+int VNKRunReader::styleAt(DKTLStory& story, std::uint32_t at) {
+  // Labels look like their items: nobody can select them.
+  while (story.chars[at].flags & DKTL_LABEL && at + 1 < story.chars.size()) ++at;
+  const std::uint16_t number = story.chars[at].style;
+  std::vector<int>& styles = known_[&story].styles;
+  if (number < styles.size() && styles[number] >= 0) return styles[number];
+  const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
+  CharStyle look = fonts_.GetStyle(format);
+  if (const VNKFontRule* rule = FindRule(story, at)) {
+    if (rule->fixed >= 0) look.fixed = rule->fixed > 0;
+    if (rule->serif >= 0) look.serif = rule->serif > 0;
+    if (rule->raised || rule->lowered) look.script = rule->raised ? 1 : -1;
+    if (rule->symbol > 0) look.family = look.font;  // no other font has its signs
+  }
+  constexpr int kInvisible = 3;
+  look.unseen = options_.layout && (story.styles[number].mode == kInvisible || showsNothing(story.styles[number].font));
+  if (const double own = dkTLStyleGetSize(story.styles[number]); own > options_.limits.scriptSize * look.size)
+    look.script = 0;
+  const int style = vnkContentAddStyle(content_, look);
+  if (number < styles.size() && format.rise.value_or(0) == 0) styles[number] = style;
+  return style;
+}
+
+bool VNKRunReader::isLined(int style) const {
+  const CharStyle& look = content_.styles[static_cast<std::size_t>(style)];
+  return look.underline || look.strike;
+}
+
+// Text behind scans may be visible by rights, in a font of empty glyphs.
+bool VNKRunReader::showsNothing(const DKFont* font) {
+  const auto [known, fresh] = empty_.try_emplace(font, false);
+  if (!fresh || !font || !font->embedded() || !font->face()) return known->second;
+  constexpr unsigned kEnough = 300;
+  const unsigned count = std::min(font->face()->glyphCount(), kEnough);
+  unsigned glyph = 1;  // 0 stands for missing ones
+  while (glyph < count && !font->face()->HasInk(glyph)) ++glyph;
+  return known->second = glyph >= count;
+}
+
+bool VNKRunReader::isRead(const DKTLStory& story, std::uint32_t at) const {
+  const std::uint16_t flags = story.chars[at].flags;
+  if (!unreadable_.empty() && !(flags & kWhite) && unreadable_.contains(story.styles[story.chars[at].style].font))
+    return false;
+  const VNKFontRule* rule = FindRule(story, at);
+  if (rule && rule->ignored) return false;
+  if (!(flags & kWhite) && options_.limits.size > 0 &&
+      dkTLStyleGetSize(story.styles[story.chars[at].style]) < options_.limits.size)
+    return false;
+  if (flags & DKTL_GAP &&
+      story.chars[at].advance < options_.limits.blank * dkTLStyleGetSize(story.styles[story.chars[at].style]))
+    return false;
+  const int unread = kUnread & ~(options_.HasLabelsInText() ? DKTL_LABEL : 0) &
+                     ~(options_.keepHyphens || options_.partedWords ? DKTL_SOFT_HYPHEN : 0);
+  return !(flags & unread);
+}
+
+istr VNKRunReader::textAt(const DKTLStory& story, std::uint32_t at) const {
+  const std::uint16_t flags = story.chars[at].flags;
+  const VNKFontRule* rule = FindRule(story, at);
+  if (rule && rule->glyphNames && !(flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK)))
+    return glyphAt(story, at, *rule);
+  if (options_.labels && flags & DKTL_TAB) return u" ";  // what follows has its place
+  return flags & DKTL_SOFT_HYPHEN ? istr(1, options_.keepHyphens ? u'-' : kPartedWord) : dkTLCharGetStr(story, at);
+}
+
+istr VNKRunReader::glyphAt(const DKTLStory& story, std::uint32_t at, const VNKFontRule& rule) const {
+  const DKTLChar& c = story.chars[at];
+  const istr text = dkTLCharGetStr(story, at);
+  std::size_t end = 0;
+  const VNKGlyph glyph{dkFontGetGlyphName(story.styles[c.style].font, {c.code, c.length}),
+                       text.empty() ? 0 : istrNext(text, end), c.code};
+  if (!rule.glyphFormat.empty() && options_.fonts->write) return options_.fonts->write(rule.glyphFormat, glyph);
+  return rule.glyphStart + utf8toistr(glyph.name) + rule.glyphEnd;
+}

@@ -1,0 +1,52 @@
+#include "corvan2/doc/pageitems.h"
+
+#include <algorithm>
+
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlplace.h"
+
+void VNKPageItems::Begin(DKPage* next, int number) {
+  page = next;
+  index = number;
+  before = size();
+  shown = dkPageGetMatrix(page);
+  text = {};
+  columns.clear();
+  tables.clear();
+  turns.clear();
+}
+
+void VNKPageItems::Add(DItem item, Point start) {
+  content.items.push_back(std::move(item));
+  starts.push_back(start);
+}
+
+void VNKPageItems::Insert(std::size_t place, DItem item, Point start) {
+  const auto at = static_cast<std::ptrdiff_t>(place);
+  content.items.insert(content.items.begin() + at, std::move(item));
+  starts.insert(starts.begin() + at, start);
+}
+
+void VNKPageItems::Erase(std::size_t i) {
+  const auto at = static_cast<std::ptrdiff_t>(i);
+  content.items.erase(content.items.begin() + at);
+  starts.erase(starts.begin() + at);
+}
+
+double VNKPageItems::GetSize(const ParaInfo& para) const {
+  return para.runs.empty() ? 0 : content.styles[static_cast<std::size_t>(para.runs[0].style)].size;
+}
+
+Rect VNKPageItems::GetShownBox(const VNKPage& analysed, const Rect& box) const {
+  if (analysed.turns.empty()) return dkRectTransform(box, shown);  // it has no text
+  return dkRectTransform(box, dkMatrixConcat(analysed.turns[analysed.mainTurn], shown));
+}
+
+Rect VNKPageItems::GetShownBox(const DKTLStory& story, const DKTLLine& line) const {
+  return dkRectTransform(dkTLLineGetBox(line), dkMatrixConcat(story.galleys[line.galley].turn, shown));
+}
+
+bool VNKPageItems::IsInTable(const Rect& box) const {
+  return std::ranges::any_of(tables, [&](const VNKTableArea& area) { return rectHasPoint(area.box, rectCentre(box)); });
+}

@@ -1,0 +1,77 @@
+// What has been read of a document, while its pages are read one after the other.
+#pragma once
+
+#include <cmath>
+#include <cstddef>
+#include <utility>
+#include <vector>
+
+#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/readcontent.h"
+#include "corvan2/page/tables.h"
+#include "global/quad.h"
+
+struct DKPage;
+struct DKTLLine;
+struct DKTLStory;
+struct VNKPage;
+
+/// The items of a content, and the page whose turn it is: its items are the last ones. Each step of reading a page
+/// finds here what those before it have made, and leaves it for those behind it.
+struct VNKPageItems {
+  VNKContent& content;
+  const VNKReadOptions& options;
+  std::vector<Point> starts = {};   ///< of each item's first line, in page space; kNowhere for what isn't text
+  std::vector<DItem> running = {};  ///< headers and footers of all pages
+  int frameCount = 0;
+
+  // The page.
+  DKPage* page = nullptr;
+  int index = 0;
+  std::size_t before = 0;  ///< items of other pages
+  DKMatrix shown = {};     ///< from page space to the page as it is shown
+  Rect text = {};          ///< inside of its margins
+  std::vector<Rect> columns = {};
+  std::vector<VNKTableArea> tables = {};  ///< of which those that were read are items
+  std::vector<DKMatrix> turns = {};       ///< as tables name them
+
+  static constexpr Point kNowhere{HUGE_VAL, HUGE_VAL};
+
+  /// Goes to the next page: nothing is known of it yet.
+  void Begin(DKPage* next, int number);
+
+  std::size_t size() const { return content.items.size(); }
+  DItem& operator[](std::size_t i) { return content.items[i]; }
+  const DItem& operator[](std::size_t i) const { return content.items[i]; }
+  ParaInfo* GetPara(std::size_t i) { return std::get_if<ParaInfo>(&content.items[i].what); }
+
+  void Add(DItem item, Point start);
+  void Insert(std::size_t place, DItem item, Point start = kNowhere);
+  void Erase(std::size_t i);
+  /// Takes items of the page for whose numbers `goes` is true out of the list, and tells where the first of them stood,
+  /// or the end.
+  template <typename Goes>
+  std::pair<std::vector<DItem>, std::size_t> Take(const Goes& goes) {
+    std::vector<DItem> taken;
+    std::size_t to = before, place = size();
+    for (std::size_t i = before; i < size(); ++i) {
+      if (goes(i)) {
+        if (taken.empty()) place = to;
+        taken.push_back(std::move(content.items[i]));
+        continue;
+      }
+      if (to != i) content.items[to] = std::move(content.items[i]);
+      starts[to++] = starts[i];
+    }
+    content.items.resize(to);
+    starts.resize(to);
+    return {std::move(taken), std::min(place, to)};
+  }
+
+  /// Of its first letters.
+  double GetSize(const ParaInfo& para) const;
+  /// All boxes of items are those of the shown page.
+  Rect GetShownBox(const VNKPage& analysed, const Rect& box) const;
+  Rect GetShownBox(const DKTLStory& story, const DKTLLine& line) const;
+  bool IsInTable(const Rect& box) const;
+};

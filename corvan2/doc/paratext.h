@@ -1,0 +1,16 @@
+// Letters of paragraphs that are read: lines that end, blanks and tabs.
+#pragma once
+
+struct ParaInfo;
+
+/// `rest` goes on behind `para`, as another paragraph or line of the page.
+void vnkParaAppend(ParaInfo& para, const ParaInfo& rest);
+/// Its last line ends here, where the author ended it.
+void vnkParaEndLine(ParaInfo& para);
+/// Takes white and the ends of lines off its end.
+void vnkParaTrimEnd(ParaInfo& para);
+/// Several blanks between words become one.
+void vnkParaJoinBlanks(ParaInfo& para);
+/// Wide gaps in a single line are between cells, others are blanks. `size`: of its letters; `letterWidths`: from which
+/// width on a gap is wide, or 0 where the line tells it.
+void vnkParaMarkTabs(ParaInfo& para, double size, double letterWidths);
