@@ -24,6 +24,12 @@ namespace {
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK;
 constexpr std::uint16_t kUnread = DKTL_LABEL | DKTL_SOFT_HYPHEN | DKTL_PARA_END;
 
+// An accent over a blank is there as an opening quotation mark.
+void standAlone(const ParaInfo& para, istr& text) {
+  if (text != u"\u0300" && text != u"\u0301") return;
+  if (para.runs.empty() || para.runs.back().text.ends_with(u' ')) text = text == u"\u0300" ? u"`" : u"\u00B4";
+}
+
 }  // namespace
 
 VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKContent& content)
@@ -56,8 +62,9 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
   for (std::uint32_t at = first; at < end; ++at) {
     const DKTLChar& c = story.chars[at];
     if (!isRead(story, at)) continue;
-    const istr text = textAt(story, at);
+    istr text = textAt(story, at);
     if (text.empty()) continue;
+    standAlone(para, text);
     const int link = linkAt(known, at);
     const bool white = (c.flags & kWhite) != 0;
     const int style =

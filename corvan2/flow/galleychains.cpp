@@ -50,7 +50,7 @@ double roomBelow(const VNKGalley& galley) {
 }
 
 bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
-  if (galley.running || (galley.paras.size() == 1 && beginsWithCaption(page, galley)) ||
+  if (galley.running || galley.cell || (galley.paras.size() == 1 && beginsWithCaption(page, galley)) ||
       page.turns[galley.turn].d < 0.999)
     return false;
   double width = 0, widest = 0;

@@ -279,14 +279,15 @@ class Ranker {
 
   // ---- Which paragraphs are set apart from it
 
-  bool isSetApart(const Para& para) const {
+  // `known`: its look is that of headings, so that a name in lower case may be one, too.
+  bool isSetApart(const Para& para, bool known) const {
     if (para.title.empty() || isInitial(para.title) || para.contents == Para::Entry || para.look == body_) return false;
     // An index looks like a table of contents, but comes last and counts.
     if (para.contents == Para::Title && para.page < pages_ / 2) return false;
     const Look &look = looks_[para.look], &body = looks_[body_];
     const bool larger = look.size > kLarger * size_;
     if (para.fixed && para.number.end == 0) return false;
-    const bool lower = vnkIsLower(char32_t{para.title.front()});
+    const bool lower = !known && vnkIsLower(char32_t{para.title.front()});
     if (larger) return para.number.end > 0 || (!para.cell && (!lower || look.size > kMuchLarger * size_));
     const bool numbered = para.number.end > 0;
     const bool stressed = (look.bold && !body.bold) || (para.number.depth > 1 && look.font != body.font && !para.fixed);
@@ -295,13 +296,23 @@ class Ranker {
   }
 
   void findHeadings() {
+    constexpr int kLeast = 3, kMoreThanLower = 2;
+    std::vector<int> capital(looks_.size()), all(looks_.size());
+    for (const Para& para : paras_) {
+      capital[para.look] += isSetApart(para, false);
+      all[para.look] += isSetApart(para, true);
+    }
+    const auto isHeading = [&](const Para& para) {
+      const int found = capital[para.look];
+      return isSetApart(para, found >= kLeast && found >= kMoreThanLower * (all[para.look] - found));
+    };
     std::vector<std::size_t> own(looks_.size());
-    for (const Para& para : paras_) own[para.look] += isSetApart(para) ? para.letters : 0;
+    for (const Para& para : paras_) own[para.look] += isHeading(para) ? para.letters : 0;
     for (std::size_t i = 0; i < paras_.size(); ++i) {
       const Para& para = paras_[i];
       const auto share = static_cast<double>(own[para.look]) / static_cast<double>(letters_[para.look] + 1);
       const bool numbered = para.number.end > 0 && (looks_[para.look].size > kLarger * size_ || para.number.depth > 1);
-      if (outline_.contains(i) || (isSetApart(para) && (share > kOwnLook || numbered))) found_.push_back({i, i + 1});
+      if (outline_.contains(i) || (isHeading(para) && (share > kOwnLook || numbered))) found_.push_back({i, i + 1});
     }
   }
 

@@ -309,6 +309,24 @@ class BlockFinder {
     }
   }
 
+  // A title may be as short as a column, too. It goes with what stands across below it when all columns have ended
+  // above it, farther away.
+  void joinTitles(const std::vector<std::size_t>& order) {
+    constexpr double kLarger = 1.1;  // times the text below
+    for (std::size_t i = order.size(); i-- > 1;) {
+      const Item& below = items_[order[i]];
+      Item& title = items_[order[i - 1]];
+      if (below.line < 0 || title.line < 0 || below.first == below.last || title.first < title.last ||
+          title.size < kLarger * below.size)
+        continue;
+      double above = 1e9;
+      for (std::size_t j = 0; j + 1 < i; ++j) above = std::min(above, items_[order[j]].box.bottom);
+      if (above - title.box.top <= title.box.bottom - below.box.top) continue;
+      title.first = below.first;
+      title.last = below.last;
+    }
+  }
+
   // All of a table stands in one column, or across some.
   void keepTablesWhole(const std::vector<std::size_t>& order) {
     for (const VNKGrid& grid : page_.grids) {
@@ -454,6 +472,7 @@ class BlockFinder {
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
     keepTablesWhole(order);
     joinLastLines(order);
+    joinTitles(order);
     joinNotes(order);
     takeHeadOut(order);
     cut(std::move(order), 0, ranges_.size() - 1, 0);

@@ -175,18 +175,21 @@ class LineFinder {
     if (fresh) known->second = vnkPageFindObstacles(page_, turn);
     return known->second;
   }
+  template <typename Next>
+  bool areInTwoCells(const VNKLine& line, const Next& next) const {
+    constexpr double kWithinWord = 0.1;  // ems; a long word runs over the edge of its cell
+    if ((page_.grids.empty() && page_.zones.empty()) || next.left - line.right <= kWithinWord * next.size) return false;
+    const double in = next.size / 4, height = next.base + in;
+    return vnkPageFindCell(page_, next.turn, {std::min(next.left + in, next.right), height}) !=
+           vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height});
+  }
   // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
     if (isInMargin(line, next) || isBehindEdge(line, next)) return true;
-    constexpr double kTouches = 0.5;     // points
-    constexpr double kSameWord = 0.01;   // ems between letters that were drawn by themselves
-    constexpr double kWithinWord = 0.1;  // ems; a long word runs over the edge of its cell
-    if (!(page_.grids.empty() && page_.zones.empty()) && next.left - line.right > kWithinWord * next.size) {
-      const double in = next.size / 4, height = next.base + in;
-      const VNKCellPlace cell = vnkPageFindCell(page_, next.turn, {std::min(next.left + in, next.right), height});
-      if (cell != vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height})) return true;
-    }
+    constexpr double kTouches = 0.5;    // points
+    constexpr double kSameWord = 0.01;  // ems between letters that were drawn by themselves
+    if (areInTwoCells(line, next)) return true;
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
     if (next.left < line.right + kTouches)
       return areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
@@ -316,7 +319,8 @@ class LineFinder {
         if (line.words.empty() || line.turn != script.turn || line.stored) return;
         // The number of a formula stands before a line of the next column.
         const bool apart = areColumnsParted(line.turn, line.base, line.size, script.left, line.left);
-        if (label && !apart && isLabelOf(script, line) && !areNumbers(script, line)) best = &line;
+        if (label && !apart && isLabelOf(script, line) && !areNumbers(script, line) && !areInTwoCells(script, line))
+          best = &line;
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
         const double around = std::min(line.size, kLargest * script.size);
@@ -437,14 +441,16 @@ class LineFinder {
   }
 
   // In contents dots lead to most page numbers. Those of chapters have none, but stand near to the others, which the
-  // number at the head of the page doesn't.
-  static constexpr std::size_t kDots = 4;
+  // number at the head of the page doesn't. In narrow columns there is room for few dots; elsewhere three of them are
+  // an ellipsis.
+  static constexpr std::size_t kDots = 4, kFewDots = 3;
   struct PageNumber {
     std::uint16_t turn;
     double right, base;
   };
   void findPageNumbers() {
     std::vector<const VNKWord*> words;
+    std::size_t most = 0;
     for (std::size_t first = 0, end; first < order_.size(); first = end) {
       end = rowEnd(first);
       words.clear();
@@ -455,16 +461,20 @@ class LineFinder {
       std::size_t dots = 0;
       for (const VNKWord* each : words) {
         const istrview text = vnkWordText(page_, *each);
-        if (dots >= kDots && isPageNumber(text)) pageNumbers_.push_back({each->turn, each->right, each->base});
+        if (dots >= kFewDots && isPageNumber(text)) {
+          pageNumbers_.push_back({each->turn, each->right, each->base});
+          most = std::max(most, dots);
+        }
         dots = text.find_first_not_of(u'.') == istrview::npos ? dots + text.size() : 0;
       }
     }
+    if (most < kDots) pageNumbers_.clear();
     if (pageNumbers_.empty()) return;
     constexpr double kNearest = 3;  // ems
     const auto look = [&](std::uint32_t i) {
       const VNKLine& line = page_.lines[i];
-      if (line.words.size() == 1 && isPageNumber(vnkWordText(page_, word(line.words.front()))) &&
-          !isPageOfEntry(line) && hasPageNumberNear(line, kNearest * line.size))
+      if (!line.words.empty() && isPageNumber(vnkWordText(page_, word(line.words.back()))) &&
+          !hasPageNumberNear(line, kSameBase * line.size) && hasPageNumberNear(line, kNearest * line.size))
         pageNumbers_.push_back({line.turn, line.right, line.base});
     };
     std::ranges::for_each(order_, look);

@@ -343,6 +343,28 @@ TEST(Analysis, TextFlowsThroughAllColumnsOfSeveralPages) {
   }
 }
 
+TEST(Analysis, SentencesGoOnBelowTheTableOfTheNextPage) {
+  const std::string line = "(and on it goes and goes and goes and goes and goes and goes and on) Tj ";
+  std::string text = "6 TL 10 90 Td ", table;
+  for (int i = 0; i < 14; ++i) text += line + "T* ";
+  for (const int y : {90, 82, 74})
+    for (const int x : {12, 72})
+      table += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (A cell with many words) Tj ";
+  PdfBuilder pdf = pageWith(text);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("",
+                "10 72 m 190 72 l 10 80 m 190 80 l 10 88 m 190 88 l 10 96 m 190 96 l 10 72 m 10 96 l 70 72 m 70 96 l "
+                "190 72 m 190 96 l S BT /F 5 Tf " +
+                    table + "6 TL 1 0 0 1 10 60 Tm " + line + "T* (until it ends.) Tj ET");
+  const EditedPage edited(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(0), stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  EXPECT_EQ(stories[0]->paras.size(), 1U);
+  EXPECT_EQ(stories[0]->galleys.size(), 2U);
+}
+
 TEST(Analysis, ALineOfTheTextIsNoHeadThoughOtherPagesHaveOneThere) {
   const std::string table = "BT /F 5 Tf 10 76 Td (Name Old New) Tj 6 TL 0 -20 Td (Apples and pears are fruit) Tj ET";
   PdfBuilder pdf = pageWith(
@@ -556,6 +578,24 @@ TEST(Analysis, EntriesOfContentsHaveTheirPageNumbersWithAndWithoutDots) {
   EXPECT_EQ(read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())).page()),
             "1 Chapter\t2|1.1 What it is about\t2|2 Chapter\t6|2.1 What it is about\t6|3 Chapter\t10|"
             "3.1 What it is about\t10#");
+}
+
+// There are more dots beside them.
+TEST(Analysis, EntriesInNarrowColumnsHaveTheirPageNumbersBehindFewDots) {
+  std::string content = "BT /F 5 Tf ";
+  const auto show = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (int i = 0; i < 4; ++i) {
+    const int y = 90 - 12 * i;
+    show(10, y, "Chapter " + std::to_string(i + 1) + (i == 2 ? " of . . ." : ""));
+    show(60, y, std::to_string(i + 2));
+    show(90, y, "Annexe . . . . . . .");
+    show(140, y, std::to_string(i + 7));
+  }
+  EXPECT_TRUE(read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())).page())
+                  .starts_with("Chapter 1\t2|Chapter 2\t3|Chapter 3 of . . .\t4|Chapter 4\t5#"))
+      << read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())).page());
 }
 
 TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {

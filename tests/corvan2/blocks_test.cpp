@@ -66,6 +66,14 @@ TEST(Blocks, StandInColumnsBelowWhatGoesAcross) {
   EXPECT_EQ(blocksOf("110 20 70 20 re f " + left + right), "One-two#Five-six []#");
 }
 
+TEST(Blocks, ATitleBelowTwoColumnsStandsAboveTheTextBelowIt) {
+  const std::string columns = linesAt(10, 92, "One", "two") + linesAt(110, 92, "Five", "six");
+  const std::string across =
+      "BT /F 5 Tf 10 40 Td (This text stands across all of what is above it, and goes on) Tj ET ";
+  EXPECT_EQ(blocksOf(columns + "BT /F 7 Tf 10 50 Td (Title) Tj ET " + across), "One-two#Five-six#Title-Title This-on#");
+  EXPECT_EQ(blocksOf(columns + "BT /F 5 Tf 10 68 Td (last) Tj ET " + across), "One-last#Five-six#This-on#");
+}
+
 TEST(Blocks, TextBesideAPictureIsAColumn) {
   const std::string text = linesAt(10, 80, "One", "two") + linesAt(10, 46, "Three", "four");
   EXPECT_EQ(blocksOf(text + "100 20 60 66 re f"), "One-two Three-four#[]#");

@@ -365,6 +365,18 @@ TEST(ReadContent, TablesHaveTheirTextsInCells) {
   EXPECT_EQ(std::get<ParaInfo>(table.rows[1][1].items[0].what).props.start, 0) << "it counts from its cell";
 }
 
+TEST(ReadContent, BulletsStayInTheirCells) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "BT /F 6 Tf 14 82 Td (\\267) Tj 20 0 Td (a) Tj 20 0 Td (b) Tj -40 -10 Td (c) Tj 20 0 Td (d) Tj 20 0 Td (e) Tj ET "
+      "10 70 60 20 re 10 80 m 70 80 l 30 70 m 30 90 l 50 70 m 50 90 l S",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[183/bullet]>>>>>>"));
+  ASSERT_EQ(content.items.size(), 1U);
+  std::string all;
+  for (const auto& row : std::get<VNKTable>(content.items[0].what).rows)
+    for (const VNKTableCell& cell : row) all += istrtoUTF8(textOf(cell.items.at(0))) + "|";
+  EXPECT_EQ(all, "\u2022|a|b|c|d|e|");
+}
+
 TEST(ReadContent, PicturesStayInTheirCells) {
   const VNKContent content = read(PdfBuilder::Page(
       "10 10 180 80 re 10 50 m 190 50 l 100 10 m 100 90 l S q 60 0 0 25 20 60 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q "
