@@ -80,6 +80,20 @@ TEST(Headings, AreRankedByLooksNumbersAndBookmarks) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 1.1 Less|2 1.1.1 Least|");
 }
 
+TEST(Headings, NamesInLowerCaseAreSomeWhereTheirLookIsKnown) {
+  const auto headingsWith = [](const char* second, const char* third) {
+    std::string titles = "/B 9 Tf 1 0 0 1 10 97 Tm (Fruit) Tj /B 5 Tf ";
+    int y = 88;
+    for (const char* title : {"Apples", second, third, "figs"}) {
+      titles += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + title + ") Tj ";
+      y -= 8;
+    }
+    return headingsOf(EditedPage(PdfBuilder::Page(withText(titles + "1 0 0 1 0 -6 Tm"), kFonts)).doc());
+  };
+  EXPECT_EQ(headingsWith("Pears", "Plums"), "1 Apples|1 Pears|1 Plums|1 figs|");
+  EXPECT_EQ(headingsWith("pears", "plums"), "1 Fruit|") << "terms";
+}
+
 TEST(Headings, ATableOfContentsHasNone) {
   const EditedPage edited(PdfBuilder::Page(
       withText("/B 9 Tf 1 0 0 1 10 88 Tm (1 Large) Tj 1 0 0 1 150 88 Tm (1) Tj 1 0 0 1 10 76 Tm (2 Wide) "
