@@ -13,8 +13,7 @@
 
 namespace {
 
-constexpr std::size_t kLongest = 79;  // letters of a title
-constexpr double kWhite = 4;          // points above a heading that a click shows
+constexpr double kWhite = 4;  // points above a heading that a click shows
 
 // Two boxes at the same place of two pages.
 bool areSimilar(const Rect& a, const Rect& b) {
@@ -22,13 +21,12 @@ bool areSimilar(const Rect& a, const Rect& b) {
          std::abs(a.left - b.left) <= 2 && std::abs(a.bottom - b.bottom) <= 2;
 }
 
-istr shorten(istrview text) {
+istr withSingleBlanks(istrview text) {
   istr title;
   for (const ichar c : text) {
     const bool blank = vnkIsSpace(char32_t{c});
     if (!blank || (!title.empty() && title.back() != u' ')) title += blank ? u' ' : c;
   }
-  if (title.size() > kLongest) title.resize((title[kLongest - 1] & 0xFC00) == 0xD800 ? kLongest - 1 : kLongest);
   while (!title.empty() && title.back() == u' ') title.pop_back();
   return title;
 }
@@ -97,7 +95,7 @@ int vnkDocCreateBookmarks(DKDoc* doc, int first, const std::vector<std::string>&
     dest.fit = DKDest::Position;
     dest.hasTop = true;
     dest.top = heading.box.top + kWhite;
-    bookmarks.push_back({static_cast<int>(above.size()), shorten(heading.title), dest});
+    bookmarks.push_back({static_cast<int>(above.size()), withSingleBlanks(heading.title), dest});
     above.push_back(heading.rank);
   }
   removeBookmarks(doc, first);

@@ -22,7 +22,6 @@ namespace {
 constexpr std::size_t kMostWords = 50;     // of a caption that has no label
 constexpr double kOfTable = 4;             // the most that one of a table weighs: few have one without a label
 constexpr double kLeast = 0.75;            // of such a caption's weight
-constexpr std::size_t kExhaustive = 14;    // pictures; with more each caption goes to the one that it suits best
 constexpr double kSmall = 0.95;            // times the size of the text
 constexpr double kFar = 8;                 // ems between a picture and what has its label
 constexpr double kNear = 3;                // ems below a low picture
@@ -315,16 +314,9 @@ class CaptionFinder {
   // ---- Which caption goes where
 
   void assign() {
-    owner_.assign(candidates_.size(), false);
+    owner_.assign(candidates_.size(), -1);
     best_.assign(pictures_.size(), -1);
-    if (pictures_.size() <= kExhaustive) {
-      std::vector<int> chosen(pictures_.size(), -1);
-      highest_ = -1;
-      tries_ = 0;
-      choose(0, 0, chosen);
-    } else {
-      chooseGreedily();
-    }
+    for (std::size_t p = 0; p < pictures_.size(); ++p) serve(p);
     for (std::size_t p = 0; p < pictures_.size(); ++p) {
       if (best_[p] < 0) continue;
       const std::uint32_t text = candidates_[static_cast<std::size_t>(best_[p])].block;
@@ -337,33 +329,49 @@ class CaptionFinder {
     }
   }
 
-  void choose(std::size_t p, double weight, std::vector<int>& chosen) {
-    constexpr int kMostTries = 100'000;
-    if (++tries_ > kMostTries) return;
-    if (p == pictures_.size()) {
-      if (weight > highest_) highest_ = weight, best_ = chosen;
-      return;
-    }
-    for (const Match& match : matches_[p]) {
-      if (owner_[match.caption]) continue;
-      owner_[match.caption] = true;
-      chosen[p] = static_cast<int>(match.caption);
-      choose(p + 1, weight + match.weight, chosen);
-      owner_[match.caption] = false;
-    }
-    chosen[p] = -1;
-    choose(p + 1, weight, chosen);
+  // What its caption weighs for a picture; 0 without one.
+  double heldWeight(std::size_t picture) const {
+    const auto held = std::ranges::find(matches_[picture], best_[picture],
+                                        [](const Match& match) { return static_cast<int>(match.caption); });
+    return held == matches_[picture].end() ? 0 : held->weight;
   }
 
-  void chooseGreedily() {
-    std::vector<std::pair<double, std::pair<std::size_t, std::size_t>>> all;
-    for (std::size_t p = 0; p < matches_.size(); ++p)
-      for (const Match& match : matches_[p]) all.push_back({match.weight, {p, match.caption}});
-    std::stable_sort(all.begin(), all.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
-    for (const auto& [weight, pair] : all) {
-      if (best_[pair.first] >= 0 || owner_[pair.second]) continue;
-      best_[pair.first] = static_cast<int>(pair.second);
-      owner_[pair.second] = true;
+  // Finds a caption for one more picture. It may take that of another one, which then looks for the next best or goes
+  // without: whatever makes the weights together highest. So they are as high as can be when all pictures had their
+  // turn.
+  void serve(std::size_t added) {
+    constexpr double kMore = 1e-9;
+    struct Step {
+      double gain = -std::numeric_limits<double>::infinity();  ///< of all until this picture has lost its caption
+      std::size_t taker = 0;                                   ///< the picture that took it
+    };
+    std::vector<Step> steps(pictures_.size());
+    steps[added].gain = 0;
+    double most = 0;
+    std::size_t last = added;
+    int caption = -1;  // that the last one takes
+    std::vector<std::size_t> waiting{added};
+    for (std::size_t i = 0; i < waiting.size(); ++i) {
+      const std::size_t picture = waiting[i];
+      if (steps[picture].gain > most + kMore) most = steps[picture].gain, last = picture, caption = -1;
+      for (const Match& match : matches_[picture]) {
+        const double gain = steps[picture].gain + match.weight;
+        const int owner = owner_[match.caption];
+        if (owner < 0) {
+          if (gain > most + kMore) most = gain, last = picture, caption = static_cast<int>(match.caption);
+          continue;
+        }
+        const auto other = static_cast<std::size_t>(owner);
+        const double left = gain - heldWeight(other);
+        if (other == picture || left <= steps[other].gain + kMore) continue;
+        steps[other] = {left, picture};
+        waiting.push_back(other);
+      }
+    }
+    for (std::size_t picture = last;; picture = steps[picture].taker) {
+      std::swap(best_[picture], caption);
+      if (best_[picture] >= 0) owner_[static_cast<std::size_t>(best_[picture])] = static_cast<int>(picture);
+      if (picture == added) return;
     }
   }
 
@@ -429,11 +437,9 @@ class CaptionFinder {
   std::vector<Candidate> candidates_;
   std::vector<std::uint32_t> pictures_;
   std::vector<std::vector<Match>> matches_;   ///< for each picture, the best first
-  std::vector<char> owner_;                   ///< candidates that a picture has
-  std::vector<int> best_;                     ///< for each picture, -1: none
+  std::vector<int> owner_;                    ///< for each candidate the picture that has it, -1: none
+  std::vector<int> best_;                     ///< for each picture its caption, -1: none
   std::unordered_set<std::uint32_t> unsure_;  ///< blocks: captions by their looks alone, and tables without lines
-  double highest_ = -1;
-  int tries_ = 0;
 };
 
 }  // namespace

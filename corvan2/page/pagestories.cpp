@@ -18,7 +18,6 @@ constexpr double kBetween = 1.5;               // ems between headlines side by 
 constexpr double kGap = 2.5, kSameHeight = 3;  // ems
 constexpr double kNearHeadline = 6;            // ems between it and its text
 constexpr double kNearPicture = 108;           // points from an article to a picture of it
-constexpr std::size_t kMostStories = 79, kMostPictures = 20;
 
 class StoryFinder {
  public:
@@ -191,7 +190,6 @@ class StoryFinder {
     }
     if (!found) return std::nullopt;
     if (owner_[nearest]) return owner_[nearest];
-    if (page_.stories.size() == kMostStories) return std::nullopt;
     page_.stories.emplace_back();
     owner_[nearest] = page_.stories.size() - 1;
     VNKStory& story = page_.stories.back();
@@ -278,7 +276,7 @@ class StoryFinder {
           if (off < nearest) nearest = off, best = each;
         }
     }
-    if (!best || page_.stories[*best].pictures.size() == kMostPictures) return;
+    if (!best) return;
     page_.stories[*best].pictures.push_back(i);
     owner_[i] = best;
   }

@@ -71,6 +71,15 @@ TEST(AutoBookmarks, NestByRankAndReplaceThoseOfTheirPages) {
   EXPECT_EQ(count, 0);
 }
 
+TEST(AutoBookmarks, KeepLongTitlesWhole) {
+  const std::string title =
+      "What members have to know about the meeting in spring and the one in autumn, and about the tea";
+  const EditedPage edited(pagesWith({{"6 86 " + title}}));
+  int count = 0;
+  ASSERT_EQ(vnkDocCreateBookmarks(edited.doc(), 0, {}, nullptr, count), 0);
+  EXPECT_EQ(bookmarksOf(edited.doc()), title + "@0|");
+}
+
 TEST(AutoBookmarks, LeaveOutRunningHeads) {
   const EditedPage edited(pagesWith(
       {{"12 86 Report 1", "8 70 One"}, {"12 86 Report 2", "8 70 Two is more"}, {"12 80 Another", "8 70 Three, then"}}));

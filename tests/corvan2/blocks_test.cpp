@@ -32,8 +32,10 @@ std::string blocksOf(std::string_view content) {
 }
 
 // Each block by the first letter of its kind, its first word, and the captions that it names.
-std::string kindsOf(std::string_view content) {
-  const EditedPage edited(PdfBuilder::Page(std::string(content), kFonts));
+std::string kindsOf(std::string_view content, int height = 100) {
+  PdfBuilder pdf = PdfBuilder::Page(std::string(content), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 " + std::to_string(height) + "]>>");
+  const EditedPage edited(pdf);
   VNKPage page = vnkPageAnalyse(edited.page());
   vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
   const auto firstWord = [&](const VNKBlock& block) {
@@ -120,6 +122,19 @@ TEST(Blocks, PicturesNameTheirCaptions) {
   EXPECT_EQ(kindsOf("10 65 60 30 re f 90 65 60 30 re f " + longer(10, "Left") + longer(90, "Other") + text),
             "P[]!>Left TLeft! TOne TLeft P[]>Left TOther P[]>Other ")
       << "what is side by side moves as one, and is two";
+}
+
+// Each caption stands nearer to the next picture than to its own, but the last one has only its own.
+TEST(Blocks, CaptionsGoRoundHoweverManyPicturesThereAre) {
+  constexpr int kPictures = 16, kStep = 40;
+  std::string content, expected;
+  for (int i = 0; i < kPictures; ++i) {
+    const int top = kStep * (kPictures - i) + 20;
+    content += "10 " + std::to_string(top - 20) + " 60 20 re f BT /F 4 Tf 10 " + std::to_string(top - 32) +
+               " Td (Figure " + std::to_string(i + 1) + ") Tj ET ";
+    expected += "P[]!>Figure TFigure! ";
+  }
+  EXPECT_EQ(kindsOf(content, kStep * (kPictures + 1)), expected);
 }
 
 }  // namespace

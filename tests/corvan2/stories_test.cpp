@@ -20,8 +20,14 @@ std::string textAt(int size, int x, int y, std::string_view text, int lines = 1)
   return content + "ET ";
 }
 
+PdfBuilder pageOf(const std::string& content, int height) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 " + std::to_string(height) + "]>>");
+  return pdf;
+}
+
 struct Page {
-  explicit Page(const std::string& content) : edited(PdfBuilder::Page(content, kFonts)) {
+  explicit Page(const std::string& content, int height = 100) : edited(pageOf(content, height)) {
     page = vnkPageAnalyse(edited.page());
     vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
   }
@@ -58,6 +64,19 @@ TEST(Stories, BeginSideBySide) {
             textAt(3, 105, 74, "Three goes on and on and", 15) + textAt(3, 150, 74, "Four goes on and on and", 11));
   ASSERT_EQ(vnkPageFindStories(page.page, 4), 0);
   EXPECT_EQ(page.Stories(), "He:First Te:One Te:Two # He:Second Te:Three Te:Four # ");
+}
+
+// As small advertisements do.
+TEST(Stories, AreAsManyAsThereAreHeadlines) {
+  constexpr int kRows = 30, kColumns = 3, kStep = 30;
+  std::string content;
+  for (int i = 0; i < kRows * kColumns; ++i) {
+    const int x = 10 + i % kColumns * 65, y = 10 + i / kColumns * kStep;
+    content += textAt(8, x, y + 14, "For sale") + textAt(3, x, y + 6, "One goes on and on and on", 3);
+  }
+  Page page(content, kRows * kStep + 20);
+  ASSERT_EQ(vnkPageFindStories(page.page, 3), 0);
+  EXPECT_EQ(page.page.stories.size(), std::size_t{kRows * kColumns});
 }
 
 // The same letter to three people: what comes again there is no head of the page, and belongs to its paragraph.
