@@ -14,6 +14,7 @@
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dkstream.h"
+#include "editor/export/exportformatdlg.h"
 #include "editor/export/pageexport.h"
 #include "editor/pages/joinfilesdlg.h"
 #include "global/vnkfile.h"
@@ -160,6 +161,34 @@ TEST_F(Images, ADocumentBecomesAWordFileByTwoKeys) {
   const auto pressReturn = [](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Return); };
   answering({pressReturn, pressReturn}, [&] { EXPECT_TRUE(run(4469)); });
   EXPECT_TRUE(vnkFileExists(folder().file("report.docx")));
+}
+
+TEST_F(Images, FilesOfSomePagesSayWhich) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (Words) Tj ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 6 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  for (int i = 0; i < 2; ++i) pdf.Add("<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 3 0 R>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("report.pdf", pdf.File()))));
+  profile().remove("Export/Format");
+  const auto pressReturn = [](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Return); };
+  answering({fill({{"from", 2}, {"to", 3}}), pressReturn}, [&] { EXPECT_TRUE(run(4469)); });
+  EXPECT_TRUE(vnkFileExists(folder().file("report-002-003.docx")));
+}
+
+TEST(ExportSummary, SaysAllThatIsSet) {
+  const auto summaryOf = [](const char* kind, const std::vector<std::pair<const char*, const char*>>& changes) {
+    ExportSettings settings;
+    for (const auto& [key, value] : changes) EXPECT_TRUE(exportSetSetting(settings, key, value)) << key;
+    return GetExportSummary(*exportFindKind(kind), settings).toStdString();
+  };
+  EXPECT_EQ(summaryOf("docx", {}), "Microsoft Word, hyperlinks.");
+  EXPECT_EQ(summaryOf("HTML 4", {{"File Per Page", "1"}, {"Image Format", "5"}, {"Scale Mode", "4"}}),
+            "HTML 4, create file for every page/article, hyperlinks, bookmarks, page to page links + PNG, artwork "
+            "included, resampled to 100 dpi.");
+  EXPECT_EQ(summaryOf("HTML 4", {{"Output Text", "0"}, {"Scale Mode", "2"}, {"XScale", "200"}, {"Render Depth", "3"}}),
+            "JPEG, artwork included, max size 200,* pixels, greyscale rendering.");
+  EXPECT_EQ(summaryOf("rtf", {{"Scale Mode", "3"}, {"XScale", "50"}, {"YScale", "40"}, {"Illustrations", "0"}}),
+            "Rich Text, hyperlinks + images, scaled by 50%,40%.");
 }
 
 TEST_F(Images, SelectedImagesAreExtractedAndNamed) {

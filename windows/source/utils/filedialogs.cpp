@@ -116,3 +116,7 @@ std::string GetPageNumberSuffix(int page) {
   const std::string number = std::to_string(page + 1);
   return '-' + std::string(number.size() < 3 ? 3 - number.size() : 0, '0') + number;
 }
+
+std::string GetPageNumberSuffix(const std::vector<int>& pages) {
+  return GetPageNumberSuffix(pages.front()) + (pages.size() > 1 ? GetPageNumberSuffix(pages.back()) : "");
+}

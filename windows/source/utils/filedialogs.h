@@ -25,6 +25,8 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
 
 /// What the names of files carry for a page: "-007".
 std::string GetPageNumberSuffix(int page);
+/// And for several, the first and the last: "-002-005".
+std::string GetPageNumberSuffix(const std::vector<int>& pages);
 
 /// A folder to write files of these names to. When some of them are there already, the user is asked once whether to
 /// replace them, and may choose another folder.

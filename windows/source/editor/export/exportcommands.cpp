@@ -23,6 +23,12 @@
 #include "utils/prefs.h"
 #include "utils/progress.h"
 
+// "report-002-005" for some pages of it.
+static QString nameFor(const QString& stem, const std::vector<int>& pages) {
+  const bool all = pages.empty() || pages.size() == static_cast<std::size_t>(dkDocGetPageCount(GetActiveDKDoc()));
+  return all ? stem : stem + QString::fromStdString(GetPageNumberSuffix(pages));
+}
+
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
   Command(4469, &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
   Command(4470, &ExportCommands::OnExportArticles, &ExportCommands::OnUpdateExtract);
@@ -53,7 +59,8 @@ void ExportCommands::OnExportAs() {
   const QString target =
       several ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
               : askSaveFile(&frame_, translated("Choose a filename for the output"),
-                            GetDialogStartFolder() + u'/' + stem, settings.GetFilter(), settings.GetSuffix());
+                            GetDialogStartFolder() + u'/' + nameFor(stem, dialog.pages), settings.GetFilter(),
+                            settings.GetSuffix());
   if (target.isEmpty()) return;
   const auto pathOf = [&](int page) { return (several ? target + u'/' + nameOf(page) : target).toStdString(); };
   int error = 0;
@@ -69,14 +76,14 @@ void ExportCommands::OnExportAs() {
                       .arg(QFileInfo(target).fileName()));
 }
 
-QString ExportCommands::askTarget(const QString& title, const ExportKind& kind) {
+QString ExportCommands::askTarget(const QString& title, const ExportKind& kind, const std::vector<int>& pages) {
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const QString& own = document.GetPathName();
   const QString folder = own.isEmpty() ? GetDialogStartFolder() : QFileInfo(own).absolutePath();
   QString filter = translated(kind.name).replace("(.", "(*.");
   if (!filter.contains(u'(')) filter += QString(" (*.%1)").arg(kind.suffix);
-  return askSaveFile(&frame_, title, folder + u'/' + QFileInfo(document.GetTitle()).completeBaseName(), filter,
-                     kind.suffix);
+  return askSaveFile(&frame_, title, folder + u'/' + nameFor(QFileInfo(document.GetTitle()).completeBaseName(), pages),
+                     filter, kind.suffix);
 }
 
 bool ExportCommands::tell(int error, const char* text) {
@@ -97,7 +104,7 @@ void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportK
   const QString target =
       eachPage || kind.IsFolder()
           ? askFolder(&frame_, translated("Select folder into which content will be extracted."), names)
-          : askTarget(translated("Choose a filename for the output"), kind);
+          : askTarget(translated("Choose a filename for the output"), kind, pages);
   if (target.isEmpty()) return;
   ExportCount count;
   int error = 0;

@@ -19,8 +19,9 @@ class ExportCommands : public CCmdTarget {
   void OnExportAs();
   void OnExportArticles();
   void exportDocument(const std::vector<int>& pages, const ExportKind& kind, bool eachPage);
-  /// Proposes a file beside the document, under its name. Empty when the user gave up.
-  QString askTarget(const QString& title, const ExportKind& kind);
+  /// Proposes a file beside the document, under its name, with the numbers of these pages when they are not all of it.
+  /// Empty when the user gave up.
+  QString askTarget(const QString& title, const ExportKind& kind, const std::vector<int>& pages = {});
   /// Says what went wrong, and whether something did.
   bool tell(int error, const char* text);
   bool mayExport();

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int kImageFormats[] = {0, 1, 2, 3, 5};  // values of the preference, in the order of the list
-constexpr const char* kPageFormats[] = {"JPEG", "JPEG (progressive)", "TIFF", "TIFF (multipage)", "PNG"};
 constexpr char kLastFormat[] = "Export/Format";  // by its name, for lists grow
 constexpr int kFirstDepth = 1;                   // what the preference calls the first entry of the list
 
@@ -48,8 +46,9 @@ int lastFormat(const std::vector<const ExportKind*>& kinds) {
   const std::string last = profile().value(kLastFormat).toString().toStdString();
   for (std::size_t i = 0; i < kinds.size(); ++i)
     if (last == kinds[i]->name) return static_cast<int>(i);
-  const auto page = std::ranges::find(kPageFormats, std::string_view(last));
-  return page == std::end(kPageFormats) ? 0 : static_cast<int>(kinds.size() + (page - std::begin(kPageFormats)));
+  const auto* page = std::ranges::find(kExportImageFormats, std::string_view(last), &ExportImageFormat::name);
+  const auto place = static_cast<std::size_t>(page - std::begin(kExportImageFormats));
+  return page == std::end(kExportImageFormats) ? 0 : static_cast<int>(kinds.size() + place);
 }
 
 }  // namespace
@@ -80,7 +79,7 @@ ExportDialog::ExportDialog(int pageCount, const PageSelection& selection, QWidge
   Bind("filePerPage", filePerPage_);
   Bind("resolution", resolution_);
   Bind("depth", depth_);
-  for (const char* choice : {"format", "depth"}) OnUser(choice, [this] { allowWhatFits(); });
+  for (const char* choice : {"format", "depth", "filePerPage"}) OnUser(choice, [this] { allowWhatFits(); });
   OnUser("settings", [this] {
     Read();
     if (const ExportKind* kind = GetKind()) ExportFormatDialog(*kind, false, this).DoModal();
@@ -100,10 +99,11 @@ void ExportDialog::allowWhatFits() {
   if (format == ExportFormat::PNG) depth_ = std::min<int>(depth_, RGB);
   Enable({"resolution", "resolutionLabel", "depth", "depthLabel", "dpi"}, !GetKind());
   const ExportKind* kind = GetKind();
-  const ExportSettings& settings = GetTalvekPreferences();
+  ExportSettings settings = GetTalvekPreferences();
   // Web pages that look as in the document are always by themselves.
   Enable({"filePerPage"}, kind && kind->inPieces && !exportGetEffective(*kind, withoutPieces(settings)).filePerPage);
   Enable({"settings"}, kind && hasSettings(*kind));
+  settings.filePerPage = filePerPage_;
   Item<QLabel>("summary")->setText(kind ? GetExportSummary(*kind, settings) : QString());
   Show();
 }
@@ -132,13 +132,13 @@ PageFileSettings ExportDialog::GetSettings() const {
 void ExportDialog::OnOK() {
   allowWhatFits();
   TalvekPreferences& preferences = GetTalvekPreferences();
-  const auto page = static_cast<std::size_t>(pageFormat());
-  if (!GetKind()) preferences.imageFormat = kImageFormats[page];
+  const ExportImageFormat& page = kExportImageFormats[static_cast<std::size_t>(pageFormat())];
+  if (!GetKind()) preferences.imageFormat = page.number;
   if (GetKind() && GetKind()->inPieces) preferences.filePerPage = filePerPage_;
   if (GetKind())
     keepFormat(*GetKind());
   else
-    profile().setValue(kLastFormat, kPageFormats[page]);
+    profile().setValue(kLastFormat, page.name);
   preferences.renderResolution = resolution_;
   preferences.renderDepth = depth_ + kFirstDepth;
   PageRangeDialog::OnOK();
@@ -156,7 +156,7 @@ CExportArticlesDialog::CExportArticlesDialog(bool onPage, QWidget* parent)
   Bind("format", format_);
   Bind("filePerPage", filePerArticle_);
   Enable({"range.page"}, onPage);
-  OnUser("format", [this] { allowWhatFits(); });
+  for (const char* choice : {"format", "filePerPage"}) OnUser(choice, [this] { allowWhatFits(); });
   OnUser("settings", [this] {
     Read();
     ExportFormatDialog(GetKind(), true, this).DoModal();
@@ -169,9 +169,10 @@ CExportArticlesDialog::CExportArticlesDialog(bool onPage, QWidget* parent)
 void CExportArticlesDialog::allowWhatFits() {
   Enable({"filePerPage"}, GetKind().inPieces);
   Enable({"settings"}, hasSettings(GetKind()));
+  Read();
   ExportSettings settings = GetTalvekPreferences();
-  settings.retainLayout = 0;
-  Item<QLabel>("summary")->setText(GetExportSummary(GetKind(), settings));
+  settings.filePerPage = filePerArticle_;
+  Item<QLabel>("summary")->setText(GetExportSummary(GetKind(), settings, true));
 }
 
 const ExportKind& CExportArticlesDialog::GetKind() const {

@@ -44,8 +44,9 @@ constexpr Check kChecks[] = {{"text", &E::outputText},
                              {"pageLinks", &E::pageLinks},
                              {"borders", &E::imageBorders},
                              {"frames", &E::useFrames}};
-constexpr int kImageFormats[] = {0, 1, 2, 3, 5};  // values of the preference, in the order of the list
-constexpr int kResolutionMode = 4, kFirstDepth = 1;
+// Values of preferences.
+constexpr int kMostSizeMode = 2, kPercentMode = 3, kResolutionMode = 4;
+constexpr int kFirstDepth = 1;
 enum { General, Text, Image, Web };  // the pages
 
 QString fromText(const std::string& text) {
@@ -55,25 +56,66 @@ QString fromText(const istr& text) {
   return QString::fromStdU16String(text);
 }
 
-}  // namespace
+// "150,*" where the height follows from the width.
+QString sizeOf(const ExportSettings& s, const char* unit) {
+  const auto side = [unit](int value) { return value ? QString::number(value) + unit : QString("*"); };
+  return side(s.scaleX) + ',' + side(s.scaleY);
+}
 
-QString GetExportSummary(const ExportKind& kind, const ExportSettings& chosen) {
-  const ExportSettings s = exportGetEffective(kind, chosen);
+QString describeScale(const ExportSettings& s) {
+  const auto last = static_cast<int>(std::size(kExportResolutions)) - 1;
+  if (s.scaleMode == kResolutionMode)
+    return translated("resampled to %1 dpi").arg(kExportResolutions[std::clamp(s.renderResolution, 0, last)]);
+  if (s.scaleMode <= 0 || s.scaleMode > kResolutionMode || (!s.scaleX && !s.scaleY)) return {};
+  if (s.scaleMode == kPercentMode) return translated("scaled by %1").arg(sizeOf(s, "%"));
+  return (s.scaleMode == kMostSizeMode ? translated("max size %1 pixels") : translated("size %1 pixels"))
+      .arg(sizeOf(s, ""));
+}
+
+QString describeText(const ExportKind& kind, const ExportSettings& s) {
   const ExportAbilities can = exportGetAbilities(kind);
-  QString text = translated(kind.name);
-  text = text.left(text.indexOf(" (."));
-  if (s.retainLayout) text += translated(" with layout");
-  const auto add = [&text](bool on, const char* what) {
-    if (on) text += ", " + translated(what);
+  QStringList parts{translated(kind.name).section(" (.", 0, 0) + (s.retainLayout ? translated(" with layout") : "")};
+  const auto add = [&parts](bool on, const char* what) {
+    if (on) parts << translated(what);
   };
   add(can.text && s.preserveLineBreaks, "line-breaks");
   add(can.text && s.interpretAsBook, "speech marks");
   add(s.rightToLeft, "right-to-left");
+  add(s.filePerPage, "create file for every page/article");
   add(can.links && s.hyperlinks, "hyperlinks");
   add(can.web && s.bookmarks, "bookmarks");
   add(can.web && s.useFrames, "use frames");
-  add(can.pictures && s.outputImages, "images");
-  return text + '.';
+  add(can.web && s.pageLinks && s.filePerPage, "page to page links");
+  return parts.join(", ");
+}
+
+QString describePictures(const ExportKind& kind, const ExportSettings& s) {
+  constexpr const char* kDepths[] = {"bitmap rendering", "dithered rendering", "greyscale rendering", "",
+                                     "cmyk rendering"};
+  const bool files = exportGetAbilities(kind).web || kind.IsFolder();
+  const auto* format = std::ranges::find(kExportImageFormats, s.imageFormat, &ExportImageFormat::number);
+  QStringList parts{translated(files && format != std::end(kExportImageFormats) ? format->name : "images")};
+  const auto add = [&parts](bool on, const char* what) {
+    if (on) parts << translated(what);
+  };
+  add(s.illustrations, "artwork included");
+  add(s.renderPage, "render pages");
+  if (const QString scale = describeScale(s); !scale.isEmpty()) parts << scale;
+  const char* depth = kDepths[std::clamp(s.renderDepth - kFirstDepth, 0, 4)];
+  add(*depth, depth);
+  add(s.imageSubfolder, "in subfolder");
+  add(s.opiNames, "using opi name");
+  return parts.join(", ");
+}
+
+}  // namespace
+
+QString GetExportSummary(const ExportKind& kind, const ExportSettings& chosen, bool articles) {
+  const ExportSettings s = exportGetEffective(kind, chosen, articles);
+  QStringList parts;
+  if (s.outputText && !kind.IsFolder()) parts << describeText(kind, s);
+  if (s.outputImages && exportGetAbilities(kind).pictures) parts << describePictures(kind, s);
+  return parts.join(" + ") + '.';
 }
 
 ExportFormatDialog::ExportFormatDialog(const ExportKind& kind, bool articles, QWidget* parent)
@@ -96,8 +138,8 @@ ExportFormatDialog::ExportFormatDialog(const ExportKind& kind, bool articles, QW
       allowWhatFits();
     });
   }
-  const auto* format = std::ranges::find(kImageFormats, stored_.imageFormat);
-  imageFormat_ = format == std::end(kImageFormats) ? 0 : static_cast<int>(format - kImageFormats);
+  const auto* format = std::ranges::find(kExportImageFormats, stored_.imageFormat, &ExportImageFormat::number);
+  imageFormat_ = format == std::end(kExportImageFormats) ? 0 : static_cast<int>(format - kExportImageFormats);
   resolution_ = std::clamp(stored_.renderResolution, 0, static_cast<int>(std::size(kExportResolutions)) - 1);
   depth_ = std::clamp(stored_.renderDepth - kFirstDepth, 0, 4);
   scaling_ = stored_.scaleMode > 0 && stored_.scaleMode <= kResolutionMode;
@@ -233,7 +275,7 @@ ExportSettings ExportFormatDialog::settings() const {
   ExportSettings s = stored_;
   for (std::size_t i = 0; i < flags_.size(); ++i)
     std::visit([&](auto field) { s.*field = flags_[i]; }, kChecks[i].field);
-  s.imageFormat = kImageFormats[imageFormat_];
+  s.imageFormat = kExportImageFormats[imageFormat_].number;
   s.renderResolution = resolution_;
   s.renderDepth = depth_ + kFirstDepth;
   s.scaleMode = !scaling_ ? 0 : scale_ == 0 ? kResolutionMode : mode_ + 1;

@@ -8,8 +8,16 @@
 #include "platform/dialog.h"
 #include "talvek3/writers/exportrules.h"
 
-/// What is set for a format, in a line: "Rich Text, hyperlinks, bookmarks."
-QString GetExportSummary(const ExportKind& kind, const ExportSettings& settings);
+/// Formats of pictures, in the order of lists, with the numbers that preferences have for them.
+struct ExportImageFormat {
+  int number;
+  const char* name;
+};
+constexpr ExportImageFormat kExportImageFormats[] = {
+    {0, "JPEG"}, {1, "JPEG (progressive)"}, {2, "TIFF"}, {3, "TIFF (multipage)"}, {5, "PNG"}};
+
+/// What is set for a format, in a line: "HTML 4, hyperlinks, bookmarks + PNG, resampled to 150 dpi."
+QString GetExportSummary(const ExportKind& kind, const ExportSettings& settings, bool articles = false);
 
 class ExportFormatDialog : public CDialog {
  public:

@@ -293,8 +293,7 @@ void PageCommands::OnExtractPages() {
   const std::vector<int>& pages = dialog.pages;
   if (dialog.separate && pages.size() > 1)
     return writeIntoFolder(GetSinglePages(pages, stem()), "Extract Pages", "Extracted %1 pages");
-  std::string proposed = stem() + GetPageNumberSuffix(pages.front());
-  if (pages.size() > 1) proposed += GetPageNumberSuffix(pages.back());
+  const std::string proposed = stem() + GetPageNumberSuffix(pages);
   const QString target = askSaveFile(&frame(), translated("Choose a filename for the extracted page(s)"),
                                      GetDialogStartFolder() + u'/' + QString::fromStdString(proposed), kPdfFilter);
   if (target.isEmpty()) return;
