@@ -50,7 +50,7 @@ double roomBelow(const VNKGalley& galley) {
 }
 
 bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
-  if (galley.running || galley.cell || (galley.paras.size() == 1 && beginsWithCaption(page, galley)) ||
+  if (galley.running || galley.place.grid >= 0 || (galley.paras.size() == 1 && beginsWithCaption(page, galley)) ||
       page.turns[galley.turn].d < 0.999)
     return false;
   double width = 0, widest = 0;
@@ -113,9 +113,11 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   // A first line doesn't tell where the others begin.
   const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
                        std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
-  // A sentence can end with a full line; then the next paragraph shows only by its indent.
-  const bool para = full && aligned && !below.label && !above.leader && !above.endsAtEdge && above.bold == below.bold &&
-                    !last.props.keepLines && (below.lower || !above.sentenceEnd || last.end - last.first > 1);
+  // A sentence can end with a full line; then the next paragraph shows only by its indent. What is narrower on the next
+  // page is some example, unless it begins within a sentence.
+  const bool para = full && aligned && (alike || below.lower || &page == &next) && !below.label && !above.leader &&
+                    !above.endsAtEdge && above.bold == below.bold && !last.props.keepLines &&
+                    (below.lower || !above.sentenceEnd || last.end - last.first > 1);
   return {para || alike, para};
 }
 

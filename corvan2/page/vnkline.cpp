@@ -473,8 +473,8 @@ class LineFinder {
     constexpr double kNearest = 3;  // ems
     const auto look = [&](std::uint32_t i) {
       const VNKLine& line = page_.lines[i];
-      if (!line.words.empty() && isPageNumber(vnkWordText(page_, word(line.words.back()))) &&
-          !hasPageNumberNear(line, kSameBase * line.size) && hasPageNumberNear(line, kNearest * line.size))
+      if (line.words.size() == 1 && isPageNumber(vnkWordText(page_, word(line.words.front()))) &&
+          !isPageOfEntry(line) && hasPageNumberNear(line, kNearest * line.size))
         pageNumbers_.push_back({line.turn, line.right, line.base});
     };
     std::ranges::for_each(order_, look);
