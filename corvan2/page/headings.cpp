@@ -287,32 +287,29 @@ class Ranker {
     const Look &look = looks_[para.look], &body = looks_[body_];
     const bool larger = look.size > kLarger * size_;
     if (para.fixed && para.number.end == 0) return false;
-    const bool lower = !known && vnkIsLower(char32_t{para.title.front()});
+    const bool ends = istrview(u".,;:").find(para.title.back()) != istrview::npos;
+    const bool lower = vnkIsLower(char32_t{para.title.front()}) && (!known || ends);
     if (larger) return para.number.end > 0 || (!para.cell && (!lower || look.size > kMuchLarger * size_));
     const bool numbered = para.number.end > 0;
     const bool stressed = (look.bold && !body.bold) || (para.number.depth > 1 && look.font != body.font && !para.fixed);
     return look.size > (numbered ? kSmaller * size_ : size_ - kSameSize) && stressed && para.apart && !para.cell &&
-           !lower && istrview(u".,;:").find(para.title.back()) == istrview::npos;
+           !lower && !ends;
   }
 
   void findHeadings() {
-    constexpr int kLeast = 3, kMoreThanLower = 2;
-    std::vector<int> capital(looks_.size()), all(looks_.size());
+    std::vector<std::size_t> own(looks_.size()), count(looks_.size());
     for (const Para& para : paras_) {
-      capital[para.look] += isSetApart(para, false);
-      all[para.look] += isSetApart(para, true);
+      const bool apart = isSetApart(para, false);
+      own[para.look] += apart ? para.letters : 0;
+      count[para.look] += apart;
     }
-    const auto isHeading = [&](const Para& para) {
-      const int found = capital[para.look];
-      return isSetApart(para, found >= kLeast && found >= kMoreThanLower * (all[para.look] - found));
-    };
-    std::vector<std::size_t> own(looks_.size());
-    for (const Para& para : paras_) own[para.look] += isHeading(para) ? para.letters : 0;
+    constexpr std::size_t kLeast = 3;  // that tell a look
     for (std::size_t i = 0; i < paras_.size(); ++i) {
       const Para& para = paras_[i];
       const auto share = static_cast<double>(own[para.look]) / static_cast<double>(letters_[para.look] + 1);
       const bool numbered = para.number.end > 0 && (looks_[para.look].size > kLarger * size_ || para.number.depth > 1);
-      if (outline_.contains(i) || (isHeading(para) && (share > kOwnLook || numbered))) found_.push_back({i, i + 1});
+      const bool apart = isSetApart(para, share > kOwnLook && count[para.look] >= kLeast);
+      if (outline_.contains(i) || (apart && (share > kOwnLook || numbered))) found_.push_back({i, i + 1});
     }
   }
 
