@@ -79,7 +79,10 @@ class LaidWriter : public StyledText {
   void writeLines(std::span<const DItem> items) {
     for (const DItem& item : items) {
       const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
-      if (!para) continue;
+      if (!para) {
+        putTargets(item);
+        continue;
+      }
       scene_.para = para;
       bool first = true;
       for (const LinePlace& line : para->lines) {
@@ -171,11 +174,14 @@ class LaidWriter : public StyledText {
     const ParaInfo* para;
     const LinePlace* line;
     double x, y;
-    std::size_t first, end;  ///< letters
+    std::size_t first, end;       ///< letters
+    const DItem* item = nullptr;  ///< that begins here
   };
 
   void writeGrid(const VNKPageLook& page, std::span<const DItem> items) {
     std::vector<GridLine> lines = gridLines(items);
+    for (const DItem& item : items)
+      if (!item.targets.empty() && std::ranges::find(lines, &item, &GridLine::item) == lines.end()) putTargets(item);
     if (lines.empty()) return;
     const double width = letterWidth(lines), height = lineHeight(lines);
     const double left = std::ranges::min(lines, {}, &GridLine::x).x;
@@ -204,6 +210,7 @@ class LaidWriter : public StyledText {
       const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
       if (!para) continue;
       const double blank = exportGetSize(content_, *para) / 4 * kGap;
+      const std::size_t first = lines.size();
       for (const LinePlace& line : para->lines) {
         for (std::size_t i = 0; i < line.words.size(); ++i) {
           const WordPlace& word = line.words[i];
@@ -213,6 +220,7 @@ class LaidWriter : public StyledText {
             lines.push_back({para, &line, line.start.x + word.left, line.start.y, word.first, word.end});
         }
       }
+      if (first < lines.size()) lines[first].item = &item;
     }
     return lines;
   }
@@ -247,6 +255,7 @@ class LaidWriter : public StyledText {
       out_.append(blanks, ' ');
       column += blanks + (line.end - line.first);
       scene_.para = line.para;
+      if (line.item) putTargets(*line.item);
       writeLetters(*line.para, line.first, line.end);
       endLetters("Word");
       scene_.para = nullptr;

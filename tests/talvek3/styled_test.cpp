@@ -197,6 +197,10 @@ TEST(StyledWriter, PlainLayoutsAreGridsOfLetters) {
   EXPECT_EQ(writeLaidOut("text", content), "One two          One two\n\n  One two\n");
   const std::string table = writeLaidOut("html3", content);
   EXPECT_NE(table.find("HEIGHT=\"16\""), std::string::npos) << table;
+  content.targets = 1;
+  content.items[2].targets = {0};
+  const std::string web = writeLaidOut("html", content);
+  EXPECT_NE(web.find("\n  <A NAME=\"Place0\"></A>One two\n"), std::string::npos) << web;
 }
 
 TEST(StyledWriter, PagesCanBeRowsAndColumnsOfText) {
