@@ -276,8 +276,8 @@ static void giveUp(DKTLStory& story) {
   VNKColumnFlow& state = *story.flow;
   for (DKTLLine& line : story.lines) line.galley = std::min(line.galley, static_cast<std::uint32_t>(state.galleys - 1));
   vnkFlowDropGalleys(story, state.galleys);
-  for (const auto& [number, base] : std::exchange(state.begins, {}))
-    if (number < state.galleys) vnkFlowBeginAt(story, number, base);
+  for (const auto& [number, line] : std::exchange(state.begins, {}))
+    if (number < state.galleys) vnkFlowBeginAt(story, number, line);
   for (const auto& [number, top] : std::exchange(state.tops, {}))
     if (number < state.galleys) story.galleys[number].box.top = top;
   const VNKFlowSteps steps = vnkFlowMoveItemsBack(story);

@@ -14,6 +14,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkattached.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvismove.h"
 #include "dkd/visual/dkvisquery.h"
@@ -132,11 +133,11 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point a
   damage(page, path);
   const DKAttachedOff attached(page, path);
   auto* points = dkPageGetContent(page)->pool.NewArray<Point>(count);
-  for (std::uint32_t i = 0; i < count; ++i) {
-    const Point& from = item.points[i];
-    points[i] = {from.x + at.x, from.y + at.y};
-    for (const auto& [at, by] : item.longerAt)
-      if (from.y + item.off.y < at) points[i].y -= by;
+  for (std::uint32_t i = 0; i < count; ++i) points[i] = {item.points[i].x + at.x, item.points[i].y + at.y};
+  for (const auto& [height, by] : item.longerAt) {
+    const double from = dkPathGetLengthenHeight(path->path, item.points.data(), height - item.off.y);
+    for (std::uint32_t i = 0; i < count; ++i)
+      if (item.points[i].y < from) points[i].y -= by;
   }
   dkPathReshape(page, path, points);
   damage(page, path);

@@ -48,7 +48,7 @@ void placeLine(DKTLStory& story, const VNKFlowSpot& spot, const VNKFlowRow& row)
   DKTLLine& line = story.lines[row.line];
   const std::uint32_t galley = galleyOn(story, spot, line.galley, row.by.x);
   DKPage* page = story.galleys[galley].page;
-  if (!line.texts.empty() && rootOf(line.texts.front()) != dkPageGetContent(page)->root) dkTLLineTouch(story, line);
+  if (!line.texts.empty() && rootOf(line.texts.front()) != dkPageGetContent(page)->root) dkTLLineLeave(story, line);
   line.galley = galley;
   line.x += row.by.x;
   line.y += row.by.y;

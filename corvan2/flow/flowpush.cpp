@@ -242,7 +242,8 @@ bool pushRow(DKTLStory& story) {
       item.down = growth;
     } else if (std::ranges::any_of(item.objects, [&row](auto* each) { return row.inCell.contains(each); })) {
       item.down = row.text - text;
-    } else if (!item.text && ends && item.objects.size() == 1 && isRuled(item.objects[0])) {
+    } else if (!item.text && ends && item.box.height() > kFlowThin && item.objects.size() == 1 &&
+               isRuled(item.objects[0])) {
       item.longer = 0;
       item.longerAt.clear();
       if (std::fabs(growth) >= kFlowSame) lengthen(item, row.edge + row.lines, growth);

@@ -60,6 +60,9 @@ class SheetReader {
     }
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
     for (const VNKColumn& column : reading_.columns) addColumn(column);
+    // What stands on a page that was put in for text goes on there, though it may be a single row of a table.
+    if (vnkPageIsAdded(sheet_.page))
+      for (VNKFlowColumn& column : sheet_.columns) column.running = true;
     findFeet();
     addArrived();
     findBelow();
@@ -147,11 +150,17 @@ class SheetReader {
     return last ? std::max(last->base - last->bottom - kFlowDown * last->size, 0.0) : 0;
   }
 
+  // A column may be narrower since a picture has left it.
   void findFeet() {
-    for (const VNKFoot& foot : vnkPageGetFeet(sheet_.page))
+    for (const VNKFoot& foot : vnkPageGetFeet(sheet_.page)) {
+      const auto offFrom = [&foot](const VNKFlowColumn& column) { return std::fabs(column.box.left - foot.left); };
+      const auto nearest = std::ranges::min_element(sheet_.columns, {}, offFrom);
+      if (nearest == sheet_.columns.end()) return;
+      const double most = std::max(kFlowSameLeft, offFrom(*nearest));
+      if (most > nearest->box.width() / 2) continue;
       for (VNKFlowColumn& column : sheet_.columns)
-        if (std::fabs(column.box.left - foot.left) < kFlowSameLeft)
-          column.bottom = std::min(column.bottom, foot.bottom);
+        if (offFrom(column) <= most) column.bottom = std::min(column.bottom, foot.bottom);
+    }
   }
 
   // A line that has come to the head of a page by itself looks like a running head.

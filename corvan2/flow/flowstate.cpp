@@ -191,11 +191,12 @@ static void pushNotes(DKTLStory& story, const std::vector<DKTLLine*>& moved, std
   }
 }
 
-void vnkFlowBeginAt(DKTLStory& story, std::uint32_t number, double base) {
+void vnkFlowBeginAt(DKTLStory& story, std::uint32_t number, const VNKFlowBegin& line) {
   DKTLGalley& galley = story.galleys[number];
-  const double by = base - galley.top;
-  if (std::fabs(by) < kFlowSame) return;
-  story.flow->begins.try_emplace(number, galley.top);
+  const double by = line.base - galley.top;
+  if (std::fabs(by) < kFlowSame && line.size == galley.topSize) return;
+  story.flow->begins.try_emplace(number, VNKFlowBegin{galley.top, galley.topSize});
+  galley.topSize = line.size;
   galley.top += by;
   galley.filled += by;
   galley.foot += by;
@@ -259,13 +260,15 @@ void vnkFlowFindPlaces(DKTLStory& story) {
       grown = std::max(grown, column->foot + kFlowSpare - place.y);
     }
     // What it shows there is known by that frame.
-    if (home != page) dkTLLineTouch(story, *line);
+    if (home != page) dkTLLineLeave(story, *line);
   }
   pushNotes(story, moved, places);
   // Text that is set anew begins where its frame does.
   for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
     const auto first = std::ranges::find(places, i, &VNKFlowPlace::galley);
-    if (first != places.end()) vnkFlowBeginAt(story, i, first->y);
+    if (first == places.end()) continue;
+    const DKTLLine& line = story.lines[static_cast<std::size_t>(first - places.begin())];
+    vnkFlowBeginAt(story, i, {first->y, static_cast<double>(line.size)});
   }
   state.places = std::move(places);
 }

@@ -12,6 +12,10 @@ struct VNKFlowPlace {
   std::uint32_t galley = 0;
   double x = 0, y = 0;
 };
+/// Where the first line of a frame stands, and the size of its letters.
+struct VNKFlowBegin {
+  double base, size;
+};
 struct VNKFlowMark {
   std::uint32_t galley, length;
   double y, size, width;
@@ -34,9 +38,10 @@ struct VNKColumnFlow {
   std::vector<VNKFlowMark> before;                         ///< the last edit
   std::vector<DKTLLine> standing;                          ///< likewise, where all were moved together: see below
   std::vector<VNKFlowMark> first;                          ///< its lines then
-  std::size_t galleys = 0;                 ///< of the story itself; the others are on pages that its lines have come to
-  std::map<std::uint32_t, double> begins;  ///< frames that begin elsewhere now: where they did when they were read
-  std::map<std::uint32_t, double> tops;    ///< of its frames, when they were read
+  std::size_t galleys = 0;  ///< of the story itself; the others are on pages that its lines have come to
+  std::map<std::uint32_t, VNKFlowBegin>
+      begins;                            ///< frames that begin elsewhere now: where they did when they were read
+  std::map<std::uint32_t, double> tops;  ///< of its frames, when they were read
 
   VNKFlowSheet* FindSheet(const DKPage* page) {
     const auto found = std::ranges::find(sheets, page, &VNKFlowSheet::page);
@@ -57,7 +62,7 @@ void vnkFlowFindPlaces(DKTLStory& story);
 /// Whether they were all moved alike within their column. Then an edit that changes no line's height may leave them
 /// there, and nobody has to know what else stands on the page.
 bool vnkFlowStandsTogether(const DKTLStory& story);
-/// Lets a frame begin with a line at `base`.
-void vnkFlowBeginAt(DKTLStory& story, std::uint32_t galley, double base);
+/// Lets a frame begin with another line.
+void vnkFlowBeginAt(DKTLStory& story, std::uint32_t galley, const VNKFlowBegin& line);
 /// Tells the pages what has moved on them. `homes`: the pages that the story's lines belong to.
 void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std::vector<DKPage*>& homes);

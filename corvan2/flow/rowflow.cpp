@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
@@ -121,9 +122,9 @@ class RowReader {
  private:
   bool isOwn(const VNKLine& line) const { return own_.contains(reading_->words[line.words.front()].text); }
 
-  // Between the texts of a row and its lower edge. The narrowest of the table is what its author wanted.
+  // Between the texts of a row and its lower edge.
   void findWhite() {
-    double least = std::numeric_limits<double>::max();
+    std::map<int, double> whites;  // of the rows, by what is below them
     for (const VNKLine& line : reading_->lines) {
       if (line.place.grid < 0 || vnkLineIsOverset(*reading_, line) ||
           &reading_->grids[static_cast<std::size_t>(line.place.grid)] != grid_)
@@ -131,25 +132,52 @@ class RowReader {
       const VNKGridCell& cell = grid_->cells[static_cast<std::size_t>(line.place.cell)];
       const int end = cell.row + cell.rowSpan;
       // Without lines a table ends with its text.
-      if (grid_->ruled || end + 1 < std::ssize(grid_->rows)) least = std::min(least, line.bottom - cell.box.bottom);
+      if (grid_->ruled || end + 1 < std::ssize(grid_->rows)) {
+        const double white = line.bottom - cell.box.bottom;
+        double& least = whites.try_emplace(end, white).first->second;
+        least = std::min(least, white);
+      }
       if (end == cell_->row + cell_->rowSpan && !isOwn(line)) row_.others = std::min(row_.others, line.bottom);
     }
-    const double more = kAsTight * static_cast<double>(story_.lines.front().size);
+    const double least = findUsualWhite(whites), more = kAsTight * static_cast<double>(story_.lines.front().size);
     row_.tight = row_.text - row_.first < least + more;
     row_.white = std::max(least, 0.0);
+  }
+  // Where most rows of any height have the same, that is what the author wanted, else the least of the table: rows may
+  // be higher than their texts.
+  double findUsualWhite(const std::map<int, double>& whites) const {
+    constexpr double kSameWhite = 0.75, kHigher = 4;  // points
+    double least = std::numeric_limits<double>::max();
+    for (const auto& [end, white] : whites) least = std::min(least, white);
+    for (const auto& [end, white] : whites) {
+      std::ptrdiff_t count = 0;
+      double lowest = std::numeric_limits<double>::max(), highest = 0;
+      for (const auto& [other, its] : whites) {
+        if (std::fabs(its - white) > kSameWhite) continue;
+        const double height =
+            grid_->rows[static_cast<std::size_t>(other) - 1] - grid_->rows[static_cast<std::size_t>(other)];
+        lowest = std::min(lowest, height);
+        highest = std::max(highest, height);
+        ++count;
+      }
+      if (2 * count > std::ssize(whites) && highest > lowest + kHigher) return white;
+    }
+    return least;
   }
 
   // The edge is the lowest line where two or three stand close together.
   void findLines() {
-    constexpr double kNear = 3, kThin = 3.5;  // points
+    constexpr double kNear = 3, kThin = 3.5;             // points
+    if (!grid_->ruled) return void(row_.lines = kSame);  // rows end with their text there, or with a line under it
     const auto add = [this](const Rect& box) {
       const double above = (box.top + box.bottom) / 2 - row_.first;
-      if (box.height() < kThin && box.width() > kThin && above > 0 && above <= kNear && box.left < cell_->box.right &&
-          box.right > cell_->box.left)
+      // Lines under words are shorter than the cell.
+      if (box.height() < kThin && above > 0 && above <= kNear && box.left < cell_->box.left + kNear &&
+          box.right > cell_->box.right - kNear)
         row_.lines = std::max(row_.lines, box.top + kSame - row_.first);
     };
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
-      if (each.visual->kind != DKVisualKind::Path || !grid_->ruled) continue;
+      if (each.visual->kind != DKVisualKind::Path) continue;
       const auto* path = static_cast<const DKPathObject*>(each.visual);
       if (path->fill) std::ranges::for_each(dkPathComputeBBoxes(path->path), add);
       if (path->stroke)
@@ -330,8 +358,9 @@ class RowMover {
     const DKPath& old = path->path;
     damage(path);
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
+    const double from = dkPathGetLengthenHeight(old, old.points, row_.edge + row_.lines);
     for (std::uint32_t i = 0; i < old.pointCount; ++i)
-      points[i] = {old.points[i].x, old.points[i].y - (old.points[i].y < row_.edge + row_.lines ? down : 0)};
+      points[i] = {old.points[i].x, old.points[i].y - (old.points[i].y < from ? down : 0)};
     const bool whole = dkPathGetBounds(old).top < row_.edge + row_.lines;
     dkPathReshape(page_, path, points);
     damage(path);

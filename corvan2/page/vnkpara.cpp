@@ -602,6 +602,26 @@ class ParaFinder {
   double endOf(const VNKLine& each) const {
     return each.right > edge_ && each.right < edge_ + kHangs * each.size ? edge_ : each.right;
   }
+  // Whether all lines end at one place by chance: their blanks are as wide as each other's.
+  bool areAlikeByChance(const VNKPara& para, double right) const {
+    constexpr double kSame = 0.01;  // ems
+    const VNKLine& last = line(para.end - 1);
+    if (common_ > 0 || last.right < right - kAligned * last.size) return false;
+    double narrowest = 1e9, widest = 0;
+    for (std::size_t i = para.first; i < para.end; ++i) {
+      const VNKWord* before = nullptr;
+      for (const std::uint32_t at : line(i).words) {
+        const VNKWord& word = page_.words[at];
+        if (word.blank) continue;
+        if (before && word.left > before->right + kSame * line(i).size) {
+          narrowest = std::min(narrowest, word.left - before->right);
+          widest = std::max(widest, word.left - before->right);
+        }
+        before = &word;
+      }
+    }
+    return widest - narrowest < kSame * line(para.first).size;
+  }
   void describe(VNKPara& para) const {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
@@ -631,7 +651,7 @@ class ParaFinder {
       props.align = DKTLAlign::Right;
     else if (lines > 1 && !evenLeft && !(props.keepLines && isProgram))  // it has indents of its own
       props.align = right - line(para.end - 1).right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
-    else if (evenRight && (lines > 2 || edge_ - right < aligned))
+    else if (evenRight && (lines > 2 || edge_ - right < aligned) && !areAlikeByChance(para, right))
       props.align = DKTLAlign::Justify;
     else if (lines == 1 && !head.label && standsInMiddle(head))
       props.align = DKTLAlign::Centre;

@@ -11,6 +11,7 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dklinesio.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
@@ -375,7 +376,9 @@ void DKContentWriter::write(const DKText* object) {
   // The glyphs of a Type 3 font are little pages that begin with the whole state; line widths count in their space.
   const bool pages = object->font->kind() == DKFont::Kind::Type3;
   const int painting = object->mode & 3;
-  const bool fill = pages || painting == 0 || painting == 2, stroke = pages || painting == 1 || painting == 2;
+  // What only lacks room will be seen again, in its colour.
+  const bool waits = painting == 3 && object->layout && object->layout->frame->overset;
+  const bool fill = pages || painting == 0 || painting == 2 || waits, stroke = pages || painting == 1 || painting == 2;
   double scale = 1;
   DKMatrix toPen;
   const bool withPen = stroke && !pages && !isRound(object->pen, scale) && calcInverseMatrix(toPen, object->pen);

@@ -154,6 +154,21 @@ class Finder {
     }
   }
 
+  // Nothing is drawn under letters that have no room, but they say how their lines are.
+  void TakeHidden() {
+    for (const DKTLLine& line : story_.lines) {
+      for (std::uint32_t at = line.first; at < line.end && line.flags & DKTL_LINE_OVERSET; ++at) {
+        DKTLChar& c = story_.chars[at];
+        const DKTextLines* lines = c.length > 0 ? story_.homes[c.home]->lines : nullptr;
+        if (!lines) continue;
+        DKTLStyle style = story_.styles[c.style];
+        if (lines->under.on) style.underline = storedStyle(lines->under, style);
+        if (lines->strike.on) style.strike = storedStyle(lines->strike, style);
+        c.style = dkTLStyleAdd(story_, style, c.style);
+      }
+    }
+  }
+
   // Nothing is drawn under the blank at a line's end, but it will have it when the line goes on.
   void JoinLines() {
     for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
@@ -242,11 +257,7 @@ class Finder {
     rule.style = {true, bar.weight / rule.size, (bar.y - line.y) / rule.size};
     if (const DKTextLines* lines = story_.homes[story_.chars[first].home]->lines) {
       const DKTextLine& stored = strike ? lines->strike : lines->under;
-      const double size = dkTLStyleGetSize(letters);  // each text says it for its own letters
-      const auto part = [size](const std::optional<double>& points) {
-        return points ? std::optional(*points / size) : std::nullopt;
-      };
-      if (stored.on) rule.style = {true, part(stored.weight), part(stored.offset), {}, stored.label};
+      if (stored.on) rule.style = storedStyle(stored, letters);
       if (stored.label) rule.label = dkLineFindLabel(path);
     }
     if (!looksLike(colour, colourOf(letters))) rule.style.colour = colour;
@@ -255,6 +266,15 @@ class Finder {
     for (DKPathObject* each : {path, rule.label})
       if (each) story_.marks.push_back({each, first, line.galley, {begin, line.y}});
     return true;
+  }
+
+  // Each text says it for its own letters.
+  static DKTLLineStyle storedStyle(const DKTextLine& stored, const DKTLStyle& letters) {
+    const double size = dkTLStyleGetSize(letters);
+    const auto part = [size](const std::optional<double>& points) {
+      return points ? std::optional(*points / size) : std::nullopt;
+    };
+    return {true, part(stored.weight), part(stored.offset), {}, stored.label};
   }
 
   void mark(DKTLChar& c, const DKTLRule& rule) {
@@ -452,6 +472,7 @@ void dkTLFindRules(DKTLStory& story) {
   if (std::exchange(story.rulesFound, true)) return;
   Finder finder(story);
   for (const DKTLPageSeen& seen : story.pages) finder.Look(seen.page);
+  finder.TakeHidden();
   if (story.rules.empty()) return;
   finder.CloseGaps();
   finder.JoinLines();

@@ -281,7 +281,7 @@ class ParaLines {
   }
 
   // A paragraph that holds again what it held in the file has the same lines too.
-  // `drops`: how far these stood apart, where letters have got other sizes in between.
+  // `drops`: how far these stood apart.
   std::vector<DKTLBreak> endsAsBefore(std::size_t para, const Words& words, std::span<const Room> rooms,
                                       std::vector<double>& drops) const {
     std::vector<DKTLBreak> breaks;
@@ -295,7 +295,7 @@ class ParaLines {
       const bool last = start + end == story_.paras[para].end;
       breaks.push_back({static_cast<std::uint32_t>(word - words.ends.begin()) + 1, 0, justified && !last ? 1.0 : 0.0});
     }
-    if (story_.paras[para].resized) drops = std::move(before.drops);
+    drops = std::move(before.drops);
     return breaks;
   }
 
@@ -496,8 +496,9 @@ class ParaLines {
         if (i > 0 && sameParts) drop = wasBefore->y - was->y;
         const bool sameSize = !resized || (was && was->size == made[i].size);
         if (i > 0 && !sameSize) drop = dropBySize(made[i], std::min(first + i, behind - 1), first, leading);
-        if (i > 0 && i < drops.size() && drops[i] > 0) drop = drops[i];
-        const bool stands = sameParts && sameSize && drops.empty() && i > 0 && above->y == wasBefore->y;
+        const bool hasDrop = i < drops.size() && drops[i] > 0 && (resized || !sameParts);
+        if (i > 0 && hasDrop) drop = drops[i];
+        const bool stands = sameParts && sameSize && !hasDrop && i > 0 && above->y == wasBefore->y;
         y = stands ? was->y : above->y - drop;
       }
       const double x = made[i].x;

@@ -164,6 +164,12 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line) {
   }
 }
 
+void dkTLLineLeave(DKTLStory& story, DKTLLine& line) {
+  std::vector<float> uneven = line.uneven;
+  dkTLLineTouch(story, line);
+  line.uneven = std::move(uneven);
+}
+
 std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page) {
   const auto known = std::find(story.homePages.begin(), story.homePages.end(), page);
   if (known != story.homePages.end()) return static_cast<std::uint32_t>(known - story.homePages.begin());

@@ -28,6 +28,8 @@ void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots
 
 /// Notes how a line looks before its characters, its width or its frame change. Its objects are gone from it then.
 void dkTLLineTouch(DKTLStory& story, DKTLLine& line);
+/// The same for one that only goes to another page: its letters stand there as they did.
+void dkTLLineLeave(DKTLStory& story, DKTLLine& line);
 
 /// New lines need an object of their page to stand behind: gives its number among the story's homes, or makes one.
 std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page);

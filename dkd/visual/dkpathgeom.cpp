@@ -160,6 +160,23 @@ bool dkPathGetLine(const DKPath& path, Point& from, Point& to) {
   return true;
 }
 
+double dkPathGetLengthenHeight(const DKPath& path, const Point* points, double height) {
+  constexpr double kSame = 0.01;  // points
+  const auto findTop = [&](double at) {
+    double top = at;
+    for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
+      if (path.ops[op] == DKPath::Curve) {
+        const auto [low, high] = std::minmax(points[point - 1].y, points[point + 2].y);
+        if (low < at - kSame && high > at) top = std::max(top, high + kSame);
+      }
+      point += path.ops[op] == DKPath::Curve ? 3 : path.ops[op] == DKPath::Close ? 0 : 1;
+    }
+    return top;
+  };
+  const double top = findTop(height);
+  return findTop(top) > top ? height : top;  // the next curve begins there
+}
+
 DKPath dkPathCreate(VNKChain& pool, const std::vector<std::uint8_t>& ops, const std::vector<Point>& points) {
   if (ops.empty()) return {};
   auto* ownOps = static_cast<std::uint8_t*>(pool.Alloc(ops.size()));

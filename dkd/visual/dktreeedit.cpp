@@ -696,13 +696,26 @@ int dkVisRemoveFromClip(DKPage* page, DKVisual* visual) {
   return outermost ? dkVisMoveChainAfter(page, outermost->parent, outermost, visual, visual) : 0;
 }
 
-void dkVisLeaveClip(DKPage* page, DKVisual* visual) {
-  for (DKGroup* clip = visual->parent; clip && clip->type == GroupType::Clip; clip = visual->parent) {
-    if (dkVisIsFormBox(clip) || rectInsideTol(visual->bbox, clip->bbox, 1)) break;
-    if (!dkVisRemoveFromClip(page, visual)) continue;
-    vnkErrorClear();
-    break;
+// Moves an object out of its clip, to the place between what it covers there and what covers it.
+static int leaveClip(DKPage* page, DKVisual* visual) {
+  DKGroup* const clip = visual->parent;
+  if (neighbourOf(visual, false)) {
+    DKGroup* below = copyEmptyGroup(dkPageGetContent(page)->pool, clip);
+    below->layer = dkVisGetLayerBefore(page->doc, clip);
+    dkVisLinkAfter(clip->parent, clip->prev, below);
+    if (const int error = dkVisMoveChainAfter(page, below, nullptr, clip->first, visual->prev))
+      return dkVisRemove(below), error;
   }
+  return dkVisMoveChainAfter(page, clip->parent, clip->prev, visual, visual);
+}
+
+void dkVisLeaveClip(DKPage* page, DKVisual* visual) {
+  const auto isClip = [](const DKGroup* group) {
+    return group && group->type == GroupType::Clip && !dkVisIsFormBox(group);
+  };
+  if (!isClip(visual->parent) || rectInsideTol(visual->bbox, visual->parent->bbox, 1)) return;
+  while (isClip(visual->parent))
+    if (leaveClip(page, visual)) return vnkErrorClear();
 }
 
 // The box of a path has room for corners, which a line has none of. Each side of a frame may have a clip of its own,

@@ -131,6 +131,24 @@ TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
 }
 
 // A name under a short line of a letter may have its middle there, or its end.
+TEST(Analysis, ALineAmidTextIsNoHeadThoughOtherPagesHaveTheSame) {
+  PdfBuilder pdf =
+      pageWith("6 TL 10 90 Td (White and snow) Tj T* (Black 1 0 1) Tj T* (Grey mice) Tj T* (So it ends) Tj");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 5 Tf 6 TL 10 90 Td (Red roses) Tj T* (Black 2 2 0) Tj T* (Yellow sun) Tj T* (Over) Tj ET");
+  const EditedPage edited(pdf);
+  EXPECT_TRUE(std::ranges::none_of(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running));
+}
+
+TEST(Analysis, ShortLinesMayEndBelowEachOtherByChance) {
+  const EditedPage edited(pageWith(
+      "10 TL 10 90 Td (A \\(via name object\\)) Tj T* (B \\(via string object\\)) Tj T* (C \\(via name object\\)) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_EQ(stories.at(0)->paras[0].props.align, DKTLAlign::Left);
+}
+
 TEST(Analysis, ShortLinesStandBelowEachOtherByChance) {
   for (const char* name : {"14 -10 Td (Joe Public) Tj -14", "28 -10 Td (Joe Public) Tj -28"}) {
     const std::string lines =

@@ -623,6 +623,42 @@ TEST(ColumnFlow, WhatWentOnComesBackAfterSavingToo) {
   }
 }
 
+TEST(ColumnFlow, WhatBelongsToTextComesBackAfterSavingToo) {
+  // A ground with a border and a round corner, in a clip of their own.
+  constexpr char kShape[] = "10 70 m 10 84 l 90 84 l 90 74 l 90 72 88 70 86 70 c h ";
+  const std::string ground = std::string("q 9 69 82 16 re W n 0.2 0.4 0.7 rg ") + kShape + "f 1 0 0 RG " + kShape +
+                             "S Q 1 g BT /F 5 Tf 20 75 Td (A label on it) Tj ET";
+  // Blue words with a line under them, on a page that soon has no room.
+  constexpr char kLink[] =
+      "BT /F 5 Tf 10 22 Td (Look at ) Tj 0 0 1 rg (www.example.org) Tj 0 g ( for more) Tj ET "
+      "0 0 1 RG 0.4 w 27.8 21 m 67.5 21 l S";
+  // A title at the foot, and a paragraph that goes on behind it.
+  const std::string foot = "BT /F 5 Tf " + column(10, 90, 0, 9) +
+                           "/F 7 Tf 1 0 0 1 10 30 Tm (Title) Tj /F 5 Tf 1 0 0 1 10 22 Tm "
+                           "(110 goes on with words to its end) Tj 0 -6 Td (111 goes on with words to its ene) Tj ET";
+  const struct {
+    PdfBuilder pdf;
+    istrview behind;
+    int pages;
+  } kCases[] = {{PdfBuilder::Page(ground, kFonts), u"A label", 1},
+                {PdfBuilder::Page(kLink, kFonts), u"www.", 1},
+                {pages(foot, "BT /F 5 Tf " + column(10, 90, 11, 7) + "ET"), u"103 goes", 2}};
+  istr text;
+  for (int i = 0; i < 3; ++i) text += kSentence;
+  text += u" So it ends.";
+  for (const auto& [pdf, behind, count] : kCases) {
+    EditedPage edited(pdf);
+    std::vector<DrawnPage> before;
+    for (int i = 0; i < count; ++i) before.emplace_back(edited.doc(), 2, i);
+    Typed(edited, behind).Type(text);
+    edited.SaveAndReopen(false);
+    Typed(edited, u"So it ends.").Delete(text.size());
+    for (int i = 0; i < count; ++i)
+      EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 16)
+          << istrtoUTF8(behind) << i;
+  }
+}
+
 // It goes down only when the text comes near.
 TEST(ColumnFlow, WhatStandsFarBelowComesBackAfterSavingToo) {
   EditedPage edited(

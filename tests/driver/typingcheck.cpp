@@ -46,8 +46,10 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "rip/rip.h"
@@ -155,13 +157,24 @@ struct Seen {
   Rect box;          ///< of a letter only its place
 };
 
+// Lines under words may be strokes or bars, which look the same.
+Rect boxOf(const DKVisual* visual) {
+  Point from, to;
+  if (visual->kind != DKVisualKind::Path) return visual->bbox;
+  const auto* path = static_cast<const DKPathObject*>(visual);
+  if (!path->stroke) return dkPathGetBounds(path->path);
+  if (path->fill || !dkPathGetLine(path->path, from, to) || from.y != to.y) return visual->bbox;
+  const double half = dkVisGetLineWidth(path) / 2;
+  return {from.y + half, std::min(from.x, to.x), from.y - half, std::max(from.x, to.x)};
+}
+
 std::vector<Seen> seenOn(DKPage* page) {
   std::vector<Seen> seen;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->excluded || each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
     if (each->kind != DKVisualKind::Text) {
-      seen.push_back({{}, each->bbox});
+      seen.push_back({{}, boxOf(each)});
       continue;
     }
     const auto* text = static_cast<const DKText*>(each);
