@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -40,6 +41,7 @@ struct TextRun {
   int link = -1;     ///< into VNKContent::links
   int note = -1;     ///< into VNKContent::notes: the letters are its mark
   int picture = -1;  ///< into VNKContent::signs: it stands in place of letters, and `text` is empty
+  std::string_view field = {};  ///< of a form that shows it: "TEXT", "CHECKBOX" ... as styles call its kind
 };
 
 /// Where the letters of a line stand, for layouts. All lengths are those on the shown page.
@@ -62,7 +64,7 @@ struct ParaInfo {
   bool newPage = false;    ///< a heading that begins a page, as its like do
   bool fromRight = false;  ///< read from the right: `props` count from there
   DKTLParaProps props;
-  std::string entity = "Text";   ///< "Headline", "SubHead", "Byline", "Caption", or the name of a tag
+  std::string entity = "Text";   ///< "Headline", "SubHead", "Byline", "BreakOut", "Caption", or the name of a tag
   std::vector<LinePlace> lines;  ///< only of contents that were read with VNKReadOptions::layout
 };
 

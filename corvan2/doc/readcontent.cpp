@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "corvan2/doc/contentcells.h"
+#include "corvan2/doc/contententities.h"
 #include "corvan2/doc/contentheadings.h"
 #include "corvan2/doc/contentheads.h"
 #include "corvan2/doc/contentjoins.h"
@@ -180,6 +181,7 @@ class ContentReader {
       vnkItemsHideCovered(items_);
     } else {
       if (const int error = sort(analysed)) return error;
+      vnkItemsNameEntities(items_, analysed);
       vnkItemsJoinLines(items_);
       if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);
     }

@@ -93,6 +93,28 @@ DItem* findBeside(const Field& field, int page, std::vector<DItem>& items) {
   return found;
 }
 
+std::string_view kindOf(const Field& field) {
+  if (field.alone) return {};
+  switch (dkAcroFormGetKind(field.annot)) {
+    case DKFieldKind::CheckBox:
+      return "CHECKBOX";
+    case DKFieldKind::Radio:
+      return "RADIO";
+    case DKFieldKind::Combo:
+      return "COMBO";
+    case DKFieldKind::List:
+      return "LIST";
+    default:
+      return "TEXT";
+  }
+}
+
+TextRun runOf(const Field& field, int style) {
+  TextRun run{field.text, style};
+  run.field = kindOf(field);
+  return run;
+}
+
 int styleOf(const Field& field, VNKContent& content) {
   return vnkContentAddStyle(content, {.family = "Arial", .size = field.size});
 }
@@ -194,6 +216,7 @@ void placeField(DKPage* page, const Field& field, int index, VNKContent& content
   para.props.align = field.align;
   para.props.keepLines = para.lines.size() > 1;
   para.runs = {{text, laidStyleOf(page->doc, field, size, content)}};
+  para.runs[0].field = kindOf(field);
   const auto behind = std::ranges::upper_bound(content.items, index, {}, [](const DItem& each) { return each.page; });
   content.items.insert(behind, std::move(item));
 }
@@ -210,10 +233,13 @@ void addField(const Field& field, int page, VNKContent& content) {
   if (DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items)) {
     auto& para = std::get<ParaInfo>(beside->what);
     if (field.isBox) {
-      para.runs.insert(para.runs.begin(), {field.text + u' ', para.runs.front().style});
+      const int style = para.runs.front().style;
+      para.runs.insert(para.runs.begin(), {runOf(field, style), {u" ", style}});
       para.props.start = para.props.first = std::max(para.props.start - (beside->box.left - field.box.left), 0.0);
     } else {
-      para.runs.push_back({u' ' + field.text, para.runs.back().style});
+      const int style = para.runs.back().style;
+      para.runs.push_back({u" ", style});
+      para.runs.push_back(runOf(field, style));
     }
     return;
   }
@@ -222,7 +248,7 @@ void addField(const Field& field, int page, VNKContent& content) {
   item.page = page;
   item.box = field.box;
   ParaInfo para;
-  para.runs = {{field.text, styleOf(field, content)}};
+  para.runs = {runOf(field, styleOf(field, content))};
   para.props.align = field.align;
   item.what = std::move(para);
   const auto isBelow = [&](const DItem& each) { return each.box.top < field.box.top; };

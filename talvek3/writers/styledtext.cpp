@@ -29,11 +29,8 @@ StyledText::StyledText(DKDoc* doc, const VNKContent& content, const ExportSettin
     return arguments.empty() ? vnkErrorSet(VNK_MISSING_ARGUMENTS, "INFOTABLE") : writeInfoTable(arguments[0], out);
   });
   // "[Text*]" stands for all texts, "[Headline]" for the first headline.
-  for (const char* entity : {"Headline", "SubHead", "Byline", "Text", "Photo"})
-    for (const char* mark : {"", "?", "*", "+"})
-      macros_.Push(std::string(entity) + mark, [this, entity, mark](const Srep::Arguments&, std::string& out) {
-        return writeEntity(entity, *mark == '*' || *mark == '+', out);
-      });
+  for (const char* entity : {"Headline", "SubHead", "Byline", "BreakOut", "Caption", "Text", "Photo"})
+    addEntityMacros(entity);
   macros_.Push("BODYTAG", [this](const Srep::Arguments&, std::string& out) { return writeBodyTag(out); });
   macros_.Push("FRAMETARGET", [this](const Srep::Arguments&, std::string& out) {
     if (!settings_.frame.empty()) out += "<BASE TARGET=\"" + settings_.frame + "\">\n";
@@ -47,6 +44,13 @@ StyledText::StyledText(DKDoc* doc, const VNKContent& content, const ExportSettin
     out += encoding() ? encoding()->charset : "utf-8";
     return 0;
   });
+}
+
+void StyledText::addEntityMacros(const std::string& entity) {
+  for (const char* mark : {"", "?", "*", "+"})
+    macros_.Push(entity + mark, [this, entity, mark](const Srep::Arguments&, std::string& out) {
+      return writeEntity(entity, *mark == '*' || *mark == '+', out);
+    });
 }
 
 int StyledText::Run(std::string_view name, std::string& text) {
@@ -256,6 +260,7 @@ void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size
       closeMarkup(0);
       writeReference(run);
     }
+    if (!text.empty()) beginField(run);
     for (istrview rest = run.picture < 0 && !isNote(run) ? text : istrview(); !rest.empty();) {
       const istrview part = rest.substr(0, countHighlighted(rest));
       rest.remove_prefix(part.size());
@@ -266,7 +271,27 @@ void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size
       writeText(part);
       if (!blank) scene_.highlighted = std::max(scene_.highlighted - static_cast<int>(part.size()), 0);
     }
+    if (!text.empty()) endField(run);
   }
+}
+
+// What people have filled in stands within "WIDGET" and the section of its kind: "WIDGET:TEXT".
+void StyledText::beginField(const TextRun& run) {
+  const VNKMarkup &any = style_.GetMarkup("WIDGET"), &own = fieldMarkup(run);
+  if (run.field.empty() || (any.start.empty() && own.start.empty())) return;
+  closeMarkup(0);
+  putStart(any);
+  putStart(own);
+}
+void StyledText::endField(const TextRun& run) {
+  const VNKMarkup &any = style_.GetMarkup("WIDGET"), &own = fieldMarkup(run);
+  if (run.field.empty() || (any.end.empty() && own.end.empty())) return;
+  closeMarkup(0);
+  putEnd(own);
+  putEnd(any);
+}
+const VNKMarkup& StyledText::fieldMarkup(const TextRun& run) const {
+  return style_.GetMarkup("WIDGET:" + std::string(run.field));
 }
 
 bool StyledText::isNote(const TextRun& run) const {
@@ -339,6 +364,8 @@ std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
   add("BOLD MARKUP", letters.bold && !usual.bold);
   add("ITALIC MARKUP", letters.italic && !usual.italic);
   add("MONO SPACED MARKUP", letters.fixed && !usual.fixed);
+  add("SERIF MARKUP", letters.serif && !letters.fixed && (!usual.serif || usual.fixed));
+  add("SANS SERIF MARKUP", !letters.serif && !letters.fixed && (usual.serif || usual.fixed));
   add("UNDERLINE MARKUP", letters.underline && run.link < 0);
   add("STRIKE MARKUP", letters.strike);
   add("UNSEEN MARKUP", letters.unseen);

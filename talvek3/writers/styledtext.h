@@ -31,8 +31,10 @@ class StyledText {
   virtual void writeBody() = 0;
   virtual void writeRunningHeads() {}             ///< for the head of the document
   virtual void writeReference(const TextRun&) {}  ///< to a note
-  /// Items of a kind ("Headline", "SubHead", "Byline", "Text", "Photo") that were not written yet: one, or all.
+  /// Items of a kind ("Headline", "Byline", "Text" ...) that were not written yet: one, or all.
   virtual int writeEntity(std::string_view, bool, std::string&) { return 0; }
+  /// Lets schemes name a kind; macros that have this name already stay what they are.
+  void addEntityMacros(const std::string& entity);
 
   // ---- Markup. A fault in a style ends the export.
   std::string expanded(const std::string& text);
@@ -93,6 +95,9 @@ class StyledText {
   int writeBodyTag(std::string& out) const;
   void writeText(istrview text);
   bool isNote(const TextRun& run) const;
+  void beginField(const TextRun& run);
+  void endField(const TextRun& run);
+  const VNKMarkup& fieldMarkup(const TextRun& run) const;
   std::size_t countHighlighted(istrview text) const;
   void changeMarkup(const TextRun& run);
   std::vector<OpenMarkup> markupOf(const TextRun& run);

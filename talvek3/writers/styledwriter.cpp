@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dktag.h"
+#include "dkd/object/dknames.h"
 #include "global/icharencode.h"
 #include "global/prefs.h"
 #include "global/vnkerror.h"
@@ -24,26 +26,55 @@ class FlowWriter : public StyledText {
  private:
   void writeBody() override {
     nests_ = !style_.GetMarkup("BULLET LIST").start.empty();
+    const VNKMarkup &thread = style_.GetMarkup("THREAD"), &story = style_.GetMarkup("STORY");
+    const bool article = content_.thread >= 0;
+    if (article) putStart(thread);
     // A style may want another order than that of the document.
     const std::string& scheme = style_.GetText("STORY", "Scheme");
-    if (!scheme.empty()) {
-      put(scheme);
-      return writeNotes();
-    }
+    if (article || !scheme.empty()) putStart(story);
+    scheme.empty() ? writeInOrder() : writeByScheme(scheme);
+    if (article || !scheme.empty()) putEnd(story);
+    if (article) putEnd(thread);
+    writeNotes();
+  }
+
+  // It may also name kinds of text that only this document has.
+  void writeByScheme(const std::string& scheme) {
+    if (scene_.doc)
+      for (const DKName tag : dkDocGetTagNames(scene_.doc)) addEntityMacros(std::string(tag->view()));
+    put(scheme);
+  }
+
+  void writeInOrder() {
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     for (const DItem& item : content_.items) {
       if (progress_.Add(step) || progress_.Poll()) error_ = VNK_CANCEL;
       if (error_) return;
+      const bool turned = !last_ || last_->page != item.page, framed = turned || last_->frame != item.frame;
       endParts(item);
       beginSection(item);
       beginPage(item);
+      if (turned) putAround("PAGE", &VNKMarkup::start, item);
+      if (framed) putAround("GALLEY", &VNKMarkup::start, item);
       scene_.after =
           docxGetAfter(scene_.usual, content_.items, static_cast<std::size_t>(&item - content_.items.data()));
       writeItem(item);
     }
     endLetters("Story");
     endLists(0);
-    writeNotes();
+    if (!last_) return;
+    putAround("GALLEY", &VNKMarkup::end, *last_);
+    putAround("PAGE", &VNKMarkup::end, *last_);
+  }
+
+  // Lists end where a part of the document ends that has markup of its own.
+  void putAround(const char* section, std::string VNKMarkup::*side, const DItem& item) {
+    const VNKMarkup& markup = style_.GetMarkup(section);
+    if (markup.start.empty() && markup.end.empty()) return;
+    endLists(0);
+    const DItem* outer = std::exchange(scene_.item, &item);
+    put(markup.*side, markup.forced);
+    scene_.item = outer;
   }
 
   void writeNotes() {
@@ -51,25 +82,42 @@ class FlowWriter : public StyledText {
     for (std::size_t i = 0; i < content_.notes.size(); ++i) writeNote(static_cast<int>(i));
   }
 
+  // What a style knows by no other name is text.
   static std::string_view entityOf(const DItem& item) {
     const auto* para = std::get_if<ParaInfo>(&item.what);
     if (std::holds_alternative<PictureInfo>(item.what)) return "Photo";
     if (para && para->heading) return para->heading == 1 ? "Headline" : "SubHead";
-    return para && para->entity == "Byline" ? "Byline" : "Text";
+    for (const std::string_view known : {"Byline", "BreakOut", "Caption"})
+      if (para && para->entity == known) return known;
+    return "Text";
+  }
+  static bool isOf(const DItem& item, std::string_view entity) {
+    const std::string_view own = entityOf(item);
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    return own == entity || (own == "Text" && para && para->entity == entity);
   }
   int writeEntity(std::string_view entity, bool all, std::string& out) override {
     std::string outer = std::exchange(out_, {});
+    if (entity == "Text") putStart(style_.GetMarkup("STORYTEXT"));
     for (std::size_t i = 0; i < content_.items.size() && !error_; ++i) {
       const DItem& item = content_.items[i];
-      if (entityOf(item) != entity || !written_.insert(&item).second) continue;
+      if (!isOf(item, entity) || !written_.insert(&item).second) continue;
       scene_.after = docxGetAfter(scene_.usual, content_.items, i);
       writeItem(item);
       if (!all) break;
     }
     endLists(0);
     closeMarkup(0);
+    if (entity == "Text") putEnd(style_.GetMarkup("STORYTEXT"));
     out += std::exchange(out_, std::move(outer));
     return error_;
+  }
+
+  // By which "RESET ON" knows a kind of text.
+  static std::string_view resetNameOf(std::string_view entity) {
+    if (entity == "Byline" || entity == "Caption") return entity;
+    if (entity == "Photo") return "Pic";
+    return entity == "Headline" || entity == "SubHead" ? "Headline" : "StoryText";
   }
 
   // What ends between the item before and this one.
@@ -77,13 +125,15 @@ class FlowWriter : public StyledText {
     const DItem* last = std::exchange(last_, &item);
     if (!last) return;
     const std::string_view entity = entityOf(*last);
-    if (entity != entityOf(item) || last->frame != item.frame)
-      endLetters(entity == "Text"     ? "StoryText"
-                 : entity == "Byline" ? "Byline"
-                 : entity == "Photo"  ? "Pic"
-                                      : "Headline");
-    if (last->frame != item.frame) endLetters("Galley");
-    if (last->page != item.page) endLetters("Page");
+    if (entity != entityOf(item) || last->frame != item.frame) endLetters(resetNameOf(entity));
+    const bool turned = last->page != item.page;
+    if (turned || last->frame != item.frame) {
+      endLetters("Galley");
+      putAround("GALLEY", &VNKMarkup::end, *last);
+    }
+    if (!turned) return;
+    endLetters("Page");
+    putAround("PAGE", &VNKMarkup::end, *last);
   }
 
   // ---- Pages
@@ -192,7 +242,11 @@ class FlowWriter : public StyledText {
       return nests_ ? kNothing : markup;
     }
     endListsBefore(para);
-    const char* section = para.heading ? "HEADLINE" : isProgramText(para) ? "PROGRAM TEXT" : "PARA";
+    const char* section = para.heading               ? "HEADLINE"
+                          : para.entity == "Byline"  ? "BYLINE"
+                          : para.entity == "Caption" ? "CAPTION"
+                          : isProgramText(para)      ? "PROGRAM TEXT"
+                                                     : "PARA";
     const VNKMarkup& own = style_.GetMarkup(section);
     const VNKMarkup& markup = own.start.empty() && own.end.empty() ? style_.GetMarkup("PARA") : own;
     const std::string& lineBreak = style_.GetText(section, "Forced Break");

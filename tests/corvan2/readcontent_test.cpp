@@ -123,6 +123,38 @@ TEST(ReadContent, ProgramTextDoesNotEndAList) {
   EXPECT_FALSE(std::get<ParaInfo>(content.items[4].what).firstItem);
 }
 
+TEST(ReadContent, ParagraphsSayWhatKindOfTextTheyAre) {
+  const auto entitiesOf = [](const VNKContent& content) {
+    std::string all;
+    for (const DItem& item : content.items) all += std::get<ParaInfo>(item.what).entity + "|";
+    return all;
+  };
+  const auto lines = [](int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += "(A line goes on and on) Tj T* ";
+    return text;
+  };
+  VNKReadOptions options;
+  options.articles = true;
+  EXPECT_EQ(entitiesOf(read(PdfBuilder::Page("BT 5 TL /F 10 Tf 10 86 Td (Headline) Tj /F 4 Tf 0 -8 Td (by Jane Doe) Tj "
+                                             "0 -10 Td " +
+                                                 lines(8) + "ET",
+                                             kFonts),
+                            options)),
+            "Headline|Byline|Text|");
+
+  PdfBuilder pdf = PdfBuilder::Page(
+      "/Quote<</MCID 0>>BDC BT /F 10 Tf 10 80 Td (Said) Tj ET EMC /P<</MCID 1>>BDC BT /F 10 Tf 10 40 Td (Told) Tj ET "
+      "EMC",
+      kFonts);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<" + kFonts + ">>>>");
+  pdf.Add("<</Type/StructTreeRoot/K[6 0 R 7 0 R]/ParentTree<</Nums[0[6 0 R 7 0 R]]>>>>");
+  pdf.Add("<</Type/StructElem/S/Quote/P 5 0 R/Pg 3 0 R/K 0>>");
+  pdf.Add("<</Type/StructElem/S/P/P 5 0 R/Pg 3 0 R/K 1>>");
+  EXPECT_EQ(entitiesOf(read(pdf)), "Quote|Text|");
+}
+
 TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   PdfBuilder pdf =  // the name has a frame
       PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Name) Tj 20 -30 Td (I agree) Tj ET 59 77 132 16 re S", kFonts);

@@ -188,6 +188,34 @@ TEST(Styles, MayWantAnotherOrder) {
   EXPECT_EQ(readWholeFile(folder.file("out.txt")), "Head;-By Ada;-One;Two;--Below;");
 }
 
+TEST(Styles, HaveMarkupForEachPartOfADocument) {
+  const TempFolder folder;
+  std::string style = "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n";
+  for (const char* name : {"PAGE", "GALLEY", "BYLINE", "CAPTION", "WIDGET", "WIDGET:LIST", "THREAD", "STORY", "PARA"})
+    style += std::string("[") + name + "]\nStart =<" + name + ">;\nEnd =</>;\n[-- END --]\n";
+  folder.write("text.cfg", style + "[SERIF MARKUP]\nStart =~;\nEnd =~;\n[-- END --]\n");
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}, {.family = "Times", .size = 10, .serif = true}};
+  content.items = {text(u"By Ada"), text(u"Most words "), text(u"Below it")};
+  std::get<ParaInfo>(content.items[0].what).entity = "Byline";
+  std::get<ParaInfo>(content.items[2].what).entity = "Caption";
+  content.items[2].page = 1;
+  auto& runs = std::get<ParaInfo>(content.items[1].what).runs;
+  runs.push_back({u"chosen"});
+  runs.back().field = "LIST";
+  runs.push_back({u"!", 1});
+  content.thread = 0;
+  VNKProgress progress;
+  vnkStyleSetFolder(folder.path().string());
+  const int error = exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress);
+  vnkStyleSetFolder("");
+  ASSERT_EQ(error, 0) << vnkErrorMessage();
+  EXPECT_EQ(
+      readWholeFile(folder.file("out.txt")),
+      "<THREAD><STORY><PAGE><GALLEY><BYLINE>By Ada</><PARA>Most words <WIDGET><WIDGET:LIST>chosen</></>~!~</></></>"
+      "<PAGE><GALLEY><CAPTION>Below it</></></></></>");
+}
+
 TEST(Styles, MayForceSomeOfTheSectionsThatTheyTurnOff) {
   const TempFolder folder;
   folder.write("text.cfg",
