@@ -25,8 +25,10 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkautofit.h"
+#include "dkd/layout/dkframelines.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dkparalines.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
@@ -128,6 +130,7 @@ static void begin(DKTLStory& story) {
 
 // Lines go to where they would stand if their column had room for all of them.
 static void takeHome(DKTLStory& story) {
+  vnkFlowTakeAnewBack(story);
   const std::vector<VNKFlowPlace> places = std::exchange(story.flow->places, {});
   for (std::size_t i = 0; i < places.size() && places.size() == story.lines.size(); ++i) {
     DKTLLine& line = story.lines[i];
@@ -136,6 +139,8 @@ static void takeHome(DKTLStory& story) {
     line.y = places[i].y;
     line.flags |= DKTL_LINE_MOVED;
   }
+  for (const auto& [first, end] : std::exchange(story.flow->breaks, {}))
+    dkTLBreakLines(story, dkTLFindLineAt(story, first), end);
 }
 
 void vnkFlowTakeBack(DKTLStory& story) {
@@ -252,8 +257,12 @@ static int show(DKTLStory& story, const VNKFlowRoom& room) {
   if (const int error = dkTLShow(story)) return error;
   // What is again as it was in the file stands there to the last digit.
   for (std::size_t i = 0; i < seen.size(); ++i) {
-    state.places[i].x += story.lines[i].x - seen[i].x;
-    state.places[i].y += story.lines[i].y - seen[i].y;
+    const DKTLLine& line = story.lines[i];
+    if (state.anew.contains(line.first)) continue;
+    const auto home = std::ranges::lower_bound(state.home, line.first, {}, &DKTLLine::first) - state.home.begin();
+    VNKFlowPlace& place = state.places[state.home.empty() ? i : static_cast<std::size_t>(home)];
+    place.x += line.x - seen[i].x;
+    place.y += line.y - seen[i].y;
   }
   vnkFlowNoteMoved(story, room, homes);
   const bool joined = state.row && standsAsAtFirst(state) && joinRows(state);

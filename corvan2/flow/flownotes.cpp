@@ -12,11 +12,11 @@
 
 namespace {
 
-// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Kept [number down kept ...] /Feet [left bottom ...]
-// /Added true>>`: pages name each other by numbers of their own, for they may be copied and moved. /Kept counts what
-// has moved from 0 on.
+// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Kept [number down kept ...] /Anew [number count x y ID
+// ...] /Feet [left bottom ...] /Added true>>`: pages name each other by numbers of their own, for they may be copied
+// and moved. /Kept and /Anew count what has moved from 0 on.
 const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kKept = dkNameCreate("Kept"),
-             kFeet = dkNameCreate("Feet"), kAdded = dkNameCreate("Added");
+             kAnew = dkNameCreate("Anew"), kFeet = dkNameCreate("Feet"), kAdded = dkNameCreate("Added");
 constexpr std::uint32_t kNumbers = 7;
 constexpr int kFarthest = 8;    // pages between what belongs together
 constexpr int kMostPages = 60;  // that hang together
@@ -82,6 +82,26 @@ std::vector<DKPage*> vnkPageFindMovedTogether(DKPage* page) {
   return pages;
 }
 
+// False when pages are gone.
+static bool readAnew(DKDoc* doc, int index, std::vector<VNKMoved>& moved) {
+  const DKArray* stored = dkDictGetArray(notesOf(doc, index), kAnew);
+  const std::uint32_t end = dkArrayGetCount(stored);
+  for (std::uint32_t i = 0; i + 2 <= end;) {
+    const std::int64_t number = dkArrayGet(stored, i).asInt(), lines = dkArrayGet(stored, i + 1).asInt();
+    i += 2;
+    if (number < 0 || number >= std::ssize(moved) || lines < 0 || lines > (end - i) / 3) return false;
+    VNKMoved& each = moved[static_cast<std::size_t>(number)];
+    each.anew = true;
+    for (std::int64_t line = 0; line < lines; ++line, i += 3) {
+      const int home = findHome(doc, index, dkArrayGet(stored, i + 2).asInt());
+      DKPage* page = home < 0 ? nullptr : dkDocGetPage(doc, home);
+      if (!page) return false;
+      each.lines.push_back({page, {dkArrayGet(stored, i).asReal(), dkArrayGet(stored, i + 1).asReal()}});
+    }
+  }
+  return true;
+}
+
 std::vector<VNKMoved> vnkPageGetMoved(DKPage* page) {
   const int own = dkDocFindPage(page->doc, page->ref);
   const DKArray* stored = dkDictGetArray(notesOf(page->doc, own), kMoved);
@@ -100,6 +120,7 @@ std::vector<VNKMoved> vnkPageGetMoved(DKPage* page) {
     moved[static_cast<std::size_t>(number)].down = dkArrayGet(kept, i + 1).asReal();
     moved[static_cast<std::size_t>(number)].kept = dkArrayGet(kept, i + 2).asReal();
   }
+  if (!readAnew(page->doc, own, moved)) return vnkErrorClear(), std::vector<VNKMoved>();
   return moved;
 }
 
@@ -113,7 +134,7 @@ void vnkPageForgetMoved(DKPage* page) {
     if (const int home = findFirst(doc, i); home >= 0) first = std::min(first, home);
   for (int i = first; i <= last; ++i) {
     if (DKDict* notes = notesOf(doc, i))
-      dkDictRemove(notes, kMoved), dkDictRemove(notes, kKept), dkDictRemove(notes, kFeet);
+      dkDictRemove(notes, kMoved), dkDictRemove(notes, kKept), dkDictRemove(notes, kAnew), dkDictRemove(notes, kFeet);
   }
 }
 
@@ -144,10 +165,14 @@ void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool add
   DKDict* notes = dkDictGetDict(page->dict, kFlow);
   if (!notes && moved.empty() && !added) return;
   if (!notes) idOf(page), notes = dkDictGetDict(page->dict, kFlow);
-  std::vector<double> numbers, kept;
+  std::vector<double> numbers, kept, anew;
   for (const VNKMoved& each : moved) {
     if (each.kept != 0)
       kept.insert(kept.end(), {static_cast<double>(&each - moved.data()), rounded(each.down), rounded(each.kept)});
+    if (each.anew)
+      anew.insert(anew.end(), {static_cast<double>(&each - moved.data()), static_cast<double>(each.lines.size())});
+    for (const VNKHomeLine& line : each.lines)
+      anew.insert(anew.end(), {rounded(line.at.x), rounded(line.at.y), static_cast<double>(idOf(line.page))});
     const Rect& box = each.box;
     for (const double number : {box.left, box.bottom, box.right, box.top, each.by.x, each.by.y})
       numbers.push_back(rounded(number));
@@ -155,6 +180,7 @@ void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool add
   }
   putNumbers(page, notes, kMoved, numbers);
   putNumbers(page, notes, kKept, kept);
+  putNumbers(page, notes, kAnew, anew);
   if (added != dkDictGet(notes, kAdded).asBool())
     added ? dkDictPut(notes, kAdded, DKObj(true)) : void(dkDictRemove(notes, kAdded));
 }

@@ -50,6 +50,7 @@ void vnkFlowLayOut(VNKFlowSheet& sheet, const VNKFlowSheet& from, const VNKFlowC
     column.begins = like.begins;
     for (VNKFlowEdge& each : column.begins) each.at += aside;
     if (like.end) column.end = *like.end + aside;
+    if (like.right) column.right = *like.right + aside;
     column.running = true;
     for (const VNKFlowColumn& each : own)
       if (!isBeside(each)) column.galleys.insert(column.galleys.end(), each.galleys.begin(), each.galleys.end());

@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 
+#include "corvan2/flow/flowanew.h"
 #include "corvan2/flow/flowpages.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -45,6 +46,7 @@ class Room {
   std::vector<VNKFlowRow>& rowsOf(const VNKFlowSpot& spot);
   void addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows);
   bool isInColumn(std::uint32_t line, const VNKFlowSpot& spot) const;
+  bool goesOnIn(const VNKFlowSpot& spot, const VNKFlowSpot& next);
   bool goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const;
 
   bool settle(const VNKFlowSpot& spot);
@@ -186,7 +188,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
 // Lines of a paragraph stand apart as its leading says.
 bool Room::goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const {
   return std::any_of(band.rows.begin(), band.rows.end(), [&](std::size_t row) {
-    return !rows[row].item && !(story_.lines[rows[row].line].flags & DKTL_LINE_FIRST);
+    return !rows[row].item && !(vnkFlowGetLine(story_, rows[row]).flags & DKTL_LINE_FIRST);
   });
 }
 
@@ -360,7 +362,12 @@ double findAsideOf(const VNKFlowBand& band, const VNKFlowColumn& from, const VNK
 void Room::put(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const VNKFlowSpot& next, istrview heading) {
   const VNKFlowColumn& to = state_.sheets[next.sheet].columns[next.column];
   std::vector<VNKFlowRow>& there = rowsOf(next);
-  const std::vector<VNKFlowBand> known = vnkFlowFindBands(there), arriving = vnkFlowFindBands(going);
+  const std::vector<VNKFlowBand> known = vnkFlowFindBands(there);
+  // Of a column that is one long list most lines are indented.
+  const double dx = findAside(column, to);
+  std::optional<double> ended;  // where the last line stood that now belongs to those that arrive
+  if (vnkFlowHasOtherWidth(column, to)) ended = vnkFlowBreakAnew(story_, going, there, column, to, dx, room_.anew);
+  const std::vector<VNKFlowBand> arriving = vnkFlowFindBands(going);
   const VNKFlowBand &first = arriving.front(), &last = arriving.back();
   if (known.empty()) {
     for (VNKFlowRow& row : going) row.Move(to.left - column.left, to.box.top - first.box.top);
@@ -368,19 +375,20 @@ void Room::put(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const
     return;
   }
   const bool lines = first.plain && known.front().plain;
-  // Of a column that is one long list most lines are indented.
-  const double dx = findAside(column, to);
   double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
   const std::vector<std::size_t> theirs = vnkFlowFindBlockEnds(known, state_.WhiteBetweenLines());
   double push = first.box.top - last.box.bottom + state_.WhiteBetweenLines();
   if (lines && last.plain) push = first.base - last.base + leading_;
-  if (theirs.size() > 1 && vnkFlowIsHeading(story_, there, known, 0, theirs[0], to.box.width())) push += 0.8 * leading_;
+  if (ended)
+    push = *ended - last.base - dy;
+  else if (theirs.size() > 1 && vnkFlowIsHeading(story_, there, known, 0, theirs[0], to.box.width()))
+    push += 0.8 * leading_;
   // A single row is drawn as a table is, but is none by itself.
   const Rect &row = last.box, &head = known.front().box;
   const bool drawnAlike = known.front().drawn &&
                           std::fabs(row.width() - head.width()) < kFlowSameColumn * row.width() &&
                           std::fabs(row.left + dx - head.left) < kFlowSameLeft;
-  if (last.tableRow >= 0 && (known.front().tableRow >= 0 || drawnAlike)) {
+  if (!ended && last.tableRow >= 0 && (known.front().tableRow >= 0 || drawnAlike)) {
     push = first.box.top - last.box.bottom;
     if (vnkFlowIsTableHeading(story_, there, known.front(), heading)) {
       dy -= head.height();
@@ -429,9 +437,30 @@ bool Room::settle(const VNKFlowSpot& spot) {
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};
   if (!findNext(spot, next)) return false;
+  // What isn't the story's stays as it was set.
+  const double width = (1 + kFlowSameColumn) * state_.sheets[next.sheet].columns[next.column].box.width();
+  const auto isTooWide = [width](const VNKFlowRow& row) { return row.item && row.text && row.box.width() > width; };
+  if (std::ranges::any_of(going, isTooWide)) return false;
   put(std::move(going), column, next, heading);
   open_.insert(next);
   return true;
+}
+
+// Whether text goes on in a column of another width, and not beside it: its sentences tell.
+bool Room::goesOnIn(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
+  const VNKFlowColumn &from = state_.sheets[spot.sheet].columns[spot.column],
+                      &to = state_.sheets[next.sheet].columns[next.column];
+  if (!vnkFlowHasOtherWidth(from, to)) return false;
+  if (!from.galleys.empty() && !to.galleys.empty()) return true;
+  if (from.goesOn != to.comesOn) return false;
+  if (from.goesOn || next.sheet != spot.sheet) return true;
+  // Both paragraphs are whole. What goes on from there to the next page is no text of its own.
+  const DKPage* own = state_.sheets[spot.sheet].page;
+  DKPage* page = to.goesOn ? dkDocGetPage(own->doc, dkDocFindPage(own->doc, own->ref) + 1) : nullptr;
+  if (!page) return vnkErrorClear(), false;
+  const std::vector<VNKFlowColumn>& behind = sheetOf(page).columns;
+  const auto first = std::ranges::find(behind, true, &VNKFlowColumn::running);
+  return first != behind.end() && first->comesOn;
 }
 
 // The next column of the page or of one behind it where text goes on, but not in another chapter.
@@ -466,7 +495,8 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
       const VNKFlowColumn& column = sheet.columns[i];
       const std::vector<VNKFlowRow>& rows = rowsOf({number, i});
       running |= column.running;
-      if (!column.running || (rows.empty() && !sheet.added) || !isAsWide(sheet, column)) continue;
+      if (!column.running || (rows.empty() && !sheet.added)) continue;
+      if (!isAsWide(sheet, column) && !goesOnIn(spot, {number, i})) continue;
       next = {number, i};
       if (rows.empty()) return true;
       const VNKFlowBand first = vnkFlowFindBands(rows).front();

@@ -9,6 +9,10 @@
 #include "dkd/visual/dktextreplace.h"
 #include "global/icharcase.h"
 
+const DKTLLine& vnkFlowGetLine(const DKTLStory& story, const VNKFlowRow& row) {
+  return row.anew ? row.anew->line : story.lines[row.line];
+}
+
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
   std::vector<std::size_t> order(rows.size());
   std::map<int, double> tops;  // of rows of tables, which stay together
@@ -65,7 +69,8 @@ static istr textOf(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, 
     if (!row.text) continue;
     if (!text.empty() && text.back() != u' ') text += u' ';
     if (!row.item) {
-      text += dkTLGetStr(story, story.lines[row.line].first, story.lines[row.line].end);
+      const DKTLLine& line = vnkFlowGetLine(story, row);
+      text += dkTLGetStr(story, line.first, line.end);
       continue;
     }
     for (const DKVisual* each : row.item->objects)

@@ -3,6 +3,12 @@
 
 #include "corvan2/flow/flowstate.h"
 
+/// A line of the story that was broken anew for a column of another width, and the edges that it has there.
+struct VNKFlowAnew {
+  DKTLLine line;
+  double left, right;
+};
+
 /// On its way through the columns: an item, or a line of the story.
 struct VNKFlowRow {
   Rect box;
@@ -12,6 +18,7 @@ struct VNKFlowRow {
   bool bold = false;                  ///< all of it
   VNKFlowItem* item = nullptr;
   std::uint32_t line = 0;
+  const VNKFlowAnew* anew = nullptr;  ///< in place of that line
   int tableRow = -1;
   Point by;
   double up = 0;  ///< so much it stays behind the text above it
@@ -43,10 +50,12 @@ struct VNKFlowSpot {
 
 /// Where everything has found its place.
 struct VNKFlowRoom {
+  std::deque<VNKFlowAnew> anew;
   std::map<VNKFlowSpot, std::vector<VNKFlowRow>> rows;
   std::vector<std::pair<std::uint32_t, double>> fixed;  ///< lines of the story that stay at their baselines
 };
 
+const DKTLLine& vnkFlowGetLine(const DKTLStory& story, const VNKFlowRow& row);  ///< that is no item
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows);
 /// Behind each block, which is what more white parts than lines.
 std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& bands, double whiteBetweenLines);

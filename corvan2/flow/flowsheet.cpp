@@ -23,6 +23,7 @@
 namespace {
 
 constexpr double kFootLines = 1.5;  // of white between text and the notes below it
+constexpr double kFilled = 0.4;     // of the lines of a justified column end at one place
 constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
 
 bool isField(const DKDict* annot) {
@@ -103,11 +104,27 @@ class SheetReader {
     const std::vector<VNKFlowEdge> ends = findMost(ends_);
     if (!ends.empty() && ends.front().share > kSetRight && column.begins.front().share < 1 - kSetRight)
       column.end = ends.front().at;
+    column.right = findFilled();
+    findSentences(column, from);
     // Above notes it ends where it did, or as far from them as from another line.
     if (column.foot > -1e8)
       column.bottom = std::max(column.bottom, std::min(lowest, column.foot + kFootLines * story_.flow->leading));
     else  // what stands there has room, though its letters were read as ending higher up
       column.bottom = std::clamp(foot_, column.bottom - 2 * kFlowSpare, column.bottom);
+  }
+
+  void findSentences(VNKFlowColumn& column, const VNKColumn& from) const {
+    const VNKLine *first = nullptr, *last = nullptr;
+    for (const std::uint32_t block : from.blocks) {
+      for (const std::uint32_t i : reading_.blocks[block].lines) {
+        const VNKLine& line = reading_.lines[i];
+        if (reading_.blocks[block].placed || line.turn != reading_.mainTurn) continue;
+        if (!first || line.base > first->base) first = &line;
+        if (!last || line.base < last->base) last = &line;
+      }
+    }
+    column.comesOn = first && first->lower;
+    column.goesOn = last && !last->sentenceEnd;
   }
 
   // At the foot of a column a table whose rows grow is no longer placed, nor is what stands above it. Returns where
@@ -135,6 +152,17 @@ class SheetReader {
     if (most.size() > kMost) most.resize(kMost);
     for (VNKFlowEdge& edge : most) edge.share /= all;
     return most;
+  }
+
+  // Where the lines of justified text end. A place may lie between two of those that were counted.
+  std::optional<double> findFilled() const {
+    double all = 0;
+    for (const auto& [place, edge] : ends_) all += edge.share;
+    for (const auto& [place, edge] : ends_) {
+      const auto beside = ends_.find(place + 1);
+      if (edge.share + (beside == ends_.end() ? 0 : beside->second.share) > kFilled * all) return edge.at;
+    }
+    return {};
   }
 
   bool isAboveOthers(const VNKColumn& column) const {

@@ -74,6 +74,9 @@ struct VNKFlowColumn {
   double left = 0;            ///< where most of its lines begin
   std::vector<VNKFlowEdge> begins;  ///< the most frequent ones first
   std::optional<double> end;        ///< of text that is set against the right edge
+  std::optional<double> right;      ///< where most of its lines end, if they fill it
+  bool comesOn = false;             ///< it begins within a sentence
+  bool goesOn = false;              ///< and ends so
   std::deque<VNKFlowItem> items;
   std::vector<std::uint32_t> galleys;                  ///< of the story
   std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines

@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 
+#include "corvan2/flow/flowanew.h"
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowrows.h"
@@ -72,6 +73,7 @@ bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved
       const VNKFlowItem& item = column.items[i];
       const VNKMoved* note = item.placed != VNKFlowPlaced::Foot ? noted.Find(item.box) : nullptr;
       if (!note) continue;
+      if (note->anew) return false;  // another text has come there
       const bool stays = note->home == page && std::fabs(note->by.x) < kFlowSameLeft;
       VNKFlowSheet* home = state.FindSheet(note->home);
       if (!stays && !home) return false;
@@ -202,7 +204,7 @@ void vnkFlowBeginAt(DKTLStory& story, std::uint32_t number, const VNKFlowBegin& 
   galley.foot += by;
 }
 
-static const VNKMoved* findNote(const std::vector<VNKMoved>& notes, const DKTLLine& line) {
+const VNKMoved* vnkFlowFindNote(const std::vector<VNKMoved>& notes, const DKTLLine& line) {
   const VNKMoved* found = nullptr;
   for (const VNKMoved& each : notes)
     if (each.Has(lineBox(line)) && (!found || rectArea(each.box) < rectArea(found->box))) found = &each;
@@ -212,28 +214,49 @@ static const VNKMoved* findNote(const std::vector<VNKMoved>& notes, const DKTLLi
 bool vnkFlowStandsTogether(const DKTLStory& story) {
   if (story.galleys.size() != 1) return false;
   const std::vector<VNKMoved> notes = vnkPageGetMoved(story.galleys.front().page);
-  const VNKMoved* first = findNote(notes, story.lines.front());
-  return first && std::ranges::all_of(story.lines, [&](const DKTLLine& line) {
-           const VNKMoved* note = findNote(notes, line);
+  const VNKMoved* first = vnkFlowFindNote(notes, story.lines.front());
+  return first && !first->anew && std::ranges::all_of(story.lines, [&](const DKTLLine& line) {
+           const VNKMoved* note = vnkFlowFindNote(notes, line);
            return note && note->home == story.galleys.front().page && std::fabs(note->by.x) < kFlowSameLeft &&
                   pointsNear(note->by, first->by, kFlowSame);
          });
+}
+
+// The frame that a line belongs to which was broken anew for the one that it stands in.
+static std::optional<std::uint32_t> findGalley(const DKTLStory& story, const VNKHomeLine& home, std::uint32_t from) {
+  constexpr double kIndent = 20;  // points
+  for (std::uint32_t i = from + 1; i-- > 0;) {
+    const DKTLGalley& each = story.galleys[i];
+    if (each.page == home.page && home.at.x > each.box.left - kIndent && home.at.x < each.box.right) return i;
+  }
+  return {};
 }
 
 void vnkFlowFindPlaces(DKTLStory& story) {
   VNKColumnFlow& state = *story.flow;
   std::vector<VNKFlowPlace> places;
   std::vector<DKTLLine*> moved;
-  const auto leaveAll = [&state](DKPage* page) {
+  const VNKFlowUnbroken unbroken = vnkFlowUnbreak(story);
+  const auto leaveAll = [&](DKPage* page) {
     vnkPageForgetMoved(page);
     state.sheets.clear();
+    state.breaks.clear();
+    if (!unbroken.belong.empty()) story.lines = unbroken.seen;
   };
   for (DKTLLine& line : story.lines) {
     VNKFlowPlace& place = places.emplace_back(line.galley, line.x, line.y);
     DKPage* page = story.galleys[line.galley].page;
+    if (const auto home = unbroken.belong.find(line.first); home != unbroken.belong.end()) {
+      const std::optional<std::uint32_t> galley = findGalley(story, home->second, line.galley);
+      if (!galley || !vnkFlowColumnAt(vnkFlowGetSheet(story, home->second.page), home->second.at))
+        return leaveAll(page);
+      place.galley = *galley;
+      moved.push_back(&line);
+      continue;
+    }
     if (line.flags & DKTL_LINE_OVERSET || vnkPageFindMovedTogether(page).empty()) continue;
     const std::vector<VNKMoved> notes = vnkPageGetMoved(page);
-    const VNKMoved* found = findNote(notes, line);
+    const VNKMoved* found = vnkFlowFindNote(notes, line);
     if (!found) continue;
     vnkFlowGetSheet(story, page);
     if (vnkPageGetMoved(page).empty()) continue;  // other things stand there now
@@ -276,6 +299,7 @@ void vnkFlowFindPlaces(DKTLStory& story) {
 void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std::vector<DKPage*>& homes) {
   const VNKColumnFlow& state = *story.flow;
   constexpr double kStays = 0.005;
+  const std::map<std::uint32_t, std::vector<VNKHomeLine>> runs = vnkFlowFindRuns(story, room, homes);
   bool anyMoved = false;
   for (std::size_t s = 0; s < state.sheets.size(); ++s) {
     const VNKFlowSheet& sheet = state.sheets[s];
@@ -293,8 +317,16 @@ void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std
         const double stays = row->up > 0 ? std::min(row->up, std::max(down, 0.0)) : row->up;
         VNKMoved note{row->box, {-row->by.x, stays - down - row->by.y}, row->item ? row->item->from : homes[row->line]};
         if (row->item && stays > kStays) note.down = down, note.kept = stays;
+        if (row->anew) {
+          const VNKFlowPlace& place = state.places[row->line];
+          note.by = {place.x - row->box.left, place.y - row->base};
+          note.anew = true;
+          const auto run = runs.find(row->anew->line.first);
+          if (run != runs.end()) note.lines = run->second;
+        }
         const bool moves = note.home != sheet.page || std::hypot(note.by.x, note.by.y) > kStays || note.kept > 0;
         const auto goesAlong = [&note](const VNKMoved& other) {
+          if (note.anew || other.anew) return note.anew && other.anew && note.lines.empty();
           return note.home == other.home && pointsNear(note.by, other.by, kStays) &&
                  std::fabs(note.down - other.down) < kStays && std::fabs(note.kept - other.kept) < kStays;
         };

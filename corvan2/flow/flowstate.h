@@ -7,6 +7,7 @@
 #include "dkd/layout/dktlstory.h"
 
 struct VNKFlowRoom;
+struct VNKMoved;
 
 struct VNKFlowPlace {
   std::uint32_t galley = 0;
@@ -35,10 +36,14 @@ struct VNKColumnFlow {
   std::vector<std::pair<const DKPage*, Rect>> seen;        ///< and its lines on their pages
   std::deque<VNKFlowSheet> sheets;                         ///< that were needed so far
   std::vector<VNKFlowPlace> places;                        ///< of the story's lines, where these are seen elsewhere
-  std::vector<VNKFlowMark> before;                         ///< the last edit
-  std::vector<DKTLLine> standing;                          ///< likewise, where all were moved together: see below
-  std::vector<VNKFlowMark> first;                          ///< its lines then
-  std::size_t galleys = 0;  ///< of the story itself; the others are on pages that its lines have come to
+  std::vector<DKTLLine> home;                              ///< those lines, where some were broken anew
+  std::unordered_set<std::uint32_t> anew;                  ///< where these begin
+  /// Characters of earlier sessions' ones, whose lines are to be broken again where they belong.
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> breaks;
+  std::vector<VNKFlowMark> before;  ///< the last edit
+  std::vector<DKTLLine> standing;   ///< likewise, where all were moved together: see below
+  std::vector<VNKFlowMark> first;   ///< its lines then
+  std::size_t galleys = 0;          ///< of the story itself; the others are on pages that its lines have come to
   std::map<std::uint32_t, VNKFlowBegin>
       begins;                            ///< frames that begin elsewhere now: where they did when they were read
   std::map<std::uint32_t, double> tops;  ///< of its frames, when they were read
@@ -62,6 +67,7 @@ void vnkFlowFindPlaces(DKTLStory& story);
 /// Whether they were all moved alike within their column. Then an edit that changes no line's height may leave them
 /// there, and nobody has to know what else stands on the page.
 bool vnkFlowStandsTogether(const DKTLStory& story);
+const VNKMoved* vnkFlowFindNote(const std::vector<VNKMoved>& notes, const DKTLLine& line);
 /// Lets a frame begin with another line.
 void vnkFlowBeginAt(DKTLStory& story, std::uint32_t galley, const VNKFlowBegin& line);
 /// Tells the pages what has moved on them. `homes`: the pages that the story's lines belong to.

@@ -73,6 +73,16 @@ bool isOutermost(const VNKPage& page, std::uint32_t galley, bool last) {
          (last ? std::none_of(own + 1, page.galleys.end(), main) : std::none_of(page.galleys.begin(), own, main));
 }
 
+// Of different widths, for one text: they have their lines set alike, and begin at one height when they share a page.
+bool areColumns(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
+  constexpr std::size_t kLong = 12, kLeast = 3;  // lines
+  const auto isJustified = [](const VNKGalley& galley) {
+    return std::ranges::any_of(galley.paras, [](const auto& para) { return para.props.align == DKTLAlign::Justify; });
+  };
+  return from.lines.size() >= kLong && to.lines.size() >= kLeast && isJustified(from) && isJustified(to) &&
+         (&page != &next || std::abs(from.box.top - to.box.top) < page.lines[from.lines.front()].size);
+}
+
 }  // namespace
 
 int vnkPageMainGalley(const VNKPage& page, bool last) {
@@ -98,11 +108,12 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   // Pages begin and end with headings and program text too, but no text goes on before the title of a chapter.
   if (std::abs(below.size - size) > 0.06 * size || above.fixed != below.fixed)
     return {&page != &next && alike && below.size < kTitle * size, false};
-  // A frame below the other one is no column: something stands between them.
-  if (&page == &next && (!alike || to.box.left < from.box.right || to.box.top < from.box.bottom)) return {};
+  // A frame below the other one is no column: something stands between them. Beside a text there may be others.
+  const bool runsOn = below.lower && !above.sentenceEnd, columns = alike || areColumns(page, from, next, to);
+  if (&page == &next && (!columns || to.box.left < from.box.right || to.box.top < from.box.bottom)) return {};
   const VNKPara& last = from.paras.back();
   const double left = above.left - from.box.left, right = from.box.right - above.right;
-  const bool runsOn = below.lower && !above.sentenceEnd, centred = runsOn && std::abs(left - right) < 0.3 * size;
+  const bool centred = runsOn && std::abs(left - right) < 0.3 * size;
   // The last page of a chapter isn't full, whatever the next one begins with.
   const bool ends = &page != &next && !runsOn && !above.hyphen && roomBelow(from) > kChapterEnd * size;
   // Ragged lines don't tell the edge, but sentences that go on.
@@ -118,7 +129,8 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   const bool para = full && aligned && (alike || below.lower || &page == &next) && !below.label && !above.leader &&
                     !above.endsAtEdge && above.bold == below.bold && !last.props.keepLines &&
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);
-  return {para || alike, para};
+  const bool goesOn = columns && (&page == &next || roomBelow(from) < kLineLeft * size);
+  return {para || alike || goesOn, para};
 }
 
 namespace {

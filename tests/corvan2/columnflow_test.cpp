@@ -575,7 +575,7 @@ TEST(ColumnFlow, ANewPageOfABookIsLikeTheLastOneOnItsSide) {
   // What stands at the head of each page doesn't go down for text that comes there.
   Typed first(edited, u"103 goes");
   for (int i = 0; i < 4; ++i) first.Type(kSentence);
-  EXPECT_EQ(placeOf(edited.page(0), u"110"), "");
+  EXPECT_EQ(placeOf(edited.page(0), u"111"), "");
   EXPECT_EQ(DrawnPage(edited.doc(), 1, 1).At(100, 95), "FF0000");
 }
 
@@ -656,6 +656,39 @@ TEST(ColumnFlow, WhatBelongsToTextComesBackAfterSavingToo) {
     for (int i = 0; i < count; ++i)
       EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 16)
           << istrtoUTF8(behind) << i;
+  }
+}
+
+TEST(ColumnFlow, LinesAreBrokenAnewForAColumnOfAnotherWidthAndComeBack) {
+  // All lines have the same words in another order, so they end at one place; every fourth ends a paragraph.
+  const auto column = [](int first, int count, std::vector<std::string> words) {
+    std::string content = "BT /F 5 Tf 10 92 Td 5.5 TL ";
+    for (int i = first; i < first + count; ++i) {
+      std::rotate(words.begin(), words.begin() + 1 + i % 2, words.end());
+      content += "(" + std::to_string(100 + i);
+      for (const std::string& word : words) content += " " + word;
+      content += i % 4 == 3 ? ") Tj T* (ends it.) Tj T* " : ") Tj T* ";
+    }
+    return content + "ET";
+  };
+  const std::vector<std::string> wide{"and", "some", "more", "words", "that", "fill", "all", "of", "it", "here"},
+      narrow{"and", "words", "that", "fill", "it"};
+  for (const auto& [own, next] : {std::pair(wide, narrow), std::pair(narrow, wide)}) {
+    EditedPage edited(pages(column(0, 12, own), column(12, 7, next)));
+    const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
+    const auto widest = [&edited] {
+      const std::shared_ptr<const VNKPage> page = vnkPageRead(edited.page(1));
+      return std::ranges::max_element(page->lines, {}, &VNKLine::right)->right;
+    };
+    const double right = widest();
+    const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
+    Typed(edited, u"101 ").Type(text);
+    EXPECT_EQ(placeOf(edited.page(0), u"111"), "");
+    EXPECT_NEAR(widest(), right, 1);
+    edited.SaveAndReopen(false);
+    Typed(edited, u"So it ends.").Delete(text.size());
+    EXPECT_LE(first.Difference(DrawnPage(edited.doc(), 2, 0)), 3) << right;
+    EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3) << right;
   }
 }
 
