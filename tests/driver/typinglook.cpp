@@ -10,11 +10,10 @@
 #include <ctime>
 #include <functional>
 
-#include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/layout/dktlplace.h"
 #include "editor/text/texttool.h"
 #include "platform/profile.h"
+#include "tests/driver/writingplace.h"
 #include "tests/windows/editorwindow.h"
 
 namespace {
@@ -31,24 +30,6 @@ class Look : public EditorWindow {
   using EditorWindow::run;
   using EditorWindow::view;
 };
-
-// In the middle of the longest story's fifth line on the page.
-QPointF findPlace(DKPage* page) {
-  std::vector<DKTLStory*> stories;
-  if (vnkPageBeginEdit(page, stories) || stories.empty()) return {};
-  const DKTLStory& longest = **std::max_element(
-      stories.begin(), stories.end(), [](const auto* a, const auto* b) { return a->chars.size() < b->chars.size(); });
-  std::uint32_t at = 0;
-  int lines = 0;
-  for (const DKTLLine& line : longest.lines) {
-    if (longest.galleys[line.galley].page != page || lines++ > 4) continue;
-    at = (line.first + line.end) / 2;
-  }
-  const DKTLCaret caret = dkTLGetCaret(longest, {at});
-  const Point shown =
-      dkPointTransform({(caret.foot.x + caret.head.x) / 2, (caret.foot.y + caret.head.y) / 2}, dkPageGetMatrix(page));
-  return {shown.x, shown.y};
-}
 
 // The right edge of the text's frame, to the left.
 void dragEdge(CTalvekSevoView& view) {
@@ -96,7 +77,7 @@ int look(const QString& file, int index, const QString& folder) {
   window.run(3166);
   view.SetZoom(1.2, CTalvekSevoView::Custom);
   view.GoToPageIndex(index);
-  const QPointF place = findPlace(view.GetCurrentDKPage());
+  const QPointF place = findWritingPlace(view.GetCurrentDKPage());
   if (place.isNull()) return 1;
   view.EnsureRectVisible(index, QRectF(place, QSizeF(1, 1)));
   QTest::qWait(700);
