@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdint>
+#include <map>
 #include <set>
 #include <string_view>
 #include <unordered_map>
@@ -185,16 +186,11 @@ class Reader {
 }  // namespace
 
 std::shared_ptr<const DKHyphenDict> vnkHyphenGet(const std::string& path) {
-  struct Last {
-    std::string path;
-    std::shared_ptr<const DKHyphenDict> dict;
-  };
-  thread_local Last last;
-  if (last.dict && last.path == path) return last.dict;
+  thread_local std::map<std::string, std::shared_ptr<const DKHyphenDict>> known;  // texts of a document take turns
+  if (const auto found = known.find(path); found != known.end()) return found->second;
   auto dict = std::make_shared<DKHyphenDict>();
   if (Reader(*dict).Read(path)) return nullptr;
-  last = {path, std::move(dict)};
-  return last.dict;
+  return known[path] = std::move(dict);
 }
 
 std::vector<std::uint32_t> vnkHyphenateWord(const DKHyphenDict& dict, istrview word) {

@@ -113,6 +113,8 @@ void CFrameWndEx::idlePass() {
 bool CFrameWndEx::eventFilter(QObject*, QEvent* event) {
   switch (event->type()) {
     case QEvent::KeyRelease:
+      soon_.start();  // anew, for whoever types doesn't wait between two letters
+      break;
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:
     case QEvent::Wheel:

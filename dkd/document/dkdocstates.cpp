@@ -220,25 +220,44 @@ bool DKDocStates::AreOf(const DKDoc* doc) const {
   return origin_->source == doc->source && origin_->xref.repaired == doc->xref.repaired;
 }
 
-void DKDocStates::Prepare(DKDoc* doc) {
-  State none{};
-  if (states_.empty()) noteObjects(doc, none);
+int DKDocStates::Prepare(DKDoc* doc) {
+  if (isPrepared(doc)) return 0;
+  forgetPrepared();
+  if (const int error = dkDocSettle(doc)) return error;
+  prepared_ = {doc, doc->changes, noteObjects(doc)};
+  if (states_.empty()) prepared_.changes = {};  // nothing goes back from the first one
+  return 0;
 }
 
 void DKDocStates::Prepare(const DKDocStates& other) {
   if (states_.empty()) objects_ = other.objects_;
 }
 
-void DKDocStates::noteObjects(DKDoc* doc, State& state) {
+bool DKDocStates::isPrepared(const DKDoc* doc) const {
+  return prepared_.doc == doc && prepared_.moment == doc->changes &&
+         std::ranges::none_of(doc->pages, [](const DKPageSlot& slot) { return slot.page && slot.page->changed; });
+}
+
+void DKDocStates::forgetPrepared() {
+  takeBack(prepared_.changes);
+  prepared_ = {};
+}
+
+void DKDocStates::takeBack(Changes& changes) {
+  for (Change& change : changes.objects) objects_[change.number] = std::move(change.before);
+}
+
+DKDocStates::Changes DKDocStates::noteObjects(DKDoc* doc) {
+  Changes changes;
   Encoder now;
   Copies& copies = dkDocCache<Copies>(doc);
   const auto put = [&](std::uint32_t number, ObjectPtr object) {
-    state.bytes += sizeof(Change) + (object ? object->code.size() : 0);
-    state.changes.push_back({number, std::exchange(objects_[number], std::move(object))});
+    changes.bytes += sizeof(Change) + (object ? object->code.size() : 0);
+    changes.objects.push_back({number, std::exchange(objects_[number], std::move(object))});
   };
   const auto compare = [&](std::uint32_t number) {
     const ObjectPtr& known = objects_[number];
-    Data data = now.stream ? copies.Get(*now.stream, state.bytes) : nullptr;
+    Data data = now.stream ? copies.Get(*now.stream, changes.bytes) : nullptr;
     if (known && known->data == data && known->code == now.Code()) return;
     put(number, std::make_shared<const Object>(Object{std::string(now.Code()), std::move(data)}));
   };
@@ -257,6 +276,7 @@ void DKDocStates::noteObjects(DKDoc* doc, State& state) {
     now.Entry(entries[number]);
     compare(number);
   }
+  return changes;
 }
 
 int DKDocStates::Add(DKDoc* doc) {
@@ -264,20 +284,21 @@ int DKDocStates::Add(DKDoc* doc) {
   for (const DKPageSlot& slot : doc->pages) {
     if (dkPageSlotIsChanged(slot)) changedPages.push_back(slot.ref);
   }
-  if (const int error = dkDocSettle(doc)) return error;
+  if (const int error = Prepare(doc)) return error;
   origin_->xref.cut |= doc->xref.cut;
   // The owner's password may have been given meanwhile.
   if (origin_->security && doc->security) *origin_->security = *doc->security;
 
-  State state{{}, 0, doc->version, nullptr, dkDocCopyRedactions(doc), std::move(changedPages)};
+  State state{std::exchange(prepared_, {}).changes, doc->version, nullptr, dkDocCopyRedactions(doc),
+              std::move(changedPages)};
   if (doc->saveSecurity) state.saveSecurity = std::make_shared<DKSecuritySettings>(*doc->saveSecurity);
-  noteObjects(doc, state);
   states_.push_back(std::move(state));
   return 0;
 }
 
 void DKDocStates::Drop() {
-  for (Change& change : states_.back().changes) objects_[change.number] = std::move(change.before);
+  forgetPrepared();
+  takeBack(states_.back().changes);
   states_.pop_back();
 }
 
@@ -286,6 +307,7 @@ void DKDocStates::DropOldest() {
 }
 
 std::unique_ptr<DKDoc> DKDocStates::Take() {
+  forgetPrepared();
   auto doc = std::make_unique<DKDoc>();
   const State& state = states_.back();
   doc->source = origin_->source;
@@ -326,6 +348,6 @@ std::unique_ptr<DKDoc> DKDocStates::Take() {
 
 std::size_t DKDocStates::GetBytes() const {
   std::size_t bytes = 0;
-  for (const State& state : states_) bytes += state.bytes;
+  for (const State& state : states_) bytes += state.changes.bytes;
   return bytes;
 }

@@ -25,9 +25,9 @@ class DKDocStates {
   /// Whether the document is of the file that these states are of.
   bool AreOf(const DKDoc* doc) const;
 
-  /// Reads what the first state has to know, so that it costs no more than others: the document, or what other states
-  /// of the same file know. Nothing is noted.
-  void Prepare(DKDoc* doc);
+  /// Does the work of the next `Add` now, which costs next to nothing then, as long as nothing has changed.
+  int Prepare(DKDoc* doc);
+  /// Takes over what other states of the same file know of it. Nothing is noted.
   void Prepare(const DKDocStates& other);
 
   /// Notes what the document is now. Returns 0, or an error code when a page cannot be written.
@@ -52,9 +52,12 @@ class DKDocStates {
     std::uint32_t number;
     ObjectPtr before;
   };
+  struct Changes {
+    std::vector<Change> objects;
+    std::size_t bytes = 0;
+  };
   struct State {
-    std::vector<Change> changes;  ///< back to the state before it
-    std::size_t bytes;
+    Changes changes;  ///< back to the state before it
     int version;
     std::shared_ptr<const DKSecuritySettings> saveSecurity;
     std::shared_ptr<void> redactions;
@@ -64,9 +67,18 @@ class DKDocStates {
   struct Copies;  // of a document's streams
   class Encoder;
   class Decoder;
-  void noteObjects(DKDoc* doc, State& state);
+  struct Prepared {
+    const DKDoc* doc = nullptr;  ///< nullptr: nothing is prepared
+    std::uint64_t moment = 0;    ///< its number of changes
+    Changes changes;
+  };
+  Changes noteObjects(DKDoc* doc);
+  void takeBack(Changes& changes);
+  bool isPrepared(const DKDoc* doc) const;
+  void forgetPrepared();
 
   std::unique_ptr<Origin> origin_;
   std::vector<ObjectPtr> objects_;  ///< in the newest state, by number; the trailer is number 0
   std::deque<State> states_;
+  Prepared prepared_;  ///< for the next state
 };

@@ -104,6 +104,31 @@ TEST(DocStates, EditsOfAllKindsAreTakenBackOneByOne) {
   EXPECT_EQ(textOf(saved.get(), 0), "First");
 }
 
+TEST(DocStates, WhatWasPreparedCountsOnlyWhileNothingChanges) {
+  const TempFolder folder;
+  const std::string path = folder.write("a.pdf", PdfBuilder::Page("BT /F 10 Tf 10 50 Td (First) Tj ET", kFonts).File());
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  DKDocStates states(doc.get());
+  const auto edit = [&](istrview text) {
+    ASSERT_EQ(states.Add(doc.get()), 0);
+    type(doc.get(), text);
+  };
+  ASSERT_EQ(states.Prepare(doc.get()), 0);
+  edit(u"Second");
+  ASSERT_EQ(states.Prepare(doc.get()), 0);
+  edit(u"Third");
+  ASSERT_EQ(states.Prepare(doc.get()), 0);
+  type(doc.get(), u"Fourth");  // joins the last step
+  edit(u"Fifth");
+  ASSERT_EQ(states.Prepare(doc.get()), 0);
+  for (const char* text : {"Fourth", "Second", "First"}) {
+    doc = states.Take();
+    EXPECT_EQ(textOf(doc.get(), 0), text);
+    ASSERT_EQ(states.Prepare(doc.get()), 0);
+  }
+}
+
 TEST(DocStates, WhatIsEncryptedStaysReadable) {
   const TempFolder folder;
   const std::string path = folder.file("a.pdf");

@@ -23,6 +23,7 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dkwordparts.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/textchange.h"
 #include "editor/text/textfitting.h"
@@ -102,6 +103,8 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
   connect(&fitTimer_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? fitTimer_.start() : fitNow(); });
+  prepareTimer_.setSingleShot(true);
+  connect(&prepareTimer_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? prepareTimer_.start() : prepare(); });
   frame.GetSevoView().installEventFilter(this);
   // Somebody else may have changed the text around the caret.
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::Edited, this, [this] {
@@ -263,9 +266,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   EndRun();
   select(clicked_.first, clicked_.caret());
   caret_.Light();  // the page stays under the mouse, for the next click means the same place
-  QTimer::singleShot(kShown, this, [this] {
-    if (IsOpen()) frame_.GetActiveDocument().PrepareEdit();
-  });
+  prepareTimer_.start(kShown);
   QTimer::singleShot(kRest, this, [this] {
     if (IsOpen()) dkDocGetFontList(GetActiveDKDoc());  // which the first change of a font would wait for
   });
@@ -703,12 +704,20 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   if (GetActiveDKDoc()->changes != before) {  // else there is no step that the next key could join
     run_ = true;
     typed_.start();
+    prepareTimer_.start(kPause);
   }
   column_.reset();
   selection_ = after;
   select(after.first, after.caret());
   caret_.Show();
   return true;
+}
+
+// While the user rests, what the next key would have to wait for.
+void TextEditor::prepare() {
+  if (!IsOpen()) return;
+  frame_.GetActiveDocument().PrepareEdit();
+  if (const DKTLSelection* range = GetSelection()) DKTLWordParter{*range->story};  // reads the patterns
 }
 
 // Text that keeps to its box would jump with each key.

@@ -149,6 +149,7 @@ class TextEditor : public QObject, public CCmdTarget {
   int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   void remove(bool before, bool word);
+  void prepare();
   void fitLater();
   void fitNow();
   void fit();
@@ -195,4 +196,5 @@ class TextEditor : public QObject, public CCmdTarget {
   OversetNote oversetNote_;
   QTimer fitTimer_;                       ///< runs until typing rests
   bool waits_ = false, fitting_ = false;  ///< for that, and right now
+  QTimer prepareTimer_;                   ///< runs until the next key begins a step for Undo
 };

@@ -120,22 +120,30 @@ bool CTalvekSevoDoc::EditEachPage(const char* name, const std::vector<int>& page
 }
 
 void CTalvekSevoDoc::PrepareEdit() {
-  if (!doc_ || prepared_ || !undo_.empty() || !redo_.empty()) return;
-  prepared_ = std::make_shared<DKDocStates>(doc_.get());
+  if (!doc_) return;
+  const VNKErrorGuard guard;  // the edit will tell what is wrong
+  const DKModifyLock lock(doc_.get());
+  prepared_ = statesFor(undo_, doc_.get());
   prepared_->Prepare(doc_.get());
 }
 
-// Steps from before a save are of the file as it was then. False when the document cannot be noted.
+// Steps from before a save are of the file as it was then.
+std::shared_ptr<DKDocStates> CTalvekSevoDoc::statesFor(const std::deque<UndoStep>& steps, const DKDoc* doc) const {
+  if (!steps.empty() && steps.back().states->AreOf(doc)) return steps.back().states;
+  if (&steps == &undo_ && prepared_ && prepared_->AreOf(doc)) return prepared_;
+  auto states = std::make_shared<DKDocStates>(doc);
+  const std::deque<UndoStep>& others = &steps == &undo_ ? redo_ : undo_;
+  if (!others.empty() && others.back().states->AreOf(doc)) states->Prepare(*others.back().states);
+  return states;
+}
+
+// False when the document cannot be noted.
 bool CTalvekSevoDoc::noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc) {
   const VNKErrorGuard guard;
   if (!doc) doc = doc_.get();
   const DKModifyLock lock(doc);
-  std::shared_ptr<DKDocStates> states = steps.empty() ? std::exchange(prepared_, {}) : steps.back().states;
-  if (!states || !states->AreOf(doc)) {
-    states = std::make_shared<DKDocStates>(doc);
-    const std::deque<UndoStep>& others = &steps == &undo_ ? redo_ : undo_;
-    if (!others.empty() && others.back().states->AreOf(doc)) states->Prepare(*others.back().states);
-  }
+  std::shared_ptr<DKDocStates> states = statesFor(steps, doc);
+  prepared_.reset();
   // A step that is missing would make the one before it undo two edits.
   if (states->Add(doc)) return steps.clear(), false;
   const DocSelection selected = getSelection ? getSelection() : DocSelection();

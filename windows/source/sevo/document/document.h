@@ -90,7 +90,7 @@ class CTalvekSevoDoc : public QObject {
   /// Closes without questions.
   void OnCloseDocument();
 
-  /// Somebody is about to edit: reads what the first step for Undo needs, so that the first key doesn't wait for it.
+  /// Somebody is about to edit: notes what the next step for Undo needs, so that the next key doesn't wait for it.
   void PrepareEdit();
   /// The one way to change the document. Asks work mode and permission (0 for what changes nothing in the file), ends
   /// what is being typed, notes the state for Undo by the name that the user reads, and runs `change`, which returns 0
@@ -199,6 +199,7 @@ class CTalvekSevoDoc : public QObject {
     DocChange what;         ///< that the step does
     DocSelection selected;  ///< before it
   };
+  std::shared_ptr<DKDocStates> statesFor(const std::deque<UndoStep>& steps, const DKDoc* doc) const;
   /// Of the shown document, unless it is of the portfolio.
   bool noteState(std::deque<UndoStep>& steps, const QString& name, const DocChange& what, DKDoc* doc = nullptr);
   bool restore(const UndoStep& step);
@@ -228,7 +229,7 @@ class CTalvekSevoDoc : public QObject {
   std::shared_ptr<VNKSource> onDisk_;  ///< what the file held when it was opened or saved here last
   std::shared_ptr<void> mark_;         ///< tells other windows that the file is open
   std::deque<UndoStep> undo_, redo_;
-  std::shared_ptr<DKDocStates> prepared_;  ///< for the first step
+  std::shared_ptr<DKDocStates> prepared_;  ///< for the next step
   VNKHistory history_;
   VNKHistoryPos remembered_;  ///< where the view was last known to be
   int restricted_ = 0;        ///< the notice that says so

@@ -14,8 +14,9 @@
 
 namespace {
 
-constexpr int kOlderNear = 5;     // pages around the current one that may show an older picture
-constexpr int kWholePage = 3000;  // device pixels up to which a page is drawn whole
+constexpr int kOlderNear = 5;         // pages around the current one that may show an older picture
+constexpr int kWholePage = 3000;      // device pixels up to which a page is drawn whole
+constexpr int kPatchBytes = 1 << 19;  // drawn at once: more would be new memory, which costs more than the drawing
 
 // The pixels of a surface, which must live longer: a copy of a large one would take as long as drawing it.
 QImage imageOn(RipSurface& surface, QImageCleanupFunction release = nullptr) {
@@ -99,15 +100,19 @@ bool PagePictures::Patch(DKDoc* doc, int index, const QRectF& area, const DKAnno
                      area.height() * scale);
   const QRect part = place.toAlignedRect().adjusted(-1, -1, 1, 1) & picture.part;
   if (part.isEmpty()) return true;
-  std::unique_ptr<RipSurface> surface;
-  const int error = ripRender(paramsFor(page, scale, part, annots), surface);
-  vnkErrorClear();
-  if (error || !surface) return false;
-  const QImage patch = imageOn(*surface);
-  const QPoint corner = part.topLeft() - picture.part.topLeft();
-  for (int y = 0; y < patch.height(); ++y) {
-    std::memcpy(picture.image.scanLine(corner.y() + y) + std::ptrdiff_t{4} * corner.x(), patch.constScanLine(y),
-                std::size_t{4} * static_cast<std::size_t>(patch.width()));
+  const int rows = std::max(1, kPatchBytes / (4 * part.width()));
+  for (int top = part.top(); top <= part.bottom(); top += rows) {
+    const QRect strip = part & QRect(part.left(), top, part.width(), rows);
+    std::unique_ptr<RipSurface> surface;
+    const int error = ripRender(paramsFor(page, scale, strip, annots), surface);
+    vnkErrorClear();
+    if (error || !surface) return false;
+    const QImage patch = imageOn(*surface);
+    const QPoint corner = strip.topLeft() - picture.part.topLeft();
+    for (int y = 0; y < patch.height(); ++y) {
+      std::memcpy(picture.image.scanLine(corner.y() + y) + std::ptrdiff_t{4} * corner.x(), patch.constScanLine(y),
+                  std::size_t{4} * static_cast<std::size_t>(patch.width()));
+    }
   }
   return true;
 }
