@@ -302,17 +302,22 @@ static void findChangingHeads(const std::vector<const Facts*>& pages, double siz
                               std::vector<VNKSurroundings::Running>& running) {
   constexpr std::size_t kFewest = 4, kFewestLetters = 10;
   if (pages.size() < kFewest) return;
-  const auto isLike = [](const Row& a, const Row& b) {
-    return std::abs(a.base - b.base) < kSamePlace && sizeKey(a.size) == sizeKey(b.size);
-  };
+  const auto isBeside = [](const Row& a, const Row& b) { return std::abs(a.base - b.base) < kSamePlace; };
+  const auto isLike = [](const Row& a, const Row& b) { return b.apart && sizeKey(a.size) == sizeKey(b.size); };
   for (std::size_t page = 0; page < pages.size(); ++page) {
+    const double usual = std::max(size, usualSize({pages[page]}));  // an index behind it has smaller letters
     for (const Row& row : pages[page]->margins) {
-      if (!row.apart || row.size > kLargest * size || vnkGetCaptionLabel(row.text) > 0) continue;
+      if (!row.apart || row.size > kLargest * usual || vnkGetCaptionLabel(row.text) > 0) continue;
       std::vector<const Row*> like;
-      int counted = 0;  // pages with their own numbers there
+      std::size_t others = 0;  // pages with text there
+      int counted = 0;         // pages with their own numbers there
       for (std::size_t other = 0; other < pages.size(); ++other) {
         for (const Row& each : pages[other]->margins) {
-          if (!each.apart || !isLike(row, each)) continue;
+          if (!isBeside(row, each)) continue;
+          if (!isLike(row, each)) {
+            ++others;
+            continue;
+          }
           like.push_back(&each);
           counted += row.number > 0 && each.number - row.number == static_cast<int>(other) - static_cast<int>(page);
         }
@@ -331,7 +336,7 @@ static void findChangingHeads(const std::vector<const Facts*>& pages, double siz
                  return part.size() >= kFewestLetters && std::ranges::find(other->parts, part) != other->parts.end();
                });
       };
-      const bool named = row.parts.size() > 1 && like.size() > 1 &&
+      const bool named = row.parts.size() > 1 && like.size() > 1 && like.size() >= others &&
                          (vnkGetHeadingNumber(row.text).chapter || std::ranges::any_of(like, saysTheSame));
       if (named || counted >= 3 || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()))
         running.push_back({row.base, row.size});

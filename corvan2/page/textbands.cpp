@@ -38,6 +38,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
     return !edges.empty() && columnOf(last.left, last.right) == columnOf(word.left, word.right);
   };
   constexpr double kSameBase = 0.1, kHigh = 0.65, kDeep = 0.15;  // ems
+  constexpr double kTouches = 0.15;  // likewise: a comma behind a slanted word stands a little apart
   std::vector<const VNKWord*> words(all.begin(), all.end());
   std::ranges::stable_sort(words, std::greater(), &VNKWord::base);
   std::vector<VNKPiece> pieces;
@@ -52,7 +53,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
       const bool number = vnkIsNumber(vnkWordText(page, word));
       VNKPiece* last = i > first ? &pieces.back() : nullptr;
       if (last && !isParted(*last, word) &&
-          (isInColumn(*last, word) || word.left - last->right < blank * std::max(word.size, last->size))) {
+          (isInColumn(*last, word) || word.left - last->right < std::max(blank, kTouches) * std::max(word.size, last->size))) {
         last->right = std::max(last->right, word.right);
         last->number &= number;
         ++last->words;

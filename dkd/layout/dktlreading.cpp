@@ -109,7 +109,7 @@ class Reading {
     std::vector<std::vector<std::int32_t>> gaps(found_.size());
     CodePlaces places(line_.texts);
     const double size = static_cast<double>(line_.size);
-    double away = 0, spacing = 0;                      // the latter is what its letters are all set wide by
+    double away = 0, spacing = 0;                      // the latter is what its letters are all set wide or close by
     bool gap = false, apart = true, doubtful = false;  // since the code before
     for (std::uint32_t i = line_.first; i < end_; ++i) {
       const DKTLChar& c = story_.chars[i];
@@ -131,10 +131,11 @@ class Reading {
       if (gap && !apart && !blank) gaps[place->text].push_back(place->code);
       if (!apart && !blank) {
         const double own = dkTLStyleGetSize(story_.styles[c.style]);
-        doubtful |= gap ? away < kSurelyGap * size : away + spacing > kSurelyNone * std::min(own, size);
+        doubtful |= gap ? away + std::min(spacing, 0.0) < kSurelyGap * size
+                        : away + std::max(spacing, 0.0) > kSurelyNone * std::min(own, size);
       }
       away = behind;
-      spacing = std::max(dkTLStyleAdvance(story_.styles[c.style], 0), 0.0);
+      spacing = dkTLStyleAdvance(story_.styles[c.style], 0);
       gap = false;
       apart = blank;
     }
