@@ -85,6 +85,7 @@ void vnkItemsTakeTitles(VNKPageItems& items) {
     return true;
   });
 }
+
 void vnkItemsMarkHeadings(VNKPageItems& items, const VNKHeadings& headings) {
   const VNKHeading* last = nullptr;
   std::size_t to = 0;

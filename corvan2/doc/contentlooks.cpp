@@ -24,6 +24,7 @@ void vnkItemsHideCovered(VNKPageItems& items) {
     }
   }
 }
+
 void vnkContentDropSpaces(VNKContent& content) {
   for (DItem& item : content.items) {
     if (auto* para = std::get_if<ParaInfo>(&item.what)) para->props.spaceAfter = 0;

@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "dkd/document/dkdocpages.h"
+#include "dkd/form/dkthread.h"
+#include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -39,4 +42,18 @@ TEST(Pieces, LinksLeadToTheFileWhereTheirPlaceIsAndEachHasItsOwnNotes) {
   EXPECT_TRUE(has(first, "<A HREF=\"a02.html\">Next -&gt;</A>") && !has(first, "Previous")) << first;
   EXPECT_TRUE(has(second, "<A HREF=\"#Place7\">Here</A>") && has(second, "First note")) << second;
   EXPECT_TRUE(has(second, "<A HREF=\"a01.html\">")) << second;
+}
+
+TEST(Pieces, AnArticleOnAnEmptyPageHasItsTitle) {
+  const auto doc = dkDocCreate(200, 300);
+  ASSERT_TRUE(dkThreadInsertBead(nullptr, dkDocGetPage(doc.get(), 0), {100, 10, 50, 90}));
+  dkThreadSetiInfo(dkDocGetThread(doc.get(), 0), DKN.Title, u"Still to be written");
+  const TempFolder folder;
+  for (const char* name : {"Microsoft Word (.docx)", "Rich Text (.rtf)", "Epub", "Simple HTML"}) {
+    const ExportKind* kind = exportFindKind(name);
+    VNKProgress progress;
+    const std::string path = folder.file("article." + std::string(kind->suffix));
+    EXPECT_EQ(exportWriteArticles(doc.get(), {0}, *kind, {}, path, "news", progress), 0) << name;
+  }
+  EXPECT_NE(readWholeFile(folder.file("article.html")).find("Still to be written"), std::string::npos);
 }
