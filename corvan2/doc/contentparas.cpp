@@ -141,6 +141,10 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   info.props = story.paras[para].props;
   info.props.leading = dkTLParaGetLeading(story, para, info.props);
   info.fromRight = dkTLGalleyIsFromRight(galley);
+  if (const std::uint32_t first = lines.front()->first; first < story.chars.size()) {
+    const DKFont* font = story.styles[story.chars[first].style].font;
+    info.vertical = font && font->vertical();
+  }
   const bool inTable = items_.IsInTable(item.box);
   if (item.turn == 0 && !info.fromRight && !inTable)
     countFromColumn(dkRectTransform(galley.box, turn), item.box, lines.size(), info.props);
@@ -206,10 +210,10 @@ void VNKParaReader::partInitial(const DItem& item, ParaInfo& info, Point start) 
 
 // What printers cut off.
 bool VNKParaReader::isBeyondPage(const Rect& box) const {
+  if (dkSettings().includeCroppedText && !options_.layout) return false;  // in layouts it has no place
   const Point centre = rectCentre(box);
-  return !dkSettings().includeCroppedText &&
-         (centre.x < 0 || centre.y < 0 || centre.x > dkPageGetShownWidth(items_.page) ||
-          centre.y > dkPageGetShownHeight(items_.page));
+  return centre.x < 0 || centre.y < 0 || centre.x > dkPageGetShownWidth(items_.page) ||
+         centre.y > dkPageGetShownHeight(items_.page);
 }
 
 // Indents count from the edges of the column, which frames of notes, program text and addresses don't fill.

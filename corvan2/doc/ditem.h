@@ -63,6 +63,7 @@ struct ParaInfo {
   bool firstItem = false;  ///< its list begins here
   bool newPage = false;    ///< a heading that begins a page, as its like do
   bool fromRight = false;  ///< read from the right: `props` count from there
+  bool vertical = false;   ///< its letters stand upright in lines that go down, about the middle of these
   DKTLParaProps props;
   std::string entity = "Text";   ///< "Headline", "SubHead", "Byline", "BreakOut", "Caption", or the name of a tag
   std::vector<LinePlace> lines;  ///< only of contents that were read with VNKReadOptions::layout

@@ -18,10 +18,10 @@ struct Known {
   const char* family;
   bool sameWidths = false;  ///< programs without it have one that is as wide
 };
-constexpr Known kWellKnown[] = {{"arialnarrow", "Arial Narrow", true},
+constexpr Known kWellKnown[] = {{"arialnarrow", "Arial Narrow"},
                                 {"arialblack", "Arial Black"},
                                 {"arial", "Arial", true},
-                                {"helveticanarrow", "Arial Narrow", true},
+                                {"helveticanarrow", "Arial Narrow"},
                                 {"helvetica", "Arial", true},
                                 {"timesnewroman", "Times New Roman", true},
                                 {"times", "Times New Roman", true},
@@ -47,8 +47,8 @@ constexpr Known kWellKnown[] = {{"arialnarrow", "Arial Narrow", true},
                                 {"impact", "Impact"}};
 
 // The families that the engine takes as stand-ins, as office programs know their like.
-constexpr Known kStandIns[] = {{"Liberation Sans Narrow", "Arial Narrow", true},
-                               {"Nimbus Sans Narrow", "Arial Narrow", true},
+constexpr Known kStandIns[] = {{"Liberation Sans Narrow", "Arial Narrow"},
+                               {"Nimbus Sans Narrow", "Arial Narrow"},
                                {"Liberation Sans", "Arial", true},
                                {"Nimbus Sans", "Arial", true},
                                {"Latin Modern Sans", "Arial", true},
@@ -65,6 +65,11 @@ constexpr Known kStandIns[] = {{"Liberation Sans Narrow", "Arial Narrow", true},
                                {"URW Gothic", "Century Gothic"},
                                {"URW Bookman", "Bookman Old Style", true},
                                {"Z003", "Monotype Corsiva"}};
+
+// Some programs flag each of their fonts.
+bool isFixed(const DKFont* font) {
+  return font->kind() == DKFont::Kind::Composite ? font->HasOneWidth() : dkFontIsFixedPitch(font);
+}
 
 double rounded(double value, double unit) {
   return std::round(value / unit) * unit;
@@ -85,7 +90,7 @@ std::string vnkFontGetFamily(const DKFont* font, bool sameWidths) {
     const auto* const other = std::ranges::find(kStandIns, std::string_view(family), &Known::key);
     if (other != std::end(kStandIns) && serves(*other)) return other->family;
   }
-  if (wish.fixed || dkFontIsFixedPitch(font)) return "Courier New";
+  if (isFixed(font)) return "Courier New";
   return wish.serif || dkFontNameLooksSerif(wish.name) ? "Times New Roman" : "Arial";
 }
 
@@ -96,7 +101,7 @@ CharStyle VNKDocFonts::GetStyle(const DKTLFormat& format) {
   if (fresh && font) {
     known->second.font = font->wish().name;
     known->second.family = vnkFontGetFamily(font, sameWidths_);
-    known->second.fixed = font->wish().fixed || known->second.family == "Courier New";
+    known->second.fixed = isFixed(font) || known->second.family == "Courier New";
     known->second.serif = font->wish().serif || dkFontNameLooksSerif(font->wish().name);
   }
   CharStyle style = known->second;

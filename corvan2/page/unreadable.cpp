@@ -77,7 +77,7 @@ std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs) {
         const istr letter = text->font->Unicode(c.code, c.length);
         const bool unknown =
             letter.empty() || letter[0] == 0xFFFD || (signs && letter[0] >= kPrivate && letter[0] <= kLastPrivate);
-        known->second = letter == u" " ? 0 : unknown ? -1 : 1;
+        known->second = letter == u" " || letter == u"\u00A0" ? 0 : unknown ? -1 : 1;
       }
       sum += known->second;
     });

@@ -374,7 +374,7 @@ bool DKFont::HasOneWidth() const {
   const double width = widthValues_.empty() ? defaultWidth_ : widthValues_.front();
   const auto isSame = [width](double each) { return std::fabs(each - width) < kSame; };
   return width > 0 && width < kWidest && std::ranges::all_of(widthValues_, isSame) &&
-         (widthValues_.size() > 4 || isSame(defaultWidth_));
+         (widthValues_.size() > 4 || wish_.fixed || isSame(defaultWidth_));
 }
 
 // By the font's own map, where it has one.

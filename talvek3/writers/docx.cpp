@@ -366,7 +366,10 @@ class DocxWriter {
       addLaidPara(text, frame.items[i], std::get<ParaInfo>(frame.items[i].what));
     }
     const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
-    const char* flow = frame.turn == 0 ? "horz" : frame.turn > 0 ? "vert270" : "vert";
+    const char* flow = frame.turn == 0                                         ? "horz"
+                       : frame.turn > 0                                        ? "vert270"
+                       : std::get<ParaInfo>(frame.items.front().what).vertical ? "eaVert"
+                                                                               : "vert";
     xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
     anchor(
         xml, page, box, false,

@@ -48,7 +48,8 @@ bool ExportFrameFinder::readPara(const DItem& item, Para& para) const {
   para.item.turn = std::round(item.turn * 10) / 10;
   para.size = exportGetSize(content_, *info);
   for (const LinePlace& place : info->lines) {
-    const Point start = turned(place.start, -para.item.turn);
+    Point start = turned(place.start, -para.item.turn);
+    if (info->vertical) start.y -= kHalfAscent * para.size;
     para.lines.push_back({info->fromRight ? -start.x : start.x, start.y, place.width, &place});
   }
   if (para.lines.empty()) para.lines = {{item.box.left, item.box.bottom, item.box.width()}};

@@ -33,6 +33,7 @@ class ExportFrameFinder {
   std::vector<ExportFrame> Find(std::span<const DItem> page) const;
   /// By the numbers of VNKContent::styles.
   const std::vector<ExportLetters>& letters() const { return widths_.looks(); }
+  const ExportLetterWidths& widths() const { return widths_; }
 
  private:
   struct Extent {
@@ -55,6 +56,9 @@ class ExportFrameFinder {
   Ascent ascent_;
   ExportLetterWidths widths_;
 };
+
+/// From the middle of letters to their baseline, in sizes. Fonts differ by little.
+constexpr double kHalfAscent = 0.34;
 
 /// In Word and its like, where lines have a fixed height.
 constexpr double exportWordAscent(double leading, double) {

@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr double kRaised = 0.65;  // sizes of raised and lowered letters, as programs show them
+
 // The installed font that is as wide as the one that office programs will take; nullptr when none is known to be.
 std::shared_ptr<DKFontFace> findFace(const CharStyle& style) {
   std::vector<std::string> families = dkFontStandInFamilies(style.family);
@@ -60,9 +62,18 @@ std::vector<ExportWordPart> exportGetWordParts(const ParaInfo& para, const WordP
 class ExportLetterWidths::Measure {
  public:
   Measure(const CharStyle& style, const ExportSteps& steps)
-      : face_(findFace(style)), size_(std::round(style.size / steps.size) * steps.size), steps_(steps) {}
+      : face_(findFace(style)),
+        size_(std::round(style.size / steps.size) * steps.size * (style.script ? kRaised : 1)),
+        steps_(steps),
+        raised_(style.script != 0) {
+    wish_.name = style.family;
+    wish_.bold = style.bold;
+    wish_.italic = style.italic;
+    wish_.fixed = style.fixed;
+    wish_.serif = style.serif;
+  }
 
-  bool IsKnown() const { return new_ > 0; }
+  bool IsKnown() const { return new_ > 0 || raised_; }
   /// Of letters before they are stretched; 0 when the font lacks one.
   double GetWidth(istrview letters) {
     double sum = 0;
@@ -98,14 +109,19 @@ class ExportLetterWidths::Measure {
   // Less than nothing for what the font lacks.
   double advanceOf(char32_t c) {
     const auto [known, fresh] = advances_.try_emplace(c, -1);
-    if (fresh && face_)
-      if (const unsigned glyph = face_->GlyphByUnicode(c)) known->second = face_->Advance(glyph);
+    if (!fresh || !face_) return known->second;
+    unsigned glyph = face_->GlyphByUnicode(c);
+    const std::shared_ptr<DKFontFace> other = glyph ? nullptr : dkFontFindForCharacter(c, wish_);  // as programs do
+    if (other) glyph = other->GlyphByUnicode(c);
+    if (glyph) known->second = (other ? other : face_)->Advance(glyph);
     return known->second;
   }
 
   std::shared_ptr<DKFontFace> face_;
   double size_;
   ExportSteps steps_;
+  bool raised_;
+  DKFontWish wish_;
   double own_ = 0, new_ = 0, count_ = 0;
   std::unordered_map<char32_t, double> advances_;
 };
@@ -144,7 +160,11 @@ ExportLetterWidths::ExportLetterWidths(const VNKContent& content, const ExportSt
 
 double ExportLetterWidths::Get(int look, istrview letters) const {
   const auto at = static_cast<std::size_t>(look);
-  return measures_[at]->IsKnown() ? measures_[at]->GetWidth(letters) * looks_[at].stretch : 0;
+  return measures_[at]->IsKnown() ? GetOwn(look, letters) * looks_[at].stretch : 0;
+}
+
+double ExportLetterWidths::GetOwn(int look, istrview letters) const {
+  return measures_[static_cast<std::size_t>(look)]->GetWidth(letters);
 }
 
 double ExportLetterWidths::GetBlank(int look) const {

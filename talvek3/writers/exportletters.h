@@ -31,6 +31,8 @@ class ExportLetterWidths {
   const std::vector<ExportLetters>& looks() const { return looks_; }
   /// Of letters of a look when they are stretched, in points; 0 where no installed font tells it.
   double Get(int look, istrview letters) const;
+  /// The same before they are stretched.
+  double GetOwn(int look, istrview letters) const;
   double GetBlank(int look) const;
 
  private:

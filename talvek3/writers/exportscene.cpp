@@ -258,6 +258,11 @@ int isFromRight(ExportScene& scene, const Arguments& arguments, std::string& out
   return choose(arguments, scene.para->fromRight ? 0 : 1, out);
 }
 
+int isVertical(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const ParaInfo* para = scene.para ? scene.para : std::get_if<ParaInfo>(&scene.item->what);
+  return choose(arguments, para && para->vertical ? 0 : 1, out);
+}
+
 int isNewPage(ExportScene& scene, const Arguments& arguments, std::string& out) {
   return choose(arguments, scene.para->newPage ? 0 : 1, out);
 }
@@ -359,8 +364,8 @@ int writeFullFontName(ExportScene& scene, const Arguments&, std::string& out) {
 int writeLetterWidth(ExportScene& scene, const Arguments&, std::string& out) {
   constexpr double kPercent = 100;
   const bool known = scene.widths && scene.look >= 0;
-  const double stretch = known ? (*scene.widths)[static_cast<std::size_t>(scene.look)].stretch * scene.fit : 1;
-  append(out, std::round(stretch * kPercent));
+  const double stretch = known ? (*scene.widths)[static_cast<std::size_t>(scene.look)].stretch : 1;
+  append(out, std::round(stretch * scene.fit * kPercent));
   return 0;
 }
 
@@ -604,6 +609,7 @@ constexpr Macro kMacros[] = {
     {"LEADING", writeLeading, 0, 1, Scope::Para},
     {"SPACEAFTER", writeSpaceAfter, 0, 2, Scope::Para},
     {"ISRIGHT2LEFT", isFromRight, 1, 2, Scope::Para},
+    {"ISVERTICAL", isVertical, 1, 2, Scope::Page},
     {"ISNEWPAGE", isNewPage, 1, 2, Scope::Para},
     {"ISINDENTED", isIndented, 1, 2, Scope::Para},
     {"HEADLEVEL", writeHeadingLevel, 0, 1},

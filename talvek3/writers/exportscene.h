@@ -48,7 +48,7 @@ struct ExportScene {
   std::size_t section = 0;                             ///< into `sections`
   const VNKPageLook* page = nullptr;                   ///< that keeps its layout
   const std::vector<ExportLetters>* widths = nullptr;  ///< by `look`, likewise
-  double fit = 1;                                      ///< of the paragraph there, see ExportFrame::fits
+  double fit = 1;                                      ///< of the paragraph there, see ExportFrame::fits, or of a word
   int kind = 0;                                        ///< of the paragraph, as in docxStyleOf
   int look = -1;                                       ///< of the letters, into VNKContent::styles
   int after = 0;                                       ///< from the paragraph to the next one, in twentieths of a point

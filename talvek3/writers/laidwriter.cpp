@@ -16,9 +16,6 @@
 
 namespace {
 
-// From the middle of a line without height to its baseline, in sizes. Fonts differ by little.
-constexpr double kHalfAscent = 0.34;
-
 class LaidWriter : public StyledText {
  public:
   using StyledText::StyledText;
@@ -30,7 +27,8 @@ class LaidWriter : public StyledText {
     lineBreak_ = &style_.GetText("PARA", "Forced Break");
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.pages.size(), 1));
     std::size_t index = 0;
-    const ExportFrameFinder frames(content_, exportWordAscent, {});
+    constexpr ExportSteps kExact{.size = 0.1};
+    const ExportFrameFinder frames(content_, exportWordAscent, kind == "lines" ? kExact : ExportSteps{});
     if (kind == "frames") scene_.widths = &frames.letters();
     fail(exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
       if (progress_.Add(step) || progress_.CheckCancel()) return VNK_CANCEL;
@@ -46,7 +44,7 @@ class LaidWriter : public StyledText {
         writeGrid(page, items);
       } else {
         writeGround(whole, kind == "lines" ? ExportOver::Words : ExportOver::Upright);
-        kind == "frames" ? writeFrames(frames, items) : writeLines(items);
+        kind == "frames" ? writeFrames(frames, items) : writeLines(frames.widths(), items);
       }
       scene_.item = &whole;
       endLetters("Page");
@@ -76,7 +74,7 @@ class LaidWriter : public StyledText {
 
   // ---- Lines and their words
 
-  void writeLines(std::span<const DItem> items) {
+  void writeLines(const ExportLetterWidths& widths, std::span<const DItem> items) {
     for (const DItem& item : items) {
       const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
       if (!para) {
@@ -85,17 +83,22 @@ class LaidWriter : public StyledText {
       }
       scene_.para = para;
       bool first = true;
+      std::size_t run = 0, letters = 0;
       for (const LinePlace& line : para->lines) {
         if (line.words.empty()) continue;
         const CharStyle& largest = largestOf(*para, line);
         scene_.letters = &largest;
-        DItem place = item;  // from where its baseline begins
-        const double top = line.start.y + kHalfAscent * largest.size;
-        place.box = {top, line.start.x, top - largest.size, line.start.x + line.width};
+        DItem place = item;  // from where the middle of its letters begins
+        const double up = para->vertical ? 0 : kHalfAscent * largest.size, angle = degToRad(item.turn);
+        const Point start{line.start.x - up * std::sin(angle), line.start.y + up * std::cos(angle)};
+        place.box = {start.y, start.x, start.y - largest.size, start.x + line.width};
         scene_.item = &place;
         putStart(style_.GetMarkup("LINE"));
         if (std::exchange(first, false)) putTargets(item);
-        writeWords(*para, line);
+        std::vector<Piece> pieces;
+        for (const WordPlace& word : line.words)
+          addPieces(widths, *para, exportGetWordParts(*para, word, run, letters), word, pieces);
+        writePieces(*para, pieces);
         putEnd(style_.GetMarkup("LINE"));
       }
       scene_.para = nullptr;
@@ -115,23 +118,73 @@ class LaidWriter : public StyledText {
     return *largest;
   }
 
+  // A word, or a part of it that is raised or lowered.
+  struct Piece {
+    WordPlace place;
+    double stretch = 1;  // so that its letters are as wide as they were
+  };
+
+  void addPieces(const ExportLetterWidths& widths, const ParaInfo& para, const std::vector<ExportWordPart>& parts,
+                 const WordPlace& word, std::vector<Piece>& pieces) const {
+    constexpr double kSame = 0.01, kLeast = 0.4, kMost = 2.5;
+    const auto isRaised = [this](const ExportWordPart& part) {
+      return content_.styles[static_cast<std::size_t>(part.look)].script != 0;
+    };
+    double letters = 0, raised = 0;  // the widths of both
+    bool known = !parts.empty();
+    for (const ExportWordPart& part : parts) {
+      const double own = para.vertical ? 0 : widths.GetOwn(part.look, part.letters);
+      known = known && own > 0;
+      isRaised(part) ? raised += own : letters += own;
+    }
+    const double width = word.right - word.left;
+    const bool alone = word.end - word.first == 1;  // in a comb its cell is known, not its width
+    if (!known || width <= 0 || alone) {
+      pieces.push_back({word});
+      return;
+    }
+    // The others are known to be as wide as their like; what is left is that of the raised ones.
+    double stretch = width / (letters + raised), small = stretch;
+    if (letters > 0 && raised > 0) {
+      double rest = width;
+      for (const ExportWordPart& part : parts)
+        if (!isRaised(part)) rest -= widths.Get(part.look, part.letters);
+      if (rest > kLeast * raised && rest < kMost * raised) {
+        small = rest / raised;
+        stretch = (width - rest) / letters;
+      }
+    }
+    WordPlace place{word.first, word.first, word.left, word.left};
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      const bool up = isRaised(parts[i]);
+      place.end += static_cast<std::uint32_t>(parts[i].letters.size());
+      place.right += widths.GetOwn(parts[i].look, parts[i].letters) * (up ? small : stretch);
+      if (i + 1 < parts.size() && isRaised(parts[i + 1]) == up) continue;
+      const double by = std::clamp(up ? small : stretch, kLeast, kMost);
+      pieces.push_back({place, std::fabs(by - 1) < kSame ? 1 : by});
+      place = {place.end, place.end, place.right, place.right};
+    }
+  }
+
   // Each is as wide as up to the next one, so that no font moves those behind it.
-  void writeWords(const ParaInfo& para, const LinePlace& line) {
+  void writePieces(const ParaInfo& para, const std::vector<Piece>& pieces) {
     const DItem& outer = *scene_.item;
-    for (std::size_t i = 0; i < line.words.size(); ++i) {
-      const WordPlace& word = line.words[i];
-      const bool last = i + 1 == line.words.size();
-      const double right = last ? std::max(word.right, word.left) : line.words[i + 1].left;
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+      const WordPlace& word = pieces[i].place;
+      const bool last = i + 1 == pieces.size();
+      const double right = last ? word.right : pieces[i + 1].place.left;
       DItem place = outer;
       place.box.left = outer.box.left + word.left;
       place.box.right = outer.box.left + std::max(right, word.left);
       scene_.item = &place;
+      scene_.fit = pieces[i].stretch;
       putStart(style_.GetMarkup("WORD"));
-      writeLetters(para, word.first, last ? word.end : line.words[i + 1].first);
+      writeLetters(para, word.first, last ? word.end : pieces[i + 1].place.first);
       endLetters("Word");
       putEnd(style_.GetMarkup("WORD"));
       scene_.item = &outer;
     }
+    scene_.fit = 1;
   }
 
   // ---- Frames

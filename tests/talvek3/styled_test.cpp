@@ -168,11 +168,20 @@ std::string writeLaidOut(std::string_view style, const VNKContent& content) {
 
 TEST(StyledWriter, LayoutsKeepThePlacesOfWords) {
   const std::string web = writeLaidOut("html4css", laidOut());
-  EXPECT_NE(web.find("<P STYLE=\"left: 20pt; top: 16.6pt; font-size: 10pt\"><SPAN CLASS=\"w\" STYLE=\"width: 22pt\">"),
+  EXPECT_NE(web.find("<P STYLE=\"left: 20pt; top: 16.6pt; font-size: 10pt\"><SPAN CLASS=\"w\" STYLE=\"width: 22pt"),
             std::string::npos)
       << "a word is as wide as up to the next one, and a line stands on its baseline\n"
       << bodyOf(web);
   EXPECT_NE(web.find("two</SPAN></SPAN></P>"), std::string::npos);
+  EXPECT_NE(web.find("width: 18pt; transform: scaleX(1."), std::string::npos) << "so are its letters";
+
+  VNKContent down = laidOut();
+  std::get<ParaInfo>(down.items[0].what).vertical = true;
+  EXPECT_NE(writeLaidOut("html4css", down)
+                .find("<P class=v STYLE=\"left: 20pt; top: 20pt; font-size: 10pt\"><SPAN "
+                      "CLASS=\"w\" STYLE=\"height: 22pt\">"),
+            std::string::npos)
+      << "letters that stand upright in a line that goes down";
 
   DItem white = text(u"One two");
   VNKContent dark = laidOut(white);
