@@ -418,7 +418,11 @@ void StyledText::addLink(std::vector<OpenMarkup>& markup, int link) {
   scene_.address = to.target < 0 ? exportGetAddress(to.link) : "";
   if (to.target < 0 && scene_.address.empty()) return;
   if (to.link.kind == DKLink::File && !style_.GetText("HYPERLINKS", "Without Files").empty()) return;
-  const std::string kind = to.target >= 0 ? "Src" : "Web";
+  const auto has = [this](const char* key) { return !style_.GetText("HYPERLINKS", key).empty(); };
+  const bool listed = scene_.para && scene_.para->entity == "Bookmark" && has("Bookmark Src Start");
+  const std::string kind = to.target >= 0                                      ? listed ? "Bookmark Src" : "Src"
+                           : to.link.kind == DKLink::File && has("File Start") ? "File"
+                                                                               : "Web";
   const std::string& start = style_.GetText("HYPERLINKS", kind + " Start");
   if (start.empty()) return;
   markup.push_back({"HYPERLINKS", link, 0, expanded(start), expanded(style_.GetText("HYPERLINKS", kind + " End"))});

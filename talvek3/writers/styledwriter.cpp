@@ -25,7 +25,9 @@ class FlowWriter : public StyledText {
 
  private:
   void writeBody() override {
-    nests_ = !style_.GetMarkup("BULLET LIST").start.empty();
+    const VNKMarkup& list = style_.GetMarkup("BULLET LIST");
+    usual_ = {{}, list, style_.GetMarkup("LIST ITEM"), !list.start.empty()};
+    bookmarks_ = findBookmarkLists();
     const VNKMarkup &thread = style_.GetMarkup("THREAD"), &story = style_.GetMarkup("STORY");
     const bool article = content_.thread >= 0;
     if (article) putStart(thread);
@@ -237,9 +239,9 @@ class FlowWriter : public StyledText {
     lineBreak_ = &style_.GetText("PARA", "Forced Break");
     if (listed) {
       beginItem(para);
-      const VNKMarkup& markup = style_.GetMarkup("LIST ITEM");
+      const VNKMarkup& markup = markup_->item;
       putStart(markup);
-      return nests_ ? kNothing : markup;
+      return markup_->nests ? kNothing : markup;
     }
     endListsBefore(para);
     const char* section = para.heading               ? "HEADLINE"
@@ -264,6 +266,21 @@ class FlowWriter : public StyledText {
 
   // ---- Lists
 
+  struct ListMarkup {
+    VNKMarkup around;  ///< of the outermost list
+    VNKMarkup list, item;
+    bool nests = false;  ///< lists stand within items
+  };
+  // The list of bookmarks may have markup of its own.
+  ListMarkup findBookmarkLists() const {
+    const auto find = [this](const std::string& part) {
+      return VNKMarkup{style_.GetText("BOOKMARKS", part + "Start"), style_.GetText("BOOKMARKS", part + "End")};
+    };
+    const ListMarkup own{find(""), find("Tree "), find("Entry "),
+                         style_.IsOn("BOOKMARKS", "Bookmark Entries Nest", false)};
+    return own.list.start.empty() && own.item.start.empty() ? usual_ : own;
+  }
+
   struct List {
     int level, number;
     double start;  ///< of the text of its last item
@@ -272,34 +289,39 @@ class FlowWriter : public StyledText {
 
   void endLists(std::size_t depth) {
     while (lists_.size() > depth) {
-      if (nests_) putEnd(style_.GetMarkup("LIST ITEM"));
+      if (markup_->nests) putEnd(markup_->item);
       out_ += lists_.back().end;
       lists_.pop_back();
+      if (lists_.empty()) putEnd(markup_->around);
     }
   }
 
   // A paragraph that begins where the text of an item does belongs to it.
   void endListsBefore(const ParaInfo& para) {
     constexpr double kSame = 2, kLeast = 6;
-    while (!lists_.empty() &&
-           (!nests_ || para.heading || lists_.back().start < kLeast || para.props.start < lists_.back().start - kSame))
+    while (!lists_.empty() && (!markup_->nests || para.heading || lists_.back().start < kLeast ||
+                               para.props.start < lists_.back().start - kSame))
       endLists(lists_.size() - 1);
   }
 
   void beginItem(const ParaInfo& para) {
     const int level = std::max<int>(para.props.level, 1), number = scene_.numbering.Add(para);
     scene_.list = number;
-    while (!lists_.empty() &&
-           (lists_.back().level > level || (nests_ && lists_.back().level == level && lists_.back().number != number)))
+    const ListMarkup* markup = para.entity == "Bookmark" ? &bookmarks_ : &usual_;
+    if (markup != markup_) endLists(0);
+    markup_ = markup;
+    while (!lists_.empty() && (lists_.back().level > level ||
+                               (markup_->nests && lists_.back().level == level && lists_.back().number != number)))
       endLists(lists_.size() - 1);
     if (!lists_.empty() && lists_.back().level == level) {
-      if (nests_) putEnd(style_.GetMarkup("LIST ITEM"));
+      if (markup_->nests) putEnd(markup_->item);
       lists_.back().start = para.props.start;
       return;
     }
-    const VNKMarkup& markup = style_.GetMarkup("BULLET LIST");
-    putStart(markup);
-    lists_.push_back({level, number, para.props.start, nests_ || lists_.empty() ? expanded(markup.end) : ""});
+    if (lists_.empty()) putStart(markup_->around);
+    putStart(markup_->list);
+    lists_.push_back({level, number, para.props.start,
+                      !markup_->list.start.empty() || lists_.empty() ? expanded(markup_->list.end) : ""});
   }
 
   // ---- Notes
@@ -434,10 +456,11 @@ class FlowWriter : public StyledText {
   std::set<const DItem*> written_;  ///< by a scheme
   const DItem* last_ = nullptr;     ///< that the text had
   std::vector<List> lists_;
-  bool nests_ = false;  ///< lists stand within items
-  bool plain_ = false;  ///< no markup of paragraphs
-  int page_ = -1;       ///< of the last item
-  int parts_ = 0;       ///< paragraphs since then
+  ListMarkup usual_, bookmarks_;
+  const ListMarkup* markup_ = &usual_;  ///< of the lists that are open
+  bool plain_ = false;                  ///< no markup of paragraphs
+  int page_ = -1;                       ///< of the last item
+  int parts_ = 0;                       ///< paragraphs since then
 };
 
 }  // namespace

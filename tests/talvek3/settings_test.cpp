@@ -88,6 +88,7 @@ const Case kCases[] = {
     {"Hyperlinks", "0", "HTML 4", nullptr},
     {"Bookmarks", "0", "HTML 4", nullptr},
     {"Page Breaks", "1", "HTML 4", "<HR>"},
+    {"Page Breaks", "1", "Plain Text", "PAGE END\n------"},
     {"PageBreakText", "-next-", "Plain Text", "-next-", "Page Breaks=1"},
     {"Character Encoding", "35", "HTML 4", "iso-8859-1"},
     {"Font Size Limit", "10", "Plain Text", "tiny"},

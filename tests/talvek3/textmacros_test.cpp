@@ -216,6 +216,38 @@ TEST(Styles, HaveMarkupForEachPartOfADocument) {
       "<PAGE><GALLEY><CAPTION>Below it</></></></></>");
 }
 
+TEST(Styles, MayListBookmarksInTheirOwnWay) {
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}};
+  for (const int level : {1, 2, 1}) {
+    DItem entry = text(u"a");
+    auto& para = std::get<ParaInfo>(entry.what);
+    para.entity = "Bookmark";
+    para.props.list = DKTLList::Bullets;
+    para.props.level = static_cast<std::uint8_t>(level);
+    para.runs[0].link = 0;
+    content.items.push_back(entry);
+  }
+  content.items.push_back(text(u"b"));
+  content.links = {{{}, 0}};
+  for (const auto& [nest, expected] :
+       {std::pair("true", "{(<@a@(<@a@>)><@a@>)}b;"), {"0", "{(<@a@>(<@a@>)<@a@>)}b;"}}) {
+    const TempFolder folder;
+    folder.write("text.cfg",
+                 std::string("VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n[PARA]\nStart =;\nEnd =\\;;\n[-- END --]\n"
+                             "[HYPERLINKS]\nSrc Start =!;\nBookmark Src Start =@;\nBookmark Src End =@;\n[-- END --]\n"
+                             "[BOOKMARKS]\nStart ={;\nEnd =};\nTree Start =(;\nTree End =);\nEntry Start =<;\n"
+                             "Entry End =>;\nBookmark Entries Nest =") +
+                     nest + ";\n[-- END --]\n");
+    VNKProgress progress;
+    vnkStyleSetFolder(folder.path().string());
+    const int error = exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress);
+    vnkStyleSetFolder("");
+    ASSERT_EQ(error, 0) << vnkErrorMessage();
+    EXPECT_EQ(readWholeFile(folder.file("out.txt")), expected);
+  }
+}
+
 TEST(Styles, MayForceSomeOfTheSectionsThatTheyTurnOff) {
   const TempFolder folder;
   folder.write("text.cfg",
