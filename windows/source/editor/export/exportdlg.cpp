@@ -168,7 +168,7 @@ CExportArticlesDialog::CExportArticlesDialog(bool onPage, QWidget* parent)
 
 void CExportArticlesDialog::allowWhatFits() {
   Enable({"filePerPage"}, GetKind().inPieces);
-  Enable({"settings"}, hasSettings(GetKind()));
+  Enable({"settings"}, hasSettings(GetKind()) && !GetRestrictions().IsDisabled("OnExportAs"));
   Read();
   ExportSettings settings = GetTalvekPreferences();
   settings.filePerPage = filePerArticle_;
