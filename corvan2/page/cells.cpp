@@ -7,6 +7,8 @@
 
 #include "corvan2/page/labels.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/visual/dkvisual.h"
 
 namespace {
 
@@ -54,7 +56,10 @@ class CellFinder {
   // Which of a frame's paragraphs are cells: several in a row that have a neighbour.
   std::vector<char> findCells(const VNKGalley& galley) const {
     std::vector<char> cells(galley.paras.size());
-    if (vnkGalleyHasEntries(page_, galley)) return cells;
+    // Columns that are read downwards begin beside each other, as lines do.
+    const VNKLine& first = page_.lines[galley.lines.front()];
+    const DKFont* font = page_.words[first.words.front()].text->font;
+    if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley)) return cells;
     for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = !galley.running && hasNeighbour(galley, galley.paras[i]);
     for (std::size_t first = 0, end; first < cells.size(); first = end) {
       for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;

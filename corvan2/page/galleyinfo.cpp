@@ -18,6 +18,7 @@ namespace {
 
 constexpr double kFarthest = 4.5;               // ems to the next baseline; beyond them is another text
 constexpr double kNextLine = 1.7, kIndent = 3;  // ems
+constexpr double kFirstIndent = 5;              // ems of a first line that tells itself
 constexpr double kUnderline = 0.35;             // ems below its baseline
 constexpr double kLong = 20;                    // ems of a line of running text
 constexpr double kSameEdge = 0.5;               // points
@@ -185,8 +186,10 @@ class GalleyFinder {
       const bool indented = isIndented(*frame, next);
       if (seen <= (indented ? 0 : std::min(kSeen * next.size, (next.right - next.left) / 2))) continue;
       // An indented line lets a little of what is above it be seen.
-      const bool indent = found && found->base - next.base < kNextLine * next.size && seen < kIndent * next.size &&
-                          (seen < (next.right - next.left) / 4 || isIndented(*found, next));
+      const bool first = found && isIndented(*found, next);
+      const bool indent = found && found->base - next.base < kNextLine * next.size &&
+                          seen < (first ? kFirstIndent : kIndent) * next.size &&
+                          (seen < (next.right - next.left) / 4 || first);
       if (indent) continue;
       // A table that ends above the text lets its cells be seen beside a short line of it.
       if (found && frame->place.cell >= 0 && found->place.cell < 0 && frame->base > top(*found)) continue;

@@ -746,6 +746,18 @@ TEST(Analysis, WhoBeginsToSpeakBeginsAParagraph) {
   EXPECT_EQ(textWith("\""), "\"one two three four.|\"four three two one.|\"two one four three.#");
 }
 
+TEST(Analysis, AFirstLineMayBeIndentedFarBelowATitle) {
+  const EditedPage edited(pageWith(
+      "6 TL 10 90 Td (A title that says it) Tj 18 -10 Td (The first line of this text begins far to the right of the "
+      "others and) "
+      "Tj -18 -6 Td (these fill all of the column, as one sees by the title that stands above it,) Tj T* (until "
+      "they end.) Tj"));
+  EXPECT_EQ(read(edited.page()),
+            "A title that says it|The first line of this text begins far to the right of the others and these fill all "
+            "of the column, "
+            "as one sees by the title that stands above it, until they end.#");
+}
+
 TEST(Analysis, AddressesAreSetLineByLine) {
   std::string text = "6 TL 90 95 Td (Mill House Cottage) Tj T* (Littlebarton) Tj -80 -34 Td ";
   for (int i = 0; i < 6; ++i) text += "(The men who have lived there for years leave stones on hills,) Tj T* ";
@@ -1119,10 +1131,29 @@ TEST(NewTextBox, KeepsItsWidthWhileOthersAreTypedIn) {
   EXPECT_EQ(widthOf(), 40);
 }
 
+constexpr char kVertical[] =
+    "/Font<</F<</Type/Font/Subtype/Type0/BaseFont/Mincho/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
+    "/Subtype/CIDFontType0/BaseFont/Mincho/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>>>";
+
+TEST(Analysis, VersesThatRunDownAreNoCellsOfATable) {
+  std::string content = "BT /F 8 Tf ";
+  int letter = 0x3042;
+  for (const int y : {95, 45})
+    for (int x = 180; x > 100; x -= 12, ++letter) {
+      char code[16];
+      std::snprintf(code, sizeof code, "%04X", letter);
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm <" + code + code + code + "> Tj ";
+    }
+  const std::string text = read(EditedPage(PdfBuilder::Page(content + "ET", kVertical)).page());
+  std::size_t last = 0;
+  for (int i = 0x3042; i < letter; ++i) {
+    const std::size_t at = text.find(istrtoUTF8(istr(3, static_cast<ichar>(i))));
+    EXPECT_TRUE(at != std::string::npos && at >= last) << text;
+    last = at;
+  }
+}
+
 TEST(Analysis, TextThatRunsDownFlowsToo) {
-  constexpr char kVertical[] =
-      "/Font<</F<</Type/Font/Subtype/Type0/BaseFont/Mincho/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
-      "/Subtype/CIDFontType0/BaseFont/Mincho/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>>>";
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 10 Tf 1 0 0 1 150 90 Tm <304230443046304830AB> Tj 1 0 0 1 134 90 Tm <304B304D> Tj ET", kVertical));
   std::vector<DKTLStory*> stories;
