@@ -85,14 +85,18 @@ void VNKPagePictures::DrawUnreadable(const VNKPage& page, const std::set<const D
     for (std::size_t at = 0; at < column.blocks.size(); ++at) {
       const VNKBlock& block = page.blocks[column.blocks[at]];
       std::size_t words = 0, unread = 0;
+      Rect box = items_.GetShownBox(page, block.box);
       for (const std::uint32_t line : block.lines) {
         for (const std::uint32_t word : page.lines[line].words) {
+          const DKText* text = page.words[word].text;
           words += !page.words[word].blank;
-          unread += !page.words[word].blank && fonts.contains(page.words[word].text->font);
+          unread += !page.words[word].blank && fonts.contains(text->font);
+          // What seems to be blanks at the end of a line are letters.
+          const Rect all = dkRectTransform(text->bbox, items_.shown);
+          box.left = std::min(box.left, all.left), box.right = std::max(box.right, all.right);
         }
       }
       if (2 * unread <= words) continue;
-      const Rect box = items_.GetShownBox(page, block.box);
       items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); });
       const std::size_t place = placeBehind(page, column, at, box);
       addPicture(box, place, items_.GetShownBox(page, column.box), {});
@@ -256,16 +260,17 @@ bool VNKPagePictures::takeLabels(const Rect& box) {
 // The text that goes on beside a picture began before it.
 std::size_t VNKPagePictures::placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block,
                                          const Rect& picture) const {
-  for (std::size_t next = block + 1; next < column.blocks.size(); ++next) {
-    const Rect box = items_.GetShownBox(page, page.blocks[column.blocks[next]].box);
+  const auto isOf = [&](std::size_t i, std::size_t other) {
+    const Rect box = items_.GetShownBox(page, page.blocks[column.blocks[other]].box);
+    if (items_.GetPara(i)) return rectHasPoint(box, dkPointTransform(items_.starts[i], items_.shown));
+    return rectHasPoint(box, rectCentre(items_[i].box)) || rectHasPoint(items_[i].box, rectCentre(box));
+  };
+  for (std::size_t next = block + 1; next < column.blocks.size(); ++next)
     for (std::size_t i = items_.before; i < items_.size(); ++i)
-      if (rectHasPoint(box, dkPointTransform(items_.starts[i], items_.shown))) return i;
-  }
-  for (std::size_t last = block; last-- > 0;) {
-    const Rect box = items_.GetShownBox(page, page.blocks[column.blocks[last]].box);
+      if (isOf(i, next)) return i;
+  for (std::size_t last = block; last-- > 0;)
     for (std::size_t i = items_.size(); i-- > items_.before;)
-      if (rectHasPoint(box, dkPointTransform(items_.starts[i], items_.shown))) return i + 1;
-  }
+      if (isOf(i, last)) return i + 1;
   // Alone in its column it stands before what is below it.
   for (std::size_t i = items_.before; i < items_.size(); ++i)
     if (rectCentre(items_[i].box).y < rectCentre(picture).y && rectOverlapX(items_[i].box, picture)) return i;

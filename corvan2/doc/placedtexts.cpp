@@ -18,6 +18,7 @@ constexpr double kApart = 1;         // em of white between columns
 constexpr double kMostWhite = 2.2;   // ems between rows that belong together
 constexpr double kMostInForms = 4;   // where there is room to write
 constexpr double kSameBase = 0.35;   // ems
+constexpr double kClose = 0.6;       // ems between lines of one text
 constexpr std::uint32_t kProse = 3;  // lines of running text, at least
 constexpr double kLong = 15;         // ems of such lines
 
@@ -59,6 +60,7 @@ class PlacedFinder {
         if (!isPlaced(bands[first])) continue;
         std::vector<Column> columns = bands[first].columns;
         while (end < bands.size() && isPlaced(bands[end]) && goesOn(bands[end - 1], bands[end], columns)) ++end;
+        while (end < bands.size() && isLastLine(bands[end - 1], bands[end], columns)) ++end;
         add(page_.columns[i],
             {bands.begin() + static_cast<std::ptrdiff_t>(first), bands.begin() + static_cast<std::ptrdiff_t>(end)},
             columns);
@@ -208,10 +210,17 @@ class PlacedFinder {
     return true;
   }
 
+  // Of a text that has more lines than those before it.
+  static bool isLastLine(const Band& above, const Band& below, const std::vector<Column>& columns) {
+    if (below.columns.size() > 1 || above.bottom - below.top > kClose * below.size) return false;
+    const std::size_t column = columnOf(columns, below.pieces[0]);
+    return column > 0 && std::fabs(below.columns[0].left - columns[column].left) < kSameBase * below.size &&
+           std::ranges::none_of(below.pieces, &Piece::prose);
+  }
+
   // Where rows begin. Labels, each with its own text beside it, are rows; else a column goes on as long as its lines
   // stand close to each other.
   static std::vector<double> rowsOf(const std::vector<Band>& bands, const std::vector<Column>& columns) {
-    constexpr double kClose = 0.6;  // ems
     std::vector<double> labelled, parted;
     std::size_t labels = 0, said = 0;
     for (const Band& band : bands) {

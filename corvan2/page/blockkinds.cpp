@@ -216,6 +216,12 @@ class KindFinder {
     return sized && !last.sentenceEnd && ((bold && !bold_) || vnkGetHeadingNumber(text).depth > 1);
   }
 
+  // Whether a line stands so close below another one as in fractions. Texts beside each other may be as high as they
+  // like.
+  static bool isOver(const VNKLine& above, const VNKLine& below) {
+    return above.base - below.base < 0.6 * below.size && above.left < below.right + below.size &&
+           below.left < above.right + below.size;
+  }
   // Signs, letters of other fonts and numbers, set apart: hardly a word among them.
   bool isFormula(const VNKBlock& block, const VNKColumn& column, const Drawn& drawn) const {
     std::size_t words = 0, inWords = 0, letters = 0, signs = 0;
@@ -223,7 +229,7 @@ class KindFinder {
     for (std::size_t at = 0; at < block.lines.size(); ++at) {
       const VNKLine& each = line(block.lines[at]);
       if (each.fixed || each.right - each.left > 0.95 * column.box.width()) return false;
-      if (at > 0) over |= line(block.lines[at - 1]).base - each.base < 0.6 * each.size;
+      if (at > 0) over |= isOver(line(block.lines[at - 1]), each);
       for (const std::uint32_t i : each.words) {
         const istrview text = vnkWordText(page_, page_.words[i]);
         if (text.empty()) continue;

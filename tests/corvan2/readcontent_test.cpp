@@ -255,6 +255,18 @@ TEST(ReadContent, TextsBesideEachOtherStayThere) {
   EXPECT_EQ(rows[0].find(u' ', rows[0].find(u"Green")), rows[0].find(u" Road")) << "its lines end where they did";
 }
 
+// A drawing above them, and a last line that nothing stands beside.
+TEST(ReadContent, TextsBesideEachOtherKeepTheirPlaceBelowAPicture) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "0 0.5 0 rg 150 80 m 190 80 l 170 98 l f 0 g BT /F 6 Tf 7 TL 10 70 Td (INVOICE) Tj 80 0 Td (Date) "
+      "Tj T* (Jun 3, 2013) Tj T* (Number) Tj T* (INV 0046) Tj 60 21 Td (Orange Inc.) Tj T* (23 Main "
+      "Street) Tj T* (USA) Tj ET",
+      kFonts));
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[0].what));
+  EXPECT_EQ(std::get<VNKTable>(content.items[1].what).columns.size(), 3U);
+}
+
 TEST(ReadContent, CellsKeepTheirColours) {
   const VNKContent content = read(PdfBuilder::Page(
       "0 0 0.5 rg 10 70 180 20 re f 0.9 g 10 50 180 20 re f 0 G 100 50 m 100 90 l S 10 50 m 190 50 l S "
