@@ -18,7 +18,7 @@ namespace {
 
 const std::string kFonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>";
 
-// Two pages, with a parted word, somebody who speaks, tiny letters, a link, an image with its caption, a drawing with
+// Two pages, with a parted word, somebody who speaks, tiny letters, a link, an image below its caption, a drawing with
 // a label, and bookmarks.
 PdfBuilder sample() {
   PdfBuilder pdf = PdfBuilder::Page(
@@ -27,7 +27,7 @@ PdfBuilder sample() {
       "lines "
       "and then it ends.) Tj T* (\223Who speaks there?\224) Tj 3 TL /F 1.5 Tf 0 -30 Td "
       "(tiny) Tj ET "
-      "q 100 0 0 50 20 140 cm /I Do Q BT /F 10 Tf 20 126 Td (Figure 1: A picture) Tj ET "
+      "BT /F 10 Tf 20 194 Td (Figure 1: A picture) Tj ET q 100 0 0 50 20 140 cm /I Do Q "
       "0 0.5 0 rg 20 50 m 60 100 l 120 50 l f 130 50 m 150 90 l 170 60 l f 0 g BT /F 8 Tf 60 60 Td (label) Tj ET",
       kFonts + "/XObject<</I 11 0 R>>");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines 7 0 R>>");
