@@ -1,6 +1,7 @@
 #include "corvan2/flow/flowrows.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "corvan2/page/labels.h"
 #include "dkd/layout/dktlplace.h"
@@ -47,7 +48,11 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     band.bold = row.bold && (band.bold || band.rows.empty());
     band.rows.push_back(i);
   }
-  for (VNKFlowBand& band : bands) band.plain &= band.size > 0 && band.box.height() < 1.6 * band.size;
+  double lowest = std::numeric_limits<double>::max();
+  for (VNKFlowBand& band : bands) {
+    band.plain &= band.size > 0 && band.box.height() < 1.6 * band.size;
+    band.lowest = lowest = std::min(lowest, band.box.bottom);
+  }
   return bands;
 }
 

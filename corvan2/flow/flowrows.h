@@ -38,9 +38,10 @@ struct VNKFlowBand {
   bool begins = false, ends = false;  ///< a line of text: its paragraph
   bool bold = false;                  ///< a line of text: all of it
   int tableRow = -1;
+  double lowest = 0;  ///< where it ends with those above it: the rows of a table may stand beside other lines
   std::vector<std::size_t> rows;
 
-  double WhiteTo(const VNKFlowBand& below) const { return box.bottom - below.box.top; }
+  double WhiteTo(const VNKFlowBand& below) const { return lowest - below.box.top; }
 };
 
 struct VNKFlowSpot {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -82,6 +83,38 @@ TEST(RowFlow, BoxesBelowStayClosedThoughTheyStickOut) {
   ASSERT_GT(grown, 0);
   const std::vector<int> edges = edgesOf(page.page());
   EXPECT_EQ(std::vector<int>(edges.end() - 2, edges.end()), (std::vector<int>{66 - grown, 56 - grown}));
+}
+
+TEST(RowFlow, LinesOfARowReachTheFirstOfTwoLinesBelowIt) {
+  EditedPage page(PdfBuilder::Page(
+      "BT /F 5 Tf 12 83 Td (One) Tj 50 0 Td (12.50) Tj -50 -13 Td (Two) Tj 50 0 Td (7.25) Tj ET .4 w 10 80.2 m 10 90 l "
+      "S 60 80.2 m 60 90 l S 90 80.2 m 90 90 l S 10 90 m 90 90 l S 10 80 m 90 80 l S 10 77.6 m 90 77.6 l S 10 67 m 10 "
+      "77.4 l S 60 67 m 60 77.4 l S 90 67 m 90 77.4 l S 10 67 m 90 67 l S",
+      kFonts));
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
+            0);
+  const int grown = static_cast<int>(std::lround(at.story->lines.front().y - at.story->lines.back().y));
+  ASSERT_GT(grown, 0);
+  const std::vector<int> edges = edgesOf(page.page());
+  for (std::size_t upright = 0; upright < 3; ++upright) EXPECT_EQ(edges[upright], 80 - grown);
+  EXPECT_EQ(edges[3], 90);
+}
+
+// Rows grow into the white below them, not into what is white beside them.
+TEST(RowFlow, LinesBesideATableTakeNoWhiteFromItsRows) {
+  const auto row = [](double top, double bottom, int tableRow) {
+    VNKFlowRow each;
+    each.box = {top, 0, bottom, 50};
+    each.size = 8;
+    each.text = each.plain = true;
+    each.tableRow = tableRow;
+    return each;
+  };
+  const std::vector<VNKFlowBand> bands = vnkFlowFindBands({row(100, 40, 1), row(99, 91, -1), row(38, 30, -1)});
+  ASSERT_EQ(bands.size(), 3U);
+  EXPECT_DOUBLE_EQ(bands[1].WhiteTo(bands[2]), 2);
 }
 
 TEST(RowFlow, WordsWiderThanTheirCellBreakInItAndStayWords) {
