@@ -344,8 +344,8 @@ static void findChangingHeads(const std::vector<const Facts*>& pages, double siz
   }
 }
 
-// Large letters at the head of each page are a running head when they say the same everywhere. Slides that go on have
-// the same title, and others there have theirs.
+// Large letters at the head of each page are a running head when they say the same everywhere, and so does what stands
+// above them. Slides that go on have the same title, and others there have theirs.
 static bool standsOnEach(const std::vector<const Facts*>& pages, const Row& title) {
   return std::ranges::none_of(pages, [&title](const Facts* page) {
     return std::ranges::any_of(page->margins, [&title](const Row& row) {
@@ -483,7 +483,9 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
     around.extents.insert(around.extents.end(), facts[i]->extents.begin(), facts[i]->extents.end());
     for (const auto& [size, distances] : facts[i]->leadings)
       for (const auto& [distance, times] : distances) around.leadings[size][distance] += times;
-    for (const Row& row : facts[i]->margins) {
+    const std::vector<Row>& margins = facts[i]->margins;
+    for (std::size_t at = 0; at < margins.size(); ++at) {
+      const Row& row = margins[at];
       const bool again = std::any_of(facts.begin(), facts.begin() + static_cast<std::ptrdiff_t>(i), [&](auto* before) {
         return std::any_of(before->margins.begin(), before->margins.end(), [&](const Row& other) {
           return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters &&
@@ -491,7 +493,7 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
         });
       });
       if (again && !namesChapter(row.text) && vnkGetCaptionLabel(row.text) == 0 &&
-          (!isTitle(row) || standsOnEach(facts, row)))
+          (!isTitle(row) || (standsOnEach(facts, row) && (at != 1 || standsOnEach(facts, margins[0])))))
         around.running.push_back({row.base, row.size});
     }
   }
