@@ -110,6 +110,7 @@ class AlignedFinder {
       Rect box;
       for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < kMostWhite * size; ++end) {
         if (!isRow(end) && !isRow(end - 1)) break;
+        if (hasNote(std::span(bands).subspan(first, end + 1 - first))) break;
         if (!isRow(end)) continue;
         ++rows;
         last = end;
@@ -172,6 +173,13 @@ class AlignedFinder {
     }
     return free;
   }
+  // Whether something in the last of these bands stands left of all the others: it is a note beside running text.
+  static bool hasNote(std::span<const VNKBand> bands) {
+    double left = HUGE_VAL;
+    for (const VNKBand& above : bands.first(bands.size() - 1))
+      for (const VNKPiece& piece : above.pieces) left = std::min(left, piece.left);
+    return std::ranges::any_of(bands.back().pieces, [left](const VNKPiece& piece) { return piece.right < left; });
+  }
   // Behind the last of these bands that isn't alone on its height, and no line of what stands above it.
   static std::size_t trimEnd(std::span<const VNKBand> bands, double size) {
     constexpr double kMore = 0.16;  // ems of white that tell rows from lines
@@ -180,9 +188,10 @@ class AlignedFinder {
     for (std::size_t i = 1; i < bands.size(); ++i) least = std::min(least, whiteAbove(i));
     std::size_t end = bands.size();
     const auto isAlone = [](const VNKBand& band) { return band.pieces.size() < 2; };
-    while (end > 1 && isAlone(bands[end - 1]) &&
-           (whiteAbove(end - 1) > least + kMore * size || std::ranges::none_of(bands.first(end - 1), isAlone)))
-      --end;
+    const auto isApart = [&](std::size_t band) {
+      return whiteAbove(band) > least + kMore * size || std::ranges::none_of(bands.first(band), isAlone);
+    };
+    while (end > 1 && ((isAlone(bands[end - 1]) && isApart(end - 1)) || hasNote(bands.first(end)))) --end;
     return end;
   }
 
@@ -199,14 +208,15 @@ class AlignedFinder {
     return drawn > kMost * rectArea(box);
   }
 
-  // Paragraphs of three lines and more that fill their width, and which no neighbour makes cells.
+  // Paragraphs of three lines and more that fill their width, and which no neighbour makes cells. Names in letters of
+  // one width do so by chance.
   void markProse() {
     constexpr std::uint32_t kLeast = 3;
     constexpr double kNarrow = 10, kRagged = 0.25;  // ems; of the width
     for (const VNKGalley& galley : page_.galleys) {
       if (galley.cell || galley.turn != turn_) continue;
       for (const VNKPara& para : galley.paras) {
-        if (para.end - para.first < kLeast) continue;
+        if (para.end - para.first < kLeast || page_.lines[galley.lines[para.first]].fixed) continue;
         double left = HUGE_VAL, right = -HUGE_VAL, shortest = HUGE_VAL;
         for (std::uint32_t i = para.first; i < para.end; ++i) {
           const VNKLine& line = page_.lines[galley.lines[i]];
