@@ -237,8 +237,11 @@ class ParaFinder {
     }
     for (const VNKLine& line : page_.lines)
       if (!line.running && line.turn == galley_->turn) text = std::max(text, line.right);
+    const auto standsBeside = [&grid](const Rect& box) {  // the text above and below it may touch it
+      return std::min(box.top, grid.box.top) - std::max(box.bottom, grid.box.bottom) > kNear;
+    };
     for (const Ink& ink : inks_)
-      if (ink.turn == galley_->turn && rectOverlapY(ink.box, grid.box) && ink.box.right > grid.box.right + 1)
+      if (ink.turn == galley_->turn && standsBeside(ink.box) && ink.box.right > grid.box.right + 1)
         free = std::min(free, ink.box.left - kApart * line(0).size);
     galley_->box.right = std::max(galley_->box.right, std::min(drawn > 0 ? drawn : text, free));
   }
