@@ -40,18 +40,18 @@ struct VNKRowGrowth {
   std::uint32_t changeCount = 0;  ///< of the page when this was last true
   std::weak_ptr<const void> life;
 
-  double first = 0;                   ///< the lower edge of the row before the first edit
-  double edge = 0;                    ///< and now
-  double lines = kOnEdge;             ///< so far above it there are lines that belong to it
-  double white = 0;                   ///< between the text and that edge
-  bool tight = false;                 ///< this text decides how high its row is
-  double others = 1e9;                ///< the lowest text of the row's other cells
-  double text = 0;                    ///< the lower end of the text before the edit that is going on
-  double lowest = 1e9;                ///< of all that moves
-  double foot = -1e9;                 ///< so far down it may go
-  std::vector<DKVisual*> inCell;      ///< texts below this one in the same cell
-  std::vector<DKVisual*> below;       ///< what goes down as it is
-  std::vector<DKPathObject*> across;  ///< lines and boxes of the table that become longer
+  double first = 0;               ///< the lower edge of the row before the first edit
+  double edge = 0;                ///< and now
+  double lines = kOnEdge;         ///< so far above it there are lines that belong to it
+  double white = 0;               ///< between the text and that edge
+  bool tight = false;             ///< this text decides how high its row is
+  double others = 1e9;            ///< the lowest text of the row's other cells
+  double text = 0;                ///< the lower end of the text before the edit that is going on
+  double lowest = 1e9;            ///< of all that moves
+  double foot = -1e9;             ///< so far down it may go
+  std::vector<DKVisual*> inCell;  ///< texts below this one in the same cell
+  std::vector<DKVisual*> below;   ///< what goes down as it is
+  std::vector<DKVisual*> across;  ///< lines and boxes of the table that become longer
   std::vector<DKDict*> annots;
 
   /// Where the texts of the row end when this one ends at `text`.
@@ -177,6 +177,7 @@ class RowReader {
         row_.lines = std::max(row_.lines, box.top + kTouches - row_.first);
     };
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+      if (vnkIsThinImage(each.visual)) add(each.box);
       if (each.visual->kind != DKVisualKind::Path) continue;
       const auto* path = static_cast<const DKPathObject*>(each.visual);
       if (path->fill) std::ranges::for_each(dkPathComputeBBoxes(path->path), add);
@@ -276,8 +277,8 @@ class RowReader {
         row_.inCell.push_back(each);
       return;
     }
-    if (each->kind == DKVisualKind::Path && rectInsideTol(box, around_, 0)) {
-      if (box.bottom < row_.first + row_.lines) row_.across.push_back(static_cast<DKPathObject*>(each));
+    if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) && rectInsideTol(box, around_, 0)) {
+      if (box.bottom < row_.first + row_.lines) row_.across.push_back(each);
       return;
     }
     // Below all text there are only the lines of a footer.
@@ -327,7 +328,12 @@ class RowMover {
     if (std::fabs(textDown) > kSame)
       for (DKVisual* each : row_.inCell) move(each, textDown);
     if (std::fabs(down) < kSame) return;
-    for (DKPathObject* path : row_.across) stretch(path, down);
+    for (DKVisual* each : row_.across) {
+      if (each->kind == DKVisualKind::Path)
+        stretch(static_cast<DKPathObject*>(each), down);
+      else
+        stretchImage(each, down);
+    }
     for (DKVisual* each : row_.below) move(each, down);
     for (DKDict* annot : row_.annots) {
       Rect rect;
@@ -365,6 +371,15 @@ class RowMover {
     dkPathReshape(page_, path, points);
     damage(path);
     if (whole) moved_[path] = {0, -down};
+  }
+
+  void stretchImage(DKVisual* line, double down) {
+    const Rect box = line->bbox;
+    if (box.top < row_.edge + row_.lines) return move(line, down);
+    const double longer = (box.height() + down) / box.height();
+    damage(line);
+    if (dkVisualTransform(page_, line, {1, 0, 0, longer, 0, box.top * (1 - longer)})) return vnkErrorClear();
+    damage(line);
   }
 
   DKTLStory& story_;

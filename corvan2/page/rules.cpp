@@ -83,6 +83,10 @@ bool vnkIsRule(const Rect& box) {
   return box.height() < kThin && box.width() > kShortestRule;
 }
 
+bool vnkIsThinImage(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Image && std::min(visual->bbox.width(), visual->bbox.height()) < kThin;
+}
+
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   VNKObstacles found;
   DKMatrix upright;

@@ -19,6 +19,8 @@ struct VNKDrawn {
 std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least = 0, std::size_t most = SIZE_MAX);
 /// Whether something is a ruled line, in the upright space of the text that it parts.
 bool vnkIsRule(const Rect& box);
+/// Some programs draw lines as images of one dot.
+bool vnkIsThinImage(const DKVisual* visual);
 
 /// Where a path or an image is seen; lines have no area. False when it isn't.
 bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box);

@@ -34,11 +34,12 @@ class WallFinder {
   // False when there are too many.
   bool Run() {
     for (const auto& [each, seen, said] : vnkPageFindDrawn(page_.page)) {
-      if (each->kind != DKVisualKind::Path) continue;
       if (std::find(page_.redacted.begin(), page_.redacted.end(), each) != page_.redacted.end()) continue;
+      seen_ = dkRectTransform(seen, upright_);
+      if (vnkIsThinImage(each)) addBox(seen_);
+      if (each->kind != DKVisualKind::Path) continue;
       const auto* path = static_cast<const DKPathObject*>(each);
       if (path->lineUid) continue;  // under letters
-      seen_ = dkRectTransform(seen, upright_);
       if (path->stroke)
         dkPathForEachRule(path->path, [this](Point from, Point to) { addLine(from, to); });
       else if (!pathSegmentStats(path->path).curved())

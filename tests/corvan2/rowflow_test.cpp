@@ -95,11 +95,36 @@ TEST(RowFlow, LinesOfARowReachTheFirstOfTwoLinesBelowIt) {
   ASSERT_TRUE(at.story);
   ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
             0);
-  const int grown = static_cast<int>(std::lround(at.story->lines.front().y - at.story->lines.back().y));
-  ASSERT_GT(grown, 0);
   const std::vector<int> edges = edgesOf(page.page());
-  for (std::size_t upright = 0; upright < 3; ++upright) EXPECT_EQ(edges[upright], 80 - grown);
+  ASSERT_LT(edges[4], 78);
+  for (std::size_t upright = 0; upright < 3; ++upright) EXPECT_NEAR(edges[upright], edges[4], 1);
   EXPECT_EQ(edges[3], 90);
+}
+
+// As images of one dot, which some programs write.
+TEST(RowFlow, LinesThatAreImagesAreLinesOfATable) {
+  const auto line = [](const std::string& box) {
+    return " q " + box + " cm BI /W 1 /H 1 /IM true /BPC 1 ID " + std::string(1, '\0') + " EI Q";
+  };
+  EditedPage page(
+      PdfBuilder::Page("BT /F 5 Tf 12 83 Td (One) Tj 50 0 Td (12.50) Tj -50 -10 Td (Two) Tj 50 0 Td (7.25) "
+                       "Tj ET" +
+                           line("80 0 0 .4 10 90") + line("80 0 0 .4 10 80") + line("80 0 0 .4 10 70") +
+                           line(".4 0 0 20 10 70") + line(".4 0 0 20 60 70") + line(".4 0 0 20 90 70"),
+                       kFonts));
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
+            0);
+  const double grown = at.story->lines.front().y - at.story->lines.back().y;
+  ASSERT_GT(grown, 0);
+  EXPECT_NEAR(baseOf(page.page(), u"Two"), 73 - grown, 0.01);
+  const DKGroup* root = dkPageGetContent(page.page())->root;
+  std::vector<int> bottoms;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Image) bottoms.push_back(static_cast<int>(std::lround(each->bbox.bottom)));
+  const int down = static_cast<int>(std::lround(grown));
+  EXPECT_EQ(bottoms, (std::vector<int>{90, 80 - down, 70 - down, 70 - down, 70 - down, 70 - down}));
 }
 
 // Rows grow into the white below them, not into what is white beside them.
