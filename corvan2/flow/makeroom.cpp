@@ -370,7 +370,7 @@ class Room {
 }  // namespace
 
 int vnkShowStory(DKTLStory& story) {
-  while (story.openBehind && story.galleys.back().overset) {
+  while (story.openBehind && !story.keepsPages && story.galleys.back().overset) {
     if (const int error = vnkStoryAddPages(story)) return error;
   }
   const VNKOtherStories others(story.pages.front().page->doc, &story);
