@@ -316,7 +316,7 @@ void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std
         const double down = row->item ? row->item->down : 0;
         const double stays = row->up > 0 ? std::min(row->up, std::max(down, 0.0)) : row->up;
         VNKMoved note{row->box, {-row->by.x, stays - down - row->by.y}, row->item ? row->item->from : homes[row->line]};
-        if (row->item && stays > kStays) note.down = down, note.kept = stays;
+        if (row->item && std::fabs(stays) > kStays) note.down = down, note.kept = stays;
         if (row->anew) {
           const VNKFlowPlace& place = state.places[row->line];
           note.by = {place.x - row->box.left, place.y - row->base};
@@ -324,7 +324,7 @@ void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std
           const auto run = runs.find(row->anew->line.first);
           if (run != runs.end()) note.lines = run->second;
         }
-        const bool moves = note.home != sheet.page || std::hypot(note.by.x, note.by.y) > kStays || note.kept > 0;
+        const bool moves = note.home != sheet.page || std::hypot(note.by.x, note.by.y) > kStays || note.kept != 0;
         const auto goesAlong = [&note](const VNKMoved& other) {
           if (note.anew || other.anew) return note.anew && other.anew && note.lines.empty();
           return note.home == other.home && pointsNear(note.by, other.by, kStays) &&

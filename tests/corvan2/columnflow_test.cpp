@@ -720,6 +720,22 @@ TEST(ColumnFlow, TextBelowWhiteBecomesShorterAtItsEnd) {
   EXPECT_EQ(placeOf(edited.page(), u"Title"), title);
 }
 
+// As those at both sides of an address, above a table.
+TEST(ColumnFlow, WhatComesUpStopsUnderPicturesBesideTheText) {
+  EditedPage edited(
+      PdfBuilder::Page("0.8 g 10 60 25 32 re f 165 60 25 32 re f 0 g BT /F 5 Tf 6 TL 60 85 Td "
+                       "(One address line) Tj T* (A second line here) Tj T* (The last line of it) Tj ET "
+                       "10 58 180 0.5 re f 10 48 180 0.5 re f 10 48 0.5 10 re f 190 48 0.5 10 re f "
+                       "100 48 0.5 10 re f BT /F 5 Tf 12 51 Td (Below) Tj 98 0 Td (the pictures) Tj ET",
+                       kFonts));
+  const std::string below = placeOf(edited.page(), u"Below");
+  Typed(edited, u"A second line here").Delete(19);
+  EXPECT_EQ(placeOf(edited.page(), u"Below"), below);
+  edited.SaveAndReopen(false);
+  Typed(edited, u"One address line").Type(u"\nA second line here");
+  EXPECT_EQ(placeOf(edited.page(), u"Below"), below);
+}
+
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
 TEST(ColumnFlow, TextThatMovedNothingBeforeSavingMovesNothingLater) {
   const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";
