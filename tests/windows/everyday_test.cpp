@@ -336,6 +336,24 @@ TEST_F(Everyday, AWordIsReplacedWithTheKeysAlone) {
   EXPECT_TRUE(textOf(0).contains("A paragraph that")) << textOf(0).toStdString();
 }
 
+// Whoever presses Return behind the searched word wants to see where it stands.
+TEST_F(Everyday, NothingIsReplacedThatWasOnlySearched) {
+  key(Qt::Key_H, Qt::ControlModifier);
+  QDialog* replace = nullptr;
+  for (QDialog* each : frame().findChildren<QDialog*>()) replace = each->isVisible() ? each : replace;
+  ASSERT_TRUE(replace);
+  ASSERT_TRUE(QTest::qWaitFor([&] { return QGuiApplication::focusWindow() == replace->windowHandle(); }));
+  const qsizetype before = textOf(0).count("paragraph");
+  type("paragraph");
+  const auto* status = replace->findChild<QLabel*>("status");
+  ASSERT_TRUE(QTest::qWaitFor([&] { return status->text().startsWith("Page i (1): 1 of"); }));
+  key(Qt::Key_Return);
+  EXPECT_EQ(textOf(0).count("paragraph"), before);
+  key(Qt::Key_Return);
+  EXPECT_EQ(textOf(0).count("paragraph"), before - 1);
+  key(Qt::Key_Escape);
+}
+
 TEST_F(Everyday, TextIsCopiedTypedAndUndone) {
   key(Qt::Key_T);
   ASSERT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);

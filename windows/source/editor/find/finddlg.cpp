@@ -249,6 +249,7 @@ void CFindDialog::findAll() {
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindDialog::replace() {
   if (!replacing_) return Open(true);
+  if (item("text")->hasFocus() && findTyped()) return;  // its user has only just seen what would go
   if (!finder_.Shows(fields_.Get())) return FindNext(true, true);
   if (!isReady() || !frame_.GetSevoView().LeaveEditingState()) return;
   if (!finder_.Shows(search_)) return FindNext();  // what was typed on the page has changed it
