@@ -244,6 +244,7 @@ void StyledText::putTargets(const DItem& item, const char* kind) {
 // ---- Letters
 
 void StyledText::writeRuns(const ParaInfo& para) {
+  inWord_ = false;
   writeLetters(para, 0, istr::npos);
 }
 
@@ -262,7 +263,7 @@ void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size
     }
     if (!text.empty()) beginField(run);
     for (istrview rest = run.picture < 0 && !isNote(run) ? text : istrview(); !rest.empty();) {
-      const istrview part = rest.substr(0, countHighlighted(rest));
+      const istrview part = rest.substr(0, beginPart(run, rest));
       rest.remove_prefix(part.size());
       // Blanks look the same in all fonts, but don't belong to a link beside them.
       const bool blank = part.find_first_not_of(u" \u00A0") == istr::npos;
@@ -298,7 +299,18 @@ bool StyledText::isNote(const TextRun& run) const {
   return run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size();
 }
 
-// How many letters have the same markup as far as highlighting goes.
+// How many letters have the same markup. With "One Size Per Word" the first letter of a word chooses its band.
+std::size_t StyledText::beginPart(const TextRun& run, istrview text) {
+  const auto isBlank = [](ichar c) { return c == u' ' || c == u'\u2028' || c == u'\t'; };
+  const auto end = static_cast<std::size_t>(std::ranges::find_if(text, isBlank) - text.begin());
+  const bool goesOn = inWord_ && end > 0 && style_.IsOn("FONT BANDS", "One Size Per Word", false);
+  if (!goesOn) bandSize_ = content_.styles[static_cast<std::size_t>(run.style)].size;
+  const std::size_t count = std::min(countHighlighted(text), goesOn ? end : text.size());
+  inWord_ = !isBlank(text[count - 1]);
+  return count;
+}
+
+// As far as highlighting goes.
 std::size_t StyledText::countHighlighted(istrview text) const {
   return scene_.highlighted > 0 ? std::min(text.size(), static_cast<std::size_t>(scene_.highlighted)) : text.size();
 }
@@ -360,7 +372,7 @@ std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
                      (usual.bold && !letters.bold) || (usual.italic && !letters.italic);
   if (add("CLASS SPAN", other, run.style)) scene_.looks[static_cast<std::size_t>(run.style)] = true;
   add("COLOUR", coloured, run.style);
-  addBand(markup, letters.size, usual.size);
+  addBand(markup, bandSize_, usual.size);
   add("BOLD MARKUP", letters.bold && !usual.bold);
   add("ITALIC MARKUP", letters.italic && !usual.italic);
   add("MONO SPACED MARKUP", letters.fixed && !usual.fixed);

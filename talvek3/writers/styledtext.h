@@ -103,6 +103,7 @@ class StyledText {
   std::vector<OpenMarkup> markupOf(const TextRun& run);
   void addLink(std::vector<OpenMarkup>& markup, int link);
   void addBand(std::vector<OpenMarkup>& markup, double size, double usual);
+  std::size_t beginPart(const TextRun& run, istrview text);
   int bandOf(double size) const;
   int savePicture(const DItem& item, const ExportPicture& picture);
   void appendHexadecimal(std::string_view bytes);
@@ -115,4 +116,6 @@ class StyledText {
   OutputMap map_;
   Lookup words_;
   std::vector<OpenMarkup> open_;
+  double bandSize_ = 0;  ///< by which letters belong to a band
+  bool inWord_ = false;  ///< the last letter was no blank
 };

@@ -361,7 +361,8 @@ class FlowWriter : public StyledText {
   void writeTable(const VNKTable& table) {
     const VNKTable* outer = std::exchange(scene_.table, &table);
     const auto place = std::tuple(scene_.row, scene_.column);
-    const bool merged = !style_.GetText("CELL", "All Rows").empty();
+    // Without these, cells that reach over others leave them empty.
+    const bool rowSpan = style_.IsOn("TABLE", "Row Span", true), columnSpan = style_.IsOn("TABLE", "Column Span", true);
     const VNKMarkup &whole = style_.GetMarkup("TABLE"), &row = style_.GetMarkup("ROW");
     putStart(whole);
     std::vector<ExportCell> above(table.columns.size());
@@ -377,8 +378,10 @@ class FlowWriter : public StyledText {
       putStart(row);
       for (const ExportCell& each : shown) putCell(each, "CELL DEF");
       for (const ExportCell& each : shown) {
-        if (each.first || merged) writeCell(each);
-        scene_.column += each.columns;
+        if (each.first || !rowSpan) writeCell(each);
+        const int next = scene_.column + each.columns;
+        while (++scene_.column < next)
+          if (!columnSpan) writeCell({});
       }
       endLetters("Row");
       putEnd(row);

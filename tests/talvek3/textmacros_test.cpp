@@ -248,6 +248,41 @@ TEST(Styles, MayListBookmarksInTheirOwnWay) {
   }
 }
 
+TEST(Styles, SayWhatWordsAndCellsLookLike) {
+  const auto written = [](const VNKContent& content, const std::string& sections) {
+    const TempFolder folder;
+    folder.write("text.cfg", "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n[PARA]\nStart =;\nEnd =;\n[-- END --]\n" +
+                                 sections + "[-- END --]\n");
+    VNKProgress progress;
+    vnkStyleSetFolder(folder.path().string());
+    EXPECT_EQ(exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress), 0);
+    vnkStyleSetFolder("");
+    return readWholeFile(folder.file("out.txt"));
+  };
+  VNKContent words;
+  words.styles = {{.family = "Arial", .size = 10}, {.family = "Arial", .size = 20}};
+  words.items = {text(u"Most of it is small, A")};
+  std::get<ParaInfo>(words.items[0].what).runs.push_back({u"da says", 1});
+  const std::string bands =
+      "[FONT BANDS]\nNumber of Bands =2;\nNormal Band =2;\nFont Band1 Start =<;\nFont Band1 End =>;\nOne Size Per Word "
+      "=";
+  EXPECT_EQ(written(words, bands + "0;\n"), "Most of it is small, A<da says>");
+  EXPECT_EQ(written(words, bands + "1;\n"), "Most of it is small, Ada< says>");
+
+  VNKTable table;
+  table.columns = {50, 50};
+  table.rows.resize(2);
+  table.rows[0] = {{.rowSpan = 2, .items = {text(u"a")}}, {.items = {text(u"b")}}};
+  table.rows[1] = {{.items = {text(u"c")}}};
+  table.rows.push_back({{.columnSpan = 2, .items = {text(u"d")}}});
+  VNKContent cells;
+  cells.styles = {{.family = "Arial", .size = 10}};
+  cells.items = {{.what = table}};
+  const std::string marks = "[ROW]\nStart =/;\nEnd =;\n[-- END --]\n[CELL]\nStart =(;\nEnd =);\n[-- END --]\n[TABLE]\n";
+  EXPECT_EQ(written(cells, marks), "/(a)(b)/(c)/(d)");
+  EXPECT_EQ(written(cells, marks + "Row Span =0;\nColumn Span =0;\n"), "/(a)(b)/()(c)/(d)()");
+}
+
 TEST(Styles, MayForceSomeOfTheSectionsThatTheyTurnOff) {
   const TempFolder folder;
   folder.write("text.cfg",
