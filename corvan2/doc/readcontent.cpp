@@ -258,7 +258,7 @@ class ContentReader {
   // A headline, who wrote it, and the text in all its columns; then the next one. None where all is one article.
   int findArticles(VNKPage& page, std::vector<Rect>& areas) {
     const VNKReadLimits& limits = options_.limits;
-    const VNKStoryLimits wanted{limits.confidence, limits.breakOutLines, limits.breakOutWords};
+    const VNKStoryLimits wanted{limits.confidence, limits.breakOutLines, limits.breakOutWords, limits.headingWords};
     if (const int error = vnkPageFindStories(page, vnkPageLookAround(page, kPagesAround).size, wanted)) return error;
     if (page.stories.size() < 2) return 0;
     for (const VNKStory& story : page.stories)

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::size_t kMostWords = 30;         // of a headline
+constexpr std::size_t kMostWords = 30;         // of what says who wrote an article
 constexpr double kHeadline = 1.3;              // times the size of the text
 constexpr double kBetween = 1.5;               // ems between headlines side by side
 constexpr double kGap = 2.5, kSameHeight = 3;  // ems
@@ -44,7 +44,8 @@ class StoryFinder {
         words += count;
       else if (isBody(each) && count > 10)
         strayWords += count;
-      if (each.captions.empty() || each.kind != VNKBlockKind::Picture || each.column < 0) continue;
+      if (each.captions.empty() || each.kind != VNKBlockKind::Picture || each.column < 0 || isAdvertisement(each))
+        continue;
       ++pictures;
       strayPictures += !owner_[i];
     }
@@ -73,12 +74,18 @@ class StoryFinder {
            (each.kind == VNKBlockKind::Text || each.kind == VNKBlockKind::Heading || each.kind == VNKBlockKind::Box);
   }
   bool isHeadline(const VNKBlock& each) const {
-    return isText(each) && firstLine(each).size > kHeadline * size_ && wordsOf(each) <= kMostWords && !isBreakOut(each);
+    return isText(each) && firstLine(each).size > kHeadline * size_ &&
+           static_cast<double>(wordsOf(each)) <= limits_.headlineWords && !isBreakOut(each);
   }
   // Also what stands among the text: lists, formulas, small headings.
   bool isBody(const VNKBlock& each) const {
     return !each.lines.empty() && each.column >= 0 && each.entity != "Caption" && !isHeadline(each) &&
            each.kind != VNKBlockKind::Picture && each.kind != VNKBlockKind::Running && each.parts.empty();
+  }
+
+  // Its caption is the name of the file that the press had.
+  bool isAdvertisement(const VNKBlock& picture) const {
+    return !picture.captions.empty() && textOf(block(picture.captions[0])).find(u".eps") != istr::npos;
   }
 
   // Large letters between quotation marks, in the middle of a column.
@@ -268,7 +275,7 @@ class StoryFinder {
       if (rectIntersect(common, boxOf(page_.stories[each]), picture.box) && rectArea(common) > most)
         most = rectArea(common), best = each;
     }
-    for (std::size_t each = 0; each < page_.stories.size() && !best; ++each) {
+    for (std::size_t each = 0; each < page_.stories.size() && !best && !isAdvertisement(picture); ++each) {
       const VNKStory& story = page_.stories[each];
       for (const auto* list : {&story.headlines, &story.body})
         for (const std::uint32_t other : *list) {

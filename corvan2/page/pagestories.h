@@ -6,6 +6,7 @@ struct VNKPage;
 struct VNKStoryLimits {
   double confidence = 0;  ///< percent of the page that have found their article: its words, or the captioned pictures
   double breakOutLines = 6, breakOutWords = 20;  ///< of a text that was pulled out, at most
+  double headlineWords = 30;                     ///< at most
 };
 
 /// Fills VNKPage::stories, and says which blocks are headlines, bylines and the like. The blocks are known already;

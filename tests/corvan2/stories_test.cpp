@@ -112,6 +112,17 @@ TEST(Stories, SayWhenTooMuchBelongsToNone) {
   Page half(textAt(4, 10, 90, "Text before the headline", 8) + textAt(10, 10, 40, "Headline") +
             textAt(4, 10, 30, "Text of the article", 6));
   EXPECT_EQ(vnkPageFindStories(half.page, 4, {.confidence = 90}), VNK_LOW_CONFIDENCE);
+  EXPECT_EQ(vnkPageFindStories(half.page, 4, {.headlineWords = 0}), 0);
+  EXPECT_TRUE(half.page.stories.empty());
+}
+
+TEST(Stories, HaveThePicturesBesideThemButNoAdvertisements) {
+  for (const auto& [caption, picture] : {std::pair("The new bridge", " Te:"), {"tea-time.eps", ""}}) {
+    Page page(textAt(10, 10, 86, "Headline") + textAt(4, 10, 76, "One goes on and on and on", 13) +
+              "120 40 60 30 re f " + textAt(3, 120, 35, caption));
+    ASSERT_EQ(vnkPageFindStories(page.page, 4), 0);
+    EXPECT_EQ(page.Stories(), "He:Headline Te:One" + std::string(picture) + " # ");
+  }
 }
 
 TEST(Stems, AreThoseOfPorter) {

@@ -143,6 +143,11 @@ TEST_F(Images, WhatAFormatCanHaveIsChosenBesideIt) {
     auto* pages = dialog.findChild<QTabWidget*>("pages");
     constexpr int kText = 1, kWeb = 3;
     EXPECT_FALSE(pages->isTabVisible(kWeb));
+    pages->setCurrentIndex(0);
+    for (const int page : {kText, 0}) {  // keys pass what isn't there
+      QTest::keyClick(pages, Qt::Key_Tab, Qt::ControlModifier);
+      EXPECT_EQ(pages->currentIndex(), page);
+    }
     pages->setCurrentIndex(kText);
     QTest::keyClicks(dialog.findChild<QWidget*>("pageBreakText"), "=");
     dialog.accept();

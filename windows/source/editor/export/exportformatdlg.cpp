@@ -9,6 +9,7 @@
 #include <tuple>
 #include <variant>
 
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "talvek3/writers/exportencodings.h"
 #include "talvek3/writers/exportpicture.h"
@@ -47,7 +48,7 @@ constexpr Check kChecks[] = {{"text", &E::outputText},
 // Values of preferences.
 constexpr int kMostSizeMode = 2, kPercentMode = 3, kResolutionMode = 4;
 constexpr int kFirstDepth = 1;
-enum { General, Text, Image, Web };  // the pages
+constexpr char kLastPage[] = "TalvekPrefs/LastPane";
 
 QString fromText(const std::string& text) {
   return QString::fromStdString(text);
@@ -230,19 +231,28 @@ void ExportFormatDialog::show(std::initializer_list<const char*> controls, bool 
   for (const char* each : controls) item(each)->setVisible(on);
 }
 
+// In the order of the pages. The one that people saw last comes first.
+void ExportFormatDialog::showPages(const std::array<bool, 4>& known) {
+  auto* pages = Item<QTabWidget>("pages");
+  for (int i = 0; i < pages->count(); ++i) {
+    pages->setTabVisible(i, known[static_cast<std::size_t>(i)]);
+    pages->setTabEnabled(i, known[static_cast<std::size_t>(i)]);  // keys don't reach it, either
+  }
+  const int last = profile().value(kLastPage).toInt();
+  if (last >= 0 && last < pages->count() && pages->isTabVisible(last)) pages->setCurrentIndex(last);
+  connect(pages, &QTabWidget::currentChanged, this, [](int page) { profile().setValue(kLastPage, page); });
+}
+
 // What a format doesn't know isn't there.
 void ExportFormatDialog::showWhatItKnows() {
   const ExportAbilities can = exportGetAbilities(kind_);
-  auto* pages = Item<QTabWidget>("pages");
-  pages->setTabVisible(General, can.text || can.pictures);
-  pages->setTabVisible(Image, can.pictures);
-  pages->setTabVisible(Web, can.web);
+  showPages({can.text || can.pictures || can.layout, true, can.pictures, can.web});
   const bool files = can.web;  // pictures beside the text
   show({"text", "renderPage", "subfolder", "opi"}, files);
   show({"images", "imageFormatLabel", "imageFormat"}, can.pictures);
   show({"layout"}, can.layout && !articles_);
   show({"ignoreText", "illustrations"}, can.pictures);
-  show({"captions"}, can.pictures);
+  show({"captions"}, can.pictures || (can.layout && can.links));
   show({"hyperlinks"}, can.links);
   show({"bookmarks"}, can.web);
   show({"pageBreaks", "pageBreakText"}, can.text);

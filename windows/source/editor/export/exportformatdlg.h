@@ -31,6 +31,7 @@ class ExportFormatDialog : public CDialog {
   void bindTexts();
   void show(std::initializer_list<const char*> controls, bool on);
   void showWhatItKnows();
+  void showPages(const std::array<bool, 4>& known);
   void allowWhatFits();
   void chooseFile(const char* title, QString& file, const char* check);
   bool& flag(const char* control);
