@@ -19,6 +19,7 @@ constexpr double kMostWhite = 2.2;   // ems between rows that belong together
 constexpr double kMostInForms = 4;   // where there is room to write
 constexpr double kSameBase = 0.35;   // ems
 constexpr double kClose = 0.6;       // ems between lines of one text
+constexpr std::size_t kFewRows = 3;  // of addresses
 constexpr std::uint32_t kProse = 3;  // lines of running text, at least
 constexpr double kLong = 15;         // ems of such lines
 
@@ -60,7 +61,9 @@ class PlacedFinder {
         if (!isPlaced(bands[first])) continue;
         std::vector<Column> columns = bands[first].columns;
         while (end < bands.size() && isPlaced(bands[end]) && goesOn(bands[end - 1], bands[end], columns)) ++end;
-        while (end < bands.size() && isLastLine(bands[end - 1], bands[end], columns)) ++end;
+        // Program text goes on below a name beside it, too.
+        const std::size_t rows = end - first;
+        while (rows >= kFewRows && end < bands.size() && isLastLine(bands[end - 1], bands[end], columns)) ++end;
         add(page_.columns[i],
             {bands.begin() + static_cast<std::ptrdiff_t>(first), bands.begin() + static_cast<std::ptrdiff_t>(end)},
             columns);
@@ -215,7 +218,7 @@ class PlacedFinder {
     if (below.columns.size() > 1 || above.bottom - below.top > kClose * below.size) return false;
     const std::size_t column = columnOf(columns, below.pieces[0]);
     return column > 0 && std::fabs(below.columns[0].left - columns[column].left) < kSameBase * below.size &&
-           std::ranges::none_of(below.pieces, &Piece::prose);
+           below.columns[0].right - below.columns[0].left < kLong * below.size;
   }
 
   // Where rows begin. Labels, each with its own text beside it, are rows; else a column goes on as long as its lines
