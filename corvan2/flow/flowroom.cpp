@@ -8,6 +8,8 @@
 
 #include "corvan2/flow/flowanew.h"
 #include "corvan2/flow/flowpages.h"
+#include "corvan2/flow/galleychains.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontnames.h"
@@ -516,7 +518,8 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
     if (pages > 0) {
       if (story_.keepsPages) return false;
       page = findPageBehind(spot, page);
-      if (!page || vnkPageHasFields(page) || !dkPageIsEditable(page)) return vnkErrorClear(), false;
+      if (!page || vnkPageHasFields(page) || !dkPageIsEditable(page) || vnkPageIsSlide(*vnkPageRead(page)))
+        return vnkErrorClear(), false;
     }
     const VNKFlowSheet& sheet = sheetOf(page);
     const auto number =

@@ -96,9 +96,22 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
   return found;
 }
 
+bool vnkPageIsSlide(const VNKPage& page) {
+  constexpr double kWide = 1.2, kLarger = 1.15;  // times the height of the page; times the size of most text
+  constexpr double kLetters = 0.025;             // of the height of the page
+  const Rect& sheet = page.page->cropBox;
+  const double size = mainSize(page);
+  if (sheet.width() < kWide * sheet.height() || size < kLetters * sheet.height()) return false;
+  const VNKLine* title = nullptr;
+  for (const VNKLine& line : page.lines)
+    if (!line.running && line.turn == page.mainTurn && (!title || line.base > title->base)) title = &line;
+  return title && title->size > kLarger * size;
+}
+
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
   if (from.running || to.running || from.cell || to.cell || !vnkIsSameTurn(page, from.turn, next, to.turn)) return {};
   if (beginsWithCaption(next, to) || (from.paras.size() == 1 && beginsWithCaption(page, from))) return {};
+  if (&page != &next && vnkPageIsSlide(next)) return {};
   if (from.place.isZone() || to.place.isZone() || (&page == &next && isCentredLabel(next, to))) return {};
   if (&page == &next && from.order > 0 && from.order == to.order) return {true, false};
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];

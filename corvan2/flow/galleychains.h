@@ -11,6 +11,8 @@ struct VNKFlow {
   bool para = false;    ///< a paragraph runs from one into the other
 };
 
+/// Whether a page is one of a presentation, below a title of its own: no text goes on there.
+bool vnkPageIsSlide(const VNKPage& page);
 /// Both frames belong to the same page, or the second one to the page behind.
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to);
 

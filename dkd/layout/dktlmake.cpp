@@ -940,6 +940,7 @@ class StoryMaker {
       const bool anew = line.flags & DKTL_LINE_ANEW && !(last.flags & DKTL_PARA_END);
       if (line.letterGap == 0 && !anew) last.flags |= DKTL_ENDED_LINE;  // others were a makeshift
       if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
+      if (anew && !(last.flags & DKTL_ENDED_LINE)) continue;
       const double room = dkTLParaGetRight(story_.galleys[line.galley], para.props) - line.push.right - line.x;
       const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);
       const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;

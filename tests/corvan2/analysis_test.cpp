@@ -402,7 +402,7 @@ TEST(Analysis, ALineOfTheTextIsNoHeadThoughOtherPagesHaveOneThere) {
 TEST(Analysis, TextFlowsOnBeforeAHeadingButNotIntoTheNextChapter) {
   for (const std::string size : {"6.5", "10"}) {
     PdfBuilder pdf = pageWith("6 TL 10 12 Td (This text goes on until the page is full,) Tj T* (and here it ends.) Tj");
-    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 115 100]>>");
     pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
     pdf.AddStream("", "BT /F " + size +
                           " Tf 10 90 Td (A heading) Tj /F 5 Tf 0 -8 Td (with the text below it that is as "

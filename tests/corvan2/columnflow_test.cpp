@@ -384,6 +384,17 @@ TEST(ColumnFlow, WhiteSomePagesOnGivesMoreThanOnTheFirstOnes) {
   EXPECT_EQ(last.Difference(DrawnPage(edited.doc(), 2, 3)), 0);
 }
 
+TEST(ColumnFlow, NoTextGoesOnFromSlideToSlide) {
+  const auto slide = [](const char* title, int first, int count) {
+    return "BT /F 7 Tf 10 90 Td (" + std::string(title) + ") Tj /F 5 Tf " + column(10, 80, first, count) + "ET";
+  };
+  const EditedPage edited(pages(slide("What we have done", 0, 11), slide("How it goes on", 11, 5)));
+  const std::string first = placeOf(edited.page(1), u"111 ");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(1), u"111 "), first);
+}
+
 TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   const std::string full = "BT /F 5 Tf " + column(10, 90, 0, 14) + "ET";
   const EditedPage edited(pages(full, "BT /F 12 Tf 10 80 Td (Chapter) Tj /F 5 Tf " + column(10, 60, 14, 6) + "ET"));
@@ -636,13 +647,15 @@ TEST(ColumnFlow, WhatBelongsToTextComesBackAfterSavingToo) {
   const std::string foot = "BT /F 5 Tf " + column(10, 90, 0, 9) +
                            "/F 7 Tf 1 0 0 1 10 30 Tm (Title) Tj /F 5 Tf 1 0 0 1 10 22 Tm "
                            "(110 goes on with words to its end) Tj 0 -6 Td (111 goes on with words to its ene) Tj ET";
+  PdfBuilder title = pages(foot, "BT /F 5 Tf " + column(10, 90, 11, 7) + "ET");
+  title.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 100]>>");  // no slides
   const struct {
     PdfBuilder pdf;
     istrview behind;
     int pages;
   } kCases[] = {{PdfBuilder::Page(ground, kFonts), u"A label", 1},
                 {PdfBuilder::Page(kLink, kFonts), u"www.", 1},
-                {pages(foot, "BT /F 5 Tf " + column(10, 90, 11, 7) + "ET"), u"103 goes", 2}};
+                {title, u"103 goes", 2}};
   istr text;
   for (int i = 0; i < 3; ++i) text += kSentence;
   text += u" So it ends.";
