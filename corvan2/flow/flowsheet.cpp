@@ -24,6 +24,7 @@ namespace {
 
 constexpr double kFootLines = 1.5;  // of white between text and the notes below it
 constexpr double kFilled = 0.4;     // of the lines of a justified column end at one place
+constexpr double kAboveFoot = 6;    // lines of white below a picture that isn't placed at the foot of its column
 constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
 
 bool isField(const DKDict* annot) {
@@ -86,10 +87,14 @@ class SheetReader {
     ends_.clear();
     foot_ = 1e9;
     const double loose = findLoose(from);
+    double end = 1e9;
+    for (const std::uint32_t i : from.blocks) end = std::min(end, reading_.blocks[i].box.bottom);
+    const bool full = end < from.box.bottom + kAboveFoot * story_.flow->leading;
     for (const std::uint32_t i : from.blocks) {
       VNKBlock& block = reading_.blocks[i];
       const bool below = lowest < 1e8 && block.box.top < lowest;
-      if (below && block.box.bottom > loose) block.placed = false;
+      const bool stays = block.kind == VNKBlockKind::Note || full;
+      if (below && (block.box.bottom > loose || !stays)) block.placed = false;
       const bool foot = block.placed && below;
       if (!foot) column.lowest = std::min(column.lowest, block.box.bottom);
       if (foot) column.foot = std::max(column.foot, block.box.top);

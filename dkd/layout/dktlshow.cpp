@@ -272,7 +272,9 @@ static void findMarks(DKTLStory& story, DKPage* page) {
       while (mirrored && at + 1 < line.end && story.chars[at].flags & (DKTL_BLANK | DKTL_GAP))
         x += dkTLCharGetWidth(story, line, at++);
       if (mirrored) keepRoomBefore(story, line, at);
-      story.marks.push_back({each, at, line.galley, {x, line.y}});
+      const bool whole = !sign && !label && box.height() > static_cast<double>(line.size) / 2 &&
+                         box.left < line.x + kReach && box.right > line.x + line.width - kReach;
+      story.marks.push_back({each, at, line.galley, {x, line.y}, {}, whole});
       break;
     }
   }
@@ -594,7 +596,7 @@ class Show {
     damage(from.page, mark.path);
     const DKMatrix matrix = dkMatrixTranslation(end.x - begin.x, end.y - begin.y);
     if (dkVisMoveToPage(from.page, to.page, {mark.path}, matrix, above, away->objects)) return vnkErrorClear();
-    mark = {away->objects.copies.front(), mark.at, number, place, away};
+    mark = {away->objects.copies.front(), mark.at, number, place, away, mark.whole};
     damage(to.page, mark.path);
   }
 
@@ -602,7 +604,8 @@ class Show {
   void moveMarks() {
     for (DKTLMark& mark : story_.marks) {
       std::uint32_t line = 0;
-      const Point place = placeOf(story_, mark.at, line);
+      Point place = placeOf(story_, mark.at, line);
+      if (mark.whole) place.x = story_.lines[line].x;
       const std::uint32_t number = story_.lines[line].galley;
       const DKTLGalley& to = story_.galleys[number];
       if (mark.away && mark.away->page != to.page) takeMarkBack(mark);

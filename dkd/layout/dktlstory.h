@@ -169,6 +169,7 @@ struct DKTLMark {
   std::uint32_t galley = 0;
   Point place;                              ///< of that character, when the path was last brought there
   std::shared_ptr<DKTLMarkAway> away = {};  ///< nullptr on its own page
+  bool whole = false;                       ///< a colour behind all of a line: it stays where the line begins
 };
 
 /// While text is put into a line that is to stay the one it is, see dkreplace.h: the lines of its paragraph keep their
