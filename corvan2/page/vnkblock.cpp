@@ -102,7 +102,23 @@ class BlockFinder {
       if (size_ == 0 || width > widths[static_cast<int>(std::lround(size_ * 4))]) size_ = size / 4.0;
     own_ = size_;
     if (around_.size > 0) size_ = around_.size;
+    dropWatermarks();
     findDrawn(read);
+  }
+
+  // Large letters over or under several lines, as "DRAFT" is: they belong to the sheet.
+  void dropWatermarks() {
+    constexpr double kLarge = 3;  // times the size of the text
+    constexpr std::ptrdiff_t kCovers = 3;
+    std::vector<std::size_t> found;
+    for (std::size_t i = 0; i < items_.size(); ++i) {
+      const Item& large = items_[i];
+      const auto isUnder = [&large](const Item& item) {
+        return &item != &large && rectHasPoint(large.box, rectCentre(item.box));
+      };
+      if (line(large).size > kLarge * size_ && std::ranges::count_if(items_, isUnder) >= kCovers) found.push_back(i);
+    }
+    for (std::size_t i = found.size(); i-- > 0;) items_.erase(items_.begin() + static_cast<std::ptrdiff_t>(found[i]));
   }
 
   void findDrawn(const std::unordered_set<const DKVisual*>& read) {

@@ -68,6 +68,11 @@ TEST(Blocks, StandInColumnsBelowWhatGoesAcross) {
   EXPECT_EQ(blocksOf("110 20 70 20 re f " + left + right), "One-two#Five-six []#");
 }
 
+TEST(Blocks, WhatIsWrittenAcrossTheSheetBelongsToNone) {
+  const std::string text = linesAt(10, 80, "One", "two") + linesAt(110, 80, "Three", "four");
+  EXPECT_EQ(blocksOf(text + "BT /F 60 Tf .7 .7 -.7 .7 60 20 Tm (DRAFT) Tj ET"), blocksOf(text));
+}
+
 TEST(Blocks, ATitleBelowTwoColumnsStandsAboveTheTextBelowIt) {
   const std::string columns = linesAt(10, 92, "One", "two") + linesAt(110, 92, "Five", "six");
   const std::string across =
