@@ -168,12 +168,13 @@ class RowReader {
   // The edge is the lowest line where two or three stand close together.
   void findLines() {
     constexpr double kNear = 3, kThin = 3.5, kTouches = 1;  // points; the last: upright lines end on it
-    if (!grid_->ruled) return void(row_.lines = kSame);     // rows end with their text there, or with a line under it
-    const auto add = [this](const Rect& box) {
+    if (!grid_->ruled) row_.lines = kSame;  // rows end with their text there, or with a line under all of them
+    const Rect& row = grid_->ruled ? cell_->box : grid_->box;
+    const auto add = [this, &row](const Rect& box) {
       const double above = (box.top + box.bottom) / 2 - row_.first;
       // Lines under words are shorter than the cell.
-      if (box.height() < kThin && above > 0 && above <= kNear && box.left < cell_->box.left + kNear &&
-          box.right > cell_->box.right - kNear)
+      if (box.height() < kThin && above > 0 && above <= kNear && box.left < row.left + kNear &&
+          box.right > row.right - kNear)
         row_.lines = std::max(row_.lines, box.top + kTouches - row_.first);
     };
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
