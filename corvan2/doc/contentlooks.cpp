@@ -16,12 +16,14 @@ void vnkItemsHideCovered(VNKPageItems& items) {
   for (std::size_t i = items.before; !covered.empty() && i < items.size(); ++i) {
     auto* para = std::get_if<ParaInfo>(&items[i].what);
     if (!para || items[i].turn != 0 || !std::ranges::all_of(para->lines, isCovered)) continue;
-    for (TextRun& run : para->runs) {
-      CharStyle look = items.content.styles[static_cast<std::size_t>(run.style)];
+    const auto hide = [&items](int& style) {
+      CharStyle look = items.content.styles[static_cast<std::size_t>(style)];
       look.unseen = true;
       look.underline = look.strike = false;
-      run.style = vnkContentAddStyle(items.content, look);
-    }
+      style = vnkContentAddStyle(items.content, look);
+    };
+    for (TextRun& run : para->runs) hide(run.style);
+    if (para->labelStyle >= 0) hide(para->labelStyle);
   }
 }
 

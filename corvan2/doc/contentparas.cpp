@@ -151,6 +151,7 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   if (!options_.HasLabelsInText() && info.props.list != DKTLList::None &&
       lines.front()->first == dkTLParaStart(story, para)) {
     info.label = dkTLLabelGetStr(story, para);
+    if (options_.layout && !info.label.empty()) info.labelStyle = runs_.GetStyle(story, lines.front()->first);
     info.firstItem = dkTLItemBefore(story, para) < 0;
   } else {
     info.props.list = DKTLList::None;  // its label stands on a page before

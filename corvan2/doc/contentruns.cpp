@@ -68,7 +68,7 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
     const int link = linkAt(known, at);
     const bool white = (c.flags & kWhite) != 0;
     const int style =
-        white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : styleAt(story, at);
+        white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : GetStyle(story, at);
     if (para.runs.empty() || para.runs.back().style != style || para.runs.back().link != link)
       para.runs.push_back({{}, style, link});
     para.runs.back().text += text;
@@ -116,6 +116,17 @@ const VNKFontRule* VNKRunReader::FindRule(const DKTLStory& story, std::uint32_t 
 int VNKRunReader::linkAt(const Known& known, std::uint32_t at) {
   const auto behind = std::ranges::upper_bound(known.links, at, {}, &Known::Link::first);
   return behind != known.links.begin() && at < (behind - 1)->end ? (behind - 1)->link : -1;
+}
+
+// In layouts labels keep their colour, and have no lines of their texts.
+int VNKRunReader::GetStyle(DKTLStory& story, std::uint32_t at) {
+  const int style = styleAt(story, at);
+  const DKGState* own = story.styles[story.chars[at].style].gstate;
+  if (!options_.layout || !(story.chars[at].flags & DKTL_LABEL) || !own || own->fill.isPattern()) return style;
+  CharStyle look = content_.styles[static_cast<std::size_t>(style)];
+  look.colour = own->fill.rgb();
+  look.underline = look.strike = false;
+  return vnkContentAddStyle(content_, look);
 }
 
 // Raised and lowered letters depend on those around them.

@@ -31,6 +31,8 @@ class VNKRunReader {
   const std::set<const DKFont*>& unreadable() const { return unreadable_; }
 
   void Add(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& para);
+  /// Of a letter, into VNKContent::styles.
+  int GetStyle(DKTLStory& story, std::uint32_t at);
   /// Where a line and its words stand. `turn` leads to the shown page. `letters`: how many the paragraph has before it.
   LinePlace GetPlace(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn, std::uint32_t letters) const;
   /// What the user says of the font of a letter; nullptr for nothing.

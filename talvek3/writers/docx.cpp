@@ -395,8 +395,8 @@ class DocxWriter {
            docxGetAlign(para.props.align) + "\"/></w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
     if (!para.label.empty()) {
-      const int style = para.runs.empty() ? 0 : para.runs[0].style;
-      addText(xml, {para.label + u'\t', style}, runProperties(style, styles_[0]));
+      const TextRun label = exportGetLabel(para);
+      addText(xml, label, runProperties(label.style, styles_[0]));
     }
     addRuns(xml, para, styles_[0]);
     xml += "</w:p>";

@@ -222,7 +222,7 @@ void ExportFrameFinder::placeLabel(Para& para, double left) const {
     if (!info.props.tabs) info.props.tabs.emplace();
     info.props.tabs->insert(info.props.tabs->begin(), {text, DKTLTabKind::Start});
   }
-  info.runs.insert(info.runs.begin(), {info.label + (near ? u' ' : u'\t'), info.runs[0].style});
+  info.runs.insert(info.runs.begin(), exportGetLabel(info, near ? u' ' : u'\t'));
   info.label.clear();
   info.props.list = DKTLList::None;
 }
@@ -331,6 +331,10 @@ std::vector<std::span<const DItem>> exportGroupFrames(std::span<const DItem> pag
     first = end;
   }
   return frames;
+}
+
+TextRun exportGetLabel(const ParaInfo& para, ichar behind) {
+  return {para.label + behind, para.labelStyle >= 0 ? para.labelStyle : para.runs.empty() ? 0 : para.runs[0].style};
 }
 
 double exportGetSize(const VNKContent& content, const ParaInfo& para) {

@@ -71,6 +71,9 @@ void exportTurnByQuarters(ExportFrame& frame);
 /// The items of each frame of a page, in their order.
 std::vector<std::span<const DItem>> exportGroupFrames(std::span<const DItem> page);
 
+/// The label of a list item as letters, with what stands behind it.
+TextRun exportGetLabel(const ParaInfo& para, ichar behind = u'\t');
+
 /// From one baseline to the next, also where a paragraph has a single line.
 double exportGetLeading(const VNKContent& content, const ParaInfo& para);
 /// The size of its largest letters.

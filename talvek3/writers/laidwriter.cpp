@@ -210,7 +210,11 @@ class LaidWriter : public StyledText {
         scene_.after = twips(para.props.spaceAfter);
         putStart(style_.GetMarkup("PARA"));
         putTargets(item);
-        if (!para.label.empty()) putText(para.label + u'\t');
+        if (!para.label.empty()) {
+          ParaInfo label;
+          label.runs = {exportGetLabel(para)};
+          writeRuns(label);
+        }
         writeRuns(para);
         endLetters("Paragraph");
         putEnd(style_.GetMarkup("PARA"));

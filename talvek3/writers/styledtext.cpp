@@ -378,7 +378,7 @@ std::vector<StyledText::OpenMarkup> StyledText::markupOf(const TextRun& run) {
   add("MONO SPACED MARKUP", letters.fixed && !usual.fixed);
   add("SERIF MARKUP", letters.serif && !letters.fixed && (!usual.serif || usual.fixed));
   add("SANS SERIF MARKUP", !letters.serif && !letters.fixed && (usual.serif || usual.fixed));
-  add("UNDERLINE MARKUP", letters.underline && run.link < 0);
+  add("UNDERLINE MARKUP", letters.underline && (run.link < 0 || scene_.form == MarkupForm::RTF));
   add("STRIKE MARKUP", letters.strike);
   add("UNSEEN MARKUP", letters.unseen);
   add("HIGHLIGHT", scene_.highlighted > 0);
