@@ -148,8 +148,13 @@ double findEdited(const std::vector<VNKFlowMark>& before, const std::vector<VNKF
   return before.front().y;
 }
 
-// A longer note begins higher up.
-void liftFoot(VNKFlowColumn& column, double edited, double growth) {
+// A longer note begins higher up, and text ends higher in the columns above it.
+void liftFoot(VNKFlowSheet& sheet, VNKFlowColumn& column, double edited, double growth) {
+  for (VNKFlowColumn& other : sheet.columns) {
+    if (!column.IsUnder(other)) continue;
+    other.bottom += growth;
+    other.floor += growth;
+  }
   column.lift += growth;
   column.bottom += growth;
   for (VNKFlowItem& item : column.items)
@@ -178,7 +183,8 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const VNKColumnFlow& state = *story.flow;
   const DKTLGalley& galley = story.galleys[growth.galley];
   double& grown = column.grown[growth.galley];
-  if (growth.edited + grown < column.foot) return liftFoot(column, growth.edited + grown, growth.by);
+  if (growth.edited + grown < column.foot)
+    return liftFoot(vnkFlowGetSheet(story, galley.page), column, growth.edited + grown, growth.by);
   grown += growth.by;
   column.isLoose |= std::any_of(column.placed.begin(), column.placed.end(),
                                 [&growth](const auto& each) { return std::fabs(each.second - growth.edited) < 1; });

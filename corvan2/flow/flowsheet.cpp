@@ -81,7 +81,9 @@ class SheetReader {
     VNKFlowColumn& column = sheet_.columns.emplace_back();
     column.box = from.box;
     column.bottom = from.box.bottom + (isAboveOthers(from) ? 0 : belowLines());
-    double lowest = 1e9;
+    column.notes =
+        std::ranges::any_of(reading_.columns, [&](const VNKColumn& other) { return areNotesUnder(from, other); });
+    double lowest = column.notes ? from.box.top + 1 : 1e9;
     column.lowest = from.box.bottom;
     begins_.clear();
     ends_.clear();
@@ -111,11 +113,12 @@ class SheetReader {
       column.end = ends.front().at;
     column.right = findFilled();
     findSentences(column, from);
-    // Above notes it ends where it did, or as far from them as from another line.
     if (column.foot > -1e8)
-      column.bottom = std::max(column.bottom, std::min(lowest, column.foot + kFootLines * story_.flow->leading));
+      column.bottom = std::max(column.bottom, aboveNotes(lowest, column.foot));
     else  // what stands there has room, though its letters were read as ending higher up
       column.bottom = std::clamp(foot_, column.bottom - 2 * kFlowSpare, column.bottom);
+    for (const VNKColumn& other : reading_.columns)
+      if (areNotesUnder(other, from)) column.bottom = std::max(column.bottom, aboveNotes(foot_, other.box.top));
   }
 
   void findSentences(VNKFlowColumn& column, const VNKColumn& from) const {
@@ -175,6 +178,14 @@ class SheetReader {
       return other.box.top < box.bottom + kFlowSpare && other.box.left < box.right && other.box.right > box.left;
     });
   }
+  // Those of several columns may stand under all of them.
+  bool areNotesUnder(const VNKColumn& notes, const VNKColumn& column) const {
+    const auto isNote = [this](std::uint32_t i) {
+      return reading_.blocks[i].kind == VNKBlockKind::Note && reading_.blocks[i].placed;
+    };
+    return column.box.bottom > notes.box.top - 2 * kFlowSpare && column.box.left < notes.box.right &&
+           column.box.right > notes.box.left && std::ranges::all_of(notes.blocks, isNote);
+  }
   // Lines are read as reaching farther down than they are held to here; text would go down by so much after each save.
   double belowLines() const {
     const VNKLine* last = nullptr;
@@ -184,6 +195,10 @@ class SheetReader {
   }
 
   // A column may be narrower since a picture has left it.
+  // Text stays as far above notes as it was, or as far as from another line.
+  double aboveNotes(double text, double notes) const {
+    return std::min(text, notes + kFootLines * story_.flow->leading);
+  }
   void findFeet() {
     for (const VNKFoot& foot : vnkPageGetFeet(sheet_.page)) {
       const auto offFrom = [&foot](const VNKFlowColumn& column) { return std::fabs(column.box.left - foot.left); };

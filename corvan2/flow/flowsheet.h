@@ -83,10 +83,16 @@ struct VNKFlowColumn {
   bool isLoose = false;  ///< somebody types among what is placed at its head: now that moves like everything else
   double foot = -1e9;    ///< where what is placed at its foot begins
   double lift = 0;       ///< how far that goes up, for somebody types there
+  bool notes = false;    ///< it has nothing else, and stands under the columns that these belong to
   std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
   bool running = false;                   ///< it has running text
   std::vector<std::size_t> below;         ///< columns under one that stands across them
 
+  /// Notes, under one of their columns.
+  bool IsUnder(const VNKFlowColumn& other) const {
+    return notes && !other.notes && other.box.bottom > box.top - 2 * kFlowSpare && other.box.left < box.right &&
+           other.box.right > box.left;
+  }
   bool Moves(const VNKFlowItem& item) const {
     return item.placed == VNKFlowPlaced::Nowhere || (item.placed == VNKFlowPlaced::Head && isLoose);
   }

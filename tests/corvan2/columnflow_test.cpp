@@ -801,6 +801,23 @@ TEST(ColumnFlow, TextStaysAboveTheNotesOfAPageThatIsReadAgain) {
   EXPECT_EQ(placeOf(edited.page(), u"A note"), foot);
 }
 
+TEST(ColumnFlow, NotesUnderSeveralColumnsGrowUpwards) {
+  const std::string notes =
+      "BT /F 3 Tf 1 0 0 1 14 15 Tm (1) Tj /F 4 Tf 1 0 0 1 17 14 Tm (This note at the foot of the page is so long that "
+      "it "
+      "reaches under its other column, too) Tj /F 3 Tf 1 0 0 1 14 10 Tm (2) Tj /F 4 Tf 1 0 0 1 17 9 Tm (The last note) "
+      "Tj ET 10 18.5 30 0.3 re f ";
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 11) + column(105, 90, 11, 11) + "ET " + notes,
+                                "BT /F 5 Tf " + column(10, 90, 22, 13) + column(105, 90, 35, 5) + "ET"));
+  const std::string last = placeOf(edited.page(), u"The last");
+  Typed typed(edited, u"This note");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"The last"), last);
+  EXPECT_EQ(placeOf(edited.page(), u"110").substr(0, 4), "105 ");
+  EXPECT_EQ(placeOf(edited.page(1), u"121").substr(0, 3), "10 ");
+}
+
 // The lines at both sides of the table and between its columns are drawn in one.
 TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET 0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 64 Tm ";
