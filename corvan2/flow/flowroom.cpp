@@ -5,6 +5,7 @@
 #include <numeric>
 #include <optional>
 #include <set>
+#include <unordered_set>
 
 #include "corvan2/flow/flowanew.h"
 #include "corvan2/flow/flowpages.h"
@@ -225,8 +226,10 @@ bool Room::leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBa
 bool Room::holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column) const {
   if (state_.row) return false;
   std::vector<std::pair<double, double>> held;  // the middle of what is held, and how far
+  std::unordered_set<const VNKFlowItem*> own;   // others have come from the foot of another column
+  for (const VNKFlowItem& item : column.items) own.insert(&item);
   for (const VNKFlowRow& row : rows) {
-    if (!row.item || row.by.y < kFlowSame) continue;
+    if (!own.contains(row.item) || row.by.y < kFlowSame) continue;
     for (const VNKFlowItem& other : column.items) {
       const double white = other.box.bottom - row.item->box.top;
       if ((column.Moves(other) && std::fabs(other.down) > kFlowSame) || white < -kFlowSpare ||
@@ -238,7 +241,7 @@ bool Room::holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column)
   }
   for (VNKFlowRow& row : rows) {
     double down = 0;
-    if (row.item && row.by.y > kFlowSame)
+    if (own.contains(row.item) && row.by.y > kFlowSame)
       for (const auto& [middle, by] : held)
         if (middle > row.item->box.bottom) down = std::max(down, std::min(by, row.by.y));
     row.Move(0, -down);
