@@ -623,7 +623,10 @@ class StoryMaker {
     return false;
   }
 
-  void endPara(const DKTLParaProps& props, const DKDict* dict = nullptr) {
+  // One without text is told with the text behind it, but what is written there goes on from the paragraph above.
+  void endPara(DKTLParaProps props, const DKDict* dict = nullptr) {
+    const std::uint32_t begin = story_.paras.empty() ? 0 : story_.paras.back().end;
+    if (begin > 0 && charCount() == begin + 1) props.align = story_.paras.back().props.align;
     story_.paras.push_back({charCount(), props, dict});
     story_.paras.back().dictProps = props;
     story_.paras.back().before = std::exchange(before_, {});

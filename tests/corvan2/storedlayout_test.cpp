@@ -15,6 +15,7 @@
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dklayoutinfo.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dktlplace.h"
@@ -107,6 +108,20 @@ TEST(StoredLayout, HoldsAfterSavingAndUndo) {
 }
 
 // Where words begin is told in hundredths of a point.
+TEST(StoredLayout, AnEmptyParagraphIsAlignedLikeTheOneAbove) {
+  const EditedPage edited(pageWith(kText));
+  DKTLStory& story = *storiesOf(edited.doc()).front();
+  type(story, u"goes on", u"\n\n");
+  DKTLSelection at = behind(story, u"This line");
+  ASSERT_EQ(dkTLSelectSetParaFormat(at, {.align = DKTLAlign::Centre}), 0);
+  ASSERT_EQ(dkTLShow(story), 0);
+  const std::unique_ptr<DKDoc> saved = reopen(edited.doc());
+  const std::vector<DKTLPara>& paras = storiesOf(saved.get()).front()->paras;
+  ASSERT_EQ(paras.size(), 3U);
+  EXPECT_EQ(paras[1].props.align, DKTLAlign::Centre);
+  EXPECT_EQ(paras[2].props.align, DKTLAlign::Left);
+}
+
 TEST(StoredLayout, WhatIsDeletedSomeDayLeavesTheLinesOfTheAuthor) {
   constexpr char kJustified[] =
       "6 TL 10 90 Td 0.62 Tw (All of these lines are as long as they) Tj T* 0.31 Tw (can be, but for some parts of a) "
