@@ -15,6 +15,8 @@
 #include <utility>
 #include <vector>
 
+class VNKProgress;
+
 struct ezxml {
   struct Attribute {
     std::string name, value;
@@ -40,8 +42,9 @@ struct ezxml_root : ezxml {
   std::string error;  ///< what ended the parse and near which line; empty when all went well
 };
 
-/// The tree of a UTF-8 text, or of a UTF-16 text with its byte-order mark. After an error it holds what came before.
-std::unique_ptr<ezxml_root> ezxml_parse_str(std::string_view text);
+/// The tree of a UTF-8 text, or of a UTF-16 text with its byte-order mark. After an error, and when `progress` stops
+/// it, it holds what came before.
+std::unique_ptr<ezxml_root> ezxml_parse_str(std::string_view text, VNKProgress* progress = nullptr);
 /// nullptr when the file cannot be read.
 std::unique_ptr<ezxml_root> ezxml_parse_file(const std::string& path);
 

@@ -12,6 +12,7 @@
 #include "global/gstr.h"
 #include "global/ichar.h"
 #include "global/icharexpand.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -61,9 +62,10 @@ class Parser {
   Parser(std::string_view text, ezxml_root& root)
       : text_(text), root_(root), work_(kFreeWork + kWorkPerByte * text.size()) {}
 
-  void Run() {
+  void Run(VNKProgress* progress) {
     at_ = std::min(text_.find('<'), text_.size());
     while (at_ < text_.size() && Markup()) {
+      if (progress && progress->Poll()) return;
       const std::size_t end = std::min(text_.find('<', at_), text_.size());
       if (open_ && !AddText(text_.substr(at_, end - at_))) return;
       at_ = end;
@@ -447,13 +449,13 @@ class Parser {
 
 }  // namespace
 
-std::unique_ptr<ezxml_root> ezxml_parse_str(std::string_view text) {
+std::unique_ptr<ezxml_root> ezxml_parse_str(std::string_view text, VNKProgress* progress) {
   auto root = std::make_unique<ezxml_root>();
   std::string converted;
   if (text.starts_with("\xFE\xFF") || text.starts_with("\xFF\xFE")) {
     converted = istrtoUTF8(istrFromBytes(text));
     text = converted;
   }
-  Parser(text, *root).Run();
+  Parser(text, *root).Run(progress);
   return root;
 }

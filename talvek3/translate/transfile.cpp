@@ -343,11 +343,12 @@ class Writer {
 
 // ---- Reading
 
-void readParas(const ezxml& element, int level, TransStory& story) {
+void readParas(const ezxml& element, int level, TransStory& story, VNKProgress* progress) {
   if (level > kMostLevels) return;
   for (const auto& child : element.children) {
+    if (progress && progress->Poll()) return;
     const std::string name = vnkStrLower(child->name);
-    if (name == "ul") readParas(*child, level + 1, story);
+    if (name == "ul") readParas(*child, level + 1, story, progress);
     if (name != "p" && name != "li") continue;
     TransPara para;
     para.level = level;
@@ -356,26 +357,28 @@ void readParas(const ezxml& element, int level, TransStory& story) {
     transReadElement(*child, para);
     if (para.id > 0) story.paras.push_back(std::move(para));
     for (const auto& inner : child->children)  // a list within an item
-      if (vnkStrLower(inner->name) == "ul") readParas(*inner, level + 1, story);
+      if (vnkStrLower(inner->name) == "ul") readParas(*inner, level + 1, story, progress);
   }
 }
 
-int readXML(std::string_view content, const std::string& path, std::vector<TransStory>& stories) {
+int readXML(std::string_view content, const std::string& path, std::vector<TransStory>& stories,
+            VNKProgress* progress) {
   content = content.substr(std::min(content.find('<'), content.size()));
-  const std::unique_ptr<ezxml_root> root = ezxml_parse_str(content);
+  const std::unique_ptr<ezxml_root> root = ezxml_parse_str(content, progress);
+  if (progress && progress->cancelled()) return VNK_CANCEL;
   if (!root || root->name.empty() || !root->error.empty()) {
     if (root && !root->error.empty())
       return vnkErrorSet(VNK_SYNTAX, "XML Parse Error: %s\nin file %s", root->error.c_str(), path.c_str());
     return vnkErrorSet(VNK_SYNTAX, "XML Parse Error: %s", path.c_str());
   }
   for (const auto& child : root->children)
-    if (vnkStrLower(child->name) == "story") readParas(*child, 0, stories.emplace_back());
-  return 0;
+    if (vnkStrLower(child->name) == "story") readParas(*child, 0, stories.emplace_back(), progress);
+  return progress && progress->cancelled() ? VNK_CANCEL : 0;
 }
 
 class TextReader {
  public:
-  int Run(std::string_view content, std::string_view style, std::vector<TransStory>& stories) {
+  int Run(std::string_view content, std::string_view style, std::vector<TransStory>& stories, VNKProgress* progress) {
     if (const int error = style_.Load(style, [](std::string_view) { return false; })) return error;
     const std::size_t fonts = content.rfind(kFonts);
     if (fonts == std::string_view::npos)
@@ -384,6 +387,7 @@ class TextReader {
     content = content.substr(0, fonts);
     stories.emplace_back();
     for (std::size_t at = 0; at < content.size();) {
+      if (progress && progress->Poll()) return VNK_CANCEL;
       Mark mark;
       const std::size_t next = findMark(content, at, mark);
       add(stories.back(), content.substr(at, next - at));
@@ -514,16 +518,17 @@ static std::string fromWide(std::string_view content) {
 }
 
 int transRead(std::string_view content, std::string_view textStyle, const std::string& path,
-              std::vector<TransStory>& stories) {
+              std::vector<TransStory>& stories, VNKProgress* progress) {
   if (content.starts_with("\xFE\xFF") || content.starts_with("\xFF\xFE"))
-    return transRead(fromWide(content), textStyle, path, stories);
+    return transRead(fromWide(content), textStyle, path, stories, progress);
   if (content.starts_with(kByteOrder)) content.remove_prefix(kByteOrder.size());
   const std::string_view text = content.substr(std::min(content.find_first_not_of(" \r\n\t"), content.size()));
   if (text.empty()) return vnkErrorSet(VNK_INVALID_DATA, "Invalid Translation file");
   const bool isText = text.starts_with(kTextStart);
   if (!isText && (text.front() != '<' || text.find('\0') != text.npos))
     return vnkErrorSet(VNK_INVALID_DATA, "This file is no translation. Choose one that was exported as XML or text.");
-  if (const int error = isText ? TextReader().Run(text, textStyle, stories) : readXML(content, path, stories))
+  if (const int error =
+          isText ? TextReader().Run(text, textStyle, stories, progress) : readXML(content, path, stories, progress))
     return error;
   if (std::ranges::any_of(stories, [](const TransStory& story) { return !story.paras.empty(); })) return 0;
   return vnkErrorSet(VNK_INVALID_DATA, "This file has no paragraphs with the numbers that they had in the export.");
@@ -556,9 +561,10 @@ int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::strin
   return vnkWriteFile(path, text);
 }
 
-int dkTranslateReadFile(const std::string& path, std::string_view textStyle, std::vector<TransStory>& stories) {
+int dkTranslateReadFile(const std::string& path, std::string_view textStyle, std::vector<TransStory>& stories,
+                        VNKProgress* progress) {
   std::string content;
   if (!vnkFileExists(path)) return vnkErrorSet(VNK_OPEN_FAILED, "%s", path.c_str());
   if (const int error = vnkReadFile(path, content)) return error;
-  return transRead(content, textStyle, path, stories);
+  return transRead(content, textStyle, path, stories, progress);
 }

@@ -21,11 +21,13 @@ struct TransFile {
 /// Writes what dkTranslateExport has read. Returns 0 or an error code.
 int transWrite(std::string_view style, const TransFile& file, const std::vector<TransStory>& stories, std::string& out);
 
-/// Reads a file in either form; `textStyle` is that of the text form. `path` is for messages.
+/// Reads a file in either form; `textStyle` is that of the text form. `path` is for messages. VNK_CANCEL when
+/// `progress` stops it.
 int transRead(std::string_view content, std::string_view textStyle, const std::string& path,
-              std::vector<TransStory>& stories);
+              std::vector<TransStory>& stories, VNKProgress* progress = nullptr);
 
 /// Both with files, and with the document's facts.
 int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::string_view style, const TransWhat& what,
                          const std::string& path, VNKProgress& progress, int& paragraphs);
-int dkTranslateReadFile(const std::string& path, std::string_view textStyle, std::vector<TransStory>& stories);
+int dkTranslateReadFile(const std::string& path, std::string_view textStyle, std::vector<TransStory>& stories,
+                        VNKProgress* progress = nullptr);

@@ -133,9 +133,12 @@ class Import {
 
   /// Finds what differs, and what its fonts will have to show.
   int Look(const std::vector<TransStory>& stories, std::vector<DKFontNeed>& needs) {
-    for (const TransStory& story : stories)
-      for (const TransPara& para : story.paras)
+    for (const TransStory& story : stories) {
+      for (const TransPara& para : story.paras) {
         if (how_.only.empty() || how_.only.contains(para.id)) wanted_.try_emplace(para.id, &para);
+        if (progress_.Poll()) return VNK_CANCEL;
+      }
+    }
     last_ = how_.last < 0 ? dkDocGetPageCount(doc_) - 1 : std::min(how_.last, dkDocGetPageCount(doc_) - 1);
     if (const int error = look(last_)) return error;
     for (const auto& [id, para] : wanted_)

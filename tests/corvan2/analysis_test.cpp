@@ -190,7 +190,7 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
 
 TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
   constexpr const char* kSections[] = {"Introduction", "Getting started", "Options", "Fonts", "Index"};
-  const auto headsOn = [&](int step) {
+  const auto headsOn = [&](int step, const char* others = "5") {
     PdfBuilder pdf = PdfBuilder::Page("", kFonts);
     std::string kids;
     for (int i = 0; i < 5; ++i) {
@@ -199,7 +199,8 @@ TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
               std::to_string(6 + 2 * i) + " 0 R>>");
       pdf.AddStream(
           "", "BT /F 5 Tf 10 90 Td (" + std::string(kSections[i]) + ") Tj 170 0 Td (" + std::to_string(3 + step * i) +
-                  ") Tj -170 -20 Td (All of this text is as wide as the column that it stands in, and) Tj 0 -6 Td "
+                  ") Tj /F " + (i == 1 ? "5" : others) +
+                  " Tf -170 -20 Td (All of this text is as wide as the column that it stands in, and) Tj 0 -6 Td "
                   "(there is another line below it that says something else.) Tj ET");
     }
     pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count 5/MediaBox[0 0 200 100]>>");
@@ -208,6 +209,7 @@ TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
   };
   EXPECT_TRUE(headsOn(1));
   EXPECT_FALSE(headsOn(7)) << "other numbers";
+  EXPECT_TRUE(headsOn(1, "4")) << "an index is set smaller";
 }
 
 TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {

@@ -283,6 +283,16 @@ TEST(Translate, LanguagesHaveFontsThatLookLikeTheMissingOne) {
   }
 }
 
+TEST(Translate, ReadingAFileCanBeStopped) {
+  VNKProgress progress;
+  progress.Cancel();
+  std::vector<TransStory> stories;
+  EXPECT_EQ(transRead("<DOC><STORY><P id=\"1\">Some words</P></STORY></DOC>", vnkStyleFind(kTransText), "a", stories,
+                      &progress),
+            VNK_CANCEL);
+  EXPECT_TRUE(stories.empty());
+}
+
 TEST(Translate, FilesBringBackWhatWasWritten) {
   EditedPage edited(letter());
   const std::vector<TransStory> stories = read(edited.doc());

@@ -217,7 +217,7 @@ QString TranslateCommands::describe(const QString& file, const TransHow& how) co
   TransDone done;
   std::vector<DKFontNeed> needs;
   CProgressDialog window(translated("Reading Translation"), &frame_);
-  if (dkTranslateReadFile(file.toStdString(), style, stories) ||
+  if (dkTranslateReadFile(file.toStdString(), style, stories, &window.progress()) ||
       dkTransFlightCheck(doc, stories, how, window.progress(), done, needs))
     return lastErrorText();
   QString text = translated("%1 paragraphs are new.").arg(QLocale().toString(done.replaced));
@@ -266,7 +266,6 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
   std::vector<TransStory> stories;
   const std::string style = readStyle(GetTalvekPreferences().transTextConfig, kTransText);
   constexpr char kFailed[] = "Unable to import for translation";
-  if (dkTranslateReadFile(file.toStdString(), style, stories)) return showErrorMessage(translated(kFailed));
   DKDoc* doc = document.GetDKDoc();
   std::vector<DKFontReplacement> fonts;
   {
@@ -275,7 +274,8 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
     int error = 0;
     {
       CProgressDialog window(translated("Reading Translation"), &frame_);
-      error = dkTransFlightCheck(doc, stories, how, window.progress(), found, needs);
+      error = dkTranslateReadFile(file.toStdString(), style, stories, &window.progress());
+      if (!error) error = dkTransFlightCheck(doc, stories, how, window.progress(), found, needs);
     }
     if (error) return showErrorMessage(translated(kFailed));
     bool goOn = true;
