@@ -72,10 +72,12 @@ class WordFinder {
   }
   // One letter that is mirrored or stands on its head, as in some names, and goes on from the word before it.
   bool isTurnedLetter(const DKPlacedChar& c) const {
-    if (page_.words.empty() || dkTextGetCodeCount(text_) != 1) return false;
+    static const double kOpposite = -std::cos(degToRad(kSameDirection));
+    if (page_.words.empty()) return false;
     const VNKWord& before = page_.words.back();
     const DKMatrix& turn = page_.turns[before.turn];
-    if (before.blank || turn.a * along_.x + turn.b * along_.y > -std::cos(degToRad(kSameDirection))) return false;
+    if (before.blank || turn.a * along_.x + turn.b * along_.y > kOpposite || dkTextGetCodeCount(text_) != 1)
+      return false;
     const Point end = upright(dkPointTransform(c.next, c.matrix));  // on its way it runs to its left edge
     return std::abs(-end.x - before.right) < size_ / 2 && std::abs(-end.y - before.base) < size_;
   }

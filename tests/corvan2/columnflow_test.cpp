@@ -28,6 +28,21 @@ std::string column(int left, int top, int first, int count) {
   return content;
 }
 
+// At the foot of the page: "Row1" and "1.50", and so on.
+std::string ruledTable(int rows) {
+  constexpr int kFoot = 14, kRow = 8;
+  const int top = kFoot + rows * kRow;
+  std::string content = "0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 " + std::to_string(top - 6) + " Tm ";
+  for (int row = 1; row <= rows; ++row)
+    content += "(Row" + std::to_string(row) + ") Tj 90 0 Td (" + std::to_string(row) + ".50) Tj -90 0 Td T* ";
+  content += "ET ";
+  for (int edge = top; edge >= kFoot; edge -= kRow)
+    content += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
+  for (const char* side : {"10", "100", "130"})
+    content += std::string(side) + " 14 m " + side + " " + std::to_string(top) + " l S ";
+  return content;
+}
+
 // Pages of two full columns.
 PdfBuilder pages(const std::string& first, const std::string& second) {
   PdfBuilder pdf = PdfBuilder::Page(first, kFonts);
@@ -820,13 +835,7 @@ TEST(ColumnFlow, NotesUnderSeveralColumnsGrowUpwards) {
 
 // The lines at both sides of the table and between its columns are drawn in one.
 TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
-  std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET 0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 64 Tm ";
-  for (int row = 1; row <= 7; ++row)
-    table += "(Row" + std::to_string(row) + ") Tj 90 0 Td (" + std::to_string(row) + ".50) Tj -90 0 Td T* ";
-  table += "ET ";
-  for (int edge = 70; edge >= 14; edge -= 8)
-    table += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
-  table += "10 14 m 10 70 l S 100 14 m 100 70 l S 130 14 m 130 70 l S";
+  const std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
   const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
   const DrawnPage first(edited.doc(), 4, 0), second(edited.doc(), 4, 1);
   constexpr istrview kLong = u" has so many words now that the row which they are in needs room for three lines";
@@ -844,13 +853,7 @@ TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
 
 // Nothing of a line is lost that is drawn in pieces, or as wide as such a piece.
 TEST(ColumnFlow, DottedAndThickLinesOfATableGoOnWithItsRows) {
-  std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET 0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 64 Tm ";
-  for (int row = 1; row <= 7; ++row)
-    table += "(Row" + std::to_string(row) + ") Tj 90 0 Td (" + std::to_string(row) + ".50) Tj -90 0 Td T* ";
-  table += "ET ";
-  for (int edge = 70; edge >= 14; edge -= 8)
-    table += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
-  table += "10 14 m 10 70 l S 100 14 m 100 70 l S 130 14 m 130 70 l S ";
+  std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
   for (int y = 16; y < 70; y += 2) table += "97 " + std::to_string(y) + " m 97 " + std::to_string(y + 1) + " l ";
   table += "S 1 0 0 rg 80 28.2 8 3.6 re 80 36.2 8 3.6 re 80 60.2 8 3.6 re f";
   const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
@@ -881,15 +884,8 @@ TEST(ColumnFlow, DottedAndThickLinesOfATableGoOnWithItsRows) {
 
 // Text passes a table that stands at the foot of a page with its caption, but not when its own rows grow.
 TEST(ColumnFlow, RowsOfAPlacedTableGoOnToo) {
-  std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) +
-                      "/F 4 Tf 1 0 0 1 40 66 Tm (Table 1: Rows) Tj /F 5 Tf 8 TL "
-                      "1 0 0 1 12 56 Tm ";
-  for (int row = 1; row <= 6; ++row)
-    table += "(Row" + std::to_string(row) + ") Tj 90 0 Td (" + std::to_string(row) + ".50) Tj -90 0 Td T* ";
-  table += "ET 0.5 w ";
-  for (int edge = 62; edge >= 14; edge -= 8)
-    table += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
-  table += "10 14 m 10 62 l S 100 14 m 100 62 l S 130 14 m 130 62 l S";
+  const std::string table =
+      "BT /F 5 Tf " + column(10, 90, 0, 3) + "/F 4 Tf 1 0 0 1 40 66 Tm (Table 1: Rows) Tj ET " + ruledTable(6);
   const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
   Typed typed(edited, u"Row2");
   typed.Type(u" has so many words now that the row which they are in needs room for some more lines than it has today");
