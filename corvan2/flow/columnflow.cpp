@@ -184,12 +184,27 @@ static void takeHomeLate(DKTLStory& story) {
   }
 }
 
+// A cell in the title block of a drawing, which takes up the page.
+static bool isInDrawing(DKTLStory& story) {
+  constexpr double kMost = 0.12;  // of the page; larger tables may have pictures in their cells
+  DKPage* page = story.galleys.front().page;
+  const DKTLLine& line = story.lines.front();
+  const auto isSmall = [&](const VNKGrid& grid) {
+    return vnkGridFindCell(grid, {line.x + line.width / 2, line.y}) >= 0 &&
+           rectArea(grid.box) < kMost * rectArea(page->cropBox);
+  };
+  if (std::ranges::none_of(vnkPageRead(page)->grids, isSmall)) return false;
+  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, page);
+  return std::ranges::any_of(dkTLGetTexts(story), [&sheet](const DKText* text) { return sheet.labels.contains(text); });
+}
+
 // A few words in a drawing: it doesn't move for them.
 static bool isLabel(DKTLStory& story) {
   constexpr std::size_t kMostLines = 4;
   constexpr double kWidest = 14;  // ems
   const std::vector<VNKFlowMark>& before = story.flow->before;
-  if (story.flow->row || before.size() > kMostLines) return false;
+  if (story.flow->row) return isInDrawing(story);
+  if (before.size() > kMostLines) return false;
   const VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys.front().page);
   return std::ranges::all_of(before, [&sheet](const VNKFlowMark& line) {
     return sheet.labels.contains(line.text) && line.width < kWidest * line.size;
