@@ -191,6 +191,16 @@ TEST(StyledWriter, LayoutsKeepThePlacesOfWords) {
   EXPECT_NE(rich.find("\\red255\\green255\\blue255"), std::string::npos) << "it stands on the ground that it had";
 }
 
+TEST(StyledWriter, LabelsInLayoutsKeepTheirColour) {
+  VNKContent content = laidOut();
+  content.styles.push_back({.family = "Arial", .size = 10, .colour = {1, 0, 0}});
+  auto& para = std::get<ParaInfo>(content.items[0].what);
+  para.label = u"\u2022";
+  para.labelStyle = 1;
+  para.props.list = DKTLList::Bullets;
+  EXPECT_NE(writeLaidOut("rtf", content).find("\\red255\\green0\\blue0"), std::string::npos);
+}
+
 TEST(StyledWriter, PlainLayoutsAreGridsOfLetters) {
   VNKContent content = laidOut();
   DItem right = content.items[0];
