@@ -516,9 +516,11 @@ class Import {
     std::vector<std::uint32_t> places;
     for (const TransStretch& each : read.stretches) places.insert(places.end(), each.places.begin(), each.places.end());
 
-    // From the first to the last letter that differs, or that gets another font.
+    // From the first to the last letter that differs, or that gets another font. Brackets look to the other side where
+    // the text changes its direction.
     const auto stays = [&](const Unit& a, const Unit& b) {
-      return a == b && !fonts_.contains(story.styles[modelOf(read, a.look).style].font);
+      return a == b && !fonts_.contains(story.styles[modelOf(read, a.look).style].font) &&
+             !(fromRight_ && dkTLMirror(char32_t{a.c}) != char32_t{a.c});
     };
     std::size_t head = 0, tail = 0;
     const std::size_t most = std::min(old.size(), now.size());
