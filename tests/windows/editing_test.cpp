@@ -97,6 +97,24 @@ TEST_F(Editing, ViewModeHolds) {
   GetRestrictions().SetWorkMode(WorkMode::Editing);
 }
 
+TEST_F(Editing, UndoStaysWhereAPartOfTheChangeIsSeen) {
+  open("high.pdf", PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f"));
+  view().SetZoom(800, CTalvekSevoView::Custom);
+  const auto heightOf = [this](const QRectF& area) { return view().PageRectToClient(0, area).height(); };
+  const QRectF page(0, 0, 200, 100);
+  ASSERT_GT(heightOf(page), 2 * view().viewport()->height()) << "no picture has room for all of it";
+  for (const auto& [area, stays] : {std::pair(page, true), std::pair(QRectF(0, 0, 200, 4), false)}) {
+    view().SetScrollPosition({0, 0});
+    const QPoint scroll = view().GetScrollPosition();
+    ASSERT_TRUE(document().Edit("Typing", 0, {DocChange::Text, 0, 0, area}, [&] {
+      dkPageSetChanged(dkDocGetPage(document().GetDKDoc(), 0));
+      return 0;
+    }));
+    document().Undo();
+    EXPECT_EQ(view().GetScrollPosition() == scroll, stays);
+  }
+}
+
 TEST_F(Editing, UndoAndRedoGoToThePlaceAndSelectWhatIsThere) {
   open("far.pdf", PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f"));
   for (int times = 0; times < 6; ++times) {

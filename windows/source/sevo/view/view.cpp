@@ -153,8 +153,11 @@ void CTalvekSevoView::goToChange(const DocChange& what) {
   const auto [first, last] = GetVisiblePages();
   if (what.last < first || what.first > last) GoToPageIndex(what.first);
   if (what.area.isNull()) return;
-  if (!viewport()->rect().contains(PageRectToClient(what.first, what.area).center()))
-    EnsureRectVisible(what.first, what.area);
+  // What reaches far down, as when text has moved, is seen where it begins.
+  constexpr int kLine = 20;  // pixels: so much of a change is noticed
+  const QSize area = PageRectToClient(what.first, what.area).size().boundedTo({kLine, kLine}),
+              seen = (PageRectToClient(what.first, what.area) & viewport()->rect()).size();
+  if (seen.boundedTo(area) != area) EnsureRectVisible(what.first, what.area);
 }
 
 // Whoever may change the field itself can do so at once.
