@@ -37,10 +37,10 @@ constexpr ichar kPartedWord = u'\u001F';
 /// Letters of one look. A tab is "\t", and U+2028 stands where the author ended a line.
 struct TextRun {
   istr text = {};
-  int style = 0;     ///< into VNKContent::styles
-  int link = -1;     ///< into VNKContent::links
-  int note = -1;     ///< into VNKContent::notes: the letters are its mark
-  int picture = -1;  ///< into VNKContent::signs: it stands in place of letters, and `text` is empty
+  int style = 0;                ///< into VNKContent::styles
+  int link = -1;                ///< into VNKContent::links
+  int note = -1;                ///< into VNKContent::notes: the letters are its mark
+  int picture = -1;             ///< into VNKContent::signs: it stands in place of letters, and `text` is empty
   std::string_view field = {};  ///< of a form that shows it: "TEXT", "CHECKBOX" ... as styles call its kind
 };
 

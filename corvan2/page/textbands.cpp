@@ -53,7 +53,8 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
       const bool number = vnkIsNumber(vnkWordText(page, word));
       VNKPiece* last = i > first ? &pieces.back() : nullptr;
       if (last && !isParted(*last, word) &&
-          (isInColumn(*last, word) || word.left - last->right < std::max(blank, kTouches) * std::max(word.size, last->size))) {
+          (isInColumn(*last, word) ||
+           word.left - last->right < std::max(blank, kTouches) * std::max(word.size, last->size))) {
         last->right = std::max(last->right, word.right);
         last->number &= number;
         ++last->words;
