@@ -8,6 +8,7 @@
 // children.
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <memory>
 #include <string>
@@ -43,8 +44,10 @@ struct ezxml_root : ezxml {
 };
 
 /// The tree of a UTF-8 text, or of a UTF-16 text with its byte-order mark. After an error, and when `progress` stops
-/// it, it holds what came before.
-std::unique_ptr<ezxml_root> ezxml_parse_str(std::string_view text, VNKProgress* progress = nullptr);
+/// it, it holds what came before. With `take`, each child of the root goes there when it is complete, and the tree
+/// keeps none of them: so a large file needs little memory, and nobody waits for that to be given back.
+std::unique_ptr<ezxml_root> ezxml_parse_str(std::string_view text, VNKProgress* progress = nullptr,
+                                            const std::function<void(const ezxml& child)>& take = {});
 /// nullptr when the file cannot be read.
 std::unique_ptr<ezxml_root> ezxml_parse_file(const std::string& path);
 

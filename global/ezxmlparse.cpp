@@ -59,8 +59,8 @@ void collapseSpaces(std::string& text) {
 
 class Parser {
  public:
-  Parser(std::string_view text, ezxml_root& root)
-      : text_(text), root_(root), work_(kFreeWork + kWorkPerByte * text.size()) {}
+  Parser(std::string_view text, ezxml_root& root, const std::function<void(const ezxml&)>& take)
+      : text_(text), root_(root), take_(take), work_(kFreeWork + kWorkPerByte * text.size()) {}
 
   void Run(VNKProgress* progress) {
     at_ = std::min(text_.find('<'), text_.size());
@@ -153,6 +153,8 @@ class Parser {
     if (!empty) {
       open_ = element;
       ++depth_;
+    } else {
+      HandOver(*element);
     }
     return true;
   }
@@ -191,9 +193,16 @@ class Parser {
     if (end == std::string_view::npos) return Fail("missing >");
     if (!open_ || open_->name != name) return Fail("unexpected closing tag </%s>", name);
     at_ = end + 1;
-    open_ = open_->parent;
+    const ezxml& closed = *std::exchange(open_, open_->parent);
     --depth_;
+    HandOver(closed);
     return true;
+  }
+
+  void HandOver(const ezxml& element) {
+    if (!take_ || element.parent != &root_) return;
+    take_(element);
+    root_.children.pop_back();
   }
 
   bool Comment() {
@@ -437,6 +446,7 @@ class Parser {
   std::string_view text_;
   std::size_t at_ = 0;
   ezxml_root& root_;
+  const std::function<void(const ezxml&)>& take_;
   ezxml* open_ = nullptr;
   std::size_t depth_ = 0;
   std::size_t work_;
@@ -449,13 +459,14 @@ class Parser {
 
 }  // namespace
 
-std::unique_ptr<ezxml_root> ezxml_parse_str(std::string_view text, VNKProgress* progress) {
+std::unique_ptr<ezxml_root> ezxml_parse_str(std::string_view text, VNKProgress* progress,
+                                            const std::function<void(const ezxml& child)>& take) {
   auto root = std::make_unique<ezxml_root>();
   std::string converted;
   if (text.starts_with("\xFE\xFF") || text.starts_with("\xFF\xFE")) {
     converted = istrtoUTF8(istrFromBytes(text));
     text = converted;
   }
-  Parser(text, *root).Run(progress);
+  Parser(text, *root, take).Run(progress);
   return root;
 }

@@ -222,8 +222,11 @@ void takeWhiteSpace(const DKTLStory& story, const DKTLLine& line, Dots& dots) {
   if (dots.x + dots.width - dots.last < kTouching * dots.step) dots.last = 0;
 }
 
-// A title that fills its line leaves no room for dots, but its number ends where the others do.
+// A title that fills its line leaves no room for dots, but its number ends where the others do. Where the file says
+// that there is a tab, the white before the last of several numbers is a blank.
 Dots findNumber(const DKTLStory& story, const DKTLLine& line) {
+  const auto isTab = [](const DKTLChar& c) { return (c.flags & DKTL_TAB) != 0; };
+  if (std::any_of(story.chars.begin() + line.first, story.chars.begin() + line.end, isTab)) return {};
   std::uint32_t at = line.end;
   while (at > line.first && story.chars[at - 1].flags & (kWhite | kEnd)) --at;
   const std::uint32_t end = at;

@@ -5,8 +5,10 @@
 #include "talvek3/translate/transfile.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <map>
 #include <set>
 
@@ -364,16 +366,17 @@ void readParas(const ezxml& element, int level, TransStory& story, VNKProgress* 
 int readXML(std::string_view content, const std::string& path, std::vector<TransStory>& stories,
             VNKProgress* progress) {
   content = content.substr(std::min(content.find('<'), content.size()));
-  const std::unique_ptr<ezxml_root> root = ezxml_parse_str(content, progress);
+  const auto take = [&](const ezxml& child) {
+    if (vnkStrLower(child.name) == "story") readParas(child, 0, stories.emplace_back(), progress);
+  };
+  const std::unique_ptr<ezxml_root> root = ezxml_parse_str(content, progress, take);
   if (progress && progress->cancelled()) return VNK_CANCEL;
   if (!root || root->name.empty() || !root->error.empty()) {
     if (root && !root->error.empty())
       return vnkErrorSet(VNK_SYNTAX, "XML Parse Error: %s\nin file %s", root->error.c_str(), path.c_str());
     return vnkErrorSet(VNK_SYNTAX, "XML Parse Error: %s", path.c_str());
   }
-  for (const auto& child : root->children)
-    if (vnkStrLower(child->name) == "story") readParas(*child, 0, stories.emplace_back(), progress);
-  return progress && progress->cancelled() ? VNK_CANCEL : 0;
+  return 0;
 }
 
 class TextReader {
@@ -507,25 +510,42 @@ int transWrite(std::string_view style, const TransFile& file, const std::vector<
 }
 
 // Some editors save all text in units of two bytes.
-static std::string fromWide(std::string_view content) {
+static std::string fromWide(std::string_view content, VNKProgress* progress) {
+  constexpr std::size_t kPiece = 1 << 18;  // units
   const bool big = content.starts_with("\xFE\xFF");
+  std::string out;
   istr text;
   for (std::size_t at = 2; at + 1 < content.size(); at += 2) {
     const auto byte = [&](std::size_t i) { return static_cast<unsigned char>(content[at + i]); };
     text += static_cast<ichar>(byte(big ? 0 : 1) << 8 | byte(big ? 1 : 0));
+    if (text.size() < kPiece || (text.back() & 0xFC00) == 0xD800) continue;  // half a letter
+    out += istrtoUTF8(std::exchange(text, {}));
+    if (progress && progress->PollStep()) break;
   }
-  return istrtoUTF8(text);
+  return out + istrtoUTF8(text);
+}
+
+// Only files that aren't text have such bytes.
+static bool hasZero(std::string_view text, VNKProgress* progress) {
+  constexpr std::size_t kPiece = 1 << 22;
+  for (; !text.empty(); text.remove_prefix(std::min(kPiece, text.size())))
+    if (text.substr(0, kPiece).find('\0') != text.npos || (progress && progress->PollStep())) return true;
+  return false;
 }
 
 int transRead(std::string_view content, std::string_view textStyle, const std::string& path,
               std::vector<TransStory>& stories, VNKProgress* progress) {
-  if (content.starts_with("\xFE\xFF") || content.starts_with("\xFF\xFE"))
-    return transRead(fromWide(content), textStyle, path, stories, progress);
+  if (content.starts_with("\xFE\xFF") || content.starts_with("\xFF\xFE")) {
+    const std::string narrow = fromWide(content, progress);
+    return progress && progress->cancelled() ? VNK_CANCEL : transRead(narrow, textStyle, path, stories, progress);
+  }
   if (content.starts_with(kByteOrder)) content.remove_prefix(kByteOrder.size());
   const std::string_view text = content.substr(std::min(content.find_first_not_of(" \r\n\t"), content.size()));
   if (text.empty()) return vnkErrorSet(VNK_INVALID_DATA, "Invalid Translation file");
   const bool isText = text.starts_with(kTextStart);
-  if (!isText && (text.front() != '<' || text.find('\0') != text.npos))
+  const bool isXML = !isText && text.front() == '<' && !hasZero(text, progress);
+  if (progress && progress->cancelled()) return VNK_CANCEL;
+  if (!isText && !isXML)
     return vnkErrorSet(VNK_INVALID_DATA, "This file is no translation. Choose one that was exported as XML or text.");
   if (const int error =
           isText ? TextReader().Run(text, textStyle, stories, progress) : readXML(content, path, stories, progress))
@@ -563,8 +583,16 @@ int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::strin
 
 int dkTranslateReadFile(const std::string& path, std::string_view textStyle, std::vector<TransStory>& stories,
                         VNKProgress* progress) {
-  std::string content;
+  constexpr std::uint64_t kPiece = 1 << 20;
   if (!vnkFileExists(path)) return vnkErrorSet(VNK_OPEN_FAILED, "%s", path.c_str());
-  if (const int error = vnkReadFile(path, content)) return error;
-  return transRead(content, textStyle, path, stories, progress);
+  std::shared_ptr<VNKSource> source;
+  if (const int error = VNKSource::Open(path, source)) return error;
+  const std::uint64_t size = source->size();
+  for (std::uint64_t at = 0; at < size; at += kPiece) {
+    if (!source->Data(at, std::min(kPiece, size - at)))
+      return vnkErrorSet(VNK_READ_FAILED, "Cannot read '%s': %s", path.c_str(), std::strerror(errno));
+    if (progress && progress->PollStep()) return VNK_CANCEL;
+  }
+  const char* content = reinterpret_cast<const char*>(source->Data(0, size));
+  return transRead({content, static_cast<std::size_t>(size)}, textStyle, path, stories, progress);
 }

@@ -8,6 +8,7 @@
 #include <deque>
 #include <map>
 #include <ranges>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -265,6 +266,17 @@ class Import {
     }
     if (plain) return *plain;
     return *std::ranges::find_if(read.stretches, [](const TransStretch& each) { return !each.places.empty(); });
+  }
+
+  // White space alone between marked words has a width of its own, as in a list of page numbers.
+  static const TransStretch& modelOf(const TransRead& read, std::span<const Unit> now, std::size_t at, istrview text) {
+    const std::vector<TransStretch>& all = read.stretches;
+    const std::size_t end = at + text.size();
+    for (std::size_t i = 1; at > 0 && end < now.size() && i + 1 < all.size(); ++i)
+      if (!all[i].hasLetters && !all[i].places.empty() && all[i].text == text && all[i - 1].look == now[at - 1].look &&
+          all[i + 1].look == now[end].look)
+        return all[i];
+    return modelOf(read, now[at].look);
   }
 
   void noteLooks(const DKTLStory& story, const TransRead& read, const TransReader& reader) {
@@ -537,7 +549,7 @@ class Import {
       istr text;
       while (end < now.size() - tail && now[end].look == now[at].look && isRaw(now[end]) == isRaw(now[at]))
         text += now[end++].c;
-      const TransStretch& model = modelOf(read, now[at].look);
+      const TransStretch& model = modelOf(read, now, at, text);
       DKTLChar like = story.chars[model.places.front()];
       like.style = styleFor(story, model.style, isRaw(now[at]));
       like.home = model.home;

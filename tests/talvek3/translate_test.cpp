@@ -291,6 +291,34 @@ TEST(Translate, ReadingAFileCanBeStopped) {
                       &progress),
             VNK_CANCEL);
   EXPECT_TRUE(stories.empty());
+  // Also before all of it is there, so nobody hears that it is no translation.
+  const TempFolder folder;
+  EXPECT_EQ(dkTranslateReadFile(folder.write("a.xml", "no markup"), vnkStyleFind(kTransText), stories, &progress),
+            VNK_CANCEL);
+}
+
+// White space alone between marked words has the look that it had, not that of the whole entry. And once the file says
+// where tabs are, no blank is taken for one because the line above has dots of its own.
+TEST(Translate, AnIndexKeepsTheBlanksBetweenItsNumbers) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 85 Td (The function . . . . . . . . . . . . . . . ) Tj 164.44 0 Td (7) Tj "
+                       "-164.44 -12 Td (Another one . . . . . . . . . . . . ) Tj /B 10 Tf 153.88 0 Td (3) Tj "
+                       "/F 8 Tf (,) Tj /B 10 Tf ( 9) Tj ET",
+                       kFonts));
+  std::vector<TransStory> stories = read(edited.doc());
+  const auto isOther = [](const TransPara& para) { return para.GetText().starts_with(u"Another"); };
+  TransPara& para = *std::ranges::find_if(stories.at(0).paras, isOther);
+  para.runs.front().text.replace(0, 11, u"Otra");
+  para.runs.back().text = u"8";
+  stories[0].paras = {para};
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  std::vector<DKTLStory*> now;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), now), 0);
+  const DKTLSelection number = findWords(now, u"8");
+  ASSERT_TRUE(number.story);
+  EXPECT_EQ(number.story->chars[number.first - 1].style, number.story->chars[number.first].style);
+  edited.SaveAndReopen(false);
+  EXPECT_NE(textOf(edited.page()).find(u"Otra\t3, 8"), istr::npos) << istrtoUTF8(textOf(edited.page()));
 }
 
 TEST(Translate, FilesBringBackWhatWasWritten) {
