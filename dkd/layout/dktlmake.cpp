@@ -941,7 +941,7 @@ class StoryMaker {
       const DKTLPara& para = story_.paras[number];
       DKTLChar& last = story_.chars[line.end - 1];
       const bool anew = line.flags & DKTL_LINE_ANEW && !(last.flags & DKTL_PARA_END);
-      if (line.letterGap == 0 && !anew) last.flags |= DKTL_ENDED_LINE;  // others were a makeshift
+      if (!anew) last.flags |= DKTL_ENDED_LINE;
       if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
       if (anew && !(last.flags & DKTL_ENDED_LINE)) continue;
       const double room = dkTLParaGetRight(story_.galleys[line.galley], para.props) - line.push.right - line.x;

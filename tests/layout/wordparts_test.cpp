@@ -23,6 +23,18 @@ class WordParts : public testing::Test {
     page.Type(u"all", u" incomprehensibilities notwithstanding internationalization");
     return page.Lines();
   }
+  // The story as somebody finds it who opens the file.
+  static void readAgain(const FlowingPage& page, const DKTLParaProps& props, DKTLStory& again) {
+    DKTLSourceGalley source;
+    source.galley = page.story.galleys[0];
+    for (const DKTLLine& line : page.story.lines) {
+      source.lines.push_back({{}, &line == &page.story.lines.back() ? DKTLLineEnd::Para : DKTLLineEnd::Wrap});
+      for (DKText* each : line.texts)
+        source.lines.back().spans.push_back({each, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(each)), false});
+    }
+    source.paras = {props};
+    ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, again), 0);
+  }
 
  private:
   const DKSettingsScope settings_;
@@ -97,17 +109,28 @@ TEST_F(WordParts, LettersGiveBeforeBlanksBecomeHoles) {
   EXPECT_NEAR(text->charSpace, spaced.letterGap, 1e-6);
   EXPECT_NEAR(text->bbox.right, 180, 1) << "the letters end where the line does";
   // Who opens the file again finds the letters as they are by themselves.
-  DKTLSourceGalley source;
-  source.galley = page.story.galleys[0];
-  for (const DKTLLine& line : page.story.lines) {
-    source.lines.push_back({{}, &line == &page.story.lines.back() ? DKTLLineEnd::Para : DKTLLineEnd::Wrap});
-    for (DKText* each : line.texts)
-      source.lines.back().spans.push_back({each, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(each)), false});
-  }
-  source.paras = {props};
   DKTLStory again;
-  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, again), 0);
+  readAgain(page, props, again);
   EXPECT_NEAR(again.lines[0].letterGap, spaced.letterGap, 1e-4);
   EXPECT_NEAR(again.lines[0].width, spaced.width, 0.01);
   for (const DKTLChar& c : again.chars) EXPECT_EQ(again.styles[c.style].charSpace, 0);
+}
+
+// Some programs set the letters of each line a little apart.
+TEST_F(WordParts, LinesWithSpacedLettersStayAboveTypedText) {
+  FlowingPage page({"Each of these lines is as wide as", "paragraphs on this page are, and",
+                    "nevertheless ends before another", "paragraph that goes on.\n"},
+                   justified());
+  const std::string before = page.Lines(), above = before.substr(0, before.find("paragraph that"));
+  for (const int line : {0, 1}) page.story.lines[line].texts.front()->charSpace = 0.1;
+  DKTLStory story;
+  readAgain(page, justified(), story);
+  ASSERT_GT(story.lines[0].letterGap, 0);
+  const std::uint32_t behindThat = dkTLStoryEnd(story) - 9;
+  DKTLSelection at{&story, behindThat, behindThat, false};
+  for (const istrview typed : {u" ", u"still"}) {
+    ASSERT_EQ(dkTLInsertText(at, typed), 0);
+    ASSERT_EQ(dkTLShow(story), 0);
+    EXPECT_TRUE(page.Lines().starts_with(above)) << page.Lines();
+  }
 }
