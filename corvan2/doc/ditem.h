@@ -42,6 +42,7 @@ struct TextRun {
   int note = -1;                ///< into VNKContent::notes: the letters are its mark
   int picture = -1;             ///< into VNKContent::signs: it stands in place of letters, and `text` is empty
   std::string_view field = {};  ///< of a form that shows it: "TEXT", "CHECKBOX" ... as styles call its kind
+  bool markup = false;          ///< `text` is markup for the style that writes it, and comes from the user
 };
 
 /// Where the letters of a line stand, for layouts. All lengths are those on the shown page.
@@ -106,6 +107,18 @@ struct DItem {
   std::vector<int> targets = {};  ///< into VNKContent::targets: links and bookmarks lead to its beginning
   std::variant<ParaInfo, PictureInfo, VNKTable> what = {};
 };
+
+/// Visits items with all that they hold: captions, and what stands in cells.
+template <class Visit>
+void vnkForEachItem(std::vector<DItem>& items, const Visit& visit) {
+  for (DItem& item : items) {
+    visit(item);
+    if (auto* picture = std::get_if<PictureInfo>(&item.what)) vnkForEachItem(picture->captions, visit);
+    if (auto* table = std::get_if<VNKTable>(&item.what))
+      for (auto& row : table->rows)
+        for (VNKTableCell& cell : row) vnkForEachItem(cell.items, visit);
+  }
+}
 
 /// A bookmark of the document.
 struct VNKOutline {

@@ -35,10 +35,12 @@ int Lookup::Load(const std::string& path) {
   return 0;
 }
 
+bool Lookup::IsInWord(ichar c) const {
+  return vnkIsAlnum(char32_t{c}) || (slashes_ && c == u'/');
+}
+
 bool Lookup::begins(istrview text, const istr& source) const {
-  const auto ends = [&](std::size_t at) {
-    return at >= text.size() || !(vnkIsAlnum(char32_t{text[at]}) || (slashes_ && text[at] == u'/'));
-  };
+  const auto ends = [&](std::size_t at) { return at >= text.size() || !IsInWord(text[at]); };
   std::size_t at = 0;
   while (at < source.size() && at < text.size() && vnkToLower(source[at]) == vnkToLower(text[at])) ++at;
   if (at == source.size()) return ends(at) || (vnkToLower(text[at]) == u's' && ends(at + 1));

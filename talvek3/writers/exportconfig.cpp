@@ -102,6 +102,13 @@ void exportReadConfig(const std::string& path, VNKReadOptions& options) {
       options.limits.*each.limit = each.read(std::atoi(prefsGetStr(file, "LIMITS", each.name).c_str()));
 }
 
+bool exportHasRawWords(const std::string& path) {
+  const VNKErrorGuard guard;
+  Prefs file;
+  return !path.empty() && vnkFileExists(path) && !prefsReadFile(file, path) &&
+         isOn(prefsGetStr(file, "DOCUMENT FEATURES", "Raw Map Words"));
+}
+
 std::shared_ptr<const VNKFontRules> exportReadFontRules(const std::string& path) {
   const VNKErrorGuard guard;
   Prefs file;

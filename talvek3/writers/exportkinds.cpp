@@ -11,6 +11,7 @@
 #include "talvek3/writers/exportimages.h"
 #include "talvek3/writers/exportpieces.h"
 #include "talvek3/writers/exportrules.h"
+#include "talvek3/writers/exportwords.h"
 #include "talvek3/writers/palmdoc.h"
 #include "talvek3/writers/pptx.h"
 #include "talvek3/writers/sheets.h"
@@ -73,7 +74,7 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
     return exportWritePagePictures(doc, pages, settings, path, progress);
   }
   VNKContent content;
-  if (const int error = vnkDocReadContent(doc, pages, options, progress, content)) return error;
+  if (const int error = exportReadContent(doc, pages, options, settings, progress, content)) return error;
   count = {static_cast<int>(pages.size()), content.scans};
   if (content.items.empty() && count.scans > 0 && !options.layout && !kind.IsFolder())
     return vnkErrorSet(VNK_NOT_AVAILABLE,
@@ -95,7 +96,7 @@ int exportWriteTable(DKDoc* doc, const DKDict* box, const ExportKind& kind, cons
   VNKReadOptions options = kind.read;
   options.table = box;
   VNKContent content;
-  if (const int error = vnkDocReadContent(doc, pages, options, progress, content)) return error;
+  if (const int error = exportReadContent(doc, pages, options, settings, progress, content)) return error;
   if (content.items.empty())
     return vnkErrorSet(VNK_NOT_AVAILABLE, "There is no text in this box, so there is nothing to export.");
   return kind.write(doc, content, settings, path, progress);

@@ -20,21 +20,11 @@
 #include "talvek3/writers/exportoutline.h"
 #include "talvek3/writers/exportrules.h"
 #include "talvek3/writers/exportscene.h"
+#include "talvek3/writers/exportwords.h"
 
 namespace {
 
 // ---- Parts of a document
-
-template <class Visit>
-void forEachItem(std::vector<DItem>& items, const Visit& visit) {
-  for (DItem& item : items) {
-    visit(item);
-    if (auto* picture = std::get_if<PictureInfo>(&item.what)) forEachItem(picture->captions, visit);
-    if (auto* table = std::get_if<VNKTable>(&item.what))
-      for (auto& row : table->rows)
-        for (VNKTableCell& cell : row) forEachItem(cell.items, visit);
-  }
-}
 
 DItem paragraph(istrview text, int heading = 0) {
   ParaInfo para;
@@ -63,7 +53,7 @@ class PieceWriter {
     common_.language = content.language;
     for (std::size_t i = 0; i < pieces.size(); ++i) {
       std::vector<DItem> items = pieces[i].items;
-      forEachItem(items, [&](const DItem& item) {
+      vnkForEachItem(items, [&](const DItem& item) {
         for (const int target : item.targets) places_.emplace(target, i);
       });
     }
@@ -95,11 +85,11 @@ class PieceWriter {
         renumber(run.link, links, whole_.links, part.links);
       }
     };
-    forEachItem(part.items, visit);
-    for (std::vector<DItem>* running : {&part.header, &part.footer}) forEachItem(*running, visit);
+    vnkForEachItem(part.items, visit);
+    for (std::vector<DItem>* running : {&part.header, &part.footer}) vnkForEachItem(*running, visit);
     for (std::size_t i = 0; i < part.notes.size(); ++i) {
       std::vector<DItem> note = std::move(part.notes[i]);  // one can have notes, too
-      forEachItem(note, visit);
+      vnkForEachItem(note, visit);
       part.notes[i] = std::move(note);
     }
     for (VNKContentLink& link : part.links) {
@@ -281,7 +271,8 @@ int exportWriteEachPage(DKDoc* doc, const std::vector<int>& pages, const ExportK
                         const std::string& folder, const std::string& name, VNKProgress& progress, ExportCount& count) {
   const ExportSettings settings = exportGetEffective(kind, chosen);
   VNKContent content;
-  if (const int error = vnkDocReadContent(doc, pages, exportGetReadOptions(kind, settings), progress, content))
+  if (const int error =
+          exportReadContent(doc, pages, exportGetReadOptions(kind, settings), settings, progress, content))
     return error;
   count = {static_cast<int>(pages.size()), content.scans};
   std::map<int, ExportPiece> pieces;
@@ -330,8 +321,8 @@ int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const Expor
   for (const DKBeadPlace& bead : beads)
     if (std::ranges::find(threads, bead.threadIndex) != threads.end()) pages.insert(bead.page);
   VNKContent content;
-  if (const int error =
-          vnkDocReadContent(doc, {pages.begin(), pages.end()}, exportGetReadOptions(kind, settings), progress, content))
+  if (const int error = exportReadContent(doc, {pages.begin(), pages.end()}, exportGetReadOptions(kind, settings),
+                                          settings, progress, content))
     return error;
   std::vector<ExportPiece> pieces;
   for (const int thread : threads) {

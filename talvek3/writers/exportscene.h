@@ -61,7 +61,7 @@ struct ExportScene {
 
   const Srep* macros = nullptr;                             ///< for texts within arguments
   OutputMap* map = nullptr;                                 ///< of the style
-  const Lookup* words = nullptr;                            ///< that the user looks for
+  const Lookup* bylines = nullptr;                          ///< words that tell who wrote a text
   std::vector<std::pair<std::string, std::string>> values;  ///< that the style has given names
   bool writesMarkup = true;                                 ///< of letters
   bool writesSections = true;                               ///< texts around paragraphs, pages and their like

@@ -249,14 +249,14 @@ int writeRichAddress(ExportScene& scene, const Arguments&, std::string& out) {
 
 // Who wrote it: a word of the user's list, in a line with the author's name, else in a headline.
 int writeByline(ExportScene& scene, const Arguments&, std::string& out) {
-  if (!scene.words || scene.words->empty())
+  if (!scene.bylines || scene.bylines->empty())
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "BYLINE macro requires look up table");
   for (const std::vector<std::string_view>& entities :
        {std::vector<std::string_view>{"Byline"}, std::vector<std::string_view>{"Headline", "SubHead"}}) {
     for (const DItem& item : scene.content->items) {
       const auto* para = std::get_if<ParaInfo>(&item.what);
       if (!para || std::ranges::find(entities, para->heading ? "Headline" : para->entity) == entities.end()) continue;
-      if (const std::optional<istr> found = scene.words->Find(textOf(*para), true))
+      if (const std::optional<istr> found = scene.bylines->Find(textOf(*para), true))
         return appendText(scene, *found, out), 0;
     }
   }

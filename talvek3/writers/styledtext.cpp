@@ -63,9 +63,9 @@ int StyledText::Run(std::string_view name, std::string& text) {
   if (const int error = map_.Load(style_.GetEntries("CHAR MAP"))) return error;
   scene_.map = &map_;
   scene_.values = style_.GetEntries("VALUES");
-  if (!settings_.wordsFile.empty() && vnkFileExists(settings_.wordsFile))
-    if (const int error = words_.Load(settings_.wordsFile)) return error;
-  scene_.words = &words_;
+  if (!settings_.bylinesFile.empty() && vnkFileExists(settings_.bylinesFile))
+    if (const int error = bylines_.Load(settings_.bylinesFile)) return error;
+  scene_.bylines = &bylines_;
   scene_.letters = &scene_.usual[0].letters;
   writeBody();
   closeMarkup(0);
@@ -261,6 +261,11 @@ void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size
       closeMarkup(0);
       writeReference(run);
     }
+    if (run.markup) {
+      changeMarkup(run);
+      put(istrtoUTF8(text));
+      continue;
+    }
     if (!text.empty()) beginField(run);
     for (istrview rest = run.picture < 0 && !isNote(run) ? text : istrview(); !rest.empty();) {
       const istrview part = rest.substr(0, beginPart(run, rest));
@@ -278,15 +283,17 @@ void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size
 
 // What people have filled in stands within "WIDGET" and the section of its kind: "WIDGET:TEXT".
 void StyledText::beginField(const TextRun& run) {
+  if (run.field.empty()) return;
   const VNKMarkup &any = style_.GetMarkup("WIDGET"), &own = fieldMarkup(run);
-  if (run.field.empty() || (any.start.empty() && own.start.empty())) return;
+  if (any.start.empty() && own.start.empty()) return;
   closeMarkup(0);
   putStart(any);
   putStart(own);
 }
 void StyledText::endField(const TextRun& run) {
+  if (run.field.empty()) return;
   const VNKMarkup &any = style_.GetMarkup("WIDGET"), &own = fieldMarkup(run);
-  if (run.field.empty() || (any.end.empty() && own.end.empty())) return;
+  if (any.end.empty() && own.end.empty()) return;
   closeMarkup(0);
   putEnd(own);
   putEnd(any);

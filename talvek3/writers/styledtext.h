@@ -114,7 +114,7 @@ class StyledText {
   const ExportSavePicture& save_;
   Srep macros_;
   OutputMap map_;
-  Lookup words_;
+  Lookup bylines_;
   std::vector<OpenMarkup> open_;
   double bandSize_ = 0;  ///< by which letters belong to a band
   bool inWord_ = false;  ///< the last letter was no blank

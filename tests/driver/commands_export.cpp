@@ -82,8 +82,9 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
     if (key == "config") settings.configFile = value;
     if (key == "fonts") settings.fontsFile = value;
     if (key == "words") settings.wordsFile = value;
+    if (key == "bylines") settings.bylinesFile = value;
     if (key == "styles") vnkStyleSetFolder(value);
-    if (key == "config" || key == "fonts" || key == "words" || key == "styles") continue;
+    if (key == "config" || key == "fonts" || key == "words" || key == "bylines" || key == "styles") continue;
     if (exportSetSetting(settings, key, value)) continue;
     if (key != "pages") return usage();
     const std::size_t dash = value.find('-');

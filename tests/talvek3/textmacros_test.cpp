@@ -40,7 +40,7 @@ TEST(ExportMacros, TellOfTexts) {
   scene.letters = &content.styles[1];
   scene.target = 5;
   scene.address = "a\\b";
-  scene.words = &words;
+  scene.bylines = &words;
   scene.map = &map;
   scene.values = {{"Firm", "[FONTBASENAME] Ltd"}};
   Srep macros;

@@ -214,6 +214,7 @@ int initTalvekPreferences() {
   dkSettings().fontEncodingMap = readFontMap(*preferences.file);
   preferences.configFile = vnkPathJoin(GetProgramFolder(), "TalvekX.cfg");
   preferences.wordsFile = vnkPathJoin(GetProgramFolder(), "wordmap.txt");
+  preferences.bylinesFile = vnkPathJoin(GetProgramFolder(), "bylines.txt");
   preferences.fontsFile = settingsPath();
   vnkStyleSetFolder(vnkPathJoin(GetProgramFolder(), "export"));
   return 0;
