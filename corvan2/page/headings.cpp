@@ -398,6 +398,15 @@ class Ranker {
     return para.number.end == 0 && std::count(para.title.begin(), para.title.end(), u' ') < 2;
   }
 
+  // Behind the last heading with a number stand an index and its like, in letters of any size. 0 where most headings
+  // have none.
+  std::size_t endOfChapters() const {
+    std::size_t end = 0, numbered = 0;
+    for (std::size_t i = 0; i < found_.size(); ++i)
+      if (paras_[found_[i].first].number.depth) end = i + 1, ++numbered;
+    return 2 * numbered > end ? end : 0;
+  }
+
   // The title of the document stands above all and by itself: it has no rank. Whatever else is on a title page (names,
   // a date) has none either.
   void dropTitle() {
@@ -411,7 +420,9 @@ class Ranker {
       int largest = 0;
       for (const Found& each : found_)
         if (last(each).page == page) largest = std::max(largest, sizeOf(each));
-      const bool again = std::any_of(found_.begin(), found_.end(), [&](const Found& each) {
+      const std::size_t chapters = endOfChapters();
+      const auto end = found_.begin() + static_cast<std::ptrdiff_t>(chapters ? chapters : found_.size());
+      const bool again = std::any_of(found_.begin(), end, [&](const Found& each) {
         return last(each).page > page && sizeOf(each) >= largest - kSameSize;
       });
       std::erase_if(found_, [&](const Found& each) {
@@ -437,6 +448,7 @@ class Ranker {
     bool bold;
     std::map<int, int> depths;  ///< how often numbers have them
     int count = 0, depth = 0;   ///< that most have
+    std::size_t first = 0;      ///< of found_
     std::map<int, int> ranks;   ///< by depth
   };
 
@@ -445,7 +457,8 @@ class Ranker {
     const bool bold = look.bold || look.size > kLarger * size_;
     for (Class& known : classes_)
       if (std::abs(known.size - look.size) <= kSameSize && known.bold == bold) return known;
-    return classes_.emplace_back(Class{look.size, bold, {}, 0, 0, {}});
+    const auto first = static_cast<std::size_t>(&each - found_.data());
+    return classes_.emplace_back(Class{look.size, bold, {}, 0, 0, first, {}});
   }
   int depthOf(const Found& each, const Class& own) const {
     const Para& head = paras_[each.first];
@@ -473,18 +486,7 @@ class Ranker {
       if (each.ranks.contains(kTitleDepth) && each.ranks[kTitleDepth] < 2) each.ranks.erase(kTitleDepth);
     std::sort(classes_.begin(), classes_.end(),
               [](const Class& a, const Class& b) { return a.size != b.size ? a.size > b.size : a.bold > b.bold; });
-    std::map<int, int> rankOfDepth;
-    int rank = 0;
-    for (Class& each : classes_) {
-      const std::map<int, int> larger = rankOfDepth;
-      for (auto& [depth, own] : each.ranks) {
-        const auto known = larger.find(depth);
-        own = 0;
-        if (depth < each.depth && known != larger.end()) continue;  // counts anew, within something else
-        own = depth && known != larger.end() ? known->second : ++rank;
-        if (depth) rankOfDepth[depth] = own;
-      }
-    }
+    rankClasses();
     for (Found& each : found_) {
       Class& own = classOf(each);
       const auto rank = own.ranks.find(depthOf(each, own));
@@ -497,6 +499,29 @@ class Ranker {
       else
         above = each.rank;
     followOutline();
+  }
+
+  void rankClasses() {
+    const std::size_t chapters = endOfChapters();
+    std::map<int, int> rankOfDepth;
+    int rank = 0;
+    for (Class& each : classes_) {
+      const std::map<int, int> larger = rankOfDepth;
+      // An index may have a larger title than chapters, but stands beside them.
+      const bool beside = rankOfDepth.empty() && chapters > 0 && each.first >= chapters;
+      for (auto& [depth, own] : each.ranks) {
+        const auto known = larger.find(depth);
+        own = 0;
+        if (depth < each.depth && known != larger.end()) continue;  // counts anew, within something else
+        const auto above = rankOfDepth.find(depth - 1);
+        if (depth && known != larger.end())
+          own = known->second;
+        else  // nothing stands between "2" and "2.1"
+          own = (depth > 1 && above != rankOfDepth.end() ? above->second : rank) + 1;
+        if (!beside) rank = std::max(rank, own);
+        if (depth) rankOfDepth[depth] = own;
+      }
+    }
   }
 
   // Bookmarks say how their own headings are ranked, and what others of the same looks are.

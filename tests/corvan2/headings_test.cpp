@@ -80,6 +80,29 @@ TEST(Headings, AreRankedByLooksNumbersAndBookmarks) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 1.1 Less|2 1.1.1 Least|");
 }
 
+// Neither what has no number, set larger than sections, nor an index that is set larger than all.
+TEST(Headings, OthersDoNotComeBetweenNumbers) {
+  std::string content;
+  int y = 270;
+  const auto add = [&](int size, const char* title) {
+    content += "/B " + std::to_string(size) + " Tf 1 0 0 1 10 " + std::to_string(y) + " Tm (" + title + ") Tj ";
+    y -= 22;
+  };
+  add(20, "The Manual");
+  for (const char* chapter : {"1 Pages", "2 Letters"}) {
+    add(12, chapter);
+    add(8, (chapter[0] + std::string(".1 Sizes")).c_str());
+  }
+  add(10, "Version one");
+  add(12, "3 Colours");
+  PdfBuilder pdf = PdfBuilder::Page(withText(content + "1 0 0 1 0 0 Tm"), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 300]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents 6 0 R>>");
+  pdf.AddStream("", withText("/B 20 Tf 1 0 0 1 10 90 Tm (Index) Tj 1 0 0 1 0 0 Tm"));
+  EXPECT_EQ(headingsOf(EditedPage(pdf).doc()),
+            "1 1 Pages|2 1.1 Sizes|1 2 Letters|2 2.1 Sizes|2 Version one|1 3 Colours|1 Index|");
+}
+
 TEST(Headings, NamesInLowerCaseAreSomeWhereTheirLookIsKnown) {
   const auto headingsWith = [](const char* second, const char* third) {
     std::string titles = "/B 9 Tf 1 0 0 1 10 97 Tm (Fruit) Tj /B 5 Tf ";
