@@ -211,7 +211,10 @@ void VNKParaReader::partInitial(const DItem& item, ParaInfo& info, Point start) 
 
 // What printers cut off.
 bool VNKParaReader::isBeyondPage(const Rect& box) const {
-  if (dkSettings().includeCroppedText && !options_.layout) return false;  // in layouts it has no place
+  if (options_.layout)  // where each line has its place, as much of it is seen as before
+    return box.right < 0 || box.top < 0 || box.left > dkPageGetShownWidth(items_.page) ||
+           box.bottom > dkPageGetShownHeight(items_.page);
+  if (dkSettings().includeCroppedText) return false;
   const Point centre = rectCentre(box);
   return centre.x < 0 || centre.y < 0 || centre.x > dkPageGetShownWidth(items_.page) ||
          centre.y > dkPageGetShownHeight(items_.page);

@@ -26,7 +26,7 @@ struct CharStyle {
   DKRGB colour = {};
   bool bold = false, italic = false, underline = false, strike = false;
   bool fixed = false, serif = false;
-  bool unseen = false;  ///< over the picture of a scan, only in layouts
+  bool unseen = false;  ///< over the picture of a scan, or without room in its field; only in layouts
   int script = 0;       ///< 1 raised, -1 lowered; the size is that of the letters around
   bool operator==(const CharStyle&) const = default;
 };

@@ -146,16 +146,19 @@ std::vector<DKCaretPlace> placesOf(DKDoc* doc, const Field& field) {
   return dkFieldLayText(doc, field.annot, text, 0, {}).places;
 }
 
-// Adds the lines that a field shows, with the places of their words. In a comb each letter has a place of its own.
-void layText(const Field& field, const std::vector<DKCaretPlace>& places, const DKMatrix& matrix, DItem& item,
-             istr& text) {
+// Adds the lines of a field, with the places of their words. In a comb each letter has a place of its own. Gives how
+// many letters can be seen: nobody sees lines wholly below a field. Text boxes show all, though their programs may
+// break lines elsewhere.
+std::size_t layText(const Field& field, const std::vector<DKCaretPlace>& places, const DKMatrix& matrix, DItem& item,
+                    istr& text) {
   constexpr double kDescent = 0.2, kHeight = 1.15;  // of a line, and its height, in sizes
   auto& para = std::get<ParaInfo>(item.what);
   const auto shown = [&matrix](Point point) { return dkPointTransform(point, matrix); };
   const bool comb = !field.alone && dkFieldGetFlags(field.annot) & DK_FIELD_COMB;
   const Point up{shown(places[0].head).x - shown(places[0].foot).x, shown(places[0].head).y - shown(places[0].foot).y};
   const double height = std::hypot(up.x, up.y);
-  if (height <= 0) return;
+  if (height <= 0) return 0;
+  std::size_t seen = istr::npos;
   const Point along{up.y / height, -up.x / height};
   item.turn = std::round(radToDeg(std::atan2(along.y, along.x)));
   const double base = kDescent / kHeight;
@@ -164,9 +167,9 @@ void layText(const Field& field, const std::vector<DKCaretPlace>& places, const 
     if (each.line != next.line || each.at >= field.text.size()) continue;
     const Point foot = shown(each.foot), end = shown(next.foot);
     if (i == 0 || places[i - 1].line != each.line) {
-      // Nobody sees what lies wholly below a field. Text boxes show all, though their programs may break lines
-      // elsewhere.
-      if (!para.lines.empty() && !field.alone && !rectHasPoint(field.box, shown(each.head))) return;
+      const bool below = !para.lines.empty() && !field.alone && !rectHasPoint(field.box, shown(each.head));
+      if (below) seen = std::min(seen, text.size());
+      if (below && foot.y < 0) break;  // the end of the page
       if (!text.empty()) text += u'\u2028';
       para.lines.push_back({{foot.x + base * up.x, foot.y + base * up.y}, 0, height * (1 - base), -height * base, {}});
     }
@@ -187,6 +190,7 @@ void layText(const Field& field, const std::vector<DKCaretPlace>& places, const 
     line.words.back().right = comb ? left + height / (2 * kHeight) : right;
     line.width = line.words.back().right;
   }
+  return std::min(seen, text.size());
 }
 
 // A frame that is as large as the field.
@@ -202,12 +206,14 @@ void placeField(DKPage* page, const Field& field, int index, VNKContent& content
   auto& para = std::get<ParaInfo>(item.what);
   double size = field.size;
   istr text;
+  std::size_t seen = 0;
   if (const std::vector<DKCaretPlace> places = placesOf(page->doc, field); places.size() > 1) {
-    layText(field, places, dkPageGetMatrix(page), item, text);
+    seen = layText(field, places, dkPageGetMatrix(page), item, text);
     if (field.style.size <= 0 && !para.lines.empty()) size = (para.lines[0].ascent - para.lines[0].descent) / kHeight;
   }
   if (text.empty()) {
     text = field.text == kOn ? istr(u"\u2713") : field.text;
+    seen = text.size();
     const bool low = field.box.height() < 2 * field.size;
     const double base = low ? rectCentre(field.box).y - kBelow * field.size : field.box.top - kMargin - field.size;
     const auto end = static_cast<std::uint32_t>(text.size());
@@ -215,8 +221,13 @@ void placeField(DKPage* page, const Field& field, int index, VNKContent& content
   }
   para.props.align = field.align;
   para.props.keepLines = para.lines.size() > 1;
-  para.runs = {{text, laidStyleOf(page->doc, field, size, content)}};
+  para.runs = {{text.substr(0, seen), laidStyleOf(page->doc, field, size, content)}};
   para.runs[0].field = kindOf(field);
+  if (seen < text.size()) {
+    CharStyle unseen = content.styles[static_cast<std::size_t>(para.runs[0].style)];
+    unseen.unseen = true;
+    para.runs.push_back({text.substr(seen), vnkContentAddStyle(content, unseen)});
+  }
   const auto behind = std::ranges::upper_bound(content.items, index, {}, [](const DItem& each) { return each.page; });
   content.items.insert(behind, std::move(item));
 }

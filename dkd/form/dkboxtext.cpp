@@ -267,7 +267,7 @@ Layout layOut(DKDoc* doc, DKFont* font, istrview text, const DKBoxText& how, con
   layout.letters = lettersOf(doc, font, text.substr(0, kMostLetters), how.several);
   const LineMetrics line = lineOf(font);
   const double margin = std::max(2 * how.border, how.margin);
-  const Point room{std::max(box.width() - 2 * margin, 1.0), std::max(box.height() - 2 * margin, 1.0)};
+  const Point room{std::max(box.width() - 2 * margin + how.wider, 1.0), std::max(box.height() - 2 * margin, 1.0)};
   const double size =
       how.style.size > 1 ? std::min(how.style.size, kLargest) : chooseSize(layout.letters, how, line.height, box, room);
   layout.size = size;

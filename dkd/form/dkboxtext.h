@@ -55,6 +55,7 @@ struct DKBoxText {
   int cells = 0;           ///< of the same width, for a letter each; 0 without
   double border = 0;       ///< the width of the frame, which the text keeps off
   double margin = 2;       ///< the least distance from the edge of the box
+  double wider = 0;        ///< room for lines beyond what these leave them
   double largest = 0;      ///< size of several lines where it is open, if words stay whole then; 0: the usual one
   Point scroll;            ///< what is seen first lies as far to the right and below the beginning
 };

@@ -178,6 +178,7 @@ DKBoxText typedStyleOf(DKDoc* doc, const DKDict* widget, double border, Point si
   }
   const Point shift = shiftOfStored(doc, widget, style, size);
   style.scroll = {-shift.x, shift.y};
+  style.wider = std::max(-2 * shift.x, 0.0);  // what goes nearer to one edge does so at both
   return style;
 }
 

@@ -362,9 +362,9 @@ class StoryMaker {
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
       const bool vertical = span.text->font->vertical();
-      double scale = std::copysign(vertical ? std::hypot(toFrame.c, toFrame.d) : std::hypot(toFrame.a, toFrame.b),
-                                   span.text->size);
-      if (!vertical && toFrame.a < 0) scale = -scale;  // a letter that is turned round
+      // Widths of letters that are turned round count back, and so do those of a size below 0.
+      const double scale = vertical ? std::copysign(std::hypot(toFrame.c, toFrame.d), span.text->size)
+                                    : std::copysign(std::hypot(toFrame.a, toFrame.b), toFrame.a);
       const double begin = dkPointTransform(along(span.text, codes[span.first].pen), toFrame).x;
       if (charCount() == line.first)
         line.x = begin;

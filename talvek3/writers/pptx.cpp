@@ -153,9 +153,10 @@ class PptxWriter {
   void addPara(std::string& xml, const ParaInfo& para, const ParaInfo* before, int& begin) {
     constexpr const char *kAligns[] = {"l", "ctr", "r", "just"}, *kFromRight[] = {"r", "ctr", "l", "just"};
     const DKTLParaProps& props = para.props;
+    const std::string indent = number((props.first - props.start) * scale_);
     xml += "<a:p><a:pPr marL=\"" + number(props.start * scale_) + "\" marR=\"" + number(props.end * scale_) +
-           "\" indent=\"" + number((props.first - props.start) * scale_) + "\" algn=\"" +
-           (para.fromRight ? kFromRight : kAligns)[static_cast<int>(para.props.align)] +
+           (indent == "0" ? "" : "\" indent=\"" + indent) +  // some programs pass over tab stops behind one
+           "\" algn=\"" + (para.fromRight ? kFromRight : kAligns)[static_cast<int>(para.props.align)] +
            (para.fromRight ? "\" rtl=\"1\">" : "\">");
     const auto points = [this](double value) { return number(value * 100 * scale_ / kEMU); };
     xml += "<a:lnSpc><a:spcPts val=\"" + points(props.leading) +

@@ -189,7 +189,10 @@ TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {
   const CharStyle& look = content.styles[static_cast<std::size_t>(comb.runs[0].style)];
   EXPECT_EQ(look.family, "Courier New");
   EXPECT_EQ(look.colour, (DKRGB{1, 0, 0}));
-  EXPECT_EQ(textOf(content.items[1]), u"one\u2028two") << "nobody sees the third line";
+  EXPECT_EQ(textOf(content.items[1]), u"one\u2028two\u2028three");
+  for (const TextRun& run : std::get<ParaInfo>(content.items[1].what).runs)
+    EXPECT_EQ(content.styles[static_cast<std::size_t>(run.style)].unseen, run.text.ends_with(u"three"))
+        << "which has no room";
   EXPECT_TRUE(textOf(content.items[2]).ends_with(u"remark")) << "its own program may have had room for it";
 }
 
@@ -203,6 +206,25 @@ TEST(ReadContent, WhatIsCoveredIsNotSeenInLayouts) {
     const TextRun& run = std::get<ParaInfo>(item.what).runs[0];
     EXPECT_EQ(content.styles[static_cast<std::size_t>(run.style)].unseen, run.text == u"Under");
   }
+}
+
+TEST(ReadContent, LinesThatLeaveThePageKeepTheirPlaceInLayouts) {
+  const VNKContent content = read(
+      PdfBuilder::Page("BT /F 10 Tf 180 80 Td (This goes on beyond the edge) Tj 40 -40 Td (Gone) Tj ET", kFonts), true);
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(textOf(content.items[0]), u"This goes on beyond the edge");
+}
+
+// As on pages that a program turned upside down, and then its letters.
+TEST(ReadContent, WordsOfASizeBelowZeroGoForward) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F -10 Tf 1 0 0 1 190 20 Tm (One two three) Tj ET", kFonts);
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Rotate 180/MediaBox[0 0 200 100]/Resources<<" + kFonts + ">>>>");
+  const VNKContent content = read(pdf, true);
+  const LinePlace& line = std::get<ParaInfo>(content.items.at(0).what).lines.at(0);
+  EXPECT_NEAR(line.start.x, 10, 0.1);
+  ASSERT_EQ(line.words.size(), 3U);
+  for (std::size_t i = 0; i < 3; ++i) EXPECT_GT(line.words[i].left, i == 0 ? -1 : line.words[i - 1].right);
 }
 
 TEST(ReadContent, TwoBlanksThatBecomeOneMoveNoWord) {
