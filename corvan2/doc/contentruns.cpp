@@ -84,22 +84,30 @@ LinePlace VNKRunReader::GetPlace(const DKTLStory& story, const DKTLLine& line, c
                   static_cast<double>(line.descent) * scale,
                   {}};
   const std::vector<DKTLCell> cells = dkTLLineGetCells(story, line);
-  double x = line.x;
+  double x = line.x, unread = 0;  // what stays in the picture, before the text
   bool inWord = false;
   for (std::uint32_t at = line.first; at < line.end; ++at) {
     const double width = dkTLCharGetWidth(story, line, at);
     const DKTLCell cell = cells.empty() ? DKTLCell{x, x + width, false} : cells[at - line.first];
     x += width;
+    if (place.words.empty() && isUnreadable(story, at)) unread = (cell.right - line.x) * scale;
     if (!isRead(story, at)) continue;
     const auto count = static_cast<std::uint32_t>(textAt(story, at).size());
     const bool white = (story.chars[at].flags & (kWhite | DKTL_TAB | DKTL_LINE_BREAK)) != 0;
     const double left = (cell.left - line.x) * scale, right = (cell.right - line.x) * scale;
-    if (!white && !inWord) place.words.push_back({letters, letters, left, right});
+    const double up = story.styles[story.chars[at].style].shape.f * scale;
+    if (!white && !inWord) place.words.push_back({letters, letters, left, right, up});
     letters += count;
     inWord = !white;
     if (white) continue;
     WordPlace& word = place.words.back();
-    word = {word.first, letters, std::min(word.left, left), std::max(word.right, right)};
+    word = {word.first, letters, std::min(word.left, left), std::max(word.right, right),
+            std::fabs(up) < std::fabs(word.up) ? up : word.up};  // an initial hangs, a mark is raised
+  }
+  if (unread > 0 && !place.words.empty()) {
+    place.start = dkPointTransform({line.x + unread / scale, line.y}, turn);
+    place.width -= unread;
+    for (WordPlace& word : place.words) word.left -= unread, word.right -= unread;
   }
   return place;
 }
@@ -169,10 +177,14 @@ bool VNKRunReader::showsNothing(const DKFont* font) {
   return known->second = glyph >= count;
 }
 
+bool VNKRunReader::isUnreadable(const DKTLStory& story, std::uint32_t at) const {
+  const DKTLChar& c = story.chars[at];
+  return !unreadable_.empty() && !(c.flags & kWhite) && unreadable_.contains(story.styles[c.style].font);
+}
+
 bool VNKRunReader::isRead(const DKTLStory& story, std::uint32_t at) const {
   const std::uint16_t flags = story.chars[at].flags;
-  if (!unreadable_.empty() && !(flags & kWhite) && unreadable_.contains(story.styles[story.chars[at].style].font))
-    return false;
+  if (isUnreadable(story, at)) return false;
   const VNKFontRule* rule = FindRule(story, at);
   if (rule && rule->ignored) return false;
   if (!(flags & kWhite) && options_.limits.size > 0 &&

@@ -55,6 +55,7 @@ class VNKRunReader {
   int styleAt(DKTLStory& story, std::uint32_t at);
   bool isLined(int style) const;
   bool showsNothing(const DKFont* font);
+  bool isUnreadable(const DKTLStory& story, std::uint32_t at) const;
   bool isRead(const DKTLStory& story, std::uint32_t at) const;
   istr textAt(const DKTLStory& story, std::uint32_t at) const;
   istr glyphAt(const DKTLStory& story, std::uint32_t at, const VNKFontRule& rule) const;

@@ -49,6 +49,7 @@ struct TextRun {
 struct WordPlace {
   std::uint32_t first = 0, end = 0;  ///< letters of the paragraph, counted over all its runs
   double left = 0, right = 0;        ///< along the line, from its start
+  double up = 0;                     ///< from the line's baseline to its own: scans are seldom straight
 };
 struct LinePlace {
   Point start;                     ///< of its baseline, on the shown page; DItem::turn tells where it goes from there

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkknownfonts.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisflags.h"
@@ -84,6 +85,6 @@ std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs) {
   }
   std::set<const DKFont*> fonts;
   for (const auto& [font, known] : balance)
-    if (known.sum < 0) fonts.insert(font);
+    if (known.sum < 0 || dkKnownFontDraws(font->wish().name)) fonts.insert(font);
   return fonts;
 }

@@ -103,6 +103,10 @@ char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
                                        : 0;
 }
 
+bool dkKnownFontDraws(std::string_view name) {
+  return startsWithAny(name, {"line10", "linew10", "lcircle", "xydash", "xyatip", "xybtip", "xybsql", "xycirc"});
+}
+
 char32_t dkKnownFontPublicSign(std::string_view name, char32_t c) {
   constexpr char32_t kFirstCode = 0xF020, kLastCode = 0xF0FF;
   if (c >= kFirstCode && c <= kLastCode) {

@@ -205,6 +205,12 @@ int writeTurn(ExportScene& scene, const Arguments&, std::string& out) {
   return 0;
 }
 
+// In points, from the line up to a word that doesn't stand on it.
+int writeRise(ExportScene& scene, const Arguments&, std::string& out) {
+  append(out, scene.up, 1);
+  return 0;
+}
+
 // The margins of the page; PAGEMARGIN left tw.
 int writePageMargin(ExportScene& scene, const Arguments& arguments, std::string& out) {
   const ExportSection& section = sectionOf(scene);
@@ -603,6 +609,7 @@ constexpr Macro kMacros[] = {
     {"WIDTH", writeLength<width>, 0, 2, Scope::Page},
     {"HEIGHT", writeLength<height>, 0, 2, Scope::Page},
     {"TURN", writeTurn, 0, 0, Scope::Page},
+    {"RISE", writeRise, 0, 0, Scope::Page},
     {"MARGINSIZE", writeMargin, 1, 2, Scope::Para},
     {"ALIGN", writeAlign, 1, 4, Scope::Page},
     {"INDENT", writeIndent, 1, 2, Scope::Para},

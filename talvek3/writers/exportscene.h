@@ -49,6 +49,7 @@ struct ExportScene {
   const VNKPageLook* page = nullptr;                   ///< that keeps its layout
   const std::vector<ExportLetters>* widths = nullptr;  ///< by `look`, likewise
   double fit = 1;                                      ///< of the paragraph there, see ExportFrame::fits, or of a word
+  double up = 0;                                       ///< of a word, from the baseline of its line there
   int kind = 0;                                        ///< of the paragraph, as in docxStyleOf
   int look = -1;                                       ///< of the letters, into VNKContent::styles
   int after = 0;                                       ///< from the paragraph to the next one, in twentieths of a point

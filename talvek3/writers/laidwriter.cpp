@@ -127,6 +127,7 @@ class LaidWriter : public StyledText {
   void addPieces(const ExportLetterWidths& widths, const ParaInfo& para, const std::vector<ExportWordPart>& parts,
                  const WordPlace& word, std::vector<Piece>& pieces) const {
     constexpr double kSame = 0.01, kLeast = 0.4, kMost = 2.5;
+    constexpr double kOnLine = 0.5;  // points
     const auto isRaised = [this](const ExportWordPart& part) {
       return content_.styles[static_cast<std::size_t>(part.look)].script != 0;
     };
@@ -137,10 +138,11 @@ class LaidWriter : public StyledText {
       known = known && own > 0;
       isRaised(part) ? raised += own : letters += own;
     }
-    const double width = word.right - word.left;
+    const double lift = para.vertical || std::fabs(word.up) < kOnLine ? 0 : word.up, width = word.right - word.left;
     const bool alone = word.end - word.first == 1;  // in a comb its cell is known, not its width
     if (!known || width <= 0 || alone) {
       pieces.push_back({word});
+      pieces.back().place.up = std::ranges::any_of(parts, isRaised) ? 0 : lift;
       return;
     }
     // The others are known to be as wide as their like; what is left is that of the raised ones.
@@ -161,6 +163,7 @@ class LaidWriter : public StyledText {
       place.right += widths.GetOwn(parts[i].look, parts[i].letters) * (up ? small : stretch);
       if (i + 1 < parts.size() && isRaised(parts[i + 1]) == up) continue;
       const double by = std::clamp(up ? small : stretch, kLeast, kMost);
+      place.up = up ? 0 : lift;  // markup raises the others
       pieces.push_back({place, std::fabs(by - 1) < kSame ? 1 : by});
       place = {place.end, place.end, place.right, place.right};
     }
@@ -178,6 +181,7 @@ class LaidWriter : public StyledText {
       place.box.right = outer.box.left + std::max(right, word.left);
       scene_.item = &place;
       scene_.fit = pieces[i].stretch;
+      scene_.up = word.up;
       putStart(style_.GetMarkup("WORD"));
       writeLetters(para, word.first, last ? word.end : pieces[i + 1].place.first);
       endLetters("Word");
@@ -185,6 +189,7 @@ class LaidWriter : public StyledText {
       scene_.item = &outer;
     }
     scene_.fit = 1;
+    scene_.up = 0;
   }
 
   // ---- Frames

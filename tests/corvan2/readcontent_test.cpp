@@ -227,6 +227,20 @@ TEST(ReadContent, WordsOfASizeBelowZeroGoForward) {
   for (std::size_t i = 0; i < 3; ++i) EXPECT_GT(line.words[i].left, i == 0 ? -1 : line.words[i - 1].right);
 }
 
+TEST(ReadContent, ArrowsOfTeXStayInThePictureAndTextKeepsItsPlace) {
+  const std::string fonts =
+      "/Font<</F <</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+      "/L <</Type/Font/Subtype/Type1/BaseFont/ABCDEF+LINE10>>>>";
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /L 10 Tf 10 80 Td (P) Tj /F 10 Tf 12 0 Td (there) Tj ET", fonts), true);
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_NE(textOf(content.items[0]).find(u"there"), istr::npos);
+  EXPECT_EQ(textOf(content.items[0]).find(u"P"), istr::npos);
+  const LinePlace& line = std::get<ParaInfo>(content.items[0].what).lines.at(0);
+  EXPECT_NEAR(line.start.x + line.words.at(0).left, 22, 0.1);
+  EXPECT_GT(line.start.x, 15);
+}
+
 TEST(ReadContent, TwoBlanksThatBecomeOneMoveNoWord) {
   VNKReadOptions options;
   options.layout = options.singleBlanks = true;

@@ -175,6 +175,12 @@ TEST(StyledWriter, LayoutsKeepThePlacesOfWords) {
   EXPECT_NE(web.find("two</SPAN></SPAN></P>"), std::string::npos);
   EXPECT_NE(web.find("width: 18pt; transform: scaleX(1."), std::string::npos) << "so are its letters";
 
+  VNKContent scanned = laidOut();
+  std::get<ParaInfo>(scanned.items[0].what).lines[0].words[1].up = 3;
+  EXPECT_NE(writeLaidOut("html4css", scanned).find("; position: relative; top: -3pt\"><SPAN CLASS=\"textStyle0\">two"),
+            std::string::npos)
+      << "which stands above its line";
+
   VNKContent down = laidOut();
   std::get<ParaInfo>(down.items[0].what).vertical = true;
   EXPECT_NE(writeLaidOut("html4css", down)
