@@ -126,6 +126,27 @@ void moveMasks(DKPage* page, DKVisual* visual, const DKMatrix& matrix) {
   states.Apply(visual, DKStateCopies::All);
 }
 
+// The forms that show all of an object, from the inside to the outside.
+std::vector<DKGroup*> formsAround(const DKVisual* visual) {
+  std::vector<DKGroup*> forms;
+  for (DKGroup* each = visual->parent; each; each = each->parent)
+    if (dkVisIsFormBox(each) && !dkVisIsCutBy(visual, each)) forms.push_back(each->parent);
+  return forms;
+}
+
+// The box of a form stays when something in it moves: what it would cut now is drawn behind the form. Lines that left
+// it before stay before.
+int leaveForms(DKPage* page, DKVisual* visual, const std::vector<DKGroup*>& forms) {
+  const auto cutting = std::find_if(forms.rbegin(), forms.rend(), [visual](const DKGroup* form) {
+    return dkVisIsCutBy(visual, static_cast<const DKGroup*>(form->first));
+  });
+  if (cutting == forms.rend()) return 0;
+  DKVisual* after = *cutting;
+  while (after->next && after->next->kind == DKVisualKind::Text && after->next->bbox.bottom >= visual->bbox.top - 1)
+    after = after->next;
+  return dkVisMoveChainAfter(page, (*cutting)->parent, after, visual, visual);
+}
+
 }  // namespace
 
 int dkVisListTransform(DKPage* page, std::vector<DKVisual*> objects, const DKMatrix& matrix, double lineScale) {
@@ -136,10 +157,12 @@ int dkVisListTransform(DKPage* page, std::vector<DKVisual*> objects, const DKMat
   if (const int error = dkVisListLeaveClips(page, objects)) return error;
   for (DKVisual* each : objects) {
     const DKAttachedOff attached(page, each);
+    const std::vector<DKGroup*> forms = formsAround(each);
     dkVisListMovePatterns(page, {each}, matrix, dkVisGetPatternSpace(each));
     moveMasks(page, each, matrix);
     Transform(page, matrix).Apply(each, penTurn(matrix, std::fabs(lineScale)));
     dkVisSetChanged(page, each);
+    if (const int error = leaveForms(page, each, forms)) return error;
   }
   return 0;
 }

@@ -343,6 +343,22 @@ TEST(TreeEdits, ObjectsMoveIntoForms) {
 }
 
 // Letters may reach far over their cells, and those of a font of little pages have any unit.
+// Lines of a listing that is a form go down one by one.
+TEST(TreeEdits, ObjectsLeaveTheBoxOfTheirForm) {
+  PdfBuilder pdf = PdfBuilder::Page("/F Do", "/XObject<</F 5 0 R>>");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Form/BBox[0 40 100 80]/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+      "/BaseFont/Helvetica>>>>>>",
+      "BT /F 10 Tf 10 70 Td (One) Tj 0 -12 Td (two) Tj 0 -12 Td (three) Tj ET");
+  EditedPage edited(pdf);
+  ASSERT_EQ(edited.Tree(), "form(clip(TTT))");
+  for (DKVisual* each : {edited.At(2), edited.At(3), edited.At(4)})
+    ASSERT_EQ(dkVisualTransform(edited.page(), each, dkMatrixTranslation(0, -18)), 0);
+  EXPECT_EQ(edited.Tree(), "form(clip(T))TT");
+  EXPECT_GT(edited.At(3)->bbox.bottom, edited.At(4)->bbox.bottom) << "in the order in which people read";
+  edited.SaveAndReopen();
+}
+
 TEST(TreeEdits, AFormCutsNoLetters) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 0.1 Tf 40 40 Td (a) Tj ET",
                                     "/Font<</F<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 0 0]"
