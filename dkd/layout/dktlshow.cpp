@@ -918,11 +918,11 @@ class Show {
     const Point end = dkPointTransform(dkTextForEachChar(text, [](const DKPlacedChar&) {}), text->matrix);
     const Rect base{std::max(begin.y, end.y), std::min(begin.x, end.x), std::min(begin.y, end.y),
                     std::max(begin.x, end.x)};
-    for (DKGroup* clip = text->parent; clip && clip->type == DKGroup::Type::Clip; clip = text->parent) {
-      if (rectInsideTol(base, clip->bbox, 0.5)) return;
-      if (dkVisIsFormBox(clip)) clip = clip->parent;  // out of the form
-      if (dkVisMoveChainAfter(page, clip->parent, clip, text, text)) return vnkErrorClear();
-    }
+    DKGroup* outermost = nullptr;
+    for (DKGroup* each = text->parent; each && each->type != DKGroup::Type::Select; each = each->parent)
+      if (each->type == DKGroup::Type::Clip && !rectInsideTol(base, each->bbox, 0.5))
+        outermost = dkVisIsFormBox(each) ? each->parent : each;
+    if (outermost && dkVisMoveOutOf(page, outermost, text)) vnkErrorClear();
   }
 
   DKTLStory& story_;

@@ -363,6 +363,15 @@ int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual*
   return 0;
 }
 
+int dkVisMoveOutOf(DKPage* page, DKGroup* group, DKVisual* visual) {
+  const auto isLineAbove = [visual](const DKVisual* each) {
+    return each && each->kind == DKVisualKind::Text && each->bbox.bottom >= visual->bbox.top - 1;
+  };
+  DKVisual* after = group;
+  while (isLineAbove(after->next)) after = after->next;
+  return dkVisMoveChainAfter(page, group->parent, after, visual, visual);
+}
+
 namespace {
 
 // Moves objects up into a group around them, with their clips. Those that shared one still do.

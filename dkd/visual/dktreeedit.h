@@ -41,6 +41,9 @@ int dkVisInsertAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* vi
 /// Moves the objects from `first` to `last`, which are siblings, to a place as above.
 int dkVisMoveChainAfter(DKPage* page, DKGroup* group, DKVisual* after, DKVisual* first, DKVisual* last);
 
+/// Takes an object out of a group, to stand right behind it. Lines that left it one by one stay in their order.
+int dkVisMoveOutOf(DKPage* page, DKGroup* group, DKVisual* visual);
+
 /// Makes objects stand side by side in this order, where the last of them stands. Given from the lowest to the topmost,
 /// none gets below an object that it covered. Each stays clipped as it was:
 /// `objects` then holds the clips that came along in place of what is in them.

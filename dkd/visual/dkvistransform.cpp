@@ -134,17 +134,12 @@ std::vector<DKGroup*> formsAround(const DKVisual* visual) {
   return forms;
 }
 
-// The box of a form stays when something in it moves: what it would cut now is drawn behind the form. Lines that left
-// it before stay before.
+// The box of a form stays when something in it moves: what it would cut now is drawn behind the form.
 int leaveForms(DKPage* page, DKVisual* visual, const std::vector<DKGroup*>& forms) {
   const auto cutting = std::find_if(forms.rbegin(), forms.rend(), [visual](const DKGroup* form) {
     return dkVisIsCutBy(visual, static_cast<const DKGroup*>(form->first));
   });
-  if (cutting == forms.rend()) return 0;
-  DKVisual* after = *cutting;
-  while (after->next && after->next->kind == DKVisualKind::Text && after->next->bbox.bottom >= visual->bbox.top - 1)
-    after = after->next;
-  return dkVisMoveChainAfter(page, (*cutting)->parent, after, visual, visual);
+  return cutting == forms.rend() ? 0 : dkVisMoveOutOf(page, *cutting, visual);
 }
 
 }  // namespace
