@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "global/vnkheap.h"
+
 namespace {
 constexpr std::size_t kLargestBlock = std::size_t{1} << 20;
 constexpr std::size_t kHeader = 16;  // keeps the data aligned
@@ -14,6 +16,7 @@ void* VNKChain::allocSlow(std::size_t size) {
   if (room > static_cast<std::size_t>(-1) / 2) throw std::bad_alloc();
   auto* block = static_cast<Block*>(std::malloc(kHeader + room));
   if (!block) throw std::bad_alloc();
+  vnkHeapUseLargePages();
   block->next = blocks_;
   blocks_ = block;
   total_ += room;

@@ -66,8 +66,14 @@ static bool overlap(const DKTLStory& a, const DKTLStory& b) {
 }
 
 VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) : doc_(doc) {
-  ++dkDocCache<VNKKnownStories>(doc).changing;
-  for (const auto& [ref, of] : dkDocCache<VNKKnownStories>(doc).pages) {
+  VNKKnownStories& known = dkDocCache<VNKKnownStories>(doc);
+  // Long jobs let pages go, and needn't keep their stories.
+  if (known.changing++ == 0)
+    std::erase_if(known.pages, [changing](const auto& each) {
+      const auto& [life, count, stories, zones] = each.second;
+      return life.expired() && std::ranges::find(stories, changing, &std::shared_ptr<DKTLStory>::get) == stories.end();
+    });
+  for (const auto& [ref, of] : known.pages) {
     if (of.life.expired()) continue;
     for (const auto& each : of.stories)
       if (each.get() != changing && dkTLStoryIsCurrent(*each) && !(changing && overlap(*each, *changing)))

@@ -134,6 +134,10 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
       if (found != table.end()) operands_.clear();
       continue;
     }
+    if (*scanner.at() == '[' && showsArray()) {
+      operands_.clear();
+      continue;
+    }
     DKObj value;
     if (!scanner.Value(value, false)) break;
     if (value.type == DKType::Word) continue;  // a stray bracket

@@ -128,6 +128,7 @@ class DKInterpreter {
   void opShowAdjusted();
   void opShowLine();
   void opShowLineSpaced();
+  bool showsArray();
   void show(const std::vector<DKTextPiece>& pieces);
   void setFont(const DKObj& font, double size);
 
@@ -158,6 +159,8 @@ class DKInterpreter {
   std::vector<const DKDict*> resources_;  ///< innermost last
   const DKDict* own_ = nullptr;           ///< those of the program that runs
   std::vector<DKObj> operands_;
+  std::vector<DKTextPiece> pieces_;  ///< of the text that is read
+  VNKChain shown_;                   ///< has their strings until then
 
   DKMatrix matrix_;
   DKGState gstate_;

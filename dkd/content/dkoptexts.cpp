@@ -1,6 +1,7 @@
 // Text operators.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <unordered_map>
 
 #include "dkd/content/dkinterpreter.h"
@@ -108,19 +109,55 @@ void DKInterpreter::opShowLineSpaced() {
   opShowLine();
 }
 
+// Strings, and distances behind them. False for anything else.
+static bool addPiece(std::vector<DKTextPiece>& pieces, const DKObj& item) {
+  if (item.type == DKType::String) {
+    pieces.push_back({item.string->bytes, static_cast<std::uint32_t>(item.string->length), 0});
+  } else if (item.isNumber()) {
+    if (pieces.empty()) pieces.push_back({nullptr, 0, 0});
+    pieces.back().adjust += item.asReal();
+  } else {
+    return false;
+  }
+  return true;
+}
+
 void DKInterpreter::opShowAdjusted() {
   const DKArray* array = operand(0).asArray();
   std::vector<DKTextPiece> pieces;
-  for (std::uint32_t i = 0; array && i < array->count; ++i) {
-    const DKObj& item = array->items[i];
-    if (item.type == DKType::String) {
-      pieces.push_back({item.string->bytes, static_cast<std::uint32_t>(item.string->length), 0});
-    } else if (item.isNumber()) {
-      if (pieces.empty()) pieces.push_back({nullptr, 0, 0});
-      pieces.back().adjust += item.asReal();
-    }
-  }
+  for (std::uint32_t i = 0; array && i < array->count; ++i) addPiece(pieces, array->items[i]);
   if (!pieces.empty()) show(pieces);
+}
+
+// Nearly all arrays are texts with their distances. Of those the page keeps the letters only, side by side: the values
+// would take several times as much memory. Any other array is left to be read as such.
+bool DKInterpreter::showsArray() {
+  const std::size_t start = scanner_->position();
+  scanner_->Seek(start + 1);
+  scanner_->SetTarget(doc_, shown_);
+  pieces_.clear();
+  DKObj item;
+  while (scanner_->Value(item, false) && addPiece(pieces_, item)) {
+  }
+  scanner_->SetTarget(doc_, pool_);
+  std::string_view word;
+  const bool shows = item.type == DKType::Word && item.name->view() == "]" && scanner_->Keyword(word) && word == "TJ";
+  if (shows) {
+    std::size_t length = 0;
+    for (const DKTextPiece& piece : pieces_) length += piece.length;
+    char* bytes = static_cast<char*>(pool_.Alloc(length));
+    for (DKTextPiece& piece : pieces_) {
+      if (piece.length) std::memcpy(bytes, piece.bytes, piece.length);
+      piece.bytes = bytes;
+      bytes += piece.length;
+    }
+    if (!pieces_.empty()) show(pieces_);
+  } else {
+    scanner_->Seek(start);
+  }
+  constexpr std::size_t kKept = 1 << 15;
+  if (shown_.Size() > kKept) shown_.Reset();
+  return shows;
 }
 
 void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {

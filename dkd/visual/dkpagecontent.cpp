@@ -28,7 +28,10 @@ bool dkPageGetProgram(const DKPage* page, std::string& program) {
       return;
     }
     whole &= !data.damaged;
-    program += data.bytes;
+    if (program.empty())
+      program = std::move(data.bytes);
+    else
+      program += data.bytes;
     program += '\n';
   };
   if (const DKArray* array = contents.asArray()) {

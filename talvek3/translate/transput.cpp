@@ -428,7 +428,8 @@ class Import {
       if (changes.empty() || changes.back().story != &story) changes.push_back({&story, story.chars.size(), {}});
       changes.back().wishes.push_back({para, planned, std::move(read)});
     };
-    if (const int error = transForEachPara(page, {}, each, true)) return error;
+    const auto isDone = [this](const DKTLPara& para) { return newTexts_.contains(para.props.translation); };
+    if (const int error = transForEachPara(page, {}, each, isDone)) return error;
     // Headers and footers come last: nothing moves when they change, so the page needn't be read anew for the others.
     std::ranges::stable_partition(changes, [](const Change& each) { return each.story->galleys.front().running; });
     for (auto change = changes.rbegin(); change != changes.rend(); ++change) {

@@ -270,7 +270,7 @@ TransRead TransReader::Read(std::uint32_t para) {
 }
 
 int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each,
-                     bool whole) {
+                     const std::function<bool(const DKTLPara& para)>& passes) {
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
   for (DKTLStory* story : stories) {
@@ -278,7 +278,7 @@ int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& 
     std::optional<TransReader> reader;
     for (std::uint32_t para = 0; para < story->paras.size(); ++para) {
       const DKTLLine& line = story->lines[dkTLLineOf(*story, {dkTLParaStart(*story, para)})];
-      if (!whole && story->galleys[line.galley].page != page) continue;
+      if (passes ? passes(story->paras[para]) : story->galleys[line.galley].page != page) continue;
       if (!reader) reader.emplace(*story);
       TransRead read = reader->Read(para);
       if (read.HasWords()) each(*story, para, read, *reader);

@@ -48,11 +48,11 @@ class TransReader {
   std::unordered_map<const DKFont*, bool> fixedPitch_;
 };
 
-/// Calls `each` for the paragraphs that begin on a page and have words, in reading order. `whole`: for all of the
-/// stories that are on it.
+/// Calls `each` for the paragraphs that begin on a page and have words, in reading order. With `passes` it is called
+/// for all paragraphs of the stories that are on the page but those that this names.
 using TransEach = std::function<void(DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader& reader)>;
 int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each,
-                     bool whole = false);
+                     const std::function<bool(const DKTLPara& para)>& passes = {});
 
 /// Gives paragraphs their numbers; to be asked in the order in which they are read.
 class TransNumbers {
