@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <tuple>
+#include <type_traits>
 #include <utility>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/object/dknames.h"
@@ -24,12 +27,12 @@
 namespace {
 
 // An object and all that is in it: other stories know their texts only.
-template <class Visit>
-void forEachIn(const DKVisual* visual, const Visit& visit) {
+template <class Visual, class Visit>
+void forEachIn(Visual* visual, const Visit& visit) {
   visit(visual);
   if (visual->kind != DKVisualKind::Group) return;
-  const auto* group = static_cast<const DKGroup*>(visual);
-  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) visit(each);
+  auto* group = static_cast<std::conditional_t<std::is_const_v<Visual>, const DKGroup, DKGroup>*>(visual);
+  for (Visual* each = group->first; each; each = dkVisGetNextInTree(each, group)) visit(each);
 }
 
 class Mover {
@@ -46,18 +49,24 @@ class Mover {
   /// Draws the line above rows that have come to another page, for it stands with the row above them.
   void Close(const VNKFlowRoom& room);
   void DropClosing();
-  VNKFlowSteps Take() { return std::move(steps_); }
+  VNKFlowSteps Take() {
+    for (const auto& [page, copies] : cells_) dkPageTakeFrames(page, copies);
+    return std::move(steps_);
+  }
 
  private:
   void damage(DKPage* page, const DKVisual* visual);
   void transform(DKPage* page, DKVisual* visual, Point by);
   bool leave(VNKFlowItem& item, DKPage* page, Point by);
+  void noteCells(const VNKFlowItem& item, DKPage* page);
   void comeBack(VNKFlowItem& item);
   void stretch(VNKFlowItem& item);
   void stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at);
 
   DKTLStory& story_;
   VNKFlowSteps steps_;
+  /// Texts in rows of tables that have gone to a page, with their copies: they are cells there, too.
+  std::map<DKPage*, std::vector<std::pair<const DKText*, DKText*>>> cells_;
 };
 
 void moveToPage(DKDict* annot, DKPage* from, DKPage* to) {
@@ -143,6 +152,21 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point a
   damage(page, path);
 }
 
+void Mover::noteCells(const VNKFlowItem& item, DKPage* page) {
+  std::vector<const DKText*> texts;
+  std::vector<DKText*> copies;
+  for (const DKVisual* each : item.objects)
+    forEachIn(each, [&texts](const DKVisual* inner) {
+      if (inner->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(inner));
+    });
+  for (DKVisual* each : item.away.copies)
+    forEachIn(each, [&copies](DKVisual* inner) {
+      if (inner->kind == DKVisualKind::Text) copies.push_back(static_cast<DKText*>(inner));
+    });
+  if (texts.size() != copies.size()) return;
+  for (std::size_t i = 0; i < texts.size(); ++i) cells_[page].emplace_back(texts[i], copies[i]);
+}
+
 bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   // What a clip cuts is cut there too, but none cuts what becomes longer only there.
   const double longer = std::exchange(item.longer, 0);
@@ -160,6 +184,7 @@ bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   if (dkVisMoveToPage(item.home, page, item.objects, matrix, home, item.away)) return vnkErrorClear(), false;
   for (const DKVisual* each : item.objects)
     forEachIn(each, [this](const DKVisual* inner) { steps_.gone.insert(inner); });
+  if (item.tableRow >= 0) noteCells(item, page);
   item.copied = item.longer;
   if (item.longer != 0 && item.away.copies[0]->kind == DKVisualKind::Path)
     stretch(item, page, static_cast<DKPathObject*>(item.away.copies[0]), by);

@@ -19,6 +19,27 @@
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 
+// Such as the dictionaries of inline images.
+DKObj dkObjCopyToPage(DKPage* page, const DKObj& value) {
+  DKDoc* doc = page->doc;
+  VNKChain& pool = dkPageGetContent(page)->pool;
+  if (value.type == DKType::String) return DKObj(dkStringCreate(pool, value.asString(), value.string->hex));
+  if (DKArray* source = value.asArray(); source && !source->ref && source->pool != &doc->pool) {
+    DKArray* array = dkArrayCreate(doc, pool, source->count);
+    for (const DKObj& each : *source) dkArrayAppend(array, dkObjCopyToPage(page, each));
+    return DKObj(array);
+  }
+  DKDict* source = value.asDict();
+  if (!source || source->ref || source->pool == &doc->pool) return value;
+  DKDict* dict = dkDictCreate(doc, pool);
+  for (const DKDictEntry& each : *source) dkDictPut(dict, each.key, dkObjCopyToPage(page, each.value));
+  if (!value.asStream()) return DKObj(dict);
+  auto* stream = pool.New<DKStream>(*value.asStream());
+  stream->dict = dict;
+  if (stream->bytes) stream->bytes = pool.Strdup({stream->bytes, static_cast<std::size_t>(stream->length)});
+  return DKObj(stream);
+}
+
 namespace {
 
 class Copier {
@@ -153,24 +174,7 @@ class Copier {
     return copy;
   }
 
-  // Values that lie in the memory of the page's content, such as the dictionaries of inline images.
-  DKObj keep(const DKObj& value) {
-    if (value.type == DKType::String) return DKObj(dkStringCreate(pool_, value.asString(), value.string->hex));
-    if (DKArray* source = value.asArray(); source && !source->ref && source->pool != &doc_->pool) {
-      DKArray* array = dkArrayCreate(doc_, pool_, source->count);
-      for (const DKObj& each : *source) dkArrayAppend(array, keep(each));
-      return DKObj(array);
-    }
-    DKDict* source = value.asDict();
-    if (!source || source->ref || source->pool == &doc_->pool) return value;
-    DKDict* dict = dkDictCreate(doc_, pool_);
-    for (const DKDictEntry& each : *source) dkDictPut(dict, each.key, keep(each.value));
-    if (!value.asStream()) return DKObj(dict);
-    auto* stream = pool_.New<DKStream>(*value.asStream());
-    stream->dict = dict;
-    if (stream->bytes) stream->bytes = pool_.Strdup({stream->bytes, static_cast<std::size_t>(stream->length)});
-    return DKObj(stream);
-  }
+  DKObj keep(const DKObj& value) const { return dkObjCopyToPage(page_, value); }
 
   DKPage* page_;
   DKDoc* doc_;

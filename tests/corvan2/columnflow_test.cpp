@@ -851,6 +851,32 @@ TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
   EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
 }
 
+// On its new page nothing but its cells tells that a row of a table without lines isn't two lines of text.
+TEST(ColumnFlow, CellsStayCellsOnTheNextPage) {
+  std::string table = "BT /F 5 Tf " + column(10, 92, 0, 3);
+  int y = 70;
+  for (const char* name : {"Apples", "Beans", "Carrots", "Dates", "Eggs"}) {
+    const auto add = [&](int x, int down, const std::string& text) {
+      table += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y - down) + " Tm (" + text + ") Tj ";
+    };
+    add(10, 0, name);
+    add(50, 0, "They come from the");
+    add(50, 5, "garden of " + std::string(name));
+    add(100, 0, "12." + std::to_string(y));
+    y -= 13;
+  }
+  const EditedPage edited(pages(table + "ET", "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
+  Typed typed(edited, u"Beans");
+  typed.Type(u" has so many words now that its row needs room for more lines");
+  vnkDocRereadTexts(edited.doc());
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(1), stories), 0);
+  std::vector<std::string> texts;
+  for (const DKTLStory* story : stories) texts.push_back(istrtoUTF8(dkTLGetStr(*story, 0, dkTLStoryEnd(*story))));
+  for (const char* cell : {"Eggs", "They come from the garden of Eggs", "12.18"})
+    EXPECT_TRUE(std::ranges::find(texts, cell) != texts.end()) << cell << testing::PrintToString(texts);
+}
+
 // Nothing of a line is lost that is drawn in pieces, or as wide as such a piece.
 TEST(ColumnFlow, DottedAndThickLinesOfATableGoOnWithItsRows) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
