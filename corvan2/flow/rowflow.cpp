@@ -17,6 +17,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
+#include "corvan2/page/watermarks.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -103,6 +104,8 @@ class RowReader {
     row_.first = row_.edge = cell_->box.bottom;
     row_.text = lowestOf(story_);
     own_ = dkTLGetTexts(story_);
+    const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
+    watermarks_ = vnkPageFindWatermarks(*reading_, around.size);
     findWhite();
     findLines();
     findFooter();
@@ -112,7 +115,6 @@ class RowReader {
     // At first the row is as high as it is.
     const double own = row_.GetLowest(row_.text) - row_.first;
     row_.white = row_.tight ? own : std::min(row_.white, own);
-    const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
     row_.foot = std::min(std::max(around.lowest, footer_ + kApart), row_.lowest);
     row_.changeCount = page_->changeCount;
     row_.life = dkPageGetContent(page_)->life;
@@ -121,6 +123,11 @@ class RowReader {
 
  private:
   bool isOwn(const VNKLine& line) const { return own_.contains(reading_->words[line.words.front()].text); }
+
+  bool isWatermark(std::uint32_t line) const { return std::ranges::binary_search(watermarks_, line); }
+  Rect boxOf(const VNKLine& line) const {
+    return dkRectTransform({line.top, line.left, line.bottom, line.right}, reading_->turns[line.turn]);
+  }
 
   // Between the texts of a row and its lower edge.
   void findWhite() {
@@ -193,7 +200,8 @@ class RowReader {
   void findFooter() {
     constexpr double kHighest = 0.1;  // of the page
     std::vector<Rect> boxes;
-    for (const VNKLine& line : reading_->lines) boxes.push_back({line.top, line.left, line.bottom, line.right});
+    for (std::uint32_t i = 0; i < reading_->lines.size(); ++i)
+      if (!isWatermark(i)) boxes.push_back(boxOf(reading_->lines[i]));
     const DKGroup* root = dkPageGetContent(page_)->root;
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       Rect box;
@@ -216,10 +224,14 @@ class RowReader {
     for (bool more = true; more;) {
       more = false;
       for (const VNKGalley& galley : reading_->galleys) {
-        if (galley.running || galley.place.grid >= 0 || galley.box.top > row_.first) continue;
+        if (galley.running || galley.place.grid >= 0 ||
+            dkRectTransform(galley.box, reading_->turns[galley.turn]).top > row_.first)
+          continue;
         for (const std::uint32_t i : galley.lines) {
-          const VNKLine& line = reading_->lines[i];
-          if (line.right < left_ || line.left > right_ || (line.left >= left_ && line.right <= right_)) continue;
+          const Rect line = boxOf(reading_->lines[i]);
+          if (isWatermark(i) || line.right < left_ || line.left > right_ ||
+              (line.left >= left_ && line.right <= right_))
+            continue;
           left_ = std::min(left_, line.left);
           right_ = std::max(right_, line.right);
           more = true;
@@ -228,18 +240,21 @@ class RowReader {
     }
     // Lines without room stand among those of other cells, but go with their frame.
     for (const VNKGalley& galley : reading_->galleys) {
+      if (!isUpright(reading_->turns[galley.turn])) continue;
       const double base = reading_->lines[galley.lines.front()].base;
       for (const std::uint32_t line : galley.lines)
         for (const std::uint32_t word : reading_->lines[line].words) bases_.emplace(reading_->words[word].text, base);
     }
-    for (const VNKLine& line : reading_->lines) {
+    for (std::uint32_t i = 0; i < reading_->lines.size(); ++i) {
+      const VNKLine& line = reading_->lines[i];
+      const bool stays = line.running || isWatermark(i);
       for (const std::uint32_t word : line.words)
-        if (line.running) running_.insert(reading_->words[word].text);
-      if (vnkLineIsOverset(*reading_, line)) continue;
-      if (line.running || line.base > row_.first || line.top < footer_ + kSame || line.right < left_ ||
-          line.left > right_)
-        continue;
-      row_.lowest = std::min(row_.lowest, line.bottom);
+        if (stays) staying_.insert(reading_->words[word].text);
+      if (stays || vnkLineIsOverset(*reading_, line)) continue;
+      const Rect box = boxOf(line);
+      const double base = isUpright(reading_->turns[line.turn]) ? line.base : box.bottom;
+      if (base > row_.first || box.top < footer_ + kSame || box.right < left_ || box.left > right_) continue;
+      row_.lowest = std::min(row_.lowest, box.bottom);
     }
     for (const VNKGrid& grid : reading_->grids)
       if (isUpright(reading_->turns[grid.turn]) && grid.box.left < right_ && grid.box.right > left_)
@@ -269,7 +284,7 @@ class RowReader {
     if ((box.top + box.bottom) / 2 < footer_) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
-      if (own_.contains(text) || running_.contains(text)) return;
+      if (own_.contains(text) || staying_.contains(text)) return;
       const auto known = bases_.find(text);
       const double base = known == bases_.end() ? text->matrix.f : known->second;
       if (base < row_.first)
@@ -310,7 +325,8 @@ class RowReader {
   VNKRowGrowth& row_;
   const VNKGrid* grid_ = nullptr;
   const VNKGridCell* cell_ = nullptr;
-  std::unordered_set<const DKText*> own_, running_;
+  std::unordered_set<const DKText*> own_, staying_;
+  std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
   Rect around_;  ///< the table with its outermost lines
   double left_ = 0, right_ = 0;

@@ -12,6 +12,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
+#include "corvan2/page/watermarks.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -106,19 +107,9 @@ class BlockFinder {
     findDrawn(read);
   }
 
-  // Large letters over or under several lines, as "DRAFT" is: they belong to the sheet.
   void dropWatermarks() {
-    constexpr double kLarge = 3;  // times the size of the text
-    constexpr std::ptrdiff_t kCovers = 3;
-    std::vector<std::size_t> found;
-    for (std::size_t i = 0; i < items_.size(); ++i) {
-      const Item& large = items_[i];
-      const auto isUnder = [&large](const Item& item) {
-        return &item != &large && rectHasPoint(large.box, rectCentre(item.box));
-      };
-      if (line(large).size > kLarge * size_ && std::ranges::count_if(items_, isUnder) >= kCovers) found.push_back(i);
-    }
-    for (std::size_t i = found.size(); i-- > 0;) items_.erase(items_.begin() + static_cast<std::ptrdiff_t>(found[i]));
+    const std::vector<std::uint32_t> found = vnkPageFindWatermarks(page_, size_);
+    std::erase_if(items_, [&found](const Item& item) { return std::ranges::binary_search(found, item.line); });
   }
 
   void findDrawn(const std::unordered_set<const DKVisual*>& read) {
@@ -328,16 +319,16 @@ class BlockFinder {
   // A title may be as short as a column, too. It goes with what stands across below it when all columns have ended
   // above it, farther away.
   void joinTitles(const std::vector<std::size_t>& order) {
-    constexpr double kLarger = 1.1;  // times the text below
+    constexpr double kLarger = 1.1;   // times the text below
+    std::vector<double> lowest{1e9};  // of all that stands before each place in the order
+    for (const std::size_t i : order) lowest.push_back(std::min(lowest.back(), items_[i].box.bottom));
     for (std::size_t i = order.size(); i-- > 1;) {
       const Item& below = items_[order[i]];
       Item& title = items_[order[i - 1]];
       if (below.line < 0 || title.line < 0 || below.first == below.last || title.first < title.last ||
           title.size < kLarger * below.size)
         continue;
-      double above = 1e9;
-      for (std::size_t j = 0; j + 1 < i; ++j) above = std::min(above, items_[order[j]].box.bottom);
-      if (above - title.box.top <= title.box.bottom - below.box.top) continue;
+      if (lowest[i - 1] - title.box.top <= title.box.bottom - below.box.top) continue;
       title.first = below.first;
       title.last = below.last;
     }

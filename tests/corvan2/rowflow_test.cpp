@@ -73,6 +73,20 @@ TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
   EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70, 70}));
 }
 
+TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
+  EditedPage page(PdfBuilder::Page(
+      std::string(kTable) + " BT /F 5 Tf 110 61 Td (Aside) Tj ET .8 g BT /F 60 Tf .7 .7 -.7 .7 60 -20 Tm (DRAFT) Tj ET",
+      kFonts));
+  const double draft = baseOf(page.page(), u"DRAFT");
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
+            0);
+  EXPECT_LT(baseOf(page.page(), u"Below"), 60);
+  EXPECT_NEAR(baseOf(page.page(), u"Aside"), 61, 0.01);
+  EXPECT_NEAR(baseOf(page.page(), u"DRAFT"), draft, 0.01);
+}
+
 TEST(RowFlow, BoxesBelowStayClosedThoughTheyStickOut) {
   EditedPage page(PdfBuilder::Page(std::string(kTable) + " .1 w -4 66 m 95 66 l S -4 56 m -4 66 l S", kFonts));
   DKTLSelection at = behind(page.page(), u"One");
