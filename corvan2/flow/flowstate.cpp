@@ -337,7 +337,7 @@ void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std
         goesOn = moves;
       }
     }
-    vnkPageNoteMoved(sheet.page, moved, sheet.added && any);
+    vnkPageNoteMoved(sheet.page, moved, any && (sheet.added || vnkPageIsAdded(sheet.page)));
     anyMoved |= !moved.empty();
   }
   for (const VNKFlowSheet& sheet : state.sheets) {

@@ -174,15 +174,14 @@ class RowReader {
 
   // The edge is the lowest line where two or three stand close together.
   void findLines() {
-    constexpr double kNear = 3, kThin = 3.5, kTouches = 1;  // points; the last: upright lines end on it
+    constexpr double kNear = 3, kThin = 3.5, kSameHeight = 0.5;  // points
+    constexpr double kTouches = 1;                               // likewise: upright lines end on it
     if (!grid_->ruled) row_.lines = kSame;  // rows end with their text there, or with a line under all of them
     const Rect& row = grid_->ruled ? cell_->box : grid_->box;
-    const auto add = [this, &row](const Rect& box) {
+    std::vector<Rect> near;
+    const auto add = [&](const Rect& box) {
       const double above = (box.top + box.bottom) / 2 - row_.first;
-      // Lines under words are shorter than the cell.
-      if (box.height() < kThin && above > 0 && above <= kNear && box.left < row.left + kNear &&
-          box.right > row.right - kNear)
-        row_.lines = std::max(row_.lines, box.top + kTouches - row_.first);
+      if (box.height() < kThin && above > -kOnEdge && above <= kNear && rectOverlapX(box, row)) near.push_back(box);
     };
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
       if (vnkIsThinImage(each.visual)) add(each.box);
@@ -193,6 +192,14 @@ class RowReader {
         dkPathForEachRule(path->path, [&add](Point a, Point b) {
           add({std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)});
         });
+    }
+    // Each cell may have its own. Lines under words are shorter.
+    for (const Rect& line : near) {
+      double length = 0;
+      for (const Rect& other : near)
+        if (std::fabs(other.top - line.top) < kSameHeight)
+          length += std::min(other.right, row.right) - std::max(other.left, row.left);
+      if (length > row.width() - 2 * kNear) row_.lines = std::max(row_.lines, line.top + kTouches - row_.first);
     }
   }
 
@@ -266,7 +273,7 @@ class RowReader {
     for (DKVisual* each = group->first; each; each = each->next) {
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
       // The sides of a box stand beside its text.
-      const double beside = each->kind == DKVisualKind::Path ? kBeside : 0;
+      const double beside = each->kind == DKVisualKind::Path && each->bbox.width() < kBeside ? kBeside : 0;
       if (inner && inner->type != DKGroup::Type::Form)
         findObjects(inner);
       else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ - beside &&

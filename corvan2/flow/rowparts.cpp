@@ -204,3 +204,7 @@ int VNKPartedRows::Find(Rect& box, const Rect& column) const {
   }
   return -1;
 }
+
+bool VNKPartedRows::AreOn(const Rect& box) const {
+  return std::ranges::count_if(rows_, [&box](const Row& row) { return rectHasPoint(box, rectCentre(row.box)); }) > 1;
+}

@@ -25,6 +25,8 @@ class VNKPartedRows {
   /// The number of the row in which a box lies, -1 for none. Rows of a table follow each other, and no number stands on
   /// two pages. The box ends at the edges of the row. `column`: of the page, in which it stands.
   int Find(Rect& box, const Rect& column) const;
+  /// Whether a box lies behind several rows though these part, as the ground of more than the table does.
+  bool AreOn(const Rect& box) const;
 
  private:
   struct Row {

@@ -105,7 +105,8 @@ void addEmpty(std::vector<VNKKnownCell>& cells, int rows, int columns) {
 
 // Where lines part rows these end, and so does the table.
 void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCell> cells) {
-  constexpr double kOver = 3;  // points that lines stand beyond the text
+  constexpr double kOver = 6;  // points that lines stand beyond the text
+  std::size_t lines = 0;
   for (std::size_t i = 0; i < grid.rows.size(); ++i) {
     double above = grid.rows[i] + (i == 0 ? kOver : 0), below = grid.rows[i] - (i + 1 == grid.rows.size() ? kOver : 0);
     for (const VNKKnownCell& cell : cells) {
@@ -113,18 +114,29 @@ void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCel
       if (cell.place.row + cell.place.rowSpan == static_cast<int>(i)) above = std::max(above, cell.text.bottom);
       if (cell.place.row == static_cast<int>(i)) below = std::min(below, cell.text.top);
     }
-    for (const VNKWall& wall : walls.across)
-      if (wall.at < above + 1 && wall.at > below - 1 &&
-          std::min(wall.to, grid.box.right) - std::max(wall.from, grid.box.left) > grid.box.width() / 2)
-        grid.rows[i] = wall.at;
+    // Underlined words may reach over half the table, too.
+    const double halfway = grid.rows[i];
+    double longest = grid.box.width() / 2;
+    for (const VNKWall& wall : walls.across) {
+      constexpr double kSame = 1;  // points
+      const double length = std::min(wall.to, grid.box.right) - std::max(wall.from, grid.box.left);
+      const bool nearer = std::fabs(wall.at - halfway) < std::fabs(grid.rows[i] - halfway);
+      if (wall.at > above + 1 || wall.at < below - 1 || length < longest + (nearer ? -kSame : kSame)) continue;
+      if (i > 0 && wall.at >= grid.rows[i - 1]) continue;
+      longest = std::max(longest, length);
+      grid.rows[i] = wall.at;
+    }
+    lines += longest > grid.box.width() / 2;
   }
+  grid.ruled = 3 * lines > 2 * grid.rows.size();
   grid.box.top = grid.rows.front();
   grid.box.bottom = grid.rows.back();
 }
 
 }  // namespace
 
-bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns, VNKGrid& grid) {
+bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns, const VNKWalls& walls,
+                      VNKGrid& grid) {
   if (cells.empty() || columns < 2 || rows < 2) return false;
   Rect all;
   for (const VNKKnownCell& cell : cells)
@@ -138,6 +150,7 @@ bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns
   });
   for (double& row : grid.rows) row = -row;
   grid.box = all;
+  takeWalls(walls, grid, cells);
   for (const VNKKnownCell& cell : cells) grid.cells.push_back(cell.place);
   if (!std::ranges::is_sorted(grid.columns) || !std::ranges::is_sorted(grid.rows, std::greater())) return false;
   vnkGridFinish(grid);
@@ -176,11 +189,7 @@ void vnkPageAddStoredTables(VNKPage& page) {
     VNKGrid grid;
     grid.turn = std::get<2>(key);
     grid.stored = {std::get<0>(key), std::get<1>(key)};
-    if (!vnkGridFromCells(cells, rows, columns, grid)) continue;
-    takeWalls(vnkPageFindWalls(page, grid.turn), grid, cells);
-    grid.cells.clear();
-    for (const VNKKnownCell& cell : cells) grid.cells.push_back(cell.place);
-    vnkGridFinish(grid);
+    if (!vnkGridFromCells(cells, rows, columns, vnkPageFindWalls(page, grid.turn), grid)) continue;
     std::erase_if(page.grids, [&](const VNKGrid& other) {
       const bool same = other.turn == grid.turn && rectOverlap(other.box, grid.box);
       grid.ruled |= same && other.ruled;

@@ -10,14 +10,16 @@
 
 struct DKTLGalley;
 struct VNKGalley;
+struct VNKWalls;
 
 struct VNKKnownCell {
   VNKGridCell place;
   Rect text;
   bool any = false;  ///< it has text
 };
-/// Halfway between the texts of its cells stand their edges. False where they don't stand in `rows` and `columns`.
-bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns, VNKGrid& grid);
+/// Halfway between the texts of its cells stand their edges, but where lines part rows. False where the cells don't
+/// stand in `rows` and `columns`.
+bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns, const VNKWalls& walls, VNKGrid& grid);
 
 /// Adds the tables that stored frames tell, in place of what is drawn there. The page has its words.
 void vnkPageAddStoredTables(VNKPage& page);

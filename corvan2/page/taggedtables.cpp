@@ -5,6 +5,7 @@
 #include <map>
 #include <unordered_map>
 
+#include "corvan2/page/boxcells.h"
 #include "corvan2/page/knowncells.h"
 #include "corvan2/page/pagetags.h"
 #include "corvan2/page/vnkpage.h"
@@ -41,13 +42,13 @@ class TagReader {
     if (!isNew) known->second = rectAddRect(known->second, box);
   }
 
-  bool Run(std::uint16_t turn, VNKGrid& grid) {
+  bool Run(std::uint16_t turn, const VNKWalls& walls, VNKGrid& grid) {
     std::vector<const DKDict*> rows;
     findRows(table_, rows, 0);
     placeCells(rows);
     grid.turn = turn;
     const std::vector<VNKKnownCell> cells(cells_.begin(), cells_.end());
-    if (!vnkGridFromCells(cells, rows_, columns_, grid)) return false;
+    if (!vnkGridFromCells(cells, rows_, columns_, walls, grid)) return false;
     return fits(grid);
   }
 
@@ -158,7 +159,11 @@ std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page) {
         reader.Add(dkRectTransform(box, upright), found.cell);
     }
   }
-  for (auto& [key, reader] : tables)
-    if (VNKGrid grid; reader.Run(key.second, grid)) grids.push_back(std::move(grid));
+  std::map<std::uint16_t, VNKWalls> walls;
+  for (auto& [key, reader] : tables) {
+    const std::uint16_t turn = key.second;
+    if (!walls.contains(turn)) walls[turn] = vnkPageFindWalls(page, turn);
+    if (VNKGrid grid; reader.Run(turn, walls[turn], grid)) grids.push_back(std::move(grid));
+  }
   return grids;
 }

@@ -851,6 +851,22 @@ TEST(ColumnFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
   EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
 }
 
+TEST(ColumnFlow, RowsGoOnToTheSameNewPageInEachSession) {
+  std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
+  PdfBuilder pdf = PdfBuilder::Page(table, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>");
+  EditedPage edited(pdf);
+  for (const istrview row : {u"Row1", u"Row2", u"Row3"}) {
+    Typed typed(edited, row);
+    typed.Type(u" has so many words now that the row which they are in needs room for three lines");
+    EXPECT_TRUE(typed.HasRoom()) << istrtoUTF8(row);
+    edited.SaveAndReopen(false);
+  }
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_TRUE(vnkPageIsAdded(edited.page(1))) << "then all that stands there goes on, however short it is";
+  for (const istrview row : {u"Row5", u"Row6", u"Row7"}) EXPECT_NE(placeOf(edited.page(1), row), "") << istrtoUTF8(row);
+}
+
 // On its new page nothing but its cells tells that a row of a table without lines isn't two lines of text.
 TEST(ColumnFlow, CellsStayCellsOnTheNextPage) {
   std::string table = "BT /F 5 Tf " + column(10, 92, 0, 3);
