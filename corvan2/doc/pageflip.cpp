@@ -1,5 +1,8 @@
 // Each line comes to its mirrored place by itself, with all that stands in it: so a paragraph that began at the left
 // margin ends at the right one. Text that a translation has turned begins there already; its frames are mirrored.
+//
+// A page whose lines end at another side can be read otherwise than before. So it notes what has moved as one, and that
+// goes back as it came, unless it has changed since.
 #include "corvan2/doc/pageflip.h"
 
 #include <algorithm>
@@ -22,7 +25,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkannotlook.h"
-#include "dkd/form/dkannotstore.h"
+#include "dkd/form/dkannotstyle.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -39,24 +42,55 @@ namespace {
 constexpr double kApart = 1.5;         // times the height of the letters: white that belongs to no line
 constexpr std::size_t kLeastDots = 4;  // that lead to something
 constexpr std::size_t kMostSigns = 4;  // of a formula, in a text of their own
+constexpr double kSame = 0.1;          // points
+constexpr double kAskew = 3;           // degrees that lines can be apart
+
+// `/VNKFlipped [left bottom right top x ...]`: lines where they are now, on the page as it is shown, and how far each
+// of them has to go back.
+const DKName kFlipped = dkNameCreate("VNKFlipped");
+
+struct Flipped {
+  Rect box;
+  double back;
+};
+
+// What moves by few decimals comes back to the very place, for files don't keep all of them.
+double writable(double length) {
+  return std::round(length * 1000) / 1000;
+}
+
+std::vector<Flipped> readFlipped(const DKPage* page) {
+  constexpr std::size_t kNumbers = 5, kMost = 20'000;
+  const DKArray* array = dkDictGetArray(page->dict, kFlipped);
+  std::vector<double> n(std::min<std::size_t>(dkArrayGetCount(array), kMost));
+  n.resize(dkArrayGetReals(array, n.data(), n.size()) / kNumbers * kNumbers);
+  std::vector<Flipped> lines;
+  for (std::size_t i = 0; i < n.size(); i += kNumbers)
+    lines.push_back({{n[i + 3], n[i], n[i + 1], n[i + 2]}, n[i + 4]});
+  return lines;
+}
 
 class Flip {
  public:
   Flip(DKPage* page, std::optional<bool> turned)
-      : page_(page), turned_(turned), shown_(dkPageGetMatrix(page)), width_(dkPageGetShownWidth(page)) {}
+      : page_(page), turned_(turned), shown_(dkPageGetMatrix(page)), width_(writable(dkPageGetShownWidth(page))) {}
 
   int Run() {
     std::vector<DKTLStory*> stories;
     if (const int error = vnkPageBeginEdit(page_, stories)) return error;  // it parts texts
     collect(dkPageGetContent(page_)->root);
     findCells();
+    flipped_ = readFlipped(page_);
+    flippedUnits_.resize(flipped_.size());
     std::vector<DKVisual*> all = texts_;  // lines under words belong to their box
     all.insert(all.end(), others_.begin(), others_.end());
     for (const VNKTextBox& box : vnkPageFindTextBoxes(page_, all)) addBox(box);
     for (DKVisual* each : texts_) {
       if (!known_.insert(each).second) continue;
-      for (Unit& unit : unitsOf(each)) units_.push_back(std::move(unit));
+      for (Unit& unit : unitsOf(each))
+        if (!takeFlipped(unit)) units_.push_back(std::move(unit));
     }
+    addFlipped();
     joinLines();
     std::erase_if(units_, [](const Unit& unit) { return unit.objects.empty(); });
     std::ranges::sort(units_, std::greater(), [](const Unit& unit) { return unit.box.top; });
@@ -71,6 +105,7 @@ class Flip {
     for (const std::vector<Unit>* units : {&units_, &figures_})
       for (const Unit& unit : *units)
         if (const int error = move(unit.objects, placeOf(unit))) return error;
+    noteFlipped();
     return move(drawn, dkPageFromShown(page_, {-1, 0, 0, 1, width_, 0}));
   }
 
@@ -88,6 +123,7 @@ class Flip {
     bool isLine = true;                ///< what stands within it belongs to it
     std::vector<DKDict*> annots = {};  ///< of a whole frame
     std::optional<Rect> figure = {};   ///< the picture that it goes with
+    std::optional<double> back = {};   ///< how far it goes to where it was before the page was flipped
   };
 
   Rect boxOf(const DKVisual* visual) const { return dkRectTransform(visual->bbox, shown_); }
@@ -121,10 +157,10 @@ class Flip {
   Unit unitOf(DKText* text, std::span<const Char> chars) {
     Rect box;
     for (const Char& each : chars) box = rectAddRect(box, rectFromQuad(each.cell));
-    const bool isBlank = rectIsEmpty(box);
-    box = dkRectTransform(isBlank ? text->bbox : box, shown_);
+    const bool isBlank = chars.empty();
+    box = dkRectTransform(rectIsEmpty(box) ? text->bbox : box, shown_);
     const double angle = angleOf(text);
-    if (angle == 0 && chars.size() <= kMostSigns) findHeight(text, box);
+    if (angle == 0) findInk(text, box, chars.size() <= kMostSigns);
     noteReach(text, box, isBlank);
     return {.objects = {text},
             .box = box,
@@ -135,13 +171,17 @@ class Flip {
             .hasLetters = std::ranges::any_of(chars, &Char::hasLetters)};
   }
 
-  // Large brackets and integrals hang below their line, out of their cells.
-  void findHeight(const DKText* text, Rect& box) const {
-    constexpr double kOut = 0.3;  // of the cell, between their middles
+  // Some fonts say that letters are narrower than they are, or have no width. Large brackets and integrals hang below
+  // their line, out of their cells.
+  void findInk(const DKText* text, Rect& box, bool isSigns) const {
+    constexpr double kOut = 0.3, kWider = 0.5;  // of the cell: between their middles; beside it
     Rect ink;
     if (!dkTextGetInk(text, ink)) return;
     ink = dkRectTransform(ink, shown_);
-    if (std::fabs(ink.top + ink.bottom - box.top - box.bottom) < 2 * kOut * box.height()) return;
+    const double wider = kWider * ink.height();
+    if (ink.left < box.left - wider) box.left = ink.left;
+    if (ink.right > box.right + wider) box.right = ink.right;
+    if (!isSigns || std::fabs(ink.top + ink.bottom - box.top - box.bottom) < 2 * kOut * box.height()) return;
     box.top = ink.top;
     box.bottom = ink.bottom;
   }
@@ -235,23 +275,39 @@ class Flip {
     return 0;
   }
 
-  // To where its mirror image is. Text that is read upwards is read downwards there.
-  DKMatrix placeOf(const Rect& box, double angle = 0) const {
-    const Point centre{(box.left + box.right) / 2, (box.top + box.bottom) / 2};
-    const DKMatrix there = dkMatrixTranslation(width_ - 2 * centre.x, 0);
-    if (angle == 0) return dkPageFromShown(page_, there);
-    return dkPageFromShown(page_,
-                           dkMatrixConcat(dkMatrixRotateAbout(-2 * angle * std::numbers::pi / 180, centre), there));
-  }
+  double wayOf(const Rect& box) const { return writable(width_ - box.left - box.right); }
+  // To where its mirror image is.
+  DKMatrix placeOf(const Rect& box) const { return dkPageFromShown(page_, dkMatrixTranslation(wayOf(box), 0)); }
   DKMatrix placeOf(const Unit& unit) const {
-    return unit.figure ? placeOf(*unit.figure) : placeOf(unit.box, unit.angle);
+    if (unit.back) return dkPageFromShown(page_, dkMatrixTranslation(*unit.back, 0));
+    return unit.angle == 0 || unit.figure ? placeOf(unit.figure.value_or(unit.box)) : placeOfTurned(unit);
+  }
+  // Text that is read upwards is read downwards there.
+  DKMatrix placeOfTurned(const Unit& unit) const {
+    const double angle = unit.angle * std::numbers::pi / 180;
+    const Point centre =
+        std::fabs(std::remainder(unit.angle, 90)) < kAskew ? rectCentre(unit.box) : middleOf(unit, angle);
+    return dkPageFromShown(page_, dkMatrixConcat(dkMatrixRotateAbout(-2 * angle, centre),
+                                                 dkMatrixTranslation(writable(width_ - 2 * centre.x), 0)));
+  }
+  // Of the frame that lies along its line.
+  Point middleOf(const Unit& unit, double angle) const {
+    const DKMatrix along = dkMatrixConcat(shown_, dkMatrixRotateAbout(-angle, {}));
+    Rect line;
+    for (const DKVisual* each : unit.objects)
+      if (each->kind == DKVisualKind::Text)
+        line = rectAddRect(line, rectFromQuad(dkQuadTransform(dkVisGetQuad(each), along)));
+    return dkPointTransform(rectCentre(line), dkMatrixRotateAbout(angle, {}));
   }
 
   // 0 for text that is read along the page, though it may be a little askew.
   double angleOf(const DKVisual* text) const {
-    constexpr double kAskew = 3;  // degrees
     const double angle = quadGetAngle(dkQuadTransform(dkVisGetQuad(text), shown_));
     return std::fabs(std::remainder(angle, 180)) < kAskew ? 0 : angle;
+  }
+
+  static bool isAlong(const Unit& one, const Unit& other) {
+    return std::fabs(std::remainder(one.angle - other.angle, 360)) < kAskew;
   }
 
   // How much of the lower one of two boxes stands beside the other one.
@@ -285,10 +341,10 @@ class Flip {
     return line.hasLetters || next.hasLetters ? kNumber : kNumbers;
   }
 
-  // In other cells, or behind a tab.
+  // Turned otherwise, in other cells, or behind a tab.
   static bool isApart(const Unit& line, const Unit& next) {
     const double gap = std::max(next.box.left - line.box.right, line.box.left - next.box.right);
-    return line.cell != next.cell || line.isLeader != next.isLeader ||
+    return !isAlong(line, next) || line.cell != next.cell || line.isLeader != next.isLeader ||
            gap > mostWhite(line, next) * std::min(line.box.height(), next.box.height());
   }
 
@@ -304,6 +360,7 @@ class Flip {
     for (DKVisual* each : box.objects) {
       if (each->kind != DKVisualKind::Text || !known_.insert(each).second) continue;
       for (Unit& text : unitsOf(each)) {
+        if (takeFlipped(text)) continue;
         text.frame = frames_;
         if (isFirst || (text.angle == 0 && !isOnLine(units_.back().box, text.box)) || isApart(units_.back(), text))
           units_.push_back(std::move(text));
@@ -313,6 +370,52 @@ class Flip {
       }
     }
     ++frames_;
+  }
+
+  // Whether a text stands in a line that was flipped before. Where lines overlap it is in that of its height.
+  bool takeFlipped(Unit& text) {
+    if (text.angle != 0) return false;
+    std::vector<Unit>* found = nullptr;
+    double least = 0;
+    for (std::size_t i = 0; i < flipped_.size(); ++i) {
+      const double away = std::fabs(rectCentre(text.box).y - rectCentre(flipped_[i].box).y);
+      if (!rectInsideTol(text.box, flipped_[i].box, kSame) || (found && least <= away)) continue;
+      found = &flippedUnits_[i];
+      least = away;
+    }
+    if (found) found->push_back(std::move(text));
+    return found != nullptr;
+  }
+
+  // Only lines that are still as long go back as they came.
+  void addFlipped() {
+    for (std::size_t i = 0; i < flipped_.size(); ++i) {
+      std::vector<Unit>& texts = flippedUnits_[i];
+      if (texts.empty()) continue;
+      Unit line = texts.front();
+      for (std::size_t k = 1; k < texts.size(); ++k) {
+        Unit text = texts[k];
+        join(line, text);
+      }
+      if (rectInsideTol(flipped_[i].box, line.box, kSame)) {
+        line.back = flipped_[i].back;
+        texts = {std::move(line)};
+      }
+      std::ranges::move(texts, std::back_inserter(units_));
+    }
+  }
+
+  void noteFlipped() {
+    std::vector<double> numbers;
+    for (const Unit& unit : units_) {
+      if (!unit.isLine || unit.angle != 0 || unit.isBlank) continue;
+      const double way = unit.back.value_or(wayOf(unit.figure.value_or(unit.box)));
+      for (const double each : {unit.box.left + way, unit.box.bottom, unit.box.right + way, unit.box.top, -way})
+        numbers.push_back(writable(each));
+    }
+    DKArray* array = dkArrayCreate(page_->doc, page_->doc->pool, static_cast<std::uint32_t>(numbers.size()));
+    for (const double each : numbers) dkArrayAppend(array, DKObj(each));
+    dkDictPut(page_->dict, kFlipped, DKObj(array));
   }
 
   /// A text that can join with those beside it.
@@ -331,7 +434,8 @@ class Flip {
     const Unit &one = units_[line.unit], &other = units_[next.unit];
     const double most = one.frame != other.frame ? kBlank : one.frame < 0 ? kPieces : mostWhite(one, other);
     const double height = std::min(line.reach.box.height(), next.reach.box.height());
-    return one.cell == other.cell && one.isLine == other.isLine && one.isLeader == other.isLeader &&
+    return isAlong(one, other) && one.cell == other.cell && one.isLine == other.isLine &&
+           one.isLeader == other.isLeader &&
            (next.reach.box.left - line.reach.box.right < kTouches * height ||
             next.reach.seen.left - line.reach.seen.right < most * height);
   }
@@ -344,7 +448,8 @@ class Flip {
     std::vector<Piece> pieces;
     for (std::size_t i = 0; i < units_.size(); ++i)
       for (const DKVisual* each : units_[i].objects)
-        if (const auto reach = reaches_.find(each); reach != reaches_.end()) pieces.push_back({reach->second, i});
+        if (const auto reach = reaches_.find(each); reach != reaches_.end() && !units_[i].back)
+          pieces.push_back({reach->second, i});
     std::ranges::stable_sort(pieces, {}, [](const Piece& each) { return each.reach.box.left; });
     std::vector<std::size_t> joined(units_.size());
     std::iota(joined.begin(), joined.end(), std::size_t{0});
@@ -479,6 +584,8 @@ class Flip {
       DKDict* annot = dkPageGetAnnot(page_, i);
       Rect rect;
       if (!annot || !dkAnnotGetRect(annot, rect) || !known.insert(annot).second) continue;
+      const DKAnnotLook look = dkDictGet(annot, DKN.AP).isNull() ? dkAnnotBuildLook(page_, annot) : DKAnnotLook();
+      if (look.form) rect = look.place;  // where it is seen, for some files have its rectangle elsewhere
       if (!moveMarked(annot)) dkAnnotMove(annot, placeOnLine(dkRectTransform(rect, shown_)));
     }
   }
@@ -486,27 +593,17 @@ class Flip {
   // What marks words on several lines. False for all else.
   bool moveMarked(DKDict* annot) {
     constexpr std::size_t kQuad = 8;  // numbers
-    const DKArray* old = dkDictGetArray(annot, DKN.QuadPoints);
-    std::vector<double> numbers(dkArrayGetCount(old));
-    numbers.resize(dkArrayGetReals(old, numbers.data(), numbers.size()) / kQuad * kQuad);
+    const DKArray* quads = dkDictGetArray(annot, DKN.QuadPoints);
+    std::vector<double> numbers(dkArrayGetCount(quads));
+    numbers.resize(dkArrayGetReals(quads, numbers.data(), numbers.size()) / kQuad * kQuad);
     if (numbers.size() < 2 * kQuad) return false;
-    DKArray* quads = dkArrayCreate(annot->doc, *annot->pool, static_cast<std::uint32_t>(numbers.size()));
-    Rect all;
+    std::vector<DKMatrix> ways;
     for (std::size_t i = 0; i < numbers.size(); i += kQuad) {
       Quad quad;
       for (std::size_t k = 0; k < 4; ++k) quad.p[k] = {numbers[i + 2 * k], numbers[i + 2 * k + 1]};
-      quad = dkQuadTransform(quad, placeOnLine(dkRectTransform(rectFromQuad(quad), shown_)));
-      for (const Point& corner : quad.p) {
-        dkArrayAppend(quads, DKObj(corner.x));
-        dkArrayAppend(quads, DKObj(corner.y));
-      }
-      all = i == 0 ? rectFromQuad(quad) : rectUnion(all, rectFromQuad(quad));
+      ways.push_back(placeOnLine(dkRectTransform(rectFromQuad(quad), shown_)));
     }
-    dkDictPut(annot, DKN.QuadPoints, DKObj(quads));
-    dkDictPut(annot, DKN.Rect, DKObj(dkRectToArray(annot->doc, all)));
-    const DKAnnotLook look = dkDictGet(annot, DKN.AP).isNull() ? DKAnnotLook() : dkAnnotBuildLook(page_, annot);
-    if (look.form) dkAnnotStoreLook(annot, look);
-    return true;
+    return dkAnnotItemMoveLines(page_, annot, ways) == 0;
   }
 
   DKPage* page_;
@@ -519,6 +616,8 @@ class Flip {
   std::unordered_map<const DKVisual*, std::map<std::size_t, int>> cells_;  ///< of texts in tables, by their first code
   std::unordered_map<const DKVisual*, std::size_t> order_;                 ///< in which they are drawn
   std::vector<Unit> units_, figures_;
+  std::vector<Flipped> flipped_;
+  std::vector<std::vector<Unit>> flippedUnits_;  ///< the texts in each of them
   int frames_ = 0;
   std::vector<DKGroup*> forms_;                         ///< that have texts or pictures in them
   std::unordered_map<const DKGroup*, DKMatrix> moved_;  ///< those that are where they belong

@@ -379,3 +379,82 @@ int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect) {
   if (dkDictFind(annot, kRD)) dkAnnotSetInnerRect(annot, box, now);
   return 0;
 }
+
+// The points of each subpath go with the line that they mark. False when they mark something else.
+static bool moveMarks(DKPage* sheet, DKPathObject* path, std::span<const Rect> lines, std::span<const DKMatrix> ways) {
+  constexpr double kBeside = 0.3, kHigher = 1.5;  // times the height of the line: how far off marks are, and how high
+  Point* points = dkPageGetContent(sheet)->pool.NewArray<Point>(path->path.pointCount);
+  std::copy_n(path->path.points, path->path.pointCount, points);
+  const auto move = [&](std::size_t first, std::size_t end) {
+    Rect box{points[first].y, points[first].x, points[first].y, points[first].x};
+    for (std::size_t i = first; i < end; ++i) rectAddPoint(box, points[i]);
+    const auto away = [at = rectCentre(box)](const Rect& line) {
+      return std::max({line.left - at.x, at.x - line.right, line.bottom - at.y, at.y - line.top, 0.0});
+    };
+    const auto line = std::ranges::min_element(lines, {}, away);
+    const double height = std::min(line->width(), line->height());
+    if (away(*line) > kBeside * height || std::min(box.width(), box.height()) > kHigher * height) return false;
+    const DKMatrix& way = ways[static_cast<std::size_t>(line - lines.begin())];
+    for (std::size_t i = first; i < end; ++i) points[i] = dkPointTransform(points[i], way);
+    return true;
+  };
+  std::size_t first = 0, end = 0;
+  for (std::uint32_t op = 0; op < path->path.opCount; ++op) {
+    if (path->path.ops[op] == DKPath::Move && end > first) {
+      if (!move(first, end)) return false;
+      first = end;
+    }
+    end += path->path.ops[op] == DKPath::Curve ? 3 : path->path.ops[op] == DKPath::Close ? 0 : 1;
+  }
+  if (end > first && !move(first, end)) return false;
+  dkPathSetPoints(sheet, path, points);
+  return true;
+}
+
+int dkAnnotItemMoveLines(DKPage* page, DKDict* annot, std::span<const DKMatrix> ways) {
+  constexpr std::size_t kQuad = 8;  // numbers
+  std::vector<double> numbers(ways.size() * kQuad);
+  const DKArray* old = dkDictGetArray(annot, DKN.QuadPoints);
+  if (ways.empty() || dkArrayGetReals(old, numbers.data(), numbers.size()) < numbers.size())
+    return vnkErrorSet(VNK_MISSING_KEY, "The comment marks fewer lines");
+  std::vector<Rect> lines;
+  Rect before, after;
+  DKArray* quads = dkArrayCreate(annot->doc, *annot->pool, static_cast<std::uint32_t>(numbers.size()));
+  for (std::size_t i = 0; i < ways.size(); ++i) {
+    Quad quad;
+    for (std::size_t k = 0; k < 4; ++k) quad.p[k] = {numbers[i * kQuad + 2 * k], numbers[i * kQuad + 2 * k + 1]};
+    lines.push_back(rectFromQuad(quad));
+    quad = dkQuadTransform(quad, ways[i]);
+    before = i == 0 ? lines[i] : rectUnion(before, lines[i]);
+    after = i == 0 ? rectFromQuad(quad) : rectUnion(after, rectFromQuad(quad));
+    for (const Point& corner : quad.p) {
+      dkArrayAppend(quads, DKObj(corner.x));
+      dkArrayAppend(quads, DKObj(corner.y));
+    }
+  }
+  dkDictPut(annot, DKN.QuadPoints, DKObj(quads));
+  Rect rect = before;
+  dkAnnotGetRect(annot, rect);
+  const Rect box{rect.top + after.top - before.top, rect.left + after.left - before.left,
+                 rect.bottom + after.bottom - before.bottom, rect.right + after.right - before.right};
+  if (!dkDictGetDict(annot, DKN.AP)) {
+    dkAnnotSetRect(annot, box);
+    return 0;
+  }
+  // Forms in the look cut what leaves them, so all of it comes to its new place first.
+  const DKMatrix all = dkMatrixTranslation(after.left - before.left, after.bottom - before.bottom);
+  std::vector<DKMatrix> rest;
+  for (std::size_t i = 0; i < ways.size(); ++i) {
+    rest.push_back(dkMatrixConcat(dkMatrixTranslation(-all.e, -all.f), ways[i]));
+    lines[i] = dkRectTransform(lines[i], all);
+  }
+  bool marksLines = true;
+  const int error = editLooks(page, annot, box, [&](LookSheet& sheet) {
+    for (DKVisual* each : sheet.objects()) dkVisualTransform(sheet.page(), each, all);
+    sheet.ForEachPainted([&](DKVisual* each) {
+      marksLines = marksLines && each->kind == DKVisualKind::Path &&
+                   moveMarks(sheet.page(), static_cast<DKPathObject*>(each), lines, rest);
+    });
+  });
+  return error || marksLines ? error : dkAnnotItemWriteAppearance(page, annot);
+}

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
 #include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
@@ -27,6 +28,9 @@ int dkAnnotItemSetOpacity(DKPage* page, DKDict* annot, double opacity);  ///< 0 
 bool dkAnnotItemIsResizable(const DKDict* annot);
 /// Lets it fill another rectangle of the page. Lines keep their width, but for those of stamps.
 int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect);
+
+/// Marked text whose lines go different ways: one for each of its quads, on the page.
+int dkAnnotItemMoveLines(DKPage* page, DKDict* annot, std::span<const DKMatrix> ways);
 
 /// What a text box shows, which some files have nowhere else than in its look.
 istr dkAnnotItemGetShownText(const DKPage* page, DKDict* annot);

@@ -19,7 +19,7 @@ constexpr int kDeepest = 64;
 
 // A thousandth of a point is far below what anybody sees, and keeps long fractions out of the file.
 DKObj coordinate(double value) {
-  return DKObj(std::round(value * 1000) / 1000);
+  return DKObj(std::round(value * 1e5) / 1e5);
 }
 
 DKArray* movedRect(DKDoc* doc, const Rect& rect) {

@@ -128,6 +128,25 @@ TEST_F(Comments, ArrowHeadsKeepTheirProportions) {
   EXPECT_EQ(At(125, 53), "FFFFFF") << "a head three times as long would reach there";
 }
 
+// The look is blue though the comment says yellow.
+TEST_F(Comments, MarksGoWithTheirLines) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Highlight/C[1 1 0]/Rect[20 40 120 80]"
+              "/QuadPoints[20 80 120 80 20 62 120 62 20 58 60 58 20 40 60 40]/AP<</N 5 0 R>>>>]>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 40]", "0 0 1 rg 0 22 100 18 re 0 0 40 18 re f");
+  Open(pdf);
+  const DrawnPage before(doc_.get(), 1);
+  const std::vector<DKMatrix> there = {dkMatrixTranslation(5, 0), dkMatrixTranslation(65, 0)},
+                              back = {dkMatrixTranslation(-5, 0), dkMatrixTranslation(-65, 0)};
+  ASSERT_EQ(dkAnnotItemMoveLines(page_, dkPageGetAnnot(page_, 0), there), 0);
+  DKDict* annot = Saved();
+  EXPECT_EQ(At(122, 70) + At(122, 50) + At(88, 50) + At(22, 70), "0000FF0000FF0000FFFFFFFF");
+  EXPECT_EQ(At(82, 50), "FFFFFF");
+  ASSERT_EQ(dkAnnotItemMoveLines(page_, annot, back), 0);
+  EXPECT_LE(before.Difference(DrawnPage(doc_.get(), 1)), 3);
+}
+
 // Two comments share one look, of which another program knows more than we do.
 TEST_F(Comments, LooksOfOthersAreChangedNotReplaced) {
   OpenWith(

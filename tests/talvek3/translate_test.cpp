@@ -389,6 +389,21 @@ TEST(Translate, PagesAreFlipped) {
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
 }
 
+// A line of the left column comes close to the right one, and seems to go on there when the page is flipped.
+TEST(Translate, FlippedColumnsComeBack) {
+  const std::string lines = "(Some words in a line) Tj T* (and a few more here) Tj T* (and again some words) Tj T* ";
+  EditedPage edited(PdfBuilder::Page("BT /F 8 Tf 9 TL 10 90 Td " + lines +
+                                         "(that fill whole columns of it) Tj T* (more words) Tj ET BT 108 90 Td " +
+                                         lines + "(short) Tj T* (it goes on as before) Tj T* (till the end) Tj ET",
+                                     kFonts));
+  const DrawnPage before(edited.doc(), 2);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(vnkPageFlip(edited.page()), 0) << vnkErrorMessage();
+    edited.SaveAndReopen(false);
+  }
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+}
+
 // The line below "second" is a drawing that belongs to it.
 TEST(Translate, FlippedLinesOfSeveralPiecesReadOn) {
   for (const char* line : {"", "32 83 m 66 83 l S "}) {
