@@ -383,6 +383,7 @@ int dkAnnotItemSetRect(DKPage* page, DKDict* annot, const Rect& rect) {
 // The points of each subpath go with the line that they mark. False when they mark something else.
 static bool moveMarks(DKPage* sheet, DKPathObject* path, std::span<const Rect> lines, std::span<const DKMatrix> ways) {
   constexpr double kBeside = 0.3, kHigher = 1.5;  // times the height of the line: how far off marks are, and how high
+  constexpr double kSpare = 3;                    // points: wide lines lie beyond the box anyway
   Point* points = dkPageGetContent(sheet)->pool.NewArray<Point>(path->path.pointCount);
   std::copy_n(path->path.points, path->path.pointCount, points);
   const auto move = [&](std::size_t first, std::size_t end) {
@@ -408,6 +409,12 @@ static bool moveMarks(DKPage* sheet, DKPathObject* path, std::span<const Rect> l
   }
   if (end > first && !move(first, end)) return false;
   dkPathSetPoints(sheet, path, points);
+  // The box of the look grows with it, those of forms in it don't.
+  const DKGroup* form = dkVisGetFormGroup(path);
+  for (; form && dkVisGetFormGroup(form); form = dkVisGetFormGroup(form))
+    if (form->first && dkVisIsFormBox(form->first) &&
+        !rectInsideTol(path->bbox, dkPathGetBounds(static_cast<const DKGroup*>(form->first)->path), kSpare))
+      return false;
   return true;
 }
 
@@ -416,7 +423,7 @@ int dkAnnotItemMoveLines(DKPage* page, DKDict* annot, std::span<const DKMatrix> 
   std::vector<double> numbers(ways.size() * kQuad);
   const DKArray* old = dkDictGetArray(annot, DKN.QuadPoints);
   if (ways.empty() || dkArrayGetReals(old, numbers.data(), numbers.size()) < numbers.size())
-    return vnkErrorSet(VNK_MISSING_KEY, "The comment marks fewer lines");
+    return vnkErrorSet(VNK_MISSING_KEY, "The comment has no place");
   std::vector<Rect> lines;
   Rect before, after;
   DKArray* quads = dkArrayCreate(annot->doc, *annot->pool, static_cast<std::uint32_t>(numbers.size()));
@@ -432,17 +439,18 @@ int dkAnnotItemMoveLines(DKPage* page, DKDict* annot, std::span<const DKMatrix> 
       dkArrayAppend(quads, DKObj(corner.y));
     }
   }
+  // All of it comes to its new place first, then its lines do.
+  const DKMatrix all = dkMatrixTranslation(after.left - before.left, after.bottom - before.bottom);
+  dkAnnotMove(annot, all);
   dkDictPut(annot, DKN.QuadPoints, DKObj(quads));
-  Rect rect = before;
-  dkAnnotGetRect(annot, rect);
-  const Rect box{rect.top + after.top - before.top, rect.left + after.left - before.left,
-                 rect.bottom + after.bottom - before.bottom, rect.right + after.right - before.right};
+  Rect box = after;
+  dkAnnotGetRect(annot, box);
+  box.right += after.width() - before.width();
+  box.top += after.height() - before.height();
   if (!dkDictGetDict(annot, DKN.AP)) {
     dkAnnotSetRect(annot, box);
     return 0;
   }
-  // Forms in the look cut what leaves them, so all of it comes to its new place first.
-  const DKMatrix all = dkMatrixTranslation(after.left - before.left, after.bottom - before.bottom);
   std::vector<DKMatrix> rest;
   for (std::size_t i = 0; i < ways.size(); ++i) {
     rest.push_back(dkMatrixConcat(dkMatrixTranslation(-all.e, -all.f), ways[i]));
@@ -450,7 +458,6 @@ int dkAnnotItemMoveLines(DKPage* page, DKDict* annot, std::span<const DKMatrix> 
   }
   bool marksLines = true;
   const int error = editLooks(page, annot, box, [&](LookSheet& sheet) {
-    for (DKVisual* each : sheet.objects()) dkVisualTransform(sheet.page(), each, all);
     sheet.ForEachPainted([&](DKVisual* each) {
       marksLines = marksLines && each->kind == DKVisualKind::Path &&
                    moveMarks(sheet.page(), static_cast<DKPathObject*>(each), lines, rest);
