@@ -378,16 +378,18 @@ static void dropLastLines(const std::vector<const Facts*>& pages, double middle,
     return std::ranges::any_of(running, [base](const auto& head) { return std::abs(head.base - base) < kSamePlace; });
   };
   std::vector<double> gone;
+  const auto isGone = [&gone](double base) {
+    return std::ranges::any_of(gone, [base](double each) { return std::abs(each - base) < kSamePlace; });
+  };
   for (const Facts* page : pages) {
     for (const Row& row : page->margins) {
       const bool numbered = std::any_of(row.text.begin(), row.text.end(), [](ichar c) { return vnkIsDigit(c); });
-      if (row.base < middle && !row.apart && !numbered && isRunning(row.base) && !isRunning(row.inner))
+      if (row.base < middle && !row.apart && !numbered && isRunning(row.base) &&
+          (!isRunning(row.inner) || isGone(row.inner)))
         gone.push_back(row.base);
     }
   }
-  std::erase_if(running, [&gone](const VNKSurroundings::Running& head) {
-    return std::ranges::any_of(gone, [&head](double base) { return std::abs(base - head.base) < kSamePlace; });
-  });
+  std::erase_if(running, [&isGone](const VNKSurroundings::Running& head) { return isGone(head.base); });
 }
 
 // What other text stands right outside of is no head of this page, though others have the same there.
