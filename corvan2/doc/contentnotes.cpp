@@ -23,20 +23,29 @@ bool beginsWithMark(const VNKContent& content, const ParaInfo& para) {
   return para.heading == 0 && para.runs.size() > 1 && !markOf(content, para.runs[0]).empty();
 }
 
-// The run that marks a place in the text, on the note's page or in a paragraph that comes to it from the one before.
-TextRun* findMark(VNKContent& content, std::size_t note, const istr& mark) {
+// Finds the run that marks a place in the text, on the note's page or in a paragraph that comes to it from the one
+// before, and has it lead to a new note. False when there is none.
+bool linkMark(VNKContent& content, std::size_t note, const istr& mark) {
   const int page = content.items[note].page;
-  const auto findIn = [&](DItem& item) -> TextRun* {
+  const auto linkIn = [&](DItem& item) {
     ParaInfo* para = std::get_if<ParaInfo>(&item.what);
-    for (std::size_t i = 1; para && i < para->runs.size(); ++i)
-      if (markOf(content, para->runs[i]) == mark) return &para->runs[i];
-    return nullptr;
+    for (std::size_t i = 1; para && i < para->runs.size(); ++i) {
+      if (markOf(content, para->runs[i]) != mark) continue;
+      TextRun& run = para->runs[i];
+      TextRun behind{.text = run.text, .style = para->runs[i - 1].style};  // a blank is no part of the mark
+      behind.text.erase(0, run.text.find_last_not_of(u' ') + 1);
+      run.note = static_cast<int>(content.notes.size());
+      run.text.resize(run.text.size() - behind.text.size());
+      if (!behind.text.empty()) para->runs.insert(para->runs.begin() + static_cast<std::ptrdiff_t>(i) + 1, behind);
+      return true;
+    }
+    return false;
   };
   for (std::size_t i = note; i-- > 0 && content.items[i].page >= page - 1;)
-    if (TextRun* run = findIn(content.items[i])) return run;
+    if (linkIn(content.items[i])) return true;
   for (std::size_t i = note + 1; i < content.items.size() && content.items[i].page == page; ++i)
-    if (TextRun* run = findIn(content.items[i])) return run;
-  return nullptr;
+    if (linkIn(content.items[i])) return true;
+  return false;
 }
 
 }  // namespace
@@ -47,9 +56,7 @@ void vnkContentFindNotes(VNKContent& content) {
   for (std::size_t i = 0; i < items.size(); ++i) {
     ParaInfo* para = std::get_if<ParaInfo>(&items[i].what);
     if (!para || !beginsWithMark(content, *para)) continue;
-    TextRun* run = findMark(content, i, markOf(content, para->runs[0]));
-    if (!run) continue;
-    run->note = static_cast<int>(content.notes.size());
+    if (!linkMark(content, i, markOf(content, para->runs[0]))) continue;
     para->runs.erase(para->runs.begin());
     std::vector<DItem>& note = content.notes.emplace_back();
     const int frame = items[i].frame;
