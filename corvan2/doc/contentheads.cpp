@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "dkd/document/dkpagelabels.h"
@@ -21,37 +22,87 @@ bool isWordSign(ichar c) {
   return isDigit(c) || (c | 0x20) >= u'a';
 }
 
-// What most numbers there are beyond the place of their page in the file.
-int findNumberOffset(const std::vector<DItem>& running) {
+// How the pages of a document are numbered, or some of them: the first ones of a book often have roman numbers.
+struct Numbering {
+  char style = 'D';  // as DKPageLabel has it
+  int offset = 0;    // of the number, beyond the place of its page in the file
+  bool found = false;
+  int NumberOf(int page) const { return page + 1 + offset; }
+  istr TextOf(int page) const {
+    const int number = NumberOf(page);
+    return number > 0 ? dkPageLabelGetStr({page, style, number, {}}, page) : istr();
+  }
+};
+
+// The number that a word is in a style; 0 for none.
+int readNumber(istrview word, char style) {
   constexpr std::size_t kMostDigits = 6;
-  std::map<int, int> counts;
+  constexpr int kMostRoman = 50;
+  if (style == 'D') {
+    int value = 0;
+    for (const ichar c : word.substr(0, kMostDigits)) {
+      if (!isDigit(c)) return 0;
+      value = 10 * value + c - u'0';
+    }
+    return value;
+  }
+  if (word.find_first_not_of(style == 'r' ? u"ivxl" : u"IVXL") != istr::npos) return 0;
+  for (int number = 1; number <= kMostRoman; ++number)
+    if (dkPageLabelGetStr({0, style, number, {}}, 0) == word) return number;
+  return 0;
+}
+
+Numbering findNumbering(const std::vector<DItem>& running, char style) {
+  std::map<int, std::set<int>> pages;
   for (const DItem& item : running) {
     const istr text = vnkItemGetText(item);
     for (std::size_t at = 0; at < text.size();) {
       std::size_t end = at;
-      int value = 0;
-      for (; end < text.size() && isDigit(text[end]) && end - at < kMostDigits; ++end)
-        value = 10 * value + text[end] - u'0';
-      if (end > at) ++counts[value - item.page - 1];
+      while (end < text.size() && (style == 'D' ? isDigit(text[end]) : isWordSign(text[end]))) ++end;
+      if (const int number = readNumber(istrview(text).substr(at, end - at), style))
+        pages[number - item.page - 1].insert(item.page);
       at = std::max(end, at + 1);
     }
   }
-  const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
-  return most == counts.end() || most->second < 2 ? 0 : most->first;
+  const auto most = std::ranges::max_element(pages, {}, [](const auto& each) { return each.second.size(); });
+  if (most == pages.end() || most->second.size() < 2) return {style};
+  return {style, most->first, true};
 }
 
 // Where a text has the number of its page, alone or behind words, the number counts on.
-void markPageNumber(DKDoc* doc, DItem& item, int offset) {
-  const istr number = utf8toistr(std::to_string(item.page + 1 + offset)), label = dkDocGetPageLabel(doc, item.page);
+bool markPageNumber(DItem& item, const istr& number) {
   for (TextRun& run : std::get<ParaInfo>(item.what).runs) {
-    for (const istr& each : {number, label}) {
-      const std::size_t at = each.empty() ? istr::npos : run.text.rfind(each);
-      if (at == istr::npos) continue;
-      const std::size_t end = at + each.size();
-      if ((at > 0 && isWordSign(run.text[at - 1])) || (end < run.text.size() && isWordSign(run.text[end]))) continue;
-      run.text.replace(at, each.size(), 1, kNumber);
-      return;
-    }
+    const std::size_t at = number.empty() ? istr::npos : run.text.rfind(number);
+    if (at == istr::npos) continue;
+    const std::size_t end = at + number.size();
+    if ((at > 0 && isWordSign(run.text[at - 1])) || (end < run.text.size() && isWordSign(run.text[end]))) continue;
+    run.text.replace(at, number.size(), 1, kNumber);
+    return true;
+  }
+  return false;
+}
+
+void findNumbers(DKDoc* doc, std::vector<DItem>& running, std::vector<VNKPageLook>& pages) {
+  std::vector<Numbering> all;
+  for (const char style : {'D', 'r', 'R'})
+    if (Numbering each = findNumbering(running, style); style == 'D' || each.found) all.push_back(each);
+  std::map<int, const Numbering*> known;
+  for (DItem& item : running) {
+    const auto own = std::ranges::find_if(
+        all, [&item](const Numbering& each) { return markPageNumber(item, each.TextOf(item.page)); });
+    if (own != all.end())
+      known.emplace(item.page, &*own);
+    else
+      markPageNumber(item, dkDocGetPageLabel(doc, item.page));
+  }
+  // Pages without a number count back from the next one that has it, as far as there are numbers.
+  const Numbering* next = known.empty() ? &all.front() : known.rbegin()->second;
+  for (std::size_t i = pages.size(); i-- > 0;) {
+    auto before = known.upper_bound(pages[i].page);
+    if (before != known.begin() && (std::prev(before)->first == pages[i].page || next->NumberOf(pages[i].page) < 1))
+      next = std::prev(before)->second;
+    pages[i].number = std::max(next->NumberOf(pages[i].page), 0);
+    pages[i].numbers = next->style;
   }
 }
 
@@ -135,10 +186,9 @@ std::vector<DItem> findShared(std::vector<DItem>& running, bool head, int first,
 
 }  // namespace
 
-void vnkContentFindHeads(DKDoc* doc, std::vector<DItem>& running, int first, VNKContent& content) {
-  const int offset = findNumberOffset(running);
-  content.firstNumber = std::max(first + 1 + offset, 0);
-  for (DItem& item : running) markPageNumber(doc, item, offset);
+void vnkContentFindHeads(DKDoc* doc, std::vector<DItem>& running, VNKContent& content) {
+  findNumbers(doc, running, content.pages);
+  const int first = content.pages.front().page;
   content.header = findShared(running, true, first, content, content.bareHeader);
   content.footer = findShared(running, false, first, content, content.bareFooter);
 }

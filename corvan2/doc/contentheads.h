@@ -7,9 +7,8 @@
 
 struct DKDoc;
 
-/// Makes headers and footers of what stands at the heads and feet of the pages, with a number that counts on. `first`:
-/// the first page that was read.
-void vnkContentFindHeads(DKDoc* doc, std::vector<DItem>& running, int first, VNKContent& content);
+/// Makes headers and footers of what stands at the heads and feet of the pages, with a number that counts on.
+void vnkContentFindHeads(DKDoc* doc, std::vector<DItem>& running, VNKContent& content);
 
 /// Of a paragraph.
 istr vnkItemGetText(const DItem& item);

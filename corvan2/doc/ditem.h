@@ -138,13 +138,14 @@ struct VNKPageLook {
   int page = 0;
   double width = 0, height = 0;                     ///< as it is shown
   double left = 0, right = 0, top = 0, bottom = 0;  ///< margins
+  int number = 1;                                   ///< that header and footer show
+  char numbers = 'D';                               ///< how they write it, as DKPageLabel::style
 };
 
 struct VNKContent {
   std::vector<DItem> items;                     ///< in the order in which people read them
   std::vector<DItem> header, footer;            ///< what most pages have; U+FFFC in a text is the number of the page
   bool bareHeader = false, bareFooter = false;  ///< the first page has none
-  int firstNumber = 1;                          ///< that the first page has there
   std::vector<std::vector<DItem>> notes;
   std::vector<DItem> signs;  ///< pictures that stand among letters
   std::vector<CharStyle> styles;

@@ -122,7 +122,7 @@ class ContentReader {
     for (const int page : pages_)
       if (!options_.table) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
     links_.PlaceTargets(content_);
-    vnkContentFindHeads(doc_, items_.running, pages_.front(), content_);
+    vnkContentFindHeads(doc_, items_.running, content_);
     return 0;
   }
 

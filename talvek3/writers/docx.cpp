@@ -78,9 +78,12 @@ class DocxWriter {
     return found == sectionOf_.end() ? 0 : found->second;
   }
 
-  std::string numberFrom(const ExportSection& section) const {
-    if (&section != &sections_[0] || content_.firstNumber == 1) return {};
-    return "<w:pgNumType w:start=\"" + number(content_.firstNumber) + "\"/>";
+  static std::string numbersOf(const ExportSection& section) {
+    const char* form = section.numbers == 'r'   ? " w:fmt=\"lowerRoman\""
+                       : section.numbers == 'R' ? " w:fmt=\"upperRoman\""
+                                                : "";
+    const std::string start = section.countsAnew ? " w:start=\"" + number(section.number) + "\"" : "";
+    return *form || !start.empty() ? "<w:pgNumType" + (form + start) + "/>" : "";
   }
 
   std::string sectionProperties(const ExportSection& section) {
@@ -100,7 +103,7 @@ class DocxWriter {
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
            " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) + " w:gutter=\"0\"/>" +
-           numberFrom(section) + (bare ? "<w:titlePg/>" : "") + "</w:sectPr>";
+           numbersOf(section) + (bare ? "<w:titlePg/>" : "") + "</w:sectPr>";
   }
 
   // ---- The text

@@ -44,7 +44,6 @@ class PieceWriter {
     common_.footer = content.footer;
     common_.bareHeader = content.bareHeader;
     common_.bareFooter = content.bareFooter;
-    common_.firstNumber = content.firstNumber;
     common_.targets = content.targets;
     common_.title = content.title;
     common_.author = content.author;

@@ -179,6 +179,13 @@ int writeLength(ExportScene& scene, const Arguments& arguments, std::string& out
 const ExportSection& sectionOf(const ExportScene& scene) {
   return scene.sections[scene.section];
 }
+int writePageNumbers(ExportScene& scene, const Arguments&, std::string& out) {
+  const ExportSection& section = sectionOf(scene);
+  if (section.numbers != 'D') out += section.numbers == 'r' ? "\\pgnlcrm" : "\\pgnucrm";
+  if (section.countsAnew) out += "\\pgnrestart\\pgnstarts" + std::to_string(section.number);
+  return 0;
+}
+
 double pageWidth(const ExportScene& scene) {
   return scene.page ? scene.page->width : sectionOf(scene).width;
 }
@@ -660,6 +667,7 @@ constexpr Macro kMacros[] = {
     {"HYPERDEST", writeTarget},
     {"FOOTID", writeNoteNumber},
     {"RTFTABS", writeTabs, 0, 0, Scope::Para},
+    {"RTFPAGENUMBERS", writePageNumbers},
     {"RTFFONTTABLE", writeFontTable},
     {"RTFCOLORTABLE", writeColourTable},
     {"RTFLISTTABLE", writeListTable},

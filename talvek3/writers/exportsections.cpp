@@ -41,8 +41,17 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
     // Other fonts may set lines a little farther apart, and a page should still hold what it held.
     constexpr double kSlack = 18;
     section.bottom -= std::min(kSlack, section.bottom / 4);
-    for (const VNKPageLook* page : pages) section.pages.push_back(page->page);
-    sections.push_back(std::move(section));
+    for (const VNKPageLook* page : pages) {
+      const bool first = sections.empty();
+      if (page == pages.front() || sections.back().numbers != page->numbers) {
+        section.countsAnew =
+            first ? page->number != 1 || page->numbers != 'D' : sections.back().numbers != page->numbers;
+        section.number = page->number;
+        section.numbers = page->numbers;
+        sections.push_back(section);
+      }
+      sections.back().pages.push_back(page->page);
+    }
   }
   if (sections.empty()) sections.emplace_back();
   return sections;

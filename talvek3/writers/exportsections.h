@@ -1,4 +1,5 @@
-// Pages of exports as office programs count them: parts of a document with one size and one set of margins.
+// Pages of exports as office programs count them: parts of a document with one size, one set of margins, and numbers
+// that count on.
 #pragma once
 
 #include <vector>
@@ -9,6 +10,9 @@
 struct ExportSection {
   double width = 612, height = 792, left = 72, right = 72, top = 72, bottom = 72;
   std::vector<int> pages = {};
+  int number = 1;           ///< of its first page
+  char numbers = 'D';       ///< how they are written, as DKPageLabel::style
+  bool countsAnew = false;  ///< its numbers don't go on from those before
 };
 
 /// At least one, in the order of the pages. Margins are those that most of its pages keep free.

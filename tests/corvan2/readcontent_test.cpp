@@ -331,7 +331,7 @@ TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
     para.runs = std::move(runs);
     content.items.push_back({.what = para});
   };
-  add({{u"As he said"}, {u"1", 1}, {u", 10"}, {u"2", 1}});
+  add({{u"As he said"}, {u"1 ", 1}, {u", 10"}, {u"2", 1}});
   add({{u"1", 1}, {u"In a letter"}});
   add({{u"3", 1}, {u"He of the isotope"}});  // nothing marks it
   vnkContentFindNotes(content);
@@ -339,7 +339,9 @@ TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
   ASSERT_EQ(content.notes.size(), 1U);
   EXPECT_EQ(textOf(content.notes[0][0]), u"In a letter");
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[1].note, 0);
-  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[3].note, -1);
+  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[2].text, u" ");
+  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[2].style, 0);
+  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[4].note, -1);
 }
 
 TEST(ReadContent, PicturesStandBetweenTheirTexts) {
@@ -485,8 +487,7 @@ TEST(ReadContent, SignsOfWordPerfectAreBullets) {
   EXPECT_EQ(textOf(content.items[1]), u"Another one");
 }
 
-// The texts of the first `pages`, one behind the other.
-static std::string textsOf(const std::vector<std::string>& pages) {
+static VNKContent readPages(const std::vector<std::string>& pages) {
   const std::string fonts =
       "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>";
   PdfBuilder pdf = PdfBuilder::Page(pages[0], fonts.substr(2, fonts.size() - 4));
@@ -504,12 +505,47 @@ static std::string textsOf(const std::vector<std::string>& pages) {
   std::vector<int> all;
   for (std::size_t i = 0; i < pages.size(); ++i) all.push_back(static_cast<int>(i));
   EXPECT_EQ(vnkDocReadContent(edited.doc(), all, {}, progress, content), 0);
+  return content;
+}
+
+// The texts of these pages, one behind the other.
+static std::string textsOf(const std::vector<std::string>& pages) {
+  const VNKContent content = readPages(pages);
   std::string text;
   for (const DItem& item : content.items)
     if (const auto* para = std::get_if<ParaInfo>(&item.what))
       text += (para->newPage ? "page:" : "") + istrtoUTF8(textOf(item)) + "|";
   for (const DItem& item : content.header) text += "head:" + istrtoUTF8(textOf(item)) + "|";
   return text;
+}
+
+// The first pages of a book count by themselves, and some show no number.
+TEST(ReadContent, PagesKnowTheirNumbers) {
+  const struct {
+    const char *text, *number;
+  } shown[] = {{"A title", ""},        {"Thanks to all", "ii"}, {"What it is for", "iii"}, {"How to read it", "iv"},
+               {"Here it begins", ""}, {"Apples are red", "2"}, {"Pears are not", "3"},    {"Plums end it", "4"}};
+  std::vector<std::string> pages;
+  for (const auto& each : shown)
+    pages.push_back(std::string("BT /F 10 Tf 20 150 Td (") + each.text + ") Tj 125 -135 Td (" + each.number +
+                    ") Tj ET");
+  std::string numbers;
+  const VNKContent content = readPages(pages);
+  for (const VNKPageLook& page : content.pages) numbers += page.numbers + std::to_string(page.number) + ' ';
+  EXPECT_EQ(numbers, "r1 r2 r3 r4 D1 D2 D3 D4 ");
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
+}
+
+// Vouchers end alike, right below what each of them says; nothing of that is a footer.
+TEST(ReadContent, LastLinesThatComeAgainAreText) {
+  const auto page = [](const std::string& text) {
+    return "BT /F 12 Tf 14 TL 20 120 Td (" + text +
+           ") Tj T* (and it goes on and on) Tj T* (until it ends here.) Tj "
+           "/F 8 Tf 10 TL 0 -12 Td (Thank you for using this one today) Tj T* (and come again soon) Tj ET";
+  };
+  const std::string text = textsOf({page("One for apples"), page("This is for pears"), page("Another for all plums")});
+  EXPECT_NE(text.find("today and come again soon|"), std::string::npos) << text;
 }
 
 TEST(ReadContent, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {

@@ -90,6 +90,20 @@ TEST(Docx, CellsFromAboveGoOn) {
   EXPECT_EQ(countOf(xml, "<w:tcW w:w=\"2600\" w:type=\"dxa\"/><w:gridSpan w:val=\"2\"/>"), 1U);
 }
 
+TEST(Docx, PagesAreNumberedAsTheyWere) {
+  VNKContent content = contentOf({text(u"before"), text(u"chapter"), text(u"more")});
+  content.items[1].page = 1;
+  content.items[2].page = 2;
+  content.pages = {{.page = 0, .width = 300, .height = 400, .number = 3, .numbers = 'r'},
+                   {.page = 1, .width = 300, .height = 400, .number = 1},
+                   {.page = 2, .width = 400, .height = 300, .number = 2}};
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:sectPr>"), 3U);
+  EXPECT_EQ(countOf(xml, "<w:pgNumType w:fmt=\"lowerRoman\" w:start=\"3\"/>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:pgNumType w:start=\"1\"/>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:pgNumType"), 2U) << "the last ones count on";
+}
+
 TEST(Docx, ACancelLeavesTheOldFile) {
   const TempFolder folder;
   ASSERT_EQ(vnkWriteFile(folder.file("out.docx"), "old"), 0);
