@@ -30,6 +30,20 @@ void standAlone(const ParaInfo& para, istr& text) {
   if (para.runs.empty() || para.runs.back().text.ends_with(u' ')) text = text == u"\u0300" ? u"`" : u"\u00B4";
 }
 
+// Fonts for formulas have roots, sums and large brackets that hang from the baseline; in others these stand on it. This
+// is how far their middles are apart.
+double hangsBy(const DKTLStyle& style, const DKTLChar& c) {
+  constexpr double kMiddle = 0.3, kTop = 0.15, kBottom = -0.5;  // sizes
+  const bool sign = c.unit >= 0x2200 || istrview(u"()[]{}").find(c.unit) != istrview::npos;
+  if (!sign || !style.font || !style.font->embedded() || style.font->vertical()) return 0;
+  const DKFontGlyph glyph = style.font->Glyph(c.code, c.length);
+  if (!glyph.face) return 0;
+  const std::vector<Point>& points = glyph.face->Outline(glyph.glyph).points;
+  if (points.empty()) return 0;
+  const auto [low, high] = std::ranges::minmax_element(points, {}, &Point::y);
+  return high->y > kTop || low->y > kBottom ? 0 : ((low->y + high->y) / 2 - kMiddle) * dkTLStyleGetSize(style);
+}
+
 }  // namespace
 
 VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKContent& content)
@@ -95,7 +109,8 @@ LinePlace VNKRunReader::GetPlace(const DKTLStory& story, const DKTLLine& line, c
     const auto count = static_cast<std::uint32_t>(textAt(story, at).size());
     const bool white = (story.chars[at].flags & (kWhite | DKTL_TAB | DKTL_LINE_BREAK)) != 0;
     const double left = (cell.left - line.x) * scale, right = (cell.right - line.x) * scale;
-    const double up = story.styles[story.chars[at].style].shape.f * scale;
+    const DKTLStyle& style = story.styles[story.chars[at].style];
+    const double up = white ? 0 : (style.shape.f + hangsBy(style, story.chars[at])) * scale;
     if (!white && !inWord) place.words.push_back({letters, letters, left, right, up});
     letters += count;
     inWord = !white;
@@ -104,11 +119,13 @@ LinePlace VNKRunReader::GetPlace(const DKTLStory& story, const DKTLLine& line, c
     word = {word.first, letters, std::min(word.left, left), std::max(word.right, right),
             std::fabs(up) < std::fabs(word.up) ? up : word.up};  // an initial hangs, a mark is raised
   }
-  if (unread > 0 && !place.words.empty()) {
-    place.start = dkPointTransform({line.x + unread / scale, line.y}, turn);
-    place.width -= unread;
-    for (WordPlace& word : place.words) word.left -= unread, word.right -= unread;
-  }
+  if (place.words.empty()) return place;
+  const double up =
+      std::ranges::min_element(place.words, {}, [](const WordPlace& word) { return std::fabs(word.up); })->up;
+  if (unread == 0 && up == 0) return place;
+  place.start = dkPointTransform({line.x + unread / scale, line.y + up / scale}, turn);
+  place.width -= unread;
+  for (WordPlace& word : place.words) word.left -= unread, word.right -= unread, word.up -= up;
   return place;
 }
 

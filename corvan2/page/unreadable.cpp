@@ -62,6 +62,10 @@ VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
 
 std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs) {
   constexpr ichar kPrivate = 0xE000, kLastPrivate = 0xF8FF;
+  constexpr ichar kBracketPart = 0x239B, kLastBracketPart = 0x23AE;  // which join in their own font only
+  const auto isSign = [](ichar c) {
+    return (c >= kPrivate && c <= kLastPrivate) || (c >= kBracketPart && c <= kLastBracketPart);
+  };
   struct Balance {
     int sum = 0;                                   // letters that are known, less those that aren't
     std::unordered_map<std::uint32_t, int> codes;  // what each counts
@@ -76,8 +80,7 @@ std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs) {
       const auto [known, fresh] = codes.try_emplace(c.code);
       if (fresh) {
         const istr letter = text->font->Unicode(c.code, c.length);
-        const bool unknown =
-            letter.empty() || letter[0] == 0xFFFD || (signs && letter[0] >= kPrivate && letter[0] <= kLastPrivate);
+        const bool unknown = letter.empty() || letter[0] == 0xFFFD || (signs && isSign(letter[0]));
         known->second = letter == u" " || letter == u"\u00A0" ? 0 : unknown ? -1 : 1;
       }
       sum += known->second;

@@ -18,6 +18,7 @@ enum class VNKUnreadable {
 /// What of this lies at a point of page space where no text was found.
 VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point);
 
-/// Fonts that don't say of most of their letters on a page which they are, and with them the letters that are known; also
-/// those that draw lines. With `signs` also fonts of signs that Unicode doesn't have: no other font shows them.
+/// Fonts that don't say of most of their letters on a page which they are, and those that draw lines. What is known of
+/// their other letters means nothing then. With `signs` also fonts of parts of brackets, and of signs that Unicode doesn't
+/// have: no other font shows them.
 std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs = false);

@@ -94,9 +94,9 @@ std::vector<ExportFrameFinder::Gap> ExportFrameFinder::findGaps(const Para& para
       if (before.end == word.first) continue;
       const double from = line.x - left;
       Gap gap{before.end, word.first, from + before.right, {from + word.left}, false};
-      gap.wide = para.lines.size() > 1
-                     ? word.left - before.right > kTab * blankAt(info, before.end - 1)
-                     : istrview(text).substr(gap.first, gap.end - gap.first).find(u'\t') != istr::npos;
+      gap.wide =
+          word.left - before.right > kTab * blankAt(info, before.end - 1) ||
+          (para.lines.size() == 1 && istrview(text).substr(gap.first, gap.end - gap.first).find(u'\t') != istr::npos);
       const auto stop = std::ranges::find_if(old, [&](const DKTLTab& tab) {
         return tab.kind == DKTLTabKind::End && std::fabs(tab.at - from - behind) < kSameStop;
       });
@@ -227,6 +227,46 @@ void ExportFrameFinder::placeLabel(Para& para, double left) const {
   info.props.list = DKTLList::None;
 }
 
+// Some programs know no tabs in turned boxes: there each part of a line gets a box of its own.
+std::vector<DItem> ExportFrameFinder::partLine(const DItem& item) const {
+  const ParaInfo* info = std::get_if<ParaInfo>(&item.what);
+  if (!info || item.turn == 0 || info->lines.size() != 1 || info->fromRight || info->vertical) return {item};
+  const LinePlace& line = info->lines[0];
+  const std::vector<WordPlace>& words = line.words;
+  std::vector<DItem> parts;
+  for (std::size_t first = 0, end; first < words.size(); first = end) {
+    end = first + 1;
+    while (end < words.size() &&
+           words[end].left - words[end - 1].right <= kTab * blankAt(*info, words[end - 1].end - 1))
+      ++end;
+    if (first == 0 && end == words.size()) break;
+    DItem& part = parts.emplace_back(item);
+    ParaInfo& text = std::get<ParaInfo>(part.what);
+    text.runs = exportGetRuns(*info, words[first].first, words[end - 1].end);
+    text.props.tabs.reset();
+    const double before = first == 0 ? 0 : words[first].left;
+    if (first > 0) {
+      text.label.clear();
+      text.props.list = DKTLList::None;
+      part.targets.clear();
+    }
+    const Point along = turned({before, 0}, item.turn);
+    LinePlace& place = text.lines[0];
+    place.start = {line.start.x + along.x, line.start.y + along.y};
+    place.width = words[end - 1].right - before;
+    place.words = {words.begin() + static_cast<std::ptrdiff_t>(first),
+                   words.begin() + static_cast<std::ptrdiff_t>(end)};
+    for (WordPlace& word : place.words) {
+      word.first -= words[first].first;
+      word.end -= words[first].first;
+      word.left -= before;
+      word.right -= before;
+    }
+  }
+  if (parts.empty()) return {item};
+  return parts;
+}
+
 // Gives paragraphs their distances, one after the other, so that no error adds to the next. Returns the height.
 double ExportFrameFinder::place(std::span<Para> paras) const {
   constexpr double kLeast = 1;  // sizes of a line that stands alone
@@ -290,7 +330,9 @@ ExportFrame ExportFrameFinder::make(std::span<Para> paras) const {
 
 std::vector<ExportFrame> ExportFrameFinder::Find(std::span<const DItem> page) const {
   std::vector<ExportFrame> frames;
-  for (const std::span<const DItem> items : exportGroupFrames(page)) {
+  std::vector<DItem> parts;
+  for (const DItem& item : page) std::ranges::move(partLine(item), std::back_inserter(parts));
+  for (const std::span<const DItem> items : exportGroupFrames(parts)) {
     std::vector<Para> paras;
     const auto end = [&] {
       if (!paras.empty()) frames.push_back(make(paras));
@@ -335,6 +377,20 @@ std::vector<std::span<const DItem>> exportGroupFrames(std::span<const DItem> pag
 
 TextRun exportGetLabel(const ParaInfo& para, ichar behind) {
   return {para.label + behind, para.labelStyle >= 0 ? para.labelStyle : para.runs.empty() ? 0 : para.runs[0].style};
+}
+
+std::vector<TextRun> exportGetRuns(const ParaInfo& para, std::size_t first, std::size_t end) {
+  std::vector<TextRun> runs;
+  std::size_t at = 0;
+  for (const TextRun& run : para.runs) {
+    const std::size_t from = std::max(first, at), to = std::min(end, at + run.text.size());
+    if (from < to) {
+      runs.push_back(run);
+      runs.back().text = run.text.substr(from - at, to - from);
+    }
+    at += run.text.size();
+  }
+  return runs;
 }
 
 double exportGetSize(const VNKContent& content, const ParaInfo& para) {

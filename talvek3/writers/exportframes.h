@@ -43,6 +43,7 @@ class ExportFrameFinder {
   struct Line;
   struct Para;
   bool readPara(const DItem& item, Para& para) const;
+  std::vector<DItem> partLine(const DItem& item) const;
   ExportFrame make(std::span<Para> paras) const;
   double place(std::span<Para> paras) const;
   void indent(Para& para, double left, double right) const;
@@ -73,6 +74,9 @@ std::vector<std::span<const DItem>> exportGroupFrames(std::span<const DItem> pag
 
 /// The label of a list item as letters, with what stands behind it.
 TextRun exportGetLabel(const ParaInfo& para, ichar behind = u'\t');
+
+/// The letters from `first` to before `end`, counted over all runs.
+std::vector<TextRun> exportGetRuns(const ParaInfo& para, std::size_t first, std::size_t end);
 
 /// From one baseline to the next, also where a paragraph has a single line.
 double exportGetLeading(const VNKContent& content, const ParaInfo& para);

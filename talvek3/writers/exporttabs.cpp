@@ -13,21 +13,6 @@ constexpr double kGap = 2.0 / 3;             // of the size of its letters, that
 constexpr double kSameColumn = 1.0 / 20;     // of the page
 constexpr std::size_t kMostEmptyRows = 200;  // between two others
 
-// The letters from `first` to before `end`, counted over all runs.
-std::vector<TextRun> runsOf(const ParaInfo& para, std::size_t first, std::size_t end) {
-  std::vector<TextRun> runs;
-  std::size_t at = 0;
-  for (const TextRun& run : para.runs) {
-    const std::size_t from = std::max(first, at), to = std::min(end, at + run.text.size());
-    if (from < to) {
-      runs.push_back(run);
-      runs.back().text = run.text.substr(from - at, to - from);
-    }
-    at += run.text.size();
-  }
-  return runs;
-}
-
 void addParts(const DItem& item, std::vector<DItem>& cells) {
   const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
   if (!para || para->lines.size() != 1 || item.turn != 0) return cells.push_back(item);
@@ -37,7 +22,7 @@ void addParts(const DItem& item, std::vector<DItem>& cells) {
       if (line.words[end].left - line.words[end - 1].right > kGap * (line.ascent - line.descent)) break;
     DItem cell = item;
     ParaInfo& part = std::get<ParaInfo>(cell.what);
-    part.runs = runsOf(*para, line.words[first].first, line.words[end - 1].end);
+    part.runs = exportGetRuns(*para, line.words[first].first, line.words[end - 1].end);
     part.props.tabs.reset();
     cell.box.left = line.start.x + line.words[first].left;
     cell.box.right = line.start.x + line.words[end - 1].right;

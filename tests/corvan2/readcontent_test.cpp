@@ -241,6 +241,16 @@ TEST(ReadContent, ArrowsOfTeXStayInThePictureAndTextKeepsItsPlace) {
   EXPECT_GT(line.start.x, 15);
 }
 
+TEST(ReadContent, PartsOfBracketsStayInThePicture) {
+  const std::string fonts =
+      "/Font<</F <</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/S <</Type/Font/Subtype/Type1/BaseFont/Symbol>>>>";
+  const VNKContent content = read(
+      PdfBuilder::Page("BT /S 10 Tf 10 80 Td (\\354) Tj 0 -10 Td (\\355) Tj /F 10 Tf 80 0 Td (there) Tj ET", fonts),
+      true);
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(textOf(content.items[0]), u"there");
+}
+
 TEST(ReadContent, TwoBlanksThatBecomeOneMoveNoWord) {
   VNKReadOptions options;
   options.layout = options.singleBlanks = true;

@@ -65,6 +65,16 @@ TEST(ExportFrames, LinesComeToWhereTheyWere) {
   EXPECT_DOUBLE_EQ(frames[0].box.left, 50);
 }
 
+// As in drawings, where something else stands in the gap.
+TEST(ExportFrames, TurnedLinesHaveABoxForEachPart) {
+  DItem label = paraOf(u"one two", {lineAt(50, 700, u"one two", 6, 30)});
+  label.turn = 90;
+  const std::vector<ExportFrame> frames = framesOf(contentOf({label}));
+  ASSERT_EQ(frames.size(), 2U);
+  EXPECT_EQ(paraOf(frames[1], 0).runs.at(0).text, u"two");
+  EXPECT_NEAR(rectCentre(frames[1].box).y - rectCentre(frames[0].box).y, 48, 0.1);
+}
+
 TEST(ExportFrames, LettersAreAsWideAsTheyWere) {
   // The letters of this family are 6 points wide.
   const VNKContent content = contentOf({paraOf(u"narrow words", {lineAt(50, 700, u"narrow words", 4.5, 4)})});
