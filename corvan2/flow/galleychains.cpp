@@ -138,9 +138,11 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
                        std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
   // A sentence can end with a full line; then the next paragraph shows only by its indent. What is narrower on the next
-  // page is some example, unless it begins within a sentence.
-  const bool para = full && aligned && (alike || below.lower || &page == &next) && !below.label && !above.leader &&
-                    !above.endsAtEdge && above.bold == below.bold && !last.props.keepLines &&
+  // page is some example, unless it begins within a sentence, and so are a few lines beside others.
+  constexpr std::size_t kFew = 2;
+  const bool column = &page == &next && from.lines.size() > kFew;
+  const bool para = full && aligned && (below.lower || column || (alike && &page != &next)) && !below.label &&
+                    !above.leader && !above.endsAtEdge && above.bold == below.bold && !last.props.keepLines &&
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);
   const bool goesOn = columns && (&page == &next || roomBelow(from) < kLineLeft * size);
   return {para || alike || goesOn, para};

@@ -24,6 +24,7 @@
 #include "dkd/form/dkplaces.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
@@ -50,6 +51,8 @@ struct VNKRowGrowth {
   double text = 0;                ///< the lower end of the text before the edit that is going on
   double lowest = 1e9;            ///< of all that moves
   double foot = -1e9;             ///< so far down it may go
+  double top = 0;                 ///< of the cell
+  double footer = -1e9;           ///< where it begins
   std::vector<DKVisual*> inCell;  ///< texts below this one in the same cell
   std::vector<DKVisual*> below;   ///< what goes down as it is
   std::vector<DKVisual*> across;  ///< lines and boxes of the table that become longer
@@ -115,7 +118,8 @@ class RowReader {
     // At first the row is as high as it is.
     const double own = row_.GetLowest(row_.text) - row_.first;
     row_.white = row_.tight ? own : std::min(row_.white, own);
-    row_.foot = std::min(std::max(around.lowest, footer_ + kApart), row_.lowest);
+    row_.foot = std::min(std::max(around.lowest, row_.footer + kApart), row_.lowest);
+    takeBefore();
     row_.changeCount = page_->changeCount;
     row_.life = dkPageGetContent(page_)->life;
     return true;
@@ -220,7 +224,23 @@ class RowReader {
       if (box.bottom > top + kFar && top > page_->cropBox.bottom) break;
       top = std::max(top, box.top);
     }
-    if (top < page_->cropBox.bottom + kHighest * page_->cropBox.height()) footer_ = top;
+    if (top < page_->cropBox.bottom + kHighest * page_->cropBox.height()) row_.footer = top;
+    // Rows that have grown may have come near to it.
+    for (const VNKGalley& each : reading_->galleys) {
+      const DKTLRowBefore before = dkTLFrameGetRowBefore(each.frame ? each.frame->others : nullptr);
+      if (before.height > 0) row_.footer = std::max(row_.footer, before.footer);
+    }
+  }
+
+  // In an earlier session this text has made its row higher.
+  void takeBefore() {
+    row_.top = cell_->box.top;
+    const DKTLRowBefore before = dkTLFrameGetRowBefore(story_.galleys.front().dict);
+    const double first = row_.top - before.height;
+    if (before.height <= 0 || first < row_.edge) return;  // somebody has made it lower since
+    row_.first = first;
+    row_.white = before.white;
+    row_.tight = before.tight;
   }
 
   // What stands below a table may be wider than it.
@@ -260,7 +280,7 @@ class RowReader {
       if (stays || vnkLineIsOverset(*reading_, line)) continue;
       const Rect box = boxOf(line);
       const double base = isUpright(reading_->turns[line.turn]) ? line.base : box.bottom;
-      if (base > row_.first || box.top < footer_ + kSame || box.right < left_ || box.left > right_) continue;
+      if (base > row_.first || box.top < row_.footer + kSame || box.right < left_ || box.left > right_) continue;
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
     for (const VNKGrid& grid : reading_->grids)
@@ -288,7 +308,7 @@ class RowReader {
       box = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path);
     else if (each->kind != DKVisualKind::Text && !vnkGetSeenBox(page_, each, box))
       box = each->bbox;
-    if ((box.top + box.bottom) / 2 < footer_) return;
+    if ((box.top + box.bottom) / 2 < row_.footer) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || staying_.contains(text)) return;
@@ -313,14 +333,14 @@ class RowReader {
 
   void findAnnots() {
     for (const Rect& field : reading_->fields)
-      if (field.bottom > footer_ && field.left < right_ && field.right > left_)
+      if (field.bottom > row_.footer && field.left < right_ && field.right > left_)
         row_.lowest = std::min(row_.lowest, field.bottom);
     for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
       DKDict* annot = dkPageGetAnnot(page_, i);
       Rect rect;
       if (!annot || !dkAnnotGetRect(annot, rect)) continue;
       const Point middle = rectCentre(rect);
-      if (middle.y > footer_ && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
+      if (middle.y > row_.footer && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
           middle.x < right_)
         row_.annots.push_back(annot);
     }
@@ -337,7 +357,6 @@ class RowReader {
   std::unordered_map<const DKText*, double> bases_;
   Rect around_;  ///< the table with its outermost lines
   double left_ = 0, right_ = 0;
-  double footer_ = -1e9;  ///< where it begins
 };
 
 // Brings the lower edge of a row to another place.
@@ -474,6 +493,9 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   const VNKErrorGuard guard;
   RowMover mover(story, row);
   mover.Run(textDown, down);
+  const bool higher = row.first - row.edge > kSame;
+  dkTLGalleyNoteRowBefore(story.galleys.front(),
+                          higher ? DKTLRowBefore{row.top - row.first, row.white, row.tight, row.footer} : DKTLRowBefore());
   error = dkTLShow(story);
   if (error) return true;
   if (!mover.moved().empty()) vnkStoriesFollow(story, mover.moved(), {});

@@ -5,6 +5,7 @@
 
 #include "dkd/font/dkfontextend.h"
 
+#include <cmath>
 #include <cstdio>
 #include <set>
 
@@ -16,6 +17,7 @@
 
 namespace {
 
+constexpr double kSameWidth = 0.02;  // ems
 constexpr std::uint32_t kFirstNewCid = 0xE003, kLastNewCid = 0xF8FF;  // the private area, where no other use is met
 
 std::string nameOf(char32_t character) {
@@ -93,6 +95,13 @@ void setGlyphOfCid(std::string& map, std::uint32_t cid, std::uint32_t glyph) {
   map[std::size_t{cid} * 2 + 1] = static_cast<char>(glyph);
 }
 
+double widthOf(const DKFont* font, std::uint32_t cid) {
+  std::string bytes;
+  dkFontAppendCode(bytes, {cid, 2});
+  std::size_t at = 0;
+  return font->Next(bytes, at).width;
+}
+
 // The CID that shows a glyph and stands for this text: one that is there already or a new one.
 std::optional<std::uint32_t> addComposite(DKFont* font, unsigned glyph, const istr& text, DKFontChanges& add) {
   DKFontFace* face = font->face();
@@ -103,7 +112,11 @@ std::optional<std::uint32_t> addComposite(DKFont* font, unsigned glyph, const is
   };
   const std::string& map = add.cidToGlyph.empty() ? font->cidToGlyph() : add.cidToGlyph;
   const auto suits = [&](std::uint32_t cid) {
-    return textOf(cid).empty() || textOf(cid) == text || textOf(cid) == istrSpellOut(text);
+    if (textOf(cid).empty()) return true;
+    // Letters that the file has at its default width would all move with a new one.
+    const bool moves = face->isTrueType() && !add.widths.contains(cid) &&
+                       std::fabs(widthOf(font, cid) - face->Advance(glyph)) > kSameWidth;
+    return !moves && (textOf(cid) == text || textOf(cid) == istrSpellOut(text));
   };
   std::optional<std::uint32_t> cid;
   if (map.empty() ? suits(glyph) : glyphOfCid(map, glyph) == glyph && suits(glyph)) cid = glyph;

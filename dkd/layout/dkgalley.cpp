@@ -260,14 +260,15 @@ bool dkTLFrameIsTextPlus(const DKDict* dict) {
 // since.
 static const DKName kPushed = dkNameCreate("Pushed"), kLowered = dkNameCreate("Lowered");
 
-static void note(DKTLGalley& galley, DKName key, double by, double place) {
-  if (by == 0 && dkDictGet(galley.dict, key).isNull()) return;
+// Nothing when the first value is 0.
+static void note(DKTLGalley& galley, DKName key, std::initializer_list<double> values) {
+  const bool any = *values.begin() != 0;
+  if (!any && dkDictGet(galley.dict, key).isNull()) return;
   DKDict* dict = dkTLGalleyOwnDict(galley);
   dkDictRemove(dict, key);
-  if (by == 0) return;
-  DKArray* values = dkDictMakeArray(dict, key);
-  dkArrayAppend(values, DKObj(by));
-  dkArrayAppend(values, DKObj(place));
+  if (!any) return;
+  DKArray* array = dkDictMakeArray(dict, key);
+  for (const double value : values) dkArrayAppend(array, DKObj(value));
 }
 
 static double noted(const DKTLGalley& galley, DKName key, std::size_t index) {
@@ -286,11 +287,11 @@ double dkTLGalleyGetLowered(const DKTLGalley& galley) {
 void dkTLGalleyNotePushed(DKTLStory& story, std::uint32_t number, double by) {
   const std::span<const DKTLLine> lines = dkTLGalleyGetLines(story, number);
   DKTLGalley& galley = story.galleys[number];
-  note(galley, kPushed, by, (lines.empty() ? galley.top : lines.front().y) - galley.filled);
+  note(galley, kPushed, {by, (lines.empty() ? galley.top : lines.front().y) - galley.filled});
 }
 
 void dkTLGalleyNoteLowered(DKTLGalley& galley, double by) {
-  note(galley, kLowered, by, galley.box.top);
+  note(galley, kLowered, {by, galley.box.top});
 }
 
 void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t number) {
@@ -305,7 +306,19 @@ DKTLAlone dkTLGalleyGetAlone(const DKTLGalley& galley) {
 }
 
 void dkTLGalleyNoteAlone(DKTLGalley& galley, const DKTLAlone& alone) {
-  note(galley, kAlone, alone.lines, alone.height);
+  note(galley, kAlone, {static_cast<double>(alone.lines), alone.height});
+}
+
+static const DKName kRowBefore = dkNameCreate("RowBefore");
+
+DKTLRowBefore dkTLFrameGetRowBefore(const DKDict* dict) {
+  double values[4] = {};
+  if (dkArrayGetReals(dkDictGetArray(dict, kRowBefore), values, std::size(values)) < std::size(values)) return {};
+  return {values[0], values[1], values[2] != 0, values[3]};
+}
+
+void dkTLGalleyNoteRowBefore(DKTLGalley& galley, const DKTLRowBefore& row) {
+  note(galley, kRowBefore, {row.height, row.white, row.tight ? 1.0 : 0.0, row.footer});
 }
 
 static const DKName kMarkForExport = dkNameCreate("MarkForExport");

@@ -700,12 +700,14 @@ class StoryMaker {
     }
     return gap.value_or(0);
   }
-  static double spaceWithout(const DKTLLine& line, const DKTLStyle& style, const std::map<Look, double>& usual) {
-    const auto known = usual.find(lookOf(style));
-    if (!(line.flags & DKTL_LINE_ANEW)) return known->second;
+  double spaceWithout(const DKTLLine& line, const DKTLStyle& style, const std::map<Look, double>& usual) const {
+    constexpr double kRounded = 1e-5;  // of the size
+    if (!(line.flags & DKTL_LINE_ANEW)) return usual.at(lookOf(style));
     const double own = style.charSpace - static_cast<double>(line.letterGap) * style.size / dkTLStyleUnit(style);
-    const bool same = known != usual.end() && std::fabs(known->second - own) < kDKTLSeenLetterGap * style.size;
-    return same ? known->second : own;
+    const auto known = std::find_if(story_.styles.begin(), story_.styles.end(), [&](const DKTLStyle& each) {
+      return lookOf(each) == lookOf(style) && std::fabs(each.charSpace - own) < kRounded * std::fabs(style.size);
+    });
+    return known == story_.styles.end() ? own : known->charSpace;
   }
   void takeLetterGap(const DKTLLine& line, const std::map<Look, double>& usual) {
     std::map<std::uint16_t, std::uint16_t> without;  // styles
@@ -774,7 +776,7 @@ class StoryMaker {
       }
       last.code = blank->second->code;
       last.length = blank->second->length;
-      last.advance = blank->second->advance * static_cast<float>(unitOf(last) / std::max(unitOf(*blank->second), 1e-9));
+      last.advance = dkTLStyleGetAdvance(story_.styles[last.style], {last.code, last.length});
     }
   }
 
@@ -830,7 +832,8 @@ class StoryMaker {
     for (; last > line.first && story_.chars[last].flags & kUnseen; --last)
       if (story_.chars[last].length > 0) beyond -= dkTLCharGetWidth(story_, line, last);
     beyond += story_.chars[last].adjust * unitOf(story_.chars[last]);
-    if (std::fabs(beyond) < kMost)
+    const double spaced = dkTLStyleAdvance(story_.styles[story_.chars[last].style], 0);  // nobody sees it there
+    if (std::fabs(beyond - spaced) < kMost)
       story_.chars[line.end - 1].uneven = static_cast<std::int16_t>(std::lround(100 * beyond));
   }
 
