@@ -23,7 +23,12 @@ Rect boxOf(const VNKPage& page, const VNKLine& line) {
 }  // namespace
 
 bool vnkLineIsOverset(const VNKPage& page, const VNKLine& line) {
-  return line.stored && line.stored->frame->overset && line.base < boxOf(page, line).bottom;
+  constexpr double kSpare = 0.25;  // points that others may reach below it
+  if (!line.stored || !line.stored->frame->overset) return false;
+  // The first one may only just have found no room.
+  const double bottom = boxOf(page, line).bottom;
+  const bool unseen = (page.words[line.words.front()].text->mode & 3) == 3;
+  return line.base < bottom || (unseen && line.bottom < bottom - kSpare);
 }
 
 bool vnkPageDropTornFrames(VNKPage& page) {

@@ -201,7 +201,7 @@ class Finder {
  private:
   bool take(DKPathObject* path, const Bar& bar, std::uint32_t galley) {
     for (const DKTLLine& line : story_.lines) {
-      if (line.galley != galley || line.texts.empty() || !(line.size > 0)) continue;
+      if (line.galley != galley || line.texts.empty() || line.flags & DKTL_LINE_OVERSET || !(line.size > 0)) continue;
       if (bar.right < line.x || bar.left > line.x + line.width) continue;
       const std::optional<bool> strike = kindOf(bar, line, path->lineUid || dkSettings().detectLines);
       if (!strike || dkVisGetFormGroup(path) != dkVisGetFormGroup(line.texts.front())) continue;

@@ -256,7 +256,10 @@ static void findMarks(DKTLStory& story, DKPage* page) {
     for (DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];
       DKMatrix upright;
-      if (galley.page != page || line.texts.empty() || !calcInverseMatrix(upright, galley.turn)) continue;
+      // What has no room may lie anywhere: the drawings there are none of it.
+      if (galley.page != page || line.texts.empty() || line.flags & DKTL_LINE_OVERSET ||
+          !calcInverseMatrix(upright, galley.turn))
+        continue;
       const Rect box = dkRectTransform(ink, upright);
       if (box.left < line.x - kReach || box.right > line.x + line.width + kReach) continue;
       const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2,
