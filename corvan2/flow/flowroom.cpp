@@ -521,7 +521,7 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
     if (pages > 0) {
       if (story_.keepsPages) return false;
       page = findPageBehind(spot, page);
-      if (!page || vnkPageHasFields(page) || !dkPageIsEditable(page) || vnkPageIsSlide(*vnkPageRead(page)))
+      if (!page || vnkPageKeepsPlaces(page) || !dkPageIsEditable(page) || vnkPageIsSlide(*vnkPageRead(page)))
         return vnkErrorClear(), false;
     }
     const VNKFlowSheet& sheet = sheetOf(page);

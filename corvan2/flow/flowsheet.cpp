@@ -429,3 +429,13 @@ bool vnkPageHasFields(const DKPage* page) {
     if (isField(dkPageGetAnnot(page, i))) return true;
   return false;
 }
+
+static bool isUnreadable(DKPage* page) {
+  constexpr std::size_t kMost = 4;  // one letter in so many; signs of formulas often aren't read
+  const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
+  return reading->unread * kMost > reading->letters.size();
+}
+
+bool vnkPageKeepsPlaces(DKPage* page) {
+  return vnkPageHasFields(page) || isUnreadable(page);
+}

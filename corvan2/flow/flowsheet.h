@@ -118,6 +118,9 @@ VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
 /// The column of a page that is nearest to a place above or below it, or nullptr.
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
 bool vnkPageHasFields(const DKPage* page);
+/// Whether all keeps its place there while people type: what others fill in, and text that nobody can read, for then
+/// nobody knows what belongs together.
+bool vnkPageKeepsPlaces(DKPage* page);
 /// What letters take on a line.
 inline Rect vnkFlowGetLineBox(double base, double left, double right, double size) {
   return {base + kFlowUp * size, left, base - kFlowDown * size, right};

@@ -465,7 +465,7 @@ void vnkRowsTakeBack(DKTLStory& story) {
     story.row = std::make_shared<VNKRowGrowth>();
     DKPage* page = story.galleys.front().page;
     // What people fill in stays where it is, and so do the texts beside it.
-    const bool fixed = vnkPageHasFields(page) || vnkPageRead(page)->grids.empty();
+    const bool fixed = vnkPageKeepsPlaces(page) || vnkPageRead(page)->grids.empty();
     if (fixed || !RowReader(story, *story.row).Run()) story.row = nullptr;
   }
   if (!story.row) return;

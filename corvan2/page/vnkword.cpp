@@ -112,6 +112,7 @@ class WordFinder {
     const bool apart = word && (gap ? *gap : from.x - end_ > kDKLeastBlank * size_ || from.x - end_ < -size_ / 2);
     end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);
     blanks_ = blank ? blanks_ + 1 : 0;
+    page_.unread += letters.empty();
     if (word && !apart && (blank || !(word->blankBehind || word->blank))) {
       word->end = code_ + 1;
       word->blankBehind |= blank;
