@@ -205,6 +205,7 @@ class Finder {
       if (bar.right < line.x || bar.left > line.x + line.width) continue;
       const std::optional<bool> strike = kindOf(bar, line, path->lineUid || dkSettings().detectLines);
       if (!strike || dkVisGetFormGroup(path) != dkVisGetFormGroup(line.texts.front())) continue;
+      if (!path->lineUid && dkTLLineIsTypedBetween(story_, line, bar.left, bar.right)) continue;
       if (takeLetters(path, bar, line, *strike)) return true;
     }
     return false;
@@ -237,8 +238,8 @@ class Finder {
       const double width = dkTLCharGetWidth(story_, line, at), middle = x + width / 2;
       if (middle > bar.left && middle < bar.right && story_.chars[at].length > 0) {
         if (first == line.end) first = at, begin = x;
-        end = x + width;
-        if (at < last) rule.count = at + 1 - first, rule.width = end - begin;
+        // A line that goes on under many blanks is there to be written on.
+        if (at < last) end = x + width, rule.count = at + 1 - first, rule.width = end - begin;
         rule.size = std::max(rule.size, dkTLStyleGetSize(story_.styles[story_.chars[at].style]));
       }
       x += width;

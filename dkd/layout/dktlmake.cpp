@@ -341,7 +341,7 @@ class StoryMaker {
     }
     endLine(source.end, source.blanks);
     line.end = charCount();
-    giveWidthsToGaps(line);
+    giveNotesToGaps(line);
     story_.lines.push_back(std::move(line));
     return 0;
   }
@@ -434,12 +434,15 @@ class StoryMaker {
             static_cast<std::int16_t>(reading->uneven[i + 1]);
   }
 
-  // Files tell the width of a gap with the code before it.
-  void giveWidthsToGaps(const DKTLLine& line) {
-    for (std::uint32_t i = line.end; i-- > line.first;)
-      if (!(story_.chars[i].flags & (DKTL_BLANK | DKTL_GAP)) && i + 1 < line.end &&
-          story_.chars[i + 1].flags & DKTL_GAP)
-        story_.chars[i + 1].uneven = std::exchange(story_.chars[i].uneven, std::int16_t{0});
+  // Files tell the width of a gap, and that a line ended there, with the code before it.
+  void giveNotesToGaps(const DKTLLine& line) {
+    for (std::uint32_t i = line.first; i + 1 < line.end; ++i) {
+      DKTLChar &before = story_.chars[i], &gap = story_.chars[i + 1];
+      if (before.flags & (DKTL_BLANK | DKTL_GAP) || !(gap.flags & DKTL_GAP)) continue;
+      gap.uneven = std::exchange(before.uneven, std::int16_t{0});
+      gap.flags |= before.flags & DKTL_ENDED_LINE;
+      before.flags &= static_cast<std::uint16_t>(~DKTL_ENDED_LINE);
+    }
   }
 
   // Objects show their codes from left to right; they are taken in the order in which the line reaches them.

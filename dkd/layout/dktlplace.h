@@ -42,6 +42,8 @@ Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t
 
 /// How far a character of a line moves the pen, in the frame's space.
 double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint32_t at);
+/// Whether somebody has typed all letters of a line between two places: what is drawn there was there before them.
+bool dkTLLineIsTypedBetween(const DKTLStory& story, const DKTLLine& line, double left, double right);
 
 // ---- Lines
 

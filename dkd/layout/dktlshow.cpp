@@ -267,6 +267,7 @@ static void findMarks(DKTLStory& story, DKPage* page) {
       if (sign ? middle > top || middle < bottom
                : box.top > top + around || box.bottom < bottom - around || box.width() < box.height())
         continue;
+      if (each->kind == DKVisualKind::Path && dkTLLineIsTypedBetween(story, line, box.left, box.right)) continue;
       double x = line.x;
       std::uint32_t at = line.first;
       while (at + 1 < line.end && x + dkTLCharGetWidth(story, line, at) / 2 < box.left)
@@ -467,6 +468,8 @@ class Show {
 
   bool isLike(const Original& original, const DKTLLine& line) const {
     if (original.galley != line.galley || original.chars.size() != line.end - line.first) return false;
+    // What was set for somebody who typed is not as its author had it.
+    if (original.flags & DKTL_LINE_ANEW && !(line.flags & DKTL_LINE_ANEW)) return false;
     const DKTLParaProps& props = story_.paras[dkTLParaOf(story_, line.first)].props;
     // Justified lines fill the room that they have.
     const bool sameRoom = std::fabs(original.left - line.x) < kSameWidth &&

@@ -87,6 +87,23 @@ TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
   EXPECT_NEAR(baseOf(page.page(), u"DRAFT"), draft, 0.01);
 }
 
+TEST(RowFlow, RowsAndTheFootOfThePageAreAsBeforeWhenTheirTextIsDeletedAfterSaving) {
+  EditedPage page(PdfBuilder::Page(std::string(kTable) + " BT /F 5 Tf 12 3 Td (Foot) Tj ET", kFonts));
+  constexpr istrview kTyped = u" and more words than it has room for, which need some lines and push all that is below it down";
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, kTyped); }), 0);
+  ASSERT_LT(baseOf(page.page(), u"Below"), 34) << "near to the foot";
+  page.SaveAndReopen(false);
+  at = behind(page.page(), kTyped.substr(kTyped.size() - 5));
+  ASSERT_TRUE(at.story);
+  at.first -= static_cast<std::uint32_t>(kTyped.size());
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLSelectionDelete(at); }), 0);
+  EXPECT_NEAR(baseOf(page.page(), u"Two"), 73, 0.01);
+  EXPECT_NEAR(baseOf(page.page(), u"Below"), 61, 0.01);
+  EXPECT_NEAR(baseOf(page.page(), u"Foot"), 3, 0.01);
+}
+
 TEST(RowFlow, BoxesBelowStayClosedThoughTheyStickOut) {
   EditedPage page(PdfBuilder::Page(std::string(kTable) + " .1 w -4 66 m 95 66 l S -4 56 m -4 66 l S", kFonts));
   DKTLSelection at = behind(page.page(), u"One");

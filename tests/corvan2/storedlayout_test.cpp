@@ -213,6 +213,22 @@ std::string justified(const std::vector<std::string>& lines) {
   return content;
 }
 
+// The same as some word processors write it: in pieces whose letters stand apart as far as it takes to fill the line.
+std::string justifiedInPieces(const std::vector<std::string>& lines) {
+  constexpr double kWidth = 78, kSize = 4, kFirstSpace = 0.1, kSpace = 0.02;
+  std::string content = "/F 4 Tf 5 TL 10 90 Td ";
+  for (const std::string& line : lines) {
+    const std::size_t cut = line.find(' ');
+    const auto letters = static_cast<double>(line.size() - cut);
+    double white = kWidth - kFirstSpace * static_cast<double>(cut) - kSpace * letters;
+    for (const char c : line) white -= kSize * widthOf(c) / 1000;
+    const double blank = &line == &lines.back() ? 0 : white / static_cast<double>(std::ranges::count(line, ' '));
+    content += std::to_string(kFirstSpace) + " Tc 0 Tw (" + line.substr(0, cut) + ") Tj " + std::to_string(kSpace) +
+               " Tc " + std::to_string(blank) + " Tw (" + line.substr(cut) + ") Tj T* ";
+  }
+  return content;
+}
+
 // Each letter of a page with its place.
 std::vector<std::pair<char16_t, Point>> lettersOn(DKPage* page) {
   std::vector<std::pair<char16_t, Point>> letters;
@@ -234,25 +250,48 @@ std::vector<std::pair<char16_t, Point>> lettersOn(DKPage* page) {
 
 // Who deletes today what was typed yesterday gets the author's lines back.
 TEST(StoredLayout, DeletedTextLeavesNothingBehindAfterSaving) {
-  const std::string content = justified(
-      {"Whoever has set these lines had time.", "Words are parted, and blanks are wid-",
-       "er behind a full stop. That is how it", "looks best, and it has to stay so for", "all who come later."});
-  const EditedPage edited(PdfBuilder::Page("BT " + content + "ET", fontWithWidths()));
-  const auto before = lettersOn(dkDocGetPage(edited.doc(), 0));
-  constexpr istrview kSentence = u" Nobody knew it then.";
-  DKTLSelection caret = behind(*storiesOf(edited.doc()).at(0), u"time.");
-  ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, kSentence); }), 0);
+  const std::vector<std::string> lines = {
+      "Whoever has set these lines had time.", "Words are parted, and blanks are wid-",
+      "er behind a full stop. That is how it", "looks best, and it has to stay so for", "all who come later."};
+  std::vector<std::pair<std::string, istr>> cases = {{justified(lines), u" Nobody knew it then."}};
+  for (istr sentence = u" No"; sentence.size() < 45; sentence += u" one")  // lines end behind another word each time
+    cases.emplace_back(justifiedInPieces(lines), sentence + u".");
+  for (const auto& [content, sentence] : cases) {
+    const EditedPage edited(PdfBuilder::Page("BT " + content + "ET", fontWithWidths()));
+    const auto before = lettersOn(dkDocGetPage(edited.doc(), 0));
+    DKTLSelection caret = behind(*storiesOf(edited.doc()).at(0), u"time.");
+    const auto insert = [&, &words = sentence](DKTLStory&) { return dkTLInsertText(caret, words); };
+    ASSERT_EQ(vnkChangeStory(*caret.story, insert), 0);
+    const std::unique_ptr<DKDoc> again = reopen(edited.doc());
+    DKTLSelection typed = findWords(storiesOf(again.get()), sentence);
+    ASSERT_TRUE(typed.story);
+    ASSERT_EQ(vnkChangeStory(*typed.story, [&](DKTLStory&) { return dkTLSelectionDelete(typed); }), 0);
+    SCOPED_TRACE(istrtoUTF8(sentence));
+    const auto now = lettersOn(dkDocGetPage(again.get(), 0));
+    ASSERT_EQ(now.size(), before.size());
+    for (std::size_t i = 0; i < now.size(); ++i) {
+      EXPECT_EQ(now[i].first, before[i].first) << i;
+      EXPECT_NEAR(now[i].second.x, before[i].second.x, 0.06) << i;
+      EXPECT_NEAR(now[i].second.y, before[i].second.y, 0.06) << i;
+    }
+  }
+}
+
+// A form without fields has lines to write on.
+TEST(StoredLayout, LinesThatPeopleHaveWrittenOnStayWhenTheirWordsAreDeleted) {
+  const EditedPage edited(pageWith("10 90 Td (Name:) Tj ET .2 w 30 89 m 60 89 l S BT"));
+  constexpr istrview kTyped = u" some words that are longer than the line";
+  type(*storiesOf(edited.doc()).at(0), u"Name:", kTyped);
   const std::unique_ptr<DKDoc> again = reopen(edited.doc());
-  DKTLSelection typed = findWords(storiesOf(again.get()), kSentence);
+  DKTLSelection typed = findWords(storiesOf(again.get()), kTyped);
   ASSERT_TRUE(typed.story);
   ASSERT_EQ(vnkChangeStory(*typed.story, [&](DKTLStory&) { return dkTLSelectionDelete(typed); }), 0);
-  const auto now = lettersOn(dkDocGetPage(again.get(), 0));
-  ASSERT_EQ(now.size(), before.size());
-  for (std::size_t i = 0; i < now.size(); ++i) {
-    EXPECT_EQ(now[i].first, before[i].first) << i;
-    EXPECT_NEAR(now[i].second.x, before[i].second.x, 0.06) << i;
-    EXPECT_NEAR(now[i].second.y, before[i].second.y, 0.06) << i;
-  }
+  const DKGroup* root = dkPageGetContent(dkDocGetPage(again.get(), 0))->root;
+  const DKVisual* line = root->first;
+  while (line && line->kind != DKVisualKind::Path) line = dkVisGetNextInTree(line, root);
+  ASSERT_TRUE(line);
+  EXPECT_TRUE(static_cast<const DKPathObject*>(line)->stroke) << "it is seen";
+  EXPECT_NEAR((line->bbox.left + line->bbox.right) / 2, 45, 0.01);
 }
 
 // White space, height and direction would tell something else.

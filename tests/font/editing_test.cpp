@@ -249,6 +249,31 @@ TEST(FontExtend, LettersOfASubsetGetWidthsAndTexts) {
 }
 
 // Printer drivers number the letters of a subset as they come, and only the encoding says which they are.
+// Browsers leave out all widths and place each letter by itself.
+TEST(FontExtend, LettersThatTheFileHasAtTheDefaultWidthKeepIt) {
+  const auto face = DKFontFace::FromFile(kTrueType);
+  const unsigned a = face->GlyphByUnicode('A');
+  char map[60];
+  std::snprintf(map, sizeof map, "1 beginbfchar <%04X> <0041> endbfchar", a);
+  const auto doc =
+      open({"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 8 0 R>>",
+            "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/FontDescriptor 7 0 R/W[0[600]]>>",
+            "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 9 0 R>>",
+            "<</Length " + std::to_string(std::strlen(map)) + ">>\nstream\n" + map + "\nendstream"},
+           kTrueType);
+  ASSERT_EQ(dkFontAddCharacters(fontOf(doc.get()), u"A"), u"");
+  const DKFont* font = fontOf(doc.get());
+  std::string old;
+  dkFontAppendCode(old, {a, 2});
+  std::size_t at = 0;
+  EXPECT_NEAR(font->Next(old, at).width, 1, 1e-9);
+  const std::string typed = dkFontTextToString(fontOf(doc.get()), u"A");
+  at = 0;
+  const DKFontChar c = font->Next(typed, at);
+  EXPECT_NEAR(c.width, face->Advance(a), 0.001);
+  EXPECT_EQ(fontOf(doc.get())->Glyph(c.code, c.length).glyph, a);
+}
+
 TEST(SymbolicFont, TableHasTheCodesOfTheFont) {
   const TempFolder folder;
   std::string program = readWholeFile(kTrueType);
