@@ -140,9 +140,9 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   // A sentence can end with a full line; then the next paragraph shows only by its indent. What is narrower on the next
   // page is some example, unless it begins within a sentence, and so are a few lines beside others.
   constexpr std::size_t kFew = 2;
-  const bool column = &page == &next && from.lines.size() > kFew;
-  const bool para = full && aligned && (below.lower || column || (alike && &page != &next)) && !below.label &&
-                    !above.leader && !above.endsAtEdge && above.bold == below.bold && !last.props.keepLines &&
+  const bool likely = below.lower || (&page == &next ? from.lines.size() > kFew : alike);
+  const bool para = full && aligned && likely && !below.label && !above.leader && !above.endsAtEdge &&
+                    above.bold == below.bold && !last.props.keepLines &&
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);
   const bool goesOn = columns && (&page == &next || roomBelow(from) < kLineLeft * size);
   return {para || alike || goesOn, para};

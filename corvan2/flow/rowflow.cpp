@@ -52,7 +52,7 @@ struct VNKRowGrowth {
   double lowest = 1e9;            ///< of all that moves
   double foot = -1e9;             ///< so far down it may go
   double top = 0;                 ///< of the cell
-  double footer = -1e9;           ///< where it begins
+  double footer = -1e9;           ///< the top of what stays at the foot of the page
   std::vector<DKVisual*> inCell;  ///< texts below this one in the same cell
   std::vector<DKVisual*> below;   ///< what goes down as it is
   std::vector<DKVisual*> across;  ///< lines and boxes of the table that become longer
@@ -494,8 +494,9 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   RowMover mover(story, row);
   mover.Run(textDown, down);
   const bool higher = row.first - row.edge > kSame;
-  dkTLGalleyNoteRowBefore(story.galleys.front(),
-                          higher ? DKTLRowBefore{row.top - row.first, row.white, row.tight, row.footer} : DKTLRowBefore());
+  dkTLGalleyNoteRowBefore(
+      story.galleys.front(),
+      higher ? DKTLRowBefore{row.top - row.first, row.white, row.tight, row.footer} : DKTLRowBefore());
   error = dkTLShow(story);
   if (error) return true;
   if (!mover.moved().empty()) vnkStoriesFollow(story, mover.moved(), {});

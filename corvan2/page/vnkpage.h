@@ -129,7 +129,7 @@ struct VNKPage {
 
   std::vector<DKMatrix> turns;  ///< from each upright space to page space
   istr letters;
-  std::uint32_t unread = 0;  ///< letters whose font doesn't say which they are
+  std::uint32_t unread = 0;               ///< letters whose font doesn't say which they are
   std::vector<const DKFont*> fixedFonts;  ///< whose letters are all as wide as each other
   std::vector<DKVisual*> redacted;        ///< boxes where words were, and their labels: these are no text
   std::vector<VNKWord> words;             ///< in drawing order

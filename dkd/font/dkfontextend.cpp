@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr double kSameWidth = 0.02;  // ems
+constexpr double kSameWidth = 0.02;                                   // ems
 constexpr std::uint32_t kFirstNewCid = 0xE003, kLastNewCid = 0xF8FF;  // the private area, where no other use is met
 
 std::string nameOf(char32_t character) {

@@ -410,6 +410,37 @@ TEST(ColumnFlow, NoTextGoesOnFromSlideToSlide) {
   EXPECT_EQ(placeOf(edited.page(1), u"111 "), first);
 }
 
+// As on both pages of a spread.
+TEST(ColumnFlow, ShortTextsBesideEachOtherAreNotOneParagraph) {
+  constexpr char kTitle[] = " Tm (Consolidated Manufacturing and Others) Tj T* (Years that ended in March, 2020) Tj ";
+  const EditedPage edited(
+      pages(std::string("BT /F 4 Tf 6 TL 1 0 0 1 5 90") + kTitle + "1 0 0 1 105 90" + kTitle + "ET", ""));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  for (const DKTLStory* story : stories)
+    for (std::uint32_t para = 0; para < story->paras.size(); ++para)
+      EXPECT_LT(story->paras[para].end - dkTLParaStart(*story, para), 80U);
+}
+
+// Nobody knows what belongs together there.
+TEST(ColumnFlow, WhereNobodyCanReadTheTextNothingElseMoves) {
+  constexpr char kUnread[] =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/U<</Type/Font/Subtype/Type0/BaseFont/X/Encoding"
+      "/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo<</Registry(Adobe)"
+      "/Ordering(Identity)/Supplement 0>>/FontDescriptor<</Type/FontDescriptor/FontName/X/Flags 4>>>>]>>>>";
+  for (const bool readable : {true, false}) {
+    const std::string line =
+        readable ? "(words with as many letters) Tj " : "<010001010102010301040105010601070108> Tj ";
+    const EditedPage edited(PdfBuilder::Page("BT 6 TL 10 90 Td /F 5 Tf (The title of this text) Tj T* /" +
+                                                 std::string(readable ? "F" : "U") + " 5 Tf " + line + "T* " + line +
+                                                 "T* /F 5 Tf (Below) Tj ET",
+                                             kUnread));
+    const std::string before = placeOf(edited.page(), u"Below");
+    Typed(edited, u"this text").Type(u" is longer than its line has room for, and goes on");
+    EXPECT_EQ(placeOf(edited.page(), u"Below") == before, !readable);
+  }
+}
+
 TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   const std::string full = "BT /F 5 Tf " + column(10, 90, 0, 14) + "ET";
   const EditedPage edited(pages(full, "BT /F 12 Tf 10 80 Td (Chapter) Tj /F 5 Tf " + column(10, 60, 14, 6) + "ET"));

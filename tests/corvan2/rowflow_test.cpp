@@ -89,7 +89,8 @@ TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
 
 TEST(RowFlow, RowsAndTheFootOfThePageAreAsBeforeWhenTheirTextIsDeletedAfterSaving) {
   EditedPage page(PdfBuilder::Page(std::string(kTable) + " BT /F 5 Tf 12 3 Td (Foot) Tj ET", kFonts));
-  constexpr istrview kTyped = u" and more words than it has room for, which need some lines and push all that is below it down";
+  constexpr istrview kTyped =
+      u" and more words than it has room for, which need some lines and push all that is below it down";
   DKTLSelection at = behind(page.page(), u"One");
   ASSERT_TRUE(at.story);
   ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, kTyped); }), 0);
