@@ -49,6 +49,18 @@ TEST_F(TranslateWindow, ReturnTranslatesAndUndoTakesItBack) {
   EXPECT_FALSE(document().CanUndo());
 }
 
+TEST_F(TranslateWindow, NoOtherWordsAreMarkedAfterwards) {
+  open("BT /F 10 Tf 10 80 Td (We are in the red house and it is very good.) Tj ET");
+  view().SetToolMode(CTalvekSevoView::TextTool);
+  document().setSelection({.page = 0, .typing = true, .caret = {60, 82}, .marked = 5});
+  QCoreApplication::processEvents();
+  ASSERT_EQ(document().getSelection().marked, 5);
+  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { EXPECT_TRUE(run(40358)); });
+  QCoreApplication::processEvents();
+  EXPECT_TRUE(document().getSelection().typing);
+  EXPECT_EQ(document().getSelection().marked, 0);
+}
+
 TEST_F(TranslateWindow, APageWithoutTextIsntAskedForALanguage) {
   open("0 0 50 50 re f");
   const auto refuse = [](QDialog& dialog) {

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QLocale>
+#include <utility>
 
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkchanges.h"
@@ -73,6 +74,13 @@ std::unordered_set<std::int32_t> numbersOf(DKDoc* doc, const DKTLStory* story) {
   return numbers;
 }
 
+// The caret stays where it was. What was marked isn't there any more, and other words would be instead.
+void unmark(const CTalvekSevoDoc& document) {
+  DocSelection selection = document.getSelection ? document.getSelection() : DocSelection();
+  if (!selection.typing || std::exchange(selection.marked, 0) == 0) return;
+  document.setSelection(selection);
+}
+
 }  // namespace
 
 TranslateCommands::TranslateCommands(CMainFrame& frame) : frame_(frame) {
@@ -134,10 +142,12 @@ void TranslateCommands::OnAutoTranslate() {
   const bool finished = document.EditSlowly("Translate Page", DK_PERM_MODIFY,
                                             {DocChange::Look | DocChange::Text | DocChange::Annots, page, page}, change,
                                             "The page could not be translated.");
-  if (finished)
+  if (finished) {
+    unmark(document);
     SetStatusText(doneText(done));
-  else if (done.replaced > 0)
+  } else if (done.replaced > 0) {
     document.ForgetUndoStep();
+  }
 }
 
 void TranslateCommands::OnTranslateDocument() {
@@ -298,6 +308,7 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
     if (doc->changes != before) document.ForgetUndoStep();
     return;
   }
+  unmark(document);
   QString text = translated("%1 paragraphs imported").arg(QLocale().toString(done.replaced));
   if (!done.fonts.empty()) text += "  (" + QString::fromStdString(done.fonts.front()) + ")";
   SetStatusText(text);
