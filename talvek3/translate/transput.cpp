@@ -41,6 +41,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/translate/notofonts.h"
+#include "talvek3/translate/transfields.h"
 #include "talvek3/translate/transmarks.h"
 #include "talvek3/translate/transread.h"
 
@@ -489,7 +490,7 @@ class Import {
 
   int putStory(DKTLStory& story, const std::vector<Wish>& wishes) {
     if (const int error = turnDirection(story)) return error;
-    const bool before = isOverset(story);
+    const bool before = isOverset(story), isOffFields = transGetRoomBeforeFields(story) == 1;
     story.keepsPages = how_.fitting.has_value();
     const auto put = [&](DKTLStory&) {
       for (auto wish = wishes.rbegin(); wish != wishes.rend(); ++wish) {
@@ -502,8 +503,8 @@ class Import {
     links_.clear();
     if (const int error = vnkChangeStory(story, put)) return error;
     if (const int error = layLinks(story)) return error;
-    if (before || !isOverset(story)) return 0;
-    if (how_.fitting) {
+    const bool isLonger = !before && isOverset(story);
+    if (isLonger && how_.fitting) {
       ++done_.fitted;
       const auto fit = [&](DKTLStory&) {
         const int error = dkTLStorySetAutofitSettings(story, *how_.fitting);
@@ -511,7 +512,9 @@ class Import {
       };
       if (const int error = vnkChangeStory(story, fit)) return error;
     }
-    done_.overset += isOverset(story);
+    if (how_.fitting && isOffFields)
+      if (const int error = transKeepOffFields(story)) return error;
+    done_.overset += isLonger && isOverset(story);
     return 0;
   }
 

@@ -374,6 +374,31 @@ TEST(Translate, MarkedBoxesGoOutInTheirOrder) {
   EXPECT_EQ(marked(), u"");
 }
 
+// The second label stands on its button.
+TEST(Translate, LabelsKeepOffTheirFields) {
+  EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Name) Tj 0 -40 Td (Send) Tj ET", kFonts));
+  DKArray* fields = dkArrayCreate(edited.doc(), edited.doc()->pool, 2);
+  for (const Rect& rect : {Rect{95, 40, 75, 100}, Rect{55, 8, 35, 38}}) {
+    DKDict* field = dkDictCreate(edited.doc(), edited.doc()->pool);
+    dkDictPut(field, DKN.Subtype, DKObj(DKN.Widget));
+    dkDictPut(field, DKN.Rect, DKObj(dkRectToArray(edited.doc(), rect)));
+    dkArrayAppend(fields, DKObj(field));
+  }
+  dkDictPut(edited.page()->dict, DKN.Annots, DKObj(fields));
+  std::vector<TransStory> stories = read(edited.doc());
+  for (TransStory& story : stories)
+    for (TransPara& para : story.paras) para.runs = {{.text = para.GetText() == u"Name" ? u"Nombre" : u"Senden"}};
+  VNKProgress progress;
+  TransDone done;
+  ASSERT_EQ(dkTranslateImport(edited.doc(), stories, {.fitting = kTransFitting}, progress, done), 0);
+  ASSERT_EQ(done.replaced, 2);
+  for (const DKVisual* each = edited.root()->first; each; each = each->next) {
+    if (each->kind == DKVisualKind::Text) {
+      EXPECT_LT(each->bbox.right, each->bbox.bottom > 60 ? 40 : 38);
+    }
+  }
+}
+
 TEST(Translate, PagesAreFlipped) {
   EditedPage edited(PdfBuilder::Page("1 0 0 rg 0 0 20 20 re f 0 g BT /F 10 Tf 10 85 Td (First text) Tj ET", kFonts));
   const double width = edited.page()->cropBox.width();
