@@ -479,7 +479,7 @@ class ParaFinder {
     const double size = std::max(above.size, next.size), aligned = kAligned * size;
     const bool full = std::abs(above.right - edge_) < size;
     if (next.leader && vnkWordText(page_, page_.words[next.words.front()]).starts_with(u'.')) return false;
-    if (std::abs(above.size - next.size) > 0.08 * size) return true;
+    if (std::abs(above.size - next.size) > 0.08 * size && !haveSameText(above, next)) return true;
     if (above.base - next.base > kMoreSpace * around_.Leading(size)) return true;
     if (above.fixed && next.fixed) return false;
     if (tables_.BeginsRow(number(), next)) return true;
@@ -502,6 +502,21 @@ class ParaFinder {
     if (next.left < above.left) return head.label && !next.lower;
     if (next.lower && !above.sentenceEnd) return false;  // the only other line of an item
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
+  }
+  // Names in a larger font make a line larger than others of its paragraph. Program text has numbers as small as each
+  // other.
+  bool haveSameText(const VNKLine& a, const VNKLine& b) const {
+    const auto& [smaller, larger] =
+        std::minmax(a, b, [](const VNKLine& x, const VNKLine& y) { return x.size < y.size; });
+    int alike = 0, all = 0;
+    for (const std::uint32_t i : larger.words) {
+      const VNKWord& word = page_.words[i];
+      if (word.blank || word.length == 0 || vnkIsDigit(vnkWordText(page_, word).front())) continue;
+      const bool same = word.text->font == smaller.font && std::abs(word.size - smaller.size) < kSameWord;
+      alike += same ? word.length : 0;
+      all += word.length;
+    }
+    return 3 * alike > all;
   }
   // An address or a verse: no line goes on in the next one, and many others in its font are more than twice as wide.
   bool isSetLineByLine() const {
@@ -647,7 +662,8 @@ class ParaFinder {
     const double aligned = kAligned * head.size;
     const bool twoCentred = lines == 2 && !head.label && areTwoCentred(head, line(para.first + 1));
     const bool isProgram = !twoCentred || (head.fixed && line(para.first + 1).fixed);
-    const bool evenLeft = most - least < aligned && !twoCentred, evenRight = lines > 1 && right - shortest < aligned;
+    const bool evenLeft = most - least < aligned && !twoCentred,
+               evenRight = lines > 1 && std::min(right, edge_) - shortest < aligned;
     if (column_)
       props.align = *column_;
     else if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)) || areTwoSetRight(para))
