@@ -19,6 +19,6 @@ enum class VNKUnreadable {
 VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point);
 
 /// Fonts that don't say of most of their letters on a page which they are, and those that draw lines. What is known of
-/// their other letters means nothing then. With `signs` also fonts of parts of brackets, and of signs that Unicode doesn't
-/// have: no other font shows them.
+/// their other letters means nothing then. With `signs` also fonts of parts of brackets, and of signs that Unicode
+/// doesn't have: no other font shows them.
 std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs = false);
