@@ -277,6 +277,20 @@ TEST(StoredLayout, DeletedTextLeavesNothingBehindAfterSaving) {
   }
 }
 
+// A blank too many is deleted easily.
+TEST(StoredLayout, WordsThatALineEndPartedBecomeOneWithoutTheirBlank) {
+  const EditedPage edited(pageWith(kText));
+  constexpr istrview kTyped = u" and some more words that were typed here";
+  type(*storiesOf(edited.doc()).at(0), u"other in the", kTyped);
+  const std::unique_ptr<DKDoc> again = reopen(edited.doc());
+  DKTLSelection typed = findWords(storiesOf(again.get()), kTyped);
+  ASSERT_TRUE(typed.story);
+  ++typed.last;
+  ASSERT_EQ(vnkChangeStory(*typed.story, [&](DKTLStory&) { return dkTLSelectionDelete(typed); }), 0);
+  EXPECT_NE(dkTLGetStr(*typed.story, 0, dkTLStoryEnd(*typed.story)).find(u"theframe"), istr::npos);
+  for (const DKTLLine& line : typed.story->lines) EXPECT_LT(line.width, 95);
+}
+
 // A form without fields has lines to write on.
 TEST(StoredLayout, LinesThatPeopleHaveWrittenOnStayWhenTheirWordsAreDeleted) {
   const EditedPage edited(pageWith("10 90 Td (Name:) Tj ET .2 w 30 89 m 60 89 l S BT"));
