@@ -197,6 +197,14 @@ TEST(StyledWriter, LayoutsKeepThePlacesOfWords) {
   EXPECT_NE(rich.find("\\red255\\green255\\blue255"), std::string::npos) << "it stands on the ground that it had";
 }
 
+TEST(StyledWriter, TextFromTheRightKeepsItsSizeAndEdgeInRichTextLayouts) {
+  VNKContent content = laidOut(text(u"\u0627\u0628 \u0627"));
+  std::get<ParaInfo>(content.items[0].what).fromRight = true;
+  const std::string rich = writeLaidOut("rtf", content);
+  EXPECT_NE(rich.find("\\rtlpar\\qr"), std::string::npos) << rich;
+  EXPECT_NE(rich.find("\\rtlch\\af0\\afs20\\ltrch\\f0\\fs20"), std::string::npos) << rich;
+}
+
 TEST(StyledWriter, LabelsInLayoutsKeepTheirColour) {
   VNKContent content = laidOut();
   content.styles.push_back({.family = "Arial", .size = 10, .colour = {1, 0, 0}});
