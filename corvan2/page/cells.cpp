@@ -13,6 +13,7 @@
 namespace {
 
 constexpr double kSameRow = 0.15;      // ems
+constexpr double kSameSize = 0.1;      // points between letters that are meant to be as large
 constexpr std::uint32_t kFewRows = 2;  // less can agree by chance
 constexpr std::size_t kMost = 400;     // frames; a map has more
 
@@ -61,6 +62,7 @@ class CellFinder {
     const DKFont* font = page_.words[first.words.front()].text->font;
     if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley)) return cells;
     for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = !galley.running && hasNeighbour(galley, galley.paras[i]);
+    if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
     for (std::size_t first = 0, end; first < cells.size(); first = end) {
       for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;
       if (cells[first] && end - first < kFewRows && cells.size() > 1)
@@ -79,6 +81,21 @@ class CellFinder {
                std::abs(head(other, beside).base - line.base) < kSameRow * line.size;
       });
     });
+  }
+
+  // Two columns may begin with a title each: below the other one running text follows.
+  bool isTitleBesideAnother(const VNKGalley& galley) const {
+    constexpr std::uint32_t kProse = 3;  // lines
+    const VNKLine& title = head(galley, galley.paras[0]);
+    const auto isLike = [&](const VNKLine& line) {
+      return std::abs(line.base - title.base) < kSameRow * line.size && std::abs(line.size - title.size) < kSameSize;
+    };
+    return galley.lines.size() == 1 && std::ranges::any_of(page_.galleys, [&](const VNKGalley& other) {
+             if (&other == &galley || other.turn != galley.turn || other.paras.size() < 2) return false;
+             const VNKPara& text = other.paras[1];
+             return isShort(other.paras[0]) && isLike(head(other, other.paras[0])) && text.end - text.first >= kProse &&
+                    head(other, text).size < title.size - kSameSize;
+           });
   }
 
   // Below a picture at the head of a column text may go on that began in the column before.
