@@ -1,4 +1,5 @@
-// What stands between two tabs is translated by itself, so that each tab stays where it is.
+// What stands between two tabs is translated by itself, so that each tab stays where it is; so are titles that wide
+// white parts from their text.
 #include "talvek3/translate/autotranslate.h"
 
 #include <algorithm>
@@ -22,17 +23,25 @@ struct Piece {
 std::vector<std::vector<TransRun>> partAtTabs(const std::vector<TransRun>& runs) {
   std::vector<std::vector<TransRun>> parts(1);
   for (const TransRun& run : runs) {
+    const bool isApart = run.isApart && !parts.back().empty();
+    if (isApart) parts.emplace_back();
     for (std::size_t at = 0; at <= run.text.size();) {
       const std::size_t end = std::min(run.text.find(u'\t', at), run.text.size());
       if (end > at) {
         parts.back().push_back(run);
         parts.back().back().text = run.text.substr(at, end - at);
+        parts.back().back().isApart = isApart && at == 0;
       }
       if (end < run.text.size()) parts.emplace_back();
       at = end + 1;
     }
   }
   return parts;
+}
+
+// No tab is before it: its white is part of it.
+bool beginsApart(const std::vector<TransRun>& runs) {
+  return !runs.empty() && runs.front().isApart;
 }
 
 // Who writes all with a typewriter doesn't mean program text by that.
@@ -195,7 +204,8 @@ int dkTranslatePages(DKDoc* doc, Translator& translator, const TransTask& task, 
     keepBlanks(runs, piece.runs);
     keepLooks(runs, piece.runs);
     std::vector<TransRun>& all = stories[piece.story].paras[piece.para].runs;
-    if (i > 0 && pieces[i - 1].story == piece.story && pieces[i - 1].para == piece.para) all.push_back({u"\t"});
+    if (i > 0 && pieces[i - 1].story == piece.story && pieces[i - 1].para == piece.para && !beginsApart(piece.runs))
+      all.push_back({u"\t"});
     all.insert(all.end(), runs.begin(), runs.end());
   }
   TransHow how{.first = task.first, .last = task.last, .alone = true, .language = task.to};

@@ -566,7 +566,10 @@ class Import {
     // What a letter that goes is shown by besides goes too.
     while (last > first && last + 1 < story.paras[para].end && story.chars[last].flags & DKTL_PART) ++last;
     const TransMarks marks(story, places, textOf(old), textOf(now), first, last);
-    if (made.size() == now.size() - tail - head) marks.KeepGaps(story, head, made);
+    if (made.size() == now.size() - tail - head) {
+      keepApart(story, read, now, head, made);
+      marks.KeepGaps(story, head, made);
+    }
     DKTLSelection range{&story, first, last};
     if (const int error = dkTLInsertChars(range, made)) return error;
     if (!marks.IsEmpty()) marks.Put(story, placesOf(story, para));
@@ -575,6 +578,23 @@ class Import {
     story.paras[para].props.translatedLook = read.base;
     putOver(story, para, read, now);
     return setOwn(story, para, planned, read, now);
+  }
+
+  // White that parts the title of a paragraph from its text stays as wide.
+  static void keepApart(const DKTLStory& story, const TransRead& read, const std::vector<Unit>& now, std::size_t head,
+                        std::vector<DKTLChar>& made) {
+    for (std::size_t k = 1; k < read.stretches.size(); ++k) {
+      if (!transIsApart(story, read.stretches[k])) continue;
+      const int title = read.stretches[k - 1].look;
+      for (std::size_t i = std::max<std::size_t>(head, 1); i < head + made.size(); ++i) {
+        if (now[i - 1].look != title || now[i].look == title || now[i].c != u' ') continue;
+        DKTLChar& c = made[i - head];
+        const double unit = dkTLStyleUnit(story.styles[c.style]);
+        const double width = dkTLCharWidth(story, story.chars[read.stretches[k].places.front()]);
+        if (unit != 0) c.adjust = (static_cast<double>(c.advance) - width) / unit * 1000;
+        break;
+      }
+    }
   }
 
   // ---- What the translator asked for
@@ -849,7 +869,8 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
         made.runs.push_back({.text = stretch.text,
                              .look = stretch.look,
                              .seen = reader.See(stretch),
-                             .fixedPitch = stretch.fixedPitch});
+                             .fixedPitch = stretch.fixedPitch,
+                             .isApart = transIsApart(story, stretch)});
     };
     return transForEachPara(page, {}, each);
   };

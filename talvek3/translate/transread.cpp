@@ -95,6 +95,13 @@ bool TransRead::HasWords() const {
   return false;
 }
 
+bool transIsApart(const DKTLStory& story, const TransStretch& stretch) {
+  constexpr double kWide = 0.8;  // ems
+  if (stretch.places.empty()) return false;
+  const DKTLChar& c = story.chars[stretch.places.front()];
+  return c.flags & (DKTL_GAP | DKTL_BLANK) && dkTLCharWidth(story, c) > kWide * dkTLStyleGetSize(story.styles[c.style]);
+}
+
 TransReader::TransReader(DKTLStory& story)
     : story_(story), notes_(story.pages.front().page->doc), over_(story.chars.size()) {
   dkTLFindRules(story);

@@ -26,6 +26,9 @@ struct TransRead {
   istr GetText() const;
 };
 
+/// Whether it begins with white that is much wider than a blank.
+bool transIsApart(const DKTLStory& story, const TransStretch& stretch);
+
 class TransReader {
  public:
   explicit TransReader(DKTLStory& story);

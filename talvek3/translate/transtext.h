@@ -50,6 +50,7 @@ struct TransRun {
   int look = 0;  ///< its number; 0: as most letters of the paragraph
   TransSeen seen = {};
   bool fixedPitch = false;                     ///< in the document: commands, names of files, program text
+  bool isApart = false;                        ///< begins with wide white, as text behind the word "Keywords" does
   std::shared_ptr<const TransWish> wish = {};  ///< mostly none
 };
 struct TransPara {

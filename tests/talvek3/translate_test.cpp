@@ -108,6 +108,27 @@ TEST(Translate, WordsKeepTheirLooksWhereverTheyGo) {
   EXPECT_FALSE(formatOf(edited.page(), u" y más").bold.value_or(true));
 }
 
+// Else a translator makes one phrase of both.
+TEST(Translate, TitlesStayApartFromTheirText) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /B 10 Tf 10 80 Td (Keywords) Tj /F 10 Tf [-1000 (compilers, trees, and) ] TJ 0 -12 Td (much "
+                       "more of it) Tj ET",
+                       kFonts));
+  Table table;
+  VNKProgress progress;
+  TransDone done;
+  ASSERT_EQ(dkTranslatePages(edited.doc(), table, {0, 0, "es"}, progress, done), 0) << vnkErrorMessage();
+  ASSERT_EQ(table.asked.size(), 2U);
+  table.texts[table.asked[1]] = "compiladores";
+  ASSERT_EQ(dkTranslatePages(edited.doc(), table, {0, 0, "es"}, progress, done), 0) << vnkErrorMessage();
+  EXPECT_EQ(textOf(edited.page()), u"Keywords compiladores|");
+  double end = 0, next = 0;
+  for (const DKVisual* each = edited.root()->first; each; each = each->next) {
+    if (each->kind == DKVisualKind::Text) (end == 0 ? end : next) = end == 0 ? each->bbox.right : each->bbox.left;
+  }
+  EXPECT_NEAR(next - end, 10, 0.1);
+}
+
 TEST(Translate, WordsThatStayKeepTheLookOfEachLetter) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 10 Tf 10 80 Td (We drink H) Tj /B 10 Tf (2) Tj /F 10 Tf (O here) Tj /B 10 Tf (*) Tj /F 10 "
