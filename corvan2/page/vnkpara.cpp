@@ -485,8 +485,10 @@ class ParaFinder {
     if (tables_.BeginsRow(number(), next)) return true;
     if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (above.bold != next.bold && !above.hyphen && !full) return true;
-    if (setRight_ || isSetRight(first, at + 1))
-      return !next.lower && above.left - galley_->box.left > above.blank + next.firstWord + kAligned * above.size;
+    if (setRight_ || isSetRight(first, at + 1)) {
+      const double free = above.left - (noneGoesOn() ? findBegin(aligned) : galley_->box.left);
+      return (!next.lower || beginsWithAddress(next)) && free > above.blank + next.firstWord + kAligned * above.size;
+    }
     if (endsEarly(first, at) || speaksAnother(head, above, next)) return true;
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
@@ -522,8 +524,7 @@ class ParaFinder {
   bool isSetLineByLine() const {
     constexpr std::size_t kMostLines = 12, kEnough = 6;
     if (count() < 2 || count() > kMostLines || vnkGetCaptionLabel(vnkLineText(page_, line(0))) > 0) return false;
-    for (std::size_t i = 0; i < count(); ++i)
-      if ((i > 0 && line(i).lower) || line(i).hyphen || line(i).fixed) return false;
+    if (!noneGoesOn()) return false;
     std::size_t wide = 0, all = 0;
     for (const VNKSurroundings::Extent& extent : around_.extents) {
       if (extent.font != line(0).font->baseFont() || std::abs(static_cast<double>(extent.size) - line(0).size) > 0.2)
@@ -532,6 +533,18 @@ class ParaFinder {
       wide += static_cast<double>(extent.right - extent.left) > 2 * galley_->box.width();
     }
     return wide >= kEnough && 3 * wide > all;
+  }
+  // Whether no line of the frame begins as if it went on with the one above.
+  bool noneGoesOn() const {
+    for (std::size_t i = 0; i < count(); ++i) {
+      const VNKLine& each = line(i);
+      if ((i > 0 && each.lower && !beginsWithAddress(each)) || each.hyphen || each.fixed) return false;
+    }
+    return true;
+  }
+  bool beginsWithAddress(const VNKLine& each) const {
+    const istrview word = vnkWordText(page_, page_.words[each.words.front()]);
+    return word.find(u'@') != istrview::npos || word.starts_with(u"www.") || word.starts_with(u"http");
   }
   // Quotations also begin in the middle of a paragraph, but hardly where it began with one and that has ended.
   static bool speaksAnother(const VNKLine& head, const VNKLine& above, const VNKLine& next) {
@@ -595,13 +608,17 @@ class ParaFinder {
     constexpr double kFar = 2;  // ems
     if (para.end - para.first != 2 || line(para.first).label) return false;
     const VNKLine &first = line(para.first), &second = line(para.first + 1);
-    double begin = galley_->box.left;  // of text that ends at the same edge
-    for (const VNKSurroundings::Extent& extent : around_.extents)
-      if (std::abs(static_cast<double>(extent.right) - edge_) < kSameEdge)
-        begin = std::min(begin, static_cast<double>(extent.left));
     return std::abs(first.right - edge_) < kSameEdge && std::abs(second.right - edge_) < kSameEdge &&
            std::abs(first.left - second.left) > kAligned * first.size &&
-           std::min(first.left, second.left) > begin + kFar * first.size;
+           std::min(first.left, second.left) > findBegin(kSameEdge) + kFar * first.size;
+  }
+  // Where text begins that ends at the same edge, or so near to it.
+  double findBegin(double same) const {
+    double begin = galley_->box.left;
+    for (const VNKSurroundings::Extent& extent : around_.extents)
+      if (std::abs(static_cast<double>(extent.right) - edge_) < same)
+        begin = std::min(begin, static_cast<double>(extent.left));
+    return begin;
   }
 
   // Lists with dashes hang; what somebody says does not, as other paragraphs tell.

@@ -782,6 +782,21 @@ TEST(Analysis, AddressesAreSetLineByLine) {
   EXPECT_EQ(read(EditedPage(pageWith(text)).page()).substr(0, 32), "Mill House Cottage|Littlebarton#");
 }
 
+// All letters are 5 points wide, blanks 3.
+TEST(Analysis, AddressesAtTheRightEdgeAreSetLineByLine) {
+  std::string content = "BT /F 10 Tf", expected;
+  for (int line = 0; const std::string text : {"8 Castle Road", "Norwich NR2 1AB", "jane@fisher.example"}) {
+    const auto blanks = static_cast<double>(std::count(text.begin(), text.end(), ' '));
+    const double left = 190 - 5 * (static_cast<double>(text.size()) - blanks) - 3 * blanks;
+    content += " 1 0 0 1 " + std::to_string(left) + " " + std::to_string(190 - 12 * line++) + " Tm (" + text + ") Tj";
+    expected += (expected.empty() ? "" : "|") + text;
+  }
+  content += " 12 TL 1 0 0 1 10 120 Tm";
+  for (int line = 0; line < 3; ++line) content += " (the men who go by say all of it has sons) Tj T*";
+  const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
+  EXPECT_EQ(read(edited.page()).substr(0, expected.size() + 1), expected + "#");
+}
+
 TEST(Analysis, LinesOfFewWordsThatWereJustifiedStayWhole) {
   constexpr std::pair<std::string_view, std::string_view> kLines[] = {{"Some men leave them and", "stones"},
                                                                       {"incident", "pariahs"},
