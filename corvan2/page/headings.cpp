@@ -43,7 +43,7 @@ constexpr std::size_t kFewestInitials = 4;
 
 struct Look {
   int size;  ///< in quarters of points
-  bool bold;
+  bool bold, slanted;
   std::string font, family;  ///< as dkFontNameKey and dkFontFamilyKey give them
   auto operator<=>(const Look&) const = default;
 };
@@ -146,8 +146,8 @@ void VNKHeadingFinder::Add(const VNKPage& page, int index) {
     for (const VNKPara& each : galley.paras) {
       const VNKLine& head = page.lines[galley.lines[each.first]];
       const std::string font = head.font ? head.font->wish().name : std::string();
-      const Look own{static_cast<int>(std::lround(head.size * 4)), head.bold, dkFontNameKey(font),
-                     dkFontFamilyKey(font)};
+      const Look own{static_cast<int>(std::lround(head.size * 4)), head.bold,
+                     dkFontStyleIsItalic(dkFontGetStyleCode(font)), dkFontNameKey(font), dkFontFamilyKey(font)};
       const auto [look, fresh] = data.known.try_emplace(own, data.looks.size());
       if (fresh) data.looks.push_back(own);
       Para& para = data.paras.emplace_back();
@@ -291,9 +291,17 @@ class Ranker {
     const bool lower = vnkIsLower(char32_t{para.title.front()}) && (!known || ends);
     if (larger) return para.number.end > 0 || (!para.cell && (!lower || look.size > kMuchLarger * size_));
     const bool numbered = para.number.end > 0;
-    const bool stressed = (look.bold && !body.bold) || (para.number.depth > 1 && look.font != body.font && !para.fixed);
+    const bool stressed = (look.bold && !body.bold) ||
+                          (para.number.depth > 1 && look.font != body.font && !para.fixed) || isOnlySlanted(para);
     return look.size > (numbered ? kSmaller * size_ : size_ - kSameSize) && stressed && para.apart && !para.cell &&
            !lower && !ends;
+  }
+
+  // Slanted letters alone tell something only where a look is mostly that of headings.
+  bool isOnlySlanted(const Para& para) const {
+    const Look &look = looks_[para.look], &body = looks_[body_];
+    return !para.fixed && para.number.end == 0 && look.bold == body.bold && look.slanted && !body.slanted &&
+           look.size <= kLarger * size_;
   }
 
   void findHeadings() {
@@ -308,7 +316,8 @@ class Ranker {
       const Para& para = paras_[i];
       const auto share = static_cast<double>(own[para.look]) / static_cast<double>(letters_[para.look] + 1);
       const bool numbered = para.number.end > 0 && (looks_[para.look].size > kLarger * size_ || para.number.depth > 1);
-      const bool apart = isSetApart(para, share > kOwnLook && count[para.look] >= kLeast);
+      const bool known = share > kOwnLook && count[para.look] >= kLeast;
+      const bool apart = isSetApart(para, known) && (known || !isOnlySlanted(para));
       if (outline_.contains(i) || (apart && (share > kOwnLook || numbered))) found_.push_back({i, i + 1});
     }
   }

@@ -9,7 +9,8 @@
 namespace {
 
 constexpr char kFonts[] =
-    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"
+    "/I<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Oblique>>>>";
 
 TEST(Headings, LabelsOfCaptionsAreNoSentences) {
   const struct {
@@ -115,6 +116,21 @@ TEST(Headings, NamesInLowerCaseAreSomeWhereTheirLookIsKnown) {
   };
   EXPECT_EQ(headingsWith("Pears", "Plums"), "1 Apples|1 Pears|1 Plums|1 figs|");
   EXPECT_EQ(headingsWith("pears", "plums"), "1 Fruit|") << "terms";
+}
+
+TEST(Headings, SlantedTitlesAreSomeWhereThereAreMany) {
+  const auto headingsWith = [](int count) {
+    std::string titles = "/B 9 Tf 1 0 0 1 10 97 Tm (Fruit) Tj /I 5 Tf ";
+    for (int i = 0; i < count; ++i)
+      titles += "1 0 0 1 10 " + std::to_string(88 - 8 * i) + " Tm (" +
+                (i == 0   ? "Apples"
+                 : i == 1 ? "Pears"
+                          : "Plums") +
+                ") Tj ";
+    return headingsOf(EditedPage(PdfBuilder::Page(withText(titles + "1 0 0 1 0 0 Tm"), kFonts)).doc());
+  };
+  EXPECT_EQ(headingsWith(3), "1 Apples|1 Pears|1 Plums|");
+  EXPECT_EQ(headingsWith(2), "1 Fruit|") << "names";
 }
 
 TEST(Headings, ATableOfContentsHasNone) {
