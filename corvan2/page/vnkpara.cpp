@@ -265,12 +265,13 @@ class ParaFinder {
     }
     std::sort(own.begin(), own.end());
     std::sort(around.begin(), around.end());
-    for (const double edge : {sharedEdge(around), sharedEdge(own)}) {
-      const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), edge + hangs);
-      if (edge > 0 && static_cast<std::size_t>(beyond) * 4 <= own.size()) return edge;
+    for (const std::optional<double> edge : {sharedEdge(around), sharedEdge(own)}) {
+      if (!edge) continue;
+      const auto beyond = own.end() - std::upper_bound(own.begin(), own.end(), *edge + hangs);
+      if (static_cast<std::size_t>(beyond) * 4 <= own.size()) return *edge;
     }
     // A footnote of two lines has one that tells: it ends where all other text does. So do two full lines of a letter.
-    if (std::abs(own.back() - common_) < kSameEdge || doTwoReach(own.back())) return own.back();
+    if ((common_ && std::abs(own.back() - *common_) < kSameEdge) || doTwoReach(own.back())) return own.back();
     return raggedEdge(own.back());
   }
   // Ragged lines below each other hardly end at the very same place.
@@ -304,7 +305,7 @@ class ParaFinder {
       left = std::min(left, static_cast<double>(extent.left));
       right = std::max(right, static_cast<double>(extent.right));
     }
-    if (box.right < common_ + kSameEdge) right = common_;  // a few lines run over it
+    if (common_ && box.right < *common_ + kSameEdge) right = *common_;  // a few lines run over it
     // Where no text around shows a column the sheet does, with margins as wide as at the left.
     const Rect sheet = findSheet();
     if (right - left < sheet.width() / 2 || around_.extents.size() < 2 || isInMiddle(sheet))
@@ -379,7 +380,7 @@ class ParaFinder {
     return std::min(nearest + page_.lines[galley_->lines.front()].size / 2, galley_->box.left);
   }
   // Of all text on the pages around.
-  double commonEdge() const {
+  std::optional<double> commonEdge() const {
     std::vector<double> ends;
     for (const VNKSurroundings::Extent& extent : around_.extents) ends.push_back(static_cast<double>(extent.right));
     std::sort(ends.begin(), ends.end());
@@ -424,10 +425,10 @@ class ParaFinder {
     const double most = lines < kEnough ? kLongestWord : kUsualWord / static_cast<double>(lines);
     return longest + std::min((next - longest) / 2, most * size);
   }
-  // Where most of the sorted ends are; 0 when they do not agree.
-  static double sharedEdge(const std::vector<double>& ends) {
+  // Where most of the sorted ends are; nothing when they do not agree.
+  static std::optional<double> sharedEdge(const std::vector<double>& ends) {
     std::size_t most = std::max<std::size_t>(2, ends.size() / 6);
-    double edge = 0;
+    std::optional<double> edge;
     for (std::size_t i = 0, end = 0; i < ends.size(); ++i) {
       while (end < ends.size() && std::abs(ends[end] - ends[i]) < kSameEdge) ++end;
       if (end - i <= most) continue;
@@ -641,7 +642,7 @@ class ParaFinder {
   bool areAlikeByChance(const VNKPara& para, double right) const {
     constexpr double kSame = 0.01;  // ems
     const VNKLine& last = line(para.end - 1);
-    if (common_ > 0 || last.right < right - kAligned * last.size) return false;
+    if (common_ || last.right < right - kAligned * last.size) return false;
     double narrowest = 1e9, widest = 0;
     for (std::size_t i = para.first; i < para.end; ++i) {
       const VNKWord* before = nullptr;
@@ -850,7 +851,7 @@ class ParaFinder {
   VNKGalley* galley_ = nullptr;
   const VNKTableRows tables_;
   double edge_ = 0;
-  double common_ = 0;                ///< at which most text around ends; 0 when there is none
+  std::optional<double> common_;     ///< at which most text around ends
   bool lineByLine_ = false;          ///< each of the frame's lines is a paragraph
   bool setRight_ = false;            ///< the frame's lines are
   std::optional<DKTLAlign> column_;  ///< how they are set in a column of a table without lines
