@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kDeepest = 64;
 
-// A thousandth of a point is far below what anybody sees, and keeps long fractions out of the file.
+// Far below what anybody sees, also after many moves, and keeps long fractions out of the file.
 DKObj coordinate(double value) {
   return DKObj(std::round(value * 1e5) / 1e5);
 }
