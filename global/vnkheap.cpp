@@ -8,9 +8,9 @@
 #include <cstdint>
 
 // Large pages need steps that have room for them. Setting these ends the allocator's own search for the other two
-// limits, so they are set to what it comes to in a program that has had some large pieces.
+// limits, so they are set, too: low enough that long jobs need no more memory than before.
 static bool growInSteps() {
-  constexpr int kStep = 32 << 20, kOwnPages = 32 << 20, kGivenBack = 64 << 20;
+  constexpr int kStep = 8 << 20, kOwnPages = 4 << 20, kGivenBack = 16 << 20;
   return mallopt(M_TOP_PAD, kStep) && mallopt(M_MMAP_THRESHOLD, kOwnPages) && mallopt(M_TRIM_THRESHOLD, kGivenBack);
 }
 
