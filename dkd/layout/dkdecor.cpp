@@ -228,6 +228,15 @@ class Finder {
     return height > kStrikeBegin * size && height < kHighest * size ? std::optional(true) : std::nullopt;
   }
 
+  // Whether another line stands right below the bar and is no wider.
+  bool isOfFraction(const Bar& bar, const DKTLLine& above) const {
+    return std::ranges::any_of(story_.lines, [&](const DKTLLine& line) {
+      const double top = line.y + static_cast<double>(line.ascent), size = static_cast<double>(above.size);
+      return &line != &above && line.galley == above.galley && line.x > bar.left - kNear &&
+             line.x + line.width < bar.right + kNear && line.y < bar.y && top > bar.y - size / 2;
+    });
+  }
+
   bool takeLetters(DKPathObject* path, const Bar& bar, const DKTLLine& line, bool strike) {
     const double beyond = kBeyond * static_cast<double>(line.size);
     DKTLRule rule;
@@ -247,8 +256,10 @@ class Finder {
     if (rule.count == 0 || std::fabs(begin - bar.left) > beyond || std::fabs(end - bar.right) > beyond) return false;
     // What runs through a line can run under letters that are raised.
     const DKTLStyle& raised = story_.styles[story_.chars[first].style];
-    if (!story_.homes[story_.chars[first].home]->lines && raised.shape.f > 0)
+    if (!story_.homes[story_.chars[first].home]->lines && raised.shape.f > 0) {
       strike = strike && bar.y - line.y - raised.shape.f > kStrikeBegin * rule.size;
+      if (!strike && isOfFraction(bar, line)) return false;
+    }
     rule.path = path;
     rule.strike = strike;
     rule.found = !path->lineUid;

@@ -2,6 +2,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
+#include "dkd/layout/dkdecor.h"
 #include "dkd/visual/dkvispaint.h"
 #include "tests/driver/findwords.h"
 #include "tests/layout/flowingpage.h"
@@ -151,4 +152,24 @@ TEST(LetterLines, AreKnownAgainAsTheyWereSet) {
   ASSERT_EQ(dkTLSelectSetFormat(range, {.underline = DKTLLineStyle()}), 0);
   ASSERT_EQ(dkTLShow(*range.story), 0);
   EXPECT_EQ(page.Colour(50, 83), "FFFFFF") << "it goes with its letters";
+}
+
+TEST(LetterLines, TheBarOfAFractionIsNone) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 20 50 Td (The height is) Tj 60 4.5 Td (a + x) Tj 8 -13 Td (b) Tj ET "
+                       "80 52.2 21.7 0.5 re f",
+                       kHelvetica));
+  const auto spanOf = [&edited](int index) {
+    auto* text = static_cast<DKText*>(edited.At(index));
+    return DKTLSpan{text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false};
+  };
+  DKTLSourceGalley source;
+  source.galley.page = edited.page();
+  source.galley.box = {60, 20, 0, 180};
+  source.lines = {{{spanOf(0), spanOf(1)}, DKTLLineEnd::Para}, {{spanOf(2)}, DKTLLineEnd::Para}};
+  source.paras.resize(2);
+  DKTLStory story;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+  dkTLFindRules(story);
+  EXPECT_TRUE(story.rules.empty());
 }
