@@ -18,6 +18,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkrunaround.h"
+#include "dkd/layout/dkwordparts.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -544,8 +545,7 @@ class ParaFinder {
     return true;
   }
   bool beginsWithAddress(const VNKLine& each) const {
-    const istrview word = vnkWordText(page_, page_.words[each.words.front()]);
-    return word.find(u'@') != istrview::npos || word.starts_with(u"www.") || word.starts_with(u"http");
+    return dkTLIsAddress(vnkWordText(page_, page_.words[each.words.front()]));
   }
   // Quotations also begin in the middle of a paragraph, but hardly where it began with one and that has ended.
   static bool speaksAnother(const VNKLine& head, const VNKLine& above, const VNKLine& next) {

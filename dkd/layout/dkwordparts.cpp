@@ -28,15 +28,18 @@ bool mayBeParted(const istr& word) {
   return rest == istrLower(rest) || rest == istrUpper(rest);
 }
 
-// Whoever copies addresses or paths of files takes a hyphen in them for a part of these.
 bool isAddress(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   istr text;
   for (; first < end; ++first) text += story.chars[first].unit;
-  return text.starts_with(u"/") || text.find(u"://") != istr::npos || text.find(u"www.") != istr::npos ||
-         text.find(u'@') != istr::npos;
+  return dkTLIsAddress(text);
 }
 
 }  // namespace
+
+bool dkTLIsAddress(istrview word) {
+  return word.starts_with(u"/") || word.find(u"://") != istr::npos || word.find(u"www.") != istr::npos ||
+         word.find(u'@') != istr::npos;
+}
 
 bool dkTLMayBeSpaced(char16_t unit) {
   return unit < 0x0300 || (unit >= 0x0370 && unit < 0x0590) || unit >= 0x1E00;

@@ -12,6 +12,9 @@ struct DKHyphenDict;
 /// Whether letters may stand apart from each other: those of many scripts join, or carry signs that have no width.
 bool dkTLMayBeSpaced(char16_t unit);
 
+/// Of the web or of a person, or the path of a file. Whoever copies one takes a hyphen in it for a part of it.
+bool dkTLIsAddress(istrview word);
+
 /// Behind a character.
 struct DKTLWordEnd {
   float hyphen = 0;  ///< its width
