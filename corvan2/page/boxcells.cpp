@@ -38,7 +38,9 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
 bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank) {
   constexpr std::size_t kLeast = 3;
   constexpr double kNear = 8;  // blanks
-  std::size_t lines = 0, parted = 0, numbers = 0;
+  constexpr double kSame = 0.1, kUnit = 3;  // points; ems
+  std::size_t lines = 0, parted = 0, numbers = 0, units = 0;
+  double unit = 0;     // how wide "EUR" is, or the dash of "7:00 - 18:00", that stands behind each number
   bool first = false;  // a number begins there: others are shorter
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
@@ -47,6 +49,9 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
           behind.left > to + kNear * blank)
         continue;
       const bool begins = behind.left < to + kSameBegin, number = behind.number && behind.left - before.right > blank;
+      const double width = behind.right - behind.left;
+      if (unit == 0) unit = width;
+      units += before.number && !behind.number && width < kUnit * behind.size && std::fabs(width - unit) < kSame;
       ++lines;
       parted += begins;
       numbers += number && !begins;
@@ -54,7 +59,7 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
     }
   }
   if (first) parted += numbers;
-  return lines + first >= kLeast && 4 * parted >= 3 * lines;
+  return lines + first >= kLeast && 4 * parted >= 3 * lines && 4 * units < 3 * lines;
 }
 
 // Places that white keeps free from top to bottom, but for few lines: headings run over several columns. `narrow`:

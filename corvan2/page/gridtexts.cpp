@@ -27,6 +27,7 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.value = text.IsEmpty() ? value : -1;
     text.word = text.IsEmpty() ? istr(letters) : istr();
     text.number &= vnkIsNumber(letters);
+    text.all.append(u" ").append(letters);
     text.whole = found.columnSpan > 1;
     ++text.words;
     text.fixed += std::ranges::find(page.fixedFonts, word.text->font) != page.fixedFonts.end();
@@ -132,12 +133,18 @@ bool VNKGridTexts::hasValues(const Column& column) {
                                std::ranges::all_of(column, isCode) || std::ranges::all_of(column, begins));
 }
 
+// Prices, times and dates, and few words such as "closed".
+bool VNKGridTexts::hasPrices(const Column& column) {
+  const auto isPrice = [](const Text* text) { return text->lines == 1 && vnkIsValue(text->all); };
+  return column.size() > 2 && 3 * std::ranges::count_if(column, isPrice) >= 2 * std::ssize(column);
+}
+
 // `values`: the number of columns with values; `last`: whether the last one has some.
 bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
   for (std::size_t i = 0; i < columns_; ++i) {
     const Column column = columnOf(i);
     if ((i > 0 && hasPages(column)) || !isAligned(column)) return false;
-    last = hasValues(column);
+    last = hasValues(column) || hasPrices(column);
     values += last;
   }
   return true;
@@ -155,7 +162,7 @@ bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
   return isRegular(values, last) && (columns_ > 2 ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn()))
-                                                  : values > 0 && rows_ >= kManyRows);
+                                                  : values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1))));
 }
 
 bool VNKGridTexts::StandsAloneWithLines() const {

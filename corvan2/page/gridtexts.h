@@ -31,6 +31,7 @@ class VNKGridTexts {
     bool number = true;                     ///< digits and signs alone
     bool whole = false;                     ///< it runs over several columns
     istr word = {};                         ///< that it consists of
+    istr all = {};                          ///< its words
     int value = -1;                         ///< of a whole number with which it begins; the word is that number alone
     bool IsEmpty() const { return words == 0; }
   };
@@ -42,6 +43,7 @@ class VNKGridTexts {
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
   static bool hasValues(const Column& column);
+  static bool hasPrices(const Column& column);
   bool isRegular(std::size_t& values, bool& last) const;
   bool isWordy() const;
   bool runsOn() const;

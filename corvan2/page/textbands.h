@@ -37,5 +37,7 @@ double vnkGetUsualSize(std::span<const VNKWord* const> words);
 
 /// Whether a word is digits and signs.
 bool vnkIsNumber(istrview word);
+/// Prices, times and dates: figures with signs between them, and short words such as "EUR", "h" and "to".
+bool vnkIsValue(istrview text);
 /// "12" or "12."; -1 for anything else.
 int vnkReadWhole(istrview word);

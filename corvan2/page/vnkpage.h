@@ -15,6 +15,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "corvan2/page/hyphens.h"
@@ -188,6 +189,14 @@ void vnkPageAppend(VNKPage& page, VNKPage&& more);
 std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& word);
 /// Whether it is a column of contents or of an index: page numbers end its lines.
 bool vnkGalleyHasEntries(const VNKPage& page, const VNKGalley& galley);
+/// What is seen of the page, in an upright space.
+Rect vnkPageGetSheet(const VNKPage& page, std::uint16_t turn);
+/// Where text may begin and end: the left margin as some lines show it, and a right one as wide.
+std::pair<double, double> vnkPageGetMargins(const VNKPage& page, std::uint16_t turn);
+/// Whether there is as much of the page at a line's left as at its right.
+bool vnkLineIsInMiddle(const VNKPage& page, const VNKLine& line);
+/// How much wider than its letters a slanted line may be for those who centre it; else 0.
+double vnkLineGetSlant(const VNKLine& line);
 /// Whether a few words say what to put into the form field behind them.
 bool vnkLineNamesField(const VNKPage& page, const VNKLine& line);
 /// The letters of a line with single blanks and tabs, as they stand from left to right.
