@@ -194,7 +194,7 @@ class Room {
       return box.bottom < galley.lowest && box.left < galley.box.right && box.right > galley.box.left;
     });
     // What people fill in stays where it is, and so do the texts beside it.
-    if ((fixed || vnkPageKeepsPlaces(galley.page)) && !back) return {};
+    if ((fixed || vnkPageKeepsPlaces(galley.page) || dkTLGalleyIsTextPlus(galley)) && !back) return {};
     const auto rulesUnder = [&](DKTLStory& of, std::uint32_t number) {
       const Moves& moves = movesOf(of, number);
       if (moves.pushed != moves.pushedBefore) return moves.rules;

@@ -14,6 +14,7 @@ struct SheetCell {
   double number = 0;  ///< 0.25 for "25 %"
   int decimals = 0;   ///< that the text has
   bool grouped = false, percent = false;
+  istr before = {}, behind = {};  ///< a sign of money, with its blank
 };
 
 struct SheetTable {

@@ -80,11 +80,11 @@ void TextPlusTool::follow(QPoint client) {
 
 // What was filled in can be changed; other text can't.
 void TextPlusTool::click(QPoint client) {
-  if (editor_.Click(client, TextEditor::Character, false)) {
+  offered_ = placeAt(client);  // the text of the row above may be in reach, too
+  if (!offered_ && editor_.Click(client, TextEditor::Character, false)) {
     if (dkTLGalleyIsCheckBox(editor_.GetSelection()->story->galleys.front())) toggle();
     return;
   }
-  offered_ = placeAt(client);
   if (!offered_) return editor_.Close();
   if (offered_->cross) return check(*offered_);
   const double size = editor_.GetSizeOfNew();
