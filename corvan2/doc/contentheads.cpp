@@ -187,6 +187,7 @@ std::vector<DItem> findShared(std::vector<DItem>& running, bool head, int first,
 }  // namespace
 
 void vnkContentFindHeads(DKDoc* doc, std::vector<DItem>& running, VNKContent& content) {
+  if (content.pages.empty()) return;
   findNumbers(doc, running, content.pages);
   const int first = content.pages.front().page;
   content.header = findShared(running, true, first, content, content.bareHeader);

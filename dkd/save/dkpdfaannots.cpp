@@ -211,7 +211,7 @@ class Annots {
     constexpr int kDeepest = 50;
     for (std::uint32_t i = 0; depth < kDeepest && i < dkArrayGetCount(fields); ++i) {
       DKDict* field = dkArrayGet(fields, i).asDict();
-      if (!field) continue;
+      if (!field || !cleaned_.insert(field).second) continue;
       if (dkDictRemove(field, DKN.AA) | dkDictRemove(field, DKN.A))
         run_.Note(DKPDFAChange::LeftOut, -1, u"action of a field");
       // What a signature was made over is another file.
@@ -226,7 +226,7 @@ class Annots {
 
   DKPDFARun& run_;
   DKDoc* doc_;
-  std::unordered_set<const DKDict*> gone_;  ///< fields
+  std::unordered_set<const DKDict*> gone_, cleaned_;  ///< fields
 };
 
 }  // namespace

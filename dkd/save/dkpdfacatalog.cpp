@@ -50,11 +50,11 @@ class Catalog {
 
   // Some validators want each list of bookmarks to say how many it has. Without that it is closed.
   void countBookmarks(DKDict* parent, bool open, int depth) {
-    constexpr int kDeepest = 50, kMost = 1 << 20;
+    constexpr int kDeepest = 50;
     static const DKName kFirst = dkNameCreate("First");
     int count = 0;
-    for (DKDict* each = dkDictGetDict(parent, kFirst); each && depth < kDeepest && ++count < kMost;
-         each = dkDictGetDict(each, DKN.Next))
+    for (DKDict* each = dkDictGetDict(parent, kFirst); each && depth < kDeepest && counted_.insert(each).second;
+         each = dkDictGetDict(each, DKN.Next), ++count)
       countBookmarks(each, false, depth + 1);
     if (count > 0 && !dkDictFind(parent, DKN.Count)) dkDictPut(parent, DKN.Count, DKObj(open ? count : -count));
   }
@@ -222,6 +222,7 @@ class Catalog {
 
   DKPDFARun& run_;
   DKDoc* doc_;
+  std::unordered_set<const DKDict*> counted_;  ///< bookmarks; damaged ones lead to each other
   DKDict* catalog_;
 };
 

@@ -134,6 +134,7 @@ TEST_F(Signatures, AReadOnlyFieldIsFilledInByTheFormAlone) {
     std::unique_ptr<DKDoc> doc;
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
     DKDict* field = dkPageAddWidget(dkDocGetPage(doc.get(), 0), {}, DKFieldKind::Text, {90, 10, 70, 110});
+    ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"1,000"), 0);
     dkDictPut(field, DKN.Ff, DKObj(1));
     if (calculated)
       dkArrayAppend(dkDictMakeArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.CO), DKObj::Ref(field->ref));
