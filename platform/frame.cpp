@@ -380,6 +380,9 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
     button->setToolTip(menu->title());
     button->setAccessibleName(menu->title());
   }
+  // Keys work without a menu entry, too.
+  for (const int id : CommandRouter::get().Ids())
+    if (QAction* action = CommandRouter::get().Action(id); !actions().contains(action)) addAction(action);
   keepWhatIsBuilt();
   if (barMenu_) {
     QList<QToolBar*> bars = bars_.values();

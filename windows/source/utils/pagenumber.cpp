@@ -55,13 +55,17 @@ double PageNumberBox::valueFromText(const QString& text) const {
   return doc_ ? FindPage(doc_, text) + 1 : QDoubleSpinBox::valueFromText(text);
 }
 
-// Numbers are refused as soon as no page can come of them. Other texts also arise when one takes letters out of a name.
+static bool isNumber(const QString& text) {
+  return !text.isEmpty() && std::all_of(text.begin(), text.end(), [](QChar c) { return c.isDigit(); });
+}
+
+// Any number may be typed: "99" means the end of short documents, too. Other texts also arise when one takes letters
+// out of a name.
 QValidator::State PageNumberBox::validate(QString& text, int&) const {
   const QString typed = text.trimmed();
   if (!doc_ || FindPage(doc_, typed) >= 0) return QValidator::Acceptable;
-  const bool number = std::all_of(typed.begin(), typed.end(), [](QChar c) { return c.isDigit(); });
+  if (isNumber(typed)) return QValidator::Intermediate;
   const auto mayBecome = [&](const QString& name) {
-    if (number) return name.startsWith(typed);
     auto rest = typed.begin();
     for (const QChar c : name) rest += rest != typed.end() && rest->toCaseFolded() == c.toCaseFolded();
     return rest == typed.end();
@@ -70,4 +74,11 @@ QValidator::State PageNumberBox::validate(QString& text, int&) const {
     if (mayBecome(GetPageName(doc_, i))) return QValidator::Intermediate;
   }
   return QValidator::Invalid;
+}
+
+void PageNumberBox::fixup(QString& text) const {
+  const QString typed = text.trimmed();
+  if (!doc_ || !isNumber(typed)) return;
+  missing_ = typed;
+  text = GetPageName(doc_, typed.count(u'0') == typed.size() ? 0 : dkDocGetPageCount(doc_) - 1);
 }

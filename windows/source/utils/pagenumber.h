@@ -4,6 +4,7 @@
 
 #include <QDoubleSpinBox>
 #include <QString>
+#include <utility>
 
 struct DKDoc;
 
@@ -20,13 +21,18 @@ class PageNumberBox : public QDoubleSpinBox {
   /// Whose pages it names; those of the open document until then.
   void SetDocument(DKDoc* doc);
 
+  /// What was typed last, if there is no such page; the last one, or the first one, stands there instead.
+  QString TakeMissing() { return std::exchange(missing_, {}); }
+
   static void Register();
 
  protected:
   QString textFromValue(double value) const override;
   double valueFromText(const QString& text) const override;
   QValidator::State validate(QString& text, int& position) const override;
+  void fixup(QString& text) const override;
 
  private:
   DKDoc* doc_ = nullptr;
+  mutable QString missing_;
 };

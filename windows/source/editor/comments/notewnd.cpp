@@ -228,7 +228,7 @@ class NoteTips : public PageItemKind {
     const QString text = MakeTip(QString::fromStdU16String(dkAnnotGetContents(item.annot)));
     const QString author = QString::fromStdU16String(dkAnnotGetTitle(item.annot));
     if (text.isEmpty() || author.isEmpty()) return text;
-    return QStringLiteral("<b>%1</b><br>").arg(author.toHtmlEscaped()) + text;
+    return QStringLiteral("<b>%1</b>").arg(author.toHtmlEscaped()) + text;
   }
 
  private:

@@ -16,6 +16,7 @@
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontaudit.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontlookup.h"
@@ -577,6 +578,10 @@ int TextEditor::typeWithFormat(DKTLSelection& at, const istr& text) {
   DKTLSelection typed{at.story, first, at.last};
   if (format && dkTLSelectSetFormat(typed, *format)) vnkErrorClear();  // the letter stands there all the same
   at.last = at.first = typed.last;
+  if (format && text.find_first_not_of(u' ') == istr::npos) {  // words don't take their looks from blanks
+    next_ = format;
+    nextAt_ = at.last;
+  }
   return 0;
 }
 
@@ -648,7 +653,9 @@ QString TextEditor::curled(const QString& text) {
   const bool opens = letter.isSpace() || QStringView(u"([{\u2018\u201C").contains(letter);
   const char16_t curly = text == u"\"" ? (opens ? u'\u201C' : u'\u201D') : (opens ? u'\u2018' : u'\u2019');
   const std::uint16_t style = last ? last->style : story.chars[at].style;
-  const bool has = style < story.styles.size() && dkFontFindMissing(story.styles[style].font, {&curly, 1}).empty();
+  DKFont* font = style < story.styles.size() ? story.styles[style].font : nullptr;
+  const bool has = font && (dkFontFindMissing(font, {&curly, 1}).empty() ||
+                            dkFontNameFindMissing(GetActiveDKDoc(), font->wish().name, {&curly, 1}).empty());
   const bool fromRight = std::ranges::any_of(story.chars, [](const DKTLChar& each) { return vnkIsRtl(each.unit); });
   return has && !fromRight ? QString(QChar(curly)) : text;
 }

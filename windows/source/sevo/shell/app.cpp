@@ -336,8 +336,14 @@ void CTalvekSevoApp::OnEditUndo() {
   frame_->GetActiveDocument().Undo();
 }
 
+// Who only looks at a document doesn't change it by these, either.
+static bool mayGoBack(const CTalvekSevoDoc& document) {
+  return document.CheckPermission(DK_PERM_MODIFY) || document.CheckPermission(DK_PERM_ANNOTATE) ||
+         document.CheckPermission(DK_PERM_FILL_FORMS) || document.CheckPermission(DK_PERM_ASSEMBLE);
+}
+
 void CTalvekSevoApp::OnUpdateEditUndo(CCmdUI& ui) {
-  ui.Enable(frame_->GetActiveDocument().CanUndo());
+  ui.Enable(frame_->GetActiveDocument().CanUndo() && mayGoBack(frame_->GetActiveDocument()));
   ui.SetText(QString(translated("&Undo") + u' ' + frame_->GetActiveDocument().GetUndoName()).trimmed());
 }
 
@@ -346,7 +352,7 @@ void CTalvekSevoApp::OnEditRedo() {
 }
 
 void CTalvekSevoApp::OnUpdateEditRedo(CCmdUI& ui) {
-  ui.Enable(frame_->GetActiveDocument().CanRedo());
+  ui.Enable(frame_->GetActiveDocument().CanRedo() && mayGoBack(frame_->GetActiveDocument()));
   ui.SetText(QString(translated("&Redo") + u' ' + frame_->GetActiveDocument().GetRedoName()).trimmed());
 }
 

@@ -58,11 +58,14 @@ CustomiseDialog::CustomiseDialog(CMainFrame& frame)
   connect(Item<QPushButton>("remove"), &QPushButton::clicked, this, [this] { assign({}); });
   connect(Item<QPushButton>("reset"), &QPushButton::clicked, this, [this] { reset(); });
   connect(Item<QLineEdit>("filter"), &QLineEdit::textChanged, this, [this](const QString& text) {
+    QTreeWidgetItem* shown = nullptr;
     for (int i = 0; i < commands_->topLevelItemCount(); ++i) {
       QTreeWidgetItem* row = commands_->topLevelItem(i);
       row->setHidden(!row->text(0).contains(text, Qt::CaseInsensitive) &&
                      !row->text(1).contains(text, Qt::CaseInsensitive));
+      if (!shown && !row->isHidden()) shown = row;
     }
+    if (!commands_->currentItem() || commands_->currentItem()->isHidden()) commands_->setCurrentItem(shown);
   });
   commands_->setCurrentItem(commands_->topLevelItem(0));
 }

@@ -7,6 +7,7 @@ class GoToPageDialog : public CDialog {
  public:
   GoToPageDialog(int pageCount, int currentPage, QWidget* parent);
   int GetPage() const { return page_ - 1; }
+  void OnOK() override;
 
  private:
   int page_;

@@ -11,6 +11,7 @@ QString MakeTip(QString text, const char* wrapping) {
   static constexpr qsizetype kLongest = 2000;
   if (text.trimmed().isEmpty()) return {};
   if (text.size() > kLongest) text = text.first(kLongest) + QChar(0x2026);
+  text.replace(QStringLiteral("\r\n"), QStringLiteral("\n"));
   text = text.toHtmlEscaped().replace(u'\r', QStringLiteral("<br>")).replace(u'\n', QStringLiteral("<br>"));
   return QStringLiteral("<p style='white-space:%1'>%2</p>").arg(wrapping, text);
 }

@@ -107,13 +107,15 @@ class PagePainter {
   Rect box_;
 };
 
-void paintFields(QPainter& painter, const PagePainter& place, const DKPage* page) {
+// `all`: else only those where somebody has to sign.
+void paintFields(QPainter& painter, const PagePainter& place, const DKPage* page, bool all) {
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     const DKDict* annot = dkPageGetAnnot(page, i);
     Rect rect;
     if (!annot || dkDictGetName(annot, DKN.Subtype) != DKN.Widget || !dkAnnotGetRect(annot, rect)) continue;
     if (dkDictGetInt(annot, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW)) continue;
     if (dkFieldGetFlags(annot) & DK_FIELD_READ_ONLY) continue;
+    if (!all && (dkAcroFormGetKind(annot) != DKFieldKind::Signature || dkDictFind(annot, DKN.V))) continue;
     painter.fillRect(place.ToClient(rect), kFieldShade);
   }
 }
@@ -236,10 +238,8 @@ void ViewSwitches::paint(QPainter& painter, int index) const {
   const DKDocOptions options = dkDocReadOptions(page->doc);
   painter.save();
   painter.setCompositionMode(QPainter::CompositionMode_Multiply);
-  if (GetTalvekPreferences().showFields) {
-    if (dkSettings().showFields) paintFields(painter, place, page);
-    paintTextFields(painter, place, page);
-  }
+  paintFields(painter, place, page, GetTalvekPreferences().showFields && dkSettings().showFields);
+  if (GetTalvekPreferences().showFields) paintTextFields(painter, place, page);
   if (options.showGrid) {
     painter.setPen(kMinorLine);
     place.Lines(options.gridSpacing / options.gridDivisions, options.gridDivisions);
