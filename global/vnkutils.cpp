@@ -47,6 +47,14 @@ bool vnkIsWebAddress(std::string_view text) {
          std::count(lower.begin(), lower.end(), '.') >= 2;
 }
 
+std::string vnkCompleteAddress(std::string_view text) {
+  const std::string lower = vnkStrLower(text);
+  const bool whole = lower.find("://") != lower.npos || lower.starts_with("mailto:") || lower.starts_with("tel:") ||
+                     lower.starts_with("sms:");
+  const bool mail = lower.find('@') != lower.npos && lower.find_first_of("/:") == lower.npos;
+  return (whole ? "" : mail ? "mailto:" : "http://") + std::string(text);
+}
+
 std::string vnkFtoa(double value, int decimals) {
   std::string text;
   vnkAppendFixed(text, value, decimals);

@@ -9,6 +9,7 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -324,9 +325,8 @@ DKDict* dkAnnotAddAction(DKDict* annot, std::string_view type) {
 int dkAnnotSetURL(DKDict* annot, std::string_view url) {
   DKDict* action = actionOf(annot);
   if (!action) return vnkErrorCode();
-  const bool whole = url.find("://") != url.npos || url.find("mailto:") != url.npos;
-  std::string address = whole ? "" : "http://";
-  for (const char byte : url) {  // an address has neither blanks nor letters beyond ASCII
+  std::string address;
+  for (const char byte : vnkCompleteAddress(url)) {  // an address has neither blanks nor letters beyond ASCII
     constexpr char kDigits[] = "0123456789ABCDEF";
     const auto code = static_cast<unsigned char>(byte);
     if (code > ' ' && code < 0x7F)

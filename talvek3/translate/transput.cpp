@@ -697,7 +697,8 @@ class Import {
         const auto same = [number](const DKTLUnder& each) { return dkRefNumber(each.annot->ref) == number; };
         const auto found = std::ranges::find_if(under, same);
         if (found != under.end()) dkTLPutOver(story, static_cast<std::size_t>(found - under.begin()), first, behind);
-      } else if (link.starts_with("http://") || link.starts_with("https://") || link.starts_with("mailto:")) {
+      } else if (link.starts_with("http://") || link.starts_with("https://") || link.starts_with("mailto:") ||
+                 link.starts_with("tel:") || link.starts_with("sms:")) {
         const std::size_t length = story.chars.size();
         links_.push_back({length - first, length - behind, link});
       }

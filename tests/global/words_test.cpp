@@ -20,6 +20,9 @@ TEST(Words, Classes) {
   EXPECT_EQ(vnkCharName(U'\U0001F600'), "GRINNING FACE");
   EXPECT_TRUE(vnkIsWebAddress("WWW.example.org/a_b") && !vnkIsWebAddress("www.example") &&
               !vnkIsWebAddress("www.a.b c.d"));
+  EXPECT_EQ(vnkCompleteAddress("info@example.org"), "mailto:info@example.org");
+  EXPECT_EQ(vnkCompleteAddress("example.org/@me"), "http://example.org/@me");
+  EXPECT_EQ(vnkCompleteAddress("tel:+4930123"), "tel:+4930123");
 }
 
 TEST(Words, TitleCase) {

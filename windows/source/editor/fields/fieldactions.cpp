@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <set>
 
+#include "global/vnkutils.h"
 #include "platform/resource.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
@@ -78,6 +79,7 @@ class SubmitOptions : public CDialog {
   void OnOK() override {
     url = url.trimmed();
     if (url.isEmpty()) return Item<QLineEdit>("url")->setFocus();
+    if (url.contains(u'@')) url = QString::fromStdString(vnkCompleteAddress(url.toStdString()));
     if (!only_) names.clear();
     End(Accepted);
   }

@@ -463,7 +463,7 @@ void CMainFrame::followLink(const QString& target, bool file, bool newWindow) {
   }
   const QString opening = translated("Opening Link...") + ' ' + target;
   SetStatusText(opening);
-  static const QStringList kSchemes{"http", "https", "ftp", "mailto"};
+  static const QStringList kSchemes{"http", "https", "ftp", "mailto", "tel", "sms"};
   const bool harmless =
       local ? info.isFile() && !info.isExecutable() && info.suffix().compare("desktop", Qt::CaseInsensitive) != 0
             : kSchemes.contains(address.scheme().toLower());
