@@ -126,7 +126,16 @@ void fitIndent(DKTLStory& story, std::uint32_t para) {
 
 }  // namespace
 
-int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end) {
+int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label) { return setLabel(range, para, label); }
+
+std::vector<bool> dkTLOwnNumbers(const DKTLStory& story, std::uint32_t para) {
+  std::vector<bool> own;
+  for (auto i = static_cast<std::uint32_t>(story.paras.size()); i-- > para + 1;)
+    own.push_back(story.paras[i].props.list == DKTLList::Numbers && labelFor(story, i) != dkTLLabelGetStr(story, i));
+  return own;
+}
+
+int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end, const std::vector<bool>& own) {
   DKTLStory& story = *range.story;
   const bool any = std::any_of(story.paras.begin(), story.paras.end(),
                                [](const DKTLPara& para) { return para.props.list != DKTLList::None; });
@@ -134,6 +143,8 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
   const std::uint32_t given = end;
   for (std::uint32_t i = first; i < story.paras.size() && (any || i < given); ++i) {
     if (i >= given && story.paras[i].props.list == DKTLList::None) continue;
+    const std::size_t behind = story.paras.size() - 1 - i;
+    if (i >= given && behind < own.size() && own[behind]) continue;
     // Behind these paragraphs only those that count on from a changed one: others are as somebody wanted them.
     const int before = i < given ? 0 : dkTLItemBefore(story, i);
     const auto number = static_cast<std::uint32_t>(before);

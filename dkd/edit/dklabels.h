@@ -6,7 +6,12 @@
 
 /// Puts the labels of some paragraphs right, and those that count on from them. `end` is then behind the last one that
 /// has changed, and the selection is where its characters are. Returns 0 or an error code.
-int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end);
+int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end, const std::vector<bool>& own = {});
+/// Gives an item another label than its list would.
+int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label);
+/// Which paragraphs behind this one have numbers that don't count on from the item before them, and so are to stay;
+/// from the story's end on.
+std::vector<bool> dkTLOwnNumbers(const DKTLStory& story, std::uint32_t para);
 
 /// Whether the caret stands at the beginning of an item.
 bool dkTLIsBehindLabel(const DKTLSelection& at);

@@ -312,6 +312,8 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   std::uint32_t first = at.begin(), end = at.end();
   const bool otherParas = std::any_of(made.begin(), made.end(), endsPara) ||
                           std::any_of(at.story->chars.begin() + first, at.story->chars.begin() + end, endsPara);
+  const std::vector<bool> own =
+      otherParas ? dkTLOwnNumbers(*at.story, dkTLParaOf(*at.story, end)) : std::vector<bool>();
   if (!at.empty()) {
     if (made.empty()) widenToLabels(*at.story, first, end);
     edit.Remove(first, end);
@@ -329,7 +331,7 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   std::uint32_t endPara = dkTLParaOf(*at.story, first) + 1;
   if (otherParas) {
     const std::uint32_t para = dkTLParaOf(*at.story, std::min(changed, first));
-    if (const int error = dkTLUpdateLabels(at, para, endPara)) return error;
+    if (const int error = dkTLUpdateLabels(at, para, endPara, own)) return error;
     first = at.last;
   }
   if (const int error = dkTLReflow(*at.story, std::min(changed, first), endPara)) return error;
