@@ -49,9 +49,11 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
           behind.left > to + kNear * blank)
         continue;
       const bool begins = behind.left < to + kSameBegin, number = behind.number && behind.left - before.right > blank;
-      const double width = behind.right - behind.left;
+      const bool amid = i > 1 && behind.number && band.pieces[i - 2].number && band.pieces[i - 2].base == before.base;
+      const VNKPiece& sign = amid ? before : behind;
+      const double width = sign.right - sign.left;
       if (unit == 0) unit = width;
-      units += before.number && !behind.number && width < kUnit * behind.size && std::fabs(width - unit) < kSame;
+      units += (amid || before.number) && !sign.number && width < kUnit * sign.size && std::fabs(width - unit) < kSame;
       ++lines;
       parted += begins;
       numbers += number && !begins;
