@@ -42,6 +42,8 @@
 
 namespace {
 
+constexpr int kMostPages = 5;  // back from the caret, that a selection may begin on
+
 constexpr int kReach = 8;         // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;      // milliseconds after which typing is another step for Undo
 constexpr int kShown = 40;        // milliseconds after which a click has been answered
@@ -173,6 +175,13 @@ bool TextEditor::renew() {
   if (!page || fresh_) return false;
   if (findStories(page, stories)) return vnkErrorClear(), false;
   if (std::find(stories.begin(), stories.end(), selection_.story) != stories.end()) return true;
+  // A selection over several pages is in the story of the first one; the last may have one of its own.
+  for (int before = mark_.page - 1; mark_.length != 0 && before >= std::max(mark_.page - kMostPages, 0); --before) {
+    std::vector<DKTLStory*> others;
+    DKPage* other = dkDocGetPage(GetActiveDKDoc(), before);
+    if (!other || findStories(other, others)) return vnkErrorClear(), false;
+    if (std::find(others.begin(), others.end(), selection_.story) != others.end()) return true;
+  }
   DKTLPlace place;
   selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
   if (!selection_.story) return false;
