@@ -113,6 +113,7 @@ class Edit {
     const std::uint32_t count = end - first;
     dkTLFollowRemove(story_, first, end);
     const std::uint32_t para = dkTLParaOf(story_, first), last = dkTLParaOf(story_, end);
+    const std::size_t head = dkTLLineOf(story_, {first, false});
     for (std::uint32_t i = para; i <= last; ++i) dkTLParaTouch(story_, i);
     for (DKTLLine& line : story_.lines) {
       if (line.first < end && line.end > first) dkTLLineTouch(story_, line);
@@ -124,8 +125,10 @@ class Edit {
     const std::uint32_t behind = story_.paras[last].end;
     story_.paras[para].props.spaceAfter = story_.paras[last].props.spaceAfter;
     // Where whole paragraphs go, the next one stays what it is.
-    if (last > para && first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last))
+    if (last > para && first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)) {
+      story_.lines[head].x += story_.paras[last].props.first - story_.paras[para].props.first;
       story_.paras[para].props = story_.paras[last].props;
+    }
     story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);
     story_.paras[para].end = behind;
     for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end -= count;
