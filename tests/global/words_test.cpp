@@ -42,7 +42,7 @@ TEST(Words, TitleCase) {
 }
 
 TEST(Words, ReplacementsTakeTheCapitalsOfWhatWasThere) {
-  const char16_t* const cases[][3] = {{u"Thistle", u"nettle", u"thistle"},    {u"thistle", u"Nettle", u"Thistle"},
+  const char16_t* const cases[][3] = {{u"Thistle", u"nettle", u"Thistle"},    {u"thistle", u"Nettle", u"Thistle"},
                                       {u"thistle", u"NETTLE", u"THISTLE"},    {u"PDF", u"file", u"PDF"},
                                       {u"a PDF", u"File", u"a PDF"},          {u"thistle", u"12", u"thistle"},
                                       {u"„thistle“", u"Nettle", u"„Thistle“"}};

@@ -249,18 +249,18 @@ TEST_F(Everyday, PagesAreFoundByWhatIsPrintedOnThem) {
     EXPECT_EQ(view().GetCurrentPage(), each.page) << each.typed;
     EXPECT_TRUE(view().hasFocus());
   }
-  // What no page can come of can't be typed, and Return alone stays where one is.
+  // A number that no page has is refused with a message, and Return alone stays where one is.
   view().GoToPageIndex(7);
   const auto refuse = [](QDialog& dialog) {
     const auto* page = dialog.findChild<QDoubleSpinBox*>("page");
     EXPECT_EQ(page->text(), "2 (8)");
-    type("70");
-    EXPECT_EQ(page->text(), "7");
-    type("xyz");
-    EXPECT_EQ(page->text(), "7");
+    type("70xyz");
+    EXPECT_EQ(page->text(), "70");
+    key(Qt::Key_Return);
+    EXPECT_TRUE(dialog.isVisible());
     key(Qt::Key_Escape);
   };
-  answer(ask, {refuse});
+  answer(ask, {refuse, accept});
   answer(ask, {accept});
   EXPECT_EQ(view().GetCurrentPage(), 7);
 }
