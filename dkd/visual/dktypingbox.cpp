@@ -43,11 +43,11 @@ class Finder {
 
   std::optional<DKTypingBox> Run() {
     collect();
-    if (!holder_) return findUnderscores();
+    if (!holder_) return findSigns();
     Rect box = cell(holderBox_);
     if (const std::vector<Rect> labels = findTexts(box); !labels.empty()) {
-      const std::optional<DKTypingBox> underscores = findUnderscores();
-      if (underscores || !cutOff(labels, box)) return underscores;
+      const std::optional<DKTypingBox> signs = findSigns();
+      if (signs || !cutOff(labels, box)) return signs;
     }
     if (box.width() < size_ * kLeastRoom || box.height() < size_ * kLeastRoom) return {};
     const auto* path = holder_->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(holder_) : nullptr;
@@ -148,33 +148,51 @@ class Finder {
     return std::all_of(read.begin(), read.end(), [](ichar c) { return vnkIsSpace(c); });
   }
 
-  // ---- Underscores
+  // ---- Signs
 
-  // Those below the point, in one text or in several that stand side by side.
-  std::optional<DKTypingBox> findUnderscores() const {
-    std::vector<Rect> cells;
+  // Underscores or dots below the point, in one text or in several that stand side by side; or a box that is a letter.
+  std::optional<DKTypingBox> findSigns() const {
+    constexpr istrview kBoxes = u"\u2610\u25A1\u25FB\u2751\uF06F\uF0A8";
+    constexpr std::size_t kFewestDots = 5;
+    std::vector<Rect> underscores, dots;
+    Rect box;
     for (const DKText* text : texts_) {
       if (text->bbox.top < point_.y - size_ || text->bbox.bottom > point_.y + size_) continue;
       dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-        if (dkTextOfCode(text->font, c.code, c.length) == u"_") cells.push_back(rectFromQuad(dkTextCell(text, c)));
+        const istr sign = dkTextOfCode(text->font, c.code, c.length);
+        const Rect cell = rectFromQuad(dkTextCell(text, c));
+        if (sign == u"_") underscores.push_back(cell);
+        if (sign == u".") dots.push_back(cell);
+        if (sign.size() == 1 && kBoxes.find(sign[0]) != istrview::npos && isHit(cell)) box = cell;
       });
     }
+    if (!isEmpty(box)) return isFilledIn(box) ? std::nullopt : std::optional(DKTypingBox{box, false, true});
+    const std::optional<DKTypingBox> found = findRun(std::move(underscores), 1);
+    return found ? found : findRun(std::move(dots), kFewestDots);
+  }
+  std::optional<DKTypingBox> findRun(std::vector<Rect> cells, std::size_t fewest) const {
     std::sort(cells.begin(), cells.end(), [](const Rect& a, const Rect& b) { return a.left < b.left; });
     for (std::size_t i = 0; i < cells.size(); ++i) {
       if (!isHit(cells[i])) continue;
       Rect run = cells[i];
-      const auto join = [&run](const Rect& next) {
+      std::size_t count = 1;
+      const auto join = [&run, &count](const Rect& next) {
         const bool beside = std::fabs(next.bottom - run.bottom) < kLineGap && next.left < run.right + kLineGap &&
                             next.right > run.left - kLineGap;
-        if (beside) run = rectUnion(run, next);
+        if (beside) run = rectUnion(run, next), ++count;
       };
       for (std::size_t next = i + 1; next < cells.size(); ++next) join(cells[next]);
       for (std::size_t before = i; before-- > 0;) join(cells[before]);
+      if (count < fewest || isFilledIn(run)) return {};
       run.top += kAboveUnderscores;
       run.bottom += kAboveUnderscores;
       return DKTypingBox{run, true};
     }
     return {};
+  }
+  bool isFilledIn(const Rect& place) const {
+    return std::ranges::any_of(
+        texts_, [&](const DKText* text) { return isFilledIn(text) && !isEmpty(common(text->bbox, place)); });
   }
 
   DKPage* page_;
