@@ -94,6 +94,7 @@ struct Look {
   explicit Look(const DKFont* font)
       : wish(font->wish()),
         style(dkFontGetStyleCode(font)),
+        name(wish.name.empty() ? std::string() : dkFontNameKey(wish.name)),
         family(dkFontFamilyKey(wish.name)),
         standIns(dkFontStandInFamilies(wish.name)),
         fixed(dkFontIsFixedPitch(font)),
@@ -105,6 +106,8 @@ struct Look {
 
   /// 0 is the same font.
   int Unlikeness(const DKInstalledFont& installed) const {
+    // Some programs leave out the hyphen of the style, so the family isn't known: "URWGothicDemi".
+    if (!name.empty() && installed.nameKey == name) return 0;
     const auto standIn = std::find(standIns.begin(), standIns.end(), installed.familyKey);
     int cost = installed.familyKey == family ? 0
                : standIn != standIns.end()   ? 10 + static_cast<int>(standIn - standIns.begin())
@@ -120,7 +123,7 @@ struct Look {
 
   const DKFontWish& wish;
   const DKFontStyle style;
-  const std::string family;
+  const std::string name, family;
   std::vector<std::string> standIns;
   const bool fixed, serif, narrow;
 };

@@ -5,7 +5,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannot.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -99,11 +101,27 @@ int wrongKind() {
   return vnkErrorSet(VNK_TYPE_CHECK, "The field can't take this value");
 }
 
+// A form may leave it to readers to draw its texts. They do so with the fonts that it names, and leave out the letters
+// that these lack: so from the first value on that is filled in here all have their looks.
+int storeAllLooks(DKDoc* doc) {
+  static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
+  DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
+  if (!dkDictGet(form, kNeedAppearances).asBool()) return 0;
+  for (const auto& [name, widgets] : indexOf(doc).widgets) {
+    for (DKDict* widget : widgets) {
+      if (!dkAnnotIsDrawnByReader(doc, widget)) continue;
+      if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
+    }
+  }
+  dkDictRemove(form, kNeedAppearances);
+  return 0;
+}
+
 int storeLooks(DKDoc* doc, const std::vector<DKDict*>& widgets) {
   for (DKDict* widget : widgets) {
     if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
   }
-  return 0;
+  return storeAllLooks(doc);
 }
 
 // The looks of a box by their names; nullptr when it has none.
