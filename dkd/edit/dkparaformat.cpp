@@ -80,6 +80,7 @@ int change(DKTLSelection& range, const Change& edit) {
   DKTLStory& story = *range.story;
   if (const int error = dkTLCheckEditable(story)) return error;
   const ParaRange paras = parasOf(range);
+  const std::vector<bool> own = dkTLOwnNumbers(story, paras.end - 1);
   bool changed = false, labels = false;
   for (std::uint32_t i = paras.first; i < paras.end; ++i) {
     const DKTLParaProps before = story.paras[i].props;
@@ -100,7 +101,7 @@ int change(DKTLSelection& range, const Change& edit) {
   story.edited = true;
   std::uint32_t end = paras.end;
   if (labels) {
-    if (const int error = dkTLUpdateLabels(range, paras.first, end)) return error;
+    if (const int error = dkTLUpdateLabels(range, paras.first, end, own)) return error;
     dkDocStoreListStyle(story, paras.first);
   }
   return dkTLReflow(story, dkTLParaStart(story, paras.first), end);
