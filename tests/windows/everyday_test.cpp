@@ -258,9 +258,9 @@ TEST_F(Everyday, PagesAreFoundByWhatIsPrintedOnThem) {
     EXPECT_EQ(page->text(), "70");
     key(Qt::Key_Return);
     EXPECT_TRUE(dialog.isVisible());
-    key(Qt::Key_Escape);
+    dialog.reject();
   };
-  answer(ask, {refuse, accept});
+  answer(ask, {refuse, ::press(QMessageBox::Ok)});
   answer(ask, {accept});
   EXPECT_EQ(view().GetCurrentPage(), 7);
 }

@@ -14,5 +14,5 @@ GoToPageDialog::GoToPageDialog(int pageCount, int currentPage, QWidget* parent)
 void GoToPageDialog::OnOK() {
   const QString missing = Item<PageNumberBox>("page")->TakeMissing();
   if (missing.isEmpty()) return CDialog::OnOK();
-  showErrorMessage(translated("There is no page %1.").arg(missing));
+  showMessage(translated("There is no page %1.").arg(missing));
 }
