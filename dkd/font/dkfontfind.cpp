@@ -55,6 +55,7 @@ constexpr Family kFamilies[] = {
     {"bookman", "URW Bookman"},
     {"avantgarde", "URW Gothic"},
     {"zapfchancery", "Z003"},
+    {"urwchancery", "Z003"},
     {"texgyreadventor", "URW Gothic"},
     {"texgyrebonum", "URW Bookman"},
     {"texgyrechorus", "Z003"},
