@@ -37,7 +37,7 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
 // white.
 bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank) {
   constexpr std::size_t kLeast = 3;
-  constexpr double kNear = 8;  // blanks
+  constexpr double kNear = 8;               // blanks
   constexpr double kSame = 0.1, kUnit = 3;  // points; ems
   std::size_t lines = 0, parted = 0, numbers = 0, units = 0;
   double unit = 0;     // how wide "EUR" is, or the dash of "7:00 - 18:00", that stands behind each number

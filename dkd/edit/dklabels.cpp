@@ -126,7 +126,9 @@ void fitIndent(DKTLStory& story, std::uint32_t para) {
 
 }  // namespace
 
-int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label) { return setLabel(range, para, label); }
+int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
+  return setLabel(range, para, label);
+}
 
 std::vector<bool> dkTLOwnNumbers(const DKTLStory& story, std::uint32_t para) {
   std::vector<bool> own;

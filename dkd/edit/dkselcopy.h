@@ -6,7 +6,7 @@
 struct DKTLCopy {
   istr text;                          ///< without the labels of list items
   std::vector<DKTLParaFormat> paras;  ///< of those that end in it, and of one behind them whose text is whole
-  std::vector<istr> labels;  ///< of those of them that begin a list behind other text
+  std::vector<istr> labels;           ///< of those of them that begin a list behind other text
   std::vector<DKTLChar> chars;
   std::vector<std::uint32_t> starts;  ///< where each of them begins in `text`
   std::vector<DKTLStyle> styles;

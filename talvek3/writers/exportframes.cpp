@@ -94,10 +94,9 @@ std::vector<ExportFrameFinder::Gap> ExportFrameFinder::findGaps(const Para& para
       if (before.end == word.first) continue;
       const double from = line.x - left;
       Gap gap{before.end, word.first, from + before.right, {from + word.left}, false};
-      gap.wide =
-          word.left - before.right > kTab * blankAt(info, before.end - 1) ||
-          (para.lines.size() == 1 && gap.first < text.size() &&  // blanks at its end are gone
-           istrview(text).substr(gap.first, gap.end - gap.first).find(u'\t') != istr::npos);
+      gap.wide = word.left - before.right > kTab * blankAt(info, before.end - 1) ||
+                 (para.lines.size() == 1 && gap.first < text.size() &&  // blanks at its end are gone
+                  istrview(text).substr(gap.first, gap.end - gap.first).find(u'\t') != istr::npos);
       const auto stop = std::ranges::find_if(old, [&](const DKTLTab& tab) {
         return tab.kind == DKTLTabKind::End && std::fabs(tab.at - from - behind) < kSameStop;
       });

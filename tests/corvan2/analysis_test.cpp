@@ -974,7 +974,10 @@ TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
   ASSERT_EQ(dkTLInsertText(at, u" that has become much longer than it was before somebody typed in it"), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
   EXPECT_EQ(linesOf(edited.page()), "90 84 # 78 72 66 # 78 72 66 # ") << "there is white space";
-  ASSERT_EQ(dkTLInsertText(at, u", and even longer than it was when he thought that he was ready with it for today and for all the days after it"), 0);
+  ASSERT_EQ(dkTLInsertText(at,
+                           u", and even longer than it was when he thought that he was ready with it for today and for "
+                           u"all the days after it"),
+            0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
   EXPECT_EQ(linesOf(edited.page()), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
   at.first = 9;
@@ -1032,7 +1035,8 @@ TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
     const double foot = stories[0]->galleys[0].box.bottom;
     DKTLSelection at{stories[0], 9, 9};
     ASSERT_EQ(dkTLInsertText(at,
-                             u", and even longer than it was when he thought that he was ready with it for today and for all the days after it that has "
+                             u", and even longer than it was when he thought that he was ready with it for today and "
+                             u"for all the days after it that has "
                              u"become much longer than it was before somebody typed in it"),
               0);
     ASSERT_EQ(vnkShowStory(*stories[0]), 0);
