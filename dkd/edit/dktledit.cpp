@@ -123,11 +123,18 @@ class Edit {
     }
     // What is joined to a paragraph becomes like it, but for the space behind its end.
     const std::uint32_t behind = story_.paras[last].end;
+    const double white = last > para ? story_.paras[last - 1].props.spaceAfter : 0;
     story_.paras[para].props.spaceAfter = story_.paras[last].props.spaceAfter;
     // Where whole paragraphs go, the next one stays what it is.
     if (last > para && first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)) {
       story_.lines[head].x += story_.paras[last].props.first - story_.paras[para].props.first;
       story_.paras[para].props = story_.paras[last].props;
+      // A heading behind them keeps its white.
+      if (para > 0 && head > 0 && story_.lines[head - 1].galley == story_.lines[head].galley &&
+          white > story_.paras[para - 1].props.spaceAfter) {
+        story_.lines[head].y -= white - story_.paras[para - 1].props.spaceAfter;
+        story_.paras[para - 1].props.spaceAfter = white;
+      }
     }
     story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);
     story_.paras[para].end = behind;
