@@ -184,7 +184,7 @@ void makeTab(const DKTLStory& story, DKTLChar& c, double width) {
 }
 
 bool isDot(const DKTLChar& c) {
-  return c.unit == u'.' && !(c.flags & (DKTL_TAB | kWhite));
+  return (c.unit == u'.' || c.unit == u'_') && !(c.flags & (DKTL_TAB | kWhite));
 }
 
 // The dots from a character on, as far as they are even; returns how many.
@@ -195,7 +195,7 @@ int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, 
   int count = 0;
   for (std::uint32_t i = first; i < line.end; ++i) {
     const DKTLChar& c = story.chars[i];
-    if (isDot(c)) {
+    if (isDot(c) && c.unit == story.chars[first].unit) {
       const double step = x - last;
       if (c.style != story.chars[first].style || (count > 1 && std::abs(step - dots.step) > kEven * dots.step)) break;
       if (count == 1) dots.step = step;
@@ -247,7 +247,11 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
   for (std::uint32_t i = line.first; i < line.end;) {
     Dots dots;
     const int count = isDot(story.chars[i]) ? readDots(story, line, i, x, dots) : 0;
-    if (count > most && dkTLIsLeader(known ? std::max(count, 4) : count, dkTLGetStr(story, dots.end, line.end))) {
+    const istr behind = dkTLGetStr(story, dots.end, line.end);
+    // Underscores are to be written on: those that end a line go on to its end.
+    const bool drawn = story.chars[i].unit != u'_' ||
+                       (i > line.first && std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); }));
+    if (count > most && drawn && dkTLIsLeader(known ? std::max(count, 4) : count, behind)) {
       most = count;
       best = dots;
     }
@@ -301,13 +305,14 @@ static void findLeaders(DKTLStory& story) {
     line.first = kept;
     if (dots.end > dots.first) {
       takeUpTo(dots.first);
+      const char32_t sign = single ? U'.' : char32_t{story.chars[dots.sign].unit};
       story.chars[kept] = story.chars[dots.sign];
       makeTab(story, story.chars[kept++], dots.width);
       taken = dots.end;
       DKTLParaProps& props = story.paras[para].props;
       // A single line tells nothing of the others: what was taken for their indent is what the dots lead to.
       if (line.flags & DKTL_LINE_FIRST && props.start > dots.x) props.start = props.first;
-      if (!single) stop = {right, DKTLTabKind::End, U'.', dots.step, dots.begin, dots.last};
+      if (!single) stop = {right, DKTLTabKind::End, sign, dots.step, dots.begin, dots.last};
       // Stops that the paragraph is known to have stay.
       std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
       std::erase_if(tabs, [right](const DKTLTab& tab) { return tab.at > right - kSameStop; });
