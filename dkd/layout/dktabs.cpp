@@ -247,7 +247,7 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
   for (std::uint32_t i = line.first; i < line.end;) {
     Dots dots;
     const int count = isDot(story.chars[i]) ? readDots(story, line, i, x, dots) : 0;
-    const istr behind = dkTLGetStr(story, dots.end, line.end);
+    const istr behind = count > most ? dkTLGetStr(story, dots.end, line.end) : istr();
     // Underscores are to be written on: those that end a line go on to its end.
     const bool drawn = story.chars[i].unit != u'_' ||
                        (i > line.first && std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); }));
