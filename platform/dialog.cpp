@@ -81,6 +81,11 @@ void CDialog::showEvent(QShowEvent* event) {
   begin();
   if (!event->spontaneous()) placeWindow(*this, objectName(), subject());
   QDialog::showEvent(event);
+  // Else the button that closed the dialog last time would be the one for Enter.
+  if (auto* pressed = qobject_cast<QPushButton*>(focusWidget()); pressed && buttons()) {
+    pressed->clearFocus();
+    if (QPushButton* ok = buttons()->button(QDialogButtonBox::Ok)) ok->setDefault(true);
+  }
   if (!focusWidget()) focusNextChild();  // as the window would do when it becomes active, which is too late
   // The space bar would choose another one.
   if (auto* choice = qobject_cast<QRadioButton*>(focusWidget()); choice && choice->group()) {

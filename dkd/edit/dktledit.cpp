@@ -126,7 +126,8 @@ class Edit {
     const double white = last > para ? story_.paras[last - 1].props.spaceAfter : 0;
     story_.paras[para].props.spaceAfter = story_.paras[last].props.spaceAfter;
     // Where whole paragraphs go, the next one stays what it is.
-    if (last > para && first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)) {
+    const bool items = first == dkTLLabelEnd(story_, para) && end == dkTLLabelEnd(story_, last);
+    if (last > para && (items || (first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)))) {
       story_.lines[head].x += story_.paras[last].props.first - story_.paras[para].props.first;
       story_.paras[para].props = story_.paras[last].props;
       // A heading behind them keeps its white.
