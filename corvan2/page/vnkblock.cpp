@@ -608,39 +608,16 @@ class BlockFinder {
     bool rules = true;  ///< nothing else
   };
 
-  // The short line at the foot of a column that has nothing but smaller letters below it. Where lines stand far apart
-  // there is no more white above it than between them.
-  std::size_t findNotes(const std::vector<std::size_t>& column) const {
-    constexpr double kSmaller = 0.92, kShort = 0.6;  // times the text, and the column
-    double size = 0, left = 1e9, right = -1e9;
-    for (const std::size_t i : column)
-      if (items_[i].line >= 0 && items_[i].box.width() > kNarrowest * size_)  // no numbers of lines
-        left = std::min(left, items_[i].box.left), right = std::max(right, items_[i].box.right);
-    for (std::size_t at = column.size(); at-- > 1;) {
-      const Item& item = items_[column[at]];
-      if (item.line >= 0) {
-        size = std::max(size, item.size);
-        continue;
-      }
-      const bool rule =
-          vnkIsRule(item.box) && item.box.width() < kShort * (right - left) && std::abs(item.box.left - left) < size_;
-      return rule && size > 0 && size < kSmaller * size_ ? column[at] : items_.size();
-    }
-    return items_.size();
-  }
-
   // `column` is in order from top to bottom.
   void addBlocks(const std::vector<std::size_t>& column) {
     std::vector<Group> groups;
     const Item* lowest = nullptr;
-    const std::size_t notes = findNotes(column);
     for (const std::size_t i : column) {
       const Item& item = items_[i];
       const double size = std::max(lowest ? lowest->size : 0, item.size);
       const double usual = whiteBetweenLines(size > 0 ? size : size_);
       const double white = lowest ? lowest->box.bottom - item.box.top : 0;
-      if (!lowest || (white > usual + kMoreWhite && !isSamePara(*lowest, item)) || beginsAnother(*lowest, item) ||
-          i == notes)
+      if (!lowest || (white > usual + kMoreWhite && !isSamePara(*lowest, item)) || beginsAnother(*lowest, item))
         groups.push_back({{}, item.box.top, item.box.bottom}), lowest = &item;
       if (item.box.bottom < lowest->box.bottom) lowest = &item;
       groups.back().items.push_back(i);
