@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkfieldlook.h"
@@ -102,11 +103,12 @@ int wrongKind() {
 }
 
 // A form may leave it to readers to draw its texts. They do so with the fonts that it names, and leave out the letters
-// that these lack: so from the first value on that is filled in here all have their looks.
+// that these lack: so from the first value on that is filled in here all have their looks. Who has signed the form
+// vouches for what the other fields show, so there it stays with the readers.
 int storeAllLooks(DKDoc* doc) {
   static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
   DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
-  if (!dkDictGet(form, kNeedAppearances).asBool()) return 0;
+  if (!dkDictGet(form, kNeedAppearances).asBool() || dkDocIsSigned(doc)) return 0;
   for (const auto& [name, widgets] : indexOf(doc).widgets) {
     for (DKDict* widget : widgets) {
       if (!dkAnnotIsDrawnByReader(doc, widget)) continue;

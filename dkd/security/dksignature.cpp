@@ -357,8 +357,6 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   std::string reason;
   if (changes.other)
     reason = "changed later: " + changes.where;
-  else if (changes.signedOver >= 0)
-    reason = "changed later: a signature covers part of page " + std::to_string(changes.signedOver + 1);
   else if (!std::ranges::all_of(changes.signatures, sound))
     reason = "a later signature is not sound";
   else if (rules.level == 1 && (changes.comments || !changes.fields.empty() || !changes.signatures.empty()))

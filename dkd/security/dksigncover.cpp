@@ -1,14 +1,19 @@
-// Letters count when their middle is covered. Most signed pages are scans, and there a picture lies everywhere: what
-// counts is its ink, without the long lines that people sign on.
+// Letters and shapes count when their middle is covered. Most signed pages are scans, and there a picture lies
+// everywhere: what counts is its ink, without the long lines that people sign on.
 #include "dkd/security/dksigncover.h"
 
 #include <algorithm>
+#include <cmath>
+#include <span>
 #include <vector>
 
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -83,11 +88,52 @@ bool coversInk(DKDoc* doc, const DKImage* image, const Rect& box) {
   return ink > kInk * columns * rows;
 }
 
-bool coversAnything(DKPage* page, const Rect& box) {
-  DKGroup* root = dkPageGetContent(page)->root;
+// A closed line that has much of its bounds within it, as boxes have, be their corners round.
+bool fillsItsBounds(std::span<const Point> points, const Rect& bounds) {
+  constexpr double kFull = 0.9;
+  double area = 0;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const Point &a = points[i], &b = points[(i + 1) % points.size()];
+    area += a.x * b.y - b.x * a.y;
+  }
+  return std::fabs(area) / 2 > kFull * rectArea(bounds);
+}
+
+// Calls `each` with the points of each part of an outline, and their bounds, until it says that this is one.
+template <class Op, class Is>
+bool anyPart(std::span<const Op> ops, std::span<const Point> points, const Is& is) {
+  std::size_t first = 0, end = 0;
+  const auto look = [&] {
+    if (end == first || end > points.size()) return false;
+    Rect bounds{points[first].y, points[first].x, points[first].y, points[first].x};
+    for (const Point& point : points.subspan(first, end - first)) rectAddPoint(bounds, point);
+    return is(points.subspan(first, end - first), bounds);
+  };
+  for (const Op op : ops) {
+    if (op == static_cast<Op>(DKPath::Move)) {
+      if (look()) return true;
+      first = end;
+    }
+    end += op == static_cast<Op>(DKPath::Close) ? 0 : op == static_cast<Op>(DKPath::Curve) ? 3 : 1;
+  }
+  return look();
+}
+
+// Letters as outlines and drawings count, lines and boxes don't.
+bool coversShape(const DKPath& path, const Rect& box) {
+  constexpr double kThin = 1;  // points
+  return anyPart(std::span(path.ops, path.opCount), std::span(path.points, path.pointCount),
+                 [&](std::span<const Point> points, const Rect& bounds) {
+                   return rectHasPoint(box, rectCentre(bounds)) && bounds.width() > kThin && bounds.height() > kThin &&
+                          !fillsItsBounds(points, bounds);
+                 });
+}
+
+bool coversAnything(DKDoc* doc, const DKGroup* root, const Rect& box) {
   for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
     if (!rectOverlap(each->bbox, box)) continue;
-    if (each->kind == DKVisualKind::Image && coversInk(page->doc, static_cast<const DKImage*>(each), box)) return true;
+    if (each->kind == DKVisualKind::Image && coversInk(doc, static_cast<const DKImage*>(each), box)) return true;
+    if (each->kind == DKVisualKind::Path && coversShape(static_cast<const DKPathObject*>(each)->path, box)) return true;
     if (each->kind != DKVisualKind::Text) continue;
     const auto* text = static_cast<const DKText*>(each);
     if (text->mode % 4 != 3 && coversLetters(text, box)) return true;  // what was read from a scan lies over it unseen
@@ -95,21 +141,69 @@ bool coversAnything(DKPage* page, const Rect& box) {
   return false;
 }
 
+// Signs that are blocks hide what lies below them as boxes do. Letters of fonts that are drawn could be anything.
+void addBlocks(const DKText* text, std::vector<Rect>& painted) {
+  constexpr double kLeast = 0.3;  // ems in both directions
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
+    const DKGlyphOutline none, &outline = glyph.face ? glyph.face->Outline(glyph.glyph) : none;
+    const auto isBlock = [](std::span<const Point> points, const Rect& bounds) {
+      return std::min(bounds.width(), bounds.height()) > kLeast && fillsItsBounds(points, bounds);
+    };
+    if (!glyph.face || anyPart(std::span(outline.ops), std::span(outline.points), isBlock))
+      painted.push_back(rectFromQuad(dkTextCell(text, c)));
+  });
+}
+
+// Where a widget paints over its page. A thin frame hides nothing within it, and what people write into fields may
+// touch the words beside it.
+std::vector<Rect> paintedBy(DKPage* page, const DKDict* widget) {
+  constexpr double kThick = 3;  // points
+  Rect place;
+  const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, widget);
+  if (!look || !dkAnnotGetRect(widget, place)) return {};
+  const bool field = dkAcroFormGetKind(widget) != DKFieldKind::Signature;
+  std::vector<Rect> painted;
+  for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root)) {
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->damaged) return {place};
+    if (each->kind == DKVisualKind::Mark || each->kind == DKVisualKind::Group) continue;
+    if (path && !path->fill && each->gstate->lineWidth * std::hypot(path->pen.a, path->pen.b) < kThick) continue;
+    if (field && each->kind == DKVisualKind::Text)
+      addBlocks(static_cast<const DKText*>(each), painted);
+    else
+      painted.push_back(each->bbox);
+  }
+  std::erase_if(painted, [&](Rect& box) { return !rectIntersect(box, Rect(box), place); });
+  return painted;
+}
+
 }  // namespace
 
-int dkDocFindSignedOver(DKDoc* before, DKDoc* now, const std::set<DKRef>& widgets) {
-  if (widgets.empty()) return -1;
-  int found = -1;
-  const auto look = [&](DKPage* page, int i) {
-    if (found >= 0 || i >= dkDocGetPageCount(now)) return 0;
-    const DKDict* dict = dkDocGetObj(now, now->pages[static_cast<std::size_t>(i)].ref).asDict();
-    const DKArray* annots = dkDictGetArray(dict, DKN.Annots);
-    for (std::uint32_t j = 0; j < dkArrayGetCount(annots); ++j) {
-      const DKDict* widget = dkArrayGet(annots, j).asDict();
-      Rect box;
-      if (!widget || !widgets.contains(widget->ref) || !dkArrayToRect(dkDictGetArray(widget, DKN.Rect), box)) continue;
-      if (coversAnything(page, box)) found = i;
+bool dkPageShowsIn(DKPage* page, const Rect& place, const std::set<DKRef>& but) {
+  if (coversAnything(page->doc, dkPageGetContent(page)->root, place)) return true;
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    Rect rect;
+    if (!annot || but.contains(annot->ref) || !dkAnnotGetRect(annot, rect) || !rectOverlap(rect, place)) continue;
+    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot);
+    if (look && coversAnything(page->doc, look->root, place)) return true;
+  }
+  return false;
+}
+
+DKCovered dkDocFindCovered(DKDoc* before, DKDoc* now, const std::set<DKRef>& widgets) {
+  DKCovered found;
+  if (widgets.empty()) return found;
+  const auto look = [&](DKPage* page, int index) {
+    DKPage* later = found.page < 0 ? dkDocGetPage(now, index) : nullptr;
+    for (int i = 0; later && i < dkPageGetAnnotCount(later) && found.page < 0; ++i) {
+      const DKDict* widget = dkPageGetAnnot(later, i);
+      if (!widget || !widgets.contains(widget->ref)) continue;
+      for (const Rect& box : paintedBy(later, widget))
+        if (found.page < 0 && dkPageShowsIn(page, box, widgets)) found = {index, widget->ref};
     }
+    dkPageRelease(now, index);
     return 0;
   };
   dkDocForEachPage(before, dkDocGetAllPages(before), nullptr, look);

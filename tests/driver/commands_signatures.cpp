@@ -2,6 +2,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "dkd/form/dkfield.h"
+#include "dkd/save/dksave.h"
 #include "dkd/security/dksign.h"
 #include "dkd/security/dksignature.h"
 #include "global/vnkerror.h"
@@ -45,6 +47,17 @@ int sign(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSign(page, place, *identity, words[1], look);
 }
 
+// As somebody does it who gets a signed form: the file grows.
+int fillSigned(DKDoc* doc, const Options&, const Words& words) {
+  for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
+    for (DKDict* field : dkPageGetWidgets(dkDocGetPage(doc, i))) {
+      if (dkAcroFormGetKind(field) != DKFieldKind::Text) continue;
+      if (const int error = dkAcroFormSetValue(doc, field, utf8toistr(words[2]))) return error;
+    }
+  }
+  return dkDocSaveAddition(doc, words[1]);
+}
+
 int forge(DKDoc*, const Options&, const Words& words) {
   std::string file;
   if (const int error = vnkReadFile(words[0], file)) return error;
@@ -54,6 +67,8 @@ int forge(DKDoc*, const Options&, const Words& words) {
   return 0;
 }
 
+const DriverCommand kFillSigned("fill-signed IN OUT TEXT                    all text fields, by an addition", 3, 3,
+                                fillSigned);
 const DriverCommand kForge("forge SIGNED.pdf FOLDER                   every forgery of it", 2, 2, forge, false);
 const DriverCommand kSign("sign IN OUT KEY.p12 PASSWORD PAGE LEFT BOTTOM RIGHT TOP [TEMPLATE [PICTURE]]", 9, 11, sign);
 const DriverCommand kSignatures("signatures FILE [TRUSTED.pem ...]", 1, 100, signatures);

@@ -4,7 +4,10 @@
 #include <gtest/gtest.h>
 #include <openssl/cms.h>
 
+#include <functional>
+
 #include "dkd/document/dkrevision.h"
+#include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkfield.h"
@@ -116,8 +119,20 @@ TEST_F(Signatures, ALaterOneThatCoversWhatWasSignedIsAForgery) {
   ink(10, 70, 90, 1);
   PdfBuilder scan = PdfBuilder::Page("200 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
   scan.AddStream("/Type/XObject/Subtype/Image/Width 200/Height 100/ColorSpace/DeviceGray/BitsPerComponent 8", grey);
+  std::string drawn = "10 60 90 1 re f 10 5 90 20 re S ";  // letters as outlines
+  for (int x = 10; x < 130; x += 6) {
+    const std::string left = std::to_string(x);
+    drawn += left + " 80 m " + std::to_string(x + 5) + " 80 l " + left + " 88 l h f ";
+  }
+  PdfBuilder form = PdfBuilder::Page("10 60 90 1 re f 10 5 90 20 re S");
+  form.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DA(/F 12 Tf 0 g)>>>>");
+  form.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+  form.Add("<</Subtype/Widget/FT/Tx/T(price)/V(1,000)/Rect[10 76 130 92]/AP<</N 6 0 R>>>>");
+  form.AddStream(
+      "/Subtype/Form/BBox[0 0 120 16]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>",
+      "BT /F 12 Tf 2 4 Td (A price of 1,000 Euro.) Tj ET");
   const Person bo = makePerson("Bo", true, root_);
-  for (const PdfBuilder& page : {text, scan}) {
+  for (const PdfBuilder& page : {text, scan, PdfBuilder::Page(drawn), form}) {
     const std::string first = sign(page.File(), *anna_, {100, 150, 90, 190});
     const std::vector<DKSignature> below = check(sign(first, bo, {45, 8, 20, 104}));
     ASSERT_EQ(below.size(), 2u);
@@ -126,6 +141,84 @@ TEST_F(Signatures, ALaterOneThatCoversWhatWasSignedIsAForgery) {
     EXPECT_EQ(over[0].content, DKSigned::Changed);
     EXPECT_EQ(over[0].reason, "changed later: a signature covers part of page 1");
     EXPECT_EQ(over[1].content, DKSigned::Whole) << over[1].reason;
+  }
+}
+
+// Links, attached files, what screen readers say, and fields that repaint the page, whatever their dictionaries pretend
+// to be.
+TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
+  const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf 10 80 Td (A price of 1,000 Euro.) Tj ET");
+  pdf.Replace(1,
+              "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 11 0 R 12 0 R]>>/StructTreeRoot<</K 9 0 R>>"
+              "/Names<</EmbeddedFiles<</Names[(a) 7 0 R]>>>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R 10 0 R 11 0 R 12 0 R]" + font + ">>");
+  pdf.Add("<</Subtype/Link/Rect[10 78 50 92]/A 6 0 R>>");
+  pdf.Add("<</FT/Tx/S/URI/URI(https://one.example)>>");
+  pdf.Add("<</Type/Filespec/Subtype/Widget/F(a.txt)/EF<</F 8 0 R>>>>");
+  pdf.AddStream("/Type/EmbeddedFile", "1,000");
+  pdf.Add("<</S/P/ActualText(1,000)>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(over)/Rect[60 76 130 92]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(beside)/Rect[10 40 80 56]>>");
+  pdf.Add("<</Subtype/Widget/FT/Btn/Ff 65536/T(button)/Rect[10 20 80 36]>>");
+  const std::string file = sign(pdf.File(), *anna_, {40, 100, 5, 190});
+  ASSERT_EQ(check(file)[0].content, DKSigned::Whole) << check(file)[0].reason;
+
+  const auto fill = [&](int number) {
+    return [number, &font](DKDoc* doc) {
+      DKDict* field = dkArrayGet(dkDictGetArray(dkDocGetPage(doc, 0)->dict, DKN.Annots), number).asDict();
+      DKStream* look =
+          dkStreamCreate(doc, doc->pool, dkDocReadValue(doc, "<</Subtype/Form/BBox[0 0 70 16]" + font + ">>").asDict(),
+                         "1 g 0 0 70 16 re f 0 g BT /F 12 Tf 2 4 Td (9,000) Tj ET");
+      dkDictPut(dkDictMakeDict(field, DKN.AP), DKN.N, DKObj::Ref(dkDocAddObj(doc, DKObj(look))));
+      dkDictPut(field, DKN.V, DKObj(dkStringCreate(doc->pool, "9,000")));
+      return field;
+    };
+  };
+  const struct {
+    const char* where;  // "" for what is allowed
+    std::function<DKDict*(DKDoc*)> change;
+  } cases[] = {
+      {"Root/Pages/0/Annots/0",
+       [](DKDoc* doc) {
+         DKDict* link = dkArrayGet(dkDictGetArray(dkDocGetPage(doc, 0)->dict, DKN.Annots), 0).asDict();
+         DKDict* action = dkDictGetDict(link, DKN.A);
+         dkDictPut(action, DKN.URI, DKObj(dkStringCreate(doc->pool, "https://other.example")));
+         return action;
+       }},
+      {"Root/Names",
+       [](DKDoc* doc) {
+         const DKDict* files = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles"));
+         DKDict* file = dkArrayGet(dkDictGetArray(files, DKN.Names), 1).asDict();
+         const DKStream* other = dkStreamCreate(doc, doc->pool, nullptr, "9,000");
+         dkDictPut(dkDictGetDict(file, DKN.EF), DKN.F,
+                   DKObj::Ref(dkDocAddObj(doc, DKObj(const_cast<DKStream*>(other)))));
+         return file;
+       }},
+      {"Root/StructTreeRoot",
+       [](DKDoc* doc) {
+         DKDict* element = dkDictGetDict(dkDictGetDict(doc->catalog, dkNameCreate("StructTreeRoot")), DKN.K);
+         dkDictPut(element, dkNameCreate("ActualText"), DKObj(dkStringCreate(doc->pool, "9,000")));
+         return element;
+       }},
+      {"Info/Title",
+       [](DKDoc* doc) {
+         dkDocSetInfo(doc, "Title", u"Other");
+         return dkDocGetInfoDict(doc, false);
+       }},
+      {"a field covers part of page 1", fill(1)},
+      {"", fill(2)},
+      {"Root/AcroForm/Fields/2", fill(3)},
+  };
+  for (const auto& each : cases) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocAppend(doc.get(), out, {each.change(doc.get())->ref}), 0) << vnkErrorMessage();
+    const DKSignature found = check(out.Take())[0];
+    const std::string where = each.where;
+    EXPECT_EQ(found.content, where.empty() ? DKSigned::Filled : DKSigned::Changed) << where;
+    EXPECT_EQ(found.reason, where.empty() ? "" : "changed later: " + where);
   }
 }
 
@@ -167,7 +260,7 @@ TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
   EXPECT_TRUE(readWholeFile(filled).starts_with(first));
   EXPECT_EQ(check(readWholeFile(filled))[0].content, DKSigned::Filled);
 
-  const std::string second = sign(readWholeFile(filled), makePerson("Bo", true, root_));
+  const std::string second = sign(readWholeFile(filled), makePerson("Bo", true, root_), {60, 120, 20, 190});
   const std::vector<DKSignature> found = check(second);
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0].content, DKSigned::Filled) << found[0].reason;

@@ -1,0 +1,95 @@
+// Both trees are walked side by side, the new one passing over what was added. Programs that sign add elements for
+// their fields, and so give other elements and lists new kids; what these said before has to stay.
+#include "dkd/document/dktagchanges.h"
+
+#include <unordered_set>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+constexpr int kDeepest = 500;
+
+class Speech {
+ public:
+  Speech(DKDoc* before, DKDoc* now) : before_(before), now_(now) {}
+
+  bool IsSame() {
+    static const DKName kTree = dkNameCreate("StructTreeRoot");
+    const DKDict* before = dkDictGetDict(before_->catalog, kTree);
+    return !before || isSame(before, dkDictGetDict(now_->catalog, kTree), 0);
+  }
+
+ private:
+  // Elements, and references to marked content or to objects.
+  bool isSame(const DKDict* before, const DKDict* now, int depth) {
+    static const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), dkNameCreate("E")},
+                        kLeadsTo[] = {DKN.MCID, DKN.Pg, dkNameCreate("Obj")};
+    if (!now || depth > kDeepest) return false;
+    if (before->ref && !seen_.insert(before->ref).second) return true;
+    for (const DKName key : kSpoken)
+      if (dkDictGet(before, key).asString() != dkDictGet(now, key).asString()) return false;
+    for (const DKName key : kLeadsTo) {
+      const DKObj *a = dkDictFind(before, key), *b = dkDictFind(now, key);
+      if (a ? !b || !dkObjEqual(*a, *b) : b != nullptr) return false;
+    }
+    return hasSameKids(Kids(before), Kids(now), depth + 1);
+  }
+
+  // One kid need not be in a list.
+  struct Kids {
+    explicit Kids(const DKDict* element) {
+      const DKObj* stored = dkDictFind(element, DKN.K);
+      if (!stored) return;
+      const DKArray* list = dkDictGetArray(element, DKN.K);
+      first = list ? list->items : stored;
+      count = list ? list->count : 1;
+    }
+    const DKObj* first = nullptr;
+    std::uint32_t count = 0;
+  };
+
+  bool hasSameKids(const Kids& before, const Kids& now, int depth) {
+    std::uint32_t next = 0;
+    for (std::uint32_t i = 0; i < before.count; ++i) {
+      const DKObj& kid = before.first[i];
+      if (dkDocResolve(before_, kid).isNull()) continue;
+      while (next < now.count && !isSameKid(kid, now.first[next], depth)) {
+        if (!isForObjects(now.first[next++], depth)) return false;
+      }
+      if (next++ == now.count) return false;
+    }
+    for (; next < now.count; ++next)
+      if (!isForObjects(now.first[next], depth)) return false;
+    return true;
+  }
+
+  bool isSameKid(const DKObj& before, const DKObj& now, int depth) {
+    if (before.type == DKType::Ref && (now.type != DKType::Ref || before.ref != now.ref)) return false;
+    const DKObj a = dkDocResolve(before_, before), b = dkDocResolve(now_, now);
+    return a.type == DKType::Dict ? isSame(a.dict, b.asDict(), depth) : dkObjEqual(a, b);
+  }
+
+  // Whether an element only tells what a field or a comment is.
+  bool isForObjects(const DKObj& kid, int depth) const {
+    const DKObj value = dkDocResolve(now_, kid);
+    if (value.isNull()) return true;
+    const DKDict* element = value.asDict();
+    if (!element || depth > kDeepest || dkDictFind(element, DKN.MCID)) return false;
+    if (dkDictFind(element, dkNameCreate("Obj"))) return true;
+    const Kids kids(element);
+    for (std::uint32_t i = 0; i < kids.count; ++i)
+      if (!isForObjects(kids.first[i], depth + 1)) return false;
+    return kids.count > 0;
+  }
+
+  DKDoc *before_, *now_;
+  std::unordered_set<DKRef> seen_;
+};
+
+}  // namespace
+
+bool dkDocSaysTheSame(DKDoc* before, DKDoc* now) {
+  return Speech(before, now).IsSame();
+}
