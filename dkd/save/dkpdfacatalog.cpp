@@ -157,17 +157,50 @@ class Catalog {
     return dkDocAddObj(doc_, DKObj(dkStreamCreate(doc_, doc_->pool, dict, bytes)));
   }
 
-  // Screen colours mean what the file says as a whole. Inks get their own meaning wherever they are named.
+  // Screen colours mean what the file says as a whole. Inks get their own meaning wherever they are named. An edited
+  // file goes on meaning the colours that it did, so there it is the colours which it didn't have that get their own.
   void setColours() {
-    if (run_.edited && hasScreenIntent()) return;
     std::string press = vnkPressProfile();
-    const DKArray* old = dkDictGetArray(catalog_, DKN.OutputIntents);
-    for (std::uint32_t i = 0; i < dkArrayGetCount(old); ++i) {  // the press that the document was made for
+    int meant = 0;  // how many components the colours have that the file speaks of
+    const DKArray* intents = dkDictGetArray(catalog_, DKN.OutputIntents);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(intents); ++i) {
       static const DKName kProfile = dkNameCreate("DestOutputProfile");
-      const DKStream* profile = dkDictGet(dkArrayGet(old, i).asDict(), kProfile).asStream();
+      const DKDict* intent = dkArrayGet(intents, i).asDict();
+      const DKStream* profile = dkDictGet(intent, kProfile).asStream();
       DKStreamData data;
-      if (profile && dkStreamDecode(profile, data) == 0 && isForInks(data.bytes)) press = data.bytes;
+      if (!profile || dkStreamDecode(profile, data) != 0) continue;
+      if (isForInks(data.bytes)) press = data.bytes;  // the press that the document was made for
+      if (run_.edited && dkDictGet(intent, DKN.S).isName(DKN.GTS_PDFA1))
+        meant = static_cast<int>(dkDictGetInt(profile->dict, DKN.N));
     }
+    if (!meant) writeIntent();
+    if (meant && meant != 3 && !run_.screenColoured.empty())
+      setDefault(run_.screenColoured, DKN.DefaultRGB, addSpace(dkICCGetSRGB(), 3));
+    if (!run_.inks || meant == 4 || (meant && run_.inkColoured.empty())) return;
+    const DKObj inks = addSpace(press, 4);
+    setDefault(meant ? run_.inkColoured : run_.resources, DKN.DefaultCMYK, inks);
+    // A group names its space outside of any resources.
+    dkDocForEachContainer(doc_, [&](const DKObj& container) {
+      DKDict* group = dkDictGetDict(container.asDict(), DKN.Group);
+      if (dkDictGet(group, DKN.CS).isName(DKN.DeviceCMYK)) dkDictPut(group, DKN.CS, inks);
+    });
+  }
+
+  DKObj addSpace(const std::string& profile, int components) {
+    DKArray* space = dkArrayCreate(doc_, doc_->pool);
+    dkArrayAppend(space, DKObj(DKN.ICCBased));
+    dkArrayAppend(space, DKObj::Ref(addProfile(profile, components)));
+    return DKObj::Ref(dkDocAddObj(doc_, DKObj(space)));
+  }
+
+  static void setDefault(const std::set<DKDict*>& all, DKName name, const DKObj& space) {
+    for (DKDict* resources : all) {
+      DKDict* spaces = dkDictMakeDict(resources, DKN.ColorSpace);
+      if (!dkDictFind(spaces, name)) dkDictPut(spaces, name, space);
+    }
+  }
+
+  void writeIntent() {
     DKDict* intent = dkDictCreate(doc_, doc_->pool);
     const auto put = [&](const char* key, std::string_view text) {
       dkDictPut(intent, dkNameCreate(key), DKObj(dkStringCreate(doc_->pool, text)));
@@ -185,34 +218,6 @@ class Catalog {
     const DKObj own = DKObj::Ref(dkDocAddObj(doc_, DKObj(intent)));
     for (int i = 0; i < 2; ++i) dkArrayAppend(intents, own);
     dkDictPut(catalog_, DKN.OutputIntents, DKObj::Ref(dkDocAddObj(doc_, DKObj(intents))));
-    if (!run_.inks) return;
-
-    DKArray* space = dkArrayCreate(doc_, doc_->pool);
-    dkArrayAppend(space, DKObj(DKN.ICCBased));
-    dkArrayAppend(space, DKObj::Ref(addProfile(press, 4)));
-    const DKObj inks = DKObj::Ref(dkDocAddObj(doc_, DKObj(space)));
-    for (DKDict* resources : run_.resources) {
-      DKDict* spaces = dkDictMakeDict(resources, DKN.ColorSpace);
-      if (!dkDictFind(spaces, DKN.DefaultCMYK)) dkDictPut(spaces, DKN.DefaultCMYK, inks);
-    }
-    // A group names its space outside of any resources.
-    dkDocForEachContainer(doc_, [&](const DKObj& container) {
-      DKDict* group = dkDictGetDict(container.asDict(), DKN.Group);
-      if (dkDictGet(group, DKN.CS).isName(DKN.DeviceCMYK)) dkDictPut(group, DKN.CS, inks);
-    });
-  }
-
-  // An edited file goes on meaning the colours that it did.
-  bool hasScreenIntent() const {
-    static const DKName kProfile = dkNameCreate("DestOutputProfile");
-    const DKArray* intents = dkDictGetArray(catalog_, DKN.OutputIntents);
-    bool found = false;
-    for (std::uint32_t i = 0; i < dkArrayGetCount(intents); ++i) {
-      const DKDict* intent = dkArrayGet(intents, i).asDict();
-      const DKStream* profile = dkDictGet(intent, kProfile).asStream();
-      found |= profile && dkDictGet(intent, DKN.S).isName(DKN.GTS_PDFA1) && dkDictGetInt(profile->dict, DKN.N) == 3;
-    }
-    return found && !run_.inks;
   }
 
   bool isForInks(std::string_view profile) const {

@@ -169,11 +169,19 @@ class ContentWalk {
     DKStream* stream = resource(resources, DKN.XObject, name).asStream();
     if (!stream) return;
     if (dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Image)) {
+      noteColours(resources, dkDictGet(stream->dict, DKN.ColorSpace));
       seen_.insert(stream);
       return;
     }
     if (!dkDictFind(stream->dict, DKN.Subtype)) dkDictPut(stream->dict, DKN.Subtype, DKObj(DKN.Form));
     drawForm(stream, resources, state, depth);
+  }
+
+  void noteColours(DKDict* resources, const DKObj& space) {
+    const bool inks = space.isName(DKN.DeviceCMYK) || space.isName(DKN.CMYK);
+    run_.inks |= inks;
+    if (resources && inks) run_.inkColoured.insert(resources);
+    if (resources && (space.isName(DKN.DeviceRGB) || space.isName(DKN.RGB))) run_.screenColoured.insert(resources);
   }
 
   void setState(DKDict* resources, DKName name, TextState& state, int depth) {
@@ -322,15 +330,19 @@ class ContentWalk {
     } else if (word == "ri") {
       return isIntent(last.asName());
     } else if (word == "k" || word == "K") {
-      run_.inks = true;
+      noteColours(resources, DKObj(DKN.DeviceCMYK));
+    } else if (word == "rg" || word == "RG") {
+      noteColours(resources, DKObj(DKN.DeviceRGB));
     } else if (word == "cs" || word == "CS") {
       if (last.type != DKType::Name) return false;
-      run_.inks |= last.isName(DKN.DeviceCMYK);
+      noteColours(resources, last);
       resource(resources, DKN.ColorSpace, last.asName());
     } else if (word == "scn" || word == "SCN") {
       if (last.type == DKType::Name) usePattern(resources, last.asName(), depth);
     } else if (word == "sh") {
-      if (!resource(resources, DKN.Shading, last.asName()).asDict()) return false;
+      const DKDict* shading = resource(resources, DKN.Shading, last.asName()).asDict();
+      if (!shading) return false;
+      noteColours(resources, dkDictGet(shading, DKN.ColorSpace));
     } else if (word == "BDC" || word == "DP") {
       if (last.type == DKType::Name) resource(resources, DKN.Properties, last.name);
     } else if ((word == "d0" || word == "d1") && glyphWidth_ >= 0) {
@@ -394,7 +406,7 @@ class ContentWalk {
     const std::size_t end = std::min(mark + 2, program.text.size());
     scanner.Seek(end);
     if (space.type == DKType::Name) {
-      run_.inks |= space.isName(DKN.DeviceCMYK) || space.isName(DKN.CMYK);
+      noteColours(resources, space);
       resource(resources, DKN.ColorSpace, space.name);
     }
     const bool smooth = dkDictGet(dict, DKN.Interpolate).asBool();

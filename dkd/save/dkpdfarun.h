@@ -20,6 +20,8 @@ struct DKPDFARun {
   std::map<DKDict*, DKFontUse> fonts = {};
   std::set<DKDict*> resources = {};  ///< of all that is drawn
   bool inks = false;                 ///< something is coloured by amounts of printing inks
+  /// The resources of content that names such colours, and of content that names those of screens.
+  std::set<DKDict*> inkColoured = {}, screenColoured = {};
 
   void Note(DKPDFAChange::Kind kind, int page, istr what) { changes.push_back({kind, page, std::move(what)}); }
   /// There can't be a file, for the reason that was just recorded. Gives back the error.

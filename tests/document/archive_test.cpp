@@ -148,6 +148,40 @@ TEST(Archive, AnAdditionKeepsTheFileAndItsLevel) {
   }
 }
 
+// Signatures are over what the file says of its colours. Others have to say what they mean.
+TEST(Archive, AnAdditionToAGreyFileExplainsItsOwnColours) {
+  const TempFolder folder;
+  const std::string path = folder.file("a.pdf");
+  std::vector<DKPDFAChange> changes;
+  ASSERT_EQ(dkDocSavePDFA(open(kPacket).get(), path, DKPDFALevel::A2b, changes, nullptr, {}), 0);
+  const auto profileOf = [](DKDoc* doc) {
+    const DKDict* intent = dkArrayGet(dkDictGetArray(doc->catalog, DKN.OutputIntents), 0).asDict();
+    return dkDictGetDict(intent, dkNameCreate("DestOutputProfile"));
+  };
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  dkDictPut(profileOf(doc.get()), DKN.N, DKObj(1));
+  DKSaveOptions asItIs;
+  asItIs.touchInfo = false;
+  ASSERT_EQ(dkDocSave(doc.get(), path, nullptr, asItIs), 0);
+
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  DKDict* annot = dkDocReadValue(doc.get(), "<</Type/Annot/Subtype/Square/Rect[9 9 30 30]/F 4/C[1 0 0]>>").asDict();
+  dkArrayAppend(dkDictMakeArray(dkDocGetPage(doc.get(), 0)->dict, DKN.Annots),
+                DKObj::Ref(dkDocAddObj(doc.get(), DKObj(annot))));
+  ASSERT_EQ(dkDocSaveAddition(doc.get(), path), 0);
+  ASSERT_EQ(dkDocOpen(path, {}, doc), 0);
+  EXPECT_EQ(dkDictGetInt(profileOf(doc.get()), DKN.N), 1);
+  const DKPage* page = dkDocGetPage(doc.get(), 0);
+  const DKStream* look = dkAnnotGetAppearance(dkArrayGet(dkDictGetArray(page->dict, DKN.Annots), 0).asDict());
+  ASSERT_TRUE(look);
+  const auto explains = [](const DKDict* resources) {
+    return dkDictFind(dkDictGetDict(resources, DKN.ColorSpace), DKN.DefaultRGB) != nullptr;
+  };
+  EXPECT_TRUE(explains(dkDictGetDict(look->dict, DKN.Resources)));
+  EXPECT_FALSE(explains(page->resources));
+}
+
 // Readers place letters by the box of their program, and draw fields that have no look in their own way.
 TEST(Archive, ShowsTextsAsTheyWereShown) {
   const TempFolder folder;
@@ -173,6 +207,18 @@ TEST(Archive, ShowsTextsAsTheyWereShown) {
   DKStreamData look;
   ASSERT_EQ(dkStreamDecode(dkAnnotGetAppearance(annot), look), 0);
   EXPECT_NE(look.bytes.find("Alice"), std::string::npos);
+}
+
+TEST(Archive, BookmarksAndFieldsThatLeadToThemselvesEnd) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R/Last 5 0 R>>/AcroForm<</Fields[6 0 R]>>>>");
+  pdf.Add("<</Title(a)/Next 5 0 R/First 5 0 R/Dest[3 0 R/Fit]>>");
+  pdf.Add("<</T(a)/Kids[6 0 R 6 0 R]>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  std::vector<DKPDFAChange> changes;
+  EXPECT_EQ(dkDocSavePDFA(doc.get(), folder.file("a.pdf"), DKPDFALevel::A2b, changes, nullptr, {}), 0);
 }
 
 TEST(Archive, AClaimGoesEvenWhereOnlyTheMetadataMakeIt) {
