@@ -69,6 +69,20 @@ TEST(Document, DamagedFilesOpenWithWhatTheyHave) {
   }
 }
 
+// A later revision that says there is nothing before it, though it lacks the page.
+TEST(Document, ATableThatForgotTheOneBeforeItIsNotBelieved) {
+  const std::string file = PdfBuilder::Page(kContent).File(), added = "5 0 obj<<>>endobj\n";
+  char place[32];
+  std::snprintf(place, sizeof place, "%010zu", file.size());
+  const std::string table = "xref\n5 1\n" + std::string(place) +
+                            " 00000 n \ntrailer<</Size 6/Root 1 0 R/Prev 0>>\nstartxref\n" +
+                            std::to_string(file.size() + added.size()) + "\n%%EOF\n";
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(openBytes(file + added + table, doc), 0) << vnkErrorMessage();
+  ASSERT_EQ(dkDocGetPageCount(doc.get()), 1);
+  EXPECT_EQ(firstContent(doc.get()), kContent);
+}
+
 // What old readers are not to see is free in the table, and a stream beside it tells where it lies.
 TEST(Document, HybridFilesShowWhatTheirTableHides) {
   PdfBuilder pdf = PdfBuilder::Page(kContent);

@@ -139,6 +139,9 @@ TEST(Filters, DamagedFlateDataGiveWhatThereIs) {
   badHeader[0] = 0;
   EXPECT_TRUE(dkFlateDecode(badHeader, out, kLimit));
   EXPECT_EQ(out, text);
+  constexpr std::string_view flushed("\x78\x01\0\5\0\xFA\xFFhello\0\0\0\xFF\xFF\n", 18);  // without a last block
+  EXPECT_TRUE(dkFlateDecode(flushed, out, kLimit));
+  EXPECT_EQ(out, "hello");
   const std::string bomb = dkFlateEncode(std::string(100 << 20, '\0'));
   dkFlateDecode(bomb, out, 1 << 20);
   EXPECT_LE(out.size(), std::size_t{1} << 20);
