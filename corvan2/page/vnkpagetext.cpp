@@ -19,7 +19,13 @@ namespace {
 
 class TextWriter {
  public:
-  explicit TextWriter(const VNKPage& page) : page_(page) {}
+  explicit TextWriter(const VNKPage& page) : page_(page), redacted_(page.turns.size()) {
+    for (std::size_t turn = 0; turn < redacted_.size() && !page.redacted.empty(); ++turn) {
+      DKMatrix upright;
+      if (!calcInverseMatrix(upright, page.turns[turn])) continue;
+      for (const DKVisual* each : page.redacted) redacted_[turn].push_back(dkRectTransform(each->bbox, upright));
+    }
+  }
 
   DKPageText Run() {
     for (const VNKGalley& galley : page_.galleys) {
@@ -67,11 +73,24 @@ class TextWriter {
     return place->second;
   }
 
+  // Whether a box stands between two words of a line, in the place of others.
+  bool isRedactedBetween(const VNKWord& before, const VNKWord& word) const {
+    return std::ranges::any_of(redacted_[word.turn], [&](const Rect& box) {
+      const double middle = (box.left + box.right) / 2;
+      return box.bottom < word.base && box.top > word.base && middle > before.right && middle < word.left;
+    });
+  }
+
   void add(const VNKLine& line) {
     const std::size_t first = text_.text.size();
+    const VNKWord* before = nullptr;
     for (const std::uint32_t i : line.words) {
       const VNKWord& word = page_.words[i];
       if (word.gap) append(u' ', {}, nullptr);
+      if (!word.blank && !line.rightToLeft) {
+        if (before && isRedactedBetween(*before, word)) text_.gaps.push_back(text_.text.size());
+        before = &word;
+      }
       const std::vector<Cell>& cells = cellsOf(word.text);
       for (std::uint32_t code = word.first; code < word.end && code < cells.size(); ++code)
         for (const ichar unit : cells[code].letters)
@@ -93,6 +112,7 @@ class TextWriter {
   }
 
   const VNKPage& page_;
+  std::vector<std::vector<Rect>> redacted_;  ///< boxes by the turn of words, upright like these
   DKPageText text_;
   std::unordered_map<const DKText*, std::vector<Cell>> cells_;  ///< one for each code
 };
@@ -107,6 +127,7 @@ static void append(DKPageText& text, const DKPageText& more) {
     text.paras.push_back(text.text.size());
   }
   for (const std::size_t end : more.paras) text.paras.push_back(text.text.size() + end);
+  for (const std::size_t gap : more.gaps) text.gaps.push_back(text.text.size() + gap);
   text.text += more.text;
   text.boxes.insert(text.boxes.end(), more.boxes.begin(), more.boxes.end());
   text.owners.resize(text.text.size());

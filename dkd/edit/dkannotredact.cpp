@@ -118,15 +118,18 @@ bool redactEntry(DKDoc* doc, DKDict* dict, DKName key) {
   return true;
 }
 
-bool showsRedacted(DKDoc* doc, DKStream* look) {
-  const std::unique_ptr<DKPageContent> content = dkContentFromStream(doc, look, nullptr, {});
-  dkContentTidyTexts(*content);
+bool showsRedacted(DKDoc* doc, const DKPageContent& content) {
   std::vector<const DKText*> texts;
-  for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
+  for (const DKVisual* each = content.root; each; each = dkVisGetNextInTree(each, content.root)) {
     if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(each));
   }
   istr text = dkTextsRead(texts).text;
   return dkTextRedact(doc, text);
+}
+bool showsRedacted(DKDoc* doc, DKStream* look) {
+  const std::unique_ptr<DKPageContent> content = dkContentFromStream(doc, look, nullptr, {});
+  dkContentTidyTexts(*content);
+  return showsRedacted(doc, *content);
 }
 
 // Of all states and moments that an annotation has a look for.
@@ -219,10 +222,22 @@ static void takeOutDrawn(DKPage* page, std::unordered_set<const DKStream*>& form
   });
 }
 
+// Pages that a document holds for their fonts or as templates are in no page tree.
+static bool isUnlistedPage(DKDoc* doc, const DKDict* dict) {
+  return dict && dict->ref && dkDictGetName(dict, DKN.Type) == DKN.Page && dkDictFind(dict, DKN.Contents) &&
+         dkDocFindPage(doc, dict->ref) < 0;
+}
+
 int dkDocEmptyUndrawnForms(DKDoc* doc, DKKeptObjects& kept, VNKProgress* progress) {
   if (!dkDocHasRedactedWords(doc)) return 0;
   std::unordered_set<const DKStream*> forms;
   const auto note = [&](const DKObj& container) {
+    if (DKDict* dict = container.asDict(); isUnlistedPage(doc, dict)) {
+      const std::unique_ptr<DKPage> page = dkPageLoad(doc, dict->ref, 0);
+      if (!page || !showsRedacted(doc, *dkPageGetContent(page.get()))) return;
+      kept.Keep(dict);
+      dkDictRemove(dict, DKN.Contents);
+    }
     DKStream* stream = container.asStream();
     if (stream && (dkDictGetName(stream->dict, DKN.Subtype) == DKN.Form || dkDictFind(stream->dict, DKN.PatternType)) &&
         showsRedacted(doc, stream))

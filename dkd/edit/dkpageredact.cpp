@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "dkd/content/dkimageredact.h"
@@ -11,10 +13,12 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dknewtext.h"
+#include "dkd/edit/transnotes.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotitem.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactfonts.h"
@@ -217,6 +221,7 @@ class Redactor {
 
   /// Finds what is concerned. Returns 0, or an error code when some of it can't be changed.
   int Look() {
+    findTornFrames();
     for (DKVisual* each = content_->root; each; each = dkVisGetNextInTree(each, content_->root)) {
       sayings_.Pass(each);
       if (!isConcerned(each)) continue;
@@ -236,14 +241,61 @@ class Redactor {
 
   void Change() {
     sayings_.Remove();
+    forgetTranslations();
     for (DKVisual* each : concerned_) change(each);
   }
 
  private:
+  // Text without room lies unseen behind its frame. Who redacts there can't see it, and nobody finds it again, for
+  // frames that have lost letters are none any more.
+  void findTornFrames() {
+    for (const DKVisual* each = content_->root; each; each = dkVisGetNextInTree(each, content_->root)) {
+      const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+      const DKTextFrame* frame = text && text->layout ? text->layout->frame : nullptr;
+      if (frame && frame->overset && hasAny(findGone(text, places_))) torn_.insert(frame);
+    }
+  }
+  std::vector<bool> goneOf(const DKText* text) const {
+    std::vector<bool> gone = findGone(text, places_);
+    if (text->mode % 4 == 3 && text->layout && torn_.contains(text->layout->frame))
+      std::fill(gone.begin(), gone.end(), true);
+    return gone;
+  }
+
+  // What a translated paragraph said before tells in another language what is redacted now. Its number is made of that
+  // text, too. A paragraph without one may be any of those that are known.
+  void forgetTranslations() {
+    TransNotes notes(page_->doc);
+    if (notes.IsEmpty()) return;
+    const auto numberOf = [](const DKVisual* each) {
+      const DKTextLayout* layout =
+          each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each)->layout : nullptr;
+      return layout && layout->para ? dkParaPropsRead(layout->para).translation : 0;
+    };
+    std::set<std::int32_t> paragraphs;
+    for (const DKVisual* each : concerned_)
+      if (each->kind == DKVisualKind::Text) paragraphs.insert(numberOf(each));
+    notes.Forget(paragraphs);
+    std::unordered_map<const DKDict*, DKDict*> unnumbered;  // texts of one paragraph share its properties
+    for (DKVisual* each = content_->root; each; each = dkVisGetNextInTree(each, content_->root)) {
+      const std::int32_t number = numberOf(each);
+      if (!number || !paragraphs.contains(number)) continue;
+      DKTextLayout& layout = *static_cast<DKText*>(each)->layout;
+      DKDict*& para = unnumbered[layout.para];
+      if (!para) {
+        DKTLParaProps props = dkParaPropsRead(layout.para);
+        props.translation = props.translatedLook = 0;
+        para = dkDictCopy(page_->doc, page_->doc->pool, layout.para);
+        dkParaPropsWrite(props, para);
+      }
+      layout.para = para;
+    }
+  }
+
   bool isConcerned(const DKVisual* visual) const {
     switch (visual->kind) {
       case DKVisualKind::Text:
-        return hasAny(findGone(static_cast<const DKText*>(visual), places_));
+        return hasAny(goneOf(static_cast<const DKText*>(visual)));
       case DKVisualKind::Path:
         return places_.Touch(dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path)) &&
                !isPlainArea(static_cast<const DKPathObject*>(visual)) && !isRepeated(visual);
@@ -348,7 +400,7 @@ class Redactor {
 
   void changeText(DKText* text) {
     DKVisual* after = text;
-    for (DKText* rest : restOf(pool_, text, findGone(text, places_))) {
+    for (DKText* rest : restOf(pool_, text, goneOf(text))) {
       dkVisLinkAfter(text->parent, after, rest);
       after = rest;
     }
@@ -423,6 +475,7 @@ class Redactor {
   DKPageContent* content_;
   VNKChain& pool_;
   const Places places_;
+  std::unordered_set<const DKTextFrame*> torn_;  ///< with text that has no room, and some that goes
   std::optional<DKTiling> tiling_;
   Rect area_;
   std::optional<Places> around_;

@@ -188,7 +188,9 @@ void findPattern(const DKPageText& page, const DKTextSearch& search, const istr&
     }
     begin = end;
   };
-  for (const std::size_t end : page.paras) findUpTo(end);
+  std::vector<std::size_t> ends;
+  std::ranges::merge(page.paras, page.gaps, std::back_inserter(ends));
+  for (const std::size_t end : ends) findUpTo(end);
   findUpTo(page.text.size());
 }
 
@@ -292,6 +294,10 @@ std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSear
     const std::size_t direct = found.size();
     for (const bool withHyphens : {false, true}) findAcrossLines(page, search, wanted, withHyphens, found);
     parted = found.size() > direct;
+    std::erase_if(found, [&](const DKTextRange& match) {
+      const auto gap = std::ranges::upper_bound(page.gaps, match.first);
+      return gap != page.gaps.end() && *gap < match.first + match.length;
+    });
   }
   if (!search.format.IsAny())
     std::erase_if(found, [&](const DKTextRange& range) { return !hasFormat(page, range, search.format); });

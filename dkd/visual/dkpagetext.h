@@ -11,11 +11,12 @@
 struct DKText;
 
 struct DKPageText {
-  istr text;                       ///< never two white spaces in a row
-  std::vector<Rect> boxes;         ///< of each code unit, in page space; empty for white space that is only a gap
-  std::vector<DKText*> owners;     ///< the object that shows each code unit; nullptr for such white space,
-                                   ///< and for what patterns, soft masks and clips show
-  std::vector<std::size_t> paras;  ///< where each paragraph ends, ascending
+  istr text;                           ///< never two white spaces in a row
+  std::vector<Rect> boxes;             ///< of each code unit, in page space; empty for white space that is only a gap
+  std::vector<DKText*> owners;         ///< the object that shows each code unit; nullptr for such white space,
+                                       ///< and for what patterns, soft masks and clips show
+  std::vector<std::size_t> paras;      ///< where each paragraph ends, ascending
+  std::vector<std::size_t> gaps = {};  ///< before which words were redacted, ascending: nothing reads on over them
 };
 
 /// Texts in the order in which they are drawn, with blanks where letters stand apart, and without owners: for clips and

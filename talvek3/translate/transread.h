@@ -4,8 +4,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "dkd/edit/transnotes.h"
 #include "dkd/form/dkannotfollow.h"
-#include "talvek3/translate/transnotes.h"
 #include "talvek3/translate/transtext.h"
 
 /// A run with the characters of the story that it stands for.

@@ -3,6 +3,8 @@
 
 #include "corvan2/doc/vnkredact.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
@@ -16,6 +18,7 @@
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontencoding.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkbookmark.h"
@@ -490,6 +493,32 @@ TEST(Redact, TheBoxGoesWithItsLineWhenTextIsTyped) {
   EXPECT_GT(boxes[0]->bbox.left, box + 5);
   EXPECT_NEAR(boxes[1]->bbox.left - label, boxes[0]->bbox.left - box, 0.01);
   EXPECT_EQ(readAll(page).find('B'), std::string::npos) << "labels are no text";
+}
+
+// Nobody could find it again: frames that have lost letters are none any more.
+TEST(Redact, TextWithoutRoomGoesWithItsBox) {
+  EditedPage edited(PdfBuilder::Page("BT /F 8 Tf 10 80 Td (Above) Tj ET", kFonts));
+  DKTLSelection at;
+  ASSERT_EQ(
+      vnkPageNewTextBox(edited.page(), {60, 10, 30, 190}, dkDocGetFontByName(edited.doc(), "Helvetica"), 10, u"A", at),
+      0);
+  const auto type = [&](DKTLStory&) { return dkTLInsertText(at, u" line\nof\nmany\nand\nmore\nand\nmore\nsecrets"); };
+  ASSERT_EQ(vnkChangeStory(*at.story, type), 0);
+  edited.SaveAndReopen(false);
+  const auto isThere = [&] { return readAll(edited.page()).find("secrets") != std::string::npos; };
+  ASSERT_TRUE(isThere());
+  const DKPageText text = vnkPageGetText(edited.page());
+  ASSERT_EQ(dkPageRedactArea(edited.page(), text, quadFromRect({90, 0, 75, 200}), kStyle), 0);
+  EXPECT_TRUE(isThere()) << "only text above it was redacted";
+  ASSERT_EQ(dkPageRedactArea(edited.page(), text, quadFromRect({70, 0, 0, 200}), kStyle), 0);
+  EXPECT_FALSE(isThere()) << readAll(edited.page());
+}
+
+TEST(Redact, APatternDoesNotRunOverWhatWasRedacted) {
+  EditedPage edited(PdfBuilder::Page("BT /F 8 Tf 10 80 Td (Johann Reinhardt 4111 1111 1111 1111) Tj ET", kFonts));
+  vnkDocRedactText(edited.doc(), {u"Reinhardt"}, kStyle, nullptr);
+  vnkDocRedactText(edited.doc(), {.text = u"???? ???? ???? ????", .wildcards = true}, kStyle, nullptr);
+  EXPECT_EQ(readAll(edited.page()), "Johann");
 }
 
 TEST(Redact, MarksThatNothingClosesEndWithTheirForm) {

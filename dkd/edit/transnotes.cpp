@@ -1,5 +1,6 @@
-#include "talvek3/translate/transnotes.h"
+#include "dkd/edit/transnotes.h"
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <string>
@@ -89,4 +90,22 @@ std::vector<std::int32_t> TransNotes::GetLooks(std::int32_t paragraph) const {
 }
 void TransNotes::SetLooks(std::int32_t paragraph, const std::vector<std::int32_t>& looks) {
   writeNumbers(looks_, paragraph, looks);
+}
+
+// The numbers of texts are made of their letters, so whoever guesses a text could find out that it stood there.
+void TransNotes::Forget(const std::set<std::int32_t>& paragraphs) {
+  if (IsEmpty() || paragraphs.empty()) return;
+  const bool all = paragraphs.contains(0);
+  for (DKDict* dict : {texts_, originals_, looks_}) {
+    const std::vector<DKDictEntry> entries =
+        dict ? std::vector(dict->begin(), dict->end()) : std::vector<DKDictEntry>();
+    for (const DKDictEntry& entry : entries) {
+      std::int32_t number = 0;
+      const std::string_view key = entry.key->view();
+      std::from_chars(key.data(), key.data() + key.size(), number);
+      const std::vector<std::int32_t> named = dict == texts_ ? readNumbers(dict, number) : std::vector{number};
+      const auto goes = [&](std::int32_t each) { return paragraphs.contains(each); };
+      if (all || std::ranges::any_of(named, goes)) dkDictRemove(dict, entry.key);
+    }
+  }
 }

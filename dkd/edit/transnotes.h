@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -40,6 +41,9 @@ class TransNotes {
   /// The look of most letters, then all of them as they come in the text; empty when there is only one.
   std::vector<std::int32_t> GetLooks(std::int32_t paragraph) const;
   void SetLooks(std::int32_t paragraph, const std::vector<std::int32_t>& looks);
+
+  /// Takes out all that is noted of these paragraphs; 0 stands for any.
+  void Forget(const std::set<std::int32_t>& paragraphs);
 
  private:
   DKDict* texts_ = nullptr;
