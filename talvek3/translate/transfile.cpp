@@ -35,6 +35,23 @@ constexpr std::size_t kLongestName = 99;
 constexpr int kMostLevels = 9;
 constexpr ichar kLineBreak = 0x2028;
 
+// "<BR/>" and "<TAB/>" stand for a line break and a tab in the text form. Where a document says so itself, each has one
+// more slash.
+struct Sign {
+  std::size_t at = 0, length = 0, slashes = 0;
+  bool isBreak = false;
+};
+/// The first one from a place on; behind the end of the text when there is none.
+Sign findSign(std::string_view text, std::size_t from = 0) {
+  for (std::size_t at = text.find('<', from); at < text.size(); at = text.find('<', at + 1)) {
+    const std::string_view rest = text.substr(at);
+    const std::size_t name = rest.starts_with("<BR/") ? 3 : rest.starts_with("<TAB/") ? 4 : 0;
+    const std::size_t end = name ? rest.find_first_not_of('/', name) : rest.npos;
+    if (end < rest.size() && rest[end] == '>') return {at, end + 1, end - name, name == 3};
+  }
+  return {text.size()};
+}
+
 // ---- Writing
 
 class Writer {
@@ -107,13 +124,18 @@ class Writer {
     return 0;
   }
 
+  static std::string withMoreSlashes(std::string text) {
+    for (Sign sign = findSign(text); sign.length; sign = findSign(text, sign.at + sign.length))
+      text.insert(sign.at + sign.length - 1, 1, '/');
+    return text;
+  }
   void writeText(istrview text) {
     for (std::size_t at = 0; at < text.size();) {
       const std::size_t end = std::min(text.find_first_of(u"\t\u2028", at), text.size());
       if (isXML_)
         xmlAppendText(out_, text.substr(at, end - at));
       else
-        out_ += istrtoUTF8(text.substr(at, end - at));
+        out_ += withMoreSlashes(istrtoUTF8(text.substr(at, end - at)));
       if (end < text.size()) out_ += text[end] == kLineBreak ? "<BR/>" : "<TAB/>";
       at = end + 1;
     }
@@ -461,13 +483,13 @@ class TextReader {
         story.paras.back().runs.back().wish = std::make_shared<const TransWish>(TransWish{.family = family_});
     };
     while (!text.empty()) {
-      const std::size_t end = std::min({text.find("<BR/>"), text.find("<TAB/>"), text.size()});
-      for (const ichar c : utf8toistr(text.substr(0, end))) run += c == u'\n' || c == u'\r' ? u' ' : c;
-      text.remove_prefix(end);
-      if (text.empty()) break;
-      const bool isBreak = text.starts_with("<BR/>");
-      run += isBreak ? kLineBreak : u'\t';
-      text.remove_prefix(isBreak ? 5 : 6);
+      const Sign sign = findSign(text);
+      for (const ichar c : utf8toistr(text.substr(0, sign.at))) run += c == u'\n' || c == u'\r' ? u' ' : c;
+      if (sign.slashes > 1)
+        run += utf8toistr(text.substr(sign.at, sign.length - 2)) + u'>';
+      else if (sign.slashes == 1)
+        run += sign.isBreak ? kLineBreak : u'\t';
+      text.remove_prefix(sign.at + sign.length);
     }
     flush();
   }

@@ -5,7 +5,9 @@
 
 #include "corvan2/doc/exportmarks.h"
 #include "corvan2/doc/pageflip.h"
+#include "corvan2/doc/vnkredact.h"
 #include "corvan2/flow/beginedit.h"
+#include "dkd/edit/transnotes.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotfollow.h"
@@ -216,6 +218,27 @@ TEST(Translate, ACorrectedFileIsTakenInAgain) {
   EXPECT_FALSE(formatOf(edited.page(), u"домик").bold.value_or(true));
 }
 
+// What a paragraph said before tells in another language what is redacted.
+TEST(Translate, TheOldTextGoesWithWhatIsRedacted) {
+  EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (We saw the red house.) Tj 0 -50 Td (It is far from the town.) Tj ET", kFonts));
+  std::vector<TransStory> stories = read(edited.doc());
+  std::vector<TransPara*> paras;
+  for (TransStory& story : stories)
+    for (TransPara& para : story.paras) paras.push_back(&para);
+  ASSERT_EQ(paras.size(), 2u);
+  paras[0]->runs[0].text = u"Wir sahen das rote Haus.";
+  paras[1]->runs[0].text = u"Es liegt weit vor der Stadt.";
+  ASSERT_EQ(put(edited.doc(), stories).replaced, 2);
+  vnkDocRedactText(edited.doc(), {u"Haus"}, {}, nullptr);
+  edited.SaveAndReopen(false);
+  const TransNotes notes(edited.doc());
+  EXPECT_EQ(notes.GetOriginal(paras[0]->id), u"");
+  EXPECT_EQ(notes.GetOriginal(paras[1]->id), u"It is far from the town.");
+  for (const TransStory& story : read(edited.doc()))
+    for (const TransPara& para : story.paras) EXPECT_NE(para.id, paras[0]->id) << "the number is made of the old text";
+}
+
 TEST(Translate, TranslatorsAddLooks) {
   EditedPage edited(letter());
   std::vector<TransStory> stories = read(edited.doc());
@@ -366,6 +389,20 @@ TEST(Translate, FilesBringBackWhatWasWritten) {
     VNKProgress progress;
     ASSERT_EQ(dkTransFlightCheck(edited.doc(), back, {}, progress, done, needs), 0);
     EXPECT_EQ(done.replaced, 1) << text;
+  }
+}
+
+TEST(Translate, SignsOfTheDocumentAreNoneOfTheFile) {
+  const istr said = u"<BR/> and\t<TAB/> or <BR//>";
+  std::vector<TransStory> stories(1), back;
+  stories[0].paras.push_back({.id = 5});
+  stories[0].paras[0].runs.push_back({.text = said});
+  for (const char* style : {kTransXML, kTransText}) {
+    std::string text;
+    back.clear();
+    ASSERT_EQ(transWrite(vnkStyleFind(style), {"a.pdf", 1, {"Helvetica"}}, stories, text), 0) << vnkErrorMessage();
+    ASSERT_EQ(transRead(text, vnkStyleFind(kTransText), "a", back), 0) << vnkErrorMessage() << text;
+    EXPECT_EQ(back.back().paras.at(0).GetText(), said) << text;
   }
 }
 
