@@ -9,13 +9,13 @@
 namespace {
 
 std::string unseal(std::string_view bytes, bool open) {
-  std::uint16_t key = 55665;
+  std::uint32_t key = 55665;  // 16 bits of it
   std::string text;
   for (const char c : bytes) {
     const auto byte = static_cast<unsigned char>(c);
     const auto other = static_cast<unsigned char>(byte ^ (key >> 8));
     text += static_cast<char>(other);
-    key = static_cast<std::uint16_t>(((open ? byte : other) + key) * 52845 + 22719);
+    key = (((open ? byte : other) + key) * 52845 + 22719) & 0xFFFF;
   }
   return text;
 }

@@ -1,6 +1,7 @@
 // The looks that Word's styles carry: those that most letters of a kind have. What differs is said where it does.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <string>
 
@@ -23,7 +24,8 @@ struct DocxStyle {
 using DocxStyles = std::array<DocxStyle, 8>;
 
 constexpr int twips(double points) {
-  return static_cast<int>(points * 20 + (points < 0 ? -0.5 : 0.5));
+  constexpr double kMost = 1e8;  // pages of absurd size
+  return static_cast<int>(std::clamp(points * 20 + (points < 0 ? -0.5 : 0.5), -kMost, kMost));
 }
 
 /// As office programs write colours: "224488".

@@ -137,9 +137,11 @@ int writeDate(ExportScene& scene, const Arguments& arguments, std::string& out) 
 // ---- Text and numbers
 
 int repeat(ExportScene&, const Arguments& arguments, std::string& out) {
-  constexpr double kMost = 10000;
+  constexpr double kMost = 10'000, kLongest = 1 << 24;  // times; bytes, for repetitions can stand within each other
   double count = 0;
   readNumber(arguments[0], count);
+  if (std::min(count, kMost) * static_cast<double>(arguments[1].size()) > kLongest)
+    return vnkErrorSet(VNK_LIMIT, "A style repeats too much text");
   for (int i = 0; i < static_cast<int>(std::min(count, kMost)); ++i) out += arguments[1];
   return 0;
 }
