@@ -64,6 +64,7 @@ struct VNKLine {
   double textLeft = 0;           ///< behind the label of a list item; else `left`
   double firstWord = 0;          ///< width of the first word, with all its pieces
   double blank = 0;              ///< width of its usual white space
+  double hang = 0;               ///< of what ends it, if that may stand beyond the edge of the text
   const DKFont* font = nullptr;  ///< of most of its letters
   std::uint16_t turn = 0;
   /// It is read from there, for the most part.

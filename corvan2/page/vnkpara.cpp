@@ -288,7 +288,7 @@ class ParaFinder {
     double hangs = kSameEdge;
     for (const std::uint32_t i : galley_->lines) {
       if (!program && isProgram(i)) continue;
-      own.push_back(page_.lines[i].right);
+      own.push_back(page_.lines[i].right - page_.lines[i].hang);
       hangs = std::max(hangs, kHangs * page_.lines[i].size);
     }
     for (const VNKSurroundings::Extent& extent : around_.extents) {
@@ -731,7 +731,8 @@ class ParaFinder {
 
   // Where a line ends, without what hangs over the edge.
   double endOf(const VNKLine& each) const {
-    return each.right > edge_ && each.right < edge_ + kHangs * each.size ? edge_ : each.right;
+    return each.right > edge_ && each.right < edge_ + std::max(kHangs * each.size, each.hang + kSameEdge) ? edge_
+                                                                                                          : each.right;
   }
   // Whether all lines end at one place by chance: their blanks are as wide as each other's.
   bool areAlikeByChance(const VNKPara& para, double right) const {

@@ -15,13 +15,8 @@ std::uint32_t dkTLCountFirm(const DKTLStory& story, const DKTLLine& line) {
   return at - line.first;
 }
 
-// Characters between which a line may end though nothing parts them.
-static bool isIdeograph(char32_t c) {
-  return (c >= 0x2E80 && c < 0xA4D0) || (c >= 0xF900 && c < 0xFB00) || (c >= 0xFF00 && c < 0xFFA0) || c >= 0x20000;
-}
-
 bool dkTLMayEndBehind(char32_t c) {
-  return c == U'-' || (c >= 0x2010 && c <= 0x2014 && c != 0x2011) || isIdeograph(c);
+  return c == U'-' || (c >= 0x2010 && c <= 0x2014 && c != 0x2011) || vnkIsIdeograph(c);
 }
 
 void dkTLNotePage(DKTLStory& story, DKPage* page) {
