@@ -200,17 +200,25 @@ static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder
 // An accent that is drawn by itself stands over the letter that follows, or before it, as a quotation mark does. Its
 // own place says neither.
 static void placeAccents(VNKPage& page) {
+  constexpr istrview kSpacing = u"`^~\u00A8\u00AF\u00B4\u00B8\u02C6\u02C7\u02D8\u02D9\u02DA\u02DC\u02DD";
+  constexpr double kAside = 0.3;  // ems between an accent and its letter, which may be wider or narrower
   const auto isAccent = [&](const VNKWord& word) {
     const istrview text = vnkWordText(page, word);
     return !text.empty() && word.right - word.left < kSameWidth * word.size &&
            std::ranges::all_of(text, [](ichar c) { return vnkIsMark(char32_t{c}); });
   };
+  // Old programs set the signs that people can also type by themselves.
+  const auto isOver = [&](const VNKWord& word, const VNKWord& next) {
+    const istrview text = vnkWordText(page, word);
+    return text.size() == 1 && kSpacing.find(text[0]) != istrview::npos && next.length > 0 &&
+           std::abs(word.left - next.left) < kAside * word.size && word.text != next.text;
+  };
   for (std::size_t i = 0; i + 1 < page.words.size(); ++i) {
     VNKWord& accent = page.words[i];
     const VNKWord& next = page.words[i + 1];
-    if (next.turn != accent.turn || accent.left < next.left || accent.left > next.left + next.size ||
-        std::abs(accent.base - next.base) > next.size / 2 || !isAccent(accent))
-      continue;
+    if (next.turn != accent.turn || std::abs(accent.base - next.base) > next.size / 2) continue;
+    const bool before = accent.left >= next.left && accent.left <= next.left + next.size && isAccent(accent);
+    if (!before && !isOver(accent, next)) continue;
     accent.left = accent.right = next.left;
     accent.base = next.base;
   }

@@ -328,6 +328,21 @@ TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
   EXPECT_NEAR(endOfKind(), 136.18, 0.1);
 }
 
+// Old programs draw an accent first, somewhat farther right than its letter begins.
+TEST(Analysis, AnAccentThatIsDrawnByItselfGoesWithItsLetter) {
+  const EditedPage edited(
+      pageWith("10 50 Td (die fr) Tj 11.65 0.2 Td (\\310) Tj -0.55 -0.2 Td (uhen Jahre) Tj -11.1 -6 Td (der Stadt) Tj"));
+  EXPECT_EQ(read(edited.page()), "die fr\u00A8uhen Jahre der Stadt#");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 4, 4};
+  ASSERT_EQ(dkTLInsertText(at, u"ganz "), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  const DKTLLine& line = stories[0]->lines[0];
+  EXPECT_NEAR(dkTLLineGetExtent(*stories[0], line, 11, 12).left - dkTLLineGetExtent(*stories[0], line, 12, 13).left,
+              0.55, 0.01);
+}
+
 TEST(Analysis, TextThatNobodySeesIsNoPartOfOthers) {
   const EditedPage edited(pageWith(
       "6 TL 10 90 Td (Some words that can be seen by) Tj T* (all and go on here.) Tj 3 Tr 0 -6 Td (Hidden words) Tj"));
