@@ -64,7 +64,7 @@ std::string nameOf(std::string_view key) {
 }
 
 DKStream* dataOf(const DKCollectionFile& file) {
-  const DKDict* streams = dkDictGetDict(file.specification, DKN.EF);
+  const DKDict* streams = dkDictGetDict(file.fileSpec, DKN.EF);
   DKStream* data = dkDictGet(streams, DKN.F).asStream();
   return data ? data : dkDictGet(streams, kUF).asStream();
 }
@@ -121,10 +121,10 @@ Collection& collectionOf(DKDoc* doc) {
   for (const DKNameTreeEntry& entry :
        dkNameTreeRead(dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), kEmbeddedFiles))) {
     DKCollectionFile file;
-    file.specification = dkDocResolve(doc, entry.value).asDict();
+    file.fileSpec = dkDocResolve(doc, entry.value).asDict();
     file.name = nameOf(entry.key);
     file.kind = kindOf(file.name);
-    file.fields = dkDictGetDict(file.specification, kCI);
+    file.fields = dkDictGetDict(file.fileSpec, kCI);
     if (dataOf(file)) collection.files.push_back(std::move(file));
   }
   const DKDict* sort = dkDictGetDict(dict, kSort);
@@ -148,7 +148,7 @@ void replaceData(DKDoc* doc, const DKCollectionFile& file, const std::string& by
   dkDictPut(dict, DKN.Params, DKObj(parameters));
   const DKObj data(dkStreamCreate(doc, pool, dict, bytes));
   const DKObj ref = DKObj::Ref(kept ? kept->Add(doc, data) : dkDocAddObj(doc, data));
-  DKDict* streams = dkDictGetDict(file.specification, DKN.EF);
+  DKDict* streams = dkDictGetDict(file.fileSpec, DKN.EF);
   if (kept) kept->Keep(streams);
   dkDictPut(streams, DKN.F, ref);
   if (dkDictFind(streams, kUF)) dkDictPut(streams, kUF, ref);
@@ -172,7 +172,7 @@ void dkDocReadCollectionAnew(DKDoc* doc) {
   collection.read = false;
   collection.initial = -1;
   for (DKCollectionFile& file : collectionOf(doc).files) {
-    const auto known = std::ranges::find(before, file.specification, &DKCollectionFile::specification);
+    const auto known = std::ranges::find(before, file.fileSpec, &DKCollectionFile::fileSpec);
     if (known != before.end()) file.doc = std::move(known->doc);
   }
 }

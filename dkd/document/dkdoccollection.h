@@ -17,7 +17,7 @@ struct DKSaveOptions;
 struct DKCollectionFile {
   enum class Kind { NoExtension, PDF, Image, Media, Other } kind = Kind::NoExtension;  ///< by its extension
   std::string name;                                                                    ///< the file's, without a folder
-  DKDict* specification = nullptr;                                                     ///< that names the file's data
+  DKDict* fileSpec = nullptr;                                                          ///< that names the file's data
   const DKDict* fields = nullptr;  ///< what the list shows of it, or nullptr
   std::shared_ptr<DKDoc> doc;      ///< made when the member is opened; whoever resets it forgets its changes
   bool selected = true;            ///< the next save takes its changes

@@ -128,7 +128,7 @@ std::string withMark(const std::string& name) {
   return bytes;
 }
 
-DKObj makeSpecification(DKDoc* doc, const Item& item) {
+DKObj makeFileSpec(DKDoc* doc, const Item& item) {
   VNKChain& pool = doc->pool;
   DKDict* parameters = dkDictCreate(doc, pool);
   dkDictPut(parameters, DKN.Size, DKObj(static_cast<std::int64_t>(item.bytes.size())));
@@ -138,14 +138,14 @@ DKObj makeSpecification(DKDoc* doc, const Item& item) {
   dkDictPut(dict, DKN.Params, DKObj(parameters));
   const DKRef data = dkDocAddObj(doc, DKObj(dkStreamCreate(doc, pool, dict, item.bytes)));
 
-  DKDict* specification = dkDictCreate(doc, pool);
+  DKDict* fileSpec = dkDictCreate(doc, pool);
   const DKObj name(dkStringCreateText(pool, utf8toistr(item.name)));
-  dkDictPut(specification, DKN.Type, DKObj(dkNameCreate("Filespec")));
-  dkDictPut(specification, dkNameCreate("Desc"), DKObj(dkStringCreate(pool, "")));
-  dkDictPut(specification, DKN.F, name);
-  dkDictPut(specification, kUF, name);
-  dkDictPut(dkDictMakeDict(specification, DKN.EF), DKN.F, DKObj::Ref(data));
-  return DKObj::Ref(dkDocAddObj(doc, DKObj(specification)));
+  dkDictPut(fileSpec, DKN.Type, DKObj(dkNameCreate("Filespec")));
+  dkDictPut(fileSpec, dkNameCreate("Desc"), DKObj(dkStringCreate(pool, "")));
+  dkDictPut(fileSpec, DKN.F, name);
+  dkDictPut(fileSpec, kUF, name);
+  dkDictPut(dkDictMakeDict(fileSpec, DKN.EF), DKN.F, DKObj::Ref(data));
+  return DKObj::Ref(dkDocAddObj(doc, DKObj(fileSpec)));
 }
 
 // ---- The order that people see
@@ -167,21 +167,21 @@ void putSchema(DKDoc* doc) {
 }
 
 // The fields may be shared, so each file gets its own.
-void setSortIndex(DKDict* specification, std::size_t index) {
-  DKDict* fields = dkDictCopy(specification->doc, specification->doc->pool, dkDictGetDict(specification, kCI));
+void setSortIndex(DKDict* fileSpec, std::size_t index) {
+  DKDict* fields = dkDictCopy(fileSpec->doc, fileSpec->doc->pool, dkDictGetDict(fileSpec, kCI));
   dkDictPut(fields, kVelnoSort, DKObj(static_cast<std::int64_t>(index)));
-  dkDictPut(specification, kCI, DKObj(fields));
+  dkDictPut(fileSpec, kCI, DKObj(fields));
 }
 
-void setOrder(DKDoc* doc, const std::vector<DKDict*>& specifications) {
+void setOrder(DKDoc* doc, const std::vector<DKDict*>& fileSpecs) {
   putSchema(doc);
-  for (std::size_t i = 0; i < specifications.size(); ++i) setSortIndex(specifications[i], i);
+  for (std::size_t i = 0; i < fileSpecs.size(); ++i) setSortIndex(fileSpecs[i], i);
 }
 
 std::vector<DKDict*> orderOf(DKDoc* doc) {
-  std::vector<DKDict*> specifications;
-  for (const DKCollectionFile& file : dkDocGetCollectionFiles(doc)) specifications.push_back(file.specification);
-  return specifications;
+  std::vector<DKDict*> fileSpecs;
+  for (const DKCollectionFile& file : dkDocGetCollectionFiles(doc)) fileSpecs.push_back(file.fileSpec);
+  return fileSpecs;
 }
 
 void addItems(DKDoc* doc, std::vector<Item>& items) {
@@ -191,9 +191,9 @@ void addItems(DKDoc* doc, std::vector<Item>& items) {
   std::vector<DKNameTreeEntry> tree = readTree(doc);
   for (Item& item : items) {
     item.name = collectionFreeName(item.name, taken);
-    const DKObj specification = makeSpecification(doc, item);
-    tree.push_back({dkStringCreate(doc->pool, withMark(item.name))->view(), specification});
-    order.push_back(dkDocResolve(doc, specification).asDict());
+    const DKObj fileSpec = makeFileSpec(doc, item);
+    tree.push_back({dkStringCreate(doc->pool, withMark(item.name))->view(), fileSpec});
+    order.push_back(dkDocResolve(doc, fileSpec).asDict());
   }
   writeTree(doc, std::move(tree));
   setOrder(doc, order);
@@ -261,11 +261,10 @@ int dkDocDeletePortfolio(DKDoc* portfolio, std::size_t index) {
   const std::vector<DKCollectionFile>& files = dkDocGetCollectionFiles(portfolio);
   if (files.size() == 1) return vnkErrorSet(VNK_NOT_AVAILABLE, "The last file of a portfolio can't be removed");
   const bool initial = dkDocGetCollectionInitial(portfolio) == static_cast<int>(index);
-  const DKDict* specification = files[index].specification;
+  const DKDict* fileSpec = files[index].fileSpec;
   std::vector<DKNameTreeEntry> tree = readTree(portfolio);
-  std::erase_if(tree, [&](const DKNameTreeEntry& entry) {
-    return dkDocResolve(portfolio, entry.value).asDict() == specification;
-  });
+  std::erase_if(
+      tree, [&](const DKNameTreeEntry& entry) { return dkDocResolve(portfolio, entry.value).asDict() == fileSpec; });
   if (initial) {
     const std::string next = files[index == 0 ? 1 : 0].name;
     dkDictPut(dkDictGetDict(portfolio->catalog, DKN.Collection), DKN.D,

@@ -344,9 +344,9 @@ int dkAnnotSetActionFile(DKDict* annot, std::string_view path) {
   if (!action) return vnkErrorCode();
   istr text = utf8toistr(path);
   std::ranges::replace(text, u'\\', u'/');
-  DKDict* specification = dkDictGetDict(action, DKN.F);
-  if (specification) dkDictSetText(specification, kUF, text);
-  dkDictSetText(specification ? specification : action, DKN.F, text);
+  DKDict* fileSpec = dkDictGetDict(action, DKN.F);
+  if (fileSpec) dkDictSetText(fileSpec, kUF, text);
+  dkDictSetText(fileSpec ? fileSpec : action, DKN.F, text);
   return 0;
 }
 

@@ -57,7 +57,7 @@ const DKDict* firstOf(const DKDict* widget, DKFormAction kind) {
   return actions.empty() ? nullptr : actions[0];
 }
 
-// A file specification, or its name alone.
+// A file spec, or its name alone.
 std::string fileOf(const DKDict* action) {
   const DKObj file = dkDictGet(action, DKN.F);
   return std::string(file.asDict() ? dkDictGet(file.asDict(), DKN.F).asString() : file.asString());

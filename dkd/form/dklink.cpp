@@ -73,9 +73,9 @@ DKArray* dkDestToArray(DKDoc* doc, const DKDest& dest) {
 }
 
 std::string dkFileSpecGetName(const DKObj& file) {
-  const DKDict* specification = file.asDict();
-  const DKObj wide = dkDictGet(specification, dkNameCreate("UF"));
-  const DKObj name = !wide.isNull() ? wide : specification ? dkDictGet(specification, DKN.F) : file;
+  const DKDict* fileSpec = file.asDict();
+  const DKObj wide = dkDictGet(fileSpec, dkNameCreate("UF"));
+  const DKObj name = !wide.isNull() ? wide : fileSpec ? dkDictGet(fileSpec, DKN.F) : file;
   return istrtoUTF8(dkString2ichar(name.asString()));
 }
 

@@ -30,7 +30,7 @@ bool dkDocReadDest(DKDoc* doc, const DKObj& value, DKDest& dest);
 /// The array that stands for a destination in files; nullptr with an error when the document has no such page.
 DKArray* dkDestToArray(DKDoc* doc, const DKDest& dest);
 
-/// The name in a file specification, which is a text or a dictionary.
+/// The name in a file spec, which is a text or a dictionary.
 std::string dkFileSpecGetName(const DKObj& file);
 
 /// What the Dest or action of an annotation or a bookmark leads to. Its box stays empty.

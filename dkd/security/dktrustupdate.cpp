@@ -32,8 +32,8 @@ void copyPublic(const SignatureTrust& from, SignatureTrust& to) {
 int readAttachment(DKDoc* doc, std::string& text) {
   const DKDict* names = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles"));
   const std::vector<DKNameTreeEntry> files = dkNameTreeRead(names);
-  const DKDict* specification = files.empty() ? nullptr : dkDocResolve(doc, files.front().value).asDict();
-  const DKDict* file = dkDictGetDict(specification, dkNameCreate("EF"));
+  const DKDict* fileSpec = files.empty() ? nullptr : dkDocResolve(doc, files.front().value).asDict();
+  const DKDict* file = dkDictGetDict(fileSpec, dkNameCreate("EF"));
   const DKStream* stream = dkDictGet(file, DKN.F).asStream();
   DKStreamData data;
   if (!stream || dkStreamDecode(stream, data))

@@ -1,11 +1,10 @@
-// Each preference has an effect: something outside the settings file asks for it. What is built later stands here by
-// the issue that builds it, so that a new key without any use is noticed.
+// Each preference has an effect: something outside the settings file asks for it. Those that other versions of the
+// program read, and this one only keeps, are named here.
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <map>
 #include <regex>
 #include <set>
 
@@ -13,13 +12,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-const std::map<std::string, std::set<std::string>> kWaiting = {
-    {"kept for what other versions do with them",
-     {"Subset Fonts", "Detect Lists", "Num Batch Pages", "Remove Redundant Clips"}},
-    {"shell", {"Smooth Lines", "Update Check"}},
-    {"fonts", {"Search Bold Italic", "Charset File"}},
-    {"translation", {"Show Text Popups", "Trans XML Config", "Trans Text Config"}},
-    {"kept for what other versions do with them: exports", {"Subfolder", "HTML 4.0 Tab.", "Use Threads if Found"}}};
+const std::set<std::string> kKept = {"Subset Fonts", "Detect Lists",  "Num Batch Pages",     "Remove Redundant Clips",
+                                     "Subfolder",    "HTML 4.0 Tab.", "Use Threads if Found"};
 
 std::string read(const fs::path& path) {
   std::ifstream file(path);
@@ -44,14 +38,13 @@ std::set<std::string> wordsIn(const fs::path& folder, const char* without) {
 TEST(Preferences, HaveAnEffect) {
   const fs::path sources = DOVRA_SOURCES;
   const std::set<std::string> windows = wordsIn(sources / "windows/source", "prefs");
-  std::set<std::string> engine, waiting;
+  std::set<std::string> engine;
   for (const char* folder : {"dkd", "corvan2"}) engine.merge(wordsIn(sources / folder, "dksettings"));
-  for (const auto& [issue, keys] : kWaiting) waiting.insert(keys.begin(), keys.end());
   const std::string table = read(sources / "windows/source/utils/prefs.cpp");
   const std::regex key("\\{\"([^\"]+)\",\\s*&P::(\\w+)(?:,[^}]*&DKSettings::(\\w+))?");
   int count = 0;
   for (std::sregex_iterator each(table.begin(), table.end(), key); each != std::sregex_iterator(); ++each, ++count) {
-    EXPECT_TRUE(windows.count((*each)[2]) || engine.count((*each)[3]) || waiting.count((*each)[1]))
+    EXPECT_TRUE(windows.count((*each)[2]) || engine.count((*each)[3]) || kKept.count((*each)[1]))
         << (*each)[1] << " has no effect";
   }
   const std::set<std::string> writers = wordsIn(sources / "talvek3", "exportsettings");
@@ -59,7 +52,7 @@ TEST(Preferences, HaveAnEffect) {
   const std::regex setting("\\{\"([^\"]+)\", &E::(\\w+)\\}");
   for (std::sregex_iterator each(exports.begin(), exports.end(), setting); each != std::sregex_iterator();
        ++each, ++count)
-    EXPECT_TRUE(writers.count((*each)[2]) || windows.count((*each)[2]) || waiting.count((*each)[1]))
+    EXPECT_TRUE(writers.count((*each)[2]) || windows.count((*each)[2]) || kKept.count((*each)[1]))
         << (*each)[1] << " has no effect";
   EXPECT_GT(count, 90);
 }

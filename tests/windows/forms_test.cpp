@@ -79,13 +79,6 @@ QString findStepsBack(const QWidget& form) {
   return back.join('\n');
 }
 
-// Captions without a handler, by the issue that builds them, and commands that have no place yet.
-const std::map<const char*, QSet<int>> kUnbuilt = {
-    {"books", {4470}},
-    {"compare", {4807, 4808, 40419, 40421, 40425, 40426}},
-    {"reading", {3064, 3118, 3119, 40127}},
-    {"scans", {4697, 4726, 4728, 40435}},
-    {"translation", {3245, 3305, 3423, 4735, 4739, 4803, 4804, 4805, 4806, 40358}}};
 const QSet<int> kWithoutPlace = {3270, 3271, 4700};  // second numbers of others
 
 class Commands : public EditorWindow {};
@@ -94,13 +87,20 @@ class EachLanguage : public EditorWindow, public testing::WithParamInterface<con
  protected:
   void SetUp() override {
     SetLanguageCode(GetParam());
+    const QRegularExpression word("\\pL\\pL");
+    watchMissingTexts([this, word](const QString& text) {
+      if (text.contains(word) && !QFile::exists(":/icons/" + text + ".svg")) missing_ << text;
+    });
     start({});
   }
   void TearDown() override {
     stop();
+    watchMissingTexts({});
     SetLanguageCode("en");
     LoadGUILanguage();
   }
+
+  QSet<QString> missing_;  ///< texts of the interface that have no translation, from the start of the program on
 };
 
 }  // namespace
@@ -142,11 +142,6 @@ TEST_P(EachLanguage, EveryTextIsTranslatedAndEveryHelpPageIsThere) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 20 20 40 40 re f BT /F 10 Tf 10 70 Td (Above) Tj ET", fonts);
   const QString path = QString::fromStdString(folder().write("all.pdf", pdf.File()));
-  QSet<QString> missing;
-  const QRegularExpression word("\\pL\\pL");
-  watchMissingTexts([&](const QString& text) {
-    if (text.contains(word) && !QFile::exists(":/icons/" + text + ".svg")) missing << text;
-  });
   const QByteArray programs = qgetenv("PATH");
   qputenv("PATH", "");  // none is started
   QTimer closer;
@@ -154,7 +149,7 @@ TEST_P(EachLanguage, EveryTextIsTranslatedAndEveryHelpPageIsThere) {
     auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
     const auto* form = dynamic_cast<const CDialog*>(dialog);
     if (form && !form->helpTopic().isEmpty()) {
-      const std::string page = GetProgramFolder() + "/help/en/" + form->helpTopic().toStdString() + ".html";
+      const std::string page = GetDataFolder() + "/help/en/" + form->helpTopic().toStdString() + ".html";
       EXPECT_TRUE(QFile::exists(QString::fromStdString(page))) << page;
     }
     if (dialog) dialog->reject();
@@ -171,28 +166,23 @@ TEST_P(EachLanguage, EveryTextIsTranslatedAndEveryHelpPageIsThere) {
     run(kEditMode);
   }
   CommandRouter::get().ResetKeys();
-  watchMissingTexts({});
   qputenv("PATH", programs);
-  EXPECT_EQ(QStringList(missing.begin(), missing.end()).join('\n').toStdString(), "");
+  EXPECT_EQ(QStringList(missing_.begin(), missing_.end()).join('\n').toStdString(), "");
 }
 
-// A command that is built can be found somewhere, and one that isn't belongs to somebody.
+// Each command does something, and can be found somewhere.
 TEST_F(Commands, CanBeReached) {
-  QStringList hidden, unknown;
+  QStringList hidden, idle;
   for (const int id : CommandRouter::get().Ids()) {
     const QAction* action = CommandRouter::get().Action(id);
     const QString name = QString::number(id) + ' ' + action->text();
-    if (!CommandRouter::IsBuilt(id)) {
-      if (std::ranges::none_of(kUnbuilt, [id](const auto& issue) { return issue.second.contains(id); }))
-        unknown << name;
-      continue;
-    }
+    if (!CommandRouter::IsBuilt(id)) idle << name;
     const QObjectList places = action->associatedObjects();
     const bool seen = std::ranges::any_of(places, [&](const QObject* each) { return each != &frame(); });
     if (!seen && action->shortcuts().isEmpty() && !kWithoutPlace.contains(id)) hidden << name;
   }
   EXPECT_EQ(hidden.join('\n').toStdString(), "");
-  EXPECT_EQ(unknown.join('\n').toStdString(), "");
+  EXPECT_EQ(idle.join('\n').toStdString(), "");
 }
 
 INSTANTIATE_TEST_SUITE_P(Interface, EachLanguage, testing::Values("en", "deu", "FRA"),

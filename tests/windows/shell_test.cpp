@@ -273,6 +273,15 @@ TEST(CommandLine, PathsAndSwitchesBothBeginWithASlash) {
   EXPECT_EQ(place.files, QStringList{"file.pdf"});
   EXPECT_EQ(place.page, 3);
   EXPECT_EQ(place.command, 3157);
+  CSevoCommandLineInfo desktop;
+  desktop.ParseCommandLine({"file:///work/two%20words%20%C3%A9.pdf"});
+  EXPECT_EQ(desktop.files, QStringList{QStringLiteral("/work/two words \u00e9.pdf")});
+}
+
+TEST(CommandLine, QuestionsAreAnsweredWithoutAWindow) {
+  const char* const asked[] = {"dovra", "file.pdf", "--version"};
+  EXPECT_EQ(AnswerCommandLine(3, asked), QStringLiteral("Dovra %1\n").arg(kProductVersion));
+  EXPECT_EQ(AnswerCommandLine(2, asked), QString());
 }
 
 TEST(Preferences, ValuesAreReadAsTheFileMeansThem) {
@@ -304,8 +313,19 @@ TEST(Preferences, ValuesAreReadAsTheFileMeansThem) {
   AppPrefsSave(preferences);
   EXPECT_EQ(prefsGetStr(*preferences.file, "PREFS", "Stranger"), "kept");
   EXPECT_EQ(prefsGetStr(*preferences.file, "PREFS", "Ruler Units"), "Centimeters");
+  EXPECT_EQ(AppPrefsLoad(preferences, std::make_unique<Prefs>("STRANGER", 100)), VNK_BAD_FILENAME);
+}
+
+TEST_F(Shell, SettingsOfANewerProgramAreReadAndKept) {
   auto newer = std::make_unique<Prefs>("DOVRA", 101);
-  EXPECT_EQ(AppPrefsLoad(preferences, std::move(newer)), VNK_BAD_FILENAME);
+  prefsSetStr(*newer, "PREFS", "Ruler Units", "Inches");
+  prefsSetStr(*newer, "PREFS", "Later Key", "kept");
+  TalvekPreferences preferences;
+  ASSERT_EQ(AppPrefsLoad(preferences, std::move(newer)), 0);
+  EXPECT_EQ(preferences.rulerUnits, "Inches");
+  AppPrefsSave(preferences);
+  EXPECT_EQ(preferences.file->version, 101);
+  EXPECT_EQ(prefsGetStr(*preferences.file, "PREFS", "Later Key"), "kept");
 }
 
 TEST_F(Shell, WindowsKeepEachOthersPreferences) {

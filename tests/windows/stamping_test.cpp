@@ -40,7 +40,7 @@ std::function<void(QDialog&)> watermark(const QString& file, std::vector<FormEnt
 
 TEST_F(Stamping, AWatermarkComesAndGoesInOneStep) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("marked.pdf", 5))));
-  const QString draft = QString::fromStdString(GetProgramFolder() + "/watermarks/en/Draft.pdf");
+  const QString draft = QString::fromStdString(GetDataFolder() + "/watermarks/en/Draft.pdf");
   ASSERT_TRUE(QFileInfo::exists(draft));
   answering({watermark(draft, {{"restriction", 2}, {"opacity", 2}})}, [&] { EXPECT_TRUE(run(kAddWatermark)); });
   EXPECT_EQ(drawnPages(), (std::vector{1, 3, 5}));

@@ -34,6 +34,12 @@ std::string GetProgramFolder() {
   return QCoreApplication::applicationDirPath().toStdString();
 }
 
+std::string GetDataFolder() {
+  static const QString installed = QDir::cleanPath(QCoreApplication::applicationDirPath() + "/../share/dovra");
+  static const bool isInstalled = QFileInfo(installed).isDir();
+  return isInstalled ? installed.toStdString() : GetProgramFolder();
+}
+
 std::string GetUserDataFolder() {
   const QString major = QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
   const QString folder =

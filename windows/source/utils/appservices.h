@@ -13,8 +13,10 @@ struct DKDoc;
 class CMainFrame;
 class CTalvekSevoDoc;
 
-/// The folder of the program, with the files that come with it.
+/// The folder of the program, where the library of an edition lies.
 std::string GetProgramFolder();
+/// The files that come with the program: beside it, or where packages put them ("../share/dovra").
+std::string GetDataFolder();
 /// The user's folder for settings and other files of this version; made when it is missing.
 std::string GetUserDataFolder();
 

@@ -146,8 +146,7 @@ int TalvekPreferences::GetUnitIndex(bool paragraphs) {
 }
 
 int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file) {
-  if (file->owner != kOwner || file->version > kVersion)
-    return vnkErrorSet(VNK_BAD_FILENAME, "Talvek Prefs File Invalid");
+  if (file->owner != kOwner) return vnkErrorSet(VNK_BAD_FILENAME, "Talvek Prefs File Invalid");
   record = {};
   for (const Key& key : allKeys()) readKey(record, *file, key);
   if (record.batchPages <= 0) record.batchPages = 150;
@@ -163,7 +162,7 @@ int AppPrefsLoad(TalvekPreferences& record, std::unique_ptr<Prefs> file) {
 
 void AppPrefsSave(TalvekPreferences& record) {
   if (!record.file) record.file = std::make_unique<Prefs>(kOwner, kVersion);
-  record.file->version = kVersion;
+  record.file->version = std::max(record.file->version, kVersion);  // a newer program's keys are kept, too
   if (record.fontSizeLimit == 0) record.fontSizeLimit = 40;
   for (const Key& key : allKeys()) writeKey(record, *record.file, key);
 }
@@ -180,7 +179,7 @@ TalvekPreferences atStart;  // what was stored when this window began, or when i
 // The user's settings, else those that come with the program; a damaged file counts as none.
 std::unique_ptr<Prefs> readSettings() {
   const VNKErrorGuard guard;
-  const std::string path = settingsPath(), shipped = vnkPathJoin(GetProgramFolder(), "Dovra.cfg");
+  const std::string path = settingsPath(), shipped = vnkPathJoin(GetDataFolder(), "Dovra.cfg");
   for (const bool again : {false, true}) {
     auto file = std::make_unique<Prefs>(kOwner, kVersion);
     if (vnkFileExists(path) && prefsReadFile(*file, path) == 0) return file;
@@ -212,11 +211,11 @@ int initTalvekPreferences() {
   if (const int error = AppPrefsLoad(GetTalvekPreferences(), readSettings())) return error;
   TalvekPreferences& preferences = GetTalvekPreferences();
   dkSettings().fontEncodingMap = readFontMap(*preferences.file);
-  preferences.configFile = vnkPathJoin(GetProgramFolder(), "TalvekX.cfg");
-  preferences.wordsFile = vnkPathJoin(GetProgramFolder(), "wordmap.txt");
-  preferences.bylinesFile = vnkPathJoin(GetProgramFolder(), "bylines.txt");
+  preferences.configFile = vnkPathJoin(GetDataFolder(), "TalvekX.cfg");
+  preferences.wordsFile = vnkPathJoin(GetDataFolder(), "wordmap.txt");
+  preferences.bylinesFile = vnkPathJoin(GetDataFolder(), "bylines.txt");
   preferences.fontsFile = settingsPath();
-  vnkStyleSetFolder(vnkPathJoin(GetProgramFolder(), "export"));
+  vnkStyleSetFolder(vnkPathJoin(GetDataFolder(), "export"));
   return 0;
 }
 

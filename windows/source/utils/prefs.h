@@ -56,18 +56,19 @@ struct TalvekPreferences : ExportSettings {
 };
 
 struct UnitName {
-  const char* name;
+  const char* name;  ///< in the settings file
+  const char* caption;
   const char* sizeFormat;  ///< two numbers
   const char* abbreviation;
   double points;
   int decimals;
 };
 constexpr UnitName kUnitNames[] = {
-    {"Inches", "%1 x %2 in", "in", 72, 2},
-    {"Centimeters", "%1 x %2 cm", "cm", 72 / 2.54, 2},
-    {"Millimeters", "%1 x %2 mm", "mm", 72 / 25.4, 1},
-    {"Points", "%1 x %2 pts", "pts", 1, 0},
-    {"Picas", "%1 x %2 picas", "picas", 12, 1},
+    {"Inches", "Inches", "%1 x %2 in", "in", 72, 2},
+    {"Centimeters", "Centimetres", "%1 x %2 cm", "cm", 72 / 2.54, 2},
+    {"Millimeters", "Millimetres", "%1 x %2 mm", "mm", 72 / 25.4, 1},
+    {"Points", "Points", "%1 x %2 pts", "pts", 1, 0},
+    {"Picas", "Picas", "%1 x %2 picas", "picas", 12, 1},
 };
 
 /// Reads the settings file; a missing or damaged one gives the defaults. Returns 0, or an error code for a file that

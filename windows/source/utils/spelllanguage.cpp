@@ -93,7 +93,7 @@ int FindLanguageOfWords(const std::unordered_set<istr>& words, int usual) {
 void SetHyphenationDictionary(DKDoc* doc) {
   const SpellLanguage* language = &languageOf(doc);
   const std::string file = *language->patterns ? std::string("hyph-") + language->patterns + ".tex" : std::string();
-  dkSettings().hyphenation = vnkPathJoin(GetProgramFolder(), "hyphenation") + "/" + file;
+  dkSettings().hyphenation = vnkPathJoin(GetDataFolder(), "hyphenation") + "/" + file;
   dkSettings().spelling = language->code;
   dkDocSetHyphenation(doc, GetTalvekPreferences().hyphenation);
 }

@@ -150,7 +150,7 @@ bool showOCRCorrectionsTaskDlg(QWidget* parent) {
 std::optional<bool> showRecognizeTextTaskDlg(QWidget* parent, const QString& language) {
   constexpr int kEditable = 1, kSearchable = 10, kCancel = 40146;
   const int chosen = runTaskDialog(
-      parent, translated("Recognize Text (OCR)"),
+      parent, translated("Recognise Text (OCR)"),
       translated("Choose the kind of PDF you want to make:") + QStringLiteral("\n\n") +
           translated(
               "The text is read as %1. All pages will be processed. The finished PDF will be opened at the end of "

@@ -132,7 +132,7 @@ static void runSubmitAction(CMainFrame& frame, const DKDict* widget) {
   } else if (submitForm(frame, widget)) {
     showErrorMessage(translated("Unable to Submit Form"));
   } else {
-    ShowNotice(translated("The Form has been succesfully submitted."));
+    ShowNotice(translated("The Form has been successfully submitted."));
   }
 }
 

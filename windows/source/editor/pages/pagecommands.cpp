@@ -34,7 +34,7 @@
 
 namespace {
 
-constexpr int kCrop = 3184, kInsertPages = 3144, kJoinFiles = 4480;
+constexpr int kCrop = 3157, kRemoveCrop = 3184, kInsertPages = 3144, kJoinFiles = 4480;
 constexpr char kPageAttributes[] = "PageAttributes";
 
 CMainFrame& frame() {
@@ -118,7 +118,7 @@ PageCommands::PageCommands() {
   CommandRange(855, 856, &Me::OnRotatePages, &Me::OnUpdateAssemble);
   Command(3148, &Me::OnResizePages, &Me::OnUpdateAssemble);
   Command(3168, &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
-  Command(kCrop, &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
+  Command(kRemoveCrop, &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
   Command(40410, &Me::OnCropExact, &Me::OnUpdateAssemble);
   Command(4150, &Me::OnMargins, &Me::OnUpdateAssemble);
   Command(40021, &Me::OnAutoCrop, &Me::OnUpdateAssemble);

@@ -170,7 +170,7 @@ void CollectionPane::showEdit(const DocChange& what) {
 
 CollectionPane::Key CollectionPane::keyOf(int row) const {
   const DKCollectionFile& file = dkDocGetCollectionFiles(document_.GetPortfolio())[static_cast<std::size_t>(row)];
-  return {file.specification->ref, file.name};
+  return {file.fileSpec->ref, file.name};
 }
 
 void CollectionPane::refresh() {
@@ -180,7 +180,7 @@ void CollectionPane::refresh() {
   if (DKDoc* portfolio = document_.GetPortfolio()) {
     std::map<DKCollectionFile::Kind, QIcon> icons;
     for (const DKCollectionFile& file : dkDocGetCollectionFiles(portfolio)) {
-      const auto known = pictures_.find({file.specification->ref, file.name});
+      const auto known = pictures_.find({file.fileSpec->ref, file.name});
       auto* row = new QListWidgetItem(QString::fromStdString(file.name), list_);
       QIcon& icon = icons[file.kind];
       if (icon.isNull()) icon = unchanging(iconFor(file.kind, devicePixelRatioF()));

@@ -13,7 +13,7 @@ FilePropsDialog::FilePropsDialog(DKDoc* portfolio, std::size_t index, QWidget* p
   dkDocReadCollectionFile(portfolio, index, data);
   const double bytes = static_cast<double>(data.size());
   name_ = QString::fromStdString(file.name);
-  file_ = QString::fromStdU16String(dkString2ichar(dkDictGet(file.specification, DKN.F).asString()));
+  file_ = QString::fromStdU16String(dkString2ichar(dkDictGet(file.fileSpec, DKN.F).asString()));
   type_ = QString::fromUtf8(collectionPathMimeType(file.name));
   size_ = translated("%1 MB (%2 KB)").arg(bytes / 1024 / 1024, 0, 'f', 2).arg(bytes / 1024, 0, 'f', 1);
   Bind("name", name_);

@@ -33,7 +33,7 @@ constexpr const char* kKeys[] = {"DigitalSig/CertificateFileName", "DigitalSig/C
 
 // Users can add their own.
 std::vector<std::string> templates() {
-  return vnkListFiles(vnkPathJoin(GetProgramFolder(), "sigtemp"), "*.pdf", false);
+  return vnkListFiles(vnkPathJoin(GetDataFolder(), "sigtemp"), "*.pdf", false);
 }
 
 }  // namespace

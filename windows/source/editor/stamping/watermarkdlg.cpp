@@ -25,7 +25,7 @@ constexpr double kOpacities[] = {1, 0.75, 0.5, 0.25};  // in the order of the li
 
 // Where the built-in watermarks are in the language of the interface, else in English.
 QString builtInFolder() {
-  const QString all = QString::fromStdString(GetProgramFolder()) + QStringLiteral("/watermarks/");
+  const QString all = QString::fromStdString(GetDataFolder()) + QStringLiteral("/watermarks/");
   const QString own = all + QLatin1String(GetUILanguage().code);
   return QFileInfo(own).isDir() ? own : all + QStringLiteral("en");
 }

@@ -53,7 +53,7 @@ TextSpacingDlg::TextSpacingDlg(CMainFrame& frame, ParaTarget& target)
     field->setKeyboardTracking(false);
   }
   auto* unit = Item<QComboBox>("unit");
-  for (const UnitName& each : kUnitNames) unit->addItem(translated(each.name));
+  for (const UnitName& each : kUnitNames) unit->addItem(translated(each.caption));
   unit->setCurrentIndex(GetTalvekPreferences().GetUnitIndex(true));
   OnUser("unit", [this, unit] {
     GetTalvekPreferences().paraUnits = kUnitNames[unit->currentIndex()].name;

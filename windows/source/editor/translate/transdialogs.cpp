@@ -54,7 +54,7 @@ TransExportDlg::TransExportDlg(CMainFrame& frame, bool story)
     });
   }
   OnUser("filters", [] {
-    QDesktopServices::openUrl(QUrl::fromLocalFile(QString::fromStdString(GetProgramFolder() + "/translation")));
+    QDesktopServices::openUrl(QUrl::fromLocalFile(QString::fromStdString(GetDataFolder() + "/translation")));
   });
   showLanguage(*this, frame);
 }

@@ -56,7 +56,7 @@ void storeText(DKName key, const QString& text) {
 std::string readStyle(const std::string& setting, const char* usual) {
   std::string text;
   if (setting != std::string(usual) + ".cfg" &&
-      vnkReadFile(vnkPathJoin(GetProgramFolder() + "/translation", setting), text) == 0)
+      vnkReadFile(vnkPathJoin(GetDataFolder() + "/translation", setting), text) == 0)
     return text;
   vnkErrorClear();
   return std::string(vnkStyleFind(usual));

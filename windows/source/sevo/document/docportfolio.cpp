@@ -25,7 +25,7 @@ namespace {
 using FileKey = std::pair<DKRef, std::string>;
 
 FileKey keyOf(const DKCollectionFile& file) {
-  const DKRef ref = file.specification->ref;
+  const DKRef ref = file.fileSpec->ref;
   return {ref, ref ? std::string() : file.name};
 }
 

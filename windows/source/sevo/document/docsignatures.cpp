@@ -26,7 +26,7 @@ std::string trustFile() {
 // Users who have changed nothing yet begin with the lists that came with the program.
 int loadTrust(SignatureTrust& trust) {
   const std::string own = trustFile();
-  return trust.Load(vnkFileExists(own) ? own : vnkPathJoin(GetProgramFolder(), "signaturetrust.xml.template"));
+  return trust.Load(vnkFileExists(own) ? own : vnkPathJoin(GetDataFolder(), "signaturetrust.xml.template"));
 }
 
 }  // namespace

@@ -88,14 +88,14 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   auto* own = qobject_cast<QProxyStyle*>(QApplication::style());
   if (GetOEMDLL().GetVisualManager(style) == OEM_HANDLED && own) own->setBaseStyle(style);
   if (initTalvekPreferences()) {
-    showErrorMessage(translated("Cannot initialise Talvek"));
+    showErrorMessage(translated("The settings can't be read"));
     return false;
   }
-  if (const std::string names = vnkPathJoin(GetProgramFolder(), "fontnames.txt"); vnkFileExists(names))
+  if (const std::string names = vnkPathJoin(GetDataFolder(), "fontnames.txt"); vnkFileExists(names))
     dkLoadFontNameMap(names);
   QString productFile = QStringLiteral("product.xml");
   GetOEMDLL().GetProductFile(productFile);
-  const std::string product = vnkPathJoin(GetProgramFolder(), productFile.toStdString());
+  const std::string product = vnkPathJoin(GetDataFolder(), productFile.toStdString());
   if (vnkFileExists(product) && GetRestrictions().LoadRestrictions(product)) {
     showErrorMessage(
         translated("Unable to initialise.\n\nPlease contact support with the details of the\n"
@@ -118,7 +118,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   ApplyPreferences(GetTalvekPreferences(), GetTalvekPreferences());
   settings.assignObjectIds = false;
   settings.translate = [](const char* english) { return translated(english).toStdString(); };
-  settings.cmapFolder = vnkPathJoin(GetProgramFolder(), "cmaps");
+  settings.cmapFolder = vnkPathJoin(GetDataFolder(), "cmaps");
 
   CommandRouter& router = CommandRouter::get();
   router.Load(":/commands.txt");
@@ -151,7 +151,7 @@ constexpr int kCompareBeside = 4807, kCompareAbove = 4808;  // commands
 // What an edition shows its users at their first start; as a rule there is none.
 QString welcomeDocument() {
   const QString path = QStringLiteral("%1/welcome-%2.pdf")
-                           .arg(QString::fromStdString(GetProgramFolder()), QLatin1String(GetUILanguage().code));
+                           .arg(QString::fromStdString(GetDataFolder()), QLatin1String(GetUILanguage().code));
   if (profile().value("FirstBoot/Welcomed").toBool() || !QFileInfo::exists(path)) return {};
   profile().setValue("FirstBoot/Welcomed", true);
   return path;

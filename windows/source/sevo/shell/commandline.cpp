@@ -1,6 +1,9 @@
 #include "sevo/shell/commandline.h"
 
 #include <QFileInfo>
+#include <QUrl>
+
+#include "utils/appservices.h"
 
 namespace {
 
@@ -58,10 +61,31 @@ bool setSwitch(CSevoCommandLineInfo& info, const QString& name, const QString& v
   return true;
 }
 
+constexpr char kUsage[] =
+    "Usage: dovra [FILE.pdf ...]\n"
+    "Opens PDF files to edit them.\n\n"
+    "  /page=N            shows page N first\n"
+    "  /view=VIEW         Actual, Fit, Width, Visible; for two files CompareHoz, CompareVert\n"
+    "  /topic=TITLE       shows what a bookmark leads to\n"
+    "  -h, --help         this text\n"
+    "  -v, --version      the program's version\n";
+
 }  // namespace
 
+QString AnswerCommandLine(int count, const char* const* arguments) {
+  for (int i = 1; i < count; ++i) {
+    const std::string_view argument = arguments[i];
+    if (argument == "--help" || argument == "-h") return QString::fromLatin1(kUsage);
+    if (argument == "--version" || argument == "-v")
+      return QStringLiteral("%1 %2\n").arg(QLatin1String(kProductName), QLatin1String(kProductVersion));
+  }
+  return {};
+}
+
 void CSevoCommandLineInfo::ParseCommandLine(const QStringList& arguments) {
-  for (const QString& argument : arguments) {
+  for (const QString& each : arguments) {
+    const QUrl address(each);
+    const QString argument = address.isLocalFile() ? address.toLocalFile() : each;
     const qsizetype equals = argument.indexOf(u'=');
     if (QFileInfo::exists(argument)) {
       files << argument;

@@ -1,10 +1,13 @@
-// The program's arguments: files, and switches written "/name=value".
+// The program's arguments: files, by path or "file://" address, and switches written "/name=value".
 //
 // Paths begin with a slash too: only a known name with "=" that is no existing file is a switch. "file.pdf*page=3*Crop"
 // opens a file at a page and begins a command there.
 #pragma once
 
 #include <QStringList>
+
+/// What the program says to "--help" and "--version", without any window; empty when neither was asked.
+QString AnswerCommandLine(int count, const char* const* arguments);
 
 struct CSevoCommandLineInfo {
   QStringList files;

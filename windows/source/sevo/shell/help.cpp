@@ -41,7 +41,7 @@ QUrl GetServicePage(int command) {
 
 void ShowHelpTopic(const QString& topic) {
   if (topic.isEmpty()) return;
-  const QFileInfo page(QString::fromStdString(GetProgramFolder()) + QStringLiteral("/help/en/%1.html").arg(topic));
+  const QFileInfo page(QString::fromStdString(GetDataFolder()) + QStringLiteral("/help/en/%1.html").arg(topic));
   const QUrl address = page.exists() ? QUrl::fromLocalFile(page.absoluteFilePath()) : onlineAddress(topic);
   if (address.isEmpty() || !QDesktopServices::openUrl(address))
     showMessage(translated("The help page could not be opened: %1")

@@ -47,7 +47,7 @@ const UILanguage *loaded = &kLanguages[0], *next = loaded;
 // The texts of a language: built into the program, or in a folder beside it.
 QString tablesPath(const char* code) {
   const QString name = QStringLiteral("languages/%1").arg(code);
-  const QString beside = QString::fromStdString(vnkPathJoin(GetProgramFolder(), name.toStdString()));
+  const QString beside = QString::fromStdString(vnkPathJoin(GetDataFolder(), name.toStdString()));
   return QFile::exists(beside) ? beside : QStringLiteral(":/") + name;
 }
 
@@ -111,7 +111,7 @@ bool LoadGUILanguage() {
   // Dates and numbers are written as in the language, or as the desktop has them for it.
   const QLocale own(chosen == available[0] ? "en-GB" : chosen->shortCode), system = QLocale::system();
   QLocale::setDefault(system.language() == own.language() ? system : own);
-  const std::string messages = vnkPathJoin(GetProgramFolder(), std::string("gstr-") + chosen->code + ".txt");
+  const std::string messages = vnkPathJoin(GetDataFolder(), std::string("gstr-") + chosen->code + ".txt");
   dkGStrFree();
   if (vnkFileExists(messages)) dkGStrInit(messages);
   return true;

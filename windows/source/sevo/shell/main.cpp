@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <QTextStream>
 #include <QTimer>
 #include <chrono>
 
@@ -10,6 +11,10 @@
 #include "utils/appservices.h"
 
 int main(int argc, char** argv) {
+  if (const QString answer = AnswerCommandLine(argc, argv); !answer.isEmpty()) {
+    QTextStream(stdout) << answer;
+    return 0;
+  }
   vnkKeepMemory();
   QApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
   QApplication application(argc, argv);
