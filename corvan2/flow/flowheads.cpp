@@ -53,7 +53,7 @@ struct Head {
   double left, right, base;
 };
 
-// A page before the new one.
+// A page around the new one.
 struct Before {
   int index;
   std::shared_ptr<const VNKPage> reading;
@@ -87,6 +87,7 @@ class HeadCopier {
   explicit HeadCopier(DKPage* page) : page_(page), index_(dkDocFindPage(page->doc, page->ref)) {
     for (int i = index_ - 1; i >= std::max(index_ - 1 - kPagesAround, 0); --i)
       before_.push_back(readPage(page->doc, i));
+    if (index_ + 1 < dkDocGetPageCount(page->doc)) behind_ = readPage(page->doc, index_ + 1);
   }
 
   void Run() {
@@ -173,11 +174,13 @@ class HeadCopier {
     const auto number =
         std::find_if(numbers.rbegin(), numbers.rend(), [this](const Number& each) { return isOfPage(each); });
     if (number == numbers.rend()) {
-      const bool known = std::ranges::any_of(before_, [&](const Before& page) {
-        return page.index != from_->index && std::ranges::any_of(page.heads, [&string](const Head& head) {
-                 return head.text.find(string) != istr::npos;
-               });
-      });
+      const auto says = [&string](const Before& page) {
+        return std::ranges::any_of(page.heads,
+                                   [&string](const Head& head) { return head.text.find(string) != istr::npos; });
+      };
+      const bool known = (behind_ && says(*behind_)) || std::ranges::any_of(before_, [&](const Before& page) {
+                           return page.index != from_->index && says(page);
+                         });
       if (isNumberAlone(string) || !(numbers.empty() || isCounted_ || known)) drop(text);
       return;
     }
@@ -214,7 +217,8 @@ class HeadCopier {
 
   DKPage* page_;
   int index_;
-  std::vector<Before> before_;  ///< the nearest one first
+  std::vector<Before> before_;    ///< the nearest one first
+  std::optional<Before> behind_;  ///< in front of which the new one was put
   const Before* from_ = nullptr;
   std::optional<int> ahead_;
   bool isCounted_ = false;  ///< the heads show the number of their page: others there name chapters and versions

@@ -450,6 +450,26 @@ TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
+  const auto letter = [](const std::string& name) {
+    return "BT /F 3 Tf 1 0 0 1 10 95 Tm (12 Mill Lane) Tj /F 5 Tf 1 0 0 1 10 85 Tm (Dear " + name + ",) Tj " +
+           column(10, 78, 0, 11) + "1 0 0 1 10 9 Tm (Maryam Okafor) Tj ET";
+  };
+  EditedPage edited(pages(letter("Anna"), letter("Berk")));
+  const DrawnPage second(edited.doc(), 2, 1);
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
+  // What ends a letter stands there once, what stands at its head on each of its pages.
+  EXPECT_EQ(placeOf(edited.page(), u"Maryam"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"Maryam"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"12 Mill"), placeOf(edited.page(), u"12 Mill"));
+  typed.Delete(4 * kSentence.size());
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
+
 TEST(ColumnFlow, NoLineOfAParagraphStandsAloneAtAPageEnd) {
   const EditedPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + column(10, 90, 13, 8) + "ET"));
