@@ -318,8 +318,8 @@ TEST(Preferences, ValuesAreReadAsTheFileMeansThem) {
 
 TEST_F(Shell, SettingsOfANewerProgramAreReadAndKept) {
   auto newer = std::make_unique<Prefs>("DOVRA", 101);
-  prefsSetStr(*newer, "PREFS", "Ruler Units", "Inches");
-  prefsSetStr(*newer, "PREFS", "Later Key", "kept");
+  prefsSetUTF8(*newer, "PREFS", "Ruler Units", "Inches");
+  prefsSetUTF8(*newer, "PREFS", "Later Key", "kept");
   TalvekPreferences preferences;
   ASSERT_EQ(AppPrefsLoad(preferences, std::move(newer)), 0);
   EXPECT_EQ(preferences.rulerUnits, "Inches");
