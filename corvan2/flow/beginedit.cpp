@@ -5,6 +5,7 @@
 #include <memory>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "corvan2/flow/flowstate.h"
@@ -27,9 +28,15 @@ namespace {
 class StoryFinder {
  public:
   explicit StoryFinder(DKPage* page) : page_(page), doc_(page->doc), known_(dkDocCache<VNKKnownStories>(page->doc)) {}
+  ~StoryFinder() {
+    for (DKPage* page : noted_) vnkPageKeepReading(page);
+  }
+  StoryFinder(const StoryFinder&) = delete;
+  StoryFinder& operator=(const StoryFinder&) = delete;
 
   int Run() {
     noteKnown();
+    std::unordered_set<const DKTLStory*> taken;
     for (const VNKStoryChain& chain : vnkPageFindChains(analysed(page_))) {
       VNKStoryChain fresh;
       for (const VNKStoryPart& part : chain) {
@@ -39,7 +46,7 @@ class StoryFinder {
           continue;
         }
         if (const int error = addNew(std::exchange(fresh, {}))) return error;
-        if (std::find(stories_.begin(), stories_.end(), story) == stories_.end()) stories_.push_back(std::move(story));
+        if (taken.insert(story.get()).second) stories_.push_back(std::move(story));
       }
       if (const int error = addNew(std::move(fresh))) return error;
     }
@@ -64,12 +71,12 @@ class StoryFinder {
     chain.insert(chain.end(), columns.begin(), columns.end());
     VNKStoryEnds open;
     follower().FindBehind(chain, open);
-    return vnkChainMakeStory(chain, open, story);
+    return make(chain, open, story);
   }
 
-  static int Store(const std::shared_ptr<const VNKPage>& page) {
+  int Store(const std::shared_ptr<const VNKPage>& page) {
     DKTLStory story;
-    return vnkChainMakeStory({{page, 0}}, {}, story);
+    return make({{page, 0}}, {}, story);
   }
 
   std::shared_ptr<const VNKPage> Analyse() {
@@ -143,7 +150,13 @@ class StoryFinder {
   int addNew(VNKStoryChain chain) {
     if (chain.empty()) return 0;
     const VNKStoryEnds open = follower().Find(chain);
-    return vnkChainMakeStory(chain, open, *stories_.emplace_back(std::make_shared<DKTLStory>()));
+    return make(chain, open, *stories_.emplace_back(std::make_shared<DKTLStory>()));
+  }
+
+  int make(const VNKStoryChain& chain, const VNKStoryEnds& open, DKTLStory& story) {
+    if (const int error = vnkChainMakeStory(chain, open, story)) return error;
+    for (const DKTLPageSeen& seen : story.pages) noted_.insert(seen.page);
+    return 0;
   }
 
   // A story that shows this frame already: it was made for another of its pages, or somebody types in it right now. One
@@ -190,6 +203,7 @@ class StoryFinder {
   std::vector<std::shared_ptr<DKTLStory>> current_;  ///< all that are known
   std::map<const DKPage*, ShownTexts> shown_;        ///< by them
   std::vector<std::shared_ptr<DKTLStory>> stories_;  ///< of the page
+  std::set<DKPage*> noted_;                          ///< where frames of new ones stand
 };
 
 bool isCurrent(const DKPage* page, const VNKKnownStories::OfPage& known) {
@@ -270,7 +284,7 @@ std::shared_ptr<const VNKPage> vnkPageGetAnalysis(DKPage* page) {
 int vnkPageStoreBox(DKPage* page, const DKTextFrame* frame) {
   const auto reading = std::make_shared<const VNKPage>(vnkPageReadBox(page, frame));
   if (reading->galleys.size() != 1) return vnkErrorSet(VNK_DOES_NOT_EXIST, "There is no text here");
-  return StoryFinder::Store(reading);
+  return StoryFinder(page).Store(reading);
 }
 
 static_assert(kPagesOfStory > kPagesFollowed);

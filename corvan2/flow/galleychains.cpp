@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
+#include <functional>
+#include <set>
 
 #include "corvan2/page/labels.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -19,14 +20,9 @@ constexpr double kLineLeft = 1.5;  // ems at the foot of a page that is full
 constexpr double kChapterEnd = 6;  // ems at its foot
 constexpr double kNotes = 0.95;    // times the size of the text that they belong to
 
-// The size of most of a page's letters.
-double mainSize(const VNKPage& page) {
-  std::map<int, double> widths;  // by size in quarters of points
-  for (const VNKLine& line : page.lines)
-    if (!line.running) widths[static_cast<int>(std::lround(line.size * 4))] += line.right - line.left;
-  const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
-  const auto most = std::max_element(widths.begin(), widths.end(), more);
-  return most == widths.end() ? 0 : most->first / 4.0;
+// Else it is a label, behind which no text goes on.
+bool isWide(const VNKPage& page, const VNKGalley& galley) {
+  return galley.box.width() >= kNarrowest * page.lines[galley.lines.back()].size;
 }
 
 // "Figure 3: ..." was placed there, and belongs to no text before it.
@@ -66,7 +62,7 @@ bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
 
 // Whether no other frame of the main text comes behind it, or before it. Asked for each cell of a table.
 bool isOutermost(const VNKPage& page, std::uint32_t galley, bool last) {
-  const double size = mainSize(page);
+  const double size = page.mainSize;
   const auto main = [&](const VNKGalley& each) { return isMain(page, each, size); };
   const auto own = page.galleys.begin() + galley;
   return main(*own) &&
@@ -86,7 +82,7 @@ bool areColumns(const VNKPage& page, const VNKGalley& from, const VNKPage& next,
 }  // namespace
 
 int vnkPageMainGalley(const VNKPage& page, bool last) {
-  const double size = mainSize(page);
+  const double size = page.mainSize;
   int found = -1;
   for (std::size_t i = 0; i < page.galleys.size(); ++i) {
     if (!isMain(page, page.galleys[i], size)) continue;
@@ -100,7 +96,7 @@ bool vnkPageIsSlide(const VNKPage& page) {
   constexpr double kWide = 1.2, kLarger = 1.15;  // times the height of the page; times the size of most text
   constexpr double kLetters = 0.025;             // of the height of the page
   const Rect& sheet = page.page->cropBox;
-  const double size = mainSize(page);
+  const double size = page.mainSize;
   if (sheet.width() < kWide * sheet.height() || size < kLetters * sheet.height()) return false;
   const VNKLine* title = nullptr;
   for (const VNKLine& line : page.lines)
@@ -110,20 +106,24 @@ bool vnkPageIsSlide(const VNKPage& page) {
 
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
   if (from.running || to.running || from.cell || to.cell || !vnkIsSameTurn(page, from.turn, next, to.turn)) return {};
+  // A frame below the other one is no column: something stands between them. Beside a text there may be others.
+  const bool ordered = from.order > 0 && from.order == to.order;
+  if (&page == &next && !ordered &&
+      (!isWide(page, from) || to.box.left < from.box.right || to.box.top < from.box.bottom))
+    return {};
   if (beginsWithCaption(next, to) || (from.paras.size() == 1 && beginsWithCaption(page, from))) return {};
   if (&page != &next && vnkPageIsSlide(next)) return {};
   if (from.place.isZone() || to.place.isZone() || (&page == &next && isCentredLabel(next, to))) return {};
-  if (&page == &next && from.order > 0 && from.order == to.order) return {true, false};
+  if (&page == &next && ordered) return {true, false};
+  if (!isWide(page, from)) return {};
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
   const double size = above.size, width = from.box.width();
-  if (width < kNarrowest * size) return {};
   const bool alike = std::abs(to.box.width() - width) < 0.06 * width;
   // Pages begin and end with headings and program text too, but no text goes on before the title of a chapter.
   if (std::abs(below.size - size) > 0.06 * size || above.fixed != below.fixed)
     return {&page != &next && alike && below.size < kTitle * size, false};
-  // A frame below the other one is no column: something stands between them. Beside a text there may be others.
   const bool runsOn = below.lower && !above.sentenceEnd, columns = alike || areColumns(page, from, next, to);
-  if (&page == &next && (!columns || to.box.left < from.box.right || to.box.top < from.box.bottom)) return {};
+  if (&page == &next && !columns) return {};
   const VNKPara& last = from.paras.back();
   const double left = above.left - from.box.left, right = from.box.right - above.right;
   const bool centred = runsOn && std::abs(left - right) < 0.3 * size;
@@ -172,10 +172,16 @@ VNKFlow flowOf(const VNKStoryPart& from, const VNKStoryPart& to) {
 
 // The column before may have notes or pictures with small text below it. Where a sentence goes on, it may have begun
 // before their captions, too.
-bool addToChain(std::vector<VNKStoryChain>& chains, VNKStoryPart& part) {
+// `open`: the chains behind which a paragraph may go on.
+bool addToChain(std::vector<VNKStoryChain>& chains, const std::set<std::size_t, std::greater<>>& open,
+                VNKStoryPart& part, std::size_t& added) {
   const bool goesOn = part.page->lines[part.get().lines.front()].lower;
   bool passed = false;
-  for (auto chain = chains.rbegin(); chain != chains.rend(); ++chain) {
+  for (std::size_t at = chains.size(); at > 0;) {
+    const auto next = passed ? open.upper_bound(at) : open.end();
+    if (passed && next == open.end()) return false;
+    at = passed ? *next : at - 1;
+    VNKStoryChain* chain = &chains[at];
     const VNKStoryPart& last = chain->back();
     const double size = last.page->lines[last.get().lines.back()].size;
     const bool stored = last.frame() && part.frame();
@@ -190,6 +196,7 @@ bool addToChain(std::vector<VNKStoryChain>& chains, VNKStoryPart& part) {
     }
     part.continues = flow.para;
     if (linked) chain->push_back(part);
+    added = at;
     return linked;
   }
   return false;
@@ -204,9 +211,18 @@ bool isFull(const VNKStoryPart& part) {
 
 std::vector<VNKStoryChain> vnkPageFindChains(const std::shared_ptr<const VNKPage>& page) {
   std::vector<VNKStoryChain> chains;
+  std::set<std::size_t, std::greater<>> open;
   for (std::uint32_t i = 0; i < page->galleys.size(); ++i) {
     VNKStoryPart part{page, i};
-    if (!addToChain(chains, part)) chains.push_back({part});
+    std::size_t at = 0;
+    if (!addToChain(chains, open, part, at)) {
+      at = chains.size();
+      chains.push_back({part});
+    }
+    if (part.frame() || isWide(*page, part.get()))
+      open.insert(at);
+    else
+      open.erase(at);
   }
   return chains;
 }
@@ -230,8 +246,9 @@ int VNKChainFollower::pageOfLink(const VNKStoryPart& part, bool behind) const {
 bool VNKChainFollower::findBeside(const VNKStoryChain& chain, bool behind, VNKStoryPart& part) const {
   const VNKStoryPart& end = behind ? chain.back() : chain.front();
   const std::int64_t id = end.link(behind);
-  if (endsThere(end, behind) || (!id && !isOutermost(*end.page, end.galley, behind))) return false;
   const int own = dkDocFindPage(doc_, end.page->page->ref);
+  if (endsThere(end, behind) || (!id && own + 1 == (behind ? dkDocGetPageCount(doc_) : 1))) return false;
+  if (!id && !isOutermost(*end.page, end.galley, behind)) return false;
   const int index = id ? pageOfLink(end, behind) : own + (behind ? 1 : -1);
   DKPage* page = own < 0 || index == own ? nullptr : dkDocGetPage(doc_, index);
   if (!page || (id && dkPageHasEmptyFrame(page, id))) return false;

@@ -144,6 +144,5 @@ int vnkChainMakeStory(const VNKStoryChain& chain, const VNKStoryEnds& open, DKTL
   story.patterns = vnkVocabularyGetPatterns(chain.front().page->vocabulary);
   dkTLReadEmptyFrames(story);
   dkTLStoreLayout(story, false);
-  for (const DKTLPageSeen& seen : story.pages) vnkPageKeepReading(seen.page);
   return 0;
 }

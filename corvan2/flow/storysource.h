@@ -27,5 +27,6 @@ struct VNKStoryEnds {
   bool para = false;                  ///< its last paragraph does
 };
 
-/// Returns 0 or an error code.
+/// Notes the frames with the texts: who has read their pages tells that by vnkPageKeepReading. Returns 0 or an error
+/// code.
 int vnkChainMakeStory(const VNKStoryChain& chain, const VNKStoryEnds& open, DKTLStory& story);

@@ -9,9 +9,11 @@
 #include <numeric>
 
 #include "corvan2/page/acrosstitles.h"
+#include "corvan2/page/nearby.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dkrunaround.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -60,13 +62,22 @@ class GalleyFinder {
     }
     partNotes();
     for (VNKGalley& galley : page_.galleys) measure(galley);
-    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn]);
+    const std::vector<std::uint32_t> over = findPutOver();
+    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn], over);
   }
 
  private:
   enum class Entry : std::uint8_t { None, Named, Ticked };  ///< what belongs into the form field beside a line
 
   const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
+
+  std::vector<std::uint32_t> findPutOver() const {
+    std::vector<std::uint32_t> found;
+    for (std::uint32_t i = 0; i < page_.galleys.size(); ++i)
+      if (const DKTextFrame* frame = page_.galleys[i].frame; frame && dkTLFrameIsPutOver(frame->others))
+        found.push_back(i);
+    return found;
+  }
 
   void findRunningLines() {
     for (VNKLine& line : page_.lines)
@@ -403,21 +414,21 @@ class RoomFinder {
     };
     DKMatrix upright;
     const bool hasSpace = calcInverseMatrix(upright, page_.turns[galley.turn]);
-    for (std::size_t at = 0; at < inks_.size(); ++at) {
-      const VNKGalley& other = page_.galleys[at];
-      const Rect& text = inks_[at];
-      if (&other == &galley) continue;
-      if (other.turn == galley.turn) look(text);
-      if (other.turn == galley.turn && rectOverlap(text, box)) {  // it stands among its lines, or close above
-        for (const std::uint32_t i : other.lines) {
-          const VNKLine& line = page_.lines[i];
-          if (line.top + line.bottom < 2 * box.bottom)
-            look({std::min(line.top, box.bottom), line.left, line.bottom, line.right});
-        }
+    const Texts& texts = textsFor(galley.turn);
+    const auto own = static_cast<std::uint32_t>(&galley - page_.galleys.data());
+    const auto lookAt = [&](std::uint32_t i) {
+      if (texts.galleys[i] != own) look(texts.inks[i]);
+    };
+    texts.nearby.Below(box.bottom + 1, lookAt, [&] { return lowest; });
+    texts.nearby.Beside(box.bottom, box.top, [&](std::uint32_t at) {
+      const VNKGalley& other = page_.galleys[texts.galleys[at]];
+      if (&other == &galley || other.turn != galley.turn || !rectOverlap(texts.inks[at], box)) return;
+      for (const std::uint32_t i : other.lines) {  // it stands among its lines, or close above
+        const VNKLine& line = page_.lines[i];
+        if (line.top + line.bottom < 2 * box.bottom)
+          look({std::min(line.top, box.bottom), line.left, line.bottom, line.right});
       }
-      if (other.turn != galley.turn && hasSpace && isSeen(other))
-        look(dkRectTransform(text, dkMatrixConcat(page_.turns[other.turn], upright)));
-    }
+    });
     const VNKObstacles& obstacles = page_.obstacles.at(galley.turn);
     for (const Rect& rule : obstacles.rules) look(rule, kOffRules * page_.lines[galley.lines.back()].size);
     for (const Rect& picture : obstacles.pictures) look(picture);
@@ -433,6 +444,29 @@ class RoomFinder {
   }
 
  private:
+  // What all frames cover, in the upright space of one turn.
+  struct Texts {
+    std::vector<Rect> inks;
+    std::vector<std::uint32_t> galleys;  ///< that they are of
+    VNKNearby nearby;
+  };
+  const Texts& textsFor(std::uint16_t turn) const {
+    if (const auto known = texts_.find(turn); known != texts_.end()) return known->second;
+    std::vector<Rect> inks;
+    std::vector<std::uint32_t> galleys;
+    DKMatrix upright;
+    const bool hasSpace = calcInverseMatrix(upright, page_.turns[turn]);
+    for (std::uint32_t i = 0; i < inks_.size(); ++i) {
+      const VNKGalley& other = page_.galleys[i];
+      if (other.turn != turn && !(hasSpace && isSeen(other))) continue;
+      inks.push_back(other.turn == turn ? inks_[i]
+                                        : dkRectTransform(inks_[i], dkMatrixConcat(page_.turns[other.turn], upright)));
+      galleys.push_back(i);
+    }
+    VNKNearby nearby(inks);
+    return texts_.emplace(turn, Texts{std::move(inks), std::move(galleys), std::move(nearby)}).first->second;
+  }
+
   // Frames are wider than their text where there is room for more of it.
   Rect inkOf(const VNKGalley& galley) const {
     const VNKLine& first = page_.lines[galley.lines.front()];
@@ -450,6 +484,7 @@ class RoomFinder {
   const VNKPage& page_;
   const VNKSurroundings& around_;
   std::vector<Rect> inks_;  ///< of all frames
+  mutable std::map<std::uint16_t, Texts> texts_;
 };
 
 }  // namespace

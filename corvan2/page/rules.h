@@ -30,5 +30,6 @@ bool vnkGetFormBox(const DKPage* page, const DKVisual* form, Rect& box);
 bool vnkGetSeenBox(const DKPage* page, const DKVisual* visual, Rect& box);
 
 /// Finds those pictures among them that a frame's text runs around, with the room that it leaves, and text boxes that
-/// people have put over it.
-void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstacles& obstacles);
+/// people have put over it: `over` are all of the page.
+void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstacles& obstacles,
+                         const std::vector<std::uint32_t>& over);

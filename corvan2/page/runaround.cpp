@@ -92,7 +92,8 @@ Rect boxOf(const VNKPage& page, const VNKGalley& galley) {
 
 }  // namespace
 
-void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstacles& obstacles) {
+void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstacles& obstacles,
+                         const std::vector<std::uint32_t>& over) {
   const Rect& box = galley.box;
   for (const VNKPicture& picture : obstacles.pictures) {
     if (!picture.pushes) continue;
@@ -109,15 +110,16 @@ void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstac
     galley.around.insert(galley.around.end(), along.begin(), along.end());
   }
   // Text that doesn't leave them their place yet will do so when it is edited.
+  if (over.empty()) return;
   std::vector<DKTLStanding> lines;
   for (const std::uint32_t i : galley.lines)
     lines.push_back({page.lines[i].left, page.lines[i].right, page.lines[i].base, page.lines[i].size});
-  for (const VNKGalley& other : page.galleys) {
-    if (&other == &galley || other.turn != galley.turn || !other.frame || !dkTLFrameIsPutOver(other.frame->others))
-      continue;
-    const Rect over = boxOf(page, other);
+  for (const std::uint32_t i : over) {
+    const VNKGalley& other = page.galleys[i];
+    if (&other == &galley || other.turn != galley.turn) continue;
+    const Rect text = boxOf(page, other);
     const Rect place =
-        rectOverlap(over, box) ? dkTLFindPlaceFor(lines, over, [](std::size_t) { return false; }) : Rect();
+        rectOverlap(text, box) ? dkTLFindPlaceFor(lines, text, [](std::size_t) { return false; }) : Rect();
     if (rectIsEmpty(place)) continue;
     galley.around.push_back(place);
     ++galley.boxesOver;

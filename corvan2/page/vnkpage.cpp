@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <map>
 #include <unordered_map>
 #include <utility>
 
@@ -62,6 +63,15 @@ static void readOrder(VNKPage& page) {
   }
 }
 
+static double findMainSize(const VNKPage& page) {
+  std::map<int, double> widths;  // by size in quarters of points
+  for (const VNKLine& line : page.lines)
+    if (!line.running) widths[static_cast<int>(std::lround(line.size * 4))] += line.right - line.left;
+  const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
+  const auto most = std::max_element(widths.begin(), widths.end(), more);
+  return most == widths.end() ? 0 : most->first / 4.0;
+}
+
 static void findFrames(VNKPage& page, const VNKSurroundings& around) {
   page.galleys.clear();
   vnkPageFindGalleys(page, around);
@@ -109,6 +119,7 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
   }
   readOrder(result);
   vnkPageSortGalleys(result);
+  result.mainSize = findMainSize(result);
   return result;
 }
 

@@ -410,6 +410,20 @@ void dkDocUpdateMetadata(DKDoc* doc) {
   packet.Store();
 }
 
+std::string dkDocGetMetadataText(DKDoc* doc, std::string_view key) {
+  const Packet packet(doc);
+  PacketReader reader(packet.text);
+  reader.Run();
+  const auto* entry = std::ranges::find(kEntries, key, &Entry::key);
+  std::string text;
+  for (const Property& property : reader.properties) {
+    if (entry == std::end(kEntries) || property.space != entry->space || property.name != entry->name) continue;
+    if (property.items.empty()) text += trimmed(plainText(cut(packet.text, property.value)));
+    for (const Property::Item& item : property.items) text += trimmed(plainText(cut(packet.text, item.text)));
+  }
+  return text;
+}
+
 DKArchiveClaim dkDocGetArchiveClaim(DKDoc* doc) {
   DKArchiveClaim claim;
   const Packet packet(doc);

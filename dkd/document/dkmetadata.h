@@ -10,6 +10,9 @@
 /// byte. Nothing happens to a document without metadata, or where these are no XML.
 void dkDocUpdateMetadata(DKDoc* doc);
 
+/// What the metadata say of an entry of the document information, such as "Title"; empty when they don't.
+std::string dkDocGetMetadataText(DKDoc* doc, std::string_view key);
+
 /// What metadata say of the standard for archives that a file follows: part 2 and "B". The part is 0 when they say
 /// nothing.
 struct DKArchiveClaim {

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "dkd/document/dkdocsettle.h"
+#include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktagchanges.h"
 #include "dkd/file/dkserialiser.h"
@@ -162,7 +163,9 @@ class Comparison {
   void facts() {
     for (const char* key : {"Title", "Author", "Subject", "Keywords"}) {
       const Step info(*this, "Info"), step(*this, key);
-      if (dkDocGetInfo(old_, key) != dkDocGetInfo(now_, key)) differs();
+      if (dkDocGetInfo(old_, key) != dkDocGetInfo(now_, key) ||
+          dkDocGetMetadataText(old_, key) != dkDocGetMetadataText(now_, key))
+        differs();
     }
   }
 

@@ -107,6 +107,27 @@ struct Unescaped {
   }
 };
 
+// Whether a text is an address or the name of a file, where words are joined: "anna.berg", "AnnaBerg". Scripts have
+// such words too, and need them.
+bool isOneName(istrview text) {
+  return text.find_first_of(u" \t\r\n\"'(){}[]<>;,") == istrview::npos;
+}
+
+// Calls `each` for the words as names have them.
+template <class Each>
+void forEachJoined(const std::vector<Redactions::Entry>& entries, istrview text, const Each& each) {
+  std::vector<Redactions::Entry> several;  // words, parted by blanks
+  std::ranges::copy_if(entries, std::back_inserter(several),
+                       [](const Redactions::Entry& entry) { return entry.text.find(u' ') != istr::npos; });
+  if (several.empty() || !isOneName(text)) return;
+  istr parted(text);
+  std::ranges::replace_if(
+      parted, [](ichar unit) { return unit == u'.' || unit == u'_' || unit == u'-'; }, u' ');
+  forEachWord(several, parted, each);
+  for (Redactions::Entry& entry : several) std::erase(entry.text, u' ');
+  forEachWord(several, text, each);
+}
+
 // Calls `each` with the places of the redacted words in a text. They never overlap, and have no order.
 template <class Each>
 bool forEachRedacted(DKDoc* doc, istrview text, const Each& each) {
@@ -127,6 +148,7 @@ bool forEachRedacted(DKDoc* doc, istrview text, const Each& each) {
     const Unescaped plain(text);
     forEachWord(entries, plain.text, [&](const IstrMatch& match) { take(plain.GetOriginal(match)); });
   }
+  forEachJoined(entries, text, take);
   return any;
 }
 

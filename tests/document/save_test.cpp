@@ -226,6 +226,24 @@ TEST(Save, RedactedWordsAreNowhereInTheTexts) {
   EXPECT_NE(dkDocSaveAddition(doc.get(), path), 0) << "the old bytes have the words";
 }
 
+TEST(Save, AddressesLoseRedactedWordsThatTheyJoin) {
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("").File()), {}, doc), 0);
+  dkDocAddRedaction(doc.get(), u"Anna Berg", {.wholeWords = true});
+  const std::pair<istr, istr> cases[] = {
+      {u"https://a.example/anna.berg/AnnaBerg?anna_berg", u"https://a.example/XXXX/XXXX?XXXX"},
+      {u"anna-berg@a.example", u"XXXX@a.example"},
+      {u"Anna%20Berg.pdf", u"XXXX.pdf"},
+      {u"https://a.example/annabergite", u"https://a.example/annabergite"},
+      {u"anna.berg = 1;", u"anna.berg = 1;"},  // a script needs its names
+  };
+  for (const auto& [text, wanted] : cases) {
+    istr changed = text;
+    dkTextRedact(doc.get(), changed);
+    EXPECT_EQ(changed, wanted) << istrtoUTF8(text);
+  }
+}
+
 TEST(Save, NamesWithRedactedWordsStillFindEachOther) {
   const TempFolder folder;
   PdfBuilder pdf = PdfBuilder::Page("/OC /Rome BDC 0 0 9 9 re f EMC % Rome", "/Properties<</Rome 8 0 R/XXXX 9 0 R>>");
