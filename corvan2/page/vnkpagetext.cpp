@@ -10,6 +10,7 @@
 #include "dkd/layout/dktlmake.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dksheets.h"
+#include "dkd/visual/dkspoken.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisflags.h"
 #include "global/ichartype.h"
@@ -19,7 +20,8 @@ namespace {
 
 class TextWriter {
  public:
-  explicit TextWriter(const VNKPage& page) : page_(page), redacted_(page.turns.size()) {
+  explicit TextWriter(const VNKPage& page)
+      : page_(page), redacted_(page.turns.size()), spoken_(dkPageGetSpoken(page.page)) {
     for (std::size_t turn = 0; turn < redacted_.size() && !page.redacted.empty(); ++turn) {
       DKMatrix upright;
       if (!calcInverseMatrix(upright, page.turns[turn])) continue;
@@ -64,9 +66,11 @@ class TextWriter {
   const std::vector<Cell>& cellsOf(const DKText* text) {
     const auto [place, fresh] = cells_.try_emplace(text);
     if (fresh) {
+      const auto spoken = spoken_.find(text);
       dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-        istr letters = dkTextOfCode(text->font, c.code, c.length);
-        if (letters.empty() && isBlank(text->font->Glyph(c.code, c.length))) letters = u' ';
+        const bool said = spoken != spoken_.end();
+        istr letters = said ? spoken->second[place->second.size()] : dkTextOfCode(text->font, c.code, c.length);
+        if (!said && letters.empty() && isBlank(text->font->Glyph(c.code, c.length))) letters = u' ';
         place->second.push_back({rectFromQuad(dkTextCell(text, c)), letters});
       });
     }
@@ -113,6 +117,7 @@ class TextWriter {
 
   const VNKPage& page_;
   std::vector<std::vector<Rect>> redacted_;  ///< boxes by the turn of words, upright like these
+  const DKSpokenTexts spoken_;
   DKPageText text_;
   std::unordered_map<const DKText*, std::vector<Cell>> cells_;  ///< one for each code
 };

@@ -8,6 +8,7 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkspoken.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisflags.h"
@@ -23,10 +24,12 @@ constexpr double kFarthest = 1e7;       // points; no page is so large, and what
 
 class WordFinder {
  public:
-  explicit WordFinder(VNKPage& page) : page_(page) {}
+  explicit WordFinder(VNKPage& page) : page_(page), spoken_(dkPageGetSpoken(page.page)) {}
 
   void Add(DKText* text) {
     text_ = text;
+    const auto spoken = spoken_.find(text);
+    said_ = spoken == spoken_.end() ? nullptr : &spoken->second;
     code_ = 0;
     open_ = false;
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
@@ -116,7 +119,7 @@ class WordFinder {
     const bool apart = word && (gap ? *gap : from.x - end_ > kDKLeastBlank * size_ || from.x - end_ < -size_ / 2);
     end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);
     blanks_ = blank ? blanks_ + 1 : 0;
-    page_.unread += letters.empty();
+    page_.unread += letters.empty() && !said_;
     if (word && !apart && (blank || !(word->blankBehind || word->blank))) {
       word->end = code_ + 1;
       word->blankBehind |= blank;
@@ -154,7 +157,7 @@ class WordFinder {
       seen.narrowest = std::min(seen.narrowest, width);
       seen.widest = std::max(seen.widest, width);
     }
-    return place->second;
+    return said_ && code_ < said_->size() ? (*said_)[code_] : place->second;
   }
 
   struct Seen {
@@ -163,6 +166,8 @@ class WordFinder {
   };
   VNKPage& page_;
   std::unordered_map<const DKFont*, Seen> fonts_;
+  const DKSpokenTexts spoken_;
+  const std::vector<istr>* said_ = nullptr;  ///< of the text, by code
   DKText* text_ = nullptr;
   std::uint32_t code_ = 0;
   bool open_ = false;    ///< the last word may go on

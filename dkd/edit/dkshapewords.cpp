@@ -13,7 +13,7 @@ namespace {
 
 bool isShaped(const DKTLStory& story, std::uint32_t at) {
   const DKTLChar& c = story.chars[at];
-  return c.flags & DKTL_PART || (c.code != kNoCode && dkCharIsShaped(c.unit));
+  return c.flags & DKTL_PART || (c.code != kNoCode && (dkCharIsShaped(c.unit) || dkCharIsJoined(c.unit)));
 }
 
 struct Look {
@@ -35,7 +35,15 @@ Look findLook(DKTLStory& story, std::uint32_t first, std::uint32_t end, const is
     if ((i == first || look.style != story.chars[i - 1].style) && suits(story.styles[look.style].font)) return look;
   }
   DKTLStyle style = story.styles[story.chars[first].style];
-  DKFont* font = dkFontFindSubstituteForText(story.pages.front().page->doc, style.font, word);
+  DKDoc* doc = story.pages.front().page->doc;
+  DKFont* font = nullptr;
+  if (dkCharIsJoined(word[0])) {
+    // Another font would look worse than letters of the file.
+    const std::vector<DKFont*> installed = dkSystemFontGetMatchingFontsArray(doc, style.font->wish().name);
+    if (!installed.empty()) font = installed.front();
+  } else {
+    font = dkFontFindSubstituteForText(doc, style.font, word);
+  }
   if (!font || !suits(font)) return {};
   dkTLStyleSetFont(style, font);
   look.style = dkTLStyleAdd(story, style, story.chars[first].style);
@@ -101,7 +109,7 @@ void dkTLShapeWords(DKTLSelection& caret, std::uint32_t first, std::uint32_t end
 istr dkTLSyllableWithoutLast(const DKTLSelection& caret) {
   const std::uint32_t first = dkTLStepLeft(*caret.story, caret.last);
   istr letters = dkTLGetStr(*caret.story, first, caret.last);
-  if (letters.size() < 2 || !dkCharIsShaped(letters[0])) return {};
+  if (letters.size() < 2 || !(dkCharIsShaped(letters[0]) || dkCharIsJoined(letters[0]))) return {};
   letters.pop_back();
   return letters;
 }

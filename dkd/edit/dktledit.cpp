@@ -255,6 +255,11 @@ class Edit {
     }
     if (!code && dkFontAddCharacters(font, text).empty()) code = dkFontGetGlyphIndex(font, character);
     std::uint16_t style = model.style;
+    if (DKFont* own = code ? nullptr : fontOfScript(font, character)) {
+      font = own;
+      code = dkFontGetGlyphIndex(font, character);
+      if (code) style = styleWith(model.style, font);
+    }
     if (!code) {
       font = dkFontFindSubstitute(doc_, font, character);
       if (font) code = dkFontGetGlyphIndex(font, character);
@@ -268,6 +273,19 @@ class Edit {
     if (dkTLMayEndBehind(character)) c.flags |= DKTL_MAY_END;
     made.push_back(c);
     return 0;
+  }
+
+  // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there.
+  DKFont* fontOfScript(const DKFont* font, char32_t character) const {
+    const auto isWestern = [](char32_t c) { return vnkIsAlpha(c) && (c < 0x590 || (c >= 0x1E00 && c < 0x2000)); };
+    if (!isWestern(character)) return nullptr;
+    DKFont* found = nullptr;
+    for (const DKTLChar& c : story_.chars) {
+      if (c.code == kNoCode || !isWestern(c.unit)) continue;
+      found = story_.styles[c.style].font;
+      if (found == font) return nullptr;
+    }
+    return found;
   }
 
   DKTLChar letter(const DKTLChar& model, const DKFontCode& code, std::uint16_t style, char16_t unit) const {

@@ -61,6 +61,11 @@ bool dkCharIsShaped(char32_t c) {
   return false;
 }
 
+bool dkCharIsJoined(char32_t c) {
+  return (c >= 0x610 && c < 0x660) || (c >= 0x66E && c < 0x6D4) || (c >= 0x6D5 && c < 0x6F0) ||
+         (c >= 0x750 && c < 0x780);
+}
+
 std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& length) {
   const std::string_view program = font->face()->program();
   const Blob blob(
@@ -75,6 +80,8 @@ std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& l
   hb_buffer_guess_segment_properties(buffer.get());
   hb_shape(sized.get(), buffer.get(), nullptr, 0);
 
+  const bool fromRight = HB_DIRECTION_IS_BACKWARD(hb_buffer_get_direction(buffer.get()));
+  if (fromRight) hb_buffer_reverse(buffer.get());
   unsigned count = 0;
   const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer.get(), &count);
   const hb_glyph_position_t* places = hb_buffer_get_glyph_positions(buffer.get(), &count);
@@ -85,7 +92,9 @@ std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& l
     DKSetGlyph each;
     each.glyph.glyph = infos[i].codepoint;
     each.width = hb_font_get_glyph_h_advance(sized.get(), infos[i].codepoint) / em;
-    each.x = length + places[i].x_offset / em;
+    // From the right, a glyph's place is that of its right edge.
+    const double off = places[i].x_offset / em;
+    each.x = length + (fromRight ? places[i].x_advance / em - off - each.width : off);
     each.y = places[i].y_offset / em;
     if (std::fabs(each.y) < kNoHeight) each.y = 0;
     length += places[i].x_advance / em;
@@ -106,7 +115,7 @@ std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& l
     first = end;
   }
   // Each code reaches to the next one. Where the pen went back to set a mark, others would read a blank.
-  for (std::size_t i = 0; i < onLine.size(); ++i) {
+  for (std::size_t i = 0; i < onLine.size() && !fromRight; ++i) {
     const double reach = (i + 1 < onLine.size() ? onLine[i + 1]->x : length) - onLine[i]->x;
     if (reach >= 0 && std::fabs(reach - onLine[i]->width) > kSameWidth)
       onLine[i]->glyph.width = onLine[i]->width = reach;

@@ -7,12 +7,15 @@
 
 /// Whether a character of this kind looks different among others, and has to be set together with them.
 bool dkCharIsShaped(char32_t character);
+/// Arabic ones join, but keep their order: letters of a file can stand in for a font that isn't there.
+bool dkCharIsJoined(char32_t character);
 
-/// A glyph of a shaped word, in the order in which the pen comes to them. Measures are parts of the size.
+/// A glyph of a shaped word. Measures are parts of the size.
 struct DKSetGlyph {
   DKShapedGlyph glyph;
   double width = 0;     ///< of its code
-  double x = 0, y = 0;  ///< its place, from the word's beginning and the baseline
+  double x = 0, y = 0;  ///< its place, from the word's beginning, which may be at the right, and the baseline
 };
-/// Sets a word as the font's program wants it; `length` is the word's. Empty when the program lacks a letter.
+/// Sets a word as the font's program wants it, its glyphs in the order in which they are read; `length` is the word's.
+/// Empty when the program lacks a letter.
 std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& length);

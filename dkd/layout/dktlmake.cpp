@@ -25,6 +25,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkspoken.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/icharorder.h"
@@ -97,6 +98,7 @@ class StoryMaker {
       if (!calcInverseMatrix(upright_, source.galley.turn))
         return vnkErrorSet(VNK_INVALID_ARGUMENT, "A text frame has no area");
       codes_.clear();
+      spoken_ = dkPageGetSpoken(source.galley.page);
       std::size_t para = 0;
       for (const DKTLSourceLine& line : source.lines) {
         props_ = propsOf(galleys.subspan(static_cast<std::size_t>(&source - galleys.data())), para);
@@ -390,6 +392,7 @@ class StoryMaker {
         c.adjust = code.adjust;
         c.advance = static_cast<float>(code.width * scale);
         readChar(c, span.text->font);
+        hear(c, span.text, i);
         story_.chars.push_back(c);
       }
       readAuthored(line, span, charCount() - static_cast<std::uint32_t>(last - span.first));
@@ -404,6 +407,7 @@ class StoryMaker {
     if (charCount() > line.first) story_.chars.back().adjust = 0;  // nothing follows
     line.width = end - line.x;
     for (; !tabs_.empty(); tabs_.pop_back()) takeTabs(line, tabs_.back());
+    for (; !unheard_.empty(); unheard_.pop_back()) addUnheard(unheard_.back());
     const std::span<DKTLChar> chars = std::span(story_.chars).subspan(line.first);
     if (dkTLPutInStoredOrder(chars, line.texts)) return 0;
     if (std::any_of(chars.begin(), chars.end(), [](const DKTLChar& c) { return c.level % 2 != 0; }))
@@ -533,6 +537,27 @@ class StoryMaker {
     if (dkCharIsShaped(text[0])) return false;
     const istr letters = istrSpellOut(text);
     return std::all_of(letters.begin(), letters.end(), [](ichar c) { return vnkIsAlpha(c) && !vnkIsRtl(c); });
+  }
+
+  // What marks say of a code. Other letters that it shows get characters of their own, without a code.
+  struct Unheard {
+    std::uint32_t at;
+    istr letters;
+  };
+  void hear(DKTLChar& c, const DKText* text, std::size_t code) {
+    const auto spoken = spoken_.find(text);
+    if (spoken == spoken_.end() || code >= spoken->second.size()) return;
+    const istr& said = spoken->second[code];
+    c.unit = said.empty() ? u'\0' : said[0];
+    c.flags = static_cast<std::uint16_t>(said.empty() ? DKTL_SAID | DKTL_PART : DKTL_SAID);
+    if (said.size() > 1) unheard_.push_back({charCount(), said.substr(1)});
+  }
+  void addUnheard(const Unheard& rest) {
+    DKTLChar c = markChar(u'\0', story_.chars[rest.at].home, story_.chars[rest.at].style);
+    c.flags = DKTL_SAID | DKTL_PART;
+    std::vector<DKTLChar> letters(rest.letters.size(), c);
+    for (std::size_t i = 0; i < letters.size(); ++i) letters[i].unit = rest.letters[i];
+    story_.chars.insert(story_.chars.begin() + rest.at + 1, letters.begin(), letters.end());
   }
 
   // White space that no code shows becomes a character; any other distance belongs to the one before.
@@ -972,6 +997,8 @@ class StoryMaker {
   DKTLStory& story_;
   DKMatrix upright_;
   std::unordered_map<const DKText*, std::vector<Code>> codes_;
+  DKSpokenTexts spoken_;          ///< of the frame's page
+  std::vector<Unheard> unheard_;  ///< of the line
   std::unordered_map<const DKText*, std::uint32_t> homes_;
   std::unordered_map<const DKFont*, std::vector<std::uint16_t>> styles_;
   DKTLShownParts parts_;

@@ -367,6 +367,7 @@ istr dkTLCharGetStr(const DKTLStory& story, std::uint32_t at) {
   if (c.flags & DKTL_LINE_BREAK) return u"\u2028";
   if (c.flags & DKTL_TAB) return u"\t";
   if (isBlank(c)) return u" ";
+  if (c.flags & DKTL_SAID) return istr(c.unit ? 1 : 0, c.unit);
   if (c.code == kNoCode || c.style >= story.styles.size() || !story.styles[c.style].font) return istr(1, c.unit);
   istr text = dkTextOfCode(story.styles[c.style].font, c.code, c.length);
   if (c.level % 2 == 0) return text;

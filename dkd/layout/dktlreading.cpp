@@ -183,6 +183,7 @@ class Reading {
 
   // What it reads as by itself.
   char16_t readAlone(const DKTLChar& c) const {
+    if (c.flags & DKTL_SAID) return c.unit;
     const istr text = c.length ? dkTextOfCode(story_.styles[c.style].font, c.code, c.length) : istr(1, c.unit);
     return text.empty() ? u'\0' : text[0];
   }

@@ -797,7 +797,8 @@ class Show {
     double x = line.x;
     for (std::uint32_t at = line.first; at < end; ++at) {
       const DKTLChar& c = story_.chars[at];
-      const double begin = cells.empty() ? x : cells[at - line.first].left;
+      const DKTLCell cell = cells.empty() ? DKTLCell{x, x, false} : cells[at - line.first];
+      const double begin = cell.left;
       x += dkTLCharGetWidth(story_, line, at);
       if (c.flags & DKTL_TAB && c.length > 0) {
         double sign = 0;
@@ -806,9 +807,12 @@ class Show {
           glyphs.push_back({at, leaders.x + i * leaders.step + (way < 0 ? sign : 0), sign, true});
         continue;
       }
-      if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end))
-        glyphs.push_back(
-            {at, way < 0 ? begin + static_cast<double>(c.advance) : begin, static_cast<double>(c.advance)});
+      const double advance = static_cast<double>(c.advance);
+      // What runs against its line has the distance to the next letter at the other side.
+      const double pen = cell.against ? (way < 0 ? cell.right : cell.right - advance)
+                         : way < 0    ? begin + advance
+                                      : begin;
+      if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end)) glyphs.push_back({at, pen, advance});
     }
     // What has no width, such as marks and joiners, comes where the pen is already, before the letter that moves it on.
     std::stable_sort(glyphs.begin(), glyphs.end(), [&](const Glyph& a, const Glyph& b) {

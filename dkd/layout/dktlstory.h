@@ -46,6 +46,7 @@ enum DKTLCharFlag : std::uint16_t {
   DKTL_LIGATURE = 8192,    ///< shows several letters, between which the caret can stand
   DKTL_PART = 16384,       ///< shows a part of what the character before it reads as
   DKTL_ENDED_LINE = 1024,  ///< its author's file has a line end behind it
+  DKTL_SAID = 32768,       ///< the file says what it reads as here: `unit`, or nothing; those behind it have the rest
   DKTL_KEPT_END = 512,     ///< a line ends behind it though the next word would have had room: verse, addresses, code
 };
 

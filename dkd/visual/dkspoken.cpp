@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <vector>
 
 #include "dkd/document/dkdoc.h"
@@ -11,7 +12,9 @@
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisual.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -53,11 +56,12 @@ struct Open {
   const DKGroup* form;  ///< that it stands in
   bool exactly;
   std::uint64_t sum = 1;
+  std::vector<const DKText*> texts = {};  ///< of those that say something
 };
 
 // Calls `visit(open)` at the end of each mark that says something, or whose element may.
 template <class Visit>
-void forEachSpoken(DKPage* page, const Visit& visit) {
+void forEachSpoken(const DKPage* page, const Visit& visit) {
   std::vector<Open> open;
   const DKGroup* root = page->content->root;
   const auto close = [&] {
@@ -70,6 +74,7 @@ void forEachSpoken(DKPage* page, const Visit& visit) {
       if (each->kind == DKVisualKind::Text) {
         for (Open& one : open) {
           if (one.sum) mixText(one.sum, static_cast<const DKText*>(each), one.exactly);
+          if (one.exactly) one.texts.push_back(static_cast<const DKText*>(each));
         }
       } else if (each->kind == DKVisualKind::Group) {
         const auto* inner = static_cast<const DKGroup*>(each);
@@ -92,10 +97,60 @@ void forEachSpoken(DKPage* page, const Visit& visit) {
   walk(walk, root, nullptr);
 }
 
+// A word or less, on one line. Longer texts, such as the source of a formula, tell nothing of single letters.
+bool isWithinWord(const std::vector<const DKText*>& texts, istrview said) {
+  const auto isLetter = [](ichar c) {
+    return !vnkIsSpace(char32_t{c}) && !vnkIsRtl(char32_t{c}) && c != 0xAD && (c < 0xD800 || c > 0xDFFF);
+  };
+  constexpr double kSameLine = 0.5;  // of the size
+  const auto isBeside = [&](const DKText* text) {
+    const DKMatrix &m = text->matrix, &first = texts.front()->matrix;
+    const double up = (m.e - first.e) * m.c + (m.f - first.f) * m.d, size = std::hypot(m.c, m.d);
+    return std::fabs(up) <= kSameLine * std::fabs(text->size) * size * size;
+  };
+  return !said.empty() && !texts.empty() && std::ranges::all_of(said, isLetter) && std::ranges::all_of(texts, isBeside);
+}
+
+// One letter for each code, and the rest for the last.
+void shareOut(const std::vector<const DKText*>& texts, istrview said, DKSpokenTexts& found) {
+  istr own;
+  std::vector<istr*> codes;
+  for (const DKText* text : texts) {
+    std::vector<istr>& letters = found[text];
+    letters.clear();
+    dkTextForEachChar(text,
+                      [&](const DKPlacedChar& c) { letters.push_back(dkTextOfCode(text->font, c.code, c.length)); });
+    for (istr& each : letters) own += each, codes.push_back(&each);
+  }
+  if (own == said || codes.empty()) {
+    for (const DKText* text : texts) found.erase(text);
+    return;
+  }
+  for (std::size_t i = 0; i < codes.size(); ++i) {
+    const std::size_t count = i + 1 == codes.size() ? said.size() : std::min<std::size_t>(said.size(), 1);
+    *codes[i] = said.substr(0, count);
+    said.remove_prefix(count);
+  }
+}
+
 }  // namespace
 
 void dkPageNoteSpoken(DKPage* page) {
-  forEachSpoken(page, [](const Open& open) { open.mark->letters = open.sum; });
+  forEachSpoken(page, [page](const Open& open) {
+    open.mark->letters = open.sum;
+    page->content->speaks |= open.exactly;
+  });
+}
+
+DKSpokenTexts dkPageGetSpoken(const DKPage* page) {
+  DKSpokenTexts found;
+  if (!page->content || !page->content->speaks) return found;
+  forEachSpoken(page, [&](const Open& open) {
+    if (!open.exactly || open.mark->letters != open.sum) return;
+    const istr said = dkString2ichar(dkDictGet(propertiesOf(page->doc, open.mark), kSaid[0]).asString());
+    if (isWithinWord(open.texts, said)) shareOut(open.texts, said, found);
+  });
+  return found;
 }
 
 void dkPageCheckSpoken(DKPage* page) {

@@ -5,15 +5,24 @@
 
 #include <cstdint>
 #include <span>
+#include <unordered_map>
+#include <vector>
 
 #include "dkd/object/dkobj.h"
+#include "global/ichar.h"
 
 struct DKPage;
+struct DKText;
 
 /// Notes the letters beneath marks. Part of reading a page.
 void dkPageNoteSpoken(DKPage* page);
 /// Takes back what is said of letters that are others now. Part of writing a page; no edit has to know of it.
 void dkPageCheckSpoken(DKPage* page);
+
+/// What the codes of texts read as where marks in the content say it and the font doesn't. One glyph may be different
+/// letters in different places, and several glyphs one letter: then the first has it, and the others read as nothing.
+using DKSpokenTexts = std::unordered_map<const DKText*, std::vector<istr>>;
+DKSpokenTexts dkPageGetSpoken(const DKPage* page);
 
 /// Takes such texts from the element of marked content and from all elements around it. `owner` is the dictionary of
 /// the page, or of the form that the mark stands in.

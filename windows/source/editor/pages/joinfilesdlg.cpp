@@ -51,7 +51,7 @@ bool CJoinFilesDialog::IsAcceptableFile(const QString& path) const {
 void CJoinFilesDialog::OnOK() {
   if (!MayBreakSignatures()) return;
   const QString target = askSaveFile(this, translated("Save Merged Document As..."),
-                                     GetDialogStartFolder() + QStringLiteral("/Merged Document"), kPdfFilter);
+                                     GetDialogStartFolder() + "/" + translated("Merged Document"), kPdfFilter);
   if (target.isEmpty()) return;
   QString failed;
   if (Run([&](VNKProgress& progress) { return joinFiles(GetFiles(), target, progress, &failed); })) {
