@@ -45,16 +45,16 @@ class Signing : public EditorWindow {
     EXPECT_TRUE(frame().OpenFile(QString::fromStdString(path)));
     return QString::fromStdString(path);
   }
-  void drag() {
+  void drag(const QRectF& rect = {20, 20, 120, 50}) {
     ASSERT_TRUE(run(kSign));
-    const QRect place = view().PageRectToClient(0, QRectF(20, 20, 120, 50));
+    const QRect place = view().PageRectToClient(0, rect);
     QWidget* window = view().viewport();
     QTest::mousePress(window, Qt::LeftButton, {}, place.topLeft());
     QTest::mouseMove(window, place.center());
     QTest::mouseRelease(window, Qt::LeftButton, {}, place.bottomRight());
   }
   // Chooses Anna's file in the dialog, with a wrong password first.
-  void sign() {
+  void sign(const QRectF& rect = {20, 20, 120, 50}) {
     const auto type = [](const char* password) {
       return [=](QDialog& dialog) {
         dialog.findChild<QLineEdit*>("password")->setText(password);
@@ -64,7 +64,7 @@ class Signing : public EditorWindow {
     const auto browse = [](QDialog& dialog) { dialog.findChild<QPushButton*>("browse")->click(); };
     const auto ok = [](QDialog& dialog) { dialog.accept(); };
     const QString file = QString::fromStdString(folder().file("anna.p12"));
-    answering({browse, chooseFile(file), type("wrong"), type("pw"), ok}, [&] { drag(); });
+    answering({browse, chooseFile(file), type("wrong"), type("pw"), ok}, [&] { drag(rect); });
   }
   const std::vector<DKSignature>& signatures() {
     document().GetSignatures().AreIntact();
@@ -140,7 +140,9 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   const QString path = open("twice.pdf");
   sign();
   const std::string once = readWholeFile(path.toStdString());
-  sign();
+  answering({answer("Another Place")}, [&] { drag(); });
+  EXPECT_EQ(signatures().size(), 1u) << "a second one would hide the first";
+  sign({150, 20, 100, 50});  // reaches out of the page
   ASSERT_EQ(signatures().size(), 2u);
   EXPECT_EQ(signatures()[0].content, DKSigned::Whole) << signatures()[0].reason;
   const std::string twice = readWholeFile(path.toStdString());

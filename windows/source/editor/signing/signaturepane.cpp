@@ -197,6 +197,8 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   if (signature.content != DKSigned::Unchecked)
     add(top, translated(signature.content == DKSigned::Whole
                             ? "Document has not been modified since this signature was applied"
+                        : signature.content == DKSigned::Filled
+                            ? "Since this signature was applied, only fields were filled in or comments added"
                             : "Document has been modified since this signature was applied"));
   QTreeWidgetItem* above = signature.chain.empty() ? nullptr : add(top, translated("Signature Details"));
   for (int i = static_cast<int>(signature.chain.size()) - 1; i >= 0; --i) {

@@ -3,13 +3,18 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPushButton>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/security/dksign.h"
+#include "dkd/security/dksigncover.h"
 #include "editor/signing/signdialog.h"
+#include "platform/resource.h"
+#include "sevo/document/docsignatures.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/msgbox.h"
 #include "utils/pagerect.h"
 
 SignatureTool::SignatureTool(CMainFrame& frame) : frame_(frame), tracker_(frame.GetSevoView()) {}
@@ -53,16 +58,34 @@ void SignatureTool::Paint(QPainter& painter, int page) {
   painter.drawRect(GetSubject());
 }
 
+// Those who have signed before vouch for what is seen there, so their signatures would be invalid.
+bool SignatureTool::maySignOver(DKPage* page, const Rect& place) {
+  if (!frame_.GetActiveDocument().GetSignatures().AreIntact() || !dkPageShowsIn(page, place)) return true;
+  CMessageBox box(QMessageBox::Warning,
+                  translated("Your signature would cover what others have signed, and so invalidate their signatures."),
+                  QMessageBox::NoButton);
+  QPushButton* other = box.addButton(translated("&Another Place"), QMessageBox::RejectRole);
+  const QAbstractButton* sign = box.addButton(translated("&Sign Anyway"), QMessageBox::DestructiveRole);
+  box.setDefaultButton(other);
+  box.setEscapeButton(other);
+  box.exec();
+  return box.clickedButton() == sign;
+}
+
 // Who has signed goes on reading; who has not can drag again.
 void SignatureTool::sign() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  const int page = tracker_.page();
-  const Rect shown = toRect(tracker_.GetRect());
+  DKPage* page = dkDocGetPage(document.GetDKDoc(), tracker_.page());
+  const Rect paper{dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
   DKMatrix toPage;
-  SignDialog dialog(&frame_);
-  const bool wanted = document.MayEdit(DK_PERM_FILL_FORMS) && dialog.DoModal() == QDialog::Accepted &&
-                      calcInverseMatrix(toPage, dkPageGetMatrix(dkDocGetPage(document.GetDKDoc(), page)));
-  if (wanted && document.Sign(page, dkRectTransform(shown, toPage), dialog.GetIdentity(), dialog.GetLook()))
-    frame_.GetSevoView().SetToolMode(CTalvekSevoView::HandTool);
+  Rect place;
+  if (document.MayEdit(DK_PERM_FILL_FORMS) && rectIntersect(place, toRect(tracker_.GetRect()), paper) &&
+      calcInverseMatrix(toPage, dkPageGetMatrix(page))) {
+    place = dkRectTransform(place, toPage);
+    SignDialog dialog(&frame_);
+    if (maySignOver(page, place) && dialog.DoModal() == QDialog::Accepted &&
+        document.Sign(tracker_.page(), place, dialog.GetIdentity(), dialog.GetLook()))
+      frame_.GetSevoView().SetToolMode(CTalvekSevoView::HandTool);
+  }
   Leave();
 }

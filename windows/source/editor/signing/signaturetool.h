@@ -5,6 +5,7 @@
 #include "sevo/view/viewtool.h"
 
 class CMainFrame;
+struct DKPage;
 
 class SignatureTool : public ViewTool {
  public:
@@ -20,6 +21,7 @@ class SignatureTool : public ViewTool {
   QRect GetSubject() const override;
 
  private:
+  bool maySignOver(DKPage* page, const Rect& place);
   void sign();
 
   CMainFrame& frame_;
