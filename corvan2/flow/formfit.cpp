@@ -45,7 +45,7 @@ VNKFormFit::VNKFormFit(DKTLStory& story)
 int VNKFormFit::Run() {
   const bool longer = fitted_ || story_.chars.size() > length_;
   if (!longer || hasRoom(story_) || story_.galleys.size() != 1 || dkTLStoryIsFitted(story_) ||
-      !dkTLGalleyCanGrow(story_, story_.galleys.front()) || !vnkPageHasFields(story_.galleys.front().page))
+      !dkTLGalleyCanGrow(story_, story_.galleys.front()))
     return 0;
   const double base = story_.lines.front().y;
   if (const int error = dkTLStorySetAutofitSettings(story_, getSettings())) return error;

@@ -1,5 +1,6 @@
-// On a form nothing moves for a text that grows: what people fill in stays where it is. So its blanks and letters come
-// a little closer, as far as hardly anybody sees it, before any of it is hidden.
+// Where nothing can make room for a text that grows (a form, in which all stays where people fill it in; a label, a
+// slide, the box of a poster), its blanks and letters come a little closer, as far as hardly anybody sees it, before
+// any of it is hidden.
 #pragma once
 
 #include <cstddef>

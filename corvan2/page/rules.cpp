@@ -87,6 +87,33 @@ std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least, std::si
   return drawn;
 }
 
+std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {
+  constexpr double kCovered = 0.15;  // of it; the lines of a form or a table cover less
+  std::vector<const DKVisual*> found;
+  const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
+  for (const DKVisual* each = root->first; each && each->kind != DKVisualKind::Text;) {
+    Rect seen;
+    const bool large = each->kind == DKVisualKind::Group && rectIntersect(seen, each->bbox, page->cropBox) &&
+                       rectArea(seen) > kBackground * rectArea(page->cropBox);
+    double covered = 0;
+    const DKVisual* inner = large ? static_cast<const DKGroup*>(each)->first : nullptr;
+    for (; inner && dkVisHasAncestor(inner, static_cast<const DKGroup*>(each));
+         inner = dkVisGetNextInTree(inner, root)) {
+      Rect box;
+      if (inner->kind == DKVisualKind::Text) break;
+      if (vnkGetDrawnBox(page, inner, box)) covered += rectArea(box);
+    }
+    const bool whole = !inner || !dkVisHasAncestor(inner, static_cast<const DKGroup*>(each));
+    if (!large || !whole || covered < kCovered * rectArea(seen)) {
+      each = dkVisGetNextInTree(each, root);
+      continue;
+    }
+    found.push_back(each);
+    each = inner;
+  }
+  return found;
+}
+
 bool vnkIsRule(const Rect& box) {
   return box.height() < kThin && box.width() > kShortestRule;
 }
@@ -102,9 +129,14 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   const double most = kBackground * rectArea(page.page->cropBox);
   const std::vector<VNKDrawn> all = vnkPageFindDrawn(page.page, 0, kMost + 1);
   if (all.size() > kMost) return found;
+  const std::vector<const DKVisual*> backdrops = vnkPageFindBackdrops(page.page);
   for (const auto& [visual, seen, said] : all) {
     // Text flows around the boxes of redacted words as it did around these.
     if (std::find(page.redacted.begin(), page.redacted.end(), visual) != page.redacted.end()) continue;
+    if (std::ranges::any_of(backdrops, [&visual](const DKVisual* backdrop) {
+          return dkVisHasAncestor(visual, static_cast<const DKGroup*>(backdrop));
+        }))
+      continue;
     const Rect box = dkRectTransform(seen, upright);
     if (vnkIsRule(box))
       found.rules.push_back(box);

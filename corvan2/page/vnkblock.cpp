@@ -116,11 +116,14 @@ class BlockFinder {
     const double most = kBackground * rectArea(page_.page->cropBox);
     const DKGroup* root = dkPageGetContent(page_.page)->root;
     std::unordered_map<const DKVisual*, std::size_t> inForms;
+    const std::vector<const DKVisual*> backdrops = vnkPageFindBackdrops(page_.page);
     for (DKVisual* each = root->first; each;) {
       DKVisual* next = dkVisGetNextInTree(each, root);
       Rect box;
-      if (dkVisIsForm(each) && vnkGetFormBox(page_.page, each, box) && rectArea(box) < most &&
-          !hasPageText(static_cast<const DKGroup*>(each), box)) {
+      if (std::ranges::find(backdrops, each) != backdrops.end()) {
+        while (next && dkVisHasAncestor(next, static_cast<DKGroup*>(each))) next = dkVisGetNextInTree(next, root);
+      } else if (dkVisIsForm(each) && vnkGetFormBox(page_.page, each, box) && rectArea(box) < most &&
+                 !hasPageText(static_cast<const DKGroup*>(each), box)) {
         for (; next && dkVisHasAncestor(next, static_cast<DKGroup*>(each)); next = dkVisGetNextInTree(next, root))
           inForms[next] = items_.size();
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});

@@ -551,6 +551,19 @@ TEST(ColumnFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
   EXPECT_EQ(placeOf(edited.page(), u"note three"), note);
 }
 
+// On a label nothing can make room: letters come closer and get a little smaller, until some are deleted again.
+TEST(ColumnFlow, AFullLabelTakesAFewLettersMore) {
+  PdfBuilder label = PdfBuilder::Page("BT /F 12 Tf 8 6 Td (Chocolate from Ghent) Tj ET", kFonts);
+  label.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 132 20]>>");
+  const EditedPage edited(label);
+  Typed typed(edited, u"Chocolate");
+  typed.Type(u"s x");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_LT(typed.Size(), 12);
+  typed.Delete(3);
+  EXPECT_DOUBLE_EQ(typed.Size(), 12);
+}
+
 TEST(ColumnFlow, FieldsAndLinesOfAFormGoWithItsTexts) {
   // One path has the lines of both rows.
   PdfBuilder pdf = PdfBuilder::Page(

@@ -98,6 +98,19 @@ TEST(Runaround, PicturesMayWantNoRoomOrMore) {
   }
 }
 
+// An ornament behind all of the page is drawn in pieces, of which some stand beside the text.
+TEST(Runaround, PiecesOfABackdropPushNobody) {
+  PdfBuilder pdf = PdfBuilder::Page("/O Do " + std::string(kText),
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>/XObject<</O 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]",
+                "0.9 g 78 63 32 22 re f 0 0 200 20 re f 190 20 10 80 re f");
+  const EditedPage edited(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  EXPECT_TRUE(stories[0]->galleys[0].around.empty());
+}
+
 TEST(Runaround, TextIsNeverPushedFromWhatItIsPrintedOn) {
   for (const char* ground : {"5 40 108 60 re f", "60 40 50 60 re f", "9 85 3 4 re f"}) {
     const EditedPage edited(PdfBuilder::Page("0.9 g " + std::string(ground) + " 0 g " + kText,
