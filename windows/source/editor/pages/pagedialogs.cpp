@@ -66,7 +66,11 @@ ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selecti
   Bind("to", to_);
   limitPageNumber(*this, "from", nullptr, pageCount);
   limitPageNumber(*this, "to", "count", pageCount);
-  OnUser("from", [this] { Item<QDoubleSpinBox>("to")->setMinimum(Item<QDoubleSpinBox>("from")->value()); });
+  OnUser("from", [this] {
+    Read();
+    to_ = std::max(from_, to_);
+    Show();
+  });
   // Pages that are parted are moved as they were selected.
   for (const char* control : {"fromLabel", "from", "toLabel", "to", "count"})
     item(control)->setVisible(!selection.IsParted());
