@@ -4,9 +4,11 @@
 #include <QInputMethodEvent>
 #include <QLabel>
 #include <QListWidget>
+#include <QLocale>
 #include <QMimeData>
 #include <QStackedWidget>
 
+#include "editor/text/quotes.h"
 #include "platform/busy.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/statusbar.h"
@@ -46,6 +48,29 @@ TEST_F(Typing, QuotesAreCurlyButInHebrew) {
   click("two");
   type("\"");
   EXPECT_NE(text().find("One \"two"), std::string::npos) << text();
+}
+
+TEST(Quotes, AreThoseOfTheLanguage) {
+  const struct {
+    QLocale language;
+    QChar typed;
+    const char16_t *before, *curly;
+  } kCases[] = {{QLocale("en_GB"), u'"', u"He said ", u"\u201C"},
+                {QLocale("en_GB"), u'"', u"He said \u201Cyes", u"\u201D"},
+                {QLocale("en_GB"), u'\'', u"it", u"\u2019"},
+                {QLocale("de_DE"), u'"', u"", u"\u201E"},
+                {QLocale("de_DE"), u'"', u"\u201EBrot", u"\u201C"},
+                {QLocale("de_DE"), u'\'', u"wie geht", u"\u2019"},
+                {QLocale("de_DE"), u'\'', u"\u201AJa", u"\u2018"},
+                {QLocale("fr_FR"), u'"', u"le ", u"\u00AB\u00A0"},
+                {QLocale("fr_FR"), u'"', u"\u00AB\u00A0mot", u"\u00A0\u00BB"},
+                {QLocale("fr_FR"), u'\'', u"l", u"\u2019"},
+                {QLocale("fr_CH"), u'"', u"le ", u"\u00AB"},
+                {QLocale("nl"), u'"', u"een ", u"\u201C"}};
+  for (const auto& each : kCases) {
+    EXPECT_EQ(CurlQuote(each.language, each.typed, QString::fromUtf16(each.before)), QString::fromUtf16(each.curly))
+        << each.language.name().toStdString() << ' ' << QString::fromUtf16(each.before).toStdString();
+  }
 }
 
 // Other programs find them where they were typed.
