@@ -44,6 +44,7 @@ TEST_F(Dialogs, KeysOfAnOpenListStayInItsDialog) {
 
 TEST_F(Dialogs, NumbersKeepTheirDigits) {
   const auto noSuchPage = [&](QDialog& dialog) {
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
     enter(dialog, "from", "2");
     enter(dialog, "to", "30");
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);

@@ -105,7 +105,7 @@ TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
 TEST_F(Find, WhatWasFoundIsMarkedLetterByLetter) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 10 TL 10 80 Td (They \001nd dif\001cult al-) Tj T* (ternative words for it, and) Tj "
-      "T* (of\002ces de\001ne them.) Tj ET",
+      "T* (of\001ces de\001ne them.) Tj ET",
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[1/fi/fl]>>>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("ligatures.pdf", pdf.File()))));
   for (const char* sought : {"find", "difficult", "cult alternative", "alternative words", "and of", "define them"}) {

@@ -8,6 +8,7 @@
 #include <QMimeData>
 #include <QStackedWidget>
 
+#include "corvan2/page/vnkpagetext.h"
 #include "editor/text/quotes.h"
 #include "platform/busy.h"
 #include "sevo/document/restrictions.h"
@@ -288,6 +289,20 @@ TEST_F(Typing, WithoutHyphenationTheTextIsSetAnewAtOnce) {
   EXPECT_FALSE(isParted());
   answering({choose(true)}, [this] { run(3185); });
   EXPECT_TRUE(isParted());
+}
+
+// Of a paragraph that nobody has edited yet.
+TEST_F(Typing, HyphensOfTheFileGoWithHyphenation) {
+  open(
+      "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six inter-) Tj T* (nationally known words and some oth-) Tj "
+      "T* (ers that follow) Tj ET");
+  click("known");
+  constexpr int kNoHyphenation = 4792;
+  ASSERT_TRUE(run(kNoHyphenation));
+  const std::string seen = istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text);
+  EXPECT_EQ(seen.find('-'), seen.npos) << seen;
+  ASSERT_TRUE(run(57643));
+  EXPECT_NE(istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text).find("inter-"), seen.npos);
 }
 
 // Who clicks there wants to change the words. A drag says that new text is wanted.

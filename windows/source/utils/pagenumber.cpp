@@ -43,7 +43,7 @@ PageNumberBox::PageNumberBox() {
 void PageNumberBox::SetDocument(DKDoc* doc) {
   doc_ = doc;
   setRange(doc ? kNone : 1, doc ? dkDocGetPageCount(doc) : 1);
-  setValue(value());  // under its name there
+  setValue(std::max(value(), 1.0));  // under its name there
 }
 
 void PageNumberBox::Register() {
