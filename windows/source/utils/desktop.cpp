@@ -14,7 +14,7 @@
 // Some browsers keep the helper until they are closed, and may end as they like. It has no parent, for that would take
 // them along when this program ends.
 void OpenOnDesktop(const QUrl& address, const QString& refused) {
-  constexpr int kSoon = 5'000;  // milliseconds
+  constexpr int kSoon = 15'000;  // milliseconds
   auto* helper = new QProcess;
   QElapsedTimer begun;
   begun.start();

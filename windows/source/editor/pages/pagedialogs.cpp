@@ -68,7 +68,7 @@ ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selecti
   limitPageNumber(*this, "to", "count", pageCount);
   OnUser("from", [this] {
     Read();
-    to_ = std::max(from_, to_);
+    if (to_ > 0) to_ = std::max(from_, to_);  // else what stands there is no page, and OK tells so
     Show();
   });
   // Pages that are parted are moved as they were selected.
