@@ -47,12 +47,20 @@ bool vnkIsWebAddress(std::string_view text) {
          std::count(lower.begin(), lower.end(), '.') >= 2;
 }
 
+bool vnkIsMailAddress(std::string_view text) {
+  const std::size_t at = text.find('@');
+  return at != 0 && at < text.size() - 1 && text.find('@', at + 1) == text.npos &&
+         text.find_first_of("/:?# ") == text.npos;
+}
+
+bool vnkIsSafeAddress(std::string_view text) {
+  constexpr std::string_view kBeginnings[] = {"http://", "https://", "ftp://", "mailto:", "tel:", "sms:"};
+  return std::ranges::any_of(kBeginnings, [text](std::string_view each) { return strStartsNoCase(text, each); });
+}
+
 std::string vnkCompleteAddress(std::string_view text) {
-  const std::string lower = vnkStrLower(text);
-  const bool whole = lower.find("://") != lower.npos || lower.starts_with("mailto:") || lower.starts_with("tel:") ||
-                     lower.starts_with("sms:");
-  const bool mail = lower.find('@') != lower.npos && lower.find_first_of("/:") == lower.npos;
-  return (whole ? "" : mail ? "mailto:" : "http://") + std::string(text);
+  const bool whole = text.find("://") != text.npos || vnkIsSafeAddress(text);
+  return (whole ? "" : vnkIsMailAddress(text) ? "mailto:" : "http://") + std::string(text);
 }
 
 std::string vnkFtoa(double value, int decimals) {

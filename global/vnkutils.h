@@ -25,6 +25,10 @@ bool strStartsNoCase(std::string_view text, std::string_view start);
 std::size_t stristr(std::string_view text, std::string_view part, std::size_t from = 0);  ///< npos when absent
 /// Whether a text is an address that was written without its "http://": "www.example.org/x".
 bool vnkIsWebAddress(std::string_view text);
+/// The same for one to which mail goes: "info@example.org".
+bool vnkIsMailAddress(std::string_view text);
+/// Whether it says in full where it leads, and to where no harm is done: to the web, mail or a telephone.
+bool vnkIsSafeAddress(std::string_view text);
 /// What people leave out is put in front: "http://", or "mailto:".
 std::string vnkCompleteAddress(std::string_view text);
 std::string vnkFtoa(double value, int decimals = 3);  ///< without trailing zeros

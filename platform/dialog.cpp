@@ -111,6 +111,7 @@ int CDialog::DoModal() {
 }
 
 void CDialog::accept() {
+  if (!Check()) return;
   Read();
   OnOK();
 }
@@ -213,11 +214,9 @@ int CPropertySheet::DoModal(const QString& first) {
 void CPropertySheet::accept() {
   for (int i = 0; i < pages_->count(); ++i) {
     if (!shown_[i]) continue;
+    const bool meant = page(i)->Check();
     page(i)->Read();
-    if (!page(i)->OnOK()) {
-      titles_->setCurrentRow(i);
-      return;
-    }
+    if (!meant || !page(i)->OnOK()) return titles_->setCurrentRow(i);
   }
   for (int i = 0; i < pages_->count(); ++i) {
     if (!shown_[i]) continue;

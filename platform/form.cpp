@@ -59,6 +59,19 @@ void Form::Save() {
   }
 }
 
+bool Form::Check() {
+  for (QAbstractSpinBox* each : window_.findChildren<QAbstractSpinBox*>()) each->interpretText();  // typed a moment ago
+  for (QWidget* each : window_.findChildren<QWidget*>()) {
+    auto* checked = dynamic_cast<CheckedControl*>(each);
+    const QAbstractButton* choice = choices_.value(each);
+    if (!checked || !each->isVisibleTo(&window_) || !each->isEnabled() || (choice && !choice->isChecked())) continue;
+    if (checked->Check()) continue;
+    each->setFocus();
+    return false;
+  }
+  return true;
+}
+
 template <class T>
 void Form::Bind(const char* control, T& member, const char* key) {
   Exchange x;

@@ -20,9 +20,18 @@
 #include <initializer_list>
 #include <vector>
 
+class QAbstractButton;
 class QButtonGroup;
 class QDialogButtonBox;
 class QWidget;
+
+/// A control that can hold what nobody can mean, such as the page 20 of 14.
+class CheckedControl {
+ public:
+  virtual ~CheckedControl() = default;
+  /// False when the user was told what is wrong.
+  virtual bool Check() = 0;
+};
 
 class Form {
  public:
@@ -42,6 +51,8 @@ class Form {
   void Show();  ///< members to controls
   void Read();  ///< controls to members
   void Save();  ///< members to profile
+  /// Whether all that was entered can be meant. Behind a radio button that isn't chosen it doesn't matter.
+  bool Check();
 
   /// Calls `reaction` when the user, never the program, changes or clicks the control.
   void OnUser(const char* control, std::function<void()> reaction);
@@ -75,6 +86,7 @@ class Form {
   std::vector<Exchange> exchanges_;
   QHash<QString, QWidget*> items_;
   QHash<QString, QButtonGroup*> sets_;
+  QHash<const QWidget*, const QAbstractButton*> choices_;  ///< the radio button before a control in its row
   QWidget& window_;
   QString name_, title_, help_;
   QDialogButtonBox* buttons_ = nullptr;

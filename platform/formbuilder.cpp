@@ -73,12 +73,28 @@ class Memo : public QPlainTextEdit {
   QSize sizeHint() const override { return {QPlainTextEdit::sizeHint().width(), minimumHeight()}; }
 };
 
-// Where a text stands for the smallest value there is no number yet, and steps begin at 0.
+// Where a text stands for the smallest value there is no number yet, and steps begin at 0. A number that is too large
+// becomes the largest one: Qt would refuse its last digit, and "150" be 15.
 class NumberField : public QDoubleSpinBox {
  public:
+  QValidator::State validate(QString& text, int& at) const override {
+    const QValidator::State state = QDoubleSpinBox::validate(text, at);
+    return state == QValidator::Invalid && isTooLarge(text) ? QValidator::Intermediate : state;
+  }
+  void fixup(QString& text) const override {
+    isTooLarge(text) ? void(text = prefix() + textFromValue(maximum()) + suffix()) : QDoubleSpinBox::fixup(text);
+  }
   void stepBy(int steps) override {
     if (specialValueText().isEmpty() || value() > minimum()) return QDoubleSpinBox::stepBy(steps);
     setValue(steps * singleStep());
+  }
+
+ private:
+  bool isTooLarge(QString text) const {
+    if (text.startsWith(prefix())) text.remove(0, prefix().size());
+    if (text.endsWith(suffix())) text.chop(suffix().size());
+    bool number = false;
+    return locale().toDouble(text.trimmed(), &number) > maximum() && number;
   }
 };
 
@@ -221,6 +237,13 @@ void FormBuilder::row(QGridLayout& grid, const ResLine& line) {
   for (QWidget* widget : widgets) {
     if (label && widget && widget->focusPolicy() != Qt::NoFocus) label->setBuddy(widget);
     label = dynamic_cast<QLabel*>(widget);
+  }
+  const QRadioButton* choice = nullptr;
+  for (const QWidget* widget : widgets) {
+    if (const auto* radio = dynamic_cast<const QRadioButton*>(widget))
+      choice = radio;
+    else if (widget && choice)
+      form_.choices_.insert(widget, choice);
   }
   nameFields(widgets);
   const int at = grid.rowCount();

@@ -39,9 +39,11 @@ std::vector<Quad> quadsOf(const DKPageText& text, const std::vector<DKTextRange>
 
 }  // namespace
 
-VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRedactStyle& style,
+VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& wanted, const DKRedactStyle& style,
                              VNKProgress* progress) {
   VNKRedacted result;
+  DKTextSearch search = wanted;
+  search.joinsPlaces = true;  // nothing that fits may stay
   const VNKErrorGuard guard;
   const int pages = dkDocGetPageCount(doc);
   DKPageText text = pages ? vnkPageGetAllText(dkDocGetPage(doc, 0)) : DKPageText();

@@ -130,7 +130,9 @@ class ParaLines {
     Words result;
     DKTLWord word{};
     bool blankSeen = false, kept = false;
-    const DKTLWordEnds ends = parter_.Find(dkTLParaOf(story_, start), mostRoom);
+    const std::uint32_t para = dkTLParaOf(story_, start);
+    const DKTLWordEnds ends = parter_.Find(para, mostRoom);
+    const bool mayPart = story_.paras[para].props.hyphenate;
     const auto finish = [&](std::uint32_t at) {
       word.mayEnd = true;
       word.mustEnd |= kept;
@@ -159,6 +161,7 @@ class ParaLines {
         word.mustEnd = true;
         finish(i + 1);
       } else if (c.flags & DKTL_SOFT_HYPHEN) {
+        if (!mayPart) continue;
         word.hyphen = static_cast<float>(dkTLCharWidth(story_, c));
         finish(i + 1);
       } else if (blank && word.glyphs > 0) {

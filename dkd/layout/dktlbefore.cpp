@@ -52,8 +52,8 @@ bool dkTLHaveSameEdges(const DKTLParaProps& a, const DKTLParaProps& b) {
                         return one.kind == other.kind && one.leader == other.leader && same(one.at, other.at);
                       });
   };
-  return a.align == b.align && a.lastLine == b.lastLine && same(a.start, b.start) && same(a.first, b.first) &&
-         same(a.end, b.end) && same(a.width, b.width) && sameTabs();
+  return a.align == b.align && a.lastLine == b.lastLine && a.hyphenate == b.hyphenate && same(a.start, b.start) &&
+         same(a.first, b.first) && same(a.end, b.end) && same(a.width, b.width) && sameTabs();
 }
 
 // The letters of its author, see DKTLParaBefore.
@@ -78,7 +78,7 @@ bool dkTLParaIsAuthored(const DKTLStory& story, std::uint32_t para) {
   const auto isTyped = [](const DKTLChar& c) {
     return c.flags & DKTL_TYPED && c.length > 0 && !(c.flags & DKTL_BLANK);
   };
-  return its.before.letters > 0 && its.before.align == its.props.align &&
+  return its.before.letters > 0 && its.props.hyphenate && its.before.align == its.props.align &&
          std::fabs(its.before.room - dkTLParaGetWidth(story, para)) < kSameRoom && std::none_of(begin, end, isTyped) &&
          dkTLParaHasAllLetters(story, para);
 }

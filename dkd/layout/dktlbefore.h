@@ -50,5 +50,5 @@ void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para, const DKTLAlike&
 
 /// Somebody may have typed again what was deleted.
 bool dkTLCharIsSame(const DKTLChar& a, const DKTLChar& b);
-/// Whether lines of two paragraphs have the same room.
+/// Whether lines of two paragraphs have the same room, and may part words alike.
 bool dkTLHaveSameEdges(const DKTLParaProps& a, const DKTLParaProps& b);

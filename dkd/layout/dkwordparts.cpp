@@ -66,12 +66,13 @@ DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
   DKTLWordEnds ends;
   const std::uint32_t start = dkTLParaStart(story_, para), end = story_.paras[para].end;
   // Where its author has parted a word, it may be parted again, though the hyphen went when somebody typed.
-  for (std::uint32_t i = start; i + 1 < end; ++i) {
+  const bool mayPart = story_.paras[para].props.hyphenate;
+  for (std::uint32_t i = start; i + 1 < end && mayPart; ++i) {
     const DKTLChar &c = story_.chars[i], &next = story_.chars[i + 1];
     const bool goesOn = !(c.flags & (kEndsWord | DKTL_MAY_END | DKTL_SOFT_HYPHEN)) && !(next.flags & kEndsWord);
     if (c.flags & DKTL_ENDED_LINE && goesOn) addHyphen(i, false, ends);
   }
-  const bool hyphenates = dict_ && story_.paras[para].props.hyphenate;
+  const bool hyphenates = dict_ && mayPart;
   if (!hyphenates && room <= 0) return ends;
   istr word;
   std::vector<std::uint32_t> characters;  // that show its letters

@@ -166,10 +166,35 @@ void forEachWord(istrview text, const Each& each) {
   }
 }
 
+// See DKTextSearch::joinsPlaces. Where none of the places is whole words, the first one counts.
+std::vector<IstrMatch> findJoined(istrview text, const istr& wanted, const IstrFindOptions& options) {
+  const auto isInWord = [&](std::size_t at) {
+    return at > 0 && at < text.size() && vnkIsAlnum(char32_t{text[at - 1]}) && vnkIsAlnum(char32_t{text[at]});
+  };
+  std::vector<IstrMatch> found;
+  for (IstrMatch match = istrFind(text, wanted, options); match; match = istrFind(text, wanted, options, match.at + 1)) {
+    if (isInWord(match.at) || isInWord(match.at + match.length)) continue;
+    if (!found.empty() && match.at < found.back().at + found.back().length)
+      found.back().length = match.at + match.length - found.back().at;
+    else
+      found.push_back(match);
+  }
+  std::size_t next = 0;  // of those that are whole words
+  std::vector<IstrMatch> all;
+  for (IstrMatch match = istrFind(text, wanted, options); match;) {
+    while (next < found.size() && found[next].at + found[next].length <= match.at) ++next;
+    const bool overlaps = next < found.size() && found[next].at < match.at + match.length;
+    all.push_back(overlaps ? found[next] : match);
+    match = istrFind(text, wanted, options, all.back().at + all.back().length);
+  }
+  return all;
+}
+
 void findPattern(const DKPageText& page, const DKTextSearch& search, const istr& wanted,
                  std::vector<DKTextRange>& found) {
   const IstrFindOptions options{search.matchCase, true, search.wholeWords};
   const bool oneWord = search.wholeWords && std::none_of(wanted.begin(), wanted.end(), isBlank);
+  const bool joins = search.joinsPlaces && wanted.find_first_of(u"*+") == istr::npos;
   std::size_t begin = 0;
   const auto findUpTo = [&](std::size_t end) {
     const IstrFolded folded(istrview(page.text).substr(begin, end - begin));
@@ -181,6 +206,8 @@ void findPattern(const DKPageText& page, const DKTextSearch& search, const istr&
       forEachWord(para, [&](std::size_t at, std::size_t length) {
         if (istrFind(para.substr(at, length), wanted, options).length == length) add({at, length});
       });
+    } else if (joins) {
+      for (const IstrMatch& match : findJoined(para, wanted, options)) add(match);
     } else {
       for (IstrMatch match = istrFind(para, wanted, options); match && match.length;
            match = istrFind(para, wanted, options, match.at + match.length))

@@ -51,6 +51,9 @@ struct DKTextSearch {
   /// See icharfind.h. A star stays within its paragraph, and with whole words within one.
   bool wildcards = false;
   DKTextFormat format = {};  ///< that all of it has
+  /// Where places of a pattern of ? overlap, all counts that is whole words. Else only the first place does, and of
+  /// "Card 4111 1111 1111 1111" four groups of four leave the last one.
+  bool joinsPlaces = false;
   bool IsEmpty() const { return text.empty() && format.IsAny(); }
   bool operator==(const DKTextSearch&) const = default;
 };

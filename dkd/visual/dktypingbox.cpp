@@ -4,7 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
+#include <functional>
+#include <iterator>
 
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -25,7 +26,11 @@ constexpr double kBackground = 0.5;                          // of the page
 constexpr double kCovered = 0.4;                             // of a text, for it to stand in a box
 constexpr double kLeastFree = 0.4;                           // of a box; else it holds text, not a label
 constexpr double kAboveUnderscores = 4, kLineGap = 1;
-constexpr double kInside = 1;  // from the lines of a box to its text
+constexpr std::size_t kFewestDots = 5;
+constexpr double kInside = 1;             // from the lines of a box to its text
+constexpr double kFewLines = 3;           // sizes of text
+constexpr double kSame = 0.5;             // of the smaller one of two places
+constexpr std::size_t kMostParts = 4000;  // of a form; a page with more is a drawing
 
 bool isWithin(double value, double from, double to) {
   return value >= from && value <= to;
@@ -39,24 +44,69 @@ bool isEmpty(const Rect& rect) {
 
 class Finder {
  public:
-  Finder(DKPage* page, Point point, double size) : page_(page), point_(point), size_(size) {}
+  Finder(DKPage* page, double size) : size_(size) { collect(page); }
 
-  std::optional<DKTypingBox> Run() {
-    collect();
-    if (!holder_) return findSigns();
-    Rect box = cell(holderBox_);
-    if (const std::vector<Rect> labels = findTexts(box); !labels.empty()) {
+  std::optional<DKTypingBox> At(Point point) {
+    point_ = point;
+    if (const DKText* typed = findTyped()) return DKTypingBox{typed->bbox, false, false, typed->bbox};
+    const Part* holder = findHolder();
+    if (!holder) return findSigns();
+    Rect box = cell(holder->box);
+    if (const std::vector<Rect> labels = findLabels(box); !labels.empty()) {
       const std::optional<DKTypingBox> signs = findSigns();
       if (signs || !cutOff(labels, box)) return signs;
     }
     if (box.width() < size_ * kLeastRoom || box.height() < size_ * kLeastRoom) return {};
-    const auto* path = holder_->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(holder_) : nullptr;
-    if (path && (dkPathIsStraight(path->path) || isRule(holderBox_))) return DKTypingBox{inside(box), true};
-    if (isCheck(box)) return DKTypingBox{box, false, true};
-    return DKTypingBox{inside(box)};
+    const Rect typed = typedIn(box);
+    const auto* path =
+        holder->visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(holder->visual) : nullptr;
+    if (path && (dkPathIsStraight(path->path) || isRule(holder->box)))
+      return DKTypingBox{inside(box), true, false, typed};
+    if (isCheck(box)) return DKTypingBox{box, false, true, typed};
+    return DKTypingBox{inside(box), false, false, typed};
+  }
+
+  std::vector<DKTypingBox> All() {
+    std::vector<DKTypingBox> found;
+    const auto add = [&](Point point) -> const DKTypingBox* {
+      std::optional<DKTypingBox> place = At(point);
+      if (!place) return nullptr;
+      // The same cell can be found by its outline and by the rule below it.
+      const auto known = std::ranges::find_if(found, [&](const DKTypingBox& each) {
+        const Rect both = common(each.box, place->box);
+        return !isEmpty(both) && rectArea(both) > kSame * std::min(rectArea(each.box), rectArea(place->box));
+      });
+      return known != found.end() ? &*known : &found.emplace_back(*place);
+    };
+    if (parts_.size() > kMostParts) return {};
+    for (const Part& part : parts_) {
+      const Rect box = raised(part.box);
+      const double middle = (box.top + box.bottom) / 2;
+      for (double x = box.left + kInside; x < box.right;) {
+        const DKTypingBox* place = add({x, middle});
+        x = std::max(place ? place->box.right : 0, x) + size_ / 2;
+      }
+    }
+    for (const DKText* text : texts_) {
+      double end = text->bbox.left - 1;
+      dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+        const istr sign = dkTextOfCode(text->font, c.code, c.length);
+        const Point middle = rectCentre(rectFromQuad(dkTextCell(text, c)));
+        if (sign.size() != 1 || !isSign(sign[0]) || middle.x < end) return;
+        if (const DKTypingBox* place = add(middle)) end = place->box.right;
+      });
+    }
+    sortByRows(found);
+    return found;
   }
 
  private:
+  struct Part {
+    const DKVisual* visual;
+    Rect box;
+    double area;  ///< with the room over a rule
+  };
+
   static bool isRule(const Rect& rect) { return rect.width() > kShortestRule && rect.height() < kThickestRule; }
   bool isCheck(const Rect& rect) const {
     return std::fabs(rect.width() - rect.height()) < kSquare && rect.width() < size_ * kLargestCheck;
@@ -74,10 +124,15 @@ class Finder {
     return isWithin(point_.x, rect.left, rect.right) && isWithin(point_.y, rect.bottom, rect.top);
   }
 
-  void collect() {
-    const DKGroup* root = dkPageGetContent(page_)->root;
+  void collect(DKPage* page) {
+    const double most = kBackground * rectArea(page->cropBox);
+    const auto hold = [&](const DKVisual* visual, const Rect& box) {
+      const double area = rectArea(raised(box));
+      if (area < most) parts_.push_back({visual, box, area});
+    };
+    const DKGroup* root = dkPageGetContent(page)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      if (each->excluded || dkVisIsHidden(page_, each)) continue;
+      if (each->excluded || dkVisIsHidden(page, each)) continue;
       if (each->kind == DKVisualKind::Text) texts_.push_back(static_cast<const DKText*>(each));
       if (each->kind == DKVisualKind::Image) hold(each, each->bbox);  // squares and scanned forms are pictures, too
       if (each->kind != DKVisualKind::Path) continue;
@@ -87,13 +142,12 @@ class Finder {
       for (const Rect& part : dkPathComputeBBoxes(path->path)) hold(path, part);
     }
   }
-  void hold(const DKVisual* visual, const Rect& part) {
-    const Rect box = raised(part);
-    const double area = rectArea(box);
-    if (!isHit(box) || area >= kBackground * rectArea(page_->cropBox) || (holder_ && area >= smallest_)) return;
-    holder_ = visual;
-    holderBox_ = part;
-    smallest_ = area;
+  const Part* findHolder() const {
+    const Part* holder = nullptr;
+    for (const Part& each : parts_) {
+      if ((!holder || each.area < holder->area) && isHit(raised(each.box))) holder = &each;
+    }
+    return holder;
   }
 
   // The part of a box between the vertical lines on both sides of the point.
@@ -115,31 +169,8 @@ class Finder {
     return box;
   }
 
-  std::vector<Rect> findTexts(const Rect& box) const {
-    std::vector<Rect> found;
-    for (const DKText* text : texts_) {
-      const Rect part = common(text->bbox, box);
-      if (isEmpty(part) || rectArea(part) < kCovered * rectArea(text->bbox) || isBlank(text)) continue;
-      found.push_back(isFilledIn(text) ? box : part);
-    }
-    return found;
-  }
-  // What labels leave of a box at the point: of the sides of each one that with the most room.
-  bool cutOff(const std::vector<Rect>& labels, Rect& box) const {
-    const double whole = rectArea(box);
-    for (const Rect& label : labels) {
-      const Rect part = common(label, box);
-      if (isEmpty(part)) continue;
-      Rect best;
-      for (const Rect& side :
-           {Rect{box.top, box.left, part.top, box.right}, Rect{part.bottom, box.left, box.bottom, box.right},
-            Rect{box.top, box.left, box.bottom, part.left}, Rect{box.top, part.right, box.bottom, box.right}})
-        if (isHit(side) && rectArea(side) > rectArea(best)) best = side;
-      box = best;
-    }
-    return rectArea(box) > kLeastFree * whole;
-  }
-  // By somebody who will go on with that text.
+  // ---- Texts of the form, and those that were filled in
+
   static bool isFilledIn(const DKText* text) {
     return text->layout && dkDictGetInt(text->layout->frame->others, dkNameCreate("TextPlus")) != 0;
   }
@@ -147,68 +178,128 @@ class Finder {
     const istr read = dkTextGetString(text);
     return std::all_of(read.begin(), read.end(), [](ichar c) { return vnkIsSpace(c); });
   }
+  static bool standsIn(const DKText* text, const Rect& box) {
+    const Rect part = common(text->bbox, box);
+    return !isEmpty(part) && rectArea(part) >= kCovered * rectArea(text->bbox) && !isBlank(text);
+  }
+  const DKText* findTyped() const {
+    const auto typed = std::ranges::find_if(
+        texts_, [this](const DKText* text) { return isHit(text->bbox) && isFilledIn(text) && !isBlank(text); });
+    return typed == texts_.end() ? nullptr : *typed;
+  }
+  Rect typedIn(const Rect& box) const {
+    Rect all;
+    for (const DKText* text : texts_) {
+      if (standsIn(text, box) && isFilledIn(text)) all = rectAddRect(all, text->bbox);
+    }
+    return all;
+  }
+  std::vector<Rect> findLabels(const Rect& box) const {
+    std::vector<Rect> found;
+    for (const DKText* text : texts_) {
+      if (standsIn(text, box) && !isFilledIn(text)) found.push_back(common(text->bbox, box));
+    }
+    return found;
+  }
+  // What labels leave of a box: of the sides of each one that with the most room at the point. Who points at the label
+  // of a box that isn't much higher than a line means what is left there, too.
+  bool cutOff(const std::vector<Rect>& labels, Rect& box) const {
+    const double whole = rectArea(box);
+    const bool small = box.height() < kFewLines * size_;
+    for (const Rect& label : labels) {
+      const Rect part = common(label, box);
+      if (isEmpty(part)) continue;
+      Rect best, largest;
+      for (const Rect& side :
+           {Rect{box.top, box.left, part.top, box.right}, Rect{part.bottom, box.left, box.bottom, box.right},
+            Rect{box.top, box.left, box.bottom, part.left}, Rect{box.top, part.right, box.bottom, box.right}}) {
+        if (rectArea(side) > rectArea(largest)) largest = side;
+        if (isHit(side) && rectArea(side) > rectArea(best)) best = side;
+      }
+      box = isEmpty(best) && small ? largest : best;
+    }
+    return rectArea(box) > kLeastFree * whole;
+  }
 
   // ---- Signs
 
+  static bool isBoxSign(ichar sign) {
+    constexpr istrview kBoxes = u"\u2610\u25A1\u25FB\u2751\uF06F\uF0A8";  // the last two of symbol fonts
+    return kBoxes.find(sign) != istrview::npos;
+  }
+  static bool isSign(ichar sign) { return sign == u'_' || sign == u'.' || isBoxSign(sign); }
+
   // Underscores or dots below the point, in one text or in several that stand side by side; or a box that is a letter.
   std::optional<DKTypingBox> findSigns() const {
-    constexpr istrview kBoxes = u"\u2610\u25A1\u25FB\u2751\uF06F\uF0A8";
-    constexpr std::size_t kFewestDots = 5;
     std::vector<Rect> underscores, dots;
-    Rect box;
     for (const DKText* text : texts_) {
       if (text->bbox.top < point_.y - size_ || text->bbox.bottom > point_.y + size_) continue;
+      std::optional<Rect> box;
       dkTextForEachChar(text, [&](const DKPlacedChar& c) {
         const istr sign = dkTextOfCode(text->font, c.code, c.length);
+        if (sign.size() != 1 || !isSign(sign[0])) return;
         const Rect cell = rectFromQuad(dkTextCell(text, c));
-        if (sign == u"_") underscores.push_back(cell);
-        if (sign == u".") dots.push_back(cell);
-        if (sign.size() == 1 && kBoxes.find(sign[0]) != istrview::npos && isHit(cell)) box = cell;
+        if (sign == u"_")
+          underscores.push_back(cell);
+        else if (sign == u".")
+          dots.push_back(cell);
+        else if (isHit(cell))
+          box = cell;
       });
+      if (box) return DKTypingBox{*box, false, true, typedIn(*box)};
     }
-    if (!isEmpty(box)) return isFilledIn(box) ? std::nullopt : std::optional(DKTypingBox{box, false, true});
     const std::optional<DKTypingBox> found = findRun(std::move(underscores), 1);
     return found ? found : findRun(std::move(dots), kFewestDots);
   }
   std::optional<DKTypingBox> findRun(std::vector<Rect> cells, std::size_t fewest) const {
     std::sort(cells.begin(), cells.end(), [](const Rect& a, const Rect& b) { return a.left < b.left; });
-    for (std::size_t i = 0; i < cells.size(); ++i) {
-      if (!isHit(cells[i])) continue;
-      Rect run = cells[i];
-      std::size_t count = 1;
-      const auto join = [&run, &count](const Rect& next) {
-        const bool beside = std::fabs(next.bottom - run.bottom) < kLineGap && next.left < run.right + kLineGap &&
-                            next.right > run.left - kLineGap;
-        if (beside) run = rectUnion(run, next), ++count;
-      };
-      for (std::size_t next = i + 1; next < cells.size(); ++next) join(cells[next]);
-      for (std::size_t before = i; before-- > 0;) join(cells[before]);
-      if (count < fewest || isFilledIn(run)) return {};
-      run.top += kAboveUnderscores;
-      run.bottom += kAboveUnderscores;
-      return DKTypingBox{run, true};
-    }
-    return {};
-  }
-  bool isFilledIn(const Rect& place) const {
-    return std::ranges::any_of(
-        texts_, [&](const DKText* text) { return isFilledIn(text) && !isEmpty(common(text->bbox, place)); });
+    const auto hit = std::ranges::find_if(cells, [this](const Rect& cell) { return isHit(cell); });
+    if (hit == cells.end()) return {};
+    Rect run = *hit;
+    std::size_t count = 1;
+    const auto join = [&](const Rect& next) {
+      const bool beside = std::fabs(next.bottom - run.bottom) < kLineGap && next.left < run.right + kLineGap &&
+                          next.right > run.left - kLineGap;
+      if (beside) run = rectUnion(run, next), ++count;
+    };
+    std::for_each(hit + 1, cells.end(), join);
+    std::for_each(std::reverse_iterator(hit), cells.rend(), join);
+    if (count < fewest) return {};
+    run.top += kAboveUnderscores;
+    run.bottom += kAboveUnderscores;
+    return DKTypingBox{run, true, false, typedIn(run)};
   }
 
-  DKPage* page_;
-  const Point point_;
+  // ---- The order of places
+
+  void sortByRows(std::vector<DKTypingBox>& places) const {
+    std::ranges::sort(places, std::greater(), [](const DKTypingBox& each) { return rectCentre(each.box).y; });
+    for (auto row = places.begin(); row != places.end();) {
+      const double middle = rectCentre(row->box).y;
+      const auto next = std::find_if(
+          row, places.end(), [&](const DKTypingBox& each) { return rectCentre(each.box).y < middle - size_ / 2; });
+      std::sort(row, next, [](const DKTypingBox& a, const DKTypingBox& b) { return a.box.left < b.box.left; });
+      row = next;
+    }
+  }
+
   const double size_;
+  Point point_{};
   std::vector<const DKText*> texts_;
   std::vector<const DKPathObject*> paths_;
-  const DKVisual* holder_ = nullptr;  ///< the smallest box or rule at the point
-  Rect holderBox_;
-  double smallest_ = 0;  ///< its area
+  std::vector<Part> parts_;  ///< what can hold text: boxes, rules and pictures
 };
+
+constexpr double kUsualSize = 14;
 
 }  // namespace
 
 std::optional<DKTypingBox> dkPageFindTypingBox(DKPage* page, Point point, double size) {
   const Rect& crop = page->cropBox;
   if (!isWithin(point.x, crop.left, crop.right) || !isWithin(point.y, crop.bottom, crop.top)) return {};
-  return Finder(page, point, size > 0 ? size : 14).Run();
+  return Finder(page, size > 0 ? size : kUsualSize).At(point);
+}
+
+std::vector<DKTypingBox> dkPageGetTypingBoxes(DKPage* page, double size) {
+  return Finder(page, size > 0 ? size : kUsualSize).All();
 }

@@ -40,6 +40,7 @@
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "global/vnkutils.h"
 #include "talvek3/translate/notofonts.h"
 #include "talvek3/translate/transfields.h"
 #include "talvek3/translate/transmarks.h"
@@ -697,8 +698,7 @@ class Import {
         const auto same = [number](const DKTLUnder& each) { return dkRefNumber(each.annot->ref) == number; };
         const auto found = std::ranges::find_if(under, same);
         if (found != under.end()) dkTLPutOver(story, static_cast<std::size_t>(found - under.begin()), first, behind);
-      } else if (link.starts_with("http://") || link.starts_with("https://") || link.starts_with("mailto:") ||
-                 link.starts_with("tel:") || link.starts_with("sms:")) {
+      } else if (vnkIsSafeAddress(link)) {
         const std::size_t length = story.chars.size();
         links_.push_back({length - first, length - behind, link});
       }

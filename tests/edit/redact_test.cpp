@@ -141,6 +141,15 @@ TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
   }
 }
 
+TEST(Redact, AllOfANumberGoesThatFitsAPattern) {
+  for (const auto& [content, left] : {std::pair("(Johann 4111 1111 1111 1111 or later)", "Johann or later"),
+                                      std::pair("(Card 4111 1111 1111 1111)", "")}) {
+    const EditedPage edited(PdfBuilder::Page("BT /F 8 Tf 10 50 Td " + std::string(content) + " Tj ET", kFonts));
+    vnkDocRedactText(edited.doc(), {.text = u"???? ???? ???? ????", .wildcards = true}, kStyle, nullptr);
+    EXPECT_EQ(readAll(edited.page()), left);
+  }
+}
+
 TEST(Redact, WordsGoOnOnTheNextPage) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (by John Fitz-) Tj 80 -40 Td (page 1) Tj ET", kFonts);
   pdf.Replace(2, "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]>>");

@@ -107,6 +107,8 @@ TEST_F(FieldTools, PropertiesAreAskedAndRemembered) {
     dialog.findChild<QLineEdit*>("name")->setText("a.b");
     dialog.accept();  // says that this can't be
     dialog.findChild<QLineEdit*>("name")->setText("town");
+    dialog.findChild<QComboBox*>("visibility")->setCurrentIndex(1);
+    button(dialog, "readOnly")->click();
     showPage(dialog, 1);
     button(dialog, "fill")->click();
     showPage(dialog, 2);
@@ -118,9 +120,15 @@ TEST_F(FieldTools, PropertiesAreAskedAndRemembered) {
   EXPECT_EQ(dkFieldGetName(field), u"town");
   EXPECT_FALSE(dkAcroFormGetColour(field, DKN.BG));
   EXPECT_EQ(dkFieldGetInherited(field, DKN.MaxLen).asInt(), 1);
-  // The next one is like it.
+  EXPECT_TRUE(dkFieldGetFlags(field) & DK_FIELD_READ_ONLY);
+  EXPECT_TRUE(dkDictGetInt(field, DKN.F) & DK_ANNOT_HIDDEN);
+  // The next one looks like it, but people can see it and fill it in.
   drag(at(20, 200), at(120, 220));
-  EXPECT_FALSE(dkAcroFormGetColour(fields()[1], DKN.BG));
+  const DKDict* next = fields()[1];
+  EXPECT_FALSE(dkAcroFormGetColour(next, DKN.BG));
+  EXPECT_EQ(dkFieldGetInherited(next, DKN.MaxLen).asInt(), 0);
+  EXPECT_FALSE(dkFieldGetFlags(next) & DK_FIELD_READ_ONLY);
+  EXPECT_EQ(dkDictGetInt(next, DKN.F), DK_ANNOT_PRINT);
   ASSERT_TRUE(run(57643));
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(dkFieldGetName(fields()[0]), u"Text-1-1") << "one step";

@@ -3,7 +3,6 @@
 #include <sys/resource.h>
 
 #include <QComboBox>
-#include <QDesktopServices>
 #include <QDir>
 #include <QDoubleSpinBox>
 #include <QFileDialog>
@@ -14,7 +13,6 @@
 #include <QRadioButton>
 #include <QSignalSpy>
 #include <QTest>
-#include <QTextBrowser>
 #include <QTreeWidget>
 #include <QUrl>
 #include <random>
@@ -511,12 +509,27 @@ TEST_F(Files, ALargeDocumentIsSavedWhateverHappensToItsFile) {
 
 TEST_F(Files, LinksNameNoFilesToBeSentAndStartNoPrograms) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("links.pdf", 1))));
-  QTextBrowser mail;
-  QDesktopServices::setUrlHandler("mailto", &mail, "setSource");
+  // The helper of the desktop notes what it gets, or finds no program.
+  const std::string note = folder().file("opened.txt");
+  const QByteArray path = qgetenv("PATH");
+  const auto helper = [&](const std::string& script) {
+    const QString program = QString::fromStdString(folder().write("xdg-open", "#!/bin/sh\n" + script));
+    QFile::setPermissions(program, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    qputenv("PATH", QFileInfo(program).path().toUtf8() + ':' + path);
+  };
+  helper("printf %s \"$1\" > '" + note + "'");
   Q_EMIT view().LinkActivated("mailto:boss@example.org?subject=Hi%26attach=x&attach=/etc/passwd&%61ttach=y&CC=a@b",
                               false);
-  QDesktopServices::unsetUrlHandler("mailto");
-  EXPECT_EQ(mail.source().toString(QUrl::FullyEncoded), "mailto:boss@example.org?subject=Hi%26attach%3Dx&CC=a@b");
+  std::string got;
+  EXPECT_TRUE(QTest::qWaitFor([&] { return vnkReadFile(note, got) == 0 && !got.empty(); }));
+  EXPECT_EQ(got, "mailto:boss@example.org?subject=Hi%26attach%3Dx&CC=a@b");
+  helper("exit 3");
+  const auto follow = [&] {
+    Q_EMIT view().LinkActivated("www.example.org", false);
+    QTest::qWait(1000);
+  };
+  EXPECT_TRUE(messageOf(follow).contains("No program opens web links"));
+  qputenv("PATH", path);
   folder().write("game.Desktop", "[Desktop Entry]\nExec=true");
   EXPECT_TRUE(messageOf([&] { Q_EMIT view().LinkActivated("game.Desktop", true); }).contains("Unable to open link"));
 }

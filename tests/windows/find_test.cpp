@@ -101,6 +101,26 @@ TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
   find.reject();
 }
 
+// Ligatures are one letter of the text that flows, and the end of a line, or its hyphen, is none.
+TEST_F(Find, WhatWasFoundIsMarkedLetterByLetter) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 8 Tf 10 TL 10 80 Td (They \001nd dif\001cult al-) Tj T* (ternative words for it, and) Tj "
+      "T* (of\001ces de\001ne them.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[1/fi/fl]>>>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("ligatures.pdf", pdf.File()))));
+  for (const char* sought : {"find", "difficult", "cult alternative", "alternative words", "and of", "define them"}) {
+    ASSERT_TRUE(run(57636));
+    auto& find = dialog<CFindDialog>();
+    find.findChild<QComboBox*>("text")->setEditText(sought);
+    click(find, "next");
+    QTest::keyClick(&find, Qt::Key_Escape);
+    QTest::qWait(10);
+    EXPECT_EQ(view().GetMarkedText().text.simplified().toStdString(), sought);
+  }
+  QTest::keyClicks(&view(), "show us");
+  EXPECT_EQ(text(0).substr(text(0).find("and")), "and offices show us.");
+}
+
 TEST_F(Find, MuchMarkedTextIsWhereIsSearched) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const std::string line = "(one secret word and another secret word and others)";
@@ -368,6 +388,28 @@ TEST_F(Find, WhatIsRedactedComesBackWithUndoOnly) {
   ASSERT_TRUE(run(57643));
   EXPECT_EQ(text(0), "A secret on page 1");
   redact.reject();
+}
+
+// A title that has the word, too, makes it a change of the document as a whole.
+TEST_F(Find, WhatIsRedactedIsCoveredAtOnce) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 40 Tf 10 40 Td (Okafor) Tj ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R>>");
+  pdf.Add("<</First 6 0 R/Last 6 0 R/Count 1>>");
+  pdf.Add("<</Title(Okafor price)/Parent 5 0 R/Dest[3 0 R/Fit]>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("covered.pdf", pdf.File()))));
+  const auto covered = [&] {  // around the letters, where only the box is
+    const QRect place = view().PageRectToClient(0, {14, 72, 1, 1});
+    return view().viewport()->grab().toImage().pixelColor(place.center()).lightness() < 250;
+  };
+  QTest::qWait(200);
+  ASSERT_FALSE(covered());
+  ASSERT_TRUE(run(4715));
+  auto& redact = dialog<CFindRedactDialog>();
+  redact.findChild<QComboBox*>("text")->setEditText("Okafor");
+  click(redact, "all");
+  redact.reject();
+  EXPECT_TRUE(QTest::qWaitFor(covered, 2000));
 }
 
 TEST_F(Find, MarkedTextAndDrawnAreasAreRedacted) {

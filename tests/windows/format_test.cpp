@@ -81,6 +81,11 @@ TEST_F(Formatting, WithoutASelectionItIsTheWordOrWhatComesNext) {
   EXPECT_TRUE(isBold(u"new"));
   EXPECT_FALSE(isBold(u"five"));
   EXPECT_FALSE(isBold(u"six"));
+
+  click("words", 5);
+  ASSERT_TRUE(run(1665));
+  type(" in bold");
+  EXPECT_TRUE(isBold(u"in bold")) << "though a blank came first";
 }
 
 TEST_F(Formatting, NewTextBeginsAsItWasChosen) {

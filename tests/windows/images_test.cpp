@@ -335,7 +335,7 @@ TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
     dialog.findChild<QComboBox*>("colourFormat")->setCurrentIndex(1);
     dialog.accept();
   };
-  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(40357)); });
+  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(4695)); });
   DKDoc* doc = document().GetDKDoc();
   const DKImage* image = dkPageGetImageArray(view().GetCurrentDKPage(), false).at(0);
   DKImageInfo info;
@@ -348,6 +348,33 @@ TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
   EXPECT_EQ(lengthOf(), before);
 }
 
+TEST_F(Images, ASmallerCopyLeavesTheOpenDocumentAsItIs) {
+  ASSERT_TRUE(frame().OpenFile(picture(folder(), "scan.bmp", 1188, 1000)));
+  const QString original = QString::fromStdString(folder().file("scan.pdf")),
+                small = QString::fromStdString(folder().file("scan-small.pdf"));
+  ASSERT_TRUE(document().OnSaveDocument(original));
+  const std::string before = readWholeFile(original.toStdString());
+  const auto choose = [](QDialog& dialog) {
+    dialog.findChild<QDoubleSpinBox*>("colourLimit")->setValue(36);
+    dialog.accept();
+  };
+  const auto takeProposed = [](QDialog& dialog) { dialog.accept(); };
+  answering({choose, takeProposed}, [&] { EXPECT_TRUE(run(40357)); });
+  EXPECT_FALSE(document().IsModified());
+  EXPECT_EQ(document().GetPathName(), original);
+  EXPECT_EQ(readWholeFile(original.toStdString()), before);
+  std::unique_ptr<DKDoc> copy;
+  ASSERT_EQ(dkDocOpen(small.toStdString(), {}, copy), 0);
+  DKImageInfo info;
+  ASSERT_TRUE(dkImageGetInfo(copy.get(), dkPageGetImageArray(dkDocGetPage(copy.get(), 0), false).at(0), info));
+  EXPECT_EQ(info.columns, 297);
+  // The copy can't take the document's own place.
+  answering({choose, chooseFile(original), press(QMessageBox::Yes), press(QMessageBox::Ok),
+             [](QDialog& dialog) { dialog.reject(); }},
+            [&] { EXPECT_TRUE(run(40357)); });
+  EXPECT_EQ(readWholeFile(original.toStdString()), before);
+}
+
 TEST_F(Images, ImagesThatBecomeGreyAreShownSo) {
   ASSERT_TRUE(frame().OpenFile(picture(folder(), "red.bmp", 1188, 1000)));
   DKDoc* doc = document().GetDKDoc();
@@ -358,7 +385,7 @@ TEST_F(Images, ImagesThatBecomeGreyAreShownSo) {
     if (auto* grey = dialog.findChild<QAbstractButton*>("toGrey"); !grey->isChecked()) grey->click();
     dialog.accept();
   };
-  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(40357)); });
+  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(4695)); });
   const QColor shown = colourAt(doc, 0, 297, 300);
   EXPECT_EQ(shown.red(), shown.blue());
 }

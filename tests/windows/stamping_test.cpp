@@ -81,6 +81,19 @@ TEST_F(Stamping, HeadersAreDeletedAcrossPages) {
   EXPECT_EQ(drawnPages(), (std::vector{1, 2, 3}));
 }
 
+// The open document itself gets them when it is alone, and Undo takes them off.
+TEST_F(Stamping, TheOpenDocumentGetsPageNumbers) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 3))));
+  const auto write = [](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("text4")->setText("Page [PAGENUM]");
+    dialog.accept();
+  };
+  answering({fill({}), write}, [&] { EXPECT_TRUE(run(40019)); });
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 2)).text), "Page 3");
+  document().Undo();
+  EXPECT_EQ(drawnPages(), std::vector<int>());
+}
+
 // ---- Numbers on many files
 
 TEST_F(Stamping, FilesAreNumberedWithoutAGap) {

@@ -83,3 +83,41 @@ TEST_F(TextPlusTest, ASmallSquareGetsACrossAndLosesIt) {
   clickAt(104, 44);
   beginOf("X");
 }
+
+// A table of an office: rows 15 points high with their labels in them, seen small.
+TEST_F(TextPlusTest, EachRowKeepsItsText) {
+  open(
+      "10 70 180 15 re S 10 55 180 15 re S 10 40 180 15 re S 60 40 m 60 85 l S 0.5 w BT /F 8 Tf 12 74 Td (Name) Tj "
+      "0 -15 Td (Street) Tj 0 -15 Td (Town) Tj ET");
+  ASSERT_TRUE(run(3318));
+  view().SetZoom(0.7, CTalvekSevoView::Custom);
+  const std::string labels = text();
+  clickAt(100, 77);
+  type("One");
+  clickAt(100, 47);
+  type("Three");
+  clickAt(100, 62);
+  type("Two");
+  clickAt(170, 77);  // beside what stands there
+  type("more");
+  EXPECT_NEAR(beginOf("Onemore").y, 74, 4);
+  EXPECT_NEAR(beginOf("Two").y, 59, 4);
+  EXPECT_NEAR(beginOf("Three").y, 44, 4);
+}
+
+TEST_F(TextPlusTest, TabLeadsToTheNextPlace) {
+  clickAt(20, 77);
+  for (const char* word : {"A", "B", "C", "D", "E"}) {
+    type(word);
+    key(Qt::Key_Tab);
+  }
+  EXPECT_LT(beginOf("A").x, beginOf("B").x);
+  EXPECT_LT(beginOf("B").x, beginOf("C").x);
+  EXPECT_GT(beginOf("D").x, 99) << "on the rule";
+  EXPECT_NEAR(beginOf("E").y, 44, 3) << "on the underscores";
+  type("x");  // in the first place again
+  key(Qt::Key_Backtab);
+  type("y");
+  beginOf("Ax");
+  beginOf("Ey");
+}

@@ -4,9 +4,12 @@
 #include <QInputMethodEvent>
 #include <QLabel>
 #include <QListWidget>
+#include <QLocale>
 #include <QMimeData>
 #include <QStackedWidget>
 
+#include "corvan2/page/vnkpagetext.h"
+#include "editor/text/quotes.h"
 #include "platform/busy.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/statusbar.h"
@@ -46,6 +49,29 @@ TEST_F(Typing, QuotesAreCurlyButInHebrew) {
   click("two");
   type("\"");
   EXPECT_NE(text().find("One \"two"), std::string::npos) << text();
+}
+
+TEST(Quotes, AreThoseOfTheLanguage) {
+  const struct {
+    QLocale language;
+    QChar typed;
+    const char16_t *before, *curly;
+  } kCases[] = {{QLocale("en_GB"), u'"', u"He said ", u"\u201C"},
+                {QLocale("en_GB"), u'"', u"He said \u201Cyes", u"\u201D"},
+                {QLocale("en_GB"), u'\'', u"it", u"\u2019"},
+                {QLocale("de_DE"), u'"', u"", u"\u201E"},
+                {QLocale("de_DE"), u'"', u"\u201EBrot", u"\u201C"},
+                {QLocale("de_DE"), u'\'', u"wie geht", u"\u2019"},
+                {QLocale("de_DE"), u'\'', u"\u201AJa", u"\u2018"},
+                {QLocale("fr_FR"), u'"', u"le ", u"\u00AB\u00A0"},
+                {QLocale("fr_FR"), u'"', u"\u00AB\u00A0mot", u"\u00A0\u00BB"},
+                {QLocale("fr_FR"), u'\'', u"l", u"\u2019"},
+                {QLocale("fr_CH"), u'"', u"le ", u"\u00AB"},
+                {QLocale("nl"), u'"', u"een ", u"\u201C"}};
+  for (const auto& each : kCases) {
+    EXPECT_EQ(CurlQuote(each.language, each.typed, QString::fromUtf16(each.before)), QString::fromUtf16(each.curly))
+        << each.language.name().toStdString() << ' ' << QString::fromUtf16(each.before).toStdString();
+  }
 }
 
 // Other programs find them where they were typed.
@@ -263,6 +289,20 @@ TEST_F(Typing, WithoutHyphenationTheTextIsSetAnewAtOnce) {
   EXPECT_FALSE(isParted());
   answering({choose(true)}, [this] { run(3185); });
   EXPECT_TRUE(isParted());
+}
+
+// Of a paragraph that nobody has edited yet.
+TEST_F(Typing, HyphensOfTheFileGoWithHyphenation) {
+  open(
+      "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six inter-) Tj T* (nationally known words and some oth-) Tj "
+      "T* (ers that follow) Tj ET");
+  click("known");
+  constexpr int kNoHyphenation = 4792;
+  ASSERT_TRUE(run(kNoHyphenation));
+  const std::string seen = istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text);
+  EXPECT_EQ(seen.find('-'), seen.npos) << seen;
+  ASSERT_TRUE(run(57643));
+  EXPECT_NE(istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text).find("inter-"), seen.npos);
 }
 
 // Who clicks there wants to change the words. A drag says that new text is wanted.

@@ -54,7 +54,7 @@ PageRangeControls::PageRangeControls(CDialog& dialog, int pageCount, const PageS
   const auto react = [this](bool range) {
     dialog_.Read();
     if (range) choice_ = Range;
-    to_ = std::max(from_, to_);
+    if (to_ > 0) to_ = std::max(from_, to_);  // else what stands there is no page, and OK tells so
     dialog_.Show();
     dialog_.Enable({"restriction", "restrictLabel"}, choice_ != Current && pageCount_ > 1);
   };

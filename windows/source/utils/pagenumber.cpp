@@ -4,8 +4,11 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
-#include "platform/form.h"
+#include "platform/resource.h"
 #include "utils/appservices.h"
+#include "utils/msgbox.h"
+
+static constexpr int kNone = 0;  // the value of a box in which no page stands
 
 static QString nameOf(istrview label, int page) {
   return QString::fromStdU16String(dkPageLabelAddPageNumber(label, page + 1)).trimmed();  // some pages have no label
@@ -39,8 +42,8 @@ PageNumberBox::PageNumberBox() {
 
 void PageNumberBox::SetDocument(DKDoc* doc) {
   doc_ = doc;
-  setRange(1, doc ? dkDocGetPageCount(doc) : 1);
-  setValue(value());  // under its name there
+  setRange(doc ? kNone : 1, doc ? dkDocGetPageCount(doc) : 1);
+  setValue(std::max(value(), 1.0));  // under its name there
 }
 
 void PageNumberBox::Register() {
@@ -48,37 +51,42 @@ void PageNumberBox::Register() {
 }
 
 QString PageNumberBox::textFromValue(double value) const {
-  return doc_ ? GetPageName(doc_, static_cast<int>(value) - 1) : QDoubleSpinBox::textFromValue(value);
+  if (!doc_) return QDoubleSpinBox::textFromValue(value);
+  return value == kNone ? missing_ : GetPageName(doc_, static_cast<int>(value) - 1);
 }
 
 double PageNumberBox::valueFromText(const QString& text) const {
-  return doc_ ? FindPage(doc_, text) + 1 : QDoubleSpinBox::valueFromText(text);
+  if (!doc_) return QDoubleSpinBox::valueFromText(text);
+  const int page = FindPage(doc_, text);
+  if (page < 0) missing_ = text.trimmed();
+  return page < 0 ? kNone : page + 1;
 }
 
-static bool isNumber(const QString& text) {
-  return !text.isEmpty() && std::all_of(text.begin(), text.end(), [](QChar c) { return c.isDigit(); });
-}
-
-// Any number may be typed: "99" means the end of short documents, too. Other texts also arise when one takes letters
-// out of a name.
+// Any number can be typed: of "20" in a short document the first digit alone would be another page. Letters have to
+// come from the name of a page, and not all of them while one takes some out.
 QValidator::State PageNumberBox::validate(QString& text, int&) const {
-  const QString typed = text.trimmed();
-  if (!doc_ || FindPage(doc_, typed) >= 0) return QValidator::Acceptable;
-  if (isNumber(typed)) return QValidator::Intermediate;
-  const auto mayBecome = [&](const QString& name) {
-    auto rest = typed.begin();
-    for (const QChar c : name) rest += rest != typed.end() && rest->toCaseFolded() == c.toCaseFolded();
-    return rest == typed.end();
+  if (!doc_) return QValidator::Acceptable;
+  QString letters = text.trimmed();
+  if (letters.isEmpty()) return QValidator::Intermediate;
+  letters.removeIf([](QChar c) { return c.isDigit(); });
+  const auto hasLetters = [&](const QString& name) {
+    auto rest = letters.begin();
+    for (const QChar c : name) rest += rest != letters.end() && rest->toCaseFolded() == c.toCaseFolded();
+    return rest == letters.end();
   };
   for (int i = 0; i < dkDocGetPageCount(doc_); ++i) {
-    if (mayBecome(GetPageName(doc_, i))) return QValidator::Intermediate;
+    if (hasLetters(GetPageName(doc_, i))) return QValidator::Acceptable;
   }
   return QValidator::Invalid;
 }
 
-void PageNumberBox::fixup(QString& text) const {
-  const QString typed = text.trimmed();
-  if (!doc_ || !isNumber(typed)) return;
-  missing_ = typed;
-  text = GetPageName(doc_, typed.count(u'0') == typed.size() ? 0 : dkDocGetPageCount(doc_) - 1);
+void PageNumberBox::stepBy(int steps) {
+  QDoubleSpinBox::stepBy(std::max(steps, 1 - static_cast<int>(value())));
+}
+
+bool PageNumberBox::Check() {
+  if (!doc_ || value() != kNone) return true;
+  showMessage(translated("There is no page %1.").arg(missing_));
+  selectAll();
+  return false;
 }

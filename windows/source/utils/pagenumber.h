@@ -4,7 +4,8 @@
 
 #include <QDoubleSpinBox>
 #include <QString>
-#include <utility>
+
+#include "platform/form.h"
 
 struct DKDoc;
 
@@ -14,15 +15,14 @@ QString GetPageName(DKDoc* doc, int page);
 /// none.
 int FindPage(DKDoc* doc, const QString& typed);
 
-/// The control `page` of forms: its value is the place of the page, counted from 1.
-class PageNumberBox : public QDoubleSpinBox {
+/// The control `page` of forms: its value is the place of the page, counted from 1, and 0 for what is no page.
+class PageNumberBox : public QDoubleSpinBox, public CheckedControl {
  public:
   PageNumberBox();
   /// Whose pages it names; those of the open document until then.
   void SetDocument(DKDoc* doc);
-
-  /// What was typed last, if there is no such page; the last one, or the first one, stands there instead.
-  QString TakeMissing() { return std::exchange(missing_, {}); }
+  void stepBy(int steps) override;
+  bool Check() override;
 
   static void Register();
 
@@ -30,9 +30,8 @@ class PageNumberBox : public QDoubleSpinBox {
   QString textFromValue(double value) const override;
   double valueFromText(const QString& text) const override;
   QValidator::State validate(QString& text, int& position) const override;
-  void fixup(QString& text) const override;
 
  private:
   DKDoc* doc_ = nullptr;
-  mutable QString missing_;
+  mutable QString missing_;  ///< what was typed last that is no page
 };

@@ -12,7 +12,6 @@
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
 #include "utils/appservices.h"
-#include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 
@@ -28,19 +27,6 @@ ArchiveCommands::ArchiveCommands(CMainFrame& frame) : frame_(frame) {
 
 void ArchiveCommands::OnUpdateSavePDFA(CCmdUI& ui) {
   ui.Enable(frame_.GetActiveDocument().GetDKDoc() != nullptr);
-}
-
-// Beside the document, whose own file the copy must not replace: the next save would put an ordinary one there.
-QString ArchiveCommands::askName() {
-  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  const QString& own = document.GetPathName();
-  const QString folder = own.isEmpty() ? GetDialogStartFolder() : QFileInfo(own).absolutePath();
-  const QString proposed = folder + u'/' + document.GetBaseName() + QStringLiteral("-pdfa");
-  for (;;) {
-    const QString path = askSaveFile(&frame_, translated("Save As PDF/A"), proposed, kPdfFilter);
-    if (path.isEmpty() || own.isEmpty() || QFileInfo(path) != QFileInfo(own)) return path;
-    showMessage(translated("This is the file of the open document. Please choose another name for the copy."));
-  }
 }
 
 void ArchiveCommands::OnSavePDFA() {
@@ -62,7 +48,7 @@ void ArchiveCommands::OnSavePDFA() {
     return showErrorMessage(translated("The copy could not be saved."));
   ArchiveDialog dialog(dkDocGetPDFALevel(document.GetDKDoc()), std::move(file), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const QString path = askName();
+  const QString path = document.AskCopyName(translated("Save As PDF/A"), QStringLiteral("-pdfa"));
   if (path.isEmpty()) return;
   std::vector<DKPDFAChange> changes;
   int error = 0;

@@ -12,7 +12,6 @@ class ArchiveCommands : public CCmdTarget {
  private:
   void OnSavePDFA();
   void OnUpdateSavePDFA(CCmdUI& ui);
-  QString askName();
 
   CMainFrame& frame_;
 };

@@ -79,7 +79,7 @@ class SubmitOptions : public CDialog {
   void OnOK() override {
     url = url.trimmed();
     if (url.isEmpty()) return Item<QLineEdit>("url")->setFocus();
-    if (url.contains(u'@')) url = QString::fromStdString(vnkCompleteAddress(url.toStdString()));
+    url = QString::fromStdString(vnkCompleteAddress(url.toStdString()));
     if (!only_) names.clear();
     End(Accepted);
   }

@@ -116,11 +116,9 @@ class CWidgetPrefsGeneral : public FieldPage {
                                         DK_ANNOT_NO_VIEW | DK_ANNOT_PRINT};
       constexpr std::int64_t kMeant = DK_ANNOT_PRINT | DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW;
       dkAcroFormSetAnnotFlags(doc(), widget(), (dkDictGetInt(widget(), DKN.F) & ~kMeant) | kBits[visibility_]);
-      remember("F", static_cast<int>(kBits[visibility_]));
     }
     SetFlags(DK_FIELD_READ_ONLY, readOnly_);
     SetFlags(DK_FIELD_REQUIRED, required_);
-    remember("readOnly", int{readOnly_});
     remember("required", int{required_});
     return 0;
   }
@@ -238,7 +236,6 @@ class CWidgetPrefsTextOptions : public FieldPage {
     SetFlags(kNoSpelling, !spelling_);
     SetFlags(kNoScroll, !scroll_);
     remember("newAlign", alignment_);
-    remember("maxLen", limited_ ? limit_ : 0);
     remember("textFf", static_cast<int>(dkFieldGetFlags(widget())));
     return 0;
   }
@@ -473,6 +470,8 @@ class CWidgetPrefsSheet : public CPropertySheet {
 
 }  // namespace
 
+// New fields look and work like those before them. What hides or locks a field, or limits its text, was meant for that
+// one: whoever gets a form couldn't fill in the others.
 NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
   constexpr int kGrey = 192;
   const auto flagsOf = [](const char* key) { return std::max(remembered(key, 0).toInt(), 0); };
@@ -485,14 +484,11 @@ NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
   props.text.size = std::clamp(remembered("FontSize", 12).toDouble(), 1.0, 100.0);
   if (const auto colour = rememberedColour("Font", 0); colour && *colour != DKRGB{})
     dkTextStyleSetColour(props.text, *colour);
-  props.annotFlags = std::max(remembered("F", DK_ANNOT_PRINT).toInt(), 0);
-  constexpr std::int64_t kCommon = DK_FIELD_READ_ONLY | DK_FIELD_REQUIRED;
-  if (remembered("readOnly", 0).toInt() > 0) props.fieldFlags |= DK_FIELD_READ_ONLY;
+  constexpr std::int64_t kCommon = DK_FIELD_READ_ONLY | DK_FIELD_REQUIRED | DK_FIELD_PASSWORD;
   if (remembered("required", 0).toInt() > 0) props.fieldFlags |= DK_FIELD_REQUIRED;
   if (kind == DKFieldKind::Text) {
     props.fieldFlags |= flagsOf("textFf") & ~kCommon;
     props.quadding = std::clamp(remembered("newAlign", 0).toInt(), 0, 2);
-    props.maxLen = std::max(remembered("maxLen", 0).toInt(), 0);
   }
   if (kind == DKFieldKind::Combo || kind == DKFieldKind::List) {
     const std::int64_t own = kind == DKFieldKind::Combo ? DK_FIELD_SEVERAL : DK_FIELD_FREE_TEXT | DK_FIELD_COMBO;

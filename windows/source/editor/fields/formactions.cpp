@@ -1,13 +1,10 @@
 #include "editor/fields/formactions.h"
 
-#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QMessageBox>
-#include <QProcess>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QUrl>
-#include <memory>
 
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkfieldlook.h"
@@ -16,10 +13,12 @@
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkutils.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/desktop.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
@@ -60,25 +59,16 @@ int exportFormForSubmit(DKDoc* doc, const DKDict* widget, DKFormFormat format, Q
   return dkDocExtractFormToFile(doc, path.toStdString(), format, dkAcroFormGetSubmitFieldArray(widget));
 }
 
-// Mail programs that stay open are left alone: then the message is on the screen.
-int sendMailWithAttachment(CMainFrame& frame, const QUrl& address, const QString& path) {
-  constexpr int kPatience = 10'000, kTick = 50;  // milliseconds
-  auto mail = std::make_unique<QProcess>();
-  // Only the address counts: the rest could name other files to be sent.
-  mail->start(QStringLiteral("xdg-email"),
-              {QStringLiteral("--subject"), translated("Exported Form Data"), QStringLiteral("--attach"), path,
-               QStringLiteral("mailto:") + address.path()});
-  if (!mail->waitForStarted()) return vnkErrorSet(VNK_SYSTEM, "There is no mail program that could be asked");
-  CProgressDialog dialog(translated("Sending..."), &frame);
-  const QDeadlineTimer patience(kPatience);
-  while (mail->state() != QProcess::NotRunning && !patience.hasExpired() && !dialog.progress().PollStep())
-    mail->waitForFinished(kTick);
-  if (mail->state() == QProcess::NotRunning)
-    return mail->exitCode() == 0 ? 0 : vnkErrorSet(VNK_SYSTEM, "The mail program did not take the message");
-  QProcess* open = mail.release();
-  open->setParent(&frame);
-  QObject::connect(open, &QProcess::finished, open, &QObject::deleteLater);
-  return 0;
+// Only the address counts: the rest could name other files to be sent.
+int sendByMail(CMainFrame& frame, const QUrl& address, const QString& path) {
+  return BeginMail(&frame, {QStringLiteral("--subject"), translated("Exported Form Data"), QStringLiteral("--attach"),
+                            path, QStringLiteral("mailto:") + address.path()});
+}
+
+// Documents leave out what their authors left out: "info@example.org".
+QUrl submitAddress(const DKDict* widget) {
+  const std::string address = dkAcroFormGetSubmitURL(widget);
+  return address.empty() ? QUrl() : QUrl(QString::fromStdString(vnkCompleteAddress(address)));
 }
 
 }  // namespace
@@ -86,7 +76,7 @@ int sendMailWithAttachment(CMainFrame& frame, const QUrl& address, const QString
 int submitForm(CMainFrame& frame, const DKDict* widget) {
   DKDoc* doc = GetActiveDKDoc();
   const DKFormFormat format = dkAcroFormGetSubmitFormat(widget);
-  const QUrl address(QString::fromStdString(dkAcroFormGetSubmitURL(widget)));
+  const QUrl address = submitAddress(widget);
   const QString scheme = address.scheme().toLower();
   if (address.isEmpty()) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The button doesn't say where to send the form");
   if (scheme != u"http" && scheme != u"https" && scheme != u"mailto")
@@ -97,7 +87,7 @@ int submitForm(CMainFrame& frame, const DKDict* widget) {
         address, QByteArray::fromStdString(dkDocExtractFormText(doc, format, dkAcroFormGetSubmitFieldArray(widget))));
   QString path;
   if (const int error = exportFormForSubmit(doc, widget, format, path)) return error;
-  return scheme == u"mailto" ? sendMailWithAttachment(frame, address, path)
+  return scheme == u"mailto" ? sendByMail(frame, address, path)
                              : web.UploadFile(address, path, QFileInfo(path).fileName());
 }
 
@@ -105,8 +95,7 @@ int submitForm(CMainFrame& frame, const DKDict* widget) {
 
 // A document can come from anybody, and its buttons need not say what they do. Mail shows itself before it goes.
 static bool mayBeSent(CMainFrame& frame, const DKDict* widget) {
-  const QUrl address(QString::fromStdString(dkAcroFormGetSubmitURL(widget)));
-  const QString host = address.host();
+  const QString host = submitAddress(widget).host();
   if (host.isEmpty()) return true;
   const bool whole = dkAcroFormGetSubmitFormat(widget) == DKFormFormat::PDF;
   const QString question =
@@ -145,7 +134,7 @@ void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
       !address.empty() && dkAcroFormGetActionKind(widget) == DKFormAction::None) {
     DKLink link;
     link.kind = DKLink::URI;
-    link.target = address.starts_with("http") ? address : "http://" + address;
+    link.target = vnkCompleteAddress(address);
     return frame.GetSevoView().FollowLink(link);
   }
   const auto has = [widget](DKFormAction kind) { return dkAcroFormHasAction(widget, kind); };

@@ -9,6 +9,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/object/dknames.h"
+#include "dkd/save/dkredact.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "editor/find/redacttool.h"
@@ -133,7 +134,8 @@ void CFindRedactDialog::say(const QString& text) {
 
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindRedactDialog::redactNext() {
-  const DKTextSearch search = fields_.Get();
+  DKTextSearch search = fields_.Get();
+  search.joinsPlaces = true;
   if (!frame_.IsDocumentOpen() || search.text.empty()) return;
   // What was typed on the page may change it; a search begins with what is marked there.
   if (finder_.Shows(search) && !frame_.GetSevoView().LeaveEditingState()) return;
@@ -143,15 +145,24 @@ void CFindRedactDialog::redactNext() {
     result = finder_.Next(search, {}, true, this, true);
   } else {
     const int index = finder_.page();
-    const std::size_t match = finder_.number(), place = finder_.range().first;
-    DocChange what{kRedactChanges, index, index};
-    const auto change = [&] {
-      DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+    const bool goesOn = finder_.GoesOn();
+    const DKTextRange match = finder_.range(), behind = finder_.behind();
+    const std::size_t place = match.first;
+    DocChange what{kRedactChanges, index, index + goesOn};
+    const auto redact = [&](int at, const DKTextRange& range) {
+      DKPage* page = dkDocGetPage(GetActiveDKDoc(), at);
+      const std::vector<Quad> places = dkPageTextGetQuads(vnkPageGetText(page), range);
       const DKPageText text = vnkPageGetText(page, true);
-      const std::vector<DKTextRange> found = dkPageTextFind(text, search);
-      if (match >= found.size()) return 0;
-      if (const int error = dkPageRedactText(page, text, {&found[match], 1}, GetRedactStyle())) return error;
-      if (dkDocRedactElsewhere(page->doc)) what.first = what.last = -1;
+      // A part of a word doesn't go elsewhere.
+      const std::vector<DKTextRange> found = goesOn ? std::vector<DKTextRange>() : dkPageTextFindInside(text, places);
+      return dkPageRedactText(page, text, found, GetRedactStyle(), goesOn ? places : std::vector<Quad>());
+    };
+    const auto change = [&] {
+      int error = redact(index, match);
+      if (!error && goesOn) error = redact(index + 1, behind);
+      if (error) return error;
+      if (goesOn) dkDocAddRedaction(GetActiveDKDoc(), search.text, {.wholeWords = true});
+      if (dkDocRedactElsewhere(GetActiveDKDoc())) what.first = what.last = -1;
       return 0;
     };
     if (!frame_.GetActiveDocument().Edit("Redact", DK_PERM_MODIFY, what, change, kFailed)) return;

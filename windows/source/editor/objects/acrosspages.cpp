@@ -1,23 +1,19 @@
 #include "editor/objects/acrosspages.h"
 
-#include <QFileInfo>
 #include <QPushButton>
 #include <algorithm>
 
 #include "corvan2/doc/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkoutlines.h"
 #include "editor/objects/objecttool.h"
 #include "global/vnkerror.h"
-#include "global/vnkfile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
-#include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/pagenumber.h"
 #include "utils/progress.h"
@@ -131,30 +127,14 @@ void AcrossPages::OnOutlines() {
                  "to continue?"),
       true);
   if (!wanted) return;
-  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  const QString stem = QFileInfo(document.GetTitle()).completeBaseName();
-  const QString target =
-      askSaveFile(&frame_, translated("Create Outlines"), GetDialogStartFolder() + u'/' + stem + "-outlines",
-                  translated("PDF Document (*.pdf)"), "pdf");
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const QString target = document.AskCopyName(translated("Create Outlines"), QStringLiteral("-outlines"));
   if (target.isEmpty()) return;
-  if (QFileInfo(target) == QFileInfo(document.GetPathName()))
-    return void(showMessage(translated("Please choose another name: the open document stays as it is.")));
-  std::string copy;
-  std::unique_ptr<DKDoc> doc;
   std::size_t kept = 0;
-  int error = vnkTmpName(copy, "pdf");
-  if (!error) error = document.SaveCopy(QString::fromStdString(copy));
-  if (!error) error = dkDocOpen(copy, GetActiveDKDoc()->password, doc);
-  if (!error) {
+  const int error = document.SaveChangedCopy(target, [&](std::unique_ptr<DKDoc>& copy) {
     CProgressDialog progress(translated("Create Outlines"), &frame_);
-    error = dkDocCreateTextOutlines(doc, &progress.progress(), kept);
-    if (!error) error = dkDocSave(doc.get(), target.toStdString());
-  }
-  doc.reset();
-  {
-    const VNKErrorGuard guard;
-    vnkUnlink(copy);
-  }
+    return dkDocCreateTextOutlines(copy, &progress.progress(), kept);
+  });
   if (error) return showErrorMessage(translated("The document could not be saved."));
   QString result = translated("Saved as '%1'.").arg(target);
   if (kept) result += u' ' + translated("Texts whose fonts have no outlines stay text: %1").arg(kept);

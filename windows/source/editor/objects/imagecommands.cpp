@@ -1,6 +1,7 @@
 #include "editor/objects/imagecommands.h"
 
 #include <QFileInfo>
+#include <QLocale>
 
 #include "corvan2/doc/pictures.h"
 #include "corvan2/flow/framenotes.h"
@@ -29,6 +30,7 @@
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/pagerect.h"
+#include "utils/progress.h"
 
 namespace {
 
@@ -365,10 +367,6 @@ void ImageCommands::OnResample() {
   resample(!images().empty());
 }
 
-void ImageCommands::OnReduceSize() {
-  resample(false);
-}
-
 // When all pages are wanted, an image is changed wherever it is drawn; else other pages keep theirs.
 static int resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResampler& resampler,
                          VNKProgress* progress) {
@@ -381,6 +379,38 @@ static int resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResam
   };
   const int error = dkDocForEachPage(doc, pages, progress, resamplePage, all ? 0.5 : 1);
   return all && !error ? resampler.Finish(doc, progress) : error;
+}
+
+static QString report(const DKImageResampler& resampler) {
+  const std::size_t kept = resampler.kept.size();
+  return translated("Resampled %1 images").arg(resampler.resampled) +
+         (kept ? u'\n' + translated("Images of other kinds, left unchanged: %1").arg(kept) : QString());
+}
+
+// A smaller copy to be sent: whoever saves the open document later still has all of its pictures.
+void ImageCommands::OnReduceSize() {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (document.leaveEditingState && !document.leaveEditingState()) return;
+  DownsampleImgDlg dialog(dkDocGetPageCount(document.GetDKDoc()), {frame_.GetSevoView().GetCurrentPage()}, false,
+                          &frame_);
+  if (dialog.DoModal() != QDialog::Accepted) return;
+  const QString path = document.AskCopyName(translated("Save Smaller Copy"), QStringLiteral("-small"));
+  if (path.isEmpty()) return;
+  DKImageResampler resampler(dialog.GetSettings());
+  std::uint64_t before = 0;
+  const int error = document.SaveChangedCopy(path, [&](std::unique_ptr<DKDoc>& copy) {
+    before = copy->source->size();
+    CProgressDialog progress(translated("Save Smaller Copy"), &frame_);
+    return resamplePages(copy.get(), dialog.pages, resampler, &progress.progress());
+  });
+  if (error == VNK_CANCEL) return vnkErrorClear();
+  if (error) return showErrorMessage(translated("The copy could not be saved."));
+  const QFileInfo file(path);
+  const auto sizeOf = [](auto bytes) { return QLocale().formattedDataSize(static_cast<qint64>(bytes)); };
+  ShowNotice(translated("Saved as '%1'.").arg(file.fileName()) + u' ' +
+                 translated("Size: %1 instead of %2.").arg(sizeOf(file.size()), sizeOf(before)) + u' ' +
+                 report(resampler),
+             {{translated("&Open"), [this, path] { frame_.OpenFile(path); }}});
 }
 
 void ImageCommands::resample(bool selected) {
@@ -407,7 +437,5 @@ void ImageCommands::resample(bool selected) {
                                                             "Unable to resample images");
     if (!done && error != VNK_CANCEL) return;
   }
-  const std::size_t kept = resampler.kept.size();
-  showMessage(translated("Resampled %1 images").arg(resampler.resampled) +
-              (kept ? u'\n' + translated("Images of other kinds, left unchanged: %1").arg(kept) : QString()));
+  showDone(report(resampler));
 }

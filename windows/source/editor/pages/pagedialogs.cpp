@@ -66,7 +66,11 @@ ReorderPageDialog::ReorderPageDialog(int pageCount, const PageSelection& selecti
   Bind("to", to_);
   limitPageNumber(*this, "from", nullptr, pageCount);
   limitPageNumber(*this, "to", "count", pageCount);
-  OnUser("from", [this] { Item<QDoubleSpinBox>("to")->setMinimum(Item<QDoubleSpinBox>("from")->value()); });
+  OnUser("from", [this] {
+    Read();
+    if (to_ > 0) to_ = std::max(from_, to_);  // else what stands there is no page, and OK tells so
+    Show();
+  });
   // Pages that are parted are moved as they were selected.
   for (const char* control : {"fromLabel", "from", "toLabel", "to", "count"})
     item(control)->setVisible(!selection.IsParted());

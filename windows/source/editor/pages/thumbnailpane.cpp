@@ -284,8 +284,7 @@ void ThumbnailPane::showEdit(const DocChange& what) {
   if (what.Has(DocChange::Facts)) list_->viewport()->update();  // labels
   if (what.Has(DocChange::Layers)) return refreshPictures();
   if (!what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::Values)) return;
-  if (what.first < 0) pictures_.DropAll();  // the document as a whole
-  for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
+  pictures_.Drop(what.first, what.last);
   drawTimer_.start(what.atOnce ? kTypingPause : kDrawDelay);
 }
 

@@ -8,7 +8,6 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkocrlayer.h"
-#include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/scan/scannerdlg.h"
 #include "global/vnkerror.h"
@@ -17,7 +16,6 @@
 #include "sevo/document/passworddlg.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
-#include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 #include "utils/taskdialog.h"
@@ -100,30 +98,17 @@ void ScanCommands::OnRecogniseInCopy() {
     return void(showMessage(translated("To recognise this language, install the package %1").arg(package.c_str())));
   const std::optional<bool> editable = showRecognizeTextTaskDlg(&frame_, translated(language.name));
   if (!editable) return;
-  const QString name = document.GetBaseName() + (*editable ? "-e-ocr" : "-s-ocr");
-  const QString path = askSaveFile(&frame_, translated(kRecogniseText), name, kPdfFilter);
+  const QString path = document.AskCopyName(translated(kRecogniseText), *editable ? "-e-ocr" : "-s-ocr");
   if (path.isEmpty()) return;
-  std::string copy;
-  std::unique_ptr<DKDoc> doc;
-  int error = vnkTmpName(copy, ".pdf");
-  if (!error) error = document.SaveCopy(QString::fromStdString(copy));
-  if (!error) error = openForPages(QString::fromStdString(copy), &frame_, doc);
-  if (!error) {
+  const int error = document.SaveChangedCopy(path, [&](std::unique_ptr<DKDoc>& copy) {
     VNKRecognition recognition;
     recognition.codes = language.code;
     recognition.editable = *editable;
-    recognition.pages = dkDocGetAllPages(doc.get());
-    if (askForReplacedText(doc.get(), recognition.pages, frame_)) {
-      CProgressDialog progress(translated(kRecogniseText), &frame_);
-      error = vnkDocRecognise(doc.get(), recognition, &progress.progress());
-      if (!error) error = dkDocSave(doc.get(), path.toStdString());
-    } else {
-      error = VNK_CANCEL;
-    }
-  }
-  doc.reset();
-  const VNKErrorGuard guard;
-  vnkUnlink(copy);
+    recognition.pages = dkDocGetAllPages(copy.get());
+    if (!askForReplacedText(copy.get(), recognition.pages, frame_)) return int{VNK_CANCEL};
+    CProgressDialog progress(translated(kRecogniseText), &frame_);
+    return vnkDocRecognise(copy.get(), recognition, &progress.progress());
+  });
   if (!error) return void(frame_.OpenFile(path));
   if (error != VNK_CANCEL) showErrorMessage(translated("An error occurred while running OCR on this PDF"));
 }

@@ -11,14 +11,24 @@
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 
-CBatesFileDialog::CBatesFileDialog(QWidget* parent)
-    : CMultiFileDialog("BatesFiles", {.filter = kPdfFilter, .minimum = 1}, parent) {}
+CBatesFileDialog::CBatesFileDialog(const QString& open, std::function<bool(HeaderFooterRun& run)> edit, QWidget* parent)
+    : CMultiFileDialog("BatesFiles", {.filter = kPdfFilter, .minimum = 1}, parent),
+      open_(open),
+      edit_(std::move(edit)) {
+  BeginWith(open);
+}
 
 bool CBatesFileDialog::IsAcceptableFile(const QString& path) const {
   return QFileInfo(path).suffix().toLower() == u"pdf";
 }
 
 void CBatesFileDialog::OnOK() {
+  if (GetFiles() == QStringList(open_)) {
+    HeaderFooterDlg texts(this);
+    if (texts.DoModal() != Accepted) return;
+    HeaderFooterRun run = texts.GetRun();
+    return edit_(run) ? End(Accepted) : void();
+  }
   std::vector<HeaderFooterFile> files;
   for (const QString& path : GetFiles()) files.emplace_back().path = path.toStdString();
   QStringList names;

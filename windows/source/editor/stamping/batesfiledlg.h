@@ -1,13 +1,22 @@
-// Puts headers, footers and running numbers on the pages of many files.
+// Puts headers, footers and running numbers on the pages of many files, or on those of the open document.
 #pragma once
+
+#include <functional>
 
 #include "utils/multifiledlg.h"
 
+struct HeaderFooterRun;
+
 class CBatesFileDialog : public CMultiFileDialog {
  public:
-  explicit CBatesFileDialog(QWidget* parent);
+  /// `open` is the file of the open document. When it is alone in the list, `edit` changes the document itself.
+  CBatesFileDialog(const QString& open, std::function<bool(HeaderFooterRun& run)> edit, QWidget* parent);
 
  protected:
   bool IsAcceptableFile(const QString& path) const override;
   void OnOK() override;
+
+ private:
+  const QString open_;
+  const std::function<bool(HeaderFooterRun& run)> edit_;
 };

@@ -70,9 +70,12 @@ void StampingCommands::OnUpdateFields() {
 void StampingCommands::OnAddBatesNumbering() {
   QString open;
   if (!frame_.GetActiveDocument().SaveForReading(open)) return;
-  CBatesFileDialog dialog(&frame_);
-  dialog.BeginWith(open);
-  dialog.DoModal();
+  const auto edit = [&](HeaderFooterRun& run) {
+    const auto change = [&](VNKProgress* progress) { return dkDocAddHeaderFooter(GetActiveDKDoc(), run, progress); };
+    return frame_.GetActiveDocument().EditSlowly("Add Header and Footer", DK_PERM_MODIFY, allPages(frame_), change,
+                                                 "Unable to start processing");
+  };
+  CBatesFileDialog(open, edit, &frame_).DoModal();
 }
 
 void AddStamping(CMainFrame& frame) {

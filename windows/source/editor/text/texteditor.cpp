@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
+#include <QLocale>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <cmath>
@@ -26,6 +27,7 @@
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dkwordparts.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/quotes.h"
 #include "editor/text/textchange.h"
 #include "editor/text/textfitting.h"
 #include "global/ichartype.h"
@@ -39,10 +41,9 @@
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/prefs.h"
+#include "utils/spelllanguage.h"
 
 namespace {
-
-constexpr int kMostPages = 5;  // back from the caret, that a selection may begin on
 
 constexpr int kReach = 8;         // pixels beyond its frame from which a click still means a line
 constexpr int kPause = 3000;      // milliseconds after which typing is another step for Undo
@@ -169,21 +170,30 @@ int TextEditor::findStories(DKPage* page, std::vector<DKTLStory*>& stories) cons
 }
 
 // Finds the story of the mark again when the one that was known is gone. Asking is cheap while the page stays as it is.
+// What is marked over several pages is in the story of the first one: the last one may have another with a part of it.
 bool TextEditor::renew() {
-  DKPage* page = mark_.page < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), mark_.page);
-  std::vector<DKTLStory*> stories;
+  const DKPage* page = mark_.page < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), mark_.page);
   if (!page || fresh_) return false;
-  if (findStories(page, stories)) return vnkErrorClear(), false;
-  if (std::find(stories.begin(), stories.end(), selection_.story) != stories.end()) return true;
-  // A selection over several pages is in the story of the first one; the last may have one of its own.
-  for (int before = mark_.page - 1; mark_.length != 0 && before >= std::max(mark_.page - kMostPages, 0); --before) {
-    std::vector<DKTLStory*> others;
-    DKPage* other = dkDocGetPage(GetActiveDKDoc(), before);
-    if (!other || findStories(other, others)) return vnkErrorClear(), false;
-    if (std::find(others.begin(), others.end(), selection_.story) != others.end()) return true;
+  const auto& frames = caret_.shape().frames;
+  std::vector<int> pages{mark_.page};
+  if (mark_.length != 0 && !frames.empty() && frames.front().page >= 0 && frames.front().page < mark_.page)
+    pages.insert(pages.begin(), frames.front().page);
+  std::vector<DKTLStory*> stories;
+  const auto read = [&](int index) {
+    stories.clear();
+    DKPage* read = dkDocGetPage(GetActiveDKDoc(), index);
+    if (read && findStories(read, stories)) vnkErrorClear();
+  };
+  for (const int index : pages) {
+    read(index);
+    if (std::ranges::find(stories, selection_.story) != stories.end()) return true;
   }
   DKTLPlace place;
-  selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
+  selection_.story = nullptr;
+  for (auto index = pages.begin(); index != pages.end() && !selection_.story; ++index) {
+    read(*index);
+    selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
+  }
   if (!selection_.story) return false;
   const std::int64_t first = static_cast<std::int64_t>(place.at) - mark_.length;
   const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
@@ -494,6 +504,8 @@ bool TextEditor::turnsPage(const QKeyEvent& event) {
 
 bool TextEditor::OnKey(QKeyEvent& event) {
   if (!takesKey(event)) return false;
+  const bool tab = event.key() == Qt::Key_Tab || event.key() == Qt::Key_Backtab;
+  if (tab && goOn && !(event.modifiers() & Qt::ControlModifier)) return goOn(event.key() == Qt::Key_Tab);
   if (fresh_) {
     if (isTyped(event)) return Type(event.text()), true;
     Close();
@@ -579,7 +591,7 @@ const DKTLFormat* TextEditor::GetNextFormat() const {
   return next_ && (fresh_ || (selection_.empty() && selection_.last == nextAt_)) ? &*next_ : nullptr;
 }
 
-// What follows looks like the letter before it: so the format is only needed once.
+// What follows looks like the letter before it, so the format is only needed once. Blanks lend it to nobody.
 int TextEditor::typeWithFormat(DKTLSelection& at, const istr& text) {
   const std::uint32_t first = at.begin();
   const std::optional<DKTLFormat> format = GetNextFormat() ? std::exchange(next_, {}) : std::nullopt;
@@ -587,7 +599,7 @@ int TextEditor::typeWithFormat(DKTLSelection& at, const istr& text) {
   DKTLSelection typed{at.story, first, at.last};
   if (format && dkTLSelectSetFormat(typed, *format)) vnkErrorClear();  // the letter stands there all the same
   at.last = at.first = typed.last;
-  if (format && text.find_first_not_of(u' ') == istr::npos) {  // words don't take their looks from blanks
+  if (format && text.find_first_not_of(u' ') == istr::npos) {
     next_ = format;
     nextAt_ = at.last;
   }
@@ -650,23 +662,29 @@ void TextEditor::remove(bool before, bool word) {
   });
 }
 
-// A quotation mark or apostrophe becomes a curly one, if the font of the text has it or can get it. What stands before
-// it tells whether it opens or closes. Scripts that run from the right have straight ones within words.
+// The language of a text is that of its words, else the one of the document or the preferences.
+static QLocale languageOf(const DKTLStory& story) {
+  const QString usual = kSpellLanguages[GetDocumentLanguageIndex(GetActiveDKDoc())].code,
+                read = QString::fromUtf8(story.patterns.data(), static_cast<qsizetype>(story.patterns.size()));
+  const QString own = read.section(u'-', 0, 0);
+  return QLocale(own.isEmpty() || usual.startsWith(own) ? usual : own);
+}
+
+// A quotation mark or apostrophe becomes a curly one, if the font of the text has it or can get it. Scripts that run
+// from the right have straight ones within words.
 QString TextEditor::curled(const QString& text) {
   if (!GetTalvekPreferences().smartQuotes || (text != u"\"" && text != u"'")) return text;
   const DKTLStory& story = *selection_.story;
+  if (std::ranges::any_of(story.chars, [](const DKTLChar& each) { return vnkIsRtl(each.unit); })) return text;
   const std::uint32_t at = selection_.begin();
-  const DKTLChar* last = at > 0 ? &story.chars[at - 1] : nullptr;
-  const QString before = last ? QString::fromStdU16String(dkTLCharGetStr(story, at - 1)) : QString();
-  const QChar letter = before.isEmpty() ? QChar(u' ') : before.back();
-  const bool opens = letter.isSpace() || QStringView(u"([{\u2018\u201C").contains(letter);
-  const char16_t curly = text == u"\"" ? (opens ? u'\u201C' : u'\u201D') : (opens ? u'\u2018' : u'\u2019');
-  const std::uint16_t style = last ? last->style : story.chars[at].style;
+  const istr before = dkTLGetStr(story, dkTLParaStart(story, dkTLParaOf(story, at)), at);
+  const QString curly = CurlQuote(languageOf(story), text[0], QString::fromStdU16String(before));
+  const std::uint16_t style = story.chars[at > 0 ? at - 1 : at].style;
   DKFont* font = style < story.styles.size() ? story.styles[style].font : nullptr;
-  const bool has = font && (dkFontFindMissing(font, {&curly, 1}).empty() ||
-                            dkFontNameFindMissing(GetActiveDKDoc(), font->wish().name, {&curly, 1}).empty());
-  const bool fromRight = std::ranges::any_of(story.chars, [](const DKTLChar& each) { return vnkIsRtl(each.unit); });
-  return has && !fromRight ? QString(QChar(curly)) : text;
+  const istr mark = curly.trimmed().toStdU16String();
+  const bool has = font && (dkFontFindMissing(font, mark).empty() ||
+                            dkFontNameFindMissing(GetActiveDKDoc(), font->wish().name, mark).empty());
+  return has ? curly : text;
 }
 
 // Scans often have their text behind the picture, for searching and copying only.

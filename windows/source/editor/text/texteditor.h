@@ -106,6 +106,8 @@ class TextEditor : public QObject, public CCmdTarget {
   std::function<void()> chooseColour;
   /// Asks for the field that the text belongs to.
   std::function<void()> editTag;
+  /// Where Tab leads to the next place to type in, or back to the one before, instead of being typed.
+  std::function<bool(bool forward)> goOn;
 
   /// Changes the text while the mouse is down; with `goesOn` it is one step for Undo with the change before.
   bool Drag(const char* name, bool goesOn, const std::function<int(DKTLSelection&)>& edit);

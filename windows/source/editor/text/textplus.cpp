@@ -3,6 +3,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
@@ -21,7 +22,9 @@ constexpr double kIndent = 2;      // points from the left edge of a box
 
 }  // namespace
 
-TextPlusTool::TextPlusTool(CMainFrame& frame) : frame_(frame), editor_(frame, true) {}
+TextPlusTool::TextPlusTool(CMainFrame& frame) : frame_(frame), editor_(frame, true) {
+  editor_.goOn = [this](bool forward) { return goOn(forward); };
+}
 
 const char* TextPlusTool::GetHint(int) const {
   return "Click a box or line of the form to type there";
@@ -45,17 +48,28 @@ bool TextPlusTool::EndPendingEdit() {
   return true;
 }
 
+TextPlusTool::Place TextPlusTool::placeOf(int page, const DKTypingBox& found) const {
+  const DKMatrix shown = dkPageGetMatrix(frame_.GetSevoView().GetDKPage(page));
+  const auto toPage = [&](const Rect& rect) {
+    if (rectIsEmpty(rect)) return QRectF();
+    const Rect box = dkRectTransform(rect, shown);
+    return QRectF(box.left, box.bottom, box.width(), box.height());
+  };
+  return {page, toPage(found.box), toPage(found.typed), found.rule, found.cross};
+}
+
+double TextPlusTool::size() const {
+  return std::max(editor_.GetSizeOfNew(), kUsualSize);
+}
+
 std::optional<TextPlusTool::Place> TextPlusTool::placeAt(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   Point point;
   const int index = view.PointToPageSpace(client, point);
   DKPage* page = view.GetDKPage(index);
   if (!page || !frame_.GetActiveDocument().CheckPermission(DK_PERM_FILL_FORMS)) return {};
-  const std::optional<DKTypingBox> found =
-      dkPageFindTypingBox(page, point, std::max(editor_.GetSizeOfNew(), kUsualSize));
-  if (!found) return {};
-  const Rect box = dkRectTransform(found->box, dkPageGetMatrix(page));
-  return Place{index, QRectF(box.left, box.bottom, box.width(), box.height()), found->rule, found->cross};
+  const std::optional<DKTypingBox> found = dkPageFindTypingBox(page, point, size());
+  return found ? std::optional(placeOf(index, *found)) : std::nullopt;
 }
 
 bool TextPlusTool::OnMouse(QMouseEvent& event) {
@@ -78,22 +92,58 @@ void TextPlusTool::follow(QPoint client) {
   if (!same) frame_.GetSevoView().viewport()->update();
 }
 
-// What was filled in can be changed; other text can't.
 void TextPlusTool::click(QPoint client) {
-  offered_ = placeAt(client);  // the text of the row above may be in reach, too
-  if (!offered_ && editor_.Click(client, TextEditor::Character, false)) {
+  offered_ = placeAt(client);
+  offered_ ? open(*offered_, client) : editor_.Close();
+}
+
+// What was filled in can be changed; other text can't. The place at the point decides, for text of the row above may be
+// nearer than that of its own.
+void TextPlusTool::open(const Place& place, QPoint client) {
+  if (!place.typed.isEmpty()) {
+    const QRect typed = frame_.GetSevoView().PageRectToClient(place.page, place.typed);
+    const QPoint nearest(std::clamp(client.x(), typed.left(), typed.right()),
+                         std::clamp(client.y(), typed.top(), typed.bottom()));
+    if (!editor_.Click(nearest, TextEditor::Character, false)) return editor_.Close();
     if (dkTLGalleyIsCheckBox(editor_.GetSelection()->story->galleys.front())) toggle();
     return;
   }
-  if (!offered_) return editor_.Close();
-  if (offered_->cross) return check(*offered_);
+  if (place.cross) return check(place);
   const double size = editor_.GetSizeOfNew();
   // Points count upward. A single line stands in the middle of its box, or on its rule.
-  const QRectF& box = offered_->box;
+  const QRectF& box = place.box;
   const bool single = box.height() < 2 * kLine * size;
-  const double foot = offered_->rule ? 0 : (box.height() - kLine * size) / 2;
+  const double foot = place.rule ? 0 : (box.height() - kLine * size) / 2;
   const double top = single ? box.top() + foot + kLine * size : box.bottom();
-  editor_.Begin(offered_->page, QRectF(QPointF(box.left() + kIndent, box.top()), QPointF(box.right(), top)));
+  editor_.Begin(place.page, QRectF(QPointF(box.left() + kIndent, box.top()), QPointF(box.right(), top)));
+}
+
+// Tab leads from place to place, as in forms with fields; small squares are for the mouse.
+bool TextPlusTool::goOn(bool forward) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  const int index = editor_.IsOpen() ? editor_.GetPage() : view.GetCurrentPage();
+  DKPage* page = view.GetDKPage(index);
+  if (!page || !frame_.GetActiveDocument().CheckPermission(DK_PERM_FILL_FORMS)) return false;
+  editor_.EndTyping();
+  std::vector<DKTypingBox> places = dkPageGetTypingBoxes(page, size());
+  std::erase_if(places, [](const DKTypingBox& each) { return each.cross; });
+  if (places.empty()) return false;
+  const auto count = static_cast<std::ptrdiff_t>(places.size());
+  std::ptrdiff_t next = forward ? 0 : count - 1;
+  if (editor_.IsOpen()) {
+    const auto distance = [at = editor_.GetMark().at](const DKTypingBox& each) {
+      return std::hypot(std::max({each.box.left - at.x, at.x - each.box.right, 0.0}),
+                        std::max({each.box.bottom - at.y, at.y - each.box.top, 0.0}));
+    };
+    const std::ptrdiff_t now = std::ranges::min_element(places, {}, distance) - places.begin();
+    next = (now + (forward ? 1 : count - 1)) % count;
+  }
+  const Place place = placeOf(index, places[static_cast<std::size_t>(next)]);
+  const QRect box = view.PageRectToClient(index, place.typed.isEmpty() ? place.box : place.typed);
+  frame_.GetSevoView().EnsureRectVisible(index, place.box);
+  offered_.reset();
+  open(place, QPoint(box.right(), box.center().y()));
+  return true;
 }
 
 // An X, as large as its square.

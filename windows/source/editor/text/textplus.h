@@ -28,12 +28,17 @@ class TextPlusTool : public ViewTool, public CCmdTarget {
  private:
   struct Place {
     int page = -1;
-    QRectF box;  ///< on the page as it is shown
+    QRectF box;    ///< on the page as it is shown
+    QRectF typed;  ///< what was filled in there
     bool rule = false, cross = false;
   };
+  double size() const;
+  Place placeOf(int page, const DKTypingBox& found) const;
   std::optional<Place> placeAt(QPoint client) const;
   void follow(QPoint client);
   void click(QPoint client);
+  void open(const Place& place, QPoint client);
+  bool goOn(bool forward);
   void check(const Place& place);
   void toggle();
 

@@ -131,7 +131,8 @@ bool CTalvekSevoDoc::DoSaveAs(const DKSaveOptions& options) {
   return !path.isEmpty() && OnSaveDocument(path, options);
 }
 
-QString CTalvekSevoDoc::askSaveName() {
+// Without the extension.
+QString CTalvekSevoDoc::proposePath() const {
   const QString folder = path_.isEmpty() ? GetDialogStartFolder() : QFileInfo(path_).absolutePath();
   QString name = path_.isEmpty() ? GetBaseName() : QFileInfo(path_).completeBaseName();
   const QString redacted = translated("Redacted");
@@ -141,7 +142,19 @@ QString CTalvekSevoDoc::askSaveName() {
     name = QString::fromStdU16String(plain);
     if (!name.contains(redacted)) name += QStringLiteral(" - ") + redacted;
   }
-  return askSaveFile(window_, translated("Save As"), folder + u'/' + name, kPdfFilter);
+  return folder + u'/' + name;
+}
+
+QString CTalvekSevoDoc::askSaveName() {
+  return askSaveFile(window_, translated("Save As"), proposePath(), kPdfFilter);
+}
+
+QString CTalvekSevoDoc::AskCopyName(const QString& title, const QString& ending) {
+  for (;;) {
+    const QString path = askSaveFile(window_, title, proposePath() + ending, kPdfFilter);
+    if (path.isEmpty() || path_.isEmpty() || QFileInfo(path) != QFileInfo(path_)) return path;
+    showMessage(translated("This is the file of the open document. Please choose another name for the copy."));
+  }
 }
 
 // Such a password would lock its owner out of some readers. True when the user gave up the save.
@@ -375,8 +388,23 @@ int CTalvekSevoDoc::SaveCopy(const QString& path) const {
   return write(path.toStdString(), nullptr, options);
 }
 
+int CTalvekSevoDoc::SaveChangedCopy(const QString& path,
+                                    const std::function<int(std::unique_ptr<DKDoc>& copy)>& change) const {
+  std::string file;
+  std::unique_ptr<DKDoc> copy;
+  int error = vnkTmpName(file, "pdf");
+  if (!error) error = SaveCopy(QString::fromStdString(file));
+  if (!error) error = openAgain([&](istrview password) { return dkDocOpen(file, password, copy); });
+  if (!error) error = change(copy);
+  if (!error) error = dkDocSave(copy.get(), path.toStdString());
+  copy.reset();
+  const VNKErrorGuard guard;
+  if (!file.empty()) vnkUnlink(file);
+  return error;
+}
+
 // What was written is read back with the passwords that it was given, the owner's first: it keeps all rights.
-int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open) {
+int CTalvekSevoDoc::openAgain(const std::function<int(istrview password)>& open) const {
   DKDoc* whole = wholeDoc();
   int error = VNK_MISMATCH;
   for (const istr& password :

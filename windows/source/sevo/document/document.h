@@ -87,6 +87,12 @@ class CTalvekSevoDoc : public QObject {
   bool Revert();
   /// Writes the document as it is now to another file and leaves everything else alone. Returns 0 or an error code.
   int SaveCopy(const QString& path) const;
+  /// Asks where a changed copy goes: beside the document, with an ending to its name, and never in its place. Empty
+  /// when the user cancelled.
+  QString AskCopyName(const QString& title, const QString& ending);
+  /// Lets `change` work on a copy of the document as it is now, and saves that. The open document stays as it is.
+  /// Returns 0 or an error code, that of `change` too.
+  int SaveChangedCopy(const QString& path, const std::function<int(std::unique_ptr<DKDoc>& copy)>& change) const;
   /// Closes without questions.
   void OnCloseDocument();
 
@@ -177,6 +183,7 @@ class CTalvekSevoDoc : public QObject {
   int checkDocumentAllowed(DKDoc* doc) const;
   void takeContent(std::shared_ptr<DKDoc> doc, const QString& path, Load how);
   bool hasShortPassword();
+  QString proposePath() const;
   QString askSaveName();
   bool mayReplaceFile(QString& path);
   bool confirmBackup(bool& wanted);
@@ -189,7 +196,7 @@ class CTalvekSevoDoc : public QObject {
   int runWriter(const std::string& target, const Writer& write);
   int write(const std::string& target, VNKProgress* progress, const DKSaveOptions& options) const;
   int markForApproval() const;
-  int openAgain(const std::function<int(istrview password)>& open);
+  int openAgain(const std::function<int(istrview password)>& open) const;
 
   struct UndoStep {
     QString name;

@@ -1,7 +1,6 @@
 #include "sevo/shell/app.h"
 
 #include <QApplication>
-#include <QDesktopServices>
 #include <QFileInfo>
 #include <QProcess>
 #include <QProxyStyle>
@@ -35,6 +34,7 @@
 #include "utils/appservices.h"
 #include "utils/colourbutton.h"
 #include "utils/colourpicker.h"
+#include "utils/desktop.h"
 #include "utils/filedialogs.h"
 #include "utils/fontlist.h"
 #include "utils/glyphgrid.h"
@@ -312,8 +312,12 @@ void CTalvekSevoApp::OnAttachToEmail() {
   if (!frame_->GetSevoView().LeaveEditingState()) return;
   if (document.SaveCopy(path))
     showErrorMessage(translated("The document could not be written for sending."));
-  else if (!QProcess::startDetached("xdg-email", {"--attach", path}))
-    showMessage(translated("There is no mail program that could send the document."));
+  else if (BeginMail(frame_.get(), {QStringLiteral("--attach"), path})) {
+    vnkErrorClear();
+    showMessage(
+        translated("There is no mail program that could send the document. If you write your mail in the "
+                   "browser, save the document and attach its file there."));
+  }
 }
 
 void CTalvekSevoApp::OnFileClose() {
@@ -388,8 +392,7 @@ void CTalvekSevoApp::OnUpdateServicePage(CCmdUI& ui) {
 
 void CTalvekSevoApp::OnServicePage(int id) {
   const QUrl address = GetServicePage(id);
-  if (!QDesktopServices::openUrl(address))
-    showMessage(translated("The help page could not be opened: %1").arg(address.toDisplayString()));
+  OpenOnDesktop(address, translated("The help page could not be opened: %1").arg(address.toDisplayString()));
 }
 
 void CTalvekSevoApp::OnUpdateAppAbout(CCmdUI& ui) {

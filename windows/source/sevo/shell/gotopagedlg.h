@@ -7,7 +7,6 @@ class GoToPageDialog : public CDialog {
  public:
   GoToPageDialog(int pageCount, int currentPage, QWidget* parent);
   int GetPage() const { return page_ - 1; }
-  void OnOK() override;
 
  private:
   int page_;

@@ -1,12 +1,12 @@
 #include "sevo/shell/help.h"
 
-#include <QDesktopServices>
 #include <QFileInfo>
 #include <QUrl>
 
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
 #include "utils/appservices.h"
+#include "utils/desktop.h"
 #include "utils/msgbox.h"
 
 namespace {
@@ -43,7 +43,7 @@ void ShowHelpTopic(const QString& topic) {
   if (topic.isEmpty()) return;
   const QFileInfo page(QString::fromStdString(GetDataFolder()) + QStringLiteral("/help/en/%1.html").arg(topic));
   const QUrl address = page.exists() ? QUrl::fromLocalFile(page.absoluteFilePath()) : onlineAddress(topic);
-  if (address.isEmpty() || !QDesktopServices::openUrl(address))
-    showMessage(translated("The help page could not be opened: %1")
-                    .arg(address.isEmpty() ? topic : address.toDisplayString(QUrl::PreferLocalFile)));
+  const QString refused = translated("The help page could not be opened: %1")
+                              .arg(address.isEmpty() ? topic : address.toDisplayString(QUrl::PreferLocalFile));
+  address.isEmpty() ? void(showMessage(refused)) : OpenOnDesktop(address, refused);
 }

@@ -4,7 +4,6 @@
 #include <QBoxLayout>
 #include <QCloseEvent>
 #include <QComboBox>
-#include <QDesktopServices>
 #include <QDir>
 #include <QFileInfo>
 #include <QLabel>
@@ -45,6 +44,7 @@
 #include "sevo/view/viewswitches.h"
 #include "utils/appservices.h"
 #include "utils/barfield.h"
+#include "utils/desktop.h"
 #include "utils/msgbox.h"
 #include "utils/openfile.h"
 #include "utils/pagecontrols.h"
@@ -452,7 +452,9 @@ static QUrl plainMail(QUrl address) {
 // PDF files open here, everything else in the program that the desktop has for it. Programs are never started.
 void CMainFrame::followLink(const QString& target, bool file, bool newWindow) {
   // Many documents leave the "http://" out.
-  QUrl address(!file && vnkIsWebAddress(target.toStdString()) ? QStringLiteral("http://") + target : target);
+  const std::string text = target.toStdString();
+  const bool bare = !file && (vnkIsWebAddress(text) || vnkIsMailAddress(text));
+  QUrl address(bare ? QString::fromStdString(vnkCompleteAddress(text)) : target);
   if (address.scheme() == u"mailto") address = plainMail(address);
   const bool local = file || address.isLocalFile() || address.isRelative();
   const QFileInfo info(QFileInfo(document_.GetPathName()).dir(),
@@ -461,21 +463,21 @@ void CMainFrame::followLink(const QString& target, bool file, bool newWindow) {
     newWindow ? LaunchNewWindow(info.absoluteFilePath()) : void(OpenFile(info.absoluteFilePath()));
     return;
   }
-  const QString opening = translated("Opening Link...") + ' ' + target;
-  SetStatusText(opening);
-  static const QStringList kSchemes{"http", "https", "ftp", "mailto", "tel", "sms"};
   const bool harmless =
       local ? info.isFile() && !info.isExecutable() && info.suffix().compare("desktop", Qt::CaseInsensitive) != 0
-            : kSchemes.contains(address.scheme().toLower());
-  if (harmless && QDesktopServices::openUrl(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address))
-    return GetStatusBar().ClearSoon(opening);
-  SetStatusText({});
-  if (harmless && !local && address.scheme().startsWith(u"http"))
-    showMessage(translated("No program opens web links: %1").arg(target));
-  else
-    showMessage(translated("Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
-                           "chain-link tool.")
-                    .arg(target));
+            : vnkIsSafeAddress(address.toString().toStdString());
+  const QString refused =
+      harmless && !local && address.scheme().startsWith(u"http")
+          ? translated("No program opens web links: %1").arg(target)
+          : translated(
+                "Unable to open link '%1'. \nPlease check the link by double-clicking on it with the "
+                "chain-link tool.")
+                .arg(target);
+  if (!harmless) return void(showMessage(refused));
+  const QString opening = translated("Opening Link...") + ' ' + target;
+  SetStatusText(opening);
+  OpenOnDesktop(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address, refused);
+  GetStatusBar().ClearSoon(opening);
 }
 
 QStringList CMainFrame::GetRecentFiles() const {

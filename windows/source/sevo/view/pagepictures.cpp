@@ -175,6 +175,11 @@ void PagePictures::Drop(int page) {
   pictures_.erase(found);
 }
 
+void PagePictures::Drop(int first, int last) {
+  if (first < 0) return DropAll();
+  for (int page = first; page <= last; ++page) Drop(page);
+}
+
 void PagePictures::DropAll() {
   while (!pictures_.empty()) Drop(pictures_.begin()->first);
 }

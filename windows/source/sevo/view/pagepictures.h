@@ -48,6 +48,8 @@ class PagePictures {
 
   /// The page has changed: its picture stays only until there is a new one.
   void Drop(int page);
+  /// So have these, or with -1 for the first one the document as a whole: DocChange::first and last.
+  void Drop(int first, int last);
   void DropAll();
   void Clear();
   /// Lets pictures go that are far from the current page, until the rest takes less than this.

@@ -112,8 +112,7 @@ void CTalvekSevoView::showChange(const DocChange& what) {
   } else if (what.atOnce && patch(what.first, what.area)) {
     return;
   } else if (what.Has(DocChange::Look | DocChange::Text | DocChange::Annots | DocChange::Values)) {
-    if (what.first < 0) pictures_.DropAll();  // the document as a whole
-    for (int page = what.first; page <= what.last; ++page) pictures_.Drop(page);
+    pictures_.Drop(what.first, what.last);
     viewport()->update();
     drawSoon();
   }
