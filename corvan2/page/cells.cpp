@@ -61,7 +61,8 @@ class CellFinder {
     const VNKLine& first = page_.lines[galley.lines.front()];
     const DKFont* font = page_.words[first.words.front()].text->font;
     if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley)) return cells;
-    for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
+    for (std::size_t i = 0; i < cells.size(); ++i)
+      cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
     if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
     for (std::size_t first = 0, end; first < cells.size(); first = end) {
       for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;
