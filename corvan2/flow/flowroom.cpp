@@ -574,7 +574,7 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
       const VNKFlowColumn& column = sheet.columns[i];
       const std::vector<VNKFlowRow>& rows = rowsOf({number, i});
       running |= column.running;
-      if (!column.running || (rows.empty() && !sheet.added)) continue;
+      if (!column.running || (rows.empty() && !sheet.added && !column.free)) continue;
       if (!isAsWide(sheet, column) && !goesOnIn(spot, {number, i})) continue;
       next = {number, i};
       if (rows.empty()) return true;

@@ -65,11 +65,12 @@ class SheetReader {
     // What stands on a page that was put in for text goes on there, though it may be a single row of a table.
     if (vnkPageIsAdded(sheet_.page))
       for (VNKFlowColumn& column : sheet_.columns) column.running = true;
+    findBelow();
     findFeet();
     addArrived();
-    findBelow();
     addFields();
     findFloors();
+    addFree(around);
     bindAnnots();
     for (const VNKLine& line : reading_.lines)
       if (!line.running) sheet_.top = std::max(sheet_.top, line.top);
@@ -95,7 +96,8 @@ class SheetReader {
     const bool full = end < from.box.bottom + kAboveFoot * story_.flow->leading;
     for (const std::uint32_t i : from.blocks) {
       VNKBlock& block = reading_.blocks[i];
-      const bool below = lowest < 1e8 && block.box.top < lowest;
+      // Words in the margin may end lower than the text that they belong to.
+      const bool below = lowest < 1e8 && (block.box.top < lowest || block.kind == VNKBlockKind::Note);
       const bool stays = block.kind == VNKBlockKind::Note || full;
       if (below && (block.box.bottom > loose || !stays)) block.placed = false;
       const bool foot = block.placed && below;
@@ -198,7 +200,7 @@ class SheetReader {
   // A column may be narrower since a picture has left it.
   // Text stays as far above notes as it was, or as far as from another line.
   double aboveNotes(double text, double notes) const {
-    return std::min(text, notes + kFootLines * story_.flow->leading);
+    return std::clamp(text, notes, notes + kFootLines * story_.flow->leading);
   }
   void findFeet() {
     for (const VNKFoot& foot : vnkPageGetFeet(sheet_.page)) {
@@ -208,7 +210,7 @@ class SheetReader {
       const double most = std::max(kFlowSameLeft, offFrom(*nearest));
       if (most > nearest->box.width() / 2) continue;
       for (VNKFlowColumn& column : sheet_.columns)
-        if (offFrom(column) <= most) column.bottom = std::min(column.bottom, foot.bottom);
+        if (offFrom(column) <= most && column.below.empty()) column.bottom = std::min(column.bottom, foot.bottom);
     }
   }
 
@@ -230,6 +232,8 @@ class SheetReader {
     const bool table = block.kind == VNKBlockKind::Table && (!block.drawn.empty() || block.lines.size() < kLongList);
     const bool whole = table || block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Formula ||
                        block.kind == VNKBlockKind::Box;
+    // A picture may have a table in it, which doesn't part for text outside of it.
+    const bool parts = story_.flow->row || block.kind != VNKBlockKind::Picture;
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
@@ -277,7 +281,7 @@ class SheetReader {
       }
       if (item.text && placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, item.box.bottom);
       column.running |= item.text && !block.placed && line.right - line.left > 0.5 * column.box.width();
-      add(column, std::move(item));
+      add(column, std::move(item), parts);
     }
     for (DKVisual* visual : block.drawn) {
       VNKFlowItem item;
@@ -287,7 +291,7 @@ class SheetReader {
       item.objects = {visual};
       item.whole = whole;
       item.placed = placed;
-      add(column, std::move(item));
+      add(column, std::move(item), parts);
     }
   }
   // Marks for folding and punching belong to the paper.
@@ -301,8 +305,8 @@ class SheetReader {
     if (visual->kind == DKVisualKind::Text) return dkTextGetInk(static_cast<const DKText*>(visual), box);
     return vnkGetSeenBox(sheet_.page, visual, box);
   }
-  void add(VNKFlowColumn& column, VNKFlowItem item) {
-    if (sheet_.tableRows) item.tableRow = sheet_.tableRows->Find(item.box, column.box);
+  void add(VNKFlowColumn& column, VNKFlowItem item, bool parts = true) {
+    if (sheet_.tableRows && parts) item.tableRow = sheet_.tableRows->Find(item.box, column.box);
     column.running |= item.tableRow >= 0;
     item.from = item.home = item.page = sheet_.page;
     column.items.push_back(std::move(item));
@@ -348,6 +352,32 @@ class SheetReader {
       if (closed || column.foot > -1e8) column.floor = column.bottom;
       if (column.floor > column.bottom) column.spare = kFlowSame;
       column.floor = std::min(column.floor, column.bottom);
+    }
+  }
+
+  // The last page of a text may have nothing in its right column yet, which those around it show.
+  void addFree(const VNKSurroundings& around) {
+    constexpr double kSame = 1;                 // point
+    constexpr std::ptrdiff_t kFewestLines = 8;  // that fill it on other pages
+    const auto last = std::ranges::max_element(sheet_.columns, {}, [](const auto& each) { return each.box.left; });
+    if (last == sheet_.columns.end() || !last->running || sheet_.fields) return;
+    for (const VNKSurroundings::Extent& extent : around.extents) {
+      const double left = static_cast<double>(extent.left), right = static_cast<double>(extent.right);
+      if (left < last->box.right || std::fabs(right - left - last->box.width()) > kSame) continue;
+      const auto fills = std::ranges::count_if(around.extents, [&extent](const VNKSurroundings::Extent& other) {
+        return std::abs(other.left - extent.left) < kSame && std::abs(other.right - extent.right) < kSame;
+      });
+      if (fills < kFewestLines) continue;
+      VNKFlowColumn column;
+      column.box = {last->box.top, left, last->box.bottom, right};
+      column.bottom = column.lowest = std::min(last->bottom, column.box.bottom);
+      column.floor = std::min(last->floor, column.bottom);
+      column.left = left;
+      column.begins = {{left, 1}};
+      column.right = right;
+      column.running = column.free = true;
+      sheet_.columns.push_back(std::move(column));
+      return;
     }
   }
 

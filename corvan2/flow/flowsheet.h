@@ -86,6 +86,7 @@ struct VNKFlowColumn {
   bool notes = false;    ///< it has nothing else, and stands under the columns that these belong to
   std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
   bool running = false;                   ///< it has running text
+  bool free = false;                      ///< or it would have some: nothing stands there
   std::vector<std::size_t> below;         ///< columns under one that stands across them
 
   /// Notes, under one of their columns.

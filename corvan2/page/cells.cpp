@@ -61,7 +61,8 @@ class CellFinder {
     const VNKLine& first = page_.lines[galley.lines.front()];
     const DKFont* font = page_.words[first.words.front()].text->font;
     if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley)) return cells;
-    for (std::size_t i = 0; i < cells.size(); ++i) cells[i] = !galley.running && hasNeighbour(galley, galley.paras[i]);
+    for (std::size_t i = 0; i < cells.size(); ++i)
+      cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
     if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
     for (std::size_t first = 0, end; first < cells.size(); first = end) {
       for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;
@@ -75,7 +76,9 @@ class CellFinder {
   bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
     const VNKLine& line = head(galley, para);
     return std::any_of(page_.galleys.begin(), page_.galleys.end(), [&](const VNKGalley& other) {
-      if (&other == &galley || other.turn != galley.turn || other.running) return false;
+      if (&other == &galley || other.turn != galley.turn || other.running ||
+          page_.lines[other.lines.front()].countsLines)
+        return false;
       return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
         return (isShort(para) || isShort(beside)) &&
                std::abs(head(other, beside).base - line.base) < kSameRow * line.size;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -14,6 +16,7 @@
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/watermarks.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -88,7 +91,7 @@ class BlockFinder {
       for (const std::uint32_t i : galley.lines) {
         const VNKLine& each = page_.lines[i];
         for (const std::uint32_t word : each.words) read.insert(page_.words[word].text);
-        if (vnkLineIsOverset(page_, each)) continue;
+        if (vnkLineIsOverset(page_, each) || each.countsLines) continue;  // these stay in the margin
         galleyOf_[i] = number;
         Rect box{each.base + kUp * each.size, each.left, each.base - kDown * each.size, each.right};
         if (each.turn != page_.mainTurn) {
@@ -133,11 +136,30 @@ class BlockFinder {
       if (items_.size() > kMost) return items_.clear();
       each = next;
     }
+    fitWhiteGrounds();
     // What is read in a form goes where the form does.
     for (Item& item : items_) {
       if (item.line < 0) continue;
       const auto form = inForms.find(page_.words[line(item).words.front()].text);
       if (form != inForms.end()) within_[form->second].push_back(static_cast<std::uint32_t>(item.line)), item.line = -2;
+    }
+  }
+
+  // Programs that draw charts lay a white sheet under them, often much larger than these. Nobody sees it: it reaches as
+  // far as what is drawn on it.
+  void fitWhiteGrounds() {
+    constexpr double kTouches = 1;  // points
+    for (std::size_t i = 0; i < items_.size(); ++i) {
+      Item& ground = items_[i];
+      const auto* path = ground.visual && ground.visual->kind == DKVisualKind::Path
+                             ? static_cast<const DKPathObject*>(ground.visual)
+                             : nullptr;
+      if (!path || !path->fill || path->stroke || ground.box.height() < kThin || !dkColourIsWhite(path->gstate->fill))
+        continue;
+      std::optional<Rect> drawn;
+      for (std::size_t on = i + 1; on < items_.size() && rectInsideTol(items_[on].box, ground.box, kTouches); ++on)
+        drawn = drawn ? rectUnion(*drawn, items_[on].box) : items_[on].box;
+      if (drawn) ground.box = *drawn;
     }
   }
 
@@ -437,7 +459,8 @@ class BlockFinder {
 
   void findColumns() {
     takeRunningOut();
-    // Lines that go with running heads stand beyond all else.
+    // Lines that go with running heads stand beyond all else. The last line of a table may do so too, but near its
+    // text.
     double top = -1e9, bottom = 1e9;
     bool running = false;
     for (const Item& item : items_) {
@@ -456,7 +479,8 @@ class BlockFinder {
         addBlock({i}, -1).kind = VNKBlockKind::Running;
         continue;
       }
-      if (item.line < 0 && item.box.height() < kThin && (item.box.bottom > top || item.box.top < bottom)) {
+      if (item.line < 0 && item.box.height() < kThin &&
+          isNearRunning(item, std::max(item.box.bottom - top, bottom - item.box.top))) {
         addBlock({i}, -1).kind = VNKBlockKind::Running;
         continue;
       }
@@ -493,6 +517,14 @@ class BlockFinder {
         if (column.box.bottom == page_.columns.back().box.bottom)
           column.box.bottom = std::min(column.box.bottom, around_.lowest);
     }
+  }
+
+  // Whether no more white parts a line from a running head than from the text, beyond which it stands.
+  bool isNearRunning(const Item& rule, double white) const {
+    return white > 0 && std::ranges::any_of(items_, [&](const Item& other) {
+             return other.line >= 0 && line(other).running &&
+                    std::max(other.box.bottom - rule.box.top, rule.box.bottom - other.box.top) <= white;
+           });
   }
 
   // A ground of a running head, or something as high beside it.
@@ -611,16 +643,43 @@ class BlockFinder {
     bool rules = true;  ///< nothing else
   };
 
+  // The short line at the foot of a column that has nothing but smaller letters below it: where lines stand far apart,
+  // there is no more white above it than between them. Without any: the number of items.
+  std::size_t findNotes(const std::vector<std::size_t>& column) const {
+    constexpr double kSmaller = 0.92, kShort = 0.6;  // times the text, and the column
+    double left = 1e9, right = -1e9;
+    for (const std::size_t i : column)
+      if (items_[i].line >= 0) left = std::min(left, items_[i].box.left), right = std::max(right, items_[i].box.right);
+    for (std::size_t at = column.size(); at-- > 1;) {
+      const Rect& rule = items_[column[at]].box;
+      if (items_[column[at]].line >= 0 || !vnkIsRule(rule) || rule.width() > kShort * (right - left) ||
+          std::abs(rule.left - left) > size_)
+        continue;
+      double size = 0;
+      for (std::size_t below = at + 1; below < column.size(); ++below)
+        if (rectOverlapX(items_[column[below]].box, rule)) size = std::max(size, items_[column[below]].size);
+      return size > 0 && size < kSmaller * size_ ? column[at] : items_.size();
+    }
+    return items_.size();
+  }
+
   // `column` is in order from top to bottom.
-  void addBlocks(const std::vector<std::size_t>& column) {
+  void addBlocks(std::vector<std::size_t> column) {
     std::vector<Group> groups;
     const Item* lowest = nullptr;
+    const std::size_t notes = findNotes(column);
+    // What stands beside them in the margin belongs to the text above.
+    std::stable_partition(std::ranges::find(column, notes), column.end(),
+                          [&](std::size_t i) { return !rectOverlapX(items_[i].box, items_[notes].box); });
     for (const std::size_t i : column) {
       const Item& item = items_[i];
       const double size = std::max(lowest ? lowest->size : 0, item.size);
       const double usual = whiteBetweenLines(size > 0 ? size : size_);
       const double white = lowest ? lowest->box.bottom - item.box.top : 0;
-      if (!lowest || (white > usual + kMoreWhite && !isSamePara(*lowest, item)) || beginsAnother(*lowest, item))
+      const bool isFirstNote = notes < items_.size() && lowest == &items_[notes];
+      if (!lowest || i == notes ||
+          (!isFirstNote &&
+           ((white > usual + kMoreWhite && !isSamePara(*lowest, item)) || beginsAnother(*lowest, item))))
         groups.push_back({{}, item.box.top, item.box.bottom}), lowest = &item;
       if (item.box.bottom < lowest->box.bottom) lowest = &item;
       groups.back().items.push_back(i);

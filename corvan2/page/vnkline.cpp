@@ -10,6 +10,7 @@
 #include <numeric>
 
 #include "corvan2/page/labels.h"
+#include "corvan2/page/linenumbers.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/whitegaps.h"
@@ -82,6 +83,7 @@ class LineFinder {
 
   void Run() {
     page_.lines.clear();
+    vnkPageFindLineNumbers(page_);
     takeStored();
     inDrawingOrder();
     weaveIn();
@@ -240,7 +242,7 @@ class LineFinder {
   // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
-    if (isInMargin(line, next) || isBehindEdge(line, next)) return true;
+    if (line.countsLines != next.countsLines || isInMargin(line, next) || isBehindEdge(line, next)) return true;
     constexpr double kTouches = 0.5;    // points
     constexpr double kSameWord = 0.01;  // ems between letters that were drawn by themselves
     if (areInTwoCells(line, next)) return true;
@@ -278,6 +280,7 @@ class LineFinder {
       line.base = next.base;
       line.size = next.size;
     }
+    line.countsLines = next.countsLines && (line.words.empty() || line.countsLines);
     line.left = line.words.empty() ? next.left : std::min(line.left, next.left);
     if (!next.blank) line.right = line.words.empty() ? next.right : std::max(line.right, next.right);
     line.words.push_back(i);

@@ -44,6 +44,7 @@ struct VNKWord {
   bool follows = false;           ///< only a blank or two part it from the word before
   bool gap = false;               ///< in its line: white space before it that no code shows
   bool tab = false;               ///< in its line: more white space before it than between words
+  bool countsLines = false;       ///< a number in the margin, beside the line that it counts
 };
 
 /// A word that is printed over another one: these codes over those that begin with `ofFirst`.
@@ -81,6 +82,7 @@ struct VNKLine {
   VNKSpeech speech = {};             ///< with what somebody says
   bool rightToLeft = false;
   bool running = false;                  ///< the header or footer of the page
+  bool countsLines = false;              ///< nothing but a number that does, see VNKWord
   bool across = false;                   ///< a title over columns that begin anew below it
   VNKCellPlace place = {};               ///< of a table that lines part
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame

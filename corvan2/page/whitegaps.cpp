@@ -64,7 +64,7 @@ void markLast(std::vector<Row>& rows) {
 std::vector<Row> findRows(const VNKPage& page, const std::vector<VNKWord>& all) {
   std::vector<const VNKWord*> words;
   for (const VNKWord& word : all)
-    if (!word.blank && word.size > 0) words.push_back(&word);
+    if (!word.blank && word.size > 0 && !word.countsLines) words.push_back(&word);
   if (words.size() > kMost) return {};
   std::stable_sort(words.begin(), words.end(), [](const VNKWord* a, const VNKWord* b) {
     return a->turn != b->turn ? a->turn < b->turn : a->base > b->base;

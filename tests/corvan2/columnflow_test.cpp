@@ -470,6 +470,51 @@ TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
 }
 
+TEST(ColumnFlow, NumbersOfLinesStayInTheMargin) {
+  std::string numbers = "/F 3 Tf 1 0 0 1 5 90 Tm ";
+  for (int i = 1; i <= 13; ++i) numbers += "(" + std::to_string(500 + i) + ") Tj T* ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(20, 90, 0, 13) + numbers + "ET", "BT /F 5 Tf " + column(20, 90, 13, 8) + "ET"));
+  const std::string fifth = placeOf(edited.page(), u"505"), line = placeOf(edited.page(), u"108");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"505"), fifth);
+  EXPECT_NE(placeOf(edited.page(), u"108"), line);
+  EXPECT_EQ(placeOf(edited.page(), u"112"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "20 ");
+}
+
+TEST(ColumnFlow, NotesStayBelowLinesThatStandFarApart) {
+  const auto lines = [](int first) {
+    std::string text = "BT /F 5 Tf 12 TL 1 0 0 1 10 90 Tm ";
+    for (int i = first; i < first + 6; ++i)
+      text += "(" + std::to_string(i) + " goes on with words to the en" + static_cast<char>('a' + i % 26) + ") Tj T* ";
+    return text + "ET ";
+  };
+  const std::string note = "0.3 w 10 24 m 50 24 l S BT /F 3 Tf 1 0 0 1 12 20 Tm (1 Read this) Tj ET";
+  const EditedPage edited(pages(lines(100) + note, lines(106)));
+  const std::string place = placeOf(edited.page(), u"Read this");
+  Typed typed(edited, u"102 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Read this"), place);
+}
+
+TEST(ColumnFlow, TheLastPageFillsItsRightColumnToo) {
+  const auto lines = [](int left, int first, int count) {
+    std::string text = "1 0 0 1 " + std::to_string(left) + " 90 Tm 6 TL ";
+    for (int i = first; i < first + count; ++i)
+      text += "(" + std::to_string(100 + i) + " goes on with its words and) Tj T* ";
+    return text;
+  };
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + lines(10, 0, 13) + lines(105, 13, 13) + "ET", "BT /F 5 Tf " + lines(10, 26, 13) + "ET"));
+  Typed typed(edited, u"129 goes", 1);
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_EQ(placeOf(edited.page(1), u"138").substr(0, 4), "105 ");
+}
+
 TEST(ColumnFlow, NoLineOfAParagraphStandsAloneAtAPageEnd) {
   const EditedPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + column(10, 90, 13, 8) + "ET"));

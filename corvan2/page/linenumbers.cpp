@@ -1,0 +1,129 @@
+#include "corvan2/page/linenumbers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "corvan2/page/vnkpage.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kSmaller = 0.9;      // times the text beside them
+constexpr double kSameEdge = 0.3;     // points
+constexpr double kSameBase = 0.1;     // ems
+constexpr double kNear = 0.5;         // ems of white between them and their line, at least
+constexpr std::size_t kFewest = 2;    // in a column
+constexpr std::size_t kMost = 20000;  // words; a map has more
+
+struct Range {
+  double left, right;
+};
+struct Number {
+  VNKWord* word;
+  int value;
+  Range beside;  ///< the nearest part of its line
+  bool program;  ///< which is program text
+};
+
+// "12", or "12R" on a right page; 0 for anything else.
+int valueOf(istrview text) {
+  constexpr std::size_t kMostDigits = 5;
+  int value = 0;
+  std::size_t at = 0;
+  for (; at < std::min(text.size(), kMostDigits) && vnkIsDigit(text[at]); ++at) value = 10 * value + (text[at] - u'0');
+  return at == text.size() || (at > 0 && at + 1 == text.size() && text[at] >= u'A' && text[at] <= u'Z') ? value : 0;
+}
+
+class NumberFinder {
+ public:
+  explicit NumberFinder(VNKPage& page) : page_(page) {}
+
+  void Run() {
+    if (page_.words.size() > kMost) return;
+    for (VNKWord& word : page_.words)
+      if (!word.blank) rows_[{word.turn, -std::lround(word.base)}].push_back(&word);
+    // They end or begin at one place.
+    for (const bool atEnds : {true, false}) {
+      std::map<std::pair<int, long>, std::vector<Number>> columns;
+      for (VNKWord& word : page_.words) {
+        const int value = word.countsLines ? 0 : valueOf(vnkWordText(page_, word));
+        if (const auto beside = value > 0 ? findLine(word) : std::nullopt)
+          columns[{word.turn, std::lround((atEnds ? word.right : word.left) / kSameEdge)}].push_back(
+              {&word, value, *beside, isProgram(word)});
+      }
+      for (auto& [place, numbers] : columns)
+        if (countOn(numbers))
+          for (const Number& each : numbers) each.word->countsLines = true;
+    }
+  }
+
+ private:
+  // The line beyond which a small word stands, with nothing else on its side.
+  std::optional<Range> findLine(const VNKWord& number) const {
+    constexpr double kPart = 10;  // ems
+    double left = 1e9, right = -1e9;
+    for (const long off : {-1, 0, 1}) {
+      const auto row = rows_.find({number.turn, off - std::lround(number.base)});
+      if (row == rows_.end()) continue;
+      for (const VNKWord* word : row->second) {
+        if (std::abs(word->base - number.base) > kSameBase * word->size || number.size > kSmaller * word->size)
+          continue;
+        left = std::min(left, word->left);
+        right = std::max(right, word->right);
+      }
+    }
+    const double white = kNear * number.size, part = kPart * number.size;
+    if (left > right) return {};
+    if (left - number.right > white) return Range{left, left + part};
+    return number.left - right > white ? std::optional(Range{right - part, right}) : std::nullopt;
+  }
+
+  bool isProgram(const VNKWord& number) const {
+    const auto row = rows_.find({number.turn, -std::lround(number.base)});
+    return row != rows_.end() && std::ranges::any_of(row->second, [&](const VNKWord* word) {
+             return word->size > number.size && std::ranges::count(page_.fixedFonts, word->text->font) > 0;
+           });
+  }
+
+  // Whether they grow from line to line: by one, or by as many as there are lines between them.
+  bool countOn(std::vector<Number>& numbers) const {
+    if (numbers.size() < kFewest) return false;
+    // Those of program text belong to it, and go where it goes.
+    if (2 * std::ranges::count(numbers, true, &Number::program) > std::ssize(numbers)) return false;
+    std::ranges::stable_sort(numbers, std::greater<>(), [](const Number& each) { return each.word->base; });
+    std::size_t counted = 0;
+    for (std::size_t i = 1; i < numbers.size(); ++i) {
+      const int more = numbers[i].value - numbers[i - 1].value;
+      if (more <= 0) return false;
+      counted += more == countLines(numbers[i - 1], *numbers[i].word);
+    }
+    return 2 * counted >= numbers.size() - 1 && counted > 0;
+  }
+  // From one number to the next.
+  int countLines(const Number& number, const VNKWord& last) const {
+    const VNKWord& first = *number.word;
+    std::vector<double> bases;
+    for (const VNKWord& word : page_.words)
+      if (word.turn == first.turn && !word.blank && word.size > first.size / kSmaller &&
+          word.left < number.beside.right && word.right > number.beside.left &&
+          word.base < first.base - word.size / 2 && word.base > last.base - word.size / 2)
+        bases.push_back(word.base);
+    std::ranges::sort(bases);
+    int lines = 0;
+    for (std::size_t i = 0; i < bases.size(); ++i) lines += i == 0 || bases[i] - bases[i - 1] > first.size / 2;
+    return lines;
+  }
+
+  VNKPage& page_;
+  std::map<std::pair<int, long>, std::vector<const VNKWord*>> rows_;  ///< by turn and height
+};
+
+}  // namespace
+
+void vnkPageFindLineNumbers(VNKPage& page) {
+  NumberFinder(page).Run();
+}
