@@ -50,6 +50,15 @@ TEST(Words, ReplacementsTakeTheCapitalsOfWhatWasThere) {
     EXPECT_EQ(istrTakeCapitals(replacement, replaced), expected) << istrtoUTF8(expected);
 }
 
+TEST(Words, SignsThatNoLineBeginsOrEndsWith) {
+  for (const istrview together : {u"\u4E00\u3002", u"\u4E00\uFF0C", u"\u4E00\u300D", u"\u300C\u4E00", u"\uFF08\u4E00",
+                                  u"\u201C\u4E00", u"\u4E00\u201D", u"\u4E00\u3005"})
+    EXPECT_FALSE(vnkMayPart(together[0], together[1])) << istrtoUTF8(together);
+  for (const istrview apart :
+       {u"\u4E00\u4E8C", u"\u3002\u4E00", u"\u300D\u4E00", u"\u4E00\u300C", u"\u4E00\u201C", u"6\u5E74"})
+    EXPECT_TRUE(vnkMayPart(apart[0], apart[1])) << istrtoUTF8(apart);
+}
+
 TEST(Words, LabelsAndSentences) {
   for (const istrview label : {u"i.", u"(iv)", u"[3] ", u"12b", u"(xl)", u"v-", u"ix2", u"l", u" XIV"})
     EXPECT_TRUE(istrIsListLabel(label)) << istrtoUTF8(label);

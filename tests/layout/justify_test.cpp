@@ -116,3 +116,19 @@ TEST(Justify, LettersMoveCloserOnlyWhereThatSparesAHole) {
   EXPECT_EQ(breaksOf(hole, 148, DKTLAlign::Justify, {}, 10), "4 5 ");
   EXPECT_EQ(breaksOf(sound, 262, DKTLAlign::Justify, {}, 10), "4 6 ");
 }
+
+// Chinese and Japanese full stops may stand beyond the edge, but no other letter.
+TEST(Justify, FullStopsHangOverTheEdge) {
+  std::vector<DKTLWord> words = wordsOf("a b c d e f");
+  for (DKTLWord& word : words) word.blank = 0;
+  const auto firstEnd = [&](DKTLAlign align) {
+    DKTLParaProps props;
+    props.align = align;
+    const double width = 30;
+    return dkTLJustifyPara(words, {&width, 1}, props, {.firstFit = true}).front().end;
+  };
+  EXPECT_EQ(firstEnd(DKTLAlign::Left), 3);
+  words[3].hang = 10;
+  EXPECT_EQ(firstEnd(DKTLAlign::Left), 4);
+  EXPECT_EQ(firstEnd(DKTLAlign::Justify), 4);
+}

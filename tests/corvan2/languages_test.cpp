@@ -1,0 +1,84 @@
+// Pages in other scripts, and letters that aren't what their codes say.
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/vnkpagetext.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/layout/dktlplace.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr std::string_view kFonts =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>";
+
+std::string read(const EditedPage& edited) {
+  return istrtoUTF8(vnkPageGetText(edited.page()).text);
+}
+
+DKTLStory& onlyStory(const EditedPage& edited) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_EQ(stories.size(), 1);
+  return *stories.at(0);
+}
+
+}  // namespace
+
+// One glyph stands for "x" in one place, and for "ski" in another.
+TEST(Languages, MarksSayWhatLettersAre) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (a q and ) Tj /Span<</ActualText(ski)>>BDC (q) Tj EMC "
+                       "( or ) Tj /Span<</ActualText(y)>>BDC (vw) Tj EMC ET",
+                       kFonts));
+  EXPECT_EQ(read(edited), "a q and ski or y");
+  DKTLStory& story = onlyStory(edited);
+  EXPECT_EQ(dkTLGetStr(story, 0, dkTLStoryEnd(story)), u"a q and ski or y");
+  EXPECT_EQ(dkTLStepRight(story, 8), 11) << "no caret stands within them";
+  DKTLSelection at{&story, 0, 1};
+  ASSERT_EQ(vnkChangeStory(story, [&](DKTLStory&) { return dkTLInsertText(at, u"one"); }), 0);
+  EXPECT_EQ(read(edited), "one q and ski or y") << "they stay what they are";
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(read(edited), "one q and ski or y");
+}
+
+TEST(Languages, MarksThatSpeakOfMoreThanAWordAreNoLetters) {
+  const EditedPage edited(
+      PdfBuilder::Page("/Span<</ActualText(one half of it)>>BDC BT /F 10 Tf 10 80 Td (1/2) Tj ET EMC", kFonts));
+  EXPECT_EQ(read(edited), "1/2");
+}
+
+// Where a font lacks letters, some programs draw them when the line is there already.
+TEST(Languages, LettersOfASecondFontAreReadInTheirPlaces) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(m) -556 (n)] TJ 40 0 Td [(m) -556 (m)] TJ ET BT /G 10 Tf 18.5 80 Td (o) "
+                       "Tj 40 0 Td (o) Tj ET",
+                       kFonts));
+  EXPECT_EQ(read(edited), "mon mom");
+}
+
+// Chinese paragraphs have no blanks: any line that has room for one more letter ends one.
+TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 88 Td (ABABABABAB) Tj 0 -12 Td (BABABABABA) Tj 0 -12 Td (ABAC) Tj 0 -12 Td (BBABABABAB) Tj 0 -12 "
+      "Td (BAC) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 67/Widths[1000 1000 1000]"
+      "/Encoding<</Differences[65/uni4E00/uni4E8C/uni3002]>>>>>>"));
+  DKTLStory& story = onlyStory(edited);
+  EXPECT_EQ(story.paras.size(), 2);
+  EXPECT_EQ(dkTLGetStr(story, 0, 24).find(u' '), istr::npos) << "lines are joined without blanks";
+}
+
+// The Latin words of a text in another script show how others are set.
+TEST(Languages, LatinWordsTakeTheFontOfOthers) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 20 80 Td (BA AB BAAB ) Tj /G 10 Tf (name) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Kana/FirstChar 32/LastChar 66/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 "
+      "0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 500]/Encoding<</Differences[65/uni0915/uni0917]>>>>"
+      "/G<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>"));
+  DKTLStory& story = onlyStory(edited);
+  DKTLSelection at{&story, 3, 3};
+  ASSERT_EQ(dkTLInsertText(at, u"k"), 0);
+  EXPECT_EQ(story.styles[story.chars[3].style].font->wish().name, "Times-Roman");
+}
