@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/doc/contentheads.h"
 #include "corvan2/doc/pageitems.h"
 #include "corvan2/page/annots.h"
 #include "dkd/document/dkpage.h"
@@ -47,7 +48,7 @@ void vnkItemsKeepMarked(VNKPageItems& items) {
   for (const Rect& image : images) {
     const auto isInside = [&](const DItem& item) { return isIn({image}, item); };
     if (!crops.empty() && !isIn(crops, {.box = image})) continue;
-    std::size_t place = items.Take([&](std::size_t i) { return isInside(items[i]); }).second;
+    auto [inside, place] = items.Take([&](std::size_t i) { return isInside(items[i]); });
     std::erase_if(items.running, [&](const DItem& item) { return item.page == items.index && isInside(item); });
     // Where nothing but a drawing stood, it comes behind what is above it.
     if (place == items.size())
@@ -55,7 +56,7 @@ void vnkItemsKeepMarked(VNKPageItems& items) {
     DItem item;
     item.page = items.index;
     item.box = image;
-    item.what = PictureInfo{};
+    item.what = PictureInfo{.words = vnkItemsGetText(inside), .captions = {}};
     items.Insert(place, std::move(item));
   }
 }
