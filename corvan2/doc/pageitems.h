@@ -47,6 +47,8 @@ struct VNKPageItems {
 
   void Add(DItem item, Point start);
   void Insert(std::size_t place, DItem item, Point start = kNowhere);
+  /// Behind what stands above it on its page.
+  void InsertByHeight(DItem item);
   void Erase(std::size_t i);
   /// Takes items of the page for whose numbers `goes` is true out of the list, and tells where the first of them stood,
   /// or the end.
