@@ -282,16 +282,10 @@ istr VNKPagePictures::takeWords(const VNKPage& page, const Rect& box) {
   if (items_.options.textInPictures) return {};
   istr words =
       vnkItemsGetText(items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); }).first);
-  for (const VNKLine& line : page.lines) {  // those that are too small to be text
-    const DKMatrix turn = dkMatrixConcat(page.turns[line.turn], items_.shown);
-    if (line.size >= items_.options.limits.size ||
-        !rectHasPoint(box, rectCentre(dkRectTransform({line.top, line.left, line.bottom, line.right}, turn))))
-      continue;
-    if (!words.empty()) words += u' ';
-    words += vnkLineText(page, line);
-  }
-  std::ranges::replace(words, u'\t', u' ');
-  return words;
+  // Those that are too small to be text are read, too.
+  const istr small = vnkItemsGetWords(items_, page, box, items_.options.limits.size);
+  if (!words.empty() && !small.empty()) words += u' ';
+  return words + small;
 }
 
 // The text that goes on beside a picture began before it.
@@ -355,4 +349,18 @@ void VNKPagePictures::addPicture(const Rect& box, std::size_t place, const Rect&
       para && rectOverlapX(above->box, box) && above->box.bottom > rectCentre(box).y)
     para->props.spaceAfter = std::clamp(above->box.bottom - box.top, 0.0, kMost);
   items_.Insert(place, std::move(item));
+}
+
+istr vnkItemsGetWords(const VNKPageItems& items, const VNKPage& page, const Rect& box, double largest) {
+  istr words;
+  for (const VNKLine& line : page.lines) {
+    const DKMatrix turn = dkMatrixConcat(page.turns[line.turn], items.shown);
+    if (line.size >= largest ||
+        !rectHasPoint(box, rectCentre(dkRectTransform({line.top, line.left, line.bottom, line.right}, turn))))
+      continue;
+    if (!words.empty()) words += u' ';
+    words += vnkLineText(page, line);
+  }
+  std::ranges::replace(words, u'\t', u' ');
+  return words;
 }

@@ -1,6 +1,7 @@
 // Pictures of a page that is read: images, and what is drawn.
 #pragma once
 
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <set>
@@ -47,3 +48,6 @@ class VNKPagePictures {
   VNKPageItems& items_;
   std::vector<Rect> inCells_;  ///< pictures that tables have
 };
+
+/// What the lines in a box of the shown page say, if their letters are smaller than that.
+istr vnkItemsGetWords(const VNKPageItems& items, const VNKPage& page, const Rect& box, double largest = HUGE_VAL);

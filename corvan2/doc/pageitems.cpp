@@ -13,6 +13,8 @@ void VNKPageItems::Begin(DKPage* next, int number) {
   shown = dkPageGetMatrix(page);
   text = {};
   columns.clear();
+  crops.clear();
+  images.clear();
   tables.clear();
   turns.clear();
 }

@@ -32,8 +32,9 @@ struct VNKPageItems {
   DKMatrix shown = {};     ///< from page space to the page as it is shown
   Rect text = {};          ///< inside of its margins
   std::vector<Rect> columns = {};
-  std::vector<VNKTableArea> tables = {};  ///< of which those that were read are items
-  std::vector<DKMatrix> turns = {};       ///< as tables name them
+  std::vector<Rect> crops = {}, images = {};  ///< boxes that people have marked
+  std::vector<VNKTableArea> tables = {};      ///< of which those that were read are items
+  std::vector<DKMatrix> turns = {};           ///< as tables name them
 
   static constexpr Point kNowhere{HUGE_VAL, HUGE_VAL};
 

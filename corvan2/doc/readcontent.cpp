@@ -174,6 +174,7 @@ class ContentReader {
     if (const int error = vnkPageBeginEdit(page, stories)) return error;
     items_.Begin(page, index);
     items_.text = findTextArea(items_, stories);
+    vnkItemsFindMarked(items_);
     VNKPage analysed;
     if (options_.pictures || !options_.layout) {
       analysed = *vnkPageRead(page);
@@ -199,7 +200,7 @@ class ContentReader {
     }
     addTablesAndPictures(analysed, pictures);
     if (!options_.layout) vnkItemsKeepZones(items_);
-    vnkItemsKeepMarked(items_);
+    vnkItemsKeepMarked(items_, analysed);
     const bool hasText = std::ranges::any_of(stories, [](const DKTLStory* story) { return story->chars.size() > 1; });
     if (!hasText && dkPageGetContent(page)->root->first) ++content_.scans;
     content_.pages.push_back(lookOf(items_, paras.wraps()));

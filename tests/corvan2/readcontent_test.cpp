@@ -732,3 +732,25 @@ TEST(ReadContent, BracketsInTextFromTheRightOpenBeforeTheyClose) {
   EXPECT_EQ(turned(u"\u05D0 (\u05D1) \u05D2"), u"\u05D0 (\u05D1) \u05D2");
   EXPECT_EQ(turned(u"a) first b) second"), u"a) first b) second") << "labels have no partner";
 }
+
+TEST(ReadContent, MarkedBoxesTakeLinesNotWholeParagraphs) {
+  const auto marked = [](const char* kind) {
+    PdfBuilder pdf = PdfBuilder::Page(
+        "BT /F 8 Tf 10 TL 10 80 Td (The first line of them goes on here) Tj T* (and the second one does it) Tj T* "
+        "(until "
+        "the third line ends it.) Tj ET",
+        kFonts);
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
+                       ">>/Annots[<</Type/Annot/Subtype/Link/Rect[0 68 200 77]/A<</S/Velno#20" + kind +
+                       "#20Box>>>>]>>");
+    return read(pdf);
+  };
+  const VNKContent cropped = marked("Crop");
+  ASSERT_EQ(cropped.items.size(), 1U);
+  EXPECT_EQ(textOf(cropped.items[0]), u"and the second one does it");
+  const VNKContent drawn = marked("Image");
+  ASSERT_EQ(drawn.items.size(), 2U);
+  const bool first = std::holds_alternative<PictureInfo>(drawn.items[0].what);
+  EXPECT_EQ(std::get<PictureInfo>(drawn.items[first ? 0 : 1].what).words, u"and the second one does it");
+  EXPECT_EQ(textOf(drawn.items[first ? 1 : 0]), u"The first line of them goes on here until the third line ends it.");
+}
