@@ -1,6 +1,7 @@
 #include "global/ichartype.h"
 
 #include <unicode/uchar.h>
+#include <unicode/unorm2.h>
 
 namespace {
 
@@ -119,4 +120,19 @@ char32_t vnkToLower(char32_t c) {
 }
 char32_t vnkToUpper(char32_t c) {
   return static_cast<char32_t>(u_toupper(codePoint(c)));
+}
+
+char32_t vnkAddAccent(char32_t accent, char32_t letter) {
+  constexpr std::pair<char32_t, char32_t> kMarks[] = {
+      {U'`', 0x300},  {0xB4, 0x301}, {0x2C6, 0x302}, {0x2DC, 0x303}, {0xAF, 0x304},  {0x2D8, 0x306},
+      {0x2D9, 0x307}, {0xA8, 0x308}, {0x2DA, 0x30A}, {0x2DD, 0x30B}, {0x2C7, 0x30C}, {0xB8, 0x327},
+  };
+  const auto mark = std::ranges::find(kMarks, accent, &std::pair<char32_t, char32_t>::first);
+  if (mark == std::end(kMarks)) return 0;
+  if (letter == 0x131) letter = U'i';  // it has no dot so that there is room for the accent
+  UErrorCode status = U_ZERO_ERROR;
+  const UNormalizer2* normalizer = unorm2_getNFCInstance(&status);
+  const UChar32 both =
+      U_SUCCESS(status) ? unorm2_composePair(normalizer, codePoint(letter), codePoint(mark->second)) : 0;
+  return both > 0 ? static_cast<char32_t>(both) : 0;
 }

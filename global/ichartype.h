@@ -25,6 +25,10 @@ bool vnkMayPart(char32_t before, char32_t behind);
 bool vnkIsHyphen(char32_t c);
 bool vnkIsBullet(char32_t c);  ///< what lists are marked with, the hyphens among them
 
+/// The letter with an accent that stands by itself, as fonts of old documents have it: "´" and "o" give "ó". 0 where
+/// they make none.
+char32_t vnkAddAccent(char32_t accent, char32_t letter);
+
 std::string vnkCharName(char32_t c);  ///< the Unicode name, "LATIN SMALL LETTER A"; empty where there is none
 
 char32_t vnkToLower(char32_t c);

@@ -8,6 +8,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <ctime>
+#include <iterator>
+#include <utility>
 
 #include "global/vnkcolour.h"
 #include "global/vnkerror.h"
@@ -25,6 +28,16 @@ int refuse(const char* format) {
 // The factor is the one that readers of our files know: 300 dots per inch are 11808.
 std::uint32_t dotsPerMetre(double dotsPerInch) {
   return static_cast<std::uint32_t>(std::clamp(dotsPerInch * 1417 / 36 + 0.5, 0.0, 2e9));
+}
+
+constexpr char kSoftware[] = "Written using Velno Technology";
+
+std::string timeNow(const char* form) {
+  const std::time_t now = std::time(nullptr);
+  std::tm parts{};
+  localtime_r(&now, &parts);
+  char text[64];
+  return {text, std::strftime(text, sizeof text, form, &parts)};
 }
 
 class PNGOutput : public VNKImageOutput {
@@ -53,6 +66,8 @@ class PNGOutput : public VNKImageOutput {
     info_ = png_ ? png_create_info_struct(png_) : nullptr;
     if (!info_) return vnkErrorSet(VNK_NO_MEMORY, "PNG stream");
     png_set_write_fn(png_, &out(), write, flush);
+    number_ = std::to_string(page_.source.page);
+    time_ = timeNow("%c");
     return writeHeader(bits, colour) ? out().error() : failed();
   }
   int writeRow(const std::uint8_t* row) override { return writePixels(row) ? out().error() : failed(); }
@@ -66,17 +81,25 @@ class PNGOutput : public VNKImageOutput {
                  colour, PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     const png_uint_32 density = dotsPerMetre(page_.dotsPerInch);
     png_set_pHYs(png_, info_, density, density, PNG_RESOLUTION_METER);
-    png_text texts[2] = {};
-    texts[0].key = const_cast<char*>("Comment");
-    texts[0].text = page_.comment.data();
-    texts[1].key = const_cast<char*>("Copyright");
-    texts[1].text = page_.copyright.data();
+    const std::pair<const char*, char*> facts[] = {{"Comment", page_.comment.data()},
+                                                   {"Copyright", page_.copyright.data()},
+                                                   {"Document Name", page_.source.document.data()},
+                                                   {"Page Number", number_.data()},
+                                                   {"Software", software_.data()},
+                                                   {"Time", time_.data()}};
+    constexpr int kWithoutSource = 2;
+    const int count = page_.source.document.empty() ? kWithoutSource : static_cast<int>(std::size(facts));
+    png_text texts[std::size(facts)] = {};
+    for (std::size_t i = 0; i < std::size(facts); ++i) {
+      texts[i].key = const_cast<char*>(facts[i].first);
+      texts[i].text = facts[i].second;
+    }
     for (png_text& text : texts) {  // readers take plain text chunks for Latin-1
       const std::string_view bytes = text.text;
       const bool plain = std::all_of(bytes.begin(), bytes.end(), [](char c) { return c > 0; });
       text.compression = plain ? PNG_TEXT_COMPRESSION_NONE : PNG_ITXT_COMPRESSION_NONE;
     }
-    png_set_text(png_, info_, texts, 2);
+    png_set_text(png_, info_, texts, count);
     png_write_info(png_, info_);
     return true;
   }
@@ -98,6 +121,7 @@ class PNGOutput : public VNKImageOutput {
   }
   static void flush(png_structp) {}
 
+  std::string number_, software_ = kSoftware, time_;  ///< that libpng reads while it writes
   png_structp png_ = nullptr;
   png_infop info_ = nullptr;
 };
@@ -177,6 +201,11 @@ class TIFFOutput : public VNKImageOutput {
     if (!page_.profile.empty())
       TIFFSetField(tiff_, TIFFTAG_ICCPROFILE, static_cast<std::uint32_t>(page_.profile.size()), page_.profile.data());
     TIFFSetField(tiff_, TIFFTAG_IMAGEDESCRIPTION, (page_.comment + " " + page_.copyright).c_str());
+    if (page_.source.document.empty()) return;
+    TIFFSetField(tiff_, TIFFTAG_DOCUMENTNAME, page_.source.document.c_str());
+    TIFFSetField(tiff_, TIFFTAG_PAGENUMBER, page_.source.page - 1, 0);
+    TIFFSetField(tiff_, TIFFTAG_SOFTWARE, kSoftware);
+    TIFFSetField(tiff_, TIFFTAG_DATETIME, timeNow("%Y:%m:%d %H:%M:%S").c_str());
   }
   int failed() const { return error_ ? error_ : vnkErrorSet(VNK_TIFF, "Cannot write the picture"); }
 

@@ -14,11 +14,18 @@ enum class VNKImageFormat : std::uint8_t { JPEG = 1, TIFF = 4, PNG = 16, BMP = 3
 /// Rows are whole bytes. In Bits a set bit is white; alpha is not multiplied into the colours.
 enum class VNKPixelKind : std::uint8_t { Bits, Grey, RGB, CMYK, RGBA, Indexed4, Indexed8 };
 
+/// Where a picture was taken from. PNG and TIFF files also tell when, and by which program.
+struct VNKImageSource {
+  std::string document = {};  ///< the name of its file; empty: nothing is told
+  int page = 0;               ///< from 1 on
+};
+
 struct VNKImagePage {
   int width = 0, height = 0;
   double dotsPerInch = 72;
   VNKPixelKind kind = VNKPixelKind::RGB;
   std::string comment, copyright;
+  VNKImageSource source = {};
   std::vector<std::uint8_t> palette;  ///< red, green, blue of each index
   std::string profile;                ///< an ICC profile that TIFF files keep with the colours
 };

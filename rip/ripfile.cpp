@@ -94,6 +94,7 @@ int ripRenderImage(const RipParams& wanted, const RipImageFile& file, VNKImageOu
   page.kind = rows.kind();
   page.comment = file.description;
   page.copyright = file.author;
+  page.source = file.source;
   if (page.kind == VNKPixelKind::CMYK) page.profile = vnkPressProfile();
   if (const int error = output.Begin(page)) return error;
   return ripRenderBands(params, [&](RipSurface& band) {

@@ -13,6 +13,7 @@ struct RipImageFile {
   VNKImageFormat format = VNKImageFormat::PNG;
   double dotsPerInch = 72;
   std::string description, author;
+  VNKImageSource source = {};
   int jpegQuality = 85;
 };
 

@@ -57,8 +57,12 @@ struct Part {
 std::vector<Part> partLines(const VNKPageItems& items, const DKTLStory& story,
                             const std::vector<const DKTLLine*>& lines) {
   std::vector<Part> parts;
+  std::size_t last = 0;
   for (const DKTLLine* line : lines) {
-    if (story.galleys[line->galley].page != items.page) continue;
+    if (story.galleys[line->galley].page != items.page) {  // the text of the last cell goes on there
+      if (!parts.empty()) parts[last].chars.emplace_back(line->first, line->end);
+      continue;
+    }
     const DKMatrix turn = dkMatrixConcat(story.galleys[line->galley].turn, items.shown);
     const std::vector<DKTLCell> cells = dkTLLineGetCells(story, *line);
     double x = line->x;
@@ -86,6 +90,7 @@ std::vector<Part> partLines(const VNKPageItems& items, const DKTLStory& story,
         part->breaks.push_back(part->chars.size());
         part->ended &= hasRoom(items, in, part->last + (right - left), turn);
       }
+      last = static_cast<std::size_t>(part - parts.begin());
       part->last = right;
       part->chars.emplace_back(first, at);
       part->box = rectAddRect(part->box, dkRectTransform({line->y + static_cast<double>(line->ascent), left,

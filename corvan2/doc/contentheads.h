@@ -6,11 +6,20 @@
 #include "corvan2/doc/ditem.h"
 
 struct DKDoc;
+struct VNKPageItems;
 
+/// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages.
+void vnkItemsTakeFoot(VNKPageItems& items);
 /// Makes headers and footers of what stands at the heads and feet of the pages, with a number that counts on.
-void vnkContentFindHeads(DKDoc* doc, std::vector<DItem>& running, VNKContent& content);
+void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, VNKContent& content);
+
+/// Puts what neither headers and footers nor any text say back into the text, where it stood first: the date at the
+/// foot of a first page, or the notice on its back.
+void vnkItemsKeepNotes(VNKPageItems& items);
 
 /// Of a paragraph.
 istr vnkItemGetText(const DItem& item);
+/// All that they say, one behind the other.
+istr vnkItemsGetText(const std::vector<DItem>& items);
 /// Where something stands in an area that is wider.
 DKTLAlign vnkAlignIn(const Rect& area, const Rect& box);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <set>
 #include <utility>
 
 #include "corvan2/doc/contentheads.h"
@@ -9,6 +11,23 @@
 #include "corvan2/doc/paratext.h"
 #include "corvan2/page/labels.h"
 #include "dkd/layout/dklists.h"
+
+void vnkItemsDropShadows(VNKPageItems& items) {
+  constexpr double kFarthest = 0.25;  // ems
+  std::multimap<istr, std::size_t> seen;
+  std::set<std::size_t> shadows;
+  for (std::size_t i = items.before; i < items.size(); ++i) {
+    const ParaInfo* para = items.GetPara(i);
+    const istr text = para ? vnkItemGetText(items[i]) : istr();
+    if (text.empty()) continue;
+    const double most = kFarthest * items.GetSize(*para);
+    const auto [first, end] = seen.equal_range(text);
+    for (auto each = first; each != end; ++each)
+      if (rectInsideTol(items[each->second].box, items[i].box, most)) shadows.insert(each->second);
+    seen.emplace(text, i);
+  }
+  if (!shadows.empty()) items.Take([&shadows](std::size_t i) { return shadows.contains(i); });
+}
 
 void vnkItemsJoinLines(VNKPageItems& items) {
   constexpr double kFarthest = 40, kSameBase = 1;             // points

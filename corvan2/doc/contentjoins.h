@@ -3,6 +3,8 @@
 
 struct VNKPageItems;
 
+/// Text that is drawn twice at nearly the same place has a shadow, or an edge of another colour: it is one.
+void vnkItemsDropShadows(VNKPageItems& items);
 /// Labels may stand so far from their items that they seem to be texts of their own, and a line may be taken for two
 /// where one word touches the next.
 void vnkItemsJoinLines(VNKPageItems& items);

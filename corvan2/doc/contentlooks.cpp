@@ -34,7 +34,7 @@ void vnkContentDropSpaces(VNKContent& content) {
   }
 }
 
-void vnkContentDarkenLetters(VNKContent& content, std::vector<DItem>& running) {
+void vnkContentDarkenLetters(VNKContent& content) {
   constexpr float kLight = 0.85F;
   const std::size_t count = content.styles.size();
   std::vector<int> dark(count, -1);
@@ -59,6 +59,6 @@ void vnkContentDarkenLetters(VNKContent& content, std::vector<DItem>& running) {
       }
     }
   };
-  for (std::vector<DItem>* items : {&content.items, &running}) darken(*items, darken);
+  for (std::vector<DItem>* items : {&content.items, &content.header, &content.footer}) darken(*items, darken);
   for (std::vector<DItem>& note : content.notes) darken(note, darken);
 }

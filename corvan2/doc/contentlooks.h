@@ -10,5 +10,5 @@ struct VNKPageItems;
 /// In layouts text that something covers must not show above the picture of the page.
 void vnkItemsHideCovered(VNKPageItems& items);
 void vnkContentDropSpaces(VNKContent& content);
-/// Light letters stood on a ground that flowing text doesn't have, but cells do. `running`: headers and footers.
-void vnkContentDarkenLetters(VNKContent& content, std::vector<DItem>& running);
+/// Light letters stood on a ground that flowing text doesn't have, but cells do.
+void vnkContentDarkenLetters(VNKContent& content);

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/doc/contentpictures.h"
 #include "corvan2/doc/pageitems.h"
 #include "corvan2/page/annots.h"
 #include "dkd/document/dkpage.h"
@@ -29,33 +30,38 @@ void vnkItemsKeepZones(VNKPageItems& items) {
   }
 }
 
-void vnkItemsKeepMarked(VNKPageItems& items) {
-  std::vector<Rect> crops, images;
+static bool isIn(const std::vector<Rect>& areas, const Rect& box) {
+  return std::ranges::any_of(areas, [&](const Rect& area) { return rectHasPoint(area, rectCentre(box)); });
+}
+
+void vnkItemsFindMarked(VNKPageItems& items) {
   for (const VNKAnnot& each : vnkPageReadAnnots(items.page->doc, items.index)) {
     const auto kind = vnkAnnotGetKind(each.annot);
-    if (kind == VNKAnnotKind::Crop) crops.push_back(dkRectTransform(each.rect, items.shown));
-    if (kind == VNKAnnotKind::Image) images.push_back(dkRectTransform(each.rect, items.shown));
+    if (kind == VNKAnnotKind::Crop) items.crops.push_back(dkRectTransform(each.rect, items.shown));
+    if (kind == VNKAnnotKind::Image) items.images.push_back(dkRectTransform(each.rect, items.shown));
   }
-  const auto isIn = [](const std::vector<Rect>& areas, const DItem& item) {
-    return std::ranges::any_of(areas, [&](const Rect& area) { return rectHasPoint(area, rectCentre(item.box)); });
+  if (!items.crops.empty())
+    std::erase_if(items.images, [&items](const Rect& image) { return !isIn(items.crops, image); });
+}
+
+bool vnkItemsIsText(const VNKPageItems& items, const Rect& line) {
+  return (items.crops.empty() || isIn(items.crops, line)) && !isIn(items.images, line);
+}
+
+void vnkItemsKeepMarked(VNKPageItems& items, const VNKPage& page) {
+  const auto isOut = [&items](const DItem& item) {  // its paragraphs have lost what isn't wanted
+    return !std::holds_alternative<ParaInfo>(item.what) && item.page == items.index && !vnkItemsIsText(items, item.box);
   };
-  if (!crops.empty()) {
-    const auto isOut = [&](const DItem& item) { return item.page == items.index && !isIn(crops, item); };
-    items.Take([&](std::size_t i) { return isOut(items[i]); });
-    std::erase_if(items.running, isOut);
-  }
-  for (const Rect& image : images) {
-    const auto isInside = [&](const DItem& item) { return isIn({image}, item); };
-    if (!crops.empty() && !isIn(crops, {.box = image})) continue;
-    std::size_t place = items.Take([&](std::size_t i) { return isInside(items[i]); }).second;
-    std::erase_if(items.running, [&](const DItem& item) { return item.page == items.index && isInside(item); });
-    // Where nothing but a drawing stood, it comes behind what is above it.
-    if (place == items.size())
-      for (place = items.before; place < items.size() && items[place].box.bottom > image.top;) ++place;
+  if (!items.crops.empty() || !items.images.empty()) items.Take([&](std::size_t i) { return isOut(items[i]); });
+  for (const Rect& image : items.images) {
     DItem item;
     item.page = items.index;
     item.box = image;
-    item.what = PictureInfo{};
+    item.what = PictureInfo{.words = vnkItemsGetWords(items, page, image), .captions = {}};
+    std::size_t place = items.before;  // ahead of what follows below it
+    while (place < items.size() &&
+           (!rectOverlapX(items[place].box, image) || rectCentre(items[place].box).y > rectCentre(image).y))
+      ++place;
     items.Insert(place, std::move(item));
   }
 }

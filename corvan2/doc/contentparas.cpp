@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "corvan2/doc/contentcells.h"
+#include "corvan2/doc/contentmarked.h"
 #include "corvan2/doc/contentruns.h"
 #include "corvan2/doc/fontrules.h"
 #include "corvan2/doc/pageitems.h"
@@ -84,6 +85,7 @@ void VNKParaReader::Read(DKTLStory& story) {
       const int page = pageOf(story, story.lines[i]);
       if (page < 0 || !pages_[static_cast<std::size_t>(page)]) continue;
       if (lines.empty() && page != items_.index) break;
+      if (page == items_.index && !vnkItemsIsText(items_, items_.GetShownBox(story, story.lines[i]))) continue;
       lines.push_back(&story.lines[i]);
     }
     for (std::size_t begin = 0; begin < lines.size();) {
@@ -118,7 +120,9 @@ void VNKParaReader::readFrames(DKTLStory& story) {
       while (line.first >= story.paras[para].end) ++para;
     }
     if (!lines.empty() && lines.back()->galley != line.galley) end();
-    if (story.galleys[line.galley].page == items_.page && !(line.flags & DKTL_LINE_OVERSET)) lines.push_back(&line);
+    if (story.galleys[line.galley].page == items_.page && !(line.flags & DKTL_LINE_OVERSET) &&
+        vnkItemsIsText(items_, items_.GetShownBox(story, line)))
+      lines.push_back(&line);
   }
   end();
 }

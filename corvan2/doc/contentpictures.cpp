@@ -53,8 +53,7 @@ void VNKPagePictures::AddToCells(const VNKPage& page, const VNKTableArea& area) 
       if (rectCentre(other).y < rectCentre(box).y && rectOverlapX(other, box)) break;
       ++place;
     }
-    addPicture(box, place, dkRectTransform(cell->box, shown), {});
-    std::get<PictureInfo>(items_[place].what).withText = false;  // its texts are the cell's
+    addPicture(box, place, dkRectTransform(cell->box, shown), {.withText = false, .captions = {}});  // the cell's
     inCells_.push_back(box);
   }
 }
@@ -65,17 +64,21 @@ void VNKPagePictures::Read(const VNKPage& page) {
       const VNKBlock& block = page.blocks[column.blocks[at]];
       if (block.kind == VNKBlockKind::Table)
         addImagesAround(items_.GetShownBox(page, block.box), items_.GetShownBox(page, column.box));
+      if (block.kind == VNKBlockKind::Formula) drawFormula(page, column, at);
       if (block.kind != VNKBlockKind::Picture) continue;
       const std::vector<std::uint32_t> self{column.blocks[at]};
       for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
         const Rect box = pictureBox(page, page.blocks[part]);
         if (page.blocks[part].kind != VNKBlockKind::Picture || isField(box) || isInCells(box)) continue;
-        if (!takeLabels(box)) {
+        if (!isPicture(box)) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
         }
+        istr words = takeWords(page, box);
         std::vector<DItem> captions = takeCaptions(page, page.blocks[part]);
-        addPicture(box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box), std::move(captions));
+        addPicture(
+            box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box),
+            {.withText = !items_.options.textInPictures, .words = std::move(words), .captions = std::move(captions)});
       }
     }
   }
@@ -86,24 +89,37 @@ void VNKPagePictures::DrawUnreadable(const VNKPage& page, const std::set<const D
     for (std::size_t at = 0; at < column.blocks.size(); ++at) {
       const VNKBlock& block = page.blocks[column.blocks[at]];
       std::size_t words = 0, unread = 0;
-      Rect box = items_.GetShownBox(page, block.box);
       for (const std::uint32_t line : block.lines) {
         for (const std::uint32_t word : page.lines[line].words) {
-          const DKText* text = page.words[word].text;
           words += !page.words[word].blank;
-          unread += !page.words[word].blank && fonts.contains(text->font);
-          // What seems to be blanks at the end of a line are letters.
-          const Rect all = dkRectTransform(text->bbox, items_.shown);
-          box.left = std::min(box.left, all.left), box.right = std::max(box.right, all.right);
+          unread += !page.words[word].blank && fonts.contains(page.words[word].text->font);
         }
       }
-      if (2 * unread <= words) continue;
-      items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); });
-      const std::size_t place = placeBehind(page, column, at, box);
-      addPicture(box, place, items_.GetShownBox(page, column.box), {});
-      std::get<PictureInfo>(items_[place].what).withText = true;
+      if (2 * unread > words) drawText(page, column, at);
     }
   }
+}
+
+// Text that is seen as it was, in place of its items. What seems to be blanks at the end of a line may be letters.
+void VNKPagePictures::drawText(const VNKPage& page, const VNKColumn& column, std::size_t at) {
+  const VNKBlock& block = page.blocks[column.blocks[at]];
+  Rect box = items_.GetShownBox(page, block.box);
+  for (const std::uint32_t line : block.lines) {
+    for (const std::uint32_t word : page.lines[line].words) {
+      const Rect all = dkRectTransform(page.words[word].text->bbox, items_.shown);
+      box.left = std::min(box.left, all.left), box.right = std::max(box.right, all.right);
+    }
+  }
+  istr words = takeWords(page, box);
+  addPicture(box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box),
+             {.words = std::move(words), .captions = {}});
+}
+
+// In a line of text there is no place for fraction bars, nor for what stands above and below them.
+void VNKPagePictures::drawFormula(const VNKPage& page, const VNKColumn& column, std::size_t at) {
+  const VNKBlock& block = page.blocks[column.blocks[at]];
+  const bool built = block.lines.size() > 1 || !block.drawn.empty();
+  if (built && items_.options.drawings && !items_.options.textInPictures) drawText(page, column, at);
 }
 
 // Where images and signs stand on the shown page. Many images are stored in strips.
@@ -141,7 +157,7 @@ void VNKPagePictures::addImagesAround(const Rect& table, const Rect& column) {
       continue;
     std::size_t place = items_.before;
     while (place < items_.size() && items_[place].box.bottom > rectCentre(box).y) ++place;
-    addPicture(box, place, column, {});
+    addPicture(box, place, column, {.withText = !items_.options.textInPictures, .captions = {}});
   }
 }
 
@@ -262,11 +278,14 @@ bool VNKPagePictures::isPicture(const Rect& box) const {
 }
 
 // The picture shows what is written in it.
-bool VNKPagePictures::takeLabels(const Rect& box) {
-  if (!isPicture(box)) return false;
-  if (items_.options.textInPictures) return true;
-  items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); });
-  return true;
+istr VNKPagePictures::takeWords(const VNKPage& page, const Rect& box) {
+  if (items_.options.textInPictures) return {};
+  istr words =
+      vnkItemsGetText(items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); }).first);
+  // Those that are too small to be text are read, too.
+  const istr small = vnkItemsGetWords(items_, page, box, items_.options.limits.size);
+  if (!words.empty() && !small.empty()) words += u' ';
+  return words + small;
 }
 
 // The text that goes on beside a picture began before it.
@@ -314,16 +333,15 @@ int VNKPagePictures::findImage(const Rect& box) const {
   return found && at != images.end() ? static_cast<int>(at - images.begin()) : -1;
 }
 
-void VNKPagePictures::addPicture(const Rect& box, std::size_t place, const Rect& column, std::vector<DItem> captions) {
+void VNKPagePictures::addPicture(const Rect& box, std::size_t place, const Rect& column, PictureInfo info) {
   DItem item;
   item.page = items_.index;
   item.box = box;
-  item.what = PictureInfo{.object = findImage(box),
-                          .withText = !items_.options.textInPictures,
-                          .align = vnkAlignIn({column.top, std::max(column.left, items_.text.left), column.bottom,
-                                               std::min(column.right, items_.text.right)},
-                                              box),
-                          .captions = std::move(captions)};
+  info.object = findImage(box);
+  info.align = vnkAlignIn(
+      {column.top, std::max(column.left, items_.text.left), column.bottom, std::min(column.right, items_.text.right)},
+      box);
+  item.what = std::move(info);
   // The text above was as far from the one below as the picture is high.
   constexpr double kMost = 36;  // points
   DItem* above = place > 0 ? &items_[place - 1] : nullptr;
@@ -331,4 +349,18 @@ void VNKPagePictures::addPicture(const Rect& box, std::size_t place, const Rect&
       para && rectOverlapX(above->box, box) && above->box.bottom > rectCentre(box).y)
     para->props.spaceAfter = std::clamp(above->box.bottom - box.top, 0.0, kMost);
   items_.Insert(place, std::move(item));
+}
+
+istr vnkItemsGetWords(const VNKPageItems& items, const VNKPage& page, const Rect& box, double largest) {
+  istr words;
+  for (const VNKLine& line : page.lines) {
+    const DKMatrix turn = dkMatrixConcat(page.turns[line.turn], items.shown);
+    if (line.size >= largest ||
+        !rectHasPoint(box, rectCentre(dkRectTransform({line.top, line.left, line.bottom, line.right}, turn))))
+      continue;
+    if (!words.empty()) words += u' ';
+    words += vnkLineText(page, line);
+  }
+  std::ranges::replace(words, u'\t', u' ');
+  return words;
 }

@@ -1,6 +1,7 @@
 // Pictures of a page that is read: images, and what is drawn.
 #pragma once
 
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <set>
@@ -37,11 +38,16 @@ class VNKPagePictures {
   bool isField(const Rect& box) const;
   bool isInCells(const Rect& box) const;
   bool isPicture(const Rect& box) const;
-  bool takeLabels(const Rect& box);
+  istr takeWords(const VNKPage& page, const Rect& box);
+  void drawText(const VNKPage& page, const VNKColumn& column, std::size_t at);
+  void drawFormula(const VNKPage& page, const VNKColumn& column, std::size_t at);
   std::size_t placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block, const Rect& picture) const;
   int findImage(const Rect& box) const;
-  void addPicture(const Rect& box, std::size_t place, const Rect& column, std::vector<DItem> captions);
+  void addPicture(const Rect& box, std::size_t place, const Rect& column, PictureInfo info);
 
   VNKPageItems& items_;
   std::vector<Rect> inCells_;  ///< pictures that tables have
 };
+
+/// What the lines in a box of the shown page say, if their letters are smaller than that.
+istr vnkItemsGetWords(const VNKPageItems& items, const VNKPage& page, const Rect& box, double largest = HUGE_VAL);

@@ -77,6 +77,7 @@ struct PictureInfo {
   int object = -1;                    ///< -1: drawn
   bool withText = true;               ///< shows the words in it, which are no text then
   DKTLAlign align = DKTLAlign::Left;  ///< in its column
+  istr words = {};                    ///< that it shows and no text has, for those who can't see it
   std::vector<DItem> captions;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <utility>
 
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
@@ -73,9 +74,13 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
 
 std::optional<DKRGB> VNKGrounds::At(const Rect& box) const {
   Rect common;
+  double covered = 0;  // by several that are alike, as cells beside each other are
+  std::optional<DKRGB> colour;
   for (const Area& area : std::views::reverse(areas_)) {
-    if (!rectIntersect(common, area.box, box) || rectArea(common) < kMost * rectArea(box)) continue;
-    return area.colour && !isWhite(*area.colour) ? area.colour : std::nullopt;
+    if (!rectIntersect(common, area.box, box)) continue;
+    if (std::exchange(colour, area.colour) != area.colour) covered = 0;
+    covered += rectArea(common);
+    if (covered >= kMost * rectArea(box)) return colour && !isWhite(*colour) ? colour : std::nullopt;
   }
   return {};
 }

@@ -13,6 +13,8 @@ void VNKPageItems::Begin(DKPage* next, int number) {
   shown = dkPageGetMatrix(page);
   text = {};
   columns.clear();
+  crops.clear();
+  images.clear();
   tables.clear();
   turns.clear();
 }
@@ -26,6 +28,14 @@ void VNKPageItems::Insert(std::size_t place, DItem item, Point start) {
   const auto at = static_cast<std::ptrdiff_t>(place);
   content.items.insert(content.items.begin() + at, std::move(item));
   starts.insert(starts.begin() + at, start);
+}
+
+void VNKPageItems::InsertByHeight(DItem item) {
+  const auto first = std::ranges::lower_bound(content.items, item.page, {}, &DItem::page);
+  const auto place = std::find_if(first, content.items.end(), [&item](const DItem& each) {
+    return each.page != item.page || rectCentre(each.box).y <= rectCentre(item.box).y;
+  });
+  Insert(static_cast<std::size_t>(place - content.items.begin()), std::move(item));
 }
 
 void VNKPageItems::Erase(std::size_t i) {

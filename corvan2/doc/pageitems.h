@@ -32,8 +32,9 @@ struct VNKPageItems {
   DKMatrix shown = {};     ///< from page space to the page as it is shown
   Rect text = {};          ///< inside of its margins
   std::vector<Rect> columns = {};
-  std::vector<VNKTableArea> tables = {};  ///< of which those that were read are items
-  std::vector<DKMatrix> turns = {};       ///< as tables name them
+  std::vector<Rect> crops = {}, images = {};  ///< boxes that people have marked
+  std::vector<VNKTableArea> tables = {};      ///< of which those that were read are items
+  std::vector<DKMatrix> turns = {};           ///< as tables name them
 
   static constexpr Point kNowhere{HUGE_VAL, HUGE_VAL};
 
@@ -47,6 +48,8 @@ struct VNKPageItems {
 
   void Add(DItem item, Point start);
   void Insert(std::size_t place, DItem item, Point start = kNowhere);
+  /// Behind what stands above it on its page.
+  void InsertByHeight(DItem item);
   void Erase(std::size_t i);
   /// Takes items of the page for whose numbers `goes` is true out of the list, and tells where the first of them stood,
   /// or the end.

@@ -51,6 +51,7 @@ int write(const DKPixels& pixels, const Turn& turn, double dotsPerInch, VNKPictu
   std::unique_ptr<VNKImageOutput> output;
   if (const int error = VNKImageOutput::Create(file.format, memory, output)) return error;
   output->jpegQuality = file.quality;
+  output->jpegProgressive = file.progressive;
   const int width = pixels.width, height = pixels.height;
   VNKImagePage page;
   page.width = turn.swapped ? height : width;
@@ -58,6 +59,7 @@ int write(const DKPixels& pixels, const Turn& turn, double dotsPerInch, VNKPictu
   page.dotsPerInch = dotsPerInch;
   page.comment = file.comment;
   page.copyright = file.copyright;
+  page.source = file.source;
   page.kind = kindOf(pixels);
   if (file.format == VNKImageFormat::JPEG && page.kind == VNKPixelKind::Bits) page.kind = VNKPixelKind::Grey;
   const bool onWhite =
@@ -157,6 +159,18 @@ bool copyFax(const DKImage* image, double dotsPerInch, VNKPictureFile& file) {
   return true;
 }
 
+// Segments stand one behind the other, each with its length, up to the one that begins a frame.
+bool isProgressive(std::string_view jpeg) {
+  constexpr unsigned char kFirstFrame = 0xC0, kLastFrame = 0xCF, kProgressive = 0xC2;
+  const auto at = [jpeg](std::size_t i) { return static_cast<unsigned char>(jpeg[i]); };
+  for (std::size_t i = 2; i + 3 < jpeg.size() && at(i) == 0xFF; i += 2U + (at(i + 2) << 8U | at(i + 3))) {
+    const unsigned char kind = at(i + 1);
+    const bool table = kind == 0xC4 || kind == 0xC8 || kind == 0xCC;
+    if (kind >= kFirstFrame && kind <= kLastFrame && !table) return kind == kProgressive;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool vnkImageIsWhole(DKPage* page, const DKImage* image) {
@@ -188,7 +202,10 @@ int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file) {
   if (!dkImageGetSize(image->stream, width, height)) return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
   file.width = turn.swapped ? height : width;
   file.height = turn.swapped ? width : height;
-  if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) return dkStreamGetRaw(image->stream, file.bytes);
+  if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) {
+    const int error = dkStreamGetRaw(image->stream, file.bytes);
+    if (error || !file.progressive || isProgressive(file.bytes)) return error;
+  }
   constexpr double kPoints = 72;
   const double length = std::hypot(image->matrix.a, image->matrix.b);
   const double dotsPerInch = length > 0 ? width * kPoints / length : kPoints;

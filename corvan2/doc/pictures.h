@@ -16,7 +16,9 @@ bool vnkImageIsWhole(DKPage* page, const DKImage* image);
 struct VNKPictureFile {
   std::optional<VNKImageFormat> wanted = {};  ///< else JPEG where the document has it so, and PNG for all others
   int quality = 95;                           ///< of JPEG data that have to be written anew
+  bool progressive = false;                   ///< JPEG data that show themselves in steps
   std::string comment = {}, copyright = {};   ///< for files that can tell them
+  VNKImageSource source = {};                 ///< likewise
 
   std::string bytes = {};
   VNKImageFormat format = VNKImageFormat::PNG;

@@ -1,30 +1,35 @@
 #include "talvek3/macros/macrolength.h"
 
 #include <algorithm>
+#include <cmath>
+#include <string_view>
 
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
 
 int macroAppendLength(double points, const Srep::Arguments& arguments, std::string& out, std::size_t from) {
+  constexpr double kInch = 72, kCentimetres = 2.54, kTwips = 20, kPixels = 96;
+  constexpr struct {
+    std::string_view name;
+    double perPoint;
+    int decimals = 2;
+    double least = -HUGE_VAL;
+  } kUnits[] = {{"cm", kCentimetres / kInch},
+                {"mm", 10 * kCentimetres / kInch},
+                {"in", 1 / kInch},
+                {"tw", kTwips, 0},
+                {"px", kPixels / kInch, 0, 1}};
+  const auto* chosen = std::end(kUnits);
   for (std::size_t i = from; i < arguments.size(); ++i) {
-    const std::string& unit = arguments[i];
-    constexpr double kInch = 72, kCentimetres = 2.54, kTwips = 20, kPixels = 96;
+    const auto* unit = std::ranges::find(kUnits, arguments[i], [](const auto& each) { return each.name; });
     double scale = 0;
-    if (unit == "cm")
-      points *= kCentimetres / kInch;
-    else if (unit == "mm")
-      points *= 10 * kCentimetres / kInch;
-    else if (unit == "in")
-      points /= kInch;
-    else if (unit == "tw")
-      return vnkAppendFixed(out, points * kTwips, 0), 0;
-    else if (unit == "px")
-      return vnkAppendFixed(out, std::max(points * kPixels / kInch, 1.0), 0), 0;
-    else if (vnkReadReal(unit, scale) == 0 || scale == 0)
-      return vnkErrorSet(VNK_SYNTAX, "Invalid argument: %s", unit.c_str());
+    if (unit != std::end(kUnits))
+      chosen = std::min(chosen, unit);
+    else if (vnkReadReal(arguments[i], scale) == 0 || scale == 0)
+      return vnkErrorSet(VNK_SYNTAX, "Invalid argument: %s", arguments[i].c_str());
     else
       points *= scale;
   }
-  vnkAppendFixed(out, points, 2);
-  return 0;
+  if (chosen == std::end(kUnits)) return vnkAppendFixed(out, points, 2), 0;
+  return vnkAppendFixed(out, std::max(points * chosen->perPoint, chosen->least), chosen->decimals), 0;
 }

@@ -5,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include "global/icharencode.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxnumbering.h"
@@ -546,14 +547,15 @@ class DocxWriter {
     addItems(xml, picture.captions);
   }
 
-  void addDrawing(std::string& xml, const DItem& item, const PictureInfo&) {
+  void addDrawing(std::string& xml, const DItem& item, const PictureInfo& picture) {
     const auto found = pictures_.find(&item);
     if (found == pictures_.end()) return;
     const double scale = std::min(std::min(1.0, width_ / std::max(item.box.width(), 1.0)), fitToPage(item));
     const double width = item.box.width() * scale, height = item.box.height() * scale;
     const std::string id = number(++drawings_);
     xml += "<w:r><w:drawing><wp:inline distT=\"0\" distB=\"0\" distL=\"0\" distR=\"0\"><wp:extent" +
-           extent(width, height) + "/><wp:docPr id=\"" + id + "\" name=\"Picture " + id + "\"/>" +
+           extent(width, height) + "/><wp:docPr id=\"" + id + "\" name=\"Picture " + id + "\"" +
+           (picture.words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(picture.words)) + "\"") + "/>" +
            pictureGraphic(found->second, width, height, id) + "</wp:inline></w:drawing></w:r>";
   }
 

@@ -102,11 +102,11 @@ void exportReadConfig(const std::string& path, VNKReadOptions& options) {
       options.limits.*each.limit = each.read(std::atoi(prefsGetStr(file, "LIMITS", each.name).c_str()));
 }
 
-bool exportHasRawWords(const std::string& path) {
+bool exportHasFeature(const std::string& path, const char* name) {
   const VNKErrorGuard guard;
   Prefs file;
   return !path.empty() && vnkFileExists(path) && !prefsReadFile(file, path) &&
-         isOn(prefsGetStr(file, "DOCUMENT FEATURES", "Raw Map Words"));
+         isOn(prefsGetStr(file, "DOCUMENT FEATURES", name));
 }
 
 std::shared_ptr<const VNKFontRules> exportReadFontRules(const std::string& path) {

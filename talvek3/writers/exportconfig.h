@@ -13,8 +13,9 @@
 /// Changes what the file names; nothing when there is none. What a format excludes stays so.
 void exportReadConfig(const std::string& path, VNKReadOptions& options);
 
-/// Whether what comes in place of words (exportwords.h) is markup: "Raw Map Words" among the features.
-bool exportHasRawWords(const std::string& path);
+/// Whether its section "DOCUMENT FEATURES" turns on one that only a writer knows: "Raw Map Words" says that what comes
+/// in place of words (exportwords.h) is markup.
+bool exportHasFeature(const std::string& path, const char* name);
 
 /// What the settings file says of fonts, for VNKReadOptions::fonts; nullptr when it says nothing.
 std::shared_ptr<const VNKFontRules> exportReadFontRules(const std::string& path);

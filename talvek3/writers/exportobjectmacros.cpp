@@ -95,6 +95,14 @@ int writePixels(ExportScene& scene, const Arguments&, std::string& out) {
   return append(out, scene.*Side), 0;
 }
 
+// For those who can't see it.
+int writeWords(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  const istr& words = pictureOf(scene)->words;
+  if (!words.empty()) return markupAppendText(out, words, scene.form), 0;
+  out += "Picture ";
+  return writeNumber(scene, arguments, out);
+}
+
 int writeSpace(ExportScene& scene, const Arguments&, std::string& out) {
   const DKDict* dict = imageOf(scene)->stream->dict;
   if (dkDictGet(dict, DKN.ImageMask).asBool()) return out += "Mask", 0;
@@ -255,6 +263,7 @@ constexpr Macro kMacros[] = {
     {"PIC_COUNT", writeCount, Scope::Picture},
     {"PIC_NUM", writeNumber, Scope::Picture},
     {"PIC_DISP_NUM", writeNumberOnPage, Scope::Picture},
+    {"PIC_WORDS", writeWords, Scope::Picture},
     {"PIC_SPACE", writeSpace, Scope::Image},
     {"PIC_DEPTH", writeDepth, Scope::Image},
     {"PIC_REZ", writeResolution, Scope::Image},

@@ -33,6 +33,8 @@ struct FileKind {
 constexpr FileKind kPNG{VNKImageFormat::PNG, "image/png", "png"}, kJPEG{VNKImageFormat::JPEG, "image/jpeg", "jpg"},
     kTIFF{VNKImageFormat::TIFF, "image/tiff", "tif"}, kBMP{VNKImageFormat::BMP, "image/bmp", "bmp"};
 
+constexpr int kProgressive = 1;  // as preferences number JPEG files that show themselves in steps
+
 // As preferences number them.
 const FileKind& kindOf(int imageFormat) {
   constexpr int kLastJPEG = 1, kLastTIFF = 3, kBitmaps = 4;
@@ -47,6 +49,11 @@ std::string commentOf(const DKPage* page, const ExportSettings& settings) {
   std::string text = "Taken from page " + std::to_string(dkDocFindPage(page->doc, page->ref) + 1);
   return title.empty() ? text : text + " of " + title;
 }
+VNKImageSource sourceOf(const DKPage* page, const ExportSettings& settings) {
+  if (settings.imageFormat == kExportAsStored) return {};
+  const std::string& path = page->doc->path;
+  return {path.substr(path.find_last_of('/') + 1), dkDocFindPage(page->doc, page->ref) + 1};
+}
 std::string authorOf(const DKPage* page, const ExportSettings& settings) {
   return settings.imageFormat == kExportAsStored ? "" : istrtoUTF8(dkDocGetInfo(page->doc, "Author"));
 }
@@ -58,6 +65,7 @@ int draw(const RipParams& params, double dotsPerInch, const FileKind& kind, cons
   file.format = kind.format;
   file.description = commentOf(params.page, settings);
   file.author = authorOf(params.page, settings);
+  file.source = sourceOf(params.page, settings);
   picture.type = kind.type;
   picture.suffix = kind.suffix;
   picture.width = std::abs(params.area.right - params.area.left);
@@ -67,7 +75,7 @@ int draw(const RipParams& params, double dotsPerInch, const FileKind& kind, cons
   int error = VNKImageOutput::Create(kind.format, file.path, output);
   if (!error) {
     output->jpegQuality = std::clamp(settings.jpegQuality, 5, 100);
-    output->jpegProgressive = settings.imageFormat == 1;
+    output->jpegProgressive = settings.imageFormat == kProgressive;
     error = ripRenderImage(params, file, *output);
   }
   if (!error) error = output->End();
@@ -146,8 +154,10 @@ static bool loadImage(DKDoc* doc, const DItem& item, const ExportSettings& setti
   VNKPictureFile file;
   if (settings.imageFormat != kExportAsStored) file.wanted = kindOf(settings.imageFormat).format;
   file.quality = std::clamp(settings.jpegQuality, 5, 100);
+  file.progressive = settings.imageFormat == kProgressive;
   file.comment = commentOf(page, settings);
   file.copyright = authorOf(page, settings);
+  file.source = sourceOf(page, settings);
   if (!vnkImageIsWhole(page, image) || vnkImageGetFile(page, image, file)) return false;
   for (const FileKind& kind : {kPNG, kJPEG, kTIFF, kBMP}) {
     if (kind.format != file.format) continue;
@@ -178,6 +188,11 @@ int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& setti
   params.area.right = static_cast<int>(std::ceil(item.box.right * x));
   params.area.top = static_cast<int>(std::floor((height - item.box.top) * y));
   params.area.bottom = static_cast<int>(std::ceil((height - item.box.bottom) * y));
+  if (settings.scaleMode != 0) {  // as many pixels as were asked for, wherever it stands between those of its page
+    const auto pixels = [](double length) { return std::max(static_cast<int>(std::lround(length)), 1); };
+    params.area.right = params.area.left + pixels(item.box.width() * x);
+    params.area.bottom = params.area.top + pixels(item.box.height() * y);
+  }
   constexpr double kPoints = 72;
   return draw(params, x * kPoints, kind, settings, picture);
 }

@@ -335,7 +335,8 @@ int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const Expor
 
   const bool single = !vnkIsDirectory(path), listed = pieces.size() > 1;
   VNKContent index = content;
-  index.items = {paragraph(utf8toistr("Extracted " + std::to_string(pieces.size()) + " threads from " + name), 2)};
+  const std::string file = doc->path.empty() ? name : doc->path.substr(doc->path.find_last_of('/') + 1);
+  index.items = {paragraph(utf8toistr("Extracted " + std::to_string(pieces.size()) + " threads from " + file), 2)};
   for (ExportPiece& piece : pieces) {
     VNKContentLink link;
     if (single) {

@@ -37,6 +37,7 @@ ExportAbilities exportGetAbilities(const ExportKind& kind) {
 
 ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool articles) {
   const ExportAbilities can = exportGetAbilities(kind);
+  s.tabTable = s.tabTable || exportHasFeature(s.configFile, "Tab Table");
   if (!can.layout || articles) s.retainLayout = 0;
   if (!kind.inPieces) s.filePerPage = 0;
   // Whole pages are pictures only where these are files of their own.

@@ -13,6 +13,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
+#include "global/vnkcolour.h"
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
 #include "global/vnkutils.h"
@@ -62,16 +63,14 @@ std::size_t numberOf(std::vector<Value>& values, const Value& value) {
 
 // ---- The document and its files
 
-std::string stemOf(const ExportScene& scene) {
-  std::string folder, name, stem, suffix;
-  const std::size_t slash = scene.path.find_last_of('/');
-  name = scene.path.substr(slash == std::string::npos ? 0 : slash + 1);
+std::string stemOf(const std::string& path) {
+  const std::string name = path.substr(path.find_last_of('/') + 1);
   return name.substr(0, name.find_last_of('.'));
 }
 
 int writeTitle(ExportScene& scene, const Arguments&, std::string& out) {
   if (scene.content->title.empty())
-    appendText(scene, stemOf(scene), out);
+    appendText(scene, stemOf(scene.path), out);
   else
     appendText(scene, scene.content->title, out);
   return 0;
@@ -88,13 +87,17 @@ int writeLanguage(ExportScene& scene, const Arguments&, std::string& out) {
   return 0;
 }
 
-int writeFileName(ExportScene& scene, const Arguments&, std::string& out) {
-  appendText(scene, stemOf(scene), out);
+// Or the folder around it, the one around that, and so on.
+int writeFileName(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  std::string path = scene.path;
+  for (int level = arguments.empty() ? 0 : std::atoi(arguments[0].c_str()); level > 0 && !path.empty(); --level)
+    path.erase(path.find('/') == std::string::npos ? 0 : path.find_last_of('/'));
+  appendText(scene, stemOf(path), out);
   return 0;
 }
 
 int writeCleanFileName(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  out += exportCleanName(arguments.empty() ? stemOf(scene) : arguments[0]);
+  out += exportCleanName(stemOf(arguments.empty() ? scene.path : arguments[0]));
   return 0;
 }
 
@@ -208,6 +211,17 @@ double width(const ExportScene& scene) {
 }
 double height(const ExportScene& scene) {
   return scene.cell && scene.cell->height > 0 ? scene.cell->height : scene.item->box.height();
+}
+// "clip": as much of a picture as is seen, which is all that exports write. "adjust": larger letters of other fonts
+// need more room.
+int writeWidth(ExportScene& scene, const Arguments& given, std::string& out) {
+  Arguments arguments = given;
+  constexpr double kMost = 0.25, kPerPoint = 1.0 / 75;
+  double value = width(scene);
+  if (std::erase(arguments, "adjust") > 0 && scene.letters)
+    value *= 1 + std::clamp((scene.letters->size - scene.usual[0].letters.size) * kPerPoint, 0.0, kMost);
+  std::erase(arguments, "clip");
+  return macroAppendLength(value, arguments, out);
 }
 int writeTurn(ExportScene& scene, const Arguments&, std::string& out) {
   append(out, scene.item->turn, 1);
@@ -397,23 +411,32 @@ double baseSize(const ExportScene& scene) {
   return std::max(scene.usual[0].letters.size, 1.0);
 }
 
+// "adjust" may stand before or behind the form that is wanted.
 int appendSize(const ExportScene& scene, double size, const Arguments& arguments, std::string& out) {
+  constexpr double kLarge = 16, kNarrow = 0.7;  // points; of a condensed font, whose letters seem smaller
+  const auto isAdjust = [](const std::string& argument) { return argument == "adjust"; };
+  const bool adjusts = std::ranges::any_of(arguments, isAdjust);
+  const auto form = std::ranges::find_if_not(arguments, isAdjust);
+  if (adjusts && size > kLarge && scene.letters) {
+    const std::string name = vnkStrLower(scene.letters->font + scene.letters->family);
+    if (name.find("cond") != std::string::npos || name.find("compres") != std::string::npos) size *= kNarrow;
+  }
   double scale = 0;
-  if (arguments.empty()) {
-    append(out, size, 1);
-  } else if (arguments[0] == "rtf") {
+  if (form == arguments.end()) {
+    append(out, size, adjusts ? 2 : 1);
+  } else if (*form == "rtf") {
     append(out, std::max(std::round(size * 2), 2.0));
-  } else if (arguments[0] == "html") {
+  } else if (*form == "html") {
     constexpr double kSteps[] = {0.7, 0.9, 1.1, 1.35, 1.75, 2.5};  // times the usual size, which is the third of seven
     append(out, 1 + static_cast<double>(
                         std::ranges::count_if(kSteps, [&](double step) { return size >= step * baseSize(scene); })));
-  } else if (arguments[0] == "%") {
+  } else if (*form == "%") {
     constexpr double kPercent = 100;
     append(out, size * kPercent / baseSize(scene));
-  } else if (readNumber(arguments[0], scale)) {
+  } else if (readNumber(*form, scale)) {
     append(out, size * scale, 2);
   } else {
-    return vnkErrorSet(VNK_SYNTAX, "Bad parameter '%s' for FONTSIZE", arguments[0].c_str());
+    return vnkErrorSet(VNK_SYNTAX, "Bad parameter '%s' for FONTSIZE", form->c_str());
   }
   return 0;
 }
@@ -431,22 +454,39 @@ int partOf(float value) {
   return static_cast<int>(std::lround(std::clamp(value, 0.0F, 1.0F) * kMost));
 }
 
+// The whole colour, or a part of it, in one of three forms.
 int writeColour(ExportScene& scene, const Arguments& arguments, std::string& out) {
   const DKRGB colour = scene.letters->colour;
-  const int parts[] = {partOf(colour.r), partOf(colour.g), partOf(colour.b)};
+  const std::uint8_t rgb[] = {static_cast<std::uint8_t>(partOf(colour.r)), static_cast<std::uint8_t>(partOf(colour.g)),
+                              static_cast<std::uint8_t>(partOf(colour.b))};
+  std::uint8_t inks[4];
+  convertRGBtoCMYK(rgb, 1, inks);
+  const unsigned whole = static_cast<unsigned>(rgb[0]) << 16 | static_cast<unsigned>(rgb[1]) << 8 | rgb[2];
   char text[8];
-  std::snprintf(text, sizeof text, "%02x%02x%02x", static_cast<unsigned>(parts[0]), static_cast<unsigned>(parts[1]),
-                static_cast<unsigned>(parts[2]));
+  std::snprintf(text, sizeof text, "%06x", whole);
   if (arguments.empty()) return out += text, 0;
-  constexpr std::string_view kNames[] = {"red", "grn", "blu"};
-  const auto name = std::ranges::find(kNames, arguments[0]);
-  if (name == std::end(kNames)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "COLOR: '%s'", arguments[0].c_str());
-  const int value = parts[name - std::begin(kNames)];
-  const std::string form = arguments.size() > 1 ? arguments[1] : "hex";
+  const std::pair<std::string_view, std::uint8_t> parts[] = {
+      {"red", rgb[0]},      {"grn", rgb[1]},     {"blu", rgb[2]},   {"cyan", inks[0]},
+      {"magenta", inks[1]}, {"yellow", inks[2]}, {"black", inks[3]}};
+  std::optional<unsigned> part;
+  std::string form = "hex";
+  for (const std::string& argument : arguments) {
+    const auto* found = std::ranges::find(parts, argument, &std::pair<std::string_view, std::uint8_t>::first);
+    if (found != std::end(parts)) {
+      if (part)
+        return vnkErrorSet(VNK_SYNTAX, "COLOR: 1 modifier only: red | green | blue | cyan | magenta | yellow | black");
+      part = found->second;
+    } else if (argument == "hex" || argument == "dec" || argument == "%") {
+      form = argument;
+    } else {
+      return vnkErrorSet(VNK_INVALID_ARGUMENT, "COLOR: '%s'", argument.c_str());
+    }
+  }
+  if (form == "%" && !part) return vnkErrorSet(VNK_SYNTAX, "COLOR: %% requires red, green or blue");
   constexpr double kPercent = 100.0 / 255;
-  if (form == "dec") return append(out, value), 0;
-  if (form == "%") return append(out, value * kPercent), 0;
-  std::snprintf(text, sizeof text, "%x", static_cast<unsigned>(value));
+  if (form == "dec") return append(out, part.value_or(whole)), 0;
+  if (form == "%") return append(out, *part * kPercent), 0;
+  std::snprintf(text, sizeof text, "%x", part.value_or(whole));
   out += text;
   return 0;
 }
@@ -511,8 +551,14 @@ int hasGround(ExportScene& scene, const Arguments& arguments, std::string& out) 
   return choose(arguments, scene.cell->cell && scene.cell->cell->ground ? 0 : 1, out);
 }
 
+// In twentieths of a point, or times a number, or in a unit.
 int writeColumnRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return macroAppendLength(scene.cell->right, arguments, out);
+  constexpr double kTwips = 20;
+  double factor = kTwips;
+  if (arguments.size() == 1 && !readNumber(arguments[0], factor))
+    return macroAppendLength(scene.cell->right, arguments, out);
+  if (arguments.size() > 1) return macroAppendLength(scene.cell->right, arguments, out);
+  return append(out, std::trunc(std::round(scene.cell->right) * factor)), 0;
 }
 
 int hasBorder(ExportScene& scene, const Arguments& arguments, std::string& out) {
@@ -558,13 +604,16 @@ int writeNoteNumber(ExportScene& scene, const Arguments&, std::string& out) {
 
 // ---- Tables of what was used
 
-int writeFontTable(ExportScene& scene, const Arguments&, std::string& out) {
+int writeFontTable(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  double set = 0;  // of characters
+  if (!arguments.empty() && !readNumber(arguments[0], set))
+    return vnkErrorSet(VNK_SYNTAX, "Invalid character encoding for RTFFONTTABLE macro");
   out += "{\\fonttbl\n";
   for (std::size_t i = 0; i < scene.fonts.size(); ++i) {
     const auto style = std::ranges::find(scene.content->styles, scene.fonts[i], &CharStyle::family);
     const bool known = style != scene.content->styles.end();
     const char* family = !known ? "nil" : style->fixed ? "modern" : style->serif ? "roman" : "swiss";
-    out += "{\\f" + std::to_string(i) + "\\f" + family + "\\fcharset0 " +
+    out += "{\\f" + std::to_string(i) + "\\f" + family + "\\fcharset" + std::to_string(static_cast<int>(set)) + " " +
            markupText(utf8toistr(scene.fonts[i]), MarkupForm::RTF) + ";}\n";
   }
   out += "}\n";
@@ -593,7 +642,7 @@ constexpr Macro kMacros[] = {
     {"AUTHOR", writeFact<&VNKContent::author>},
     {"KEYWORDS", writeFact<&VNKContent::keywords>},
     {"LANGUAGE", writeLanguage},
-    {"FILENAME", writeFileName},
+    {"FILENAME", writeFileName, 0, 1},
     {"CLEAN_FILENAME", writeCleanFileName, 0, 1},
     {"PAGECOUNT", writePageCount},
     {"PAGENUM", writePageNumber, 0, 2, Scope::Page},
@@ -615,7 +664,7 @@ constexpr Macro kMacros[] = {
     {"POSX", writeLength<left>, 0, 2, Scope::Page},
     {"POSY", writeLength<fromTop>, 0, 2, Scope::Page},
     {"POSYR", writeLength<fromBottom>, 0, 2, Scope::Page},
-    {"WIDTH", writeLength<width>, 0, 2, Scope::Page},
+    {"WIDTH", writeWidth, 0, 4, Scope::Page},
     {"HEIGHT", writeLength<height>, 0, 2, Scope::Page},
     {"TURN", writeTurn, 0, 0, Scope::Page},
     {"RISE", writeRise, 0, 0, Scope::Page},
@@ -639,11 +688,11 @@ constexpr Macro kMacros[] = {
     {"FONTNAME", writeFontName, 0, 1, Scope::Letters},
     {"FULLFONTNAME", writeFullFontName, 0, 0, Scope::Letters},
     {"HTMLFONTFAMILY", writeWebFamily, 0, 0, Scope::Letters},
-    {"FONTSIZE", writeFontSize, 0, 1, Scope::Letters},
-    {"FONTBASESIZE", writeFontBaseSize, 0, 1},
+    {"FONTSIZE", writeFontSize, 0, 2, Scope::Letters},
+    {"FONTBASESIZE", writeFontBaseSize, 0, 2},
     {"LETTERWIDTH", writeLetterWidth, 0, 0, Scope::Letters},
-    {"COLOR", writeColour, 0, 2, Scope::Letters},
-    {"COLOUR", writeColour, 0, 2, Scope::Letters},
+    {"COLOR", writeColour, 0, 3, Scope::Letters},
+    {"COLOUR", writeColour, 0, 3, Scope::Letters},
     {"COLORINDEX", writeColourIndex, 0, 1, Scope::Letters},
     {"COLOURINDEX", writeColourIndex, 0, 1, Scope::Letters},
     {"IGISBOLD", hasProperty<&CharStyle::bold>, 1, 2, Scope::Letters},
@@ -670,7 +719,7 @@ constexpr Macro kMacros[] = {
     {"FOOTID", writeNoteNumber},
     {"RTFTABS", writeTabs, 0, 0, Scope::Para},
     {"RTFPAGENUMBERS", writePageNumbers},
-    {"RTFFONTTABLE", writeFontTable},
+    {"RTFFONTTABLE", writeFontTable, 0, 1},
     {"RTFCOLORTABLE", writeColourTable},
     {"RTFLISTTABLE", writeListTable},
 };

@@ -141,7 +141,7 @@ int exportReadContent(DKDoc* doc, const std::vector<int>& pages, const VNKReadOp
     if (const int error = words.Load(settings.wordsFile)) return error;
   if (const int error = vnkDocReadContent(doc, pages, options, progress, content)) return error;
   if (!replaces) return 0;
-  const WordReplacer replacer(words, content.styles, exportHasRawWords(settings.configFile));
+  const WordReplacer replacer(words, content.styles, exportHasFeature(settings.configFile, "Raw Map Words"));
   const auto visit = [&replacer](DItem& item) {
     if (auto* para = std::get_if<ParaInfo>(&item.what)) replacer.Replace(*para);
   };

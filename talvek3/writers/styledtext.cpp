@@ -479,7 +479,7 @@ int StyledText::savePicture(const DItem& item, const ExportPicture& picture) {
   const DItem* outer = std::exchange(scene_.item, &item);
   ++scene_.pictures;
   const std::string name = (settings_.imageSubfolder ? "images/" : "") +
-                           expanded(settings_.opiNames ? "[CLEAN_FILENAME '[OPINAME [FILENAME][PAGENUM]-[PIC_NUM]]']"
+                           expanded(settings_.opiNames ? "[CLEAN_FILENAME '[OPINAME [FILENAME][PAGENUM]-[PIC_NUM]].']"
                                                        : "[CLEAN_FILENAME][PAGENUM]-[PIC_NUM]") +
                            '.' + picture.suffix;
   scene_.item = outer;

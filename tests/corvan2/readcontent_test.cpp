@@ -5,6 +5,7 @@
 
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/contentnotes.h"
+#include "corvan2/doc/paratext.h"
 #include "global/vnkprogress.h"
 #include "tests/visual/editedpage.h"
 
@@ -352,6 +353,18 @@ TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[2].text, u" ");
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[2].style, 0);
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[4].note, -1);
+
+  // Word processors may set the number as large as the note, with a tab behind it. Items of lists look so, too.
+  for (const double size : {8.0, 10.0}) {
+    content = {};
+    content.styles = {{.size = 10}, {.size = 10, .script = 1}, {.size = size}};
+    add({{u"As he said"}, {u"1", 1}});
+    add({{u"1\tIn a letter", 2}});
+    vnkContentFindNotes(content);
+    ASSERT_EQ(content.notes.size(), size < 10 ? 1U : 0U);
+    EXPECT_EQ(textOf(size < 10 ? content.notes[0][0] : content.items[1]),
+              size < 10 ? u"In a letter" : u"1\tIn a letter");
+  }
 }
 
 TEST(ReadContent, PicturesStandBetweenTheirTexts) {
@@ -593,4 +606,151 @@ TEST(ReadContent, WhatStandsAtTheRightBetweenOthersIsReadThere) {
   EXPECT_EQ(textsOf({"BT /F 10 Tf 10 180 Td (Ada Miller, who lives in the old house) Tj 220 -15 Td (Plaintiff) Tj "
                      "-220 -15 Td (The Minister of all that is left) Tj 214 -15 Td (Defendant) Tj ET"}),
             "Ada Miller, who lives in the old house|Plaintiff|The Minister of all that is left|Defendant|");
+}
+
+TEST(ReadContent, SeriesKeepWhatTheirPagesHaveInCommon) {
+  const auto card = [](const std::string& name) {
+    return "BT /F 16 Tf 100 180 Td (Certificate) Tj /F 10 Tf -40 -50 Td (This is to certify that " + name +
+           ") Tj 0 -20 Td (has completed the course.) Tj 0 -90 Td (Head of school) Tj ET";
+  };
+  const std::string text = textsOf({card("Anna"), card("Tom"), card("Maria")});
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  for (const char* name : {"Anna", "Tom", "Maria"})
+    EXPECT_NE(text.find(std::string("certify that ") + name), std::string::npos) << text;
+  std::size_t found = 0;
+  for (std::size_t at = 0; (at = text.find("Certificate|", at)) != std::string::npos; ++at) ++found;
+  EXPECT_EQ(found, 3U) << text;
+  EXPECT_NE(text.find("page:Certificate"), std::string::npos) << "each begins a page: " << text;
+}
+
+TEST(ReadContent, WhatOnlyOneFootSaysIsText) {
+  const auto page = [](const std::string& text, const std::string& foot) {
+    return "BT /F 10 Tf 20 150 Td (" + text + " are what this page is about) Tj 0 -130 Td (" + foot + ") Tj ET";
+  };
+  const VNKContent content = readPages({page("Apples", "Submitted in June"), page("Pears", "2"), page("Plums", "3"),
+                                        page("Nuts", "4"), page("Figs", "5")});
+  istr text;
+  for (const DItem& item : content.items) text += textOf(item) + u'|';
+  EXPECT_NE(text.find(u"about|Submitted in June|Pears"), istr::npos) << istrtoUTF8(text);
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
+}
+
+TEST(ReadContent, ALetterOfOnePageHasItsFoot) {
+  const std::string letter = "BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET ";
+  const VNKContent content = readPages({letter + "BT /F 6 Tf 60 10 Td (14 Harbour Road, Bristol) Tj ET"});
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"14 Harbour Road, Bristol");
+  EXPECT_GT(content.pages[0].bottom, 15) << "the text ends above it";
+  EXPECT_TRUE(readPages({letter + "BT /F 10 Tf 20 140 Td (Yours, Tom) Tj ET"}).footer.empty());
+}
+
+TEST(ReadContent, TextWithAShadowIsOne) {
+  EXPECT_EQ(textsOf({"0.5 g BT /F 20 Tf 21 99 Td (Summer sale) Tj ET 0 g BT /F 20 Tf 20 100 Td (Summer sale) Tj ET "
+                     "BT /F 20 Tf 20 40 Td (Summer sale) Tj ET"}),
+            "Summer sale|Summer sale|");
+}
+
+// As TeX writes them: the accent, back by its width, and the letter; over large letters it is raised.
+TEST(ReadContent, AccentsByThemselvesBelongToTheirLetters) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td [(Secci\\023) 333 (on a cargo de todos)] TJ 0 -30 Td (P) Tj 6.7 0.6 Td (\\023) Tj 0 -0.6 "
+      "Td "
+      "(agina) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[19/acute]>>>>>>"));
+  istr text;
+  for (const DItem& item : content.items) text += textOf(item) + u'|';
+  EXPECT_EQ(text, u"Secci\u00F3n a cargo de todos|P\u00E1gina|") << istrtoUTF8(text);
+}
+
+TEST(ReadContent, RaisedLettersAreMeasuredByThoseAroundThem) {
+  VNKReadOptions options;
+  options.limits.size = 4;
+  const VNKContent content =
+      read(PdfBuilder::Page(
+               "BT /F 6 Tf 10 80 Td (3 x 10) Tj /F 3.5 Tf 2.5 Ts (6) Tj 0 Ts /F 3 Tf 0 -40 Td (tiny) Tj ET", kFonts),
+           options);
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(textOf(content.items[0]), u"3 x 106");
+  EXPECT_EQ(
+      content.styles[static_cast<std::size_t>(std::get<ParaInfo>(content.items[0].what).runs.back().style)].script, 1);
+}
+
+TEST(ReadContent, PicturesSayWhatIsWrittenInThem) {
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /F 8 Tf 10 90 Td (Some words stand above.) Tj ET 0 0.5 0 rg 20 30 m 60 78 l 120 30 l f "
+                            "0 g BT /F 8 Tf 50 48 Td (Valve) Tj /F 2 Tf 0 -8 Td (scale 1 to 10) Tj ET BT /F 8 Tf 10 10 "
+                            "Td (Others go on below.) Tj ET",
+                            kFonts));
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_TRUE(std::get<PictureInfo>(content.items[1].what).words.starts_with(u"Valve"));
+}
+
+TEST(ReadContent, PicturesBesideEachOtherStayThereWithTheirCaptions) {
+  const auto image = [](int left) {
+    return "q 120 0 0 80 " + std::to_string(left) + " 80 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
+  };
+  const VNKContent content =
+      readPages({"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
+                 "BT /F 8 Tf 30 68 Td (Inner wall) Tj 140 0 Td (Scaffold) Tj ET BT /F 10 Tf 10 30 Td (Nothing else was "
+                 "seen there) Tj ET"});
+  ASSERT_EQ(content.items.size(), 3U);
+  const auto& table = std::get<VNKTable>(content.items[1].what);
+  EXPECT_TRUE(table.placed);
+  ASSERT_EQ(table.rows.size(), 1U);
+  ASSERT_EQ(table.rows[0].size(), 2U);
+  for (const auto& [at, caption] : {std::pair(0, u"Inner wall"), {1, u"Scaffold"}}) {
+    const std::vector<DItem>& cell = table.rows[0][static_cast<std::size_t>(at)].items;
+    ASSERT_EQ(cell.size(), 2U);
+    EXPECT_TRUE(std::holds_alternative<PictureInfo>(cell[0].what));
+    EXPECT_EQ(textOf(cell[1]), caption);
+  }
+}
+
+// The text beside a label goes on at the top of the next page.
+TEST(ReadContent, CellsHaveTheirTextToItsEnd) {
+  std::string first = "BT /F 10 Tf 12 TL 90 180 Td ", next = first;
+  for (int i = 0; i < 13; ++i) first += "(words that fill this line and the next) Tj T* ";
+  next += "(until there is no more to be said.) Tj T* ET";
+  const std::string text = "BT /F 10 Tf 10 180 Td (Label) Tj ET " + first + "ET";
+  istr all;
+  VNKContent content = readPages({text, next});
+  vnkForEachItem(content.items, [&all](const DItem& item) {
+    if (std::holds_alternative<ParaInfo>(item.what)) all += textOf(item) + u'|';
+  });
+  EXPECT_NE(all.find(u"until there is no more"), istr::npos) << istrtoUTF8(all);
+}
+
+TEST(ReadContent, BracketsInTextFromTheRightOpenBeforeTheyClose) {
+  const auto turned = [](istrview text) {
+    ParaInfo para;
+    para.runs = {{istr(text)}};
+    vnkParaTurnBrackets(para);
+    return para.runs[0].text;
+  };
+  EXPECT_EQ(turned(u"\u05D0 )\u05D1( \u05D2"), u"\u05D0 (\u05D1) \u05D2");
+  EXPECT_EQ(turned(u"\u05D0 (\u05D1) \u05D2"), u"\u05D0 (\u05D1) \u05D2");
+  EXPECT_EQ(turned(u"a) first b) second"), u"a) first b) second") << "labels have no partner";
+}
+
+TEST(ReadContent, MarkedBoxesTakeLinesNotWholeParagraphs) {
+  const auto marked = [](const char* kind) {
+    PdfBuilder pdf = PdfBuilder::Page(
+        "BT /F 8 Tf 10 TL 10 80 Td (The first line of them goes on here) Tj T* (and the second one does it) Tj T* "
+        "(until "
+        "the third line ends it.) Tj ET",
+        kFonts);
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
+                       ">>/Annots[<</Type/Annot/Subtype/Link/Rect[0 68 200 77]/A<</S/Velno#20" + kind +
+                       "#20Box>>>>]>>");
+    return read(pdf);
+  };
+  const VNKContent cropped = marked("Crop");
+  ASSERT_EQ(cropped.items.size(), 1U);
+  EXPECT_EQ(textOf(cropped.items[0]), u"and the second one does it");
+  const VNKContent drawn = marked("Image");
+  ASSERT_EQ(drawn.items.size(), 2U);
+  const bool first = std::holds_alternative<PictureInfo>(drawn.items[0].what);
+  EXPECT_EQ(std::get<PictureInfo>(drawn.items[first ? 0 : 1].what).words, u"and the second one does it");
+  EXPECT_EQ(textOf(drawn.items[first ? 1 : 0]), u"The first line of them goes on here until the third line ends it.");
 }

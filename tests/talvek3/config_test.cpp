@@ -5,6 +5,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportkinds.h"
+#include "talvek3/writers/exportrules.h"
 #include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
 
@@ -143,3 +144,13 @@ TEST(ExportConfig, EachKeyActs) {
 }
 
 }  // namespace
+
+TEST(ExportConfig, TurnsPagesIntoRowsAndColumnsOfText) {
+  const TempFolder folder;
+  ExportSettings settings;
+  settings.configFile = folder.write(
+      "TalvekX.cfg", "VELNO PREFS\nOWNER:DOVRA\nVERSION:100\n\n[DOCUMENT FEATURES]\nTab Table =true;\n[-- END --]\n");
+  EXPECT_TRUE(exportGetEffective(*exportFindKind("HTML 4"), settings).tabTable);
+  settings.configFile.clear();
+  EXPECT_FALSE(exportGetEffective(*exportFindKind("HTML 4"), settings).tabTable);
+}

@@ -111,9 +111,17 @@ TEST(ExportMacros, EachTellsOfWhatIsWritten) {
        "[COLOR]|[COLOUR]|[COLORINDEX]|[COLOURINDEX 1]|[IGISBOLD yes no]|[IGISITALIC yes no]|[ISUNSEEN yes "
        "no]|[IGISMONOSPC yes no]|[IGISBASECOL yes no]|[GENSETINDEX]",
        "ff0000|ff0000|0|1|yes|no|no|yes|no|1"},
+      {Para,
+       "[COLOR hex]|[COLOR dec]|[COLOR red dec]|[COLOR dec red]|[COLOR cyan]|[COLOR magenta %]|[COLOR yellow "
+       "hex]|[COLOR black dec]",
+       "ff0000|16711680|255|255|0|100|ff|0"},
+      {Para, "[FONTSIZE rtf adjust]|[FONTSIZE adjust rtf]|[FONTSIZE adjust]|[FONTSIZE 2 adjust]", "28|28|14|28"},
+      {Para, "[FILENAME 1]|[FILENAME 2]|[FILENAME 3]|[CLEAN_FILENAME '/b/a b&c(1).pdf']", "ada|home||a b_c(1)"},
+      {Para, "[WIDTH tw 1.05]|[WIDTH 1.05 tw]|[WIDTH clip]|[WIDTH adjust]|[WIDTH in 2]", "1260|1260|60|63.2|1.67"},
       {Para, "[URL]|[TARGET]|[HYPERDEST]|[FOOTID]|[ISINTABLE yes no]|[RTFTABS]",
        "http://example.org|Place3|Place3|5|no|\\tx1440"},
       {Para, "[RTFFONTTABLE]", "{\\fonttbl\n{\\f0\\fmodern\\fcharset0 Courier New;}\n}\n"},
+      {Para, "[RTFFONTTABLE 204]", "{\\fonttbl\n{\\f0\\fmodern\\fcharset204 Courier New;}\n}\n"},
       {Para, "[RTFCOLORTABLE]", "{\\colortbl;\\red255\\green0\\blue0;}\n"},
       {Para, "[RTFLISTTABLE]", "{\\*\\listtable\n}\n{\\*\\listoverridetable\n}\n"},
       {Para, "[MEDIACHANGE yes no][MEDIACHANGE yes no][MEDIARESET][MEDIACHANGE yes no]", "yesnono"},
@@ -124,7 +132,8 @@ TEST(ExportMacros, EachTellsOfWhatIsWritten) {
       {Cell,
        "[COLSPAN]|[ROWSPAN]|[ISROWSPAN yes no]|[ISEMPTYCELL yes no]|[GROUND]|[HASGROUND yes]|[COLRIGHT]|[ISTABBORDER "
        "yes no]|[ISINTABLE yes no]|[HASWALLS yes no]",
-       "2|1||no|0000FF|yes|100|yes|yes|yes"},
+       "2|1||no|0000FF|yes|2000|yes|yes|yes"},
+      {Cell, "[COLRIGHT 2]|[COLRIGHT tw]|[COLRIGHT in]", "200|2000|1.39"},
       {Picture, "[PIC_FILE]|[PIC_DATA]|[PIC_EXT]|[PIC_KIND]|[PIX_WIDTH]|[PIX_HEIGHT]|[IMAGE_NUM]|[WIDTH]|[HEIGHT]",
        "images/fruit.png|CAFE|.png|\\pngblip|60|30|01|100|50"},
   };

@@ -80,7 +80,7 @@ const Case kCases[] = {
     {"ImageSubfolder", "1", "HTML 4", "images/"},
     {"Include Captions", "1", "HTML 4", nullptr},
     {"Retain Layout", "1", "HTML 4 - CSS", "left: 20pt"},
-    {"Ignore Text", "0", "HTML 4", "label"},
+    {"Ignore Text", "0", "HTML 4", ">label"},
     {"Interpret as a book", "1", "HTML 4", "<P>\xE2\x80\x9CWho"},
     {"Preserve Line Breaks", "1", "Plain Text", "sen-\n"},
     {"Dehyphenation", "0", "Plain Text", "sen-"},

@@ -65,6 +65,8 @@ TEST(Sheets, DigitsAreNumbersWhenTheirWholeColumnIs) {
   EXPECT_EQ(numbersOf({u"1.000", u"2.500"}, "de-DE"), "1000 2500");
   EXPECT_EQ(numbersOf({u"12 %", u"7.5%"}), "0.12 0.075");
   EXPECT_EQ(numbersOf({u"007", u"12"}), "- -") << "codes";
+  EXPECT_EQ(numbersOf({u"\u00A3539.16", u"12", u"+3"}), "539.16 12 3") << "signs of money and plus";
+  EXPECT_EQ(numbersOf({u"12.539,16 \u20AC", u"-7,00 \u20AC"}), "12539.16 -7");
   EXPECT_EQ(numbersOf({u"12.03.2024", u"1.04.2024"}), "- -");
   EXPECT_EQ(numbersOf({u"12", u"none"}), "- -");
   EXPECT_EQ(numbersOf({u"1234567890123456"}), "-") << "more digits than spreadsheets count with";
@@ -75,6 +77,8 @@ TEST(Sheets, CellsStandWhereTheyStoodAndForeignTextRunsNothing) {
                                         {cell(u"=cmd|'/c calc'!A1"), cell(u"say \"x\", y")},
                                         {cell(u"-5"), cell(u"@c"), cell(u"d")}});
   EXPECT_EQ(csv(content), "a,b,\r\n,'=cmd|'/c calc'!A1,\"say \"\"x\"\", y\"\r\n-5,'@c,d\r\n");
+  EXPECT_EQ(csv(withTable({{cell(u"-"), cell(u"-x"), cell(u"+44 20"), cell(u"-(1)"), cell(u"\u00A35")}})),
+            "-,'-x,+44 20,'-(1),\u00A35\r\n");
 }
 
 TEST(Sheets, ExcelGetsASheetForEachTable) {

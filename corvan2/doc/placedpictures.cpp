@@ -1,0 +1,102 @@
+#include "corvan2/doc/placedpictures.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "corvan2/doc/pageitems.h"
+
+namespace {
+
+constexpr double kLevel = 0.7;    // of the lower one's height, that two of a row have in common
+constexpr double kFarthest = 24;  // points from a picture to its caption
+
+bool areBeside(const Rect& a, const Rect& b) {
+  const double common = std::min(a.top, b.top) - std::max(a.bottom, b.bottom);
+  return common > kLevel * std::min(a.height(), b.height()) && (a.right <= b.left || b.right <= a.left);
+}
+
+class RowFinder {
+ public:
+  explicit RowFinder(VNKPageItems& items) : items_(items) {}
+
+  // The numbers of the pictures beside this one, from left to right; only itself where it stands alone.
+  std::vector<std::size_t> Find(std::size_t picture) const {
+    std::vector<std::size_t> row{picture};
+    for (std::size_t i = items_.before; i < items_.size(); ++i) {
+      if (i == picture || !std::holds_alternative<PictureInfo>(items_[i].what)) continue;
+      if (std::ranges::all_of(row, [&](std::size_t each) { return areBeside(items_[each].box, items_[i].box); }))
+        row.push_back(i);
+    }
+    std::ranges::sort(row, {}, [this](std::size_t i) { return items_[i].box.left; });
+    return row;
+  }
+
+  void Place(const std::vector<std::size_t>& row) {
+    Rect all;
+    for (const std::size_t i : row) all = rectAddRect(all, items_[i].box);
+    for (std::size_t i = items_.before; i < items_.size(); ++i)
+      if (std::ranges::find(row, i) == row.end() && rectOverlap(items_[i].box, all)) return;  // text beside them
+    VNKTable table;
+    table.placed = true;
+    table.rows.resize(1);
+    std::set<std::size_t> gone(row.begin(), row.end());
+    const std::size_t below = findTable(row, all);
+    if (below < items_.size()) gone.insert(below);
+    for (std::size_t at = 0; at < row.size(); ++at) {
+      const Rect& box = items_[row[at]].box;
+      table.columns.push_back((at + 1 < row.size() ? items_[row[at + 1]].box.left : box.right + 2) - box.left);
+      VNKTableCell& cell = table.rows[0].emplace_back();
+      cell.items.push_back(items_[row[at]]);
+      std::get<PictureInfo>(cell.items[0].what).align = DKTLAlign::Left;
+      if (below < items_.size()) {
+        std::ranges::move(std::get<VNKTable>(items_[below].what).rows[0][at].items, std::back_inserter(cell.items));
+      } else if (const std::size_t caption = findCaption(box); caption < items_.size() && gone.insert(caption).second) {
+        cell.items.push_back(items_[caption]);
+      }
+    }
+    DItem item{.page = items_.index, .box = all, .what = std::move(table)};
+    const std::size_t place = items_.Take([&gone](std::size_t i) { return gone.contains(i); }).second;
+    items_.Insert(place, std::move(item));
+  }
+
+ private:
+  bool isBelow(const Rect& picture, const Rect& box) const {
+    return box.top < picture.bottom + 1 && picture.bottom - box.top < kFarthest;
+  }
+  // Captions beside each other were taken for a table themselves.
+  std::size_t findTable(const std::vector<std::size_t>& row, const Rect& all) const {
+    for (std::size_t i = items_.before; i < items_.size(); ++i) {
+      const auto* table = std::get_if<VNKTable>(&items_[i].what);
+      if (!table || !table->placed || table->rows.size() != 1 || !isBelow(all, items_[i].box)) continue;
+      const std::vector<VNKTableCell>& cells = table->rows[0];
+      bool fits = cells.size() == row.size();
+      for (std::size_t at = 0; fits && at < row.size(); ++at)
+        for (const DItem& text : cells[at].items) fits &= isUnder(items_[row[at]].box, text.box);
+      if (fits) return i;
+    }
+    return items_.size();
+  }
+  std::size_t findCaption(const Rect& picture) const {
+    for (std::size_t i = items_.before; i < items_.size(); ++i)
+      if (items_.GetPara(i) && isBelow(picture, items_[i].box) && isUnder(picture, items_[i].box)) return i;
+    return items_.size();
+  }
+  static bool isUnder(const Rect& picture, const Rect& text) {
+    constexpr double kBeyond = 4;  // points
+    return text.left > picture.left - kBeyond && text.right < picture.right + kBeyond;
+  }
+
+  VNKPageItems& items_;
+};
+
+}  // namespace
+
+void vnkItemsPlacePictures(VNKPageItems& items) {
+  RowFinder rows(items);
+  for (std::size_t i = items.before; i < items.size(); ++i) {
+    if (!std::holds_alternative<PictureInfo>(items[i].what)) continue;
+    if (const std::vector<std::size_t> row = rows.Find(i); row.size() > 1) rows.Place(row);
+  }
+}

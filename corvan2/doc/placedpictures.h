@@ -1,0 +1,8 @@
+// Pictures that stand beside each other.
+#pragma once
+
+struct VNKPageItems;
+
+/// Makes a table without lines of each row of them, with what stands below each picture in its cell: text that flows
+/// would put them below each other.
+void vnkItemsPlacePictures(VNKPageItems& items);
