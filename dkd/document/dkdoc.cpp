@@ -197,7 +197,16 @@ DKArray* dkDocFindDest(DKDoc* doc, const DKObj& dest) {
   else if (value.type == DKType::Name)
     value = dkDictGet(dkDictGetDict(doc->catalog, DKN.Dests), value.name);
   if (value.type == DKType::Dict) value = dkDictGet(value.dict, DKN.D);
-  return value.asArray();
+  DKArray* place = value.asArray();
+  // Some writers give the number of the page, which means nothing in another document.
+  const DKPage* page = place && place->count && place->items[0].type == DKType::Int
+                           ? dkDocGetPage(doc, static_cast<int>(place->items[0].asInt()))
+                           : nullptr;
+  if (!page) return place;
+  DKArray* named = dkArrayCreate(doc, doc->pool, place->count);
+  dkArrayAppend(named, DKObj::Ref(page->ref));
+  for (std::uint32_t i = 1; i < place->count; ++i) dkArrayAppend(named, place->items[i]);
+  return named;
 }
 
 bool dkDocIsAllowed(const DKDoc* doc, std::int32_t permission) {

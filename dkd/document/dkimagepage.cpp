@@ -150,7 +150,8 @@ DKMatrix uprightMatrix(int orientation) {
 
 /// The size of a page that the image fills.
 void sizeOnPaper(const DKImageXObject& image, double& width, double& height) {
-  constexpr double kCoarsest = 100, kLargest = 14400;  // dots per inch, less tells of a screen and not of paper; points
+  // Dots per inch: less tells of a screen and not of paper. PNG has them per metre, so 100 come back as 99.999.
+  constexpr double kCoarsest = 99.9, kLargest = 14400;  // points
   if (std::min(image.dotsPerInchX, image.dotsPerInchY) >= kCoarsest) {
     width = image.width * 72 / image.dotsPerInchX;
     height = image.height * 72 / image.dotsPerInchY;

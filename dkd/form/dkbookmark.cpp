@@ -146,6 +146,8 @@ class BookmarkCopy {
  private:
   bool LeadsSomewhere(const DKDict* item) {
     const DKDict* action = dkDictGetDict(item, DKN.A);
+    // A title by itself stays; one above others goes with them.
+    if (!action && !dkDictFind(item, DKN.Dest)) return !dkDictGetDict(item, DKN.First);
     if (action && !dkDictGet(action, DKN.S).isName(kGoTo)) return true;  // an address, a script
     const DKArray* dest = dkDocFindDest(source_, action ? dkDictGet(action, DKN.D) : dkDictGet(item, DKN.Dest));
     return dkArrayGetCount(dest) && dest->items[0].type == DKType::Ref && pages_.count(dkRefNumber(dest->items[0].ref));

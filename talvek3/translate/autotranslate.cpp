@@ -102,7 +102,7 @@ std::map<ichar, Sign> signsOf(const std::vector<TransRun>& runs) {
   std::map<ichar, Sign> signs;
   for (const TransRun& run : runs) {
     for (const ichar c : run.text) {
-      if (vnkIsAlnum(char32_t{c}) || vnkIsSpace(char32_t{c})) continue;
+      if (vnkIsAlnum(char32_t{c}) || vnkIsSpace(char32_t{c}) || isHighSurrogate(c) || isLowSurrogate(c)) continue;
       Sign& sign = signs[c];
       sign.alike &= sign.times++ == 0 || sign.look == run.look;
       sign.look = run.look;

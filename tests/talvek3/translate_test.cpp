@@ -131,6 +131,25 @@ TEST(Translate, TitlesStayApartFromTheirText) {
   EXPECT_NEAR(next - end, 10, 0.1);
 }
 
+// Such letters are two code units, and those of one alphabet share the first.
+TEST(Translate, LettersOfFormulasStayWhole) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (Let ) Tj /M 10 Tf (a) Tj /F 10 Tf ( be ) Tj /N 10 Tf (b) Tj /F 10 Tf ( here.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/M<</Type/Font/Subtype/Type1/BaseFont/"
+      "Helvetica-Oblique/ToUnicode 5 0 R>>/N<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold/ToUnicode 5 0 R>>>>");
+  pdf.AddStream("",
+                "1 begincodespacerange<00><ff>endcodespacerange 2 beginbfchar<61><D835DC4E><62><D835DC4F>endbfchar");
+  const EditedPage edited(pdf);
+  Table table;
+  VNKProgress progress;
+  TransDone done;
+  ASSERT_EQ(dkTranslatePages(edited.doc(), table, {0, 0, "es"}, progress, done), 0) << vnkErrorMessage();
+  Table spanish;
+  spanish.texts[table.asked.at(0)] = "Sea \U0001D44E aqu&iacute; \U0001D44F.";
+  ASSERT_EQ(dkTranslatePages(edited.doc(), spanish, {0, 0, "es"}, progress, done), 0) << vnkErrorMessage();
+  EXPECT_EQ(textOf(edited.page()), u"Sea \U0001D44E aquí \U0001D44F.|");
+}
+
 TEST(Translate, WordsThatStayKeepTheLookOfEachLetter) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 10 Tf 10 80 Td (We drink H) Tj /B 10 Tf (2) Tj /F 10 Tf (O here) Tj /B 10 Tf (*) Tj /F 10 "
