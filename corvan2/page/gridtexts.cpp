@@ -158,11 +158,40 @@ bool VNKGridTexts::isWordy() const {
   return words > kFew * cells;
 }
 
+// Words with their meanings, years with jobs, days with hours: row after row says one short thing of another. What is
+// named is of one kind then, words or figures, while addresses beside each other have both, and running text fills its
+// lines.
+bool VNKGridTexts::hasPairs() const {
+  constexpr std::size_t kLeastRows = 3, kFewWords = 5;
+  constexpr double kRoom = 1, kSameEdge = 1.5;  // ems that are left before the next column; points
+  const Column names = columnOf(0), others = columnOf(1);
+  if (columns_ != 2 || rows_ < kLeastRows || names.size() != rows_ || others.size() != rows_) return false;
+  const auto countFigures = [](const Column& column) {
+    return std::ranges::count_if(column, [](const Text* text) {
+      return std::ranges::any_of(text->all, [](ichar c) { return vnkIsDigit(char32_t{c}); });
+    });
+  };
+  const std::ptrdiff_t figures = countFigures(names);
+  if (figures != 0 && figures != std::ssize(names)) return false;
+  if (rows_ == kLeastRows && figures + countFigures(others) == 0) return false;  // so do names, streets and towns
+  double begin = HUGE_VAL;
+  for (const Text* text : others) begin = std::min(begin, text->left);
+  std::size_t full = 0, wide = 0, apart = 0;
+  for (std::size_t row = 0; row < rows_; ++row) {
+    if (names[row]->lines > 1 || others[row]->lines > 1) return false;
+    wide += names[row]->words > kFewWords;
+    apart += others[row]->left > begin + kSameEdge;
+    full += row > 0 && names[row - 1]->lastRight + names[row]->firstWord > begin - kRoom * names[row]->size;
+  }
+  return 2 * full < rows_ && 2 * wide < rows_ && apart == 0 && !isList();
+}
+
 bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
-  return isRegular(values, last) && (columns_ > 2 ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn()))
-                                                  : values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1))));
+  return isRegular(values, last) &&
+         (columns_ > 2 ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn()))
+                       : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)))) || hasPairs());
 }
 
 bool VNKGridTexts::StandsAloneWithLines() const {
@@ -204,7 +233,9 @@ bool VNKGridTexts::runsOn() const {
 bool VNKGridTexts::isList() const {
   const Column first = columnOf(0);
   const auto isLabel = [](const Text* text) {
-    return text->value > 0 || (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos);
+    constexpr int kMost = 999;  // years name what stands beside them
+    return (text->value > 0 && text->value <= kMost) ||
+           (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos);
   };
   std::size_t alone = 0;
   for (std::size_t row = 0; row < rows_; ++row) alone += at(0, row).whole;

@@ -45,6 +45,7 @@ class VNKGridTexts {
   static bool hasValues(const Column& column);
   static bool hasPrices(const Column& column);
   bool isRegular(std::size_t& values, bool& last) const;
+  bool hasPairs() const;
   bool isWordy() const;
   bool runsOn() const;
   bool isList() const;

@@ -33,8 +33,9 @@ VNKTableRows::VNKTableRows(const VNKPage& page) : page_(page), mayBe_(page.galle
     if (!mayBe_[i] || lines.size() < 2) continue;
     const auto rows =
         std::count_if(lines.begin(), lines.end(), [&](auto each) { return standsInRow(i, page_.lines[each]); });
-    const bool numbers =
-        std::all_of(lines.begin(), lines.end(), [&](auto each) { return isNumber(page_.lines[each]); });
+    const bool numbers = std::all_of(lines.begin(), lines.end(), [&](auto each) {
+      return isNumber(page_.lines[each]) || isValue(page_.lines[each]);
+    });
     is_[i] = rows >= kRows || (rows > 1 && (numbers || hasValues(page.galleys[i]) || hasRowsInCell(page.galleys[i])));
     // Labels in drawings stand beside each other by chance.
     if (!numbers && GetAlign(i).value_or(DKTLAlign::Centre) == DKTLAlign::Centre) is_[i] = 0;

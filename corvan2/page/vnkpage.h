@@ -195,8 +195,6 @@ std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& wo
 bool vnkGalleyHasEntries(const VNKPage& page, const VNKGalley& galley);
 /// What is seen of the page, in an upright space.
 Rect vnkPageGetSheet(const VNKPage& page, std::uint16_t turn);
-/// Where text may begin and end: the left margin as some lines show it, and a right one as wide.
-std::pair<double, double> vnkPageGetMargins(const VNKPage& page, std::uint16_t turn);
 /// Whether there is as much of the page at a line's left as at its right.
 bool vnkLineIsInMiddle(const VNKPage& page, const VNKLine& line);
 /// How much wider than its letters a slanted line may be for those who centre it; else 0.

@@ -1,0 +1,86 @@
+#include "corvan2/page/margins.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "corvan2/page/vnkpage.h"
+
+namespace {
+
+constexpr double kSameEdge = 0.5;  // points
+
+}  // namespace
+
+VNKMargins::VNKMargins(const VNKPage& page, std::uint16_t turn) {
+  constexpr double kUsual = 0.1, kOutdent = 36;  // of the width, where all is centred; points
+  const Rect sheet = vnkPageGetSheet(page, turn);
+  std::vector<std::pair<double, double>> lines;
+  for (const VNKLine& line : page.lines)
+    if (line.turn == turn && !line.running) lines.emplace_back(line.left, line.right);
+  std::ranges::sort(lines);
+  const auto beginAlike = [](const auto& a, const auto& b) { return b.first - a.first < kSameEdge; };
+  const auto two = std::ranges::adjacent_find(lines, beginAlike);
+  const bool shown = two != lines.end() && two->first - lines.front().first < kOutdent;
+  left = sheet.left + kUsual * sheet.width();
+  if (!lines.empty()) left = shown ? lines.front().first : std::min(left, lines.front().first);
+  middle_ = (sheet.left + sheet.right) / 2;
+  right = mirrored_ = sheet.right - std::max(left - sheet.left, 0.0);
+  shown_ = findShown(page, turn);
+  if (shown_) right = std::max(right, *shown_);
+  findMiddles(page, turn);
+}
+
+// Margins may differ: then titles below each other show the middle between them.
+void VNKMargins::findMiddles(const VNKPage& page, std::uint16_t turn) {
+  constexpr double kMostOff = 36, kSame = 0.1;  // points
+  struct Centred {
+    double middle, width;
+  };
+  std::vector<Centred> lines;
+  for (const VNKLine& line : page.lines) {
+    const double middle = (line.left + line.right) / 2;
+    if (line.turn == turn && !line.running && line.left > left + line.size && std::abs(middle - middle_) < kMostOff)
+      lines.push_back({middle, line.right - line.left});
+  }
+  std::ranges::sort(lines, {}, &Centred::middle);
+  for (std::size_t i = 1; i < lines.size(); ++i)
+    if (lines[i].middle - lines[i - 1].middle < kSame && std::abs(lines[i].width - lines[i - 1].width) > 1)
+      middles_.push_back(lines[i].middle);
+}
+
+// Bars, rules and tables that begin with the text end with it, too. So do lines that begin at different places.
+std::optional<double> VNKMargins::findShown(const VNKPage& page, std::uint16_t turn) const {
+  constexpr double kInset = 8;  // points that a ground may reach beyond its text
+  std::optional<double> shown;
+  const auto add = [&](double end) {
+    if (end > middle_ && (!shown || end > *shown)) shown = end;
+  };
+  const auto addDrawn = [&](const Rect& box) {
+    const double inset = left - box.left;
+    if (std::abs(inset) < kInset && box.right - inset > middle_) add(box.right - std::max(inset, 0.0));
+  };
+  if (const auto drawn = page.obstacles.find(turn); drawn != page.obstacles.end()) {
+    for (const Rect& rule : drawn->second.rules) addDrawn(rule);
+    for (const Rect& ground : drawn->second.pictures) addDrawn(ground);
+  }
+  std::vector<const VNKLine*> lines;
+  for (const VNKLine& line : page.lines)
+    if (line.turn == turn && !line.running && !line.fixed) lines.push_back(&line);
+  std::ranges::sort(lines, {}, &VNKLine::right);
+  for (std::size_t i = 1; i < lines.size(); ++i)
+    if (lines[i]->right - lines[i - 1]->right < kSameEdge && std::abs(lines[i]->left - lines[i - 1]->left) > 1)
+      add(lines[i]->right);
+  return shown;
+}
+
+bool VNKMargins::HasInMiddle(const VNKLine& line) const {
+  const double middle = (line.left + line.right) / 2, same = std::max(kSameEdge, vnkLineGetSlant(line)) / 2;
+  const auto isThere = [&](double other) { return std::abs(middle - other) < same; };
+  return isThere(middle_) || (shown_ && isThere((left + *shown_) / 2)) || std::ranges::any_of(middles_, isThere);
+}
+
+bool VNKMargins::HasAtEnd(const VNKLine& line) const {
+  const double same = std::max(kSameEdge, vnkLineGetSlant(line));
+  return std::abs(line.right - mirrored_) < same || (shown_ && std::abs(line.right - *shown_) < same);
+}

@@ -1,0 +1,123 @@
+// Short texts have the room of their page or column, not that of the texts beside them.
+#include <gtest/gtest.h>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlplace.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+// Letters are 5 points wide, blanks 3.
+double widthOf(std::string_view text) {
+  const auto blanks = static_cast<double>(std::ranges::count(text, ' '));
+  return 5 * (static_cast<double>(text.size()) - blanks) + 3 * blanks;
+}
+
+struct Line {
+  double x, y;
+  std::string text;
+  double share = 0;  ///< of its width that lies left of `x`: 0.5 in the middle, 1 at the end
+};
+
+// 400 points wide and 300 high.
+EditedPage pageOf(const std::vector<Line>& lines, const std::string& drawn = "") {
+  std::string widths = "300", content = drawn + " BT /F 10 Tf";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  for (const Line& line : lines)
+    content += " 1 0 0 1 " + std::to_string(line.x - line.share * widthOf(line.text)) + " " + std::to_string(line.y) +
+               " Tm (" + line.text + ") Tj";
+  PdfBuilder pdf = PdfBuilder::Page(
+      content + " ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 300]>>");
+  return EditedPage(pdf);
+}
+
+DKTLStory* storyWith(DKPage* page, std::string_view text) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page, stories), 0);
+  for (DKTLStory* story : stories)
+    if (istrtoUTF8(dkTLGetStr(*story, 0, story->paras.back().end - 1)).find(text) != std::string::npos) return story;
+  ADD_FAILURE() << text;
+  return nullptr;
+}
+
+// Puts a word before a text, and tells where its first line is then.
+std::pair<double, double> grow(DKPage* page, std::string_view text, istrview more) {
+  DKTLStory* story = storyWith(page, text);
+  if (!story) return {};
+  const std::string all = istrtoUTF8(dkTLGetStr(*story, 0, story->paras.back().end - 1));
+  const auto at = static_cast<std::uint32_t>(all.find(text));
+  EXPECT_EQ(vnkChangeStory(*story,
+                           [&](DKTLStory& changed) {
+                             DKTLSelection place{&changed, at, at};
+                             return dkTLInsertText(place, more);
+                           }),
+            0);
+  for (const DKTLLine& line : story->lines)
+    if (line.first <= at && line.end > at) return {line.x, line.x + line.width};
+  return {};
+}
+
+const std::vector<Line> kLetter = {{40, 200, "Please look at the list and tell us at once what is"},
+                                   {40, 188, "missing."},
+                                   {40, 160, "We thank you."}};
+
+std::vector<Line> letterWith(std::vector<Line> more) {
+  more.insert(more.end(), kLetter.begin(), kLetter.end());
+  return more;
+}
+
+int rowsOf(const std::vector<Line>& lines) {
+  const EditedPage edited = pageOf(lines);
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  return page.grids.empty() ? 0 : static_cast<int>(page.grids[0].rows.size()) - 1;
+}
+
+}  // namespace
+
+TEST(ShortTexts, StayWhereTheyWereSet) {
+  const EditedPage end = pageOf(letterWith({{360, 250, "4 May 2026", 1}}));
+  EXPECT_NEAR(grow(end.page(), "4 May", u"Thursday, ").second, 360, 0.1);
+  const EditedPage middle = pageOf(letterWith({{200, 250, "Our prices", 0.5}}));
+  const auto [left, right] = grow(middle.page(), "Our", u"All of ");
+  EXPECT_NEAR(left + right, 400, 0.2);
+}
+
+// The left margin is 40 points wide, the right one 70. A rule shows it, or another title.
+TEST(ShortTexts, KeepTheMiddleBetweenUnevenMargins) {
+  for (const std::string drawn : {"40 240 290 0.5 re f", ""}) {
+    const EditedPage edited =
+        pageOf(letterWith({{185, 270, "Our prices", 0.5}, {185, 255, "for all that we make", 0.5}}), drawn);
+    const auto [left, right] = grow(edited.page(), "Our", u"All of ");
+    EXPECT_NEAR(left + right, 370, 0.2) << drawn;
+  }
+}
+
+TEST(ShortTexts, BelowEachOtherAreLinesOfTheirOwn) {
+  const EditedPage edited =
+      pageOf(letterWith({{40, 270, "Anna Green"}, {40, 258, "Head of Sales"}, {40, 246, "York 12"}}));
+  const DKTLStory* story = storyWith(edited.page(), "Anna");
+  ASSERT_TRUE(story);
+  EXPECT_EQ(istrtoUTF8(dkTLGetStr(*story, 0, story->paras[0].end - 1)), "Anna Green");
+}
+
+TEST(ShortTexts, ListsWithoutLinesAreRows) {
+  const auto pairs = [](std::initializer_list<std::pair<const char*, const char*>> rows) {
+    std::vector<Line> lines;
+    for (double y = 250; const auto& [name, value] : rows) {
+      lines.push_back({40, y, name});
+      lines.push_back({150, y, value});
+      y -= 12;
+    }
+    return lines;
+  };
+  EXPECT_EQ(rowsOf(pairs({{"river", "rio"}, {"cloud", "nube"}, {"to rain", "llover"}, {"lake", "lago"}})), 4);
+  EXPECT_EQ(rowsOf(pairs({{"2021", "Baker in York"}, {"2015", "Head of sales"}, {"2009", "Apprentice"}})), 3);
+  EXPECT_EQ(rowsOf(pairs({{"Monday", "closed"}, {"Friday", "9:00 to 12:00"}, {"Sunday", "by appointment"}})), 3);
+  // Two addresses beside each other.
+  EXPECT_EQ(rowsOf(pairs({{"Anna Green", "Tom Wu"}, {"12 Mill Lane", "7 Kings Road"}, {"York", "Leeds"}})), 0);
+}
