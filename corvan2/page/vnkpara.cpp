@@ -100,6 +100,7 @@ class ParaFinder {
     for (const VNKGalley& galley : page_.galleys) inks_.push_back({galley.box, galley.turn});
     for (const auto& [turn, obstacles] : page_.obstacles)
       for (const Rect& wall : obstacles.walls) inks_.push_back({wall, turn});
+    addPanels();
     for (std::uint16_t turn = 0; turn < page_.turns.size(); ++turn) {
       DKMatrix upright;
       if (!calcInverseMatrix(upright, page_.turns[turn])) continue;
@@ -413,6 +414,12 @@ class ParaFinder {
     Rect box;
     std::uint16_t turn;
   };
+  // A coloured box ends farther out than the text on it.
+  void addPanels() {
+    for (const VNKGalley& galley : page_.galleys)
+      for (const Rect& ground : page_.obstacles.at(galley.turn).pictures)
+        if (rectInside(galley.box, ground)) inks_.push_back({ground, galley.turn});
+  }
   // Lines below each other may touch.
   bool isBeside(const Ink& ink) const {
     constexpr double kTouch = 0.25;  // of the lower one's height

@@ -328,10 +328,21 @@ TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
   EXPECT_NEAR(endOfKind(), 136.18, 0.1);
 }
 
+TEST(Analysis, ALineEndsBeforeAColouredBoxBesideIt) {
+  const EditedPage edited(
+      PdfBuilder::Page("1 0.9 0.6 rg 120 50 70 40 re f 0 g BT /F 5 Tf 10 80 Td (one thing and another) "
+                       "Tj 138 0 Td (24.00 a term) Tj ET",
+                       kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const auto first = std::ranges::min_element(stories, {}, [](const DKTLStory* story) { return story->lines[0].x; });
+  EXPECT_LT((*first)->galleys[0].box.right, 120);
+}
+
 // Old programs draw an accent first, somewhat farther right than its letter begins.
 TEST(Analysis, AnAccentThatIsDrawnByItselfGoesWithItsLetter) {
-  const EditedPage edited(
-      pageWith("10 50 Td (die fr) Tj 11.65 0.2 Td (\\310) Tj -0.55 -0.2 Td (uhen Jahre) Tj -11.1 -6 Td (der Stadt) Tj"));
+  const EditedPage edited(pageWith(
+      "10 50 Td (die fr) Tj 11.65 0.2 Td (\\310) Tj -0.55 -0.2 Td (uhen Jahre) Tj -11.1 -6 Td (der Stadt) Tj"));
   EXPECT_EQ(read(edited.page()), "die fr\u00A8uhen Jahre der Stadt#");
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
