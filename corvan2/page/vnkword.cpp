@@ -116,7 +116,9 @@ class WordFinder {
     }
     VNKWord* word = open_ ? &page_.words.back() : nullptr;
     const std::optional<bool> gap = vnkHasGapBefore(text_, code_);
-    const bool apart = word && (gap ? *gap : from.x - end_ > kDKLeastBlank * size_ || from.x - end_ < -size_ / 2);
+    const double step = from.x - end_;
+    const bool apart =
+        word && (gap ? *gap : step > kDKLeastBlank * size_ || (step < -size_ / 2 && !isUnderAccent(*word, letters)));
     end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);
     blanks_ = blank ? blanks_ + 1 : 0;
     page_.unread += letters.empty() && !said_;
@@ -143,6 +145,10 @@ class WordFinder {
     if (!blank) append(next, letters);
     page_.words.push_back(next);
     open_ = true;
+  }
+  // Old programs draw an accent, step back, and draw its letter.
+  bool isUnderAccent(const VNKWord& word, const istr& letters) const {
+    return word.length > 0 && letters.size() == 1 && vnkAddAccent(page_.letters.back(), letters[0]) != 0;
   }
   void append(VNKWord& word, const istr& letters) {
     page_.letters += letters;
