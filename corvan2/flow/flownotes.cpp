@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <map>
 
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
@@ -18,7 +19,7 @@ namespace {
 const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kKept = dkNameCreate("Kept"),
              kAnew = dkNameCreate("Anew"), kFeet = dkNameCreate("Feet"), kAdded = dkNameCreate("Added");
 constexpr std::uint32_t kNumbers = 7;
-constexpr int kFarthest = 8;    // pages between what belongs together
+constexpr int kFarthest = 8;    // pages between a thing and its column
 constexpr int kMostPages = 60;  // that hang together
 constexpr double kDigits = 1e4;
 
@@ -27,22 +28,57 @@ DKDict* notesOf(DKDoc* doc, int index) {
   return dkDictGetDict(dkDocGetObj(doc, doc->pages[static_cast<std::size_t>(index)].ref).asDict(), kFlow);
 }
 
+// Mostly text has gone on, but it also comes back to pages before its own.
 int findHome(DKDoc* doc, int index, std::int64_t id) {
+  const auto is = [&](int i) {
+    const DKDict* notes = notesOf(doc, i);
+    return notes && dkDictGetInt(notes, DKN.ID) == id;
+  };
   for (int i = index; i >= std::max(index - kFarthest, 0); --i)
-    if (const DKDict* notes = notesOf(doc, i); notes && dkDictGetInt(notes, DKN.ID) == id) return i;
+    if (is(i)) return i;
+  for (int i = index + 1; i <= index + kFarthest; ++i)
+    if (is(i)) return i;
   return -1;
 }
 
-// The first page that something on this one belongs to; -1 when one of them is gone.
-int findFirst(DKDoc* doc, int index) {
+// Pages that hang together. `whole`: none of them is gone.
+struct Span {
+  int first, last;
+  bool whole = true;
+};
+
+// The pages that something on this one belongs to.
+Span findHomes(DKDoc* doc, int index) {
+  Span span{index, index};
   const DKArray* moved = dkDictGetArray(notesOf(doc, index), kMoved);
-  int first = index;
   for (std::uint32_t i = kNumbers; i <= dkArrayGetCount(moved); i += kNumbers) {
     const int home = findHome(doc, index, dkArrayGet(moved, i - 1).asInt());
-    if (home < 0) return -1;
-    first = std::min(first, home);
+    span.whole &= home >= 0;
+    if (home < 0) continue;
+    span.first = std::min(span.first, home);
+    span.last = std::max(span.last, home);
   }
-  return first;
+  return span;
+}
+
+Span findTogether(DKDoc* doc, int own) {
+  std::map<int, Span> known;
+  Span span{own, own};
+  for (bool grows = true; grows && span.last - span.first <= kMostPages;) {
+    grows = false;
+    const int end = std::min(span.last + kFarthest + 1, dkDocGetPageCount(doc));
+    for (int i = std::max(span.first - kFarthest, 0); i < end; ++i) {
+      auto homes = known.find(i);
+      if (homes == known.end()) homes = known.emplace(i, findHomes(doc, i)).first;
+      const Span& each = homes->second;
+      if (each.last < span.first || each.first > span.last) continue;
+      span.whole &= each.whole;
+      grows |= each.first < span.first || each.last > span.last;
+      span.first = std::min(span.first, each.first);
+      span.last = std::max(span.last, each.last);
+    }
+  }
+  return span;
 }
 
 std::int64_t idOf(DKPage* page) {
@@ -64,20 +100,11 @@ std::vector<DKPage*> vnkPageFindMovedTogether(DKPage* page) {
   DKDoc* doc = page->doc;
   const int own = dkDocFindPage(doc, page->ref);
   if (own < 0) return {};
-  int first = own, last = own;
-  for (int i = own; i >= first; --i) {
-    const int home = findFirst(doc, i);
-    if (home < 0 || own - home > kMostPages) return {};
-    first = std::min(first, home);
-  }
-  for (int i = own + 1; i <= last + kFarthest && i < dkDocGetPageCount(doc); ++i) {
-    const int home = findFirst(doc, i);
-    if (home < 0 || i - own > kMostPages) return {};
-    if (home <= last && home < i) last = i;
-  }
-  if (first == last && !dkDictGetArray(notesOf(doc, own), kMoved)) return {};
+  const Span span = findTogether(doc, own);
+  if (!span.whole || span.last - span.first > kMostPages) return {};
+  if (span.first == span.last && !dkDictGetArray(notesOf(doc, own), kMoved)) return {};
   std::vector<DKPage*> pages;
-  for (int i = first; i <= last; ++i) pages.push_back(dkDocGetPage(doc, i));
+  for (int i = span.first; i <= span.last; ++i) pages.push_back(dkDocGetPage(doc, i));
   if (std::ranges::find(pages, nullptr) != pages.end()) return vnkErrorClear(), std::vector<DKPage*>();
   return pages;
 }
@@ -127,12 +154,9 @@ std::vector<VNKMoved> vnkPageGetMoved(DKPage* page) {
 void vnkPageForgetMoved(DKPage* page) {
   DKDoc* doc = page->doc;
   const int own = dkDocFindPage(doc, page->ref);
-  int first = own, last = own;
-  for (int i = own + 1; i <= last + kFarthest && i < dkDocGetPageCount(doc); ++i)
-    if (findFirst(doc, i) <= last) last = i;
-  for (int i = last; i >= first; --i)
-    if (const int home = findFirst(doc, i); home >= 0) first = std::min(first, home);
-  for (int i = first; i <= last; ++i) {
+  if (own < 0) return;
+  const Span span = findTogether(doc, own);
+  for (int i = span.first; i <= span.last; ++i) {
     if (DKDict* notes = notesOf(doc, i))
       dkDictRemove(notes, kMoved), dkDictRemove(notes, kKept), dkDictRemove(notes, kAnew), dkDictRemove(notes, kFeet);
   }

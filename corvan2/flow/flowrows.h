@@ -70,3 +70,15 @@ istr vnkFlowGetTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow
 /// Whether a band says that too.
 bool vnkFlowIsTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band,
                            istrview heading);
+
+/// What would be parted where a band and all behind it go to another column.
+enum class VNKFlowCut {
+  None,          ///< a picture, lines beside each other: it can't be done
+  InHeading,     ///< a title, or it and its text
+  BelowHeading,  ///< likewise, with white between them
+  LeavesOne,     ///< a paragraph, of which one line would stand alone
+  Sound
+};
+VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                           const std::vector<VNKFlowBand>& bands, const std::vector<std::size_t>& blockEnds,
+                           std::size_t at, double width);

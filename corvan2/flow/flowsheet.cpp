@@ -54,11 +54,7 @@ class SheetReader {
       }
     }
     for (const DKTLLine& line : story_.lines) {
-      for (const DKText* text : line.texts) {
-        own_.emplace(text, line.galley);
-        if (!(line.flags & DKTL_LINE_OVERSET))
-          ownEnds_.emplace(text, line.y - kFlowDown * static_cast<double>(line.size));
-      }
+      for (const DKText* text : line.texts) own_.emplace(text, line.galley);
     }
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
     for (const VNKColumn& column : reading_.columns) addColumn(column);
@@ -101,7 +97,10 @@ class SheetReader {
       const bool stays = block.kind == VNKBlockKind::Note || full;
       if (below && (block.box.bottom > loose || !stays)) block.placed = false;
       const bool foot = block.placed && below;
-      if (!foot) column.lowest = std::min(column.lowest, block.box.bottom);
+      if (!foot) {
+        column.lowest = std::min(column.lowest, block.box.bottom);
+        column.reached = std::min(column.reached, block.box.bottom);
+      }
       if (foot) column.foot = std::max(column.foot, block.box.top);
       if (!block.placed) lowest = std::min(lowest, block.box.bottom);
       addBlock(column, block,
@@ -250,8 +249,7 @@ class SheetReader {
           if (block.kind == VNKBlockKind::Picture) sheet_.labels.insert(text);
           sheet_.columnOf.emplace(text, static_cast<std::size_t>(&column - sheet_.columns.data()));
           column.running |= !block.placed;
-          if (const auto end = ownEnds_.find(text); end != ownEnds_.end() && placed != VNKFlowPlaced::Foot)
-            foot_ = std::min(foot_, end->second);
+          if (placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, line.base - kFlowDown * line.size);
           item.objects.clear();
           break;
         }
@@ -424,7 +422,6 @@ class SheetReader {
   VNKPage reading_;
   VNKFlowSheet sheet_;
   std::unordered_map<const DKVisual*, std::uint32_t> own_;
-  std::unordered_map<const DKVisual*, double> ownEnds_;  ///< the lower edges of their lines
   std::unordered_set<const DKVisual*> marks_;
   std::unordered_set<const DKVisual*> taken_;       ///< texts that have their item; words of one may stand in two lines
   std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs

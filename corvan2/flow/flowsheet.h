@@ -71,6 +71,7 @@ struct VNKFlowColumn {
   double floor = 0;           ///< and down to there where text would be lost otherwise
   double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
   double lowest = 0;          ///< where all that stands in it ends at first
+  double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
   double left = 0;            ///< where most of its lines begin
   std::vector<VNKFlowEdge> begins;  ///< the most frequent ones first
   std::optional<double> end;        ///< of text that is set against the right edge
@@ -87,6 +88,7 @@ struct VNKFlowColumn {
   std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
   bool running = false;                   ///< it has running text
   bool free = false;                      ///< or it would have some: nothing stands there
+  bool filled = false;                    ///< text of the next one has come back to its foot
   std::vector<std::size_t> below;         ///< columns under one that stands across them
 
   /// Notes, under one of their columns.

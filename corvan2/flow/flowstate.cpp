@@ -9,6 +9,7 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowrows.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlshow.h"
@@ -19,6 +20,13 @@ static Rect lineBox(const DKTLLine& line) {
 }
 
 namespace {
+
+// Notes a column if something stands in it that belongs to a later one.
+void noteFilled(const VNKFlowSheet& sheet, VNKFlowColumn& column, const VNKFlowSheet& home, const VNKFlowColumn& to) {
+  DKDoc* doc = sheet.page->doc;
+  column.filled |= sheet.page == home.page ? &to > &column
+                                           : dkDocFindPage(doc, home.page->ref) > dkDocFindPage(doc, sheet.page->ref);
+}
 
 // Something that a note speaks of, on its way back.
 struct Moving {
@@ -80,6 +88,7 @@ bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved
       const Point middle = rectCentre(item.box);
       VNKFlowColumn* to = stays ? &column : vnkFlowColumnAt(*home, {middle.x + note->by.x, middle.y + note->by.y});
       if (!to) return false;
+      noteFilled(*state.FindSheet(page), column, stays ? *state.FindSheet(page) : *home, *to);
       moving.push_back({page, &column, i, note, to});
     }
   }
@@ -173,10 +182,14 @@ static std::optional<std::uint32_t> findGalley(const DKTLStory& story, const DKP
                                                Point by) {
   const DKTLGalley& own = story.galleys[from];
   if (own.page == page && std::fabs(by.x) < kFlowSameLeft) return from;
-  for (std::uint32_t i = from; i-- > 0;) {
+  const auto isThere = [&](std::uint32_t i) {
     const DKTLGalley& each = story.galleys[i];
-    if (each.page == page && std::fabs(each.box.left - own.box.left - by.x) < std::fabs(own.box.width()) / 2) return i;
-  }
+    return each.page == page && std::fabs(each.box.left - own.box.left - by.x) < std::fabs(own.box.width()) / 2;
+  };
+  for (std::uint32_t i = from; i-- > 0;)
+    if (isThere(i)) return i;
+  for (std::uint32_t i = from + 1; i < story.galleys.size(); ++i)
+    if (isThere(i)) return i;
   return {};
 }
 
@@ -278,6 +291,9 @@ void vnkFlowFindPlaces(DKTLStory& story) {
     VNKFlowColumn* column = vnkFlowColumnAt(vnkFlowGetSheet(story, home), {place.x + line->width / 2, place.y});
     if (std::ranges::find(column->galleys, place.galley) == column->galleys.end())
       column->galleys.push_back(place.galley);
+    VNKFlowSheet& own = vnkFlowGetSheet(story, page);
+    VNKFlowColumn* from = vnkFlowColumnAt(own, {line->x + line->width / 2, line->y});
+    if (from) noteFilled(own, *from, vnkFlowGetSheet(story, home), *column);
     if (place.y < column->foot) {
       double& grown = column->grown[place.galley];
       grown = std::max(grown, column->foot + kFlowSpare - place.y);

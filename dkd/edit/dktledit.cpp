@@ -20,6 +20,7 @@
 #include "dkd/font/dkfontshape.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkframelines.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
@@ -113,7 +114,7 @@ class Edit {
     const std::uint32_t count = end - first;
     dkTLFollowRemove(story_, first, end);
     const std::uint32_t para = dkTLParaOf(story_, first), last = dkTLParaOf(story_, end);
-    const std::size_t head = dkTLLineOf(story_, {first, false});
+    const std::size_t head = dkTLLineOf(story_, {first, false}), next = dkTLLineOf(story_, {end, false});
     for (std::uint32_t i = para; i <= last; ++i) dkTLParaTouch(story_, i);
     for (DKTLLine& line : story_.lines) {
       if (line.first < end && line.end > first) dkTLLineTouch(story_, line);
@@ -128,14 +129,13 @@ class Edit {
     // Where whole paragraphs go, the next one stays what it is.
     const bool items = first == dkTLLabelEnd(story_, para) && end == dkTLLabelEnd(story_, last);
     if (last > para && (items || (first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)))) {
-      story_.lines[head].x += story_.paras[last].props.first - story_.paras[para].props.first;
       story_.paras[para].props = story_.paras[last].props;
       // A heading behind them keeps its white.
-      if (para > 0 && head > 0 && story_.lines[head - 1].galley == story_.lines[head].galley &&
-          white > story_.paras[para - 1].props.spaceAfter) {
-        story_.lines[head].y -= white - story_.paras[para - 1].props.spaceAfter;
-        story_.paras[para - 1].props.spaceAfter = white;
-      }
+      double lower = 0;
+      if (para > 0 && head > 0 && story_.lines[head - 1].galley == story_.lines[head].galley)
+        lower = std::max(white - story_.paras[para - 1].props.spaceAfter, 0.0);
+      if (lower > 0) story_.paras[para - 1].props.spaceAfter = white;
+      moveUp(head, next, lower);
     }
     story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);
     story_.paras[para].end = behind;
@@ -177,6 +177,17 @@ class Edit {
   std::uint32_t end() const { return static_cast<std::uint32_t>(story_.chars.size() - 1); }
 
  private:
+  // The lines of a paragraph come to where others stood that are gone, as far as they are in the same frame.
+  void moveUp(std::size_t gone, std::size_t first, double lower) {
+    std::vector<DKTLLine>& lines = story_.lines;
+    const DKTLLine& was = lines[gone];
+    if (gone == first) return;
+    lines[first].first = was.first;  // a label may have stayed
+    const double by = was.galley == lines[first].galley ? was.y - lower - lines[first].y : 0;
+    lines.erase(lines.begin() + static_cast<std::ptrdiff_t>(gone), lines.begin() + static_cast<std::ptrdiff_t>(first));
+    dkTLShiftBelow(story_, gone, by, lines[gone].galley);
+  }
+
   // What is typed into an empty paragraph looks like its end.
   void dressEmptyPara(std::uint32_t at, const DKTLChar& looks) {
     DKTLChar& sign = story_.chars[at];

@@ -122,6 +122,37 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+// Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
+// saving.
+TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
+  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
+                          "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+  const std::string foot = placeOf(edited.page(), u"112"), head = placeOf(edited.page(1), u"126");
+  // Five lines.
+  constexpr istrview kText =
+      u" goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n"
+      u"106 goes on with words to its eng 107 goes on with words to its enh 108";
+  Typed(edited, kText).Delete(kText.size());
+  EXPECT_EQ(placeOf(edited.page(), u"117"), foot);
+  EXPECT_NE(placeOf(edited.page(), u"129"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"130"), head);  // one line of three never stands alone
+  edited.SaveAndReopen(false);
+  Typed typed(edited, u"102 ends");
+  typed.Type(u" all");
+  typed.Delete(4);
+  EXPECT_EQ(placeOf(edited.page(), u"117"), foot);
+}
+
+// A chapter that begins on a new page, though there was room, stays there.
+TEST(ColumnFlow, WhatHadRoomBeforeStaysOnItsPage) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "ET", "BT /F 5 Tf " + column(10, 90, 9, 13) + "ET"));
+  const std::string head = placeOf(edited.page(1), u"109");
+  constexpr istrview kText = u"103 goes on with words to its end 104 goes on with words to its ene ";
+  Typed(edited, kText).Delete(kText.size());
+  EXPECT_EQ(placeOf(edited.page(1), u"109"), head);
+}
+
 TEST(ColumnFlow, AColourBehindAWordGoesOnWithItAndComesBack) {
   const EditedPage edited(
       pages("1 0.8 0 rg 105 16.5 8 5 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",

@@ -246,6 +246,27 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+// Takes words out that stand somewhere on a page, with the blank before them; all of their paragraph when they end with
+// "\n".
+int takeOut(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  istr text = utf8toistr(words[3]);
+  const bool para = text.ends_with(u"\\n");
+  if (para) text.resize(text.size() - 2);
+  DKTLSelection range = findWords(stories, text, page);
+  if (!range.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  if (para)
+    dkTLSelectParagraph(range);
+  else if (range.first > 0 && range.story->chars[range.first - 1].flags & (DKTL_GAP | DKTL_BLANK))
+    --range.first;
+  const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
+  if (const int error = vnkChangeStory(*range.story, take)) return error;
+  return dkDocSave(doc, words[1]);
+}
+
 // Of the processor: others may use the machine too.
 double milliseconds(std::clock_t since) {
   return 1000.0 * static_cast<double>(std::clock() - since) / CLOCKS_PER_SEC;
@@ -320,6 +341,10 @@ const DriverCommand kType(
     "paragraph;\n"
     "         \\n is Return, \\b Backspace",
     4, 4, type);
+const DriverCommand kTakeOut(
+    "take-out IN OUT PAGE WORDS\n"
+    "         with the blank before them; \"WORDS\\n\" is all of their paragraph",
+    4, 4, takeOut);
 const DriverCommand kTypingTimes("typing-times FILE [FIRST [LAST]]", 1, 3, typingTimes);
 
 }  // namespace
