@@ -50,16 +50,22 @@ class Finder {
     point_ = point;
     if (const DKText* typed = findTyped()) return DKTypingBox{typed->bbox, false, false, typed->bbox};
     const Part* holder = findHolder();
-    if (!holder) return findSigns();
-    Rect box = cell(holder->box);
+    Rect box = holder ? cell(holder->box) : Rect{};
+    // Many tables are drawn line by line: then the rule below is only an edge of the cell.
+    const Rect between = findBetweenLines();
+    const bool lined =
+        !isEmpty(between) && (!holder || isRule(holder->box) || rectArea(between) < rectArea(box) - kInside);
+    if (lined) box = between;
+    if (!holder && !lined) return findSigns();
     if (const std::vector<Rect> labels = findLabels(box); !labels.empty()) {
       const std::optional<DKTypingBox> signs = findSigns();
       if (signs || !cutOff(labels, box)) return signs;
     }
     if (box.width() < size_ * kLeastRoom || box.height() < size_ * kLeastRoom) return {};
     const Rect typed = typedIn(box);
-    const auto* path =
-        holder->visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(holder->visual) : nullptr;
+    const auto* path = !lined && holder->visual->kind == DKVisualKind::Path
+                           ? static_cast<const DKPathObject*>(holder->visual)
+                           : nullptr;
     if (path && (dkPathIsStraight(path->path) || isRule(holder->box)))
       return DKTypingBox{inside(box), true, false, typed};
     if (isCheck(box)) return DKTypingBox{box, false, true, typed};
@@ -107,6 +113,10 @@ class Finder {
     double area;  ///< with the room over a rule
   };
 
+  struct Line {
+    double at, from, to;
+  };
+
   static bool isRule(const Rect& rect) { return rect.width() > kShortestRule && rect.height() < kThickestRule; }
   bool isCheck(const Rect& rect) const {
     return std::fabs(rect.width() - rect.height()) < kSquare && rect.width() < size_ * kLargestCheck;
@@ -125,10 +135,10 @@ class Finder {
   }
 
   void collect(DKPage* page) {
-    const double most = kBackground * rectArea(page->cropBox);
+    most_ = kBackground * rectArea(page->cropBox);
     const auto hold = [&](const DKVisual* visual, const Rect& box) {
       const double area = rectArea(raised(box));
-      if (area < most) parts_.push_back({visual, box, area});
+      if (area < most_) parts_.push_back({visual, box, area});
     };
     const DKGroup* root = dkPageGetContent(page)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
@@ -139,6 +149,10 @@ class Finder {
       const auto* path = static_cast<const DKPathObject*>(each);
       if (!path->fill && !path->stroke) continue;
       paths_.push_back(path);
+      dkPathForEachRule(path->path, [this](Point a, Point b) {
+        if (std::fabs(a.y - b.y) < kVertical) across_.push_back({a.y, std::min(a.x, b.x), std::max(a.x, b.x)});
+        if (std::fabs(a.x - b.x) < kVertical) down_.push_back({a.x, std::min(a.y, b.y), std::max(a.y, b.y)});
+      });
       for (const Rect& part : dkPathComputeBBoxes(path->path)) hold(path, part);
     }
   }
@@ -148,6 +162,24 @@ class Finder {
       if ((!holder || each.area < holder->area) && isHit(raised(each.box))) holder = &each;
     }
     return holder;
+  }
+
+  // The cell between the nearest lines on all sides of the point; empty when one is missing or ends before the corner.
+  Rect findBetweenLines() const {
+    const Line *left = nullptr, *right = nullptr, *above = nullptr, *below = nullptr;
+    for (const Line& each : down_) {
+      if (!isWithin(point_.y, each.from, each.to)) continue;
+      if (each.at <= point_.x && (!left || each.at > left->at)) left = &each;
+      if (each.at > point_.x && (!right || each.at < right->at)) right = &each;
+    }
+    if (!left || !right) return {};
+    for (const Line& each : across_) {
+      if (each.from > left->at + kSquare || each.to < right->at - kSquare) continue;
+      if (each.at <= point_.y && (!below || each.at > below->at)) below = &each;
+      if (each.at > point_.y && (!above || each.at < above->at)) above = &each;
+    }
+    const Rect found = above && below ? Rect{above->at, left->at, below->at, right->at} : Rect{};
+    return rectArea(found) < most_ ? found : Rect{};
   }
 
   // The part of a box between the vertical lines on both sides of the point.
@@ -287,7 +319,9 @@ class Finder {
   Point point_{};
   std::vector<const DKText*> texts_;
   std::vector<const DKPathObject*> paths_;
-  std::vector<Part> parts_;  ///< what can hold text: boxes, rules and pictures
+  std::vector<Line> across_, down_;  ///< the straight lines that paths have
+  double most_ = 0;                  ///< the area of what is no ground
+  std::vector<Part> parts_;          ///< what can hold text: boxes, rules and pictures
 };
 
 constexpr double kUsualSize = 14;
