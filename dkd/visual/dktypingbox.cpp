@@ -233,18 +233,23 @@ class Finder {
     }
     return found;
   }
-  // What labels leave of a box: of the sides of each one that with the most room at the point. Who points at the label
-  // of a box that isn't much higher than a line means what is left there, too.
+  // What labels leave of a box. In one that isn't much higher than a line all of it means the same place: below a small
+  // label, else beside it. In others it is the side of each label with the most room at the point.
   bool cutOff(const std::vector<Rect>& labels, Rect& box) const {
     const double whole = rectArea(box);
     const bool small = box.height() < kFewLines * size_;
     for (const Rect& label : labels) {
       const Rect part = common(label, box);
       if (isEmpty(part)) continue;
+      const Rect below{part.bottom, box.left, box.bottom, box.right};
+      if (small && below.height() >= size_ * kLeastRoom) {
+        box = below;
+        continue;
+      }
       Rect best, largest;
       for (const Rect& side :
-           {Rect{box.top, box.left, part.top, box.right}, Rect{part.bottom, box.left, box.bottom, box.right},
-            Rect{box.top, box.left, box.bottom, part.left}, Rect{box.top, part.right, box.bottom, box.right}}) {
+           {Rect{box.top, box.left, part.top, box.right}, below, Rect{box.top, box.left, box.bottom, part.left},
+            Rect{box.top, part.right, box.bottom, box.right}}) {
         if (rectArea(side) > rectArea(largest)) largest = side;
         if (isHit(side) && rectArea(side) > rectArea(best)) best = side;
       }
