@@ -87,6 +87,7 @@ class Finder {
     if (parts_.size() > kMostParts) return {};
     for (const Part& part : parts_) {
       const Rect box = raised(part.box);
+      if (isHeading(part)) continue;
       const double middle = (box.top + box.bottom) / 2;
       for (double x = box.left + kInside; x < box.right;) {
         const DKTypingBox* place = add({x, middle});
@@ -199,6 +200,14 @@ class Finder {
       });
     }
     return box;
+  }
+
+  // A coloured bar with a text on it. Who clicks beside the text may write there, but Tab passes it.
+  bool isHeading(const Part& part) const {
+    const auto* path =
+        part.visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(part.visual) : nullptr;
+    return path && path->fill && !path->stroke && !isRule(part.box) && part.box.height() < 2 * size_ &&
+           !findLabels(part.box).empty();
   }
 
   // ---- Texts of the form, and those that were filled in
