@@ -76,7 +76,8 @@ class Finder {
     std::vector<DKTypingBox> found;
     const auto add = [&](Point point) -> const DKTypingBox* {
       std::optional<DKTypingBox> place = At(point);
-      if (!place) return nullptr;
+      const Part* holder = findHolder();
+      if (!place || (holder && isHeading(*holder))) return nullptr;
       // The same cell can be found by its outline and by the rule below it.
       const auto known = std::ranges::find_if(found, [&](const DKTypingBox& each) {
         const Rect both = common(each.box, place->box);
@@ -87,7 +88,6 @@ class Finder {
     if (parts_.size() > kMostParts) return {};
     for (const Part& part : parts_) {
       const Rect box = raised(part.box);
-      if (isHeading(part)) continue;
       const double middle = (box.top + box.bottom) / 2;
       for (double x = box.left + kInside; x < box.right;) {
         const DKTypingBox* place = add({x, middle});
