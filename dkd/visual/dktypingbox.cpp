@@ -50,16 +50,22 @@ class Finder {
     point_ = point;
     if (const DKText* typed = findTyped()) return DKTypingBox{typed->bbox, false, false, typed->bbox};
     const Part* holder = findHolder();
-    if (!holder) return findSigns();
-    Rect box = cell(holder->box);
+    Rect box = holder ? cell(holder->box) : Rect{};
+    // Many tables are drawn line by line: then the rule below is only an edge of the cell.
+    const Rect between = findBetweenLines();
+    const bool lined =
+        !isEmpty(between) && (!holder || isRule(holder->box) || rectArea(between) < rectArea(box) - kInside);
+    if (lined) box = between;
+    if (!holder && !lined) return findSigns();
     if (const std::vector<Rect> labels = findLabels(box); !labels.empty()) {
       const std::optional<DKTypingBox> signs = findSigns();
       if (signs || !cutOff(labels, box)) return signs;
     }
     if (box.width() < size_ * kLeastRoom || box.height() < size_ * kLeastRoom) return {};
     const Rect typed = typedIn(box);
-    const auto* path =
-        holder->visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(holder->visual) : nullptr;
+    const auto* path = !lined && holder->visual->kind == DKVisualKind::Path
+                           ? static_cast<const DKPathObject*>(holder->visual)
+                           : nullptr;
     if (path && (dkPathIsStraight(path->path) || isRule(holder->box)))
       return DKTypingBox{inside(box), true, false, typed};
     if (isCheck(box)) return DKTypingBox{box, false, true, typed};
@@ -70,7 +76,8 @@ class Finder {
     std::vector<DKTypingBox> found;
     const auto add = [&](Point point) -> const DKTypingBox* {
       std::optional<DKTypingBox> place = At(point);
-      if (!place) return nullptr;
+      const Part* holder = findHolder();
+      if (!place || (holder && isHeading(*holder))) return nullptr;
       // The same cell can be found by its outline and by the rule below it.
       const auto known = std::ranges::find_if(found, [&](const DKTypingBox& each) {
         const Rect both = common(each.box, place->box);
@@ -107,6 +114,10 @@ class Finder {
     double area;  ///< with the room over a rule
   };
 
+  struct Line {
+    double at, from, to;
+  };
+
   static bool isRule(const Rect& rect) { return rect.width() > kShortestRule && rect.height() < kThickestRule; }
   bool isCheck(const Rect& rect) const {
     return std::fabs(rect.width() - rect.height()) < kSquare && rect.width() < size_ * kLargestCheck;
@@ -125,10 +136,10 @@ class Finder {
   }
 
   void collect(DKPage* page) {
-    const double most = kBackground * rectArea(page->cropBox);
+    most_ = kBackground * rectArea(page->cropBox);
     const auto hold = [&](const DKVisual* visual, const Rect& box) {
       const double area = rectArea(raised(box));
-      if (area < most) parts_.push_back({visual, box, area});
+      if (area < most_) parts_.push_back({visual, box, area});
     };
     const DKGroup* root = dkPageGetContent(page)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
@@ -139,6 +150,10 @@ class Finder {
       const auto* path = static_cast<const DKPathObject*>(each);
       if (!path->fill && !path->stroke) continue;
       paths_.push_back(path);
+      dkPathForEachRule(path->path, [this](Point a, Point b) {
+        if (std::fabs(a.y - b.y) < kVertical) across_.push_back({a.y, std::min(a.x, b.x), std::max(a.x, b.x)});
+        if (std::fabs(a.x - b.x) < kVertical) down_.push_back({a.x, std::min(a.y, b.y), std::max(a.y, b.y)});
+      });
       for (const Rect& part : dkPathComputeBBoxes(path->path)) hold(path, part);
     }
   }
@@ -148,6 +163,24 @@ class Finder {
       if ((!holder || each.area < holder->area) && isHit(raised(each.box))) holder = &each;
     }
     return holder;
+  }
+
+  // The cell between the nearest lines on all sides of the point; empty when one is missing or ends before the corner.
+  Rect findBetweenLines() const {
+    const Line *left = nullptr, *right = nullptr, *above = nullptr, *below = nullptr;
+    for (const Line& each : down_) {
+      if (!isWithin(point_.y, each.from, each.to)) continue;
+      if (each.at <= point_.x && (!left || each.at > left->at)) left = &each;
+      if (each.at > point_.x && (!right || each.at < right->at)) right = &each;
+    }
+    if (!left || !right) return {};
+    for (const Line& each : across_) {
+      if (each.from > left->at + kSquare || each.to < right->at - kSquare) continue;
+      if (each.at <= point_.y && (!below || each.at > below->at)) below = &each;
+      if (each.at > point_.y && (!above || each.at < above->at)) above = &each;
+    }
+    const Rect found = above && below ? Rect{above->at, left->at, below->at, right->at} : Rect{};
+    return rectArea(found) < most_ ? found : Rect{};
   }
 
   // The part of a box between the vertical lines on both sides of the point.
@@ -167,6 +200,14 @@ class Finder {
       });
     }
     return box;
+  }
+
+  // A coloured bar with a text on it. Who clicks beside the text may write there, but Tab passes it.
+  bool isHeading(const Part& part) const {
+    const auto* path =
+        part.visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(part.visual) : nullptr;
+    return path && path->fill && !path->stroke && !isRule(part.box) && part.box.height() < 2 * size_ &&
+           !findLabels(part.box).empty();
   }
 
   // ---- Texts of the form, and those that were filled in
@@ -201,18 +242,23 @@ class Finder {
     }
     return found;
   }
-  // What labels leave of a box: of the sides of each one that with the most room at the point. Who points at the label
-  // of a box that isn't much higher than a line means what is left there, too.
+  // What labels leave of a box. In one that isn't much higher than a line all of it means the same place: below a small
+  // label, else beside it. In others it is the side of each label with the most room at the point.
   bool cutOff(const std::vector<Rect>& labels, Rect& box) const {
     const double whole = rectArea(box);
     const bool small = box.height() < kFewLines * size_;
     for (const Rect& label : labels) {
       const Rect part = common(label, box);
       if (isEmpty(part)) continue;
+      const Rect below{part.bottom, box.left, box.bottom, box.right};
+      if (small && below.height() >= size_ * kLeastRoom) {
+        box = below;
+        continue;
+      }
       Rect best, largest;
       for (const Rect& side :
-           {Rect{box.top, box.left, part.top, box.right}, Rect{part.bottom, box.left, box.bottom, box.right},
-            Rect{box.top, box.left, box.bottom, part.left}, Rect{box.top, part.right, box.bottom, box.right}}) {
+           {Rect{box.top, box.left, part.top, box.right}, below, Rect{box.top, box.left, box.bottom, part.left},
+            Rect{box.top, part.right, box.bottom, box.right}}) {
         if (rectArea(side) > rectArea(largest)) largest = side;
         if (isHit(side) && rectArea(side) > rectArea(best)) best = side;
       }
@@ -287,7 +333,9 @@ class Finder {
   Point point_{};
   std::vector<const DKText*> texts_;
   std::vector<const DKPathObject*> paths_;
-  std::vector<Part> parts_;  ///< what can hold text: boxes, rules and pictures
+  std::vector<Line> across_, down_;  ///< the straight lines that paths have
+  double most_ = 0;                  ///< the area of what is no ground
+  std::vector<Part> parts_;          ///< what can hold text: boxes, rules and pictures
 };
 
 constexpr double kUsualSize = 14;

@@ -11,6 +11,8 @@ constexpr char kForm[] =
     // Cells with a label above, and before the place to write; a box of two lines of text.
     "60 10 36 24 re S BT /F 5 Tf 61 28 Td (Town) Tj ET 110 26 80 12 re S BT /F 8 Tf 112 29 Td (Name:) Tj ET "
     "110 2 80 20 re S BT /F 8 Tf 9 TL 111 14 Td (Some words here) Tj T* (and there) Tj ET "
+    // A cell that is drawn line by line, with its label at the top.
+    "110 52 m 140 52 l 110 66 m 140 66 l 110 52 m 110 66 l 140 52 m 140 66 l S BT /F 4 Tf 111 62 Td (To) Tj ET "
     "BT /F 10 Tf 148 60 Td (\\001 ......) Tj ET "
     "q 12 0 0 12 80 84 cm BI /W 1 /H 1 /BPC 8 /CS /G ID 0 EI Q";
 
@@ -32,6 +34,7 @@ TEST(TypingBox, IsTheSmallestOneAtAPoint) {
                  {"underscores", {60, 42}, {0, 38.8, 0, 86.8}, true, false},
                  {"below a label", {80, 15}, {0, 61, 11, 95}, false, false},
                  {"behind a label", {160, 30}, {37, 137, 27, 189}, false, false},
+                 {"a cell between lines", {125, 60}, {0, 111, 53, 139}, false, false},
                  {"a small label itself", {65, 30}, {0, 61, 11, 95}, false, false},
                  {"a box that is a letter", {150, 62}, {0, 148, 0, 154}, false, true},
                  {"dots", {170, 62}, {0, 160, 0, 196}, true, false}};
