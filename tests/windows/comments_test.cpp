@@ -237,6 +237,28 @@ TEST_F(Comments, TheHandMovesResizesAndDeletesThem) {
   EXPECT_EQ(kinds(), "Square ");
 }
 
+TEST_F(Comments, ACopyLiesBesideTheOther) {
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/BS<</W 2>>/Rect[40 30 100 70]/Contents(Old)/T(Ann)>>");
+  const auto left = [&](std::size_t number) {
+    Rect box;
+    dkAnnotGetRect(comments().at(number), box);
+    return box.left;
+  };
+  ASSERT_TRUE(run(3155));
+  click(at(40, 50));
+  ASSERT_TRUE(run(57634));
+  ASSERT_TRUE(run(57637));
+  ASSERT_EQ(kinds(), "Square Square ");
+  EXPECT_NEAR(left(1), left(0) + 12, 0.1);
+  EXPECT_EQ(dkAnnotGetContents(comments()[1]), u"Old");
+  EXPECT_EQ(dkAnnotGetTitle(comments()[1]), u"Ann");
+  click(at(40, 40));
+  ASSERT_TRUE(run(57635));
+  EXPECT_EQ(kinds(), "Square ");
+  ASSERT_TRUE(run(57637)) << "nothing is selected then";
+  EXPECT_EQ(kinds(), "Square Square ");
+}
+
 TEST_F(Comments, PagesAreDraggedOverHighlights) {
   openPage("<</Type/Annot/Subtype/Highlight/C[1 1 0]/Rect[20 20 180 80]/QuadPoints[20 80 180 80 20 20 180 20]>>");
   ASSERT_TRUE(run(3155));

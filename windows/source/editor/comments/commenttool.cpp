@@ -1,13 +1,16 @@
 #include "editor/comments/commenttool.h"
 
 #include <QApplication>
+#include <QClipboard>
 #include <QKeyEvent>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
 
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotcopy.h"
 #include "dkd/form/dkannotlook.h"
 #include "dkd/form/dkannotstyle.h"
 #include "dkd/form/dkstamp.h"
@@ -15,10 +18,12 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentlook.h"
 #include "editor/comments/notewnd.h"
+#include "global/vnkfile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/msgbox.h"
 #include "utils/pagerect.h"
 
 namespace {
@@ -83,6 +88,8 @@ CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
   Command(3123, &Me::OnDelete, &Me::OnUpdateChange);
   Command(3206, &Me::OnColour, &Me::OnUpdateChange);
   Command(4, &Me::OnProperties, &Me::OnUpdateChange);
+  Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(57635, &Me::OnCut, &Me::OnUpdateChange);
 }
 
 const char* CommentTool::GetHint(int tool) const {
@@ -348,12 +355,41 @@ void CommentTool::OnDelete() {
   if (master_.GetSelected()) master_.Delete({master_.GetSelected()});
 }
 
+// As a page of its own, like objects; Paste is theirs.
+bool CommentTool::copy() {
+  const Comment& comment = master_.GetSelected();
+  std::string path, bytes;
+  if (vnkTmpName(path, "pdf")) return showErrorMessage(translated("The comment could not be copied.")), false;
+  const bool written = dkAnnotItemExport(frame_.GetSevoView().GetDKPage(comment.page), comment.annot, path) == 0 &&
+                       vnkReadFile(path, bytes) == 0;
+  vnkUnlink(path);
+  if (!written) return showErrorMessage(translated("The comment could not be copied.")), false;
+  auto* data = new QMimeData;
+  data->setData(QStringLiteral("application/pdf"), QByteArray::fromStdString(bytes));
+  const QString text = QString::fromStdU16String(dkAnnotGetContents(comment.annot));
+  if (!text.isEmpty()) data->setText(text);
+  QApplication::clipboard()->setMimeData(data);
+  return true;
+}
+
+void CommentTool::OnCopy() {
+  copy();
+}
+
+void CommentTool::OnCut() {
+  if (copy()) OnDelete();
+}
+
 void CommentTool::OnColour() {
   master_.ChooseColour(master_.GetSelected());
 }
 
 void CommentTool::OnUpdateNote(CCmdUI& ui) {
   ui.Enable(bool(master_.GetSelected()));
+}
+
+void CommentTool::OnUpdateCopy(CCmdUI& ui) {
+  ui.Enable(master_.GetSelected() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
 }
 
 void CommentTool::OnUpdateChange(CCmdUI& ui) {

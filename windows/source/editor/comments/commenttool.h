@@ -46,6 +46,10 @@ class CommentTool : public ViewTool, public CCmdTarget {
   void OnOpenNote();
   void OnProperties();
   void OnDelete();
+  bool copy();
+  void OnCopy();
+  void OnCut();
+  void OnUpdateCopy(CCmdUI& ui);
   void OnColour();
   void OnUpdateNote(CCmdUI& ui);
   void OnUpdateChange(CCmdUI& ui);

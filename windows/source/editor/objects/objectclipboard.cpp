@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotcopy.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkinsertimage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -174,9 +175,7 @@ bool ObjectClipboard::openCopied() {
 
 // In their old place, beside what lies there already. When that is out of sight, in the middle of what is seen; the
 // user can also want them in their old place whatever lies there, but always on the page.
-int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted) {
-  DKPage* source = dkDocGetPage(doc_.get(), 0);
-  const Rect box = dkPageVisibleBounds(source);
+Point ObjectClipboard::moveOf(const Rect& box, const DKPage* page, int index, bool inPlace) {
   const int times = inPlace ? 0 : times_[index]++;
   Point move{kStep * times, -kStep * times};
   const Point from = rectCentre(box), to{from.x + move.x, from.y + move.y};
@@ -187,8 +186,26 @@ int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DK
   }
   const bool inSight = inPlace ? rectIntersect(common, box, seen)
                                : to.x >= seen.left && to.x <= seen.right && to.y >= seen.bottom && to.y <= seen.top;
-  if (!inSight) move = {rectCentre(seen).x - from.x, rectCentre(seen).y - from.y};
+  return inSight ? move : Point{rectCentre(seen).x - from.x, rectCentre(seen).y - from.y};
+}
+
+int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted) {
+  DKPage* source = dkDocGetPage(doc_.get(), 0);
+  const Point move = moveOf(dkPageVisibleBounds(source), page, index, inPlace);
   return dkPagePasteObjects(page, source, dkMatrixTranslation(move.x, move.y), pasted);
+}
+
+// A copied comment is a page with nothing else.
+bool ObjectClipboard::pasteComments(int index, bool inPlace) {
+  DKPage* source = dkDocGetPage(doc_.get(), 0);
+  Rect box, content;
+  if (!dkPageGetCommentBounds(source, box) || dkPageContentBounds(source, content)) return false;
+  frame_.GetActiveDocument().Edit("Paste", DK_PERM_ANNOTATE, {DocChange::Annots, index, index}, [&] {
+    DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+    std::vector<DKDict*> pasted;
+    return dkPagePasteComments(page, source, moveOf(box, page, index, inPlace), pasted);
+  });
+  return true;
 }
 
 // Pictures that other programs copied, in the middle of what is seen.
@@ -209,6 +226,7 @@ void ObjectClipboard::OnPaste(int id) {
   const bool inPlace = id == 40073 || GetTalvekPreferences().pasteInOriginalPos;
   const bool objects = QApplication::clipboard()->mimeData()->hasFormat(kPDF);
   if (objects && !openCopied()) return showErrorMessage(translated("The copied objects cannot be read."));
+  if (objects && pasteComments(index, inPlace)) return;
   std::vector<DKVisual*> pasted;
   const bool done = tool_.EditPage(index, "Paste", [&](DKPage* page) {
     return objects ? paste(page, index, inPlace, pasted) : pastePicture(page, index, pasted);

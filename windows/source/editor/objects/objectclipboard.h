@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 
+#include "global/quad.h"
 #include "platform/command.h"
 
 class CMainFrame;
@@ -29,6 +30,8 @@ class ObjectClipboard : public CCmdTarget {
 
   bool copy();
   bool openCopied();
+  Point moveOf(const Rect& box, const DKPage* page, int index, bool inPlace);
+  bool pasteComments(int index, bool inPlace);
   int paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted);
   int pastePicture(DKPage* page, int index, std::vector<DKVisual*>& pasted);
 
