@@ -1,5 +1,6 @@
 #include "editor/comments/commentspane.h"
 
+#include <QHeaderView>
 #include <QLineEdit>
 #include <QMenu>
 #include <QScrollBar>
@@ -48,7 +49,8 @@ void showComment(QTreeWidgetItem& row, bool withKind) {
   const QString text = named ? toQt(dkAnnotGetDisplayText(annot, DKAnnotPrefix::SubtypeOrStamp)) : contents;
   const QString shown = text.trimmed().isEmpty() ? toQt(utf8toistr(subtype->view())) : text;
   if (row.text(0) != shown) row.setText(0, shown);
-  if (row.data(0, kContents).toString() != contents) row.setToolTip(0, Qt::convertFromPlainText(contents));
+  if (row.data(0, kContents).toString() != contents)
+    row.setToolTip(0, Qt::convertFromPlainText(contents, Qt::WhiteSpaceNormal));
   row.setData(0, kContents, contents);
   row.setIcon(0, colourIcon(annot));
 }
@@ -58,6 +60,20 @@ class CommentRow : public QStyledItemDelegate {
  public:
   using QStyledItemDelegate::QStyledItemDelegate;
   QString displayText(const QVariant& value, const QLocale&) const override { return value.toString().simplified(); }
+  // As high as its text needs in the width of the pane, so that it is read there; long ones end after some lines.
+  QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override {
+    constexpr int kMostLines = 8, kMargins = 10;
+    QSize size = QStyledItemDelegate::sizeHint(option, index);
+    const auto* tree = static_cast<const QTreeWidget*>(parent());
+    int room = tree->viewport()->width() - tree->indentation() - option.decorationSize.width() - kMargins;
+    for (QModelIndex above = index.parent(); above.isValid(); above = above.parent()) room -= tree->indentation();
+    const QFontMetrics metrics(tree->font());
+    const QString text = displayText(index.data(), {});
+    const int height = metrics.boundingRect(0, 0, std::max(room, 1), 0, Qt::TextWordWrap, text).height();
+    const int line = metrics.lineSpacing();
+    size.rheight() += std::max(std::min(height, kMostLines * line) - line, 0);
+    return size;
+  }
   void setEditorData(QWidget* editor, const QModelIndex& index) const override {
     static_cast<QLineEdit*>(editor)->setText(index.data(kContents).toString());
   }
@@ -79,7 +95,9 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
   tree_->setMinimumWidth(200);
   SayWhenEmpty(translated("No comments in this document."));
   tree_->setHeaderHidden(true);
-  tree_->setUniformRowHeights(true);
+  tree_->setWordWrap(true);
+  connect(
+      tree_->header(), &QHeaderView::sectionResized, tree_, [this] { tree_->doItemsLayout(); }, Qt::QueuedConnection);
   tree_->setFrameShape(QFrame::NoFrame);
   tree_->setItemDelegate(new CommentRow(tree_));
   tree_->setEditTriggers(QAbstractItemView::EditKeyPressed);  // which is enough for a few words
