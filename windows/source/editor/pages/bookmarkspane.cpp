@@ -231,7 +231,11 @@ std::vector<DKDict*> BookmarksPane::selected() const {
 }
 
 void BookmarksPane::goTo(QTreeWidgetItem* row) {
-  if (const DKDict* item = itemOf(row)) frame_.GetSevoView().FollowLink(dkBookmarkGetLink(GetActiveDKDoc(), item));
+  const DKDict* item = itemOf(row);
+  if (!item) return;
+  const DKLink link = dkBookmarkGetLink(GetActiveDKDoc(), item);
+  SetStatusText(link.kind == DKLink::None ? translated("This bookmark leads nowhere.") : QString());
+  frame_.GetSevoView().FollowLink(link);
 }
 
 void BookmarksPane::OnUpdateEdit(CCmdUI& ui) {
