@@ -282,7 +282,12 @@ class CWidgetPrefsComboOptions : public FieldPage {
       Item<QLineEdit>("value")->setText(list->item(row)->data(Qt::UserRole).toString());
       update();
     });
-    OnUser("label", [this] { update(); });
+    // What was sent as it is called goes on being so.
+    OnUser("label", [this] {
+      auto* value = Item<QLineEdit>("value");
+      if (!label_.isEmpty() && value->text() == label_) value->setText(Item<QLineEdit>("label")->text());
+      update();
+    });
     OnUser("value", [this] { update(); });
     OnUser("add", [this] { add(); });
     OnUser("up", [this] { move(-1); });
@@ -361,6 +366,7 @@ class CWidgetPrefsComboOptions : public FieldPage {
   }
   void update() {
     const QString label = Item<QLineEdit>("label")->text();
+    label_ = label;
     const bool known = find(label), sorted = Item<QAbstractButton>("sort")->isChecked();
     const int row = items()->currentRow();
     Item<QPushButton>("add")->setText(translated(known ? "Change" : "&Add"));
@@ -371,7 +377,7 @@ class CWidgetPrefsComboOptions : public FieldPage {
     Enable({"delete"}, row >= 0);
   }
 
-  QString default_;
+  QString default_, label_;  ///< label_: as it was before the last key
   bool sort_, free_, several_, spelling_;
 };
 
