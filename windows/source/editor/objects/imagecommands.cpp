@@ -324,14 +324,21 @@ void ImageCommands::DropImages(const QStringList& paths, QPoint place) {
 }
 
 // Brings what another page shows into the middle of a part of this one, upright as both are seen, and smaller when it
-// has to be.
+// has to be. A page of the same size, such as a letterhead, comes to lie on this one edge on edge.
 static DKMatrix fitInto(const DKPage* page, const QRectF& part, DKPage* source) {
+  constexpr double kSameSize = 2;  // points
   const DKMatrix shown = dkPageGetMatrix(source);
+  const Rect own = dkRectTransform(page->cropBox, dkPageGetMatrix(page)),
+             other = dkRectTransform(source->cropBox, shown);
+  const bool same =
+      std::abs(own.width() - other.width()) < kSameSize && std::abs(own.height() - other.height()) < kSameSize;
   const Rect box = dkRectTransform(dkPageVisibleBounds(source), shown);
   const double scale =
       std::min({1.0, part.width() / std::max(box.width(), 1.0), part.height() / std::max(box.height(), 1.0)});
   const Point middle = rectCentre(box);
-  const DKMatrix fit{scale, 0, 0, scale, part.center().x() - scale * middle.x, part.center().y() - scale * middle.y};
+  const DKMatrix fit =
+      same ? dkMatrixTranslation(own.left - other.left, own.top - other.top)
+           : DKMatrix{scale, 0, 0, scale, part.center().x() - scale * middle.x, part.center().y() - scale * middle.y};
   DKMatrix back;
   calcInverseMatrix(back, dkPageGetMatrix(page));
   return dkMatrixConcat(dkMatrixConcat(shown, fit), back);
