@@ -8,6 +8,8 @@
 #include <QLineEdit>
 #include <QUrl>
 
+#include "dkd/font/dkreplacedict.h"
+#include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/prefssheet.h"
@@ -81,6 +83,15 @@ CTransImport::CTransImport(CMainFrame& frame, const QString& title,
   OnUser("browse", [this] { browse(); });
   OnUser("file", [this] { this->describe(); });
   showLanguage(*this, frame);
+  const auto count = [this] {
+    Item<QLabel>("substitutions")->setText(QString::number(dkReplaceDictGet(GetActiveDKDoc()).size()));
+  };
+  count();
+  OnUser("fonts", [count] {
+    constexpr int kSubstitutions = 4154;
+    CommandRouter::get().Run(kSubstitutions);
+    count();
+  });
 }
 
 void CTransImport::OnInitDialog() {
