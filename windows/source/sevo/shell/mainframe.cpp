@@ -267,8 +267,11 @@ void CMainFrame::dockPanes() {
   }
 }
 
+static constexpr char kAsked[] = "asked";  // a property of panes that a document has opened, and nobody since
+
 void CMainFrame::OnPane(int id) {
   CDockablePane* pane = GetPane(id);
+  pane->setProperty(kAsked, false);
   const bool hidden = pane->isHidden() || pane->visibleRegion().isEmpty();  // it can lie behind another one
   const bool leadsThere = CommandRouter::get().IsCalledByKey() && !pane->IsActive();
   hidden || leadsThere ? pane->Activate() : pane->PutAway();
@@ -410,6 +413,13 @@ void CMainFrame::contentLoaded(CTalvekSevoDoc::Load how) {
   if (!again && !member) GetOEMDLL().GetMainFrameOD().OnDocumentOpened(path);
 }
 
+// A pane that only a document has asked for goes with it.
+static void hideWhenAsked(CDockablePane& pane) {
+  if (!pane.property(kAsked).toBool()) return;
+  pane.setProperty(kAsked, false);
+  pane.hide();
+}
+
 // The document's own wish comes first, unless the user wants always the same.
 void CMainFrame::showInitialView() {
   const TalvekPreferences& preferences = GetTalvekPreferences();
@@ -428,9 +438,11 @@ void CMainFrame::showInitialView() {
                                 : panes == DKPageMode::Thumbnails ? kThumbnails
                                 : panes == DKPageMode::Layers     ? kLayers
                                                                   : 0);
+  for (const auto& [command, each] : panes_) hideWhenAsked(*each);
   if (pane && pane->HasContent()) {
+    if (pane->isHidden()) pane->setProperty(kAsked, true);
     pane->show();
-    pane->raise();
+    if (!document_.GetPortfolio()) pane->raise();  // the list of its files stays in sight
   }
 }
 
@@ -504,6 +516,7 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     event->ignore();
     return;
   }
+  for (const auto& [command, each] : panes_) hideWhenAsked(*each);
   SaveBarState(kLayout);
   document_.OnCloseDocument();
   event->accept();
