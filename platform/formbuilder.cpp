@@ -69,7 +69,7 @@ bool isWide(const QWidget* widget) {
 // Begins as high as its rows, not as high as a text editor likes to be.
 class Memo : public QPlainTextEdit {
  public:
-  using QPlainTextEdit::QPlainTextEdit;
+  explicit Memo(const QString& text) : QPlainTextEdit(text) { setTabChangesFocus(true); }
   QSize sizeHint() const override { return {QPlainTextEdit::sizeHint().width(), minimumHeight()}; }
 };
 

@@ -111,6 +111,8 @@ static bool mayBeSent(CMainFrame& frame, const DKDict* widget) {
 }
 
 static void runSubmitAction(CMainFrame& frame, const DKDict* widget) {
+  static int told = 0;
+  HideNotice(told);  // it was about the last time
   const CTalvekSevoDoc& document = frame.GetActiveDocument();
   if (dkAcroFormGetSubmitFormat(widget) == DKFormFormat::PDF &&
       (document.IsModified() || document.GetPathName().isEmpty())) {
@@ -121,7 +123,7 @@ static void runSubmitAction(CMainFrame& frame, const DKDict* widget) {
   } else if (submitForm(frame, widget)) {
     showErrorMessage(translated("Unable to Submit Form"));
   } else {
-    ShowNotice(translated("The Form has been successfully submitted."));
+    told = ShowNotice(translated("The Form has been successfully submitted."));
   }
 }
 

@@ -1,8 +1,10 @@
 #include "editor/fonts/documentfonts.h"
 
+#include <QHeaderView>
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTreeWidget>
 #include <algorithm>
 
@@ -41,6 +43,9 @@ CDocumentFonts::CDocumentFonts(DKDoc* doc, QWidget* parent) : CDialog("DocumentF
     item->setData(0, kPage, entry.page);
   }
   for (int column = 0; column < list->columnCount(); ++column) list->resizeColumnToContents(column);
+  constexpr int kWidest = 900;
+  list->setMinimumWidth(
+      std::min(list->header()->length() + list->verticalScrollBar()->sizeHint().width() + 4, kWidest));
   Item<QLabel>("count")->setText(translated("Number of fonts: %1").arg(fonts.size()));
   Item<QLabel>("page")->setFixedSize(kPictureWidth, kPictureHeight);
   connect(list, &QTreeWidget::itemSelectionChanged, this, [this] { showPage(); });

@@ -5,6 +5,7 @@
 #include "corvan2/doc/exportmarks.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/objects/objecttool.h"
+#include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/selectrect.h"
@@ -51,8 +52,10 @@ bool ExportMarks::click(QPoint client) {
   Point point;
   const int index = frame_.GetSevoView().PointToPageSpace(client, point);
   if (index < 0 || !document.MayEditPage(index)) return true;
-  document.Edit("Mark Text Box", DK_PERM_MODIFY, {DocChange::Look, index, index},
-                [&] { return vnkPageToggleMark(dkDocGetPage(document.GetDKDoc(), index), point); });
+  document.Edit("Mark Text Box", DK_PERM_MODIFY, {DocChange::Look, index, index}, [&] {
+    const int error = vnkPageToggleMark(dkDocGetPage(document.GetDKDoc(), index), point);
+    return error == VNK_DOES_NOT_EXIST ? vnkErrorClear(), 0 : error;  // a click beside the text
+  });
   return true;
 }
 

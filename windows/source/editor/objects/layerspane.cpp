@@ -41,8 +41,9 @@ Qt::CheckState stateOf(const QTreeWidgetItem* row) {
     return dkLayerIsVisible(GetActiveDKDoc(), layer) ? Qt::Checked : Qt::Unchecked;
   bool on = false, off = false;
   for (int i = 0; i < row->childCount(); ++i) {
-    on |= row->child(i)->checkState(0) != Qt::Unchecked;
-    off |= row->child(i)->checkState(0) != Qt::Checked;
+    const Qt::CheckState below = stateOf(row->child(i));
+    on |= below != Qt::Unchecked;
+    off |= below != Qt::Checked;
   }
   return on && off ? Qt::PartiallyChecked : off ? Qt::Unchecked : Qt::Checked;
 }

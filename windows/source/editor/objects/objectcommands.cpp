@@ -320,7 +320,9 @@ void ObjectCommands::OnHide() {
     return 0;
   });
   tool_.Leave();
-  SetStatusText(translated("Hidden on the screen only; saved files still show it"));
+  const QString told = translated("Hidden on the screen only; saved files still show it");
+  SetStatusText(told);
+  frame_.GetStatusBar().ClearSoon(told);
 }
 
 void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {

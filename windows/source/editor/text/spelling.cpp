@@ -220,7 +220,7 @@ bool CSpellCheckDialog::findInDocument() {
     show(*stories[story_], *word, index);
     return true;
   }
-  if (!error) showMessage(translated("The spelling check is complete"));
+  if (!error) showDone(translated("The spelling check is complete"));
   return false;
 }
 

@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QDesktopServices>
+#include <QFileInfo>
 #include <QUrl>
 #include <cmath>
 
@@ -51,7 +52,7 @@ class AppearancePage : public CPropertyPage {
     if (code == QLatin1String(GetNextUILanguage().code)) return;
     SetLanguageCode(code);
     if (&GetNextUILanguage() != &GetUILanguage())
-      showMessage(translated("The user interface language will change next time you start the application."));
+      showDone(translated("The user interface language will change next time you start the application."));
   }
 
  private:
@@ -77,7 +78,11 @@ class EditingPage : public CPropertyPage {
     Bind("smoothLines", preferences.smoothLines);
     Bind("stamps", stamps_);
     OnUser("diagnostic", [this] { enableDetecting(); });
-    OnUser("log", [] { QDesktopServices::openUrl(QUrl::fromLocalFile(QString::fromStdString(vnkLogGetPath()))); });
+    OnUser("log", [] {
+      const QString path = QString::fromStdString(vnkLogGetPath());
+      if (!QFileInfo::exists(path)) return showDone(translated("The log is still empty."));
+      QDesktopServices::openUrl(QUrl::fromLocalFile(path));
+    });
     OnUser("showChanges", [this] { enableColour(); });
     OnUser("browse", [this] { chooseStamps(); });
   }
