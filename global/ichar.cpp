@@ -152,9 +152,16 @@ int istrFromEncoding(std::string_view bytes, const char* encoding, istr& text) {
   return U_FAILURE(status) ? vnkErrorSet(VNK_INVALID_DATA, "Text is not in '%s'", encoding) : 0;
 }
 
+// The small letter, and one for those that are the same letter to who searches: the two sigmas, and the i with and
+// without a dot, whose capitals differ between languages.
+static int foldCase(ichar unit) {
+  constexpr ichar kDottedCapital = 0x130, kDotless = 0x131;
+  return unit == kDottedCapital || unit == kDotless ? u'i' : static_cast<int>(u_foldCase(unit, U_FOLD_CASE_DEFAULT));
+}
+
 int istricmp(istrview a, istrview b) {
   for (std::size_t i = 0; i < a.size() && i < b.size(); ++i) {
-    const int difference = static_cast<int>(u_tolower(a[i])) - static_cast<int>(u_tolower(b[i]));
+    const int difference = foldCase(a[i]) - foldCase(b[i]);
     if (difference) return difference;
   }
   return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;

@@ -5,7 +5,7 @@
 namespace {
 
 bool equal(ichar a, ichar b, bool matchCase) {
-  return a == b || (!matchCase && vnkToLower(a) == vnkToLower(b));
+  return a == b || (!matchCase && istricmp({&a, 1}, {&b, 1}) == 0);
 }
 
 enum class Wild { Found, NotHere, Nowhere };

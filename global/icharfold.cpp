@@ -62,7 +62,12 @@ void IstrFolded::add(char32_t c, std::size_t place) {
     length = 0;
     U16_APPEND_UNSAFE(parts, length, code);
   }
+  constexpr ichar kDot = 0x307, kDottedCapital = 0x130;
   for (std::int32_t i = 0; i < length; ++i) {
+    if (parts[i] == kDot && !text_.empty() && text_.back() == u'I') {  // a letter of its own, whose small one is i
+      text_.back() = kDottedCapital;
+      continue;
+    }
     append(plainMark(parts[i]));
     // Several marks of one letter have an order of their own.
     const auto rank = [&](std::size_t unit) { return u_getCombiningClass(text_[unit]); };

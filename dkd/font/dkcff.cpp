@@ -147,8 +147,9 @@ bool DKCompactFont::isPlain() const {
 }
 
 void DKCompactFont::Empty(const std::set<unsigned>& gone) {
-  for (const unsigned glyph : gone) {
-    if (glyph == 0 || glyph >= glyphs_.size()) continue;
+  const std::vector<std::uint32_t> numbers = GetCids();
+  for (std::size_t glyph = 1; glyph < glyphs_.size(); ++glyph) {
+    if (!gone.contains(numbers[glyph])) continue;
     glyphs_[glyph] = std::string(1, '\x0E');  // ends at once
     std::uint32_t& name = charset_[glyph];
     if (!isCid_ && name >= kStandardStrings && name - kStandardStrings < strings_.size() &&

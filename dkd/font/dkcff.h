@@ -33,7 +33,8 @@ class DKCompactFont {
   /// Whether all readers understand it: the program itself says which glyph has which name or CID, and which code, or
   /// leaves it to the usual encoding; and all its numbers have digits.
   bool isPlain() const;
-  /// Takes out outlines, names and codes. All other glyphs keep their numbers.
+  /// Takes out outlines, names and codes. All other glyphs keep their numbers. They are given as FreeType counts them:
+  /// by their CIDs where they have some.
   void Empty(const std::set<unsigned>& gone);
   std::string Write();
 

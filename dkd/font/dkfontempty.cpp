@@ -11,7 +11,8 @@
 static bool looksSame(DKFontFace& before, const std::string& program, const std::set<unsigned>& gone) {
   const std::shared_ptr<DKFontFace> after = DKFontFace::FromMemory(program);
   if (!after) return false;
-  const bool byName = after->glyphCount() != before.glyphCount();
+  // Without its last glyph a program by CIDs counts fewer, and the others keep their numbers.
+  const bool byName = !before.isCidKeyed() && after->glyphCount() != before.glyphCount();
   for (unsigned glyph = 0; glyph < before.glyphCount(); ++glyph) {
     if (gone.contains(glyph)) continue;
     const DKGlyphOutline& old = before.Outline(glyph);

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "dkd/font/dkcff.h"
 #include "dkd/font/dkfontface.h"
 #include "global/vnkfile.h"
 
@@ -48,5 +49,28 @@ TEST(FontEmpty, AGlyphLeavesEveryKindOfProgram) {
     EXPECT_EQ(after->GlyphByUnicode(U'R'), 0u) << name;
     EXPECT_EQ(after->Outline(after->GlyphByUnicode(U'D')).points.size(), before->Outline(other).points.size()) << name;
     EXPECT_NE(after->GlyphByUnicode(U'e'), 0u) << name;
+  }
+}
+
+// Their numbers are CIDs, which leave gaps in a subset, and end with its last letter.
+TEST(FontEmpty, LettersByCidsGoWhereverTheyStand) {
+  DKGlyphOutline triangle;
+  triangle.ops = {DKGlyphOutline::Move, DKGlyphOutline::Line, DKGlyphOutline::Line, DKGlyphOutline::Close};
+  triangle.points = {{0, 0}, {0.5, 0}, {0.25, 0.7}};
+  const std::vector<unsigned> cids = {2, 3, 40, 900};
+  std::vector<DKCompactGlyph> glyphs;
+  for (const unsigned cid : cids) glyphs.push_back({{}, cid, &triangle, 1, 0.5});
+  DKCompactFont font;
+  font.Create("Triangles", glyphs, "Adobe-Japan1", 6);
+  const std::string whole = font.Write();
+  const auto before = DKFontFace::FromMemory(whole);
+  ASSERT_TRUE(before);
+  for (const std::set<unsigned>& gone : {std::set<unsigned>{2}, {3}, {40}, {900}, {3, 900}}) {
+    SCOPED_TRACE(*gone.begin());
+    std::string program = whole;
+    EXPECT_TRUE(dkFontProgramEmpty(*before, program, gone));
+    const auto after = DKFontFace::FromMemory(program);
+    ASSERT_TRUE(after);
+    for (const unsigned cid : cids) EXPECT_EQ(after->HasInk(cid), !gone.contains(cid)) << cid;
   }
 }

@@ -4,6 +4,7 @@
 #include "global/icharcase.h"
 #include "global/icharexpand.h"
 #include "global/icharfind.h"
+#include "global/icharfold.h"
 #include "global/ichartype.h"
 #include "global/roman.h"
 #include "global/vnkerror.h"
@@ -68,6 +69,31 @@ TEST(Words, LabelsAndSentences) {
   for (const istrview text : {u"", u"etc...", u"a,", u"x-", u"Chapter 3"})
     EXPECT_FALSE(istrEndsSentence(text)) << istrtoUTF8(text);
   EXPECT_TRUE(istrStartsNotLower(u" The") && istrStartsNotLower(u"1") && !istrStartsNotLower(u"  the"));
+}
+
+TEST(Words, CapitalsAreFoundInEveryLanguage) {
+  const struct {
+    istrview text, part;
+    bool found, foundExactly;
+  } cases[] = {
+      {u"Işıl", u"ışıl", true, false},         {u"ISITMA", u"ısıtma", true, false},
+      {u"İstanbul", u"istanbul", true, false}, {u"istanbul", u"İSTANBUL", true, false},
+      {u"İstanbul", u"Istanbul", true, false}, {u"I\u0307stanbul", u"İstanbul", true, true},
+      {u"στέγης", u"ΣΤΈΓΗΣ", true, false},     {u"ΣΤΈΓΗΣ", u"στέγης", true, false},
+      {u"στέγης", u"στεγης", false, false},    {u"Élan", u"éLAN", true, false},
+      {u"Élan", u"elan", false, false},
+  };
+  for (const auto& [text, part, found, foundExactly] : cases) {
+    SCOPED_TRACE(istrtoUTF8(text) + " by " + istrtoUTF8(part));
+    const IstrFolded folded(text), wanted(part);
+    for (const bool wildcards : {false, true}) {
+      const IstrMatch match = istrFind(folded.text(), wanted.text(), {.wildcards = wildcards});
+      EXPECT_EQ(bool(match), found);
+      EXPECT_EQ(folded.GetOriginal(match).length, found ? text.size() : 0);
+      EXPECT_EQ(bool(istrFind(folded.text(), wanted.text(), {.matchCase = true, .wildcards = wildcards})),
+                foundExactly);
+    }
+  }
 }
 
 TEST(Words, FindAndReplace) {
