@@ -52,7 +52,7 @@ PdfBuilder sample() {
 // Two columns of text that a reader of Hebrew begins at the right.
 PdfBuilder columns() {
   std::string text = "BT /F 8 Tf 10 TL 20 280 Td ";
-  for (const char* shift : {"150 100 Td ", ""}) {
+  for (const char* shift : {"150 95 Td ", ""}) {
     for (int i = 0; i < 10; ++i) text += std::string("(") + (*shift ? "left" : "right") + " words that fill it) Tj T* ";
     text += shift;
   }

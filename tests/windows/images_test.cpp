@@ -369,6 +369,7 @@ TEST_F(Images, ASmallerCopyLeavesTheOpenDocumentAsItIs) {
   ASSERT_TRUE(dkImageGetInfo(copy.get(), dkPageGetImageArray(dkDocGetPage(copy.get(), 0), false).at(0), info));
   EXPECT_EQ(info.columns, 297);
   // The copy can't take the document's own place.
+  ASSERT_TRUE(QFile::remove(small));  // else it is proposed again, and marked in the list
   answering({choose, chooseFile(original), press(QMessageBox::Yes), press(QMessageBox::Ok),
              [](QDialog& dialog) { dialog.reject(); }},
             [&] { EXPECT_TRUE(run(40357)); });

@@ -25,6 +25,7 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlstore.h"
 #include "dkd/layout/dkwordparts.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/quotes.h"
@@ -626,7 +627,9 @@ bool TextEditor::typeFirst(const istr& text) {
     if (!font) font = dkDocGetDefaultFont(page->doc);
     const Rect box{box_.bottom(), box_.left(), box_.top(), box_.right()};
     error = vnkPageNewTextBox(page, box, font, newSize_, istrview(text).substr(first, letter - first), made);
-    if (!error && textPlus_) dkTLGalleySetTextPlus(made.story->galleys.front(), false);
+    if (error) return 0;
+    if (textPlus_) dkTLGalleySetTextPlus(made.story->galleys.front(), false);
+    dkTLStoreLayout(*made.story, true);  // it may stay a single letter
     return 0;
   });
   changing_ = false;
