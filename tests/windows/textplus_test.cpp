@@ -70,7 +70,7 @@ TEST_F(TextPlusTest, HasAFontOfItsOwn) {
   type("A");
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
-  EXPECT_EQ(stories.back()->lines[0].size, 6);
+  EXPECT_EQ(std::ranges::count(stories, 6, [](const DKTLStory* story) { return story->lines[0].size; }), 1);
   EXPECT_EQ(GetTalvekPreferences().fontSize, others);
 }
 

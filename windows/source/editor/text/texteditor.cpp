@@ -25,7 +25,7 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
-#include "dkd/layout/dktlstore.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dkwordparts.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/quotes.h"
@@ -629,7 +629,7 @@ bool TextEditor::typeFirst(const istr& text) {
     error = vnkPageNewTextBox(page, box, font, newSize_, istrview(text).substr(first, letter - first), made);
     if (error) return 0;
     if (textPlus_) dkTLGalleySetTextPlus(made.story->galleys.front(), false);
-    dkTLStoreLayout(*made.story, true);  // it may stay a single letter
+    error = dkTLShow(*made.story);  // notes the frame: it may stay a single letter
     return 0;
   });
   changing_ = false;
