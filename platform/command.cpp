@@ -55,7 +55,7 @@ void CommandRouter::Load(const QString& resource) {
   marked_.clear();
   for (const ResLine& line : readResource(resource)) {
     if (line.tokens.size() < 4) qFatal("%s, line %d: too short", qPrintable(resource), line.number);
-    const int id = line.tokens[0].text.toInt();
+    const int id = line.tokens[0].text.section(u'=', -1).toInt();
     if (actions_.contains(id)) qFatal("%s, line %d: %d stands there twice", qPrintable(resource), line.number, id);
     auto* action = new QAction(line.tokens[3].text, this);
     action->setData(id);

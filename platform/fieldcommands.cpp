@@ -1,4 +1,5 @@
 #include "platform/fieldcommands.h"
+#include "commandnames.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -16,12 +17,12 @@ FieldCommands::FieldCommands() {
   QObject::connect(qApp, &QApplication::focusChanged, qApp, [](QWidget* before, QWidget* now) {
     if (qobject_cast<QMenuBar*>(now)) beforeMenu = before;
   });
-  Command(57635, &Me::OnCut, &Me::OnUpdate);
-  Command(57634, &Me::OnCopy, &Me::OnUpdate);
-  Command(57637, &Me::OnPaste, &Me::OnUpdate);
-  Command(4723, &Me::OnPaste, &Me::OnUpdate);
-  Command(3203, &Me::OnSelectAll, &Me::OnUpdate);
-  Command(3059, &Me::OnSelectNone, &Me::OnUpdate);
+  Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdate);
+  Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdate);
+  Command(Cmd::Paste, &Me::OnPaste, &Me::OnUpdate);
+  Command(Cmd::PasteAsPlainText, &Me::OnPaste, &Me::OnUpdate);
+  Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdate);
+  Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdate);
 }
 
 // The menu bar takes the focus when it is opened by keys; its commands are for the field that had it.
@@ -44,12 +45,12 @@ void FieldCommands::OnUpdate(CCmdUI& ui) {
   const bool readOnly = field->property("readOnly").toBool();
   const QMimeData* copied = QApplication::clipboard()->mimeData();  // to fetch the text itself could take long
   switch (ui.m_nID) {
-    case 57635:
+    case Cmd::Cut:
       return ui.Enable(hasMarked(field) && !readOnly);
-    case 57637:
-    case 4723:
+    case Cmd::Paste:
+    case Cmd::PasteAsPlainText:
       return ui.Enable(!readOnly && copied && copied->hasText());
-    case 3203:
+    case Cmd::SelectAll:
       return ui.Enable(!field->property("text").toString().isEmpty() ||
                        !field->property("plainText").toString().isEmpty());
     default:

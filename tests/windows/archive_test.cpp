@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <QTest>
 
+#include "commandnames.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
@@ -28,7 +29,7 @@ TEST_F(Archive, SavesACopyAndLeavesTheDocumentAsItIs) {
     dialog.findChild<QAbstractButton*>("level.2")->click();
     dialog.accept();
   };
-  answering({choose, chooseFile(copy)}, [&] { EXPECT_TRUE(run(40417)); });
+  answering({choose, chooseFile(copy)}, [&] { EXPECT_TRUE(run(Cmd::SavePDFA)); });
   EXPECT_TRUE(document().IsModified());
   EXPECT_EQ(document().GetPathName().toStdString(), path);
   EXPECT_EQ(dkDocGetPDFALevel(GetActiveDKDoc()), DKPDFALevel::None);

@@ -3,6 +3,7 @@
 #include <QListWidget>
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "dkd/form/dkbookmark.h"
 #include "platform/dialog.h"
 #include "sevo/shell/wishes.h"
@@ -27,12 +28,12 @@ class AutoBookmarks : public EditorWindow {
 };
 
 TEST_F(AutoBookmarks, AreMadeAfterAQuestionAndUndone) {
-  answering({press(QMessageBox::No)}, [&] { run(3064); });
+  answering({press(QMessageBox::No)}, [&] { run(Cmd::AutomaticBookmarks); });
   EXPECT_EQ(count(), 0u);
-  answering({press(QMessageBox::Yes)}, [&] { run(3064); });
+  answering({press(QMessageBox::Yes)}, [&] { run(Cmd::AutomaticBookmarks); });
   ASSERT_EQ(count(), 1u);
   EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc())[0].title, u"A chapter of it");
-  EXPECT_TRUE(messageOf([&] { run(3064); }).contains("Existing bookmarks will be replaced"));
+  EXPECT_TRUE(messageOf([&] { run(Cmd::AutomaticBookmarks); }).contains("Existing bookmarks will be replaced"));
   document().Undo();  // that message was answered, too
   document().Undo();
   EXPECT_EQ(count(), 0u);
@@ -54,8 +55,8 @@ TEST_F(AutoBookmarks, KeepToTheFontsThatWereChosen) {
     dialog.accept();
   };
   Q_EMIT GetWishes().EditTextAt(view().DocToClient(view().column().FromPage(0, {60, 364}).toPoint()));
-  answering({add}, [&] { run(4650); });
-  answering({press(QMessageBox::Yes)}, [&] { run(3064); });
+  answering({add}, [&] { run(Cmd::AddFontFilter); });
+  answering({press(QMessageBox::Yes)}, [&] { run(Cmd::AutomaticBookmarks); });
   EXPECT_EQ(count(), 1u);
 }
 

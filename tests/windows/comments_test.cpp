@@ -6,6 +6,7 @@
 #include <QToolButton>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
@@ -90,8 +91,8 @@ TEST_F(Comments, CommentsAreListedChangedAndDeleted) {
   pdf.Add("<</Type/Annot/Subtype/Square/Rect[100 10 130 30]/Contents(Second)>>");
   pdf.Add("<</Type/Annot/Subtype/Watermark/Rect[0 0 200 100]/NM(DovraApproval)>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("comments.pdf", pdf.File()))));
-  ASSERT_TRUE(run(4479));
-  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(Cmd::Comments));
+  auto* tree = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
   const auto texts = [&] {
     QStringList all;
     for (QTreeWidgetItemIterator row(tree); *row; ++row) all << (*row)->text(0);
@@ -103,14 +104,14 @@ TEST_F(Comments, CommentsAreListedChangedAndDeleted) {
   typeInto(tree, "Changed");
   EXPECT_TRUE(texts().endsWith("Ada|Text: Changed"));
   tree->setCurrentItem(tree->topLevelItem(0)->child(0));
-  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(40015)); });
+  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(Cmd::DeleteComment)); });
   EXPECT_EQ(texts(), "");
   EXPECT_EQ(dkPageGetAnnotCount(view().GetCurrentDKPage()), 2) << "the link and the watermark";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(texts().startsWith("Pages|Page 2|Changed|Second"));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(texts().startsWith("Pages|Page 2|First|Second"));
-  frame().GetPane(4479)->hide();
+  frame().GetPane(Cmd::Comments)->hide();
 }
 
 TEST_F(Comments, TheListStaysWhereTheUserIs) {
@@ -120,21 +121,21 @@ TEST_F(Comments, TheListStaysWhereTheUserIs) {
   for (const char* text : {"One", "Two", "Three"})
     pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/Contents(" + std::string(text) + ")>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("place.pdf", pdf.File()))));
-  ASSERT_TRUE(run(4479));
-  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(Cmd::Comments));
+  auto* tree = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
   tree->topLevelItem(0)->setExpanded(false);
   tree->topLevelItem(1)->setExpanded(true);
   tree->setCurrentItem(tree->topLevelItem(1)->child(0)->child(1));
-  ASSERT_TRUE(run(40015));
+  ASSERT_TRUE(run(Cmd::DeleteComment));
   ASSERT_TRUE(tree->currentItem());
   EXPECT_EQ(tree->currentItem()->text(0), "Three") << "the next one";
-  ASSERT_TRUE(run(40015));
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::DeleteComment));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(tree->topLevelItem(1)->child(0)->childCount(), 3);
   EXPECT_FALSE(tree->topLevelItem(0)->isExpanded());
   EXPECT_TRUE(tree->topLevelItem(1)->isExpanded());
-  frame().GetPane(4479)->hide();
+  frame().GetPane(Cmd::Comments)->hide();
 }
 
 TEST_F(Comments, AnEditedCommentKeepsItsLines) {
@@ -143,8 +144,8 @@ TEST_F(Comments, AnEditedCommentKeepsItsLines) {
   pdf.Add("<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Text/Rect[10 10 30 30]/Contents(One\\nTwo)/RC(<p>One</p><p>Two</p>)>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("lines.pdf", pdf.File()))));
-  ASSERT_TRUE(run(4479));
-  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(Cmd::Comments));
+  auto* tree = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
   const auto type = [&](const char* text) {
     QTreeWidgetItem* row = tree->topLevelItem(0)->child(0)->child(0);
     tree->setCurrentItem(row);
@@ -172,18 +173,21 @@ TEST_F(Comments, AnEditedCommentKeepsItsLines) {
   EXPECT_EQ(dkAnnotGetContents(annot()), u"One\nTwo more") << "nothing was written";
   answering({writeLines}, openText);
   EXPECT_EQ(dkAnnotGetContents(annot()), u"One\rThree");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   GetRestrictions().SetWorkMode(WorkMode::Viewing);
   EXPECT_NE(messageOf([&] { type(" still"); }), "");
   EXPECT_EQ(dkAnnotGetContents(annot()), u"One\nTwo more");
   GetRestrictions().SetWorkMode(WorkMode::Editing);
-  frame().GetPane(4479)->hide();
+  frame().GetPane(Cmd::Comments)->hide();
 }
 
 // The tools stay in the hand; what was drawn last is selected.
 TEST_F(Comments, ShapesAreDrawnOnePerGesture) {
   openPage();
-  const std::pair<int, const char*> tools[] = {{3426, "Square"}, {3427, "Circle"}, {3430, "Ink"}, {3431, "Line"}};
+  const std::pair<int, const char*> tools[] = {{Cmd::NoteRectangleTool, "Square"},
+                                               {Cmd::NoteEllipseTool, "Circle"},
+                                               {Cmd::NoteScribbleTool, "Ink"},
+                                               {Cmd::NoteLineTool, "Line"}};
   std::string expected;
   double left = 10;
   for (const auto& [tool, kind] : tools) {
@@ -196,14 +200,14 @@ TEST_F(Comments, ShapesAreDrawnOnePerGesture) {
     click(at(180, 90));
     EXPECT_EQ(kinds(), expected) << "a click draws nothing";
   }
-  ASSERT_TRUE(run(3429));
+  ASSERT_TRUE(run(Cmd::NotePolygonTool));
   for (const QPoint& corner : {at(20, 70), at(100, 70), at(60, 95)}) click(corner);
   QTest::keyClick(&view(), Qt::Key_Return);
   EXPECT_EQ(kinds(), expected + "Polygon ");
   const DKDict* polygon = comments().back();
   EXPECT_EQ(dkAnnotGetStrokes(polygon)[0].size(), 3u);
   EXPECT_EQ(dkAnnotGetTitle(polygon), u"Zoë");
-  for (int i = 0; i < 5; ++i) ASSERT_TRUE(run(57643));
+  for (int i = 0; i < 5; ++i) ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(kinds(), "");
 }
 
@@ -214,7 +218,7 @@ TEST_F(Comments, TheHandMovesResizesAndDeletesThem) {
     dkAnnotGetRect(comments().at(0), box);
     return dkAnnotGetInnerRect(comments().at(0), box);
   };
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(70, 50));
   QTest::keyClick(&view(), Qt::Key_Delete);
   EXPECT_EQ(kinds(), "Square ") << "it is empty there, and was not selected";
@@ -228,12 +232,12 @@ TEST_F(Comments, TheHandMovesResizesAndDeletesThem) {
   drag(corner, corner + QPoint(20, 0));
   EXPECT_NEAR(rect().width(), 70, 1.5);
   EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Old");
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_NEAR(rect().left, 60, 0.5) << "both steps of the keys are one";
   QTest::keyClick(&view(), Qt::Key_Delete);
   EXPECT_EQ(kinds(), "") << "Undo leaves it selected";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(kinds(), "Square ");
 }
 
@@ -244,24 +248,24 @@ TEST_F(Comments, ACopyLiesBesideTheOther) {
     dkAnnotGetRect(comments().at(number), box);
     return box.left;
   };
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(40, 50));
-  ASSERT_TRUE(run(57634));
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Copy));
+  ASSERT_TRUE(run(Cmd::Paste));
   ASSERT_EQ(kinds(), "Square Square ");
   EXPECT_NEAR(left(1), left(0) + 12, 0.1);
   EXPECT_EQ(dkAnnotGetContents(comments()[1]), u"Old");
   EXPECT_EQ(dkAnnotGetTitle(comments()[1]), u"Ann");
   click(at(40, 40));
-  ASSERT_TRUE(run(57635));
+  ASSERT_TRUE(run(Cmd::Cut));
   EXPECT_EQ(kinds(), "Square ");
-  ASSERT_TRUE(run(57637)) << "nothing is selected then";
+  ASSERT_TRUE(run(Cmd::Paste)) << "nothing is selected then";
   EXPECT_EQ(kinds(), "Square Square ");
 }
 
 TEST_F(Comments, PagesAreDraggedOverHighlights) {
   openPage("<</Type/Annot/Subtype/Highlight/C[1 1 0]/Rect[20 20 180 80]/QuadPoints[20 80 180 80 20 20 180 20]>>");
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   const auto left = [&] { return dkAnnotGetMarkedQuads(comments().at(0))[0].p[0].x; };
   drag(at(50, 50), at(70, 50));
   EXPECT_EQ(left(), 20);
@@ -271,7 +275,7 @@ TEST_F(Comments, PagesAreDraggedOverHighlights) {
 
 TEST_F(Comments, ADoubleClickOpensANoteUnlessItDrags) {
   openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[40 30 60 50]/Contents(One)>>");
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   QWidget* window = view().viewport();
   QTest::mouseClick(window, Qt::LeftButton, {}, at(50, 40));
   QTest::mouseDClick(window, Qt::LeftButton, {}, at(50, 40));
@@ -295,7 +299,7 @@ TEST_F(Comments, ADoubleClickOpensANoteUnlessItDrags) {
 
 TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
   openPage();
-  ASSERT_TRUE(run(3428));
+  ASSERT_TRUE(run(Cmd::StickyNoteTool));
   click(at(50, 50));
   ASSERT_EQ(kinds(), "Text ");
   ASSERT_TRUE(note());
@@ -312,15 +316,15 @@ TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
     QTest::keyClicks(note(), more);
     EXPECT_TRUE(document().leaveEditingState());  // as after a rest
   }
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(note()->toPlainText(), "First\nsecond") << "what was typed in one go is one step";
-  ASSERT_TRUE(run(57644));
+  ASSERT_TRUE(run(Cmd::Redo));
   ASSERT_TRUE(document().DoSave());
   ASSERT_TRUE(document().Revert());
   QTest::qWait(20);
   ASSERT_TRUE(note()) << "it was open, so it is open again";
   EXPECT_EQ(note()->toPlainText(), "First\nsecond line");
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(50, 50));
   QTest::keyClick(&view(), Qt::Key_Delete);
   EXPECT_EQ(kinds(), "");
@@ -330,7 +334,7 @@ TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
 
 TEST_F(Comments, ADoubleClickOpensThemWhileTextIsEdited) {
   openPage("<</Type/Annot/Subtype/Text/Rect[20 40 40 60]/Contents(One)>>");
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(30, 50));
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(30, 50));
   ASSERT_TRUE(note());
@@ -340,7 +344,7 @@ TEST_F(Comments, ADoubleClickOpensThemWhileTextIsEdited) {
 // A stamp that lies over text: the object tool takes what is seen.
 TEST_F(Comments, TheObjectToolTakesCommentsBeforeWhatLiesBelow) {
   openPage("<</Type/Annot/Subtype/Square/Rect[10 40 120 80]/C[1 0 0]/IC[1 1 0]>>");
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   click(at(30, 55));
   QTest::keyClick(&view(), Qt::Key_Left);
   Rect rect;
@@ -357,7 +361,7 @@ TEST_F(Comments, TheObjectToolTakesCommentsBeforeWhatLiesBelow) {
 
 TEST_F(Comments, StampsAreChosenFromTheirMenu) {
   openPage();
-  ASSERT_TRUE(run(4615));
+  ASSERT_TRUE(run(Cmd::Sold));
   drag(at(20, 80), at(120, 40));
   ASSERT_EQ(kinds(), "Stamp ");
   EXPECT_EQ(dkDictGetName(comments()[0], DKN.Name)->view(), "Sold");
@@ -380,7 +384,7 @@ TEST_F(Comments, PropertiesChangeWhatWasChosenOnly) {
   openPage(
       "<</Type/Annot/Subtype/FreeText/Rect[20 20 100 60]/DA(/Helv 10 Tf 0 g)/Contents(One\\rtwo)/RC(<p>One</p>)"
       "/AP<</N 4 0 R>>>>");
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(50, 40));
   const auto look = [&] { return *dkDictFind(dkDictGetDict(comments().at(0), DKN.AP), DKN.N); };
   const DKObj before = look();
@@ -407,13 +411,13 @@ TEST_F(Comments, TheRowAndTheCommentSelectEachOther) {
   openPage(
       "<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[40 30 60 50]/T(Ada)/Contents(One)>>"
       "<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[80 30 100 50]/T(Ada)/Contents(Two)>>");
-  ASSERT_TRUE(run(4479));
-  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::Comments));
+  auto* tree = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(90, 40));
   ASSERT_TRUE(tree->currentItem());
   EXPECT_EQ(tree->currentItem()->text(0), "Two");
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   tree->setCurrentItem(tree->topLevelItem(2)->child(0)->child(0));
   EXPECT_EQ(view().GetToolMode(), CTalvekSevoView::HandTool);
   typeInto(tree, "Changed");
@@ -423,15 +427,15 @@ TEST_F(Comments, TheRowAndTheCommentSelectEachOther) {
   QTest::keyClick(&view(), Qt::Key_Delete);
   EXPECT_EQ(kinds(), "Square ");
   EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Two");
-  frame().GetPane(4479)->hide();
+  frame().GetPane(Cmd::Comments)->hide();
 }
 
 TEST_F(Comments, WhoMayNotCommentOnlyReads) {
   openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/IC[1 1 0]/Rect[40 30 60 50]/Contents(One)>>");
   GetRestrictions().SetWorkMode(WorkMode::Viewing);
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(3428));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::StickyNoteTool));
   EXPECT_FALSE(run(4));
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(50, 40));
   EXPECT_NE(messageOf([&] { QTest::keyClick(&view(), Qt::Key_Delete); }), "");
   EXPECT_EQ(kinds(), "Square ");
@@ -443,10 +447,10 @@ TEST_F(Comments, WhoMayNotCommentOnlyReads) {
 
 TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
   openPage();
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
-  QAction* highlight = CommandRouter::get().Action(4474);
-  ASSERT_TRUE(run(4474));
+  QAction* highlight = CommandRouter::get().Action(Cmd::HighlightText);
+  ASSERT_TRUE(run(Cmd::HighlightText));
   ASSERT_EQ(kinds(), "Highlight ");
   const std::vector<Quad> quads = dkAnnotGetMarkedQuads(comments()[0]);
   ASSERT_EQ(quads.size(), 1u);
@@ -454,7 +458,7 @@ TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
   EXPECT_NEAR(quads[0].p[3].x, 93, 8);
   CommandRouter::get().UpdateAll();
   EXPECT_EQ(highlight->text(), "Remove &Highlight");
-  ASSERT_TRUE(run(4474));
+  ASSERT_TRUE(run(Cmd::HighlightText));
   EXPECT_EQ(kinds(), "");
   CommandRouter::get().UpdateAll();
   EXPECT_EQ(highlight->text(), "&Highlight Text");
@@ -462,28 +466,28 @@ TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
 
 TEST_F(Comments, MarkedTextIsUnderlinedAndStruckOut) {
   openPage();
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
-  ASSERT_TRUE(run(4474));
-  ASSERT_TRUE(run(3435));
-  ASSERT_TRUE(run(3436));
+  ASSERT_TRUE(run(Cmd::HighlightText));
+  ASSERT_TRUE(run(Cmd::UnderlineAsComment));
+  ASSERT_TRUE(run(Cmd::StrikeOutAsComment));
   EXPECT_EQ(kinds(), "Highlight Underline StrikeOut ");
   for (const DKDict* each : comments()) EXPECT_TRUE(dkDictGetDict(each, DKN.AP)) << "other programs see it too";
-  ASSERT_TRUE(run(3435));
+  ASSERT_TRUE(run(Cmd::UnderlineAsComment));
   EXPECT_EQ(kinds(), "Highlight StrikeOut ") << "each command frees the text of its own mark";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(kinds(), "Highlight Underline StrikeOut ");
 }
 
 // The page's text stays out of reach there, but for marking it.
 TEST_F(Comments, TextIsHighlightedInTheCommentingMode) {
   openPage();
-  ASSERT_TRUE(run(4746));
-  EXPECT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::ModeCommenting));
+  EXPECT_TRUE(run(Cmd::TextEditTool));
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
-  EXPECT_TRUE(run(4474));
+  EXPECT_TRUE(run(Cmd::HighlightText));
   EXPECT_EQ(kinds(), "Highlight ");
-  ASSERT_TRUE(run(4747));
+  ASSERT_TRUE(run(Cmd::ModeEditing));
 }
 
 TEST_F(Comments, ATipShowsWhatNoWindowDoes) {
@@ -491,7 +495,7 @@ TEST_F(Comments, ATipShowsWhatNoWindowDoes) {
   const auto tip = [&](double x) { return view().GetItems().GetTip(at(x, 20)); };
   EXPECT_TRUE(tip(30).isEmpty());
   EXPECT_TRUE(tip(70).contains("Ada") && tip(70).contains("Why &lt;here&gt;?"));
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(70, 25));
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(70, 25));
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(70, 25));
@@ -501,7 +505,7 @@ TEST_F(Comments, ATipShowsWhatNoWindowDoes) {
 
 TEST_F(Comments, TextBoxesAreWrittenOnThePageAndGrow) {
   openPage();
-  ASSERT_TRUE(run(3434));
+  ASSERT_TRUE(run(Cmd::TextBoxTool));
   drag(at(20, 90), at(120, 80));
   ASSERT_EQ(kinds(), "FreeText ");
   ASSERT_TRUE(textBox());
@@ -528,7 +532,7 @@ TEST_F(Comments, TextBoxesAreWrittenOnThePageAndGrow) {
 
 TEST_F(Comments, ToolsForTextsTypeIntoTextBoxesToo) {
   openPage("<</Type/Annot/Subtype/FreeText/DA(/Helv 12 Tf 0 g)/Rect[20 10 120 40]/Contents(Old)>>");
-  for (const int tool : {3166, 3434}) {
+  for (const int tool : {Cmd::TextEditTool, Cmd::TextBoxTool}) {
     ASSERT_TRUE(run(tool));
     click(at(70, 25));
     ASSERT_TRUE(textBox()) << tool;
@@ -536,14 +540,14 @@ TEST_F(Comments, ToolsForTextsTypeIntoTextBoxesToo) {
     QTest::keyClick(textBox(), Qt::Key_Escape);
   }
   EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Olderer");
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(70, 25));
   EXPECT_FALSE(textBox()) << "the hand selects first";
 }
 
 TEST_F(Comments, ATextBoxWithoutTextIsNone) {
   openPage("<</Type/Annot/Subtype/FreeText/DA(/Helv 12 Tf 0 g)/Rect[20 10 120 40]/Contents(Old)>>");
-  ASSERT_TRUE(run(3434));
+  ASSERT_TRUE(run(Cmd::TextBoxTool));
   click(at(20, 90));
   ASSERT_TRUE(textBox());
   click(at(150, 90));
@@ -552,7 +556,7 @@ TEST_F(Comments, ATextBoxWithoutTextIsNone) {
   EXPECT_EQ(kinds(), "FreeText ");
   EXPECT_FALSE(document().IsModified());
 
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(70, 25));
   QTest::keyClick(&view(), Qt::Key_Return);
   ASSERT_TRUE(textBox());
@@ -562,13 +566,13 @@ TEST_F(Comments, ATextBoxWithoutTextIsNone) {
   EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Old");
   EXPECT_FALSE(document().IsModified());
 
-  ASSERT_TRUE(run(3434));
+  ASSERT_TRUE(run(Cmd::TextBoxTool));
   click(at(20, 90));
   ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("empty.pdf"))));
   QTest::keyClick(textBox(), Qt::Key_Escape);
   EXPECT_EQ(kinds(), "FreeText ") << "a save in between changes nothing of that";
 
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::HandTool));
   click(at(70, 25));
   QTest::keyClick(&view(), Qt::Key_Return);
   ASSERT_TRUE(textBox());
@@ -594,9 +598,9 @@ TEST_F(Comments, DamagedOnesAreSelectedMovedAndDeletedLikeOthers) {
       "<</Subtype/Line/C[1 0 0]/L[-1e9 50 1e9 50]/Rect[-1e9 -1e9 1e9 1e9]/Popup<</Rect[1e9 1e9 2e9 2e9]/Open true>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("rings.pdf", pdf.File()))));
   view().SetZoom(2, CTalvekSevoView::Custom);
-  ASSERT_TRUE(run(4479));
-  auto* tree = frame().GetPane(4479)->findChild<QTreeWidget*>();
-  ASSERT_TRUE(run(3155));
+  ASSERT_TRUE(run(Cmd::Comments));
+  auto* tree = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(Cmd::HandTool));
   for (const QPoint& place : {at(25, 35), at(70, 30), at(100, 40), at(150, 50)}) {
     drag(place, place + QPoint(10, 10));
     QTest::keyClick(&view(), Qt::Key_Up);
@@ -604,10 +608,10 @@ TEST_F(Comments, DamagedOnesAreSelectedMovedAndDeletedLikeOthers) {
   }
   for (int i = 0; i < 10 && tree->topLevelItemCount(); ++i) {
     tree->setCurrentItem(tree->topLevelItem(0)->child(0)->child(0));
-    ASSERT_TRUE(run(40015));
+    ASSERT_TRUE(run(Cmd::DeleteComment));
   }
   EXPECT_EQ(kinds(), "");
-  while (document().CanUndo()) run(57643);
+  while (document().CanUndo()) run(Cmd::Undo);
   EXPECT_EQ(kinds(), "Text Square Text Circle Line ");
-  frame().GetPane(4479)->hide();
+  frame().GetPane(Cmd::Comments)->hide();
 }

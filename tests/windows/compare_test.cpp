@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <random>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocpages.h"
 #include "editor/compare/comparisonview.h"
 #include "editor/compare/dropfileedit.h"
@@ -21,8 +22,6 @@
 #include "utils/appservices.h"
 
 namespace {
-
-constexpr int kCompare = 40419, kMarks = 40421, kRefresh = 40425, kPane = 40426, kBeside = 4807, kAbove = 4808;
 
 class Compare : public EditorWindow {
  protected:
@@ -74,7 +73,7 @@ class Compare : public EditorWindow {
     };
   }
   CComparisonView* other() { return frame().findChild<CComparisonView*>(); }
-  QTreeWidget* list() { return frame().GetPane(kPane)->findChild<QTreeWidget*>(); }
+  QTreeWidget* list() { return frame().GetPane(Cmd::Differences)->findChild<QTreeWidget*>(); }
   QStringList rows() {
     QStringList all;
     for (QTreeWidgetItemIterator each(list()); *each; ++each) all << (*each)->text(0);
@@ -91,10 +90,10 @@ TEST_F(Compare, ChangesAreListedAndTheListFollowsEdits) {
   for (int i = 0; i < 20; ++i) lines.insert(lines.begin() + 5, "New words stand here now " + std::to_string(i * i));
   const QString kRow = "1.  1284 is about engines and clouds → nothing and engines Line 1321 is";
   ASSERT_TRUE(frame().OpenFile(write("now.pdf", lines)));
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(kPane));
-  answering({choose(before)}, [&] { run(kCompare); });
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::Differences));
+  answering({choose(before)}, [&] { run(Cmd::CompareWithAnotherPDF); });
   ASSERT_TRUE(other());
-  EXPECT_TRUE(frame().GetPane(kPane)->isVisible());
+  EXPECT_TRUE(frame().GetPane(Cmd::Differences)->isVisible());
   EXPECT_TRUE(rows().contains(kRow)) << rows().join('\n').toStdString();
   EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(other()->width() - view().width()) <= 1; }));
 
@@ -134,11 +133,11 @@ TEST_F(Compare, ChangesAreListedAndTheListFollowsEdits) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return list()->isEnabled(); }));
   EXPECT_TRUE(rows().contains(kRow)) << rows().join('\n').toStdString();
 
-  run(kAbove);
+  run(Cmd::CompareVertical);
   EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(other()->height() - view().height()) <= 1; }));
-  run(kAbove);
+  run(Cmd::CompareVertical);
   EXPECT_TRUE(QTest::qWaitFor([&] { return !other(); }));
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(kRefresh));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::Refresh));
 }
 
 TEST_F(Compare, AFileWrittenAnewIsReadAgain) {
@@ -150,17 +149,17 @@ TEST_F(Compare, AFileWrittenAnewIsReadAgain) {
     EXPECT_TRUE(dialog.isVisible());
     choose(same)(dialog);
   };
-  answering({mistype, press(QMessageBox::Ok), press(QMessageBox::Ok)}, [&] { run(kCompare); });
+  answering({mistype, press(QMessageBox::Ok), press(QMessageBox::Ok)}, [&] { run(Cmd::CompareWithAnotherPDF); });
   EXPECT_FALSE(other()) << "they are the same";
   lines[3] = "Something else";
   const QString path = write("other.pdf", lines);
-  answering({choose(path)}, [&] { run(kCompare); });
+  answering({choose(path)}, [&] { run(Cmd::CompareWithAnotherPDF); });
   ASSERT_TRUE(other());
   EXPECT_EQ(rows().size(), 2);
-  run(kMarks);
+  run(Cmd::ShowDifferences);
   lines[17] = "And another one";
   write("other.pdf", lines);
-  run(kRefresh);
+  run(Cmd::Refresh);
   EXPECT_EQ(rows().size(), 4) << rows().join('\n').toStdString();
   ASSERT_TRUE(frame().OpenFile(same));
   EXPECT_TRUE(QTest::qWaitFor([&] { return !other(); }));
@@ -174,7 +173,7 @@ TEST_F(Compare, PagesWithoutTextAreComparedByTheirLooks) {
   const QString square = draw("square.pdf", "20 20 30 30 re f"),
                 both = draw("both.pdf", "20 20 30 30 re 84 24 12 12 re f");
   ASSERT_TRUE(frame().OpenFile(both));
-  answering({choose(square), press(QMessageBox::Yes)}, [&] { run(kCompare); });
+  answering({choose(square), press(QMessageBox::Yes)}, [&] { run(Cmd::CompareWithAnotherPDF); });
   ASSERT_TRUE(other());
   EXPECT_EQ(rows().join("/").remove(QRegularExpression("\\d(?=%)")).toStdString(),
             "Page 1: 0.7% different/Difference 1");
@@ -222,7 +221,7 @@ TEST_F(Compare, BearsWhateverHappensToBothFiles) {
   const QString open = write("open.pdf", lines), path = write("other.pdf", text(40));
   const std::string other = path.toStdString();
   ASSERT_TRUE(frame().OpenFile(open));
-  answering({choose(path)}, [&] { run(kCompare); });
+  answering({choose(path)}, [&] { run(Cmd::CompareWithAnotherPDF); });
   ASSERT_TRUE(this->other());
   const auto edit = [&](const std::function<int(DKDoc*)>& what) {
     document().Edit("Pages", 0, {DocChange::PageList}, [&] { return what(GetActiveDKDoc()); });
@@ -267,11 +266,11 @@ TEST_F(Compare, BearsWhateverHappensToBothFiles) {
         break;
       case 8:
         above = !above;
-        run(above ? kAbove : kBeside);
+        run(above ? Cmd::CompareVertical : Cmd::CompareHorizontal);
         break;
       default:
         if (!sound) restore();
-        run(kRefresh);
+        run(Cmd::Refresh);
     }
     QTest::qWait(pick(20));
     ASSERT_TRUE(this->other()) << i;
@@ -279,9 +278,9 @@ TEST_F(Compare, BearsWhateverHappensToBothFiles) {
   }
   // What was followed through all this is what a new comparison finds.
   restore();
-  run(kRefresh);
+  run(Cmd::Refresh);
   const QStringList found = rows();
-  answering({choose(path)}, [&] { run(kCompare); });
+  answering({choose(path)}, [&] { run(Cmd::CompareWithAnotherPDF); });
   EXPECT_EQ(rows(), found);
   dkDocSetUnmodified(GetActiveDKDoc());
 }

@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <QTest>
 
+#include "commandnames.h"
 #include "platform/dialog.h"
 #include "tests/windows/editorwindow.h"
 
@@ -39,7 +40,7 @@ TEST_F(Dialogs, KeysOfAnOpenListStayInItsDialog) {
     if (QWidget* open = QApplication::activePopupWidget()) open->close();
     dialog.reject();
   };
-  answering({press}, [&] { EXPECT_TRUE(run(3148)); });
+  answering({press}, [&] { EXPECT_TRUE(run(Cmd::ResizePages)); });
 }
 
 TEST_F(Dialogs, NumbersKeepTheirDigits) {
@@ -53,7 +54,7 @@ TEST_F(Dialogs, NumbersKeepTheirDigits) {
     enter(dialog, "to", "3");
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
   };
-  answering({noSuchPage, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3145)); });
+  answering({noSuchPage, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(Cmd::DeletePages)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 4, 5, 6}));
   const auto tooLarge = [](QDialog& dialog) {
     auto* quality = dialog.findChild<QDoubleSpinBox*>("colourQuality");
@@ -63,7 +64,7 @@ TEST_F(Dialogs, NumbersKeepTheirDigits) {
     EXPECT_EQ(quality->value(), 100);
     dialog.reject();
   };
-  answering({tooLarge}, [&] { EXPECT_TRUE(run(4695)); });
+  answering({tooLarge}, [&] { EXPECT_TRUE(run(Cmd::Resample)); });
 }
 
 // Some dialogs are kept from one use to the next.

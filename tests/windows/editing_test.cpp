@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -20,7 +21,7 @@ class Editing : public EditorWindow {
  protected:
   void open(const char* name, const PdfBuilder& pdf) {
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write(name, pdf.File()))));
-    ASSERT_TRUE(run(3163));
+    ASSERT_TRUE(run(Cmd::ObjectTool));
     QTest::qWait(50);
   }
   // Left edges of a page's objects, in tens of points.
@@ -68,15 +69,17 @@ TEST_F(Editing, AStepHoldsWhatWasChangedAndNothingElse) {
   MovePagesTo({1}, 2);
   EXPECT_FALSE(document().CanUndo() || document().IsModified());
   open("picture.pdf", PdfBuilder::Page("q 40 0 0 40 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q"));
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(4642));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::NoBorder));
   EXPECT_FALSE(document().CanUndo() || document().IsModified());
 }
 
 TEST_F(Editing, ViewModeHolds) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("viewed.pdf", 3))));
   GetRestrictions().SetWorkMode(WorkMode::Viewing);
-  for (const int command : {3180, 3145, 3168, 3147, 3148, 40410, 4623, 3321, 3424})
+  for (const int command :
+       {Cmd::InsertBlankPages, Cmd::DeletePages, Cmd::ReorderPages, Cmd::RotatePages, Cmd::ResizePages, Cmd::CropExact,
+        Cmd::PageLabels, Cmd::AddResourcePage, Cmd::InsertNewBookmark})
     EXPECT_FALSE(run(command)) << command;
   const auto isOff = [](const char* control) {
     return [control](QDialog& dialog) {
@@ -84,8 +87,8 @@ TEST_F(Editing, ViewModeHolds) {
       dialog.accept();
     };
   };
-  answering({isOff("title")}, [&] { EXPECT_TRUE(run(3149)); });
-  answering({isOff("level")}, [&] { EXPECT_TRUE(run(3150)); });
+  answering({isOff("title")}, [&] { EXPECT_TRUE(run(Cmd::DocumentProperties)); });
+  answering({isOff("level")}, [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
   EXPECT_NE(messageOf([&] {
               EXPECT_FALSE(document().Edit("Title", DK_PERM_MODIFY, {DocChange::Facts}, [this] {
                 dkDocSetInfo(document().GetDKDoc(), "Title", u"Other");
@@ -118,51 +121,51 @@ TEST_F(Editing, UndoStaysWhereAPartOfTheChangeIsSeen) {
 TEST_F(Editing, UndoAndRedoGoToThePlaceAndSelectWhatIsThere) {
   open("far.pdf", PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f"));
   for (int times = 0; times < 6; ++times) {
-    answering({fill({{"pages", 1}, {"position.last", 0}})}, [&] { EXPECT_TRUE(run(3180)); });
+    answering({fill({{"pages", 1}, {"position.last", 0}})}, [&] { EXPECT_TRUE(run(Cmd::InsertBlankPages)); });
   }
   view().GoToPageIndex(0);
   click(40, 40);
   QTest::keyClick(&view(), Qt::Key_Delete);
   ASSERT_EQ(lefts(), (std::vector{12}));
   view().GoToPageIndex(6);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(view().GetCurrentPage(), 0);
   EXPECT_EQ(lefts(), (std::vector{2, 12}));
   CommandRouter::get().UpdateAll();
-  EXPECT_EQ(CommandRouter::get().Action(57644)->text(), "&Redo Delete Objects");
+  EXPECT_EQ(CommandRouter::get().Action(Cmd::Redo)->text(), "&Redo Delete Objects");
   QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
   EXPECT_EQ(lefts(), (std::vector{3, 12})) << "what came back is selected";
-  EXPECT_FALSE(run(57644)) << "a new edit leaves nothing to be done again";
+  EXPECT_FALSE(run(Cmd::Redo)) << "a new edit leaves nothing to be done again";
   ASSERT_TRUE(document().DoSave());
   QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
   EXPECT_EQ(lefts(), (std::vector{4, 12})) << "a save keeps the selection";
 
-  for (int steps = 0; steps < 2; ++steps) ASSERT_TRUE(run(57643));
+  for (int steps = 0; steps < 2; ++steps) ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(lefts(), (std::vector{2, 12}));
   view().GoToPageIndex(6);
-  for (int steps = 0; steps < 2; ++steps) ASSERT_TRUE(run(57644));
+  for (int steps = 0; steps < 2; ++steps) ASSERT_TRUE(run(Cmd::Redo));
   EXPECT_EQ(view().GetCurrentPage(), 0);
   EXPECT_EQ(lefts(), (std::vector{4, 12}));
-  EXPECT_FALSE(run(57644));
-  for (int steps = 0; steps < 8; ++steps) ASSERT_TRUE(run(57643)) << steps;
+  EXPECT_FALSE(run(Cmd::Redo));
+  for (int steps = 0; steps < 8; ++steps) ASSERT_TRUE(run(Cmd::Undo)) << steps;
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 1);
-  for (int steps = 0; steps < 8; ++steps) ASSERT_TRUE(run(57644)) << steps;
+  for (int steps = 0; steps < 8; ++steps) ASSERT_TRUE(run(Cmd::Redo)) << steps;
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 7);
   EXPECT_EQ(lefts(), (std::vector{4, 12}));
 }
 
 TEST_F(Editing, PastedObjectsLandWhereTheUserLooks) {
   open("seen.pdf", PdfBuilder::Page("1 0 0 rg 4 4 8 8 re f"));
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(57634));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::Copy));
   view().SetZoom(40, CTalvekSevoView::Custom);
   view().EnsureRectVisible(0, {150, 70, 4, 4});
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Paste));
   const DKVisual* pasted = dkPageGetContent(view().GetCurrentDKPage())->root->last;
   EXPECT_TRUE(view().GetSeenPart(0).contains(rectCentre(pasted->bbox).x, rectCentre(pasted->bbox).y));
   dkDocSetUnmodified(document().GetDKDoc());
   open("other.pdf", PdfBuilder::Page(""));
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Paste));
   EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox.left, 4, 0.01)
       << "in another document nothing lies in the old place";
 }

@@ -4,6 +4,7 @@
 #include <QTest>
 #include <QToolBar>
 
+#include "commandnames.h"
 #include "sevo/shell/commandline.h"
 #include "sevo/shell/oemdll.h"
 #include "tests/windows/editorwindow.h"
@@ -33,7 +34,7 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   GetOEMDLL().GetInstalledProductName(product);
   EXPECT_EQ(product, "Sample 7");
 
-  ASSERT_TRUE(run(3394));
+  ASSERT_TRUE(run(Cmd::ActualSize));
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame().property("sampleZoom").toDouble() == 1; }, 3000));
 
   QMenu* popup = frame().PopupMenu("page");

@@ -16,6 +16,7 @@
 #include <QToolButton>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
@@ -200,7 +201,7 @@ TEST_F(Everyday, TheWindowShowsWhatThereIsUseFor) {
   keep(frame(), "window-wide");
 
   // The key of a pane leads there, Escape back, and the key pressed there closes it.
-  CDockablePane* bookmarks = frame().GetPane(3201);
+  CDockablePane* bookmarks = frame().GetPane(Cmd::Bookmarks);
   view().setFocus();
   key(Qt::Key_F5);
   EXPECT_TRUE(bookmarks->IsActive());
@@ -214,7 +215,7 @@ TEST_F(Everyday, TheWindowShowsWhatThereIsUseFor) {
   EXPECT_TRUE(view().hasFocus());
   key(Qt::Key_F5);
   key(Qt::Key_Escape);
-  EXPECT_TRUE(run(3201));  // as from the menu, where it has a tick
+  EXPECT_TRUE(run(Cmd::Bookmarks));  // as from the menu, where it has a tick
   EXPECT_FALSE(bookmarks->isVisible());
 
   key(Qt::Key_F5);
@@ -224,7 +225,7 @@ TEST_F(Everyday, TheWindowShowsWhatThereIsUseFor) {
   keep(frame(), "no-document");
   start({file_});
   EXPECT_EQ(bars(), all);
-  EXPECT_TRUE(frame().GetPane(3201)->isVisible()) << "as it was when the document went";
+  EXPECT_TRUE(frame().GetPane(Cmd::Bookmarks)->isVisible()) << "as it was when the document went";
 }
 
 TEST_F(Everyday, PagesAreFoundByWhatIsPrintedOnThem) {
@@ -298,8 +299,8 @@ TEST_F(Everyday, FindSearchesWhileOneTypesAndCoversNothing) {
   }
   key(Qt::Key_Escape);
   EXPECT_FALSE(find->isVisible());
-  EXPECT_TRUE(run(3401));
-  EXPECT_TRUE(run(3401));
+  EXPECT_TRUE(run(Cmd::Back));
+  EXPECT_TRUE(run(Cmd::Back));
 }
 
 // From the marked word on: Return replaces, Find Next passes over a match, and Escape leaves the match marked.
@@ -387,7 +388,7 @@ TEST_F(Everyday, PagesAreCroppedTurnedMovedAndDeleted) {
   EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(doc, 0)), 260, 4);
 
   const QRect part(at(80, 120), at(160, 60));
-  run(40124);
+  run(Cmd::SnapshotTool);
   answer([&] { drag(part.topLeft(), part.bottomRight()); }, {seen(
                                                                 "snapshot", [](QDialog& d) { d.reject(); }, part)});
 
@@ -400,10 +401,10 @@ TEST_F(Everyday, PagesAreCroppedTurnedMovedAndDeleted) {
     enter(dialog, "page", "ii");
     key(Qt::Key_Return);
   };
-  answer([&] { click(button(3168)); }, {seen("move", behindSecond)});
+  answer([&] { click(button(Cmd::ReorderPages)); }, {seen("move", behindSecond)});
   EXPECT_TRUE(textOf(1).startsWith("Chapter 2"));
   EXPECT_EQ(view().GetCurrentPage(), 1);
-  answer([&] { click(button(3180)); }, {seen("insert", accept)});
+  answer([&] { click(button(Cmd::InsertBlankPages)); }, {seen("insert", accept)});
   EXPECT_EQ(count(), kPages);
   EXPECT_EQ(dkPageGetShownWidth(dkDocGetPage(doc, 2)), 400) << "as large as the pages that are there";
 
@@ -415,7 +416,7 @@ TEST_F(Everyday, PagesAreCroppedTurnedMovedAndDeleted) {
     key(Qt::Key_Return);
   };
   const QString folder = QString::fromStdString(target.path().string());
-  answer([&] { click(button(3146)); },
+  answer([&] { click(button(Cmd::ExtractPages)); },
          {seen("extract", firstThree), seen("extract-folder", chooseFile(folder)), seen("extracted", accept)});
   EXPECT_EQ(QDir(folder).entryList({"*.pdf"}).size(), 8);
 }
@@ -426,9 +427,9 @@ TEST_F(Everyday, ObjectsAreDrawnColouredAndMoved) {
   view().SetZoom(1.5, CTalvekSevoView::Custom);
   view().EnsureRectVisible(0, QRectF(60, 60, 250, 250));
   settle();
-  click(button(3405));
+  click(button(Cmd::LineTool));
   drag(at(60, 100), at(300, 100));
-  EXPECT_TRUE(run(4209)) << "what was drawn is selected, and gets an arrow head";
+  EXPECT_TRUE(run(Cmd::LineEndArrow)) << "what was drawn is selected, and gets an arrow head";
   EXPECT_EQ(last()->kind, DKVisualKind::Group);
   keep(frame(), "arrow");
 
@@ -447,13 +448,13 @@ TEST_F(Everyday, ObjectsAreDrawnColouredAndMoved) {
   const double zoom = view().GetZoomScale();
   key(Qt::Key_Plus, Qt::ControlModifier);
   EXPECT_NEAR(view().GetZoomScale(), 1.5 * zoom, 0.02);
-  EXPECT_TRUE(CommandRouter::get().IsEnabled(57635)) << "it is still selected";
+  EXPECT_TRUE(CommandRouter::get().IsEnabled(Cmd::Cut)) << "it is still selected";
 }
 
 TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
   key(Qt::Key_F5);
   settle();
-  click(button(3424));
+  click(button(Cmd::InsertNewBookmark));
   type("Begin");
   key(Qt::Key_Return);
   settle();
@@ -472,7 +473,7 @@ TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
     type("secret");
     key(Qt::Key_Return);
   };
-  answer([&] { run(3150); }, {seen("security", protect), seen("verify", repeat)});
+  answer([&] { run(Cmd::DocumentSecurity); }, {seen("security", protect), seen("verify", repeat)});
   EXPECT_GT(dkDocGetEncryptionVersion(document().GetDKDoc()), 0);
   key(Qt::Key_S, Qt::ControlModifier);
   EXPECT_FALSE(document().IsModified());
@@ -487,7 +488,7 @@ TEST_F(Everyday, DocumentsGetBookmarksAndPasswordsAndAreExported) {
     dialog.findChild<QAbstractButton*>("range.current")->click();
     key(Qt::Key_Return);
   };
-  answer([&] { run(4469); }, {seen("export", choose), seen("export-file", chooseFile(picture))});
+  answer([&] { run(Cmd::ExportPages); }, {seen("export", choose), seen("export-file", chooseFile(picture))});
   EXPECT_GT(QImage(picture).width(), 300);
   const QList<QLabel*> cells = frame().GetStatusBar().findChildren<QLabel*>();
   EXPECT_TRUE(std::any_of(cells.begin(), cells.end(),
@@ -558,7 +559,7 @@ std::string findNameless(QWidget& window) {
 TEST_F(Everyday, EveryControlHasANameOfItsOwn) {
   frame().resize(1600, 900);
   for (QToolBar* bar : frame().Bars()) bar->show();
-  for (const int pane : {40334, 3201, 3257, 4479}) run(pane);
+  for (const int pane : {Cmd::Thumbnails, Cmd::Bookmarks, Cmd::Layers, Cmd::Comments}) run(pane);
   settle();
   EXPECT_EQ(findNameless(frame()), "");
   keep(frame(), "all-bars");
@@ -566,7 +567,10 @@ TEST_F(Everyday, EveryControlHasANameOfItsOwn) {
 
 // Whatever opens one: with something selected, which it must not cover when there is room beside it.
 TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
-  const QSet<int> others{3120, 3129, 3199, 3276, 3310, 4682, 4716};  // start other programs
+  const QSet<int> others{Cmd::Suggestions,     Cmd::FrequentlyAskedQuestions,
+                         Cmd::QuickStartGuide, Cmd::CheckForUpdates,
+                         Cmd::Tutorials,       Cmd::UserManual,
+                         Cmd::AttachToEmail};  // start other programs
   frame().resize(kWindow.boundedTo(frame().screen()->availableSize() - QSize(20, 60)));
   // A window manager puts its frame around a window first, and may bring it to its place in steps.
   const int settled = qEnvironmentVariableIsSet("DOVRA_SCREEN") ? 100 : 0;
@@ -607,7 +611,8 @@ TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
     dialog->reject();
   });
   looks.start(2);
-  for (const int tool : {3166, 3163, 3166}) {  // in between they give way to what is selected
+  for (const int tool :
+       {Cmd::TextEditTool, Cmd::ObjectTool, Cmd::TextEditTool}) {  // in between they give way to what is selected
     for (const int each : CommandRouter::get().Ids()) {
       if (others.contains(each) || !CommandRouter::get().Action(each)->text().contains("...")) continue;
       id = each;
@@ -615,7 +620,7 @@ TEST_F(Everyday, DialogsOpenInsideTheWindowAndSayWhatTheyAskFor) {
       ASSERT_TRUE(frame().OpenFile(file_));
       run(tool);
       view().EnsureRectVisible(0, QRectF(150, 150, 80, 80));
-      if (tool == 3163) QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, at(190, 190));
+      if (tool == Cmd::ObjectTool) QTest::mouseClick(frame().windowHandle(), Qt::LeftButton, {}, at(190, 190));
       run(each);
     }
   }

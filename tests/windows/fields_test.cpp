@@ -7,6 +7,7 @@
 #include <QTest>
 #include <QTimer>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
@@ -97,7 +98,7 @@ TEST_F(Fields, WhatIsTypedStandsInTheDocumentAtOnce) {
   frame().activateWindow();
   key(Qt::Key_Z, Qt::ControlModifier);
   EXPECT_EQ(value(Name), "New and oldOslo");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(value(Name), "Oslo");
   type("x");
   key(Qt::Key_Escape);
@@ -128,7 +129,7 @@ TEST_F(Fields, TextsKeepTheirLimitsAndLines) {
   EXPECT_EQ(value(Code), "1234");
   QApplication::clipboard()->setText("ab\ncd");
   key(Qt::Key_A, Qt::ControlModifier);
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Paste));
   EXPECT_EQ(value(Code), "ab c") << "in one line";
   click(Fixed);
   EXPECT_EQ(QApplication::focusWidget(), &view()) << "read-only";
@@ -150,7 +151,7 @@ TEST_F(Fields, DraggingMarksText) {
   QMouseEvent move(QEvent::MouseMove, to, view().viewport()->mapToGlobal(to), Qt::NoButton, Qt::LeftButton, {});
   QApplication::sendEvent(view().viewport(), &move);
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
-  ASSERT_TRUE(run(57634));
+  ASSERT_TRUE(run(Cmd::Copy));
   EXPECT_EQ(QApplication::clipboard()->text(), "Oslo");
   type("x");
   EXPECT_EQ(value(Name), "x");
@@ -248,13 +249,13 @@ TEST_F(Fields, ListsOfferTheirItems) {
 }
 
 TEST_F(Fields, TextAndObjectToolsFillInToo) {
-  for (const int tool : {3166, 3163}) {
+  for (const int tool : {Cmd::TextEditTool, Cmd::ObjectTool}) {
     open("/Rotate 90");
     ASSERT_TRUE(run(tool));
     click(Name, 0.9);
     type("!");
     EXPECT_EQ(value(Name), "Oslo!") << tool;
-    ASSERT_TRUE(run(3156));
+    ASSERT_TRUE(run(Cmd::ZoomTool));
     EXPECT_EQ(QApplication::focusWidget(), &view()) << "other tools have no use for it";
   }
 }
@@ -262,7 +263,7 @@ TEST_F(Fields, TextAndObjectToolsFillInToo) {
 // It has the keyboard then, so what is pasted goes into it.
 TEST_F(Fields, TheRightButtonOpensAMenuForTheField) {
   open();
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   const QPoint place = placeOf(Name, 0.9);
   QContextMenuEvent event(QContextMenuEvent::Mouse, place, view().viewport()->mapToGlobal(place));
   QApplication::sendEvent(view().viewport(), &event);
@@ -349,14 +350,14 @@ TEST_F(Fields, FormsGoByMail) {
 TEST_F(Fields, DataGoesOutAndComesBack) {
   open();
   const QString data = QString::fromStdString(folder().file("data.fdf"));
-  answering({chooseFile(data)}, [&] { EXPECT_TRUE(run(40156)); });
+  answering({chooseFile(data)}, [&] { EXPECT_TRUE(run(Cmd::ExportForm)); });
   click(Name);
   key(Qt::Key_Tab, Qt::ShiftModifier);
   key(Qt::Key_Space);
   EXPECT_EQ(value(Name), "Rome");
-  answering({chooseFile(data)}, [&] { EXPECT_TRUE(run(40157)); });
+  answering({chooseFile(data)}, [&] { EXPECT_TRUE(run(Cmd::ImportForm)); });
   EXPECT_EQ(value(Name), "Oslo");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(value(Name), "Rome");
 }
 
@@ -380,7 +381,7 @@ TEST_F(Fields, TheDocumentSaysWhoMayFillIn) {
     EXPECT_EQ(value(Name), fills ? "Oslo!" : "Oslo");
     click(Box);
     EXPECT_EQ(value(Box), fills ? "Yes" : "Off");
-    EXPECT_FALSE(CommandRouter::get().IsEnabled(40149)) << "nobody may make fields";
+    EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::TextFieldTool)) << "nobody may make fields";
   }
 }
 
@@ -439,7 +440,7 @@ TEST_F(Fields, FormsOfXMLAreLeftAloneOrLoseIt) {
     EXPECT_EQ(value(0), loads ? "old!" : "old");
     EXPECT_EQ(dkDocHasXFA(GetActiveDKDoc()), !loads);
   }
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(value(0), "old");
   EXPECT_FALSE(dkDocHasXFA(GetActiveDKDoc()));
   ASSERT_TRUE(document().DoSave());
@@ -467,10 +468,10 @@ TEST_F(Fields, TextFieldsAreGoneToOneAfterTheOther) {
   };
   open("fields.pdf");
   for (const auto& [page, left] : std::vector<std::pair<int, double>>{{0, 10}, {0, 180}, {1, 10}, {0, 10}}) {
-    ASSERT_TRUE(run(3298));
+    ASSERT_TRUE(run(Cmd::GoToNextField));
     EXPECT_TRUE(shows(page, left)) << page << ", " << left;
   }
   open("others.pdf");
-  ASSERT_TRUE(run(3298));
+  ASSERT_TRUE(run(Cmd::GoToNextField));
   EXPECT_TRUE(shows(0, 10)) << "another document begins with its first one";
 }

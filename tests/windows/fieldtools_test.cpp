@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QTest>
 
+#include "commandnames.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfieldedit.h"
@@ -59,7 +60,7 @@ void showPage(QDialog& dialog, int page) {
 }  // namespace
 
 TEST_F(FieldTools, FieldsAreDrawnMovedAndDeleted) {
-  ASSERT_TRUE(run(40149));
+  ASSERT_TRUE(run(Cmd::TextFieldTool));
   drag(at(20, 250), at(120, 270));
   ASSERT_EQ(fields().size(), 1u);
   EXPECT_TRUE(rectEqual(rectOf(0), {270, 20, 250, 120}));
@@ -74,13 +75,13 @@ TEST_F(FieldTools, FieldsAreDrawnMovedAndDeleted) {
   EXPECT_NEAR(rectOf(0).right, 180, 1);
   EXPECT_NEAR(rectOf(0).bottom, 150, 1);
 
-  ASSERT_TRUE(run(57634));
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Copy));
+  ASSERT_TRUE(run(Cmd::Paste));
   ASSERT_EQ(fields().size(), 2u);
   EXPECT_NE(dkFieldGetName(fields()[0]), dkFieldGetName(fields()[1]));
   key(Qt::Key_Delete);
   EXPECT_EQ(fields().size(), 1u);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(fields().size(), 2u);
   click(190, 10);
   key(Qt::Key_Delete);
@@ -88,7 +89,7 @@ TEST_F(FieldTools, FieldsAreDrawnMovedAndDeleted) {
 }
 
 TEST_F(FieldTools, RadioButtonsJoinTheOneThatIsSelected) {
-  ASSERT_TRUE(run(40153));
+  ASSERT_TRUE(run(Cmd::RadioButtonTool));
   drag(at(20, 250), at(40, 255));
   drag(at(60, 250), at(80, 270));
   click(5, 5);
@@ -100,7 +101,7 @@ TEST_F(FieldTools, RadioButtonsJoinTheOneThatIsSelected) {
 }
 
 TEST_F(FieldTools, PropertiesAreAskedAndRemembered) {
-  ASSERT_TRUE(run(40149));
+  ASSERT_TRUE(run(Cmd::TextFieldTool));
   drag(at(20, 250), at(120, 270));
   const auto change = [](QDialog& dialog) {
     showPage(dialog, 0);
@@ -115,7 +116,7 @@ TEST_F(FieldTools, PropertiesAreAskedAndRemembered) {
     button(dialog, "limited")->click();
     dialog.accept();
   };
-  answering({change, press(QMessageBox::Ok)}, [&] { ASSERT_TRUE(run(40049)); });
+  answering({change, press(QMessageBox::Ok)}, [&] { ASSERT_TRUE(run(Cmd::Properties)); });
   const DKDict* field = fields()[0];
   EXPECT_EQ(dkFieldGetName(field), u"town");
   EXPECT_FALSE(dkAcroFormGetColour(field, DKN.BG));
@@ -129,13 +130,13 @@ TEST_F(FieldTools, PropertiesAreAskedAndRemembered) {
   EXPECT_EQ(dkFieldGetInherited(next, DKN.MaxLen).asInt(), 0);
   EXPECT_FALSE(dkFieldGetFlags(next) & DK_FIELD_READ_ONLY);
   EXPECT_EQ(dkDictGetInt(next, DKN.F), DK_ANNOT_PRINT);
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(dkFieldGetName(fields()[0]), u"Text-1-1") << "one step";
 }
 
 TEST_F(FieldTools, ItemsAndActionsAreChosen) {
-  ASSERT_TRUE(run(40152));
+  ASSERT_TRUE(run(Cmd::ComboBoxTool));
   drag(at(20, 250), at(120, 270));
   answering({[](QDialog& dialog) {
               showPage(dialog, 2);
@@ -153,13 +154,13 @@ TEST_F(FieldTools, ItemsAndActionsAreChosen) {
               button(dialog, "sort")->click();
               dialog.accept();
             }},
-            [&] { ASSERT_TRUE(run(40049)); });
+            [&] { ASSERT_TRUE(run(Cmd::Properties)); });
   const auto options = dkAcroFormGetOptions(fields()[0]);
   ASSERT_EQ(options.size(), 4u);
   EXPECT_EQ(options[0].text, u"Bern");
   EXPECT_EQ(options[3].text, u"Wien");
 
-  ASSERT_TRUE(run(40150));
+  ASSERT_TRUE(run(Cmd::ButtonTool));
   drag(at(20, 200), at(120, 220));
   const auto submit = [](QDialog& dialog) {
     dialog.findChild<QLineEdit*>("url")->setText("https://example.org/form");
@@ -172,13 +173,13 @@ TEST_F(FieldTools, ItemsAndActionsAreChosen) {
                dialog.accept();
              },
              submit},
-            [&] { ASSERT_TRUE(run(40049)); });
+            [&] { ASSERT_TRUE(run(Cmd::Properties)); });
   EXPECT_EQ(dkAcroFormGetSubmitURL(fields()[1]), "https://example.org/form");
   EXPECT_EQ(dkAcroFormGetSubmitFormat(fields()[1]), DKFormFormat::XML);
 }
 
 TEST_F(FieldTools, TheFileSaysInWhichFormatAFormIsSent) {
-  ASSERT_TRUE(run(40150));
+  ASSERT_TRUE(run(Cmd::ButtonTool));
   drag(at(20, 200), at(120, 220));
   const std::pair<const char*, int> formats[] = {{"format.1", 0}, {"format.3", 4}, {"format.2", 32}, {"format.4", 256}};
   for (const auto& [format, flags] : formats) {
@@ -195,14 +196,14 @@ TEST_F(FieldTools, TheFileSaysInWhichFormatAFormIsSent) {
       if (dialog.findChild<QAbstractButton*>("properties")->isEnabled()) button(dialog, "properties")->click();
       dialog.accept();
     };
-    answering({properties, choose}, [&] { ASSERT_TRUE(run(40049)); });
+    answering({properties, choose}, [&] { ASSERT_TRUE(run(Cmd::Properties)); });
     const DKDict* action = dkDictGetDict(fields()[0], dkNameCreate("A"));
     EXPECT_EQ(dkDictGetInt(action, dkNameCreate("Flags")) & (4 | 32 | 256), flags) << format;
   }
 }
 
 TEST_F(FieldTools, TheMenuOfAFieldIsThereWithTheHandToo) {
-  ASSERT_TRUE(run(40149));
+  ASSERT_TRUE(run(Cmd::TextFieldTool));
   drag(at(20, 250), at(120, 270));
   for (const int tool : {CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool}) {
     view().SetToolMode(tool);
@@ -212,12 +213,12 @@ TEST_F(FieldTools, TheMenuOfAFieldIsThereWithTheHandToo) {
     QMenu* menu = frame().PopupMenu("field");
     ASSERT_TRUE(menu->isVisible());
     menu->close();
-    answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(40049)); });
-    EXPECT_TRUE(run(3123));
+    answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(Cmd::Properties)); });
+    EXPECT_TRUE(run(Cmd::DeleteSelection));
     EXPECT_TRUE(fields().empty());
     document().Undo();
     ASSERT_EQ(fields().size(), 1);
     click(100, 50);
-    EXPECT_FALSE(run(40049)) << "something else was clicked";
+    EXPECT_FALSE(run(Cmd::Properties)) << "something else was clicked";
   }
 }

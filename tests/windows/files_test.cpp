@@ -17,6 +17,7 @@
 #include <QUrl>
 #include <random>
 
+#include "commandnames.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkbookmark.h"
@@ -91,33 +92,33 @@ TEST_F(Files, ADocumentIsOpenedReadSavedAsClosedAndFoundAgain) {
   start({QString::fromStdString(pagesFile("start.pdf", 5))});
   ASSERT_TRUE(frame().IsDocumentOpen());
   EXPECT_EQ(frame().windowTitle(), "start.pdf[*] - Dovra");
-  EXPECT_FALSE(run(3398)) << "there is no page before the first";
-  EXPECT_TRUE(run(3399));
-  EXPECT_TRUE(run(3400));
+  EXPECT_FALSE(run(Cmd::PreviousPage)) << "there is no page before the first";
+  EXPECT_TRUE(run(Cmd::NextPage));
+  EXPECT_TRUE(run(Cmd::LastPage));
   EXPECT_EQ(view().GetCurrentPage(), 4);
-  EXPECT_FALSE(run(3399));
-  EXPECT_TRUE(run(3394));
+  EXPECT_FALSE(run(Cmd::NextPage));
+  EXPECT_TRUE(run(Cmd::ActualSize));
   EXPECT_NEAR(view().GetZoomScale(), 1, 0.01);
-  EXPECT_TRUE(run(1679));
+  EXPECT_TRUE(run(Cmd::ZoomIn));
   EXPECT_NEAR(view().GetZoomScale(), 1.5, 0.01);
 
   const std::string copy = folder().file("copy.pdf");
-  answering({chooseNamed(folder().file("copy"))}, [&] { EXPECT_TRUE(run(57604)); });
+  answering({chooseNamed(folder().file("copy"))}, [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
   EXPECT_EQ(document().GetPathName().toStdString(), copy);
   EXPECT_EQ(view().GetCurrentPage(), 4) << "saving leaves the view where it is";
   EXPECT_NEAR(view().GetZoomScale(), 1.5, 0.01);
   EXPECT_TRUE(qpdfAccepts(copy));
-  EXPECT_TRUE(run(3128));
+  EXPECT_TRUE(run(Cmd::Close));
   EXPECT_FALSE(frame().IsDocumentOpen());
-  EXPECT_FALSE(run(57604));
+  EXPECT_FALSE(run(Cmd::SaveAs));
 
   start({});
-  EXPECT_TRUE(run(57616));
+  EXPECT_TRUE(run(Cmd::RecentFile1));
   EXPECT_EQ(document().GetPathName().toStdString(), copy);
-  ASSERT_TRUE(run(3128));
+  ASSERT_TRUE(run(Cmd::Close));
   vnkUnlink(copy);
-  messageOf([&] { run(57616); });
-  EXPECT_TRUE(run(57616));
+  messageOf([&] { run(Cmd::RecentFile1); });
+  EXPECT_TRUE(run(Cmd::RecentFile1));
   EXPECT_EQ(document().GetTitle(), "start.pdf") << "a file that is gone is forgotten";
 }
 
@@ -145,7 +146,7 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   const std::string path = pagesFile("secret.pdf", 2);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   const auto ok = [](QDialog& dialog) { dialog.accept(); };
-  answering({ok}, [&] { EXPECT_TRUE(run(3150)); });
+  answering({ok}, [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
   EXPECT_FALSE(document().IsModified()) << "nothing was chosen";
   dkDocSetEncryptionVersion(document().GetDKDoc(), 5);
   dkDocSetSaveUserPassword(document().GetDKDoc(), u"reader");
@@ -153,16 +154,16 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
   answering({choose(40146)}, [&] { EXPECT_FALSE(document().DoSave()); });
   answering({saveWithoutBackup("without the new password")}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_TRUE(dkDocHasOwnerAccess(document().GetDKDoc())) << "who protects a document keeps all rights";
-  answering({ok}, [&] { EXPECT_TRUE(run(3150)); });
+  answering({ok}, [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
   EXPECT_FALSE(document().IsModified());
   answering({[](QDialog& dialog) {
               dialog.findChild<QAbstractButton*>("copying")->click();
               dialog.accept();
             }},
-            [&] { EXPECT_TRUE(run(3150)); });
+            [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
   EXPECT_TRUE(document().IsModified());
   ASSERT_TRUE(document().DoSave());
-  ASSERT_TRUE(run(3128));
+  ASSERT_TRUE(run(Cmd::Close));
 
   answering({typePassword("wrong"), [](QDialog& dialog) { dialog.reject(); }},
             [&] { EXPECT_FALSE(frame().OpenFile(QString::fromStdString(path))); });
@@ -196,7 +197,7 @@ TEST_F(Files, AnEncryptedDocumentAsksUntilThePasswordIsRight) {
               dialog.findChild<QAbstractButton*>("open")->click();
               dialog.accept();
             }},
-            [&] { EXPECT_TRUE(run(3150)); });
+            [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
   ASSERT_TRUE(document().DoSave());
   document().OnCloseDocument();
   EXPECT_TRUE(frame().OpenFile(QString::fromStdString(path))) << "without any question";
@@ -246,7 +247,7 @@ TEST_F(Files, ABackupIsKeptAndUnsavedChangesAreAskedAbout) {
   answering({press(QMessageBox::Save)}, [&] { EXPECT_TRUE(document().SaveModified()); });
   EXPECT_EQ(readWholeFile(folder().file("report backup.pdf")), before);
   change();
-  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(3212)); });
+  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(Cmd::RevertToSaved)); });
   EXPECT_EQ(pageWidths(), (std::vector{2, 3})) << "reverted to what was saved";
   EXPECT_FALSE(document().IsModified());
 }
@@ -306,8 +307,8 @@ TEST_F(Files, JobsOnFilesBeginWithTheOpenDocument) {
     EXPECT_EQ(list->topLevelItem(0)->text(0), "open.pdf");
     dialog.reject();
   };
-  answering({press(QMessageBox::Save), hasIt}, [&] { EXPECT_TRUE(run(4480)); });
-  answering({hasIt}, [&] { EXPECT_TRUE(run(40019)); });
+  answering({press(QMessageBox::Save), hasIt}, [&] { EXPECT_TRUE(run(Cmd::JoinFiles)); });
+  answering({hasIt}, [&] { EXPECT_TRUE(run(Cmd::PageAndBatesNumbersHeadersFooters)); });
 }
 
 TEST_F(Files, ANewDocumentThatComesBackKeepsItsBackup) {
@@ -340,11 +341,11 @@ TEST_F(Files, FilesInAFolderAreReplacedOnlyWhenTheUserSaysSo) {
     EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().contains("split-003-004.pdf"));
     press(QMessageBox::No)(dialog);
   };
-  answering({pair, folderOf(full), refuse, folderOf(free), ok}, [&] { EXPECT_TRUE(run(40145)); });
+  answering({pair, folderOf(full), refuse, folderOf(free), ok}, [&] { EXPECT_TRUE(run(Cmd::SplitDocument)); });
   EXPECT_EQ(readWholeFile(old), "precious");
   EXPECT_FALSE(vnkFileExists(full + "/split-001-002.pdf")) << "nothing is written before the question";
   EXPECT_TRUE(qpdfAccepts(free + "/split-001-002.pdf"));
-  answering({pair, folderOf(full), press(QMessageBox::Yes), ok}, [&] { EXPECT_TRUE(run(40145)); });
+  answering({pair, folderOf(full), press(QMessageBox::Yes), ok}, [&] { EXPECT_TRUE(run(Cmd::SplitDocument)); });
   EXPECT_TRUE(qpdfAccepts(old));
 }
 
@@ -354,7 +355,7 @@ TEST_F(Files, ADotInANameIsNoExtension) {
               EXPECT_EQ(dialog.findChild<QLineEdit*>("fileNameEdit")->text(), "report v1.2.pdf");
               dialog.reject();
             }},
-            [&] { EXPECT_TRUE(run(57604)); });
+            [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
 }
 
 TEST_F(Files, SeveralFilesAreOfferedForJoiningAndATopicIsABookmark) {
@@ -382,11 +383,11 @@ TEST_F(Files, ANewDocumentHasItsSizeAndNoName) {
               dialog.findChild<QDoubleSpinBox*>("pages")->setValue(3);
               dialog.accept();
             }},
-            [&] { EXPECT_TRUE(run(40110)); });
+            [&] { EXPECT_TRUE(run(Cmd::NewDocument)); });
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 3);
   EXPECT_EQ(frame().windowTitle(), "Untitled[*] - Dovra");
   EXPECT_FALSE(document().IsModified());
-  answering({chooseNamed(folder().file("first.pdf"))}, [&] { EXPECT_TRUE(run(57603)); });
+  answering({chooseNamed(folder().file("first.pdf"))}, [&] { EXPECT_TRUE(run(Cmd::Save)); });
   EXPECT_EQ(document().GetTitle(), "first.pdf");
 }
 
@@ -411,17 +412,17 @@ TEST_F(Files, AFileThatIsHandedOverGoesOnlyWhenItWasSavedElsewhere) {
 TEST_F(Files, ATemplateOpensAsANewDocument) {
   const std::string path = pagesFile("letter.pdf", 2), form = folder().file("form.pdf");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
-  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(3015)); });
+  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(Cmd::SaveAsTemplate)); });
   const auto keep = [](QDialog& dialog) {
     dialog.findChild<QAbstractButton*>("RestrictColours")->click();
     dialog.accept();
   };
-  answering({keep, chooseNamed(form)}, [&] { EXPECT_TRUE(run(3015)); });
+  answering({keep, chooseNamed(form)}, [&] { EXPECT_TRUE(run(Cmd::SaveAsTemplate)); });
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(form)));
   EXPECT_EQ(document().GetTitle(), "Untitled");
   EXPECT_TRUE(GetDocUserRestriction("RestrictColours"));
   const std::string letter = folder().file("first letter.pdf");
-  answering({chooseNamed(letter)}, [&] { EXPECT_TRUE(run(57603)); });
+  answering({chooseNamed(letter)}, [&] { EXPECT_TRUE(run(Cmd::Save)); });
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(letter)));
   EXPECT_EQ(document().GetTitle(), "first letter.pdf") << "what is made from a template is none";
 }
@@ -441,7 +442,7 @@ TEST_F(Files, NoticesHaveTheirOwnButtonsAndGoAlone) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
   int first = 0, helped = 0;
   first = ShowNotice("one", {{"Help", [&] { HideNotice(first), ++helped; }}});
-  const int second = ShowNotice("two", {3150, {"Else", [&] { helped += 10; }}});
+  const int second = ShowNotice("two", {Cmd::DocumentSecurity, {"Else", [&] { helped += 10; }}});
   EXPECT_EQ(ShowNotice("two"), second) << "it is shown already";
   QStringList captions;
   for (QPushButton* button : frame().GetNotices().findChildren<QPushButton*>()) {
@@ -620,7 +621,7 @@ TEST_F(Files, ABoxForAPasswordTakesThePasswordNext) {
     EXPECT_TRUE(ok->isEnabled());
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
   };
-  answering({set, typePassword("secret")}, [&] { EXPECT_TRUE(run(3150)); });
+  answering({set, typePassword("secret")}, [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
   answering({saveWithoutBackup("without the new password")}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_NE(vnkRunCommand({"qpdf", "--check", path}, 20), 0);
   EXPECT_EQ(vnkRunCommand({"qpdf", "--check", "--password=secret", path}, 20), 0);
@@ -645,7 +646,7 @@ TEST_F(Files, ANewPasswordChangesNoPermission) {
       QTest::keyClicks(master, "another");
       dialog.accept();
     };
-    answering({choose, typePassword("another")}, [&] { EXPECT_TRUE(run(3150)); });
+    answering({choose, typePassword("another")}, [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
     EXPECT_TRUE(document().IsModified());
     EXPECT_EQ(dkDocGetPermissions(document().GetDKDoc()), before) << allowed[0];
     ASSERT_TRUE(document().DoSave());

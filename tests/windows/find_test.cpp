@@ -8,6 +8,7 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkportfolio.h"
@@ -31,13 +32,11 @@
 
 namespace {
 
-constexpr int kReplace = 3071;
-
 class Find : public EditorWindow {
  protected:
   // The next test has the whole window for its page again.
   void TearDown() override {
-    for (const int pane : {3261, 4479, 3201}) frame().GetPane(pane)->hide();
+    for (const int pane : {Cmd::FindResults, Cmd::Comments, Cmd::Bookmarks}) frame().GetPane(pane)->hide();
     EditorWindow::TearDown();
   }
 
@@ -83,12 +82,12 @@ TEST(SearchedPages, HaveWhatIsFoundOnThePagesThemselves) {
 
 TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
   openPages();
-  ASSERT_TRUE(run(57636));
+  ASSERT_TRUE(run(Cmd::FindText));
   auto& find = dialog<CFindDialog>();
   find.findChild<QComboBox*>("text")->setEditText("secret");
   click(find, "findAll");
   EXPECT_EQ(status(find), "3 found");
-  auto* list = frame().GetPane(3261)->findChild<QTreeWidget*>();
+  auto* list = frame().GetPane(Cmd::FindResults)->findChild<QTreeWidget*>();
   ASSERT_EQ(list->topLevelItemCount(), 3);
   EXPECT_EQ(list->topLevelItem(2)->text(0), "A secret on page 3");
   Q_EMIT list->itemActivated(list->topLevelItem(2), 0);
@@ -109,7 +108,7 @@ TEST_F(Find, WhatWasFoundIsMarkedLetterByLetter) {
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[1/fi/fl]>>>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("ligatures.pdf", pdf.File()))));
   for (const char* sought : {"find", "difficult", "cult alternative", "alternative words", "and of", "define them"}) {
-    ASSERT_TRUE(run(57636));
+    ASSERT_TRUE(run(Cmd::FindText));
     auto& find = dialog<CFindDialog>();
     find.findChild<QComboBox*>("text")->setEditText(sought);
     click(find, "next");
@@ -127,19 +126,19 @@ TEST_F(Find, MuchMarkedTextIsWhereIsSearched) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 6 Tf 10 90 Td " + line + " Tj 0 -8 Td " + line + " Tj 0 -40 Td (a secret apart) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
   QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(9, 92));
   QTest::mouseMove(view().viewport(), at(80, 84));
   QTest::mouseMove(view().viewport(), at(190, 84));
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(190, 84));
-  ASSERT_TRUE(run(57636));
+  ASSERT_TRUE(run(Cmd::FindText));
   auto& find = dialog<CFindDialog>();
   find.findChild<QComboBox*>("text")->setEditText("secret");
   click(find, "findAll");
   EXPECT_EQ(status(find), "4 found");
   // Of what is put there, the first one takes a whole line.
-  ASSERT_TRUE(run(kReplace));
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
   find.findChild<QComboBox*>("text")->setEditText("secret");
   find.findChild<QComboBox*>("replacement")->setEditText("well-kept and much longer");
   click(find, "next");
@@ -155,7 +154,7 @@ TEST_F(Find, TheStoryWithTheCaretIsSearchedAlone) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 10 90 Td (One secret is here) Tj 0 -60 Td (Another secret, and a secret more) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("stories.pdf", pdf.File()))));
-  ASSERT_TRUE(run(57636));
+  ASSERT_TRUE(run(Cmd::FindText));
   auto& find = dialog<CFindDialog>();
   const auto choose = [&](const char* kind) {
     const auto answer = [kind](QDialog& range) {
@@ -168,7 +167,7 @@ TEST_F(Find, TheStoryWithTheCaretIsSearchedAlone) {
   choose("range.story");
   click(find, "findAll");
   EXPECT_EQ(status(find), "Cannot search within a story. Story not currently selected.");
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
                     view().DocToClient(view().column().FromPage(0, {30, 33}).toPoint()));
   click(find, "findAll");
@@ -192,7 +191,7 @@ TEST_F(Find, AllFilesOfAPortfolioAreSearchedAndChanged) {
   ASSERT_EQ(dkDocCreatePortfolio(files, nullptr, portfolio), 0);
   ASSERT_EQ(dkDocSave(portfolio.get(), folder().file("case.pdf")), 0);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().file("case.pdf"))));
-  ASSERT_TRUE(run(kReplace));
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
   auto& find = dialog<CFindDialog>();
   const auto choose = [](QDialog& range) {
     range.findChild<QAbstractButton*>("range.portfolio")->click();
@@ -202,7 +201,7 @@ TEST_F(Find, AllFilesOfAPortfolioAreSearchedAndChanged) {
   find.findChild<QComboBox*>("text")->setEditText("secret");
   click(find, "findAll");
   EXPECT_EQ(status(find), "3 found\n(could not be opened: broken.pdf)");
-  auto* list = frame().GetPane(3261)->findChild<QTreeWidget*>();
+  auto* list = frame().GetPane(Cmd::FindResults)->findChild<QTreeWidget*>();
   ASSERT_EQ(list->topLevelItemCount(), 3);
   EXPECT_EQ(list->topLevelItem(2)->text(2), "three.pdf");
   Q_EMIT list->itemActivated(list->topLevelItem(2), 0);
@@ -217,12 +216,12 @@ TEST_F(Find, AllFilesOfAPortfolioAreSearchedAndChanged) {
   click(find, "replaceAll");
   EXPECT_EQ(status(find), "3 changes\n(could not be opened: broken.pdf)");
   EXPECT_EQ(text(0), "A word in three") << "the file that was shown";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(0), "A secret in three");
   for (const auto& [member, name] : {std::pair(0, "one"), {2, "two"}}) {
     ASSERT_TRUE(document().OpenPortfolioItem(member));
     EXPECT_EQ(text(0), std::string("A word in ") + name);
-    ASSERT_TRUE(run(57643)) << "each has its own steps";
+    ASSERT_TRUE(run(Cmd::Undo)) << "each has its own steps";
     EXPECT_EQ(text(0), std::string("A secret in ") + name);
   }
   find.reject();
@@ -232,7 +231,7 @@ TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (A dog and a cat) Tj 0 -30 Td (Old) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("format.pdf", pdf.File()))));
-  ASSERT_TRUE(run(kReplace));
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
   auto& find = dialog<CFindDialog>();
   const auto sizeOf = [&](istrview word) {
     const DKPageText page = vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 0));
@@ -282,7 +281,7 @@ TEST_F(Find, NothingToReplaceChangesNothing) {
   const auto& fonts = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
   if (fonts.empty()) GTEST_SKIP() << "the font is not installed";
   openPages();
-  ASSERT_TRUE(run(kReplace));
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
   auto& find = dialog<CFindDialog>();
   const auto newFont = [&](QDialog& dialog) {
     auto* useStyle = dialog.findChild<QAbstractButton*>("useStyle");
@@ -314,7 +313,7 @@ TEST_F(Find, TheTextOfAScanIsSeenInItsPicture) {
       "0 -50 Td (unseen) Tj ET",
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("scan.pdf", pdf.File()))));
-  ASSERT_TRUE(run(57636));
+  ASSERT_TRUE(run(Cmd::FindText));
   auto& find = dialog<CFindDialog>();
   const int field = find.findChild<QComboBox*>("text")->width();
   for (const char* word : {"scanned", "unseen"}) {
@@ -324,7 +323,7 @@ TEST_F(Find, TheTextOfAScanIsSeenInItsPicture) {
   }
   QTest::qWait(30);
   EXPECT_EQ(find.findChild<QComboBox*>("text")->width(), field) << "words below it don't push it aside";
-  ASSERT_TRUE(run(kReplace));
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
   find.findChild<QComboBox*>("text")->setEditText("scanned");
   click(find, "next");
   find.findChild<QComboBox*>("replacement")->setEditText("printed");
@@ -335,7 +334,7 @@ TEST_F(Find, TheTextOfAScanIsSeenInItsPicture) {
 
 TEST_F(Find, ReplacingMakesTheWindowLargerWithinTheScreen) {
   openPages();
-  ASSERT_TRUE(run(57636));
+  ASSERT_TRUE(run(Cmd::FindText));
   auto& find = dialog<CFindDialog>();
   ASSERT_TRUE(QTest::qWaitForWindowExposed(&find));
   find.adjustSize();
@@ -351,7 +350,7 @@ TEST_F(Find, ReplacingMakesTheWindowLargerWithinTheScreen) {
 TEST_F(Find, LettersThatAreTooSmallBecomeLegible) {
   openPages();
   view().SetZoom(0.3, CTalvekSevoView::Custom);
-  ASSERT_TRUE(run(57636));
+  ASSERT_TRUE(run(Cmd::FindText));
   auto& find = dialog<CFindDialog>();
   auto* zoom = find.findChild<QAbstractButton*>("zoom");
   ASSERT_TRUE(zoom->isChecked()) << "as long as nobody wants it otherwise";
@@ -368,7 +367,7 @@ TEST_F(Find, LettersThatAreTooSmallBecomeLegible) {
 TEST_F(Find, WhatIsRedactedComesBackWithUndoOnly) {
   openPages();
   GetTalvekPreferences().redactColour = 9;
-  ASSERT_TRUE(run(4715));
+  ASSERT_TRUE(run(Cmd::FindAndRedactText));
   auto& redact = dialog<CFindRedactDialog>();
   redact.findChild<QComboBox*>("text")->setEditText("secret");
   click(redact, "next");
@@ -383,9 +382,9 @@ TEST_F(Find, WhatIsRedactedComesBackWithUndoOnly) {
   ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("redacted.pdf"))));
   GetTalvekPreferences().backupOnSave = true;
   EXPECT_EQ(text(1) + text(2), "A on page 2A on page 3");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(1) + text(2), "A secret on page 2A secret on page 3") << "one step for Undo";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(0), "A secret on page 1");
   redact.reject();
 }
@@ -404,7 +403,7 @@ TEST_F(Find, WhatIsRedactedIsCoveredAtOnce) {
   };
   QTest::qWait(200);
   ASSERT_FALSE(covered());
-  ASSERT_TRUE(run(4715));
+  ASSERT_TRUE(run(Cmd::FindAndRedactText));
   auto& redact = dialog<CFindRedactDialog>();
   redact.findChild<QComboBox*>("text")->setEditText("Okafor");
   click(redact, "all");
@@ -414,16 +413,16 @@ TEST_F(Find, WhatIsRedactedIsCoveredAtOnce) {
 
 TEST_F(Find, MarkedTextAndDrawnAreasAreRedacted) {
   openPages();
-  ASSERT_TRUE(run(3166));
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(4686)) << "nothing is marked";
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::RedactText)) << "nothing is marked";
   const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(30, 73));
-  ASSERT_TRUE(run(4686));
+  ASSERT_TRUE(run(Cmd::RedactText));
   EXPECT_EQ(text(0), "A on page 1");
 
   mark(RedactTool::kNumber, QRectF(55, 60, 60, 30));
   EXPECT_EQ(text(0).find("page"), std::string::npos);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(0), "A on page 1");
 }
 
@@ -441,9 +440,9 @@ TEST_F(Find, CommentsBookmarksAndLinksAreSearchedAndChanged) {
     const char* found;
     const char* replaced;
   } cases[] = {
-      {40011, "Ask the old firm", "Replaced 1 occurrences in comments"},
-      {40008, "The old place", "Replaced 1 occurrences in bookmarks"},
-      {40013, "http://example.com/the old firm", "Replaced 1 occurrences in links"},
+      {Cmd::FindInComments, "Ask the old firm", "Replaced 1 occurrences in comments"},
+      {Cmd::FindReplace, "The old place", "Replaced 1 occurrences in bookmarks"},
+      {Cmd::FindHyperlinks, "http://example.com/the old firm", "Replaced 1 occurrences in links"},
   };
   for (const auto& [command, found, replaced] : cases) {
     ASSERT_TRUE(run(command));
@@ -482,7 +481,7 @@ TEST_F(Find, FilesAreChangedIntoAFolderAndTheOthersStay) {
   write("two/a.pdf", file("Old trail, old"));
   write("two/b.pdf", file("nothing"));
   write("two/c.pdf", "no document");
-  ASSERT_TRUE(run(3259));
+  ASSERT_TRUE(run(Cmd::FindInFiles));
   auto& files = dialog<CFindFilesDialog>();
   files.AddFiles({root + "/one/a.pdf", root + "/one", root + "/two"});
   auto* list = files.findChild<QTreeWidget*>("files");
@@ -493,7 +492,7 @@ TEST_F(Find, FilesAreChangedIntoAFolderAndTheOthersStay) {
   answering({press(QMessageBox::No)}, [&] { click(files, "findAll"); });
   EXPECT_EQ(status(files), counts);
   files.findChild<QAbstractButton*>("ignoreErrors")->click();
-  auto* results = frame().GetPane(3261)->findChild<QTreeWidget*>();
+  auto* results = frame().GetPane(Cmd::FindResults)->findChild<QTreeWidget*>();
   EXPECT_EQ(results->topLevelItemCount(), 3);
 
   const auto choose = [&](QDialog& setup) {

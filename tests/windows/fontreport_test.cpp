@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "tests/windows/typingwindow.h"
 
 namespace {
@@ -11,7 +12,7 @@ class FontReport : public TypingWindow {};
 
 TEST_F(FontReport, NamesWhatIsMissingAndLeadsToTheText) {
   open(kText);
-  ASSERT_TRUE(run(3244));
+  ASSERT_TRUE(run(Cmd::FontReport));
   QDialog* report = nullptr;
   for (QWidget* window : QApplication::topLevelWidgets())
     if (window->objectName() == u"FontReport") report = dynamic_cast<QDialog*>(window);

@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
@@ -40,17 +41,17 @@ TEST_F(FontSubstitutions, AreKeptByOKAndNotByCancel) {
               change(dialog);
               dialog.reject();
             }},
-            [&] { ASSERT_TRUE(run(4154)); });
+            [&] { ASSERT_TRUE(run(Cmd::FontSubstitutions)); });
   EXPECT_TRUE(table().empty());
   EXPECT_EQ(GetActiveDKDoc()->changes, 0U);
   answering({[&](QDialog& dialog) {
               change(dialog);
               dialog.accept();
             }},
-            [&] { ASSERT_TRUE(run(4154)); });
+            [&] { ASSERT_TRUE(run(Cmd::FontSubstitutions)); });
   const std::vector<DKFontReplacement> expected{{"Arial", "DejaVuSans"}, {"Helvetica", "Caladea"}};
   EXPECT_EQ(table(), expected);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(table().empty());
 }
 
@@ -63,7 +64,7 @@ TEST_F(FontSubstitutions, GoFromDocumentToDocumentInAFileThatPeopleEdit) {
                dialog.reject();
              },
              chooseFile(QString::fromStdString(path))},
-            [&] { ASSERT_TRUE(run(4154)); });
+            [&] { ASSERT_TRUE(run(Cmd::FontSubstitutions)); });
   std::string list;
   ASSERT_EQ(vnkReadFile(path, list), 0);
   ASSERT_TRUE(list.ends_with("Helvetica -> DejaVuSansMono\n")) << list;
@@ -76,7 +77,7 @@ TEST_F(FontSubstitutions, GoFromDocumentToDocumentInAFileThatPeopleEdit) {
                  takes ? dialog.accept() : dialog.reject();
                },
                chooseFile(QString::fromStdString(path))},
-              [&] { ASSERT_TRUE(run(4154)); });
+              [&] { ASSERT_TRUE(run(Cmd::FontSubstitutions)); });
     EXPECT_EQ(GetActiveDKDoc()->changes != 0, takes);
   }
   click("two", 3);

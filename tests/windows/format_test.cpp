@@ -5,6 +5,7 @@
 #include <QListWidget>
 #include <QToolBar>
 
+#include "commandnames.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -53,11 +54,11 @@ TEST_F(Formatting, KeysChangeTheSelectionInOneStep) {
   key(Qt::Key_B, Qt::ControlModifier);
   EXPECT_TRUE(isBold(u"three"));
   EXPECT_FALSE(isBold(u"two"));
-  EXPECT_TRUE(isLit(1665));
+  EXPECT_TRUE(isLit(Cmd::Bold));
   EXPECT_EQ(copied(), "three") << "it stays selected";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(isBold(u"three"));
-  EXPECT_FALSE(isLit(1665));
+  EXPECT_FALSE(isLit(Cmd::Bold));
   EXPECT_EQ(copied(), "three") << "Undo gives the selection back";
   EXPECT_FALSE(document().CanUndo());
 }
@@ -65,7 +66,7 @@ TEST_F(Formatting, KeysChangeTheSelectionInOneStep) {
 TEST_F(Formatting, WithoutASelectionItIsTheWordOrWhatComesNext) {
   open(kText);
   click("three", 2);
-  ASSERT_TRUE(run(1666));
+  ASSERT_TRUE(run(Cmd::Italic));
   EXPECT_EQ(formatOf(u"three").italic, true);
   EXPECT_EQ(formatOf(u"two three").italic, std::nullopt);
   type("X");
@@ -74,8 +75,8 @@ TEST_F(Formatting, WithoutASelectionItIsTheWordOrWhatComesNext) {
   click("five", 4);
   key(Qt::Key_Right);
   const bool couldUndo = document().CanUndo();
-  ASSERT_TRUE(run(1665));
-  EXPECT_TRUE(isLit(1665));
+  ASSERT_TRUE(run(Cmd::Bold));
+  EXPECT_TRUE(isLit(Cmd::Bold));
   EXPECT_EQ(document().CanUndo(), couldUndo);
   type("new ");
   EXPECT_TRUE(isBold(u"new"));
@@ -83,7 +84,7 @@ TEST_F(Formatting, WithoutASelectionItIsTheWordOrWhatComesNext) {
   EXPECT_FALSE(isBold(u"six"));
 
   click("words", 5);
-  ASSERT_TRUE(run(1665));
+  ASSERT_TRUE(run(Cmd::Bold));
   type(" in bold");
   EXPECT_TRUE(isBold(u"in bold")) << "though a blank came first";
 }
@@ -94,8 +95,8 @@ TEST_F(Formatting, NewTextBeginsAsItWasChosen) {
   const QPointF empty = view().column().FromPage(0, {150, 95});
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, view().DocToClient(empty.toPoint()));
   enter("fontSize", "7");
-  ASSERT_TRUE(run(1666));
-  EXPECT_TRUE(isLit(1666));
+  ASSERT_TRUE(run(Cmd::Italic));
+  EXPECT_TRUE(isLit(Cmd::Italic));
   type("New");
   EXPECT_NE(text().find("New"), std::string::npos) << text();
   EXPECT_NEAR(formatOf(u"New").size.value_or(0), 7, 1e-6);
@@ -117,13 +118,13 @@ TEST_F(Formatting, TheFieldsShowAndSetFontAndSize) {
   const DKTLFormat format = formatOf(u"three");
   ASSERT_TRUE(format.font);
   EXPECT_NE((*format.font)->baseFont()->view().find("DejaVuSans"), std::string_view::npos);
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   EXPECT_TRUE(QTest::qWaitFor([&] { return box("fontSize")->currentText().isEmpty(); })) << "they differ";
 }
 
 TEST_F(Formatting, TheColourButtonShowsTheLettersThatAreEdited) {
   open("BT /F 12 Tf 20 150 Td 1 0 0 rg (one) Tj 0 0 1 rg ( two) Tj ET");
-  const auto shown = [] { return CommandRouter::get().Action(1273)->icon().pixmap(24).toImage(); };
+  const auto shown = [] { return CommandRouter::get().Action(Cmd::ObjectColours)->icon().pixmap(24).toImage(); };
   const auto has = [&](QColor colour) {
     const QImage image = shown();
     for (int y = 0; y < image.height(); ++y)
@@ -142,17 +143,17 @@ TEST_F(Formatting, TheColourButtonShowsTheLettersThatAreEdited) {
 
 TEST_F(Formatting, TheObjectToolChangesWholeObjects) {
   open("BT /F 10 Tf 10 80 Td (One two) Tj ET BT /F 10 Tf 10 30 Td (Other) Tj ET");
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("two", 1));
-  EXPECT_FALSE(isLit(1665));
-  ASSERT_TRUE(run(1665));
+  EXPECT_FALSE(isLit(Cmd::Bold));
+  ASSERT_TRUE(run(Cmd::Bold));
   EXPECT_TRUE(isBold(u"One two"));
   EXPECT_FALSE(isBold(u"Other"));
-  EXPECT_TRUE(isLit(1665)) << "the object is still selected";
-  ASSERT_TRUE(run(1665));
+  EXPECT_TRUE(isLit(Cmd::Bold)) << "the object is still selected";
+  ASSERT_TRUE(run(Cmd::Bold));
   EXPECT_FALSE(isBold(u"One two"));
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(document().CanUndo());
 }
 
@@ -165,21 +166,21 @@ TEST_F(Formatting, DialogsLeaveAloneWhatStaysEmpty) {
       dialog.accept();
     };
   };
-  answering({enterNumbers({{"letters", "100"}})}, [&] { run(3125); });
+  answering({enterNumbers({{"letters", "100"}})}, [&] { run(Cmd::LetterSpacing); });
   EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.1, 1e-6);
   EXPECT_NEAR(formatOf(u"three").wordSpace.value_or(1), 0, 1e-6);
-  answering({enterNumbers({{"rise", "-30"}})}, [&] { run(4473); });
+  answering({enterNumbers({{"rise", "-30"}})}, [&] { run(Cmd::TextRise); });
   EXPECT_NEAR(formatOf(u"three").rise.value_or(0), -0.3, 1e-6);
-  answering({enterNumbers({{"scale", "80"}})}, [&] { run(3285); });
+  answering({enterNumbers({{"scale", "80"}})}, [&] { run(Cmd::HorizontalScale); });
   EXPECT_NEAR(formatOf(u"three").scale.value_or(0), 0.8, 1e-6);
   EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.1, 1e-6);
 
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   answering({[](QDialog& dialog) {
               EXPECT_EQ(dialog.findChild<QLineEdit*>("rise")->text(), "") << "they differ";
               dialog.accept();
             }},
-            [&] { run(4473); });
+            [&] { run(Cmd::TextRise); });
   EXPECT_NEAR(formatOf(u"three").rise.value_or(0), -0.3, 1e-6);
 }
 
@@ -188,14 +189,14 @@ TEST_F(Formatting, KeysStepSizesAndSpacingAndCaseChanges) {
   select("three");
   key(Qt::Key_BraceRight, Qt::ControlModifier | Qt::ShiftModifier);
   EXPECT_NEAR(formatOf(u"three").letterSpace.value_or(0), 0.01, 1e-6);
-  ASSERT_TRUE(run(3269));
+  ASSERT_TRUE(run(Cmd::IncreaseFontSize));
   EXPECT_NEAR(formatOf(u"three").size.value_or(0), 11, 1e-6);
-  ASSERT_TRUE(run(40374));
+  ASSERT_TRUE(run(Cmd::UpperCase));
   EXPECT_NE(text().find("One two THREE four"), std::string::npos) << text();
   EXPECT_EQ(copied(), "THREE");
   EXPECT_NEAR(formatOf(u"THREE").size.value_or(0), 11, 1e-6);
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(40376));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::TitleCase));
   EXPECT_NE(text().find("One Two Three Four"), std::string::npos) << text();
   EXPECT_NE(text().find("Eight Nine"), std::string::npos) << text();
 }
@@ -203,28 +204,28 @@ TEST_F(Formatting, KeysStepSizesAndSpacingAndCaseChanges) {
 TEST_F(Formatting, LinesUnderLettersHaveTheirOptions) {
   open(kText);
   select("three");
-  EXPECT_FALSE(run(3139)) << "there is no line yet";
+  EXPECT_FALSE(run(Cmd::UnderlineOptions)) << "there is no line yet";
   key(Qt::Key_U, Qt::ControlModifier);
-  EXPECT_TRUE(isLit(1334));
-  EXPECT_FALSE(isLit(4664));
+  EXPECT_TRUE(isLit(Cmd::Underline));
+  EXPECT_FALSE(isLit(Cmd::Strikethrough));
   answering({[](QDialog& dialog) {
               dialog.findChild<QAbstractButton*>("autoWeight")->click();
               dialog.findChild<QLineEdit*>("weight")->setText("1");
               dialog.accept();
             }},
-            [&] { run(3139); });
+            [&] { run(Cmd::UnderlineOptions); });
   const DKTLFormat format = formatOf(u"three");
   ASSERT_TRUE(format.underline && format.underline->weight);
   EXPECT_NEAR(*format.underline->weight, 0.1, 1e-6);
   EXPECT_FALSE(format.underline->offset);
-  ASSERT_TRUE(run(1334));
-  EXPECT_FALSE(isLit(1334));
+  ASSERT_TRUE(run(Cmd::Underline));
+  EXPECT_FALSE(isLit(Cmd::Underline));
 }
 
 TEST_F(Formatting, LinesThatDifferKeepWhatTheirOptionsLeaveOpen) {
   open("BT /F 10 Tf 10 80 Td (One two) Tj ET");
   const auto choose = [this](const char* box, const char* field, const char* value, bool mixed) {
-    EXPECT_TRUE(isLit(1334));
+    EXPECT_TRUE(isLit(Cmd::Underline));
     answering({[=](QDialog& dialog) {
                 EXPECT_EQ(dialog.findChild<QLineEdit*>("weight")->text().isEmpty(), mixed);
                 EXPECT_EQ(dialog.findChild<QCheckBox*>("autoWeight")->checkState() == Qt::PartiallyChecked, mixed);
@@ -232,14 +233,14 @@ TEST_F(Formatting, LinesThatDifferKeepWhatTheirOptionsLeaveOpen) {
                 dialog.findChild<QLineEdit*>(field)->setText(value);
                 dialog.accept();
               }},
-              [] { CommandRouter::get().Run(3139); });
+              [] { CommandRouter::get().Run(Cmd::UnderlineOptions); });
   };
   click("One");
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   key(Qt::Key_U, Qt::ControlModifier);
   select("two");
   choose("autoWeight", "weight", "1", false);
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   choose("autoOffset", "offset", "-2", true);
   const DKTLFormat one = formatOf(u"One"), two = formatOf(u"two");
   ASSERT_TRUE(one.underline && two.underline);
@@ -262,7 +263,7 @@ TEST_F(Formatting, TheBrowserFindsFontsAndTellsWhatTheyLack) {
     variations->setCurrentItem(bold[0]);
     dialog.accept();
   };
-  answering({chooseBold}, [&] { run(40113); });
+  answering({chooseBold}, [&] { run(Cmd::Fonts); });
   EXPECT_TRUE(isBold(u"two"));
   EXPECT_FALSE(isBold(u"One"));
 
@@ -275,7 +276,7 @@ TEST_F(Formatting, TheBrowserFindsFontsAndTellsWhatTheyLack) {
     EXPECT_GT(inked, 10);
     dialog.reject();
   };
-  answering({look}, [&] { run(40113); });
+  answering({look}, [&] { run(Cmd::Fonts); });
 
   // This font has no Latin letters: people are asked before anything changes.
   const auto refuse = [](QDialog& dialog) {

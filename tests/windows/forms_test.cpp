@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <map>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoc.h"
 #include "platform/dialog.h"
 #include "platform/resource.h"
@@ -79,7 +80,8 @@ QString findStepsBack(const QWidget& form) {
   return back.join('\n');
 }
 
-const QSet<int> kWithoutPlace = {3270, 3271, 4700};  // second numbers of others
+const QSet<int> kWithoutPlace = {Cmd::IncreaseLetterSpace, Cmd::DecreaseLetterSpace,
+                                 Cmd::Redact};  // second numbers of others
 
 class Commands : public EditorWindow {};
 
@@ -155,15 +157,14 @@ TEST_P(EachLanguage, EveryTextIsTranslatedAndEveryHelpPageIsThere) {
     if (dialog) dialog->reject();
   });
   closer.start(2);
-  constexpr int kSelectAll = 3203, kEditMode = 4747, kExit = 57665;
   for (const int id : CommandRouter::get().Ids()) {
-    if (id == kExit) continue;
+    if (id == Cmd::Exit) continue;
     if (document().GetDKDoc()) dkDocSetUnmodified(document().GetDKDoc());
     ASSERT_TRUE(frame().OpenFile(path));
     view().SetToolMode(CTalvekSevoView::ObjectTool);
-    run(kSelectAll);
+    run(Cmd::SelectAll);
     run(id);
-    run(kEditMode);
+    run(Cmd::ModeEditing);
   }
   CommandRouter::get().ResetKeys();
   qputenv("PATH", programs);

@@ -11,6 +11,7 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/file/dkstream.h"
@@ -108,18 +109,18 @@ TEST_F(Images, PagesAreExportedAsPicturesAndText) {
   const auto choose = [&](const char* name) { return chooseFile(QString::fromStdString(folder().file(name))); };
   const std::string pictures = folder().file("pictures");
   QDir().mkpath(QString::fromStdString(pictures));
-  answering({pick("PNG"), choose("pictures")}, [&] { EXPECT_TRUE(run(4469)); });
+  answering({pick("PNG"), choose("pictures")}, [&] { EXPECT_TRUE(run(Cmd::ExportPages)); });
   const QImage first(QString::fromStdString(pictures + "/report-001.png"));
   ASSERT_EQ(first.size(), QSize(200, 100));
   EXPECT_TRUE(isNear(first.pixelColor(100, 90), Qt::red));
   EXPECT_TRUE(vnkFileExists(pictures + "/report-002.png"));
 
-  answering({pick("TIFF (multipage)"), choose("both.tif")}, [&] { EXPECT_TRUE(run(4469)); });
+  answering({pick("TIFF (multipage)"), choose("both.tif")}, [&] { EXPECT_TRUE(run(Cmd::ExportPages)); });
   VNKImage image;
   ASSERT_EQ(vnkImageRead(folder().file("both.tif"), image), 0);
   EXPECT_EQ(image.width, 200);
 
-  answering({pick("Plain Text"), choose("words")}, [&] { EXPECT_TRUE(run(4469)); });
+  answering({pick("Plain Text"), choose("words")}, [&] { EXPECT_TRUE(run(Cmd::ExportPages)); });
   EXPECT_EQ(readWholeFile(folder().file("words.txt")), "Words\n\n");
 }
 
@@ -153,7 +154,7 @@ TEST_F(Images, WhatAFormatCanHaveIsChosenBesideIt) {
     dialog.accept();
   };
   answering({choose, change, chooseFile(QString::fromStdString(folder().file("parted.txt")))},
-            [&] { EXPECT_TRUE(run(4469)); });
+            [&] { EXPECT_TRUE(run(Cmd::ExportPages)); });
   GetTalvekPreferences() = before;
   EXPECT_EQ(readWholeFile(folder().file("parted.txt")), "Words\n\n=Words\n\n");
 }
@@ -164,7 +165,7 @@ TEST_F(Images, ADocumentBecomesAWordFileByTwoKeys) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("report.pdf", pdf.File()))));
   profile().remove("Export/Format");  // nobody has chosen anything yet
   const auto pressReturn = [](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Return); };
-  answering({pressReturn, pressReturn}, [&] { EXPECT_TRUE(run(4469)); });
+  answering({pressReturn, pressReturn}, [&] { EXPECT_TRUE(run(Cmd::ExportPages)); });
   EXPECT_TRUE(vnkFileExists(folder().file("report.docx")));
 }
 
@@ -176,7 +177,7 @@ TEST_F(Images, FilesOfSomePagesSayWhich) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("report.pdf", pdf.File()))));
   profile().remove("Export/Format");
   const auto pressReturn = [](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Return); };
-  answering({fill({{"from", 2}, {"to", 3}}), pressReturn}, [&] { EXPECT_TRUE(run(4469)); });
+  answering({fill({{"from", 2}, {"to", 3}}), pressReturn}, [&] { EXPECT_TRUE(run(Cmd::ExportPages)); });
   EXPECT_TRUE(vnkFileExists(folder().file("report-002-003.docx")));
 }
 
@@ -201,10 +202,10 @@ TEST_F(Images, SelectedImagesAreExtractedAndNamed) {
     const QString original = picture(folder(), name, 80, 60);
     ASSERT_TRUE(frame().OpenFile(original));
     view().SetToolMode(CTalvekSevoView::ObjectTool);
-    ASSERT_TRUE(run(3203));
+    ASSERT_TRUE(run(Cmd::SelectAll));
     const std::string copy = folder().file(std::string("copy-") + name);
     const auto choose = chooseFile(QString::fromStdString(copy));
-    answering({choose}, [&] { EXPECT_TRUE(run(3421)); });
+    answering({choose}, [&] { EXPECT_TRUE(run(Cmd::ExtractToFile)); });
     const QImage before(original), after(QString::fromStdString(copy));
     EXPECT_EQ(after.convertToFormat(QImage::Format_ARGB32_Premultiplied),
               before.convertToFormat(QImage::Format_ARGB32_Premultiplied))
@@ -215,7 +216,7 @@ TEST_F(Images, SelectedImagesAreExtractedAndNamed) {
     dialog.findChild<QLineEdit*>("name")->setText("logo");
     dialog.accept();
   };
-  answering({name}, [&] { EXPECT_TRUE(run(3299)); });
+  answering({name}, [&] { EXPECT_TRUE(run(Cmd::TagProperties)); });
   EXPECT_TRUE(document().IsModified());
   const auto check = [](QDialog& dialog) {
     const auto* list = dialog.findChild<QTreeWidget*>("properties");
@@ -223,7 +224,7 @@ TEST_F(Images, SelectedImagesAreExtractedAndNamed) {
     EXPECT_FALSE(list->findItems("logo", Qt::MatchExactly, 1).isEmpty());
     dialog.reject();
   };
-  answering({check}, [&] { EXPECT_TRUE(run(4759)); });
+  answering({check}, [&] { EXPECT_TRUE(run(Cmd::ImageProperties)); });
 }
 
 TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
@@ -233,12 +234,12 @@ TEST_F(Images, PicturesArePutOnAPageAndReplaced) {
   const auto choose = [&](const char* name, int width, int height) {
     return chooseFile(picture(folder(), name, width, height));
   };
-  answering({choose("wide.bmp", 400, 200)}, [&] { EXPECT_TRUE(run(3056)); });
+  answering({choose("wide.bmp", 400, 200)}, [&] { EXPECT_TRUE(run(Cmd::InsertImage)); });
   DKDoc* doc = document().GetDKDoc();
   EXPECT_TRUE(isNear(colourAt(doc, 1, 100, 210), Qt::red)) << "half its size, in the middle";
   EXPECT_TRUE(isNear(colourAt(doc, 1, 100, 290), Qt::green));
   EXPECT_TRUE(isNear(colourAt(doc, 1, 100, 190), Qt::white));
-  answering({choose("high.bmp", 10, 20)}, [&] { EXPECT_TRUE(run(3114)); });
+  answering({choose("high.bmp", 10, 20)}, [&] { EXPECT_TRUE(run(Cmd::ReplaceExisting)); });
   EXPECT_TRUE(isNear(colourAt(doc, 1, 100, 210), Qt::red)) << "it fills the height of the old one";
   EXPECT_TRUE(isNear(colourAt(doc, 1, 20, 210), Qt::white)) << "and keeps its proportions";
   const std::string saved = folder().file("with-picture.pdf");
@@ -256,10 +257,10 @@ TEST_F(Images, DroppedPicturesLieWhereTheyFell) {
   frame().DropFiles({files[0]}, at(300, 100));
   EXPECT_TRUE(isNear(colourOf(300, 395), Qt::red));
   EXPECT_TRUE(isNear(colourOf(300, 405), Qt::green));
-  EXPECT_TRUE(CommandRouter::get().IsEnabled(3114)) << "it is selected";
+  EXPECT_TRUE(CommandRouter::get().IsEnabled(Cmd::ReplaceExisting)) << "it is selected";
   frame().DropFiles(files, at(399, 400));
   EXPECT_TRUE(isNear(colourOf(398, 95), Qt::red)) << "whole on the page";
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(isNear(colourOf(398, 95), Qt::white)) << "one step for both";
   EXPECT_TRUE(isNear(colourOf(300, 395), Qt::red));
   const auto place = [&](QDialog& dialog) {
@@ -278,17 +279,17 @@ TEST_F(Images, PicturesInFormsAreFoundAndReplaced) {
   pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
                 "0000FF>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("form.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   const auto look = [](QDialog& dialog) {
     EXPECT_EQ(dialog.findChild<QTreeWidget*>("properties")->topLevelItem(0)->text(1), "1 x 1");
     dialog.reject();
   };
-  answering({look}, [&] { EXPECT_TRUE(run(4759)); });
+  answering({look}, [&] { EXPECT_TRUE(run(Cmd::ImageProperties)); });
   const QString path = picture(folder(), "inner.bmp", 20, 20);
   const auto choose = chooseFile(path);
   for (int i = 0; i < 2; ++i) {
-    answering({choose}, [&] { EXPECT_TRUE(run(3114)) << "the form stays selected"; });
+    answering({choose}, [&] { EXPECT_TRUE(run(Cmd::ReplaceExisting)) << "the form stays selected"; });
     EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 30), Qt::red));
   }
   ASSERT_TRUE(document().DoSave());
@@ -304,11 +305,11 @@ TEST_F(Images, ThePictureThatFillsAShapeIsSaved) {
   pdf.AddStream("/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
                 "0000FFFF0000>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("filled.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   const QString path = QString::fromStdString(folder().file("filling.png"));
   const auto choose = chooseFile(path);
-  answering({choose}, [&] { EXPECT_TRUE(run(3421)); });
+  answering({choose}, [&] { EXPECT_TRUE(run(Cmd::ExtractToFile)); });
   const QImage saved(path);
   ASSERT_EQ(saved.size(), QSize(2, 1));
   EXPECT_EQ(saved.pixelColor(1, 0), QColor(Qt::red));
@@ -319,10 +320,10 @@ TEST_F(Images, ACopiedPictureIsPasted) {
   QImage image(40, 20, QImage::Format_RGB32);
   image.fill(Qt::red);
   QApplication::clipboard()->setImage(image);
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Paste));
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 250), Qt::red)) << "in the middle";
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 270), Qt::white));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 250), Qt::white));
 }
 
@@ -335,7 +336,7 @@ TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
     dialog.findChild<QComboBox*>("colourFormat")->setCurrentIndex(1);
     dialog.accept();
   };
-  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(4695)); });
+  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(Cmd::Resample)); });
   DKDoc* doc = document().GetDKDoc();
   const DKImage* image = dkPageGetImageArray(view().GetCurrentDKPage(), false).at(0);
   DKImageInfo info;
@@ -344,7 +345,7 @@ TEST_F(Images, ImagesAreResampledWhereThatMakesThemSmaller) {
   EXPECT_LT(lengthOf(), before);
   EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 100), Qt::red));
   EXPECT_TRUE(isNear(colourAt(doc, 0, 297, 400), Qt::green));
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(lengthOf(), before);
 }
 
@@ -359,7 +360,7 @@ TEST_F(Images, ASmallerCopyLeavesTheOpenDocumentAsItIs) {
     dialog.accept();
   };
   const auto takeProposed = [](QDialog& dialog) { dialog.accept(); };
-  answering({choose, takeProposed}, [&] { EXPECT_TRUE(run(40357)); });
+  answering({choose, takeProposed}, [&] { EXPECT_TRUE(run(Cmd::ReducedSize)); });
   EXPECT_FALSE(document().IsModified());
   EXPECT_EQ(document().GetPathName(), original);
   EXPECT_EQ(readWholeFile(original.toStdString()), before);
@@ -372,7 +373,7 @@ TEST_F(Images, ASmallerCopyLeavesTheOpenDocumentAsItIs) {
   ASSERT_TRUE(QFile::remove(small));  // else it is proposed again, and marked in the list
   answering({choose, chooseFile(original), press(QMessageBox::Yes), press(QMessageBox::Ok),
              [](QDialog& dialog) { dialog.reject(); }},
-            [&] { EXPECT_TRUE(run(40357)); });
+            [&] { EXPECT_TRUE(run(Cmd::ReducedSize)); });
   EXPECT_EQ(readWholeFile(original.toStdString()), before);
 }
 
@@ -386,7 +387,7 @@ TEST_F(Images, ImagesThatBecomeGreyAreShownSo) {
     if (auto* grey = dialog.findChild<QAbstractButton*>("toGrey"); !grey->isChecked()) grey->click();
     dialog.accept();
   };
-  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(4695)); });
+  answering({choose, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(Cmd::Resample)); });
   const QColor shown = colourAt(doc, 0, 297, 300);
   EXPECT_EQ(shown.red(), shown.blue());
 }
@@ -417,7 +418,7 @@ TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {
     dialog.findChild<QDoubleSpinBox*>("page")->setValue(2);
     dialog.accept();
   };
-  answering({choose, second}, [&] { EXPECT_TRUE(run(3176)); });
+  answering({choose, second}, [&] { EXPECT_TRUE(run(Cmd::PlacePDF)); });
   const auto check = [&] {
     DKDoc* doc = document().GetDKDoc();
     EXPECT_TRUE(isNear(colourAt(doc, 0, 50, 250), Qt::blue)) << "half its size, in the middle";
@@ -426,7 +427,7 @@ TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {
   check();
   ASSERT_TRUE(document().DoSave());
   check();
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 250), Qt::white));
 }
 
@@ -434,8 +435,8 @@ TEST_F(Images, WhatIsSavedInAnotherProgramIsTakenBack) {
   PdfBuilder pdf = PdfBuilder::Page("q 60 0 0 60 20 20 cm /I Do Q", "/XObject<</I 5 0 R>>");
   pdf.AddStream("/Subtype/Image/Width 20/Height 20/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(60, '\0'));
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("elsewhere.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   // First half of the new picture, then all of it under another name: it is asked for once, when it is whole.
   const QString picture = ::picture(folder(), "new.bmp", 20, 20),
                 script = QString::fromStdString(folder().write(
@@ -445,10 +446,10 @@ TEST_F(Images, WhatIsSavedInAnotherProgramIsTakenBack) {
   const auto isTaken = [&] { return isNear(colourAt(document().GetDKDoc(), 0, 50, 30), Qt::red); };
   const auto other = [](QDialog& dialog) { dialog.findChild<QPushButton*>("other")->click(); };
   answering({other, chooseFile(script), press(QMessageBox::Yes)}, [&] {
-    ASSERT_TRUE(run(40106));
+    ASSERT_TRUE(run(Cmd::EditWith));
     EXPECT_TRUE(QTest::qWaitFor(isTaken, 8000));
   });
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(isTaken());
 }
 
@@ -469,9 +470,9 @@ TEST_F(Images, PicturesTakeTheTurnAndTheFitOfTheOldOne) {
                   "x");
     document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
-    ASSERT_TRUE(run(3163));
-    ASSERT_TRUE(run(3203));
-    answering({chooseFile(picture(folder(), "wide.bmp", 40, 20))}, [&] { EXPECT_TRUE(run(3114)); });
+    ASSERT_TRUE(run(Cmd::ObjectTool));
+    ASSERT_TRUE(run(Cmd::SelectAll));
+    answering({chooseFile(picture(folder(), "wide.bmp", 40, 20))}, [&] { EXPECT_TRUE(run(Cmd::ReplaceExisting)); });
     EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, each.x, each.y), each.colour)) << &each - cases;
   }
 }
@@ -482,7 +483,7 @@ TEST_F(Images, ImagesGetNamesAsTheyAreSelected) {
   for (const char* pixel : {"x", "y"})
     pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", pixel);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("names.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto click = [&](double x) {
     const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 30}).toPoint());
@@ -496,11 +497,11 @@ TEST_F(Images, ImagesGetNamesAsTheyAreSelected) {
               dialog.findChild<QLineEdit*>("name")->setText("photo");
               dialog.accept();
             }},
-            [&] { EXPECT_TRUE(run(3238)); });
+            [&] { EXPECT_TRUE(run(Cmd::NameImages)); });
   EXPECT_TRUE(isNamed(u"photo-0"));
   click(30);
   EXPECT_TRUE(isNamed(u"photo-1"));
-  EXPECT_TRUE(run(3238)) << "ends it";
+  EXPECT_TRUE(run(Cmd::NameImages)) << "ends it";
   const QPoint place = view().DocToClient(view().column().FromPage(0, {30, 30}).toPoint());
   EXPECT_TRUE(view().GetTool(CTalvekSevoView::ObjectTool)->GetTip(place).contains("photo-1"));
 }

@@ -2,6 +2,7 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/form/dklayer.h"
@@ -33,12 +34,12 @@ class Layers : public EditorWindow {
     return QTest::qWaitFor([&] { return red({50, 50}) == left && red({150, 50}) == right; }, 3000);
   }
 
-  QTreeWidgetItem* heading() { return frame().GetPane(3257)->findChild<QTreeWidget*>()->topLevelItem(0); }
+  QTreeWidgetItem* heading() { return frame().GetPane(Cmd::Layers)->findChild<QTreeWidget*>()->topLevelItem(0); }
 };
 
 TEST_F(Layers, BoxesShowAndHideAtOnce) {
   openHalves();
-  ASSERT_TRUE(run(3257));
+  ASSERT_TRUE(run(Cmd::Layers));
   ASSERT_EQ(heading()->childCount(), 2);
   EXPECT_EQ(heading()->checkState(0), Qt::PartiallyChecked);
   EXPECT_TRUE(shows(true, false));
@@ -63,7 +64,7 @@ TEST_F(Layers, ARenamedLayerCanBeUndone) {
   EXPECT_FALSE(document().IsModified());
   heading()->child(0)->setText(0, "West");
   EXPECT_EQ(dkDocGetLayers(document().GetDKDoc()).at(1).name, u"West");
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(heading()->child(0)->text(0), "Left");
 }
 
@@ -94,9 +95,9 @@ TEST_F(Layers, TheSelectedObjectsLayerIsSelected) {
 }
 
 TEST_F(Layers, WithoutLayersTheCommandIsGrey) {
-  EXPECT_FALSE(run(3257));
+  EXPECT_FALSE(run(Cmd::Layers));
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("none.pdf", 1))));
-  EXPECT_FALSE(run(3257));
+  EXPECT_FALSE(run(Cmd::Layers));
   openHalves();
-  EXPECT_TRUE(run(3257));
+  EXPECT_TRUE(run(Cmd::Layers));
 }

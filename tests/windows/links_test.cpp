@@ -7,6 +7,7 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "corvan2/page/annots.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkthread.h"
@@ -18,8 +19,6 @@
 #include "tests/windows/editorwindow.h"
 
 namespace {
-
-constexpr int kLinkTool = 3160, kTableTool = 3159, kAreaTool = 3297, kImageTool = 3161, kArticleTool = 4451;
 
 class Links : public EditorWindow {
  protected:
@@ -66,7 +65,7 @@ class Links : public EditorWindow {
 }  // namespace
 
 TEST_F(Links, LeadToWhatTheWindowShowsOnOK) {
-  ASSERT_TRUE(run(kLinkTool));
+  ASSERT_TRUE(run(Cmd::HyperlinkTool));
   drag(at(20, 250), at(120, 270));
   ASSERT_TRUE(properties());
   EXPECT_EQ(count(), 0) << "nothing is made before OK";
@@ -99,7 +98,7 @@ TEST_F(Links, LeadToWhatTheWindowShowsOnOK) {
   EXPECT_EQ(setup().link.target, "http://www.example.org");
   EXPECT_TRUE(setup().visible);
 
-  for (int i = 0; i < 3; ++i) ASSERT_TRUE(run(57643)) << "each was one step";
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(run(Cmd::Undo)) << "each was one step";
   EXPECT_EQ(count(), 0);
 }
 
@@ -108,7 +107,7 @@ TEST_F(Links, OpenTheSamePlaceOnTurnedPages) {
     for (const int zoom : {1, 2}) {
       dkPageSetRotation(dkDocGetPage(GetActiveDKDoc(), 3), turns);
       view().RecalcLayout();
-      ASSERT_TRUE(run(kLinkTool));
+      ASSERT_TRUE(run(Cmd::HyperlinkTool));
       view().GoToPageIndex(0);
       drag(at(20, 250 - 20 * count()), at(120, 265 - 20 * count()));
       ASSERT_TRUE(properties());
@@ -130,7 +129,7 @@ TEST_F(Links, OpenTheSamePlaceOnTurnedPages) {
 }
 
 TEST_F(Links, MoveWithTheMouseAndGoWithAKey) {
-  ASSERT_TRUE(run(kLinkTool));
+  ASSERT_TRUE(run(Cmd::HyperlinkTool));
   drag(at(20, 250), at(120, 270));
   properties()->accept();
   drag(at(50, 260), at(70, 200));
@@ -140,22 +139,22 @@ TEST_F(Links, MoveWithTheMouseAndGoWithAKey) {
   EXPECT_NEAR(rect.bottom, 190, 1);
   key(Qt::Key_Delete);
   EXPECT_EQ(count(), 0);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(count(), 1);
   key(Qt::Key_Delete);
   EXPECT_EQ(count(), 0) << "what came back is selected";
 
   // Who may only look changes nothing.
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(4745));
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(kLinkTool));
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(3123));
-  ASSERT_TRUE(run(4747));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::ModeViewing));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::HyperlinkTool));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::DeleteSelection));
+  ASSERT_TRUE(run(Cmd::ModeEditing));
 }
 
 TEST_F(Links, MarkedAreasHoldForTheirPages) {
   view().GoToPageIndex(2);
-  ASSERT_TRUE(run(kTableTool));
+  ASSERT_TRUE(run(Cmd::TableBoxTool));
   const auto toTheEnd = [](QDialog& dialog) {
     for (const char* control : {"pages.end", "ignoreBorders"}) dialog.findChild<QAbstractButton*>(control)->click();
     dialog.accept();
@@ -171,12 +170,12 @@ TEST_F(Links, MarkedAreasHoldForTheirPages) {
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(50, 200, 5));
   key(Qt::Key_Delete);
   EXPECT_EQ(count(2), 0);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(count(2), 1);
 }
 
 TEST_F(Links, ImageBoxesKeepHowTheyAreExported) {
-  ASSERT_TRUE(run(kImageTool));
+  ASSERT_TRUE(run(Cmd::ImageBoxTool));
   answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { drag(at(20, 150), at(120, 270)); });
   ASSERT_EQ(count(), 1);
   const QString picture = QString::fromStdString(folder().file("area.jpg"));
@@ -197,7 +196,7 @@ TEST_F(Links, TableBoxesAreExportedByADoubleClick) {
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
   ASSERT_TRUE(document().OnOpenDocument(QString::fromStdString(folder().write("table.pdf", pdf.File()))));
   view().SetZoom(2, CTalvekSevoView::Custom);
-  ASSERT_TRUE(run(kTableTool));
+  ASSERT_TRUE(run(Cmd::TableBoxTool));
   answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { drag(at(10, 20), at(150, 90)); });
   ASSERT_EQ(count(), 1);
   const std::string file = folder().file("area.txt");
@@ -218,7 +217,7 @@ TEST_F(Links, AreasHaveTheAttributesOfTheEdition) {
       "<Integer key=\"Order\" name=\"Reading order\">1</Integer>"
       "<Enum key=\"Use\" name=\"Use\" type=\"Name\"><Value name=\"For print\" selected=\"1\">Print</Value>"
       "<Value name=\"For the screen\">Screen</Value></Enum></AreaAttributes></Attributes>");
-  ASSERT_TRUE(run(kAreaTool));
+  ASSERT_TRUE(run(Cmd::InfoAreaTool));
   const auto choose = [](const char* order, int use) {
     return [=](QDialog& dialog) {
       auto* rows = dialog.findChild<QTreeWidget*>();
@@ -243,10 +242,10 @@ TEST_F(Links, AreasHaveTheAttributesOfTheEdition) {
   EXPECT_EQ(attributes(), std::pair(std::int64_t{12}, std::string_view("Print"))) << "only digits are taken";
   answering({choose("3", 1)}, [&] { doubleClick(50, 200); });
   EXPECT_EQ(attributes(), std::pair(std::int64_t{3}, std::string_view("Screen")));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(attributes(), std::pair(std::int64_t{12}, std::string_view("Print")));
 
-  ASSERT_TRUE(run(kLinkTool));
+  ASSERT_TRUE(run(Cmd::HyperlinkTool));
   drag(at(130, 150), at(180, 270));
   ASSERT_TRUE(properties());
   EXPECT_EQ(properties()->findChild<QComboBox*>("type")->itemText(1), "Sample Crop Box");
@@ -255,7 +254,7 @@ TEST_F(Links, AreasHaveTheAttributesOfTheEdition) {
 }
 
 TEST_F(Links, ArticlesGrowWithEachRectangle) {
-  ASSERT_TRUE(run(kArticleTool));
+  ASSERT_TRUE(run(Cmd::ArticleTool));
   drag(at(20, 250), at(90, 290));
   ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("article.pdf"))));
   drag(at(20, 150), at(90, 190));
@@ -281,7 +280,7 @@ TEST_F(Links, ArticlesGrowWithEachRectangle) {
     dialog.findChild<QDoubleSpinBox*>("lastPage")->setValue(3);
     dialog.accept();
   };
-  answering({rename}, [&] { ASSERT_TRUE(run(4464)); });
+  answering({rename}, [&] { ASSERT_TRUE(run(Cmd::ArticleProperties)); });
   beads = dkDocGetBeads(GetActiveDKDoc());
   ASSERT_EQ(beads.size(), 6u);
   EXPECT_EQ(beads[3].page, 2);
@@ -291,9 +290,9 @@ TEST_F(Links, ArticlesGrowWithEachRectangle) {
     dialog.findChild<QAbstractButton*>("scope.all")->click();
     dialog.accept();
   };
-  answering({deleteAll}, [&] { ASSERT_TRUE(run(4465)); });
+  answering({deleteAll}, [&] { ASSERT_TRUE(run(Cmd::DeleteArticle)); });
   EXPECT_EQ(dkDocGetThreadCount(GetActiveDKDoc()), 1);
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(4464)) << "nothing is selected";
-  ASSERT_TRUE(run(57643));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::ArticleProperties)) << "nothing is selected";
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(dkDocGetBeads(GetActiveDKDoc()).size(), 6u);
 }

@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
+#include "commandnames.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
@@ -60,7 +61,7 @@ TEST_F(Mouse, ADoubleClickOpensATextAndTakesAWord) {
   view().SetToolMode(CTalvekSevoView::TextTool);
   click(at(80, 55));
   click(at(80, 55));
-  ASSERT_TRUE(run(57634));
+  ASSERT_TRUE(run(Cmd::Copy));
   EXPECT_EQ(QApplication::clipboard()->text(), "words");
 }
 
@@ -75,7 +76,7 @@ TEST_F(Mouse, QuickClicksZoomLikeSlowOnes) {
 
 TEST_F(Mouse, ADoubleClickEndsThePath) {
   open("");
-  ASSERT_TRUE(run(3407));
+  ASSERT_TRUE(run(Cmd::PenTool));
   for (const QPoint corner : {at(20, 20), at(80, 20), at(80, 70), at(80, 70)}) click(corner);
   ASSERT_TRUE(last());
   ASSERT_EQ(last()->kind, DKVisualKind::Path);

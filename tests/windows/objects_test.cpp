@@ -12,6 +12,7 @@
 #include <QTreeWidget>
 #include <tuple>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -39,7 +40,7 @@ class Objects : public EditorWindow {};
 TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("objects.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
   const auto boxes = [&] {
@@ -61,7 +62,7 @@ TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
     QApplication::sendEvent(&view(), &key);
   }
   EXPECT_EQ(boxes(), (std::vector{63, 120}));
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(boxes(), (std::vector{50, 120})) << "keys that follow each other are one step";
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(80, 40));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(140, 40));
@@ -69,7 +70,7 @@ TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
   EXPECT_EQ(boxes(), (std::vector{50}));
   ASSERT_TRUE(document().DoSave());
   EXPECT_EQ(boxes(), (std::vector{50}));
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(boxes(), (std::vector{50, 120}));
 }
 
@@ -80,7 +81,7 @@ TEST_F(Objects, TextThatIsMovedOverOtherTextPushesIt) {
       "Tj ET BT /F 10 Tf 10 10 Td (Moved) Tj ET",
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("moved.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto* moved = static_cast<const DKText*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
   ASSERT_EQ(moved->kind, DKVisualKind::Text);
@@ -103,7 +104,7 @@ TEST_F(Objects, CellsThatOneTextShowsGoWithTheirOwnColumn) {
     rows += std::string(row) + " Tj 0 -12 Td ";
   const PdfBuilder pdf = PdfBuilder::Page(rows + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("cells.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
                     view().DocToClient(view().column().FromPage(0, {125, 81}).toPoint()));
@@ -124,7 +125,7 @@ TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
               "/BaseFont/Helvetica>>>>>>/Annots[5 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 71 28 83]/A<</S/URI/URI(http://a.example)>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("box.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   view().SetZoom(2, CTalvekSevoView::Custom);
   QTest::qWait(50);
   const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
@@ -162,12 +163,12 @@ TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
   isMoved();
 
   // Deeper: a piece, and the box again.
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
   EXPECT_GT(selectedCount(), 2U);
   QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::AltModifier, at(40, 66));
   EXPECT_EQ(selectedCount(), 1U);
-  run(3059);
+  run(Cmd::SelectNone);
 
   // A handle makes the box narrower, and not its letters.
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
@@ -179,7 +180,7 @@ TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
   EXPECT_GT(story().lines.size(), 3U);
   EXPECT_FLOAT_EQ(story().lines[0].size, 10);
   EXPECT_GT(selectedCount(), 3U) << "it stays selected";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   isMoved();
 
   // Turned about its middle by a quarter, its first word stands at the bottom.
@@ -194,15 +195,15 @@ TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
               dialog.findChild<QDoubleSpinBox*>("angle")->setValue(90);
               dialog.accept();
             }},
-            [&] { EXPECT_TRUE(run(3021)); });
+            [&] { EXPECT_TRUE(run(Cmd::Rotate)); });
   EXPECT_NEAR(link().height(), upright.width(), 0.1) << "the link was turned with it";
   const DKVisual* word = dkPageFindObjectAt(view().GetCurrentDKPage(), rectCentre(link()), 1);
   ASSERT_TRUE(word) << "and lies on its word";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
 
   // One border around all of it, within which people go on typing.
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 66));
-  ASSERT_TRUE(run(4638));
+  ASSERT_TRUE(run(Cmd::Border1Pt));
   EXPECT_EQ(selectedCount(), 1U);
   EXPECT_EQ(story().lines.size(), 3U);
 }
@@ -210,7 +211,7 @@ TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
 TEST_F(Objects, WhatIsMarkedIsSelected) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   view().SetZoom(1, CTalvekSevoView::Custom);
   QTest::qWait(50);
   const struct {
@@ -227,16 +228,16 @@ TEST_F(Objects, WhatIsMarkedIsSelected) {
     QTest::mouseMove(view().viewport(), at((each.from + each.to) / 2));
     QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(each.to));
     CommandRouter::get().UpdateAll();
-    EXPECT_EQ(CommandRouter::get().IsEnabled(3123), each.one) << each.from.x();
-    EXPECT_EQ(CommandRouter::get().IsEnabled(3046), each.several) << each.from.x();
-    run(3059);
+    EXPECT_EQ(CommandRouter::get().IsEnabled(Cmd::DeleteSelection), each.one) << each.from.x();
+    EXPECT_EQ(CommandRouter::get().IsEnabled(Cmd::Group), each.several) << each.from.x();
+    run(Cmd::SelectNone);
   }
 }
 
 TEST_F(Objects, ObjectCommandsChangeTheSelection) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 10 20 20 re f 60 20 20 40 re f 150 50 20 20 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("commands.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto objects = [&] {
     std::vector<const DKVisual*> all;
@@ -246,43 +247,43 @@ TEST_F(Objects, ObjectCommandsChangeTheSelection) {
     }
     return all;
   };
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(3221));  // top
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::AlignTopEdges));  // top
   for (const DKVisual* each : objects()) EXPECT_NEAR(each->bbox.top, 70, 1);
-  ASSERT_TRUE(run(4786));  // across
+  ASSERT_TRUE(run(Cmd::DistributeObjectsAcross));  // across
   EXPECT_NEAR(objects()[1]->bbox.left, 85, 1);
   answering({[](QDialog& dialog) {
               dialog.findChild<QDoubleSpinBox*>("angle")->setValue(90);
               dialog.accept();
             }},
-            [&] { EXPECT_TRUE(run(3021)); });
+            [&] { EXPECT_TRUE(run(Cmd::Rotate)); });
   EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
-  answering({fill({{"opacity", 50}})}, [&] { EXPECT_TRUE(run(4136)); });
+  answering({fill({{"opacity", 50}})}, [&] { EXPECT_TRUE(run(Cmd::Opacity)); });
   EXPECT_NEAR(dkVisGetOpacity(objects()[0]), 0.5, 0.01);
-  ASSERT_TRUE(run(3046));
-  EXPECT_FALSE(run(3046)) << "one object is no group";
+  ASSERT_TRUE(run(Cmd::Group));
+  EXPECT_FALSE(run(Cmd::Group)) << "one object is no group";
   dkPageGetContent(view().GetCurrentDKPage())->complete = false;
-  EXPECT_NE(messageOf([&] { run(3047); }), "");
+  EXPECT_NE(messageOf([&] { run(Cmd::Ungroup); }), "");
   dkPageGetContent(view().GetCurrentDKPage())->complete = true;
-  ASSERT_TRUE(run(3047)) << "what was refused stays selected as it was";
+  ASSERT_TRUE(run(Cmd::Ungroup)) << "what was refused stays selected as it was";
   EXPECT_EQ(objects().size(), 3);
   ASSERT_TRUE(document().DoSave());
   EXPECT_NEAR(objects()[1]->bbox.width(), 40, 1);
-  for (int steps = 0; steps < 6; ++steps) EXPECT_TRUE(run(57643));
+  for (int steps = 0; steps < 6; ++steps) EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_NEAR(objects()[0]->bbox.top, 30, 1);
 }
 
 TEST_F(Objects, LinesAreScaledWithTheirObjectOrKeepTheirWidth) {
   ASSERT_TRUE(frame().OpenFile(
       QString::fromStdString(folder().write("lines.pdf", PdfBuilder::Page("4 w 40 20 m 80 20 l 80 60 l S").File()))));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   const auto width = [&] { return dkVisGetLineWidth(dkPageGetContent(view().GetCurrentDKPage())->root->first); };
-  answering({fill({{"width", 200}})}, [&] { EXPECT_TRUE(run(3023)); });
+  answering({fill({{"width", 200}})}, [&] { EXPECT_TRUE(run(Cmd::Scale)); });
   EXPECT_NEAR(width(), 8, 0.01);
-  answering({fill({{"width", 50}, {"lineWidth", 0}})}, [&] { EXPECT_TRUE(run(3023)); });
+  answering({fill({{"width", 50}, {"lineWidth", 0}})}, [&] { EXPECT_TRUE(run(Cmd::Scale)); });
   EXPECT_NEAR(width(), 8, 0.01);
-  answering({fill({{"width", 50}, {"lineWidth", 1}})}, [&] { EXPECT_TRUE(run(3023)); });
+  answering({fill({{"width", 50}, {"lineWidth", 1}})}, [&] { EXPECT_TRUE(run(Cmd::Scale)); });
   EXPECT_NEAR(width(), 4, 0.01) << "the choice was remembered";
 }
 
@@ -290,10 +291,10 @@ TEST_F(Objects, ObjectsInOnePlaceAreDistributedToo) {
   const PdfBuilder pdf =
       PdfBuilder::Page("1 0 0 rg 0 10 10 10 re f 90 10 10 10 re f 60 10 10 10 re f 60 30 10 10 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("distributed.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   for (int times = 0; times < 2; ++times) {
-    ASSERT_TRUE(run(4786));
+    ASSERT_TRUE(run(Cmd::DistributeObjectsAcross));
     std::vector<int> lefts;
     for (const DKVisual* each = dkPageGetContent(view().GetCurrentDKPage())->root->first; each; each = each->next)
       lefts.push_back(qRound(each->bbox.left));
@@ -304,31 +305,31 @@ TEST_F(Objects, ObjectsInOnePlaceAreDistributedToo) {
 TEST_F(Objects, DistributedObjectsGetEqualGaps) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 0 10 10 10 re f 20 10 60 10 re f 150 10 30 10 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("gaps.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(4786));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::DistributeObjectsAcross));
   EXPECT_NEAR(dkPageGetContent(view().GetCurrentDKPage())->root->first->next->bbox.left, 50, 0.1);
 }
 
 TEST_F(Objects, LinesGetArrowHeadsAndDashes) {
   const PdfBuilder pdf = PdfBuilder::Page("4 w 20 50 m 120 50 l S");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("lines.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto first = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->first; };
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(4307));  // a triangle at the start
-  ASSERT_TRUE(run(4202));  // a square at the end of what is still selected
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::LineStartTriangle));  // a triangle at the start
+  ASSERT_TRUE(run(Cmd::LineEndSquare));      // a square at the end of what is still selected
   ASSERT_EQ(first()->kind, DKVisualKind::Group);
   const DKArrowStyles styles = dkPathGetArrowStyles(static_cast<DKGroup*>(first())->first);
   EXPECT_EQ(styles.start, 8);
   EXPECT_EQ(styles.end, 3);
-  ASSERT_TRUE(run(40366));
+  ASSERT_TRUE(run(Cmd::LineWithShortDashes));
   EXPECT_EQ(dkVisGetLineDash(first()), (std::vector<double>{2, 2}));
-  answering({fill({{"gap1", 3}, {"dash2", 1}})}, [&] { EXPECT_TRUE(run(40368)); });
+  answering({fill({{"gap1", 3}, {"dash2", 1}})}, [&] { EXPECT_TRUE(run(Cmd::LineDashCustom)); });
   EXPECT_EQ(dkVisGetLineDash(first()), (std::vector<double>{2, 3, 1}));
-  ASSERT_TRUE(run(4299));
-  ASSERT_TRUE(run(4199));
+  ASSERT_TRUE(run(Cmd::LineStartNone));
+  ASSERT_TRUE(run(Cmd::LineEndNone));
   ASSERT_EQ(first()->kind, DKVisualKind::Path) << "a line without heads is no group";
   EXPECT_NEAR(static_cast<DKPathObject*>(first())->path.points[1].x, 120, 0.01);
 }
@@ -336,32 +337,32 @@ TEST_F(Objects, LinesGetArrowHeadsAndDashes) {
 TEST_F(Objects, ObjectsAreHiddenAndLocked) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("flags.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto click = [&](double x) {
     const QPoint place = view().DocToClient(view().column().FromPage(0, {x, 40}).toPoint());
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
     CommandRouter::get().UpdateAll();
-    return CommandRouter::get().IsEnabled(3123);  // only with something selected
+    return CommandRouter::get().IsEnabled(Cmd::DeleteSelection);  // only with something selected
   };
-  EXPECT_FALSE(run(3045)) << "nothing is hidden";
+  EXPECT_FALSE(run(Cmd::ShowAll)) << "nothing is hidden";
   EXPECT_TRUE(click(40));
-  ASSERT_TRUE(run(3044));
+  ASSERT_TRUE(run(Cmd::Hide));
   EXPECT_FALSE(click(40));
   answering({press(QMessageBox::Cancel)}, [&] { EXPECT_FALSE(document().DoSave()) << "the file would show it"; });
   answering({press(QMessageBox::Save)}, [&] { ASSERT_TRUE(document().DoSave()); });
   EXPECT_FALSE(click(40)) << "a save changes nothing of what is seen";
   EXPECT_TRUE(click(140));
-  ASSERT_TRUE(run(3028));
+  ASSERT_TRUE(run(Cmd::LockObjects));
   EXPECT_FALSE(click(140));
   ASSERT_TRUE(document().DoSave());
   EXPECT_FALSE(click(140));
-  ASSERT_TRUE(run(3029));
-  EXPECT_TRUE(run(3053)) << "what was locked is selected";
-  EXPECT_FALSE(run(3053)) << "it is at the back already";
-  ASSERT_TRUE(run(3045));
+  ASSERT_TRUE(run(Cmd::UnlockAllObjects));
+  EXPECT_TRUE(run(Cmd::SendToBack)) << "what was locked is selected";
+  EXPECT_FALSE(run(Cmd::SendToBack)) << "it is at the back already";
+  ASSERT_TRUE(run(Cmd::ShowAll));
   EXPECT_TRUE(click(40));
-  while (run(57643)) {
+  while (run(Cmd::Undo)) {
   }
   EXPECT_TRUE(click(40)) << "undone, hiding included";
 }
@@ -369,7 +370,7 @@ TEST_F(Objects, ObjectsAreHiddenAndLocked) {
 TEST_F(Objects, SelectedObjectsKeepTheirOrder) {
   const PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f 10 0 9 9 re f 20 0 9 9 re f /P BMC 30 0 9 9 re f EMC");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("order.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto order = [&] {
     QString text;
@@ -386,8 +387,10 @@ TEST_F(Objects, SelectedObjectsKeepTheirOrder) {
   click(14, {});
   click(4, Qt::ShiftModifier);
   CommandRouter::get().UpdateAll();
-  const std::pair<int, const char*> steps[] = {{4655, "cabd"}, {4655, "cdab"}, {4655, "cdab"}, {4657, "cabd"},
-                                               {4657, "abcd"}, {4657, "abcd"}, {3052, "cdab"}, {3053, "abcd"}};
+  const std::pair<int, const char*> steps[] = {{Cmd::BringForward, "cabd"}, {Cmd::BringForward, "cdab"},
+                                               {Cmd::BringForward, "cdab"}, {Cmd::SendBackward, "cabd"},
+                                               {Cmd::SendBackward, "abcd"}, {Cmd::SendBackward, "abcd"},
+                                               {Cmd::BringToFront, "cdab"}, {Cmd::SendToBack, "abcd"}};
   for (const auto& [command, expected] : steps) {
     EXPECT_TRUE(run(command));
     EXPECT_EQ(order(), expected) << command;
@@ -398,7 +401,7 @@ TEST_F(Objects, ObjectsAreCopiedCutAndPasted) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f BT /F 10 Tf 100 50 Td (Copied) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("paste.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto lefts = [&] {
     std::vector<int> all;
@@ -406,29 +409,29 @@ TEST_F(Objects, ObjectsAreCopiedCutAndPasted) {
     for (const DKVisual* each = root->first; each; each = each->next) all.push_back(qRound(each->bbox.left));
     return all;
   };
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(57634));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::Copy));
   EXPECT_EQ(QApplication::clipboard()->text(), "Copied");
-  ASSERT_TRUE(run(40073));
+  ASSERT_TRUE(run(Cmd::PasteInOriginalPosition));
   EXPECT_EQ(lefts(), (std::vector{20, 100, 20, 100}));
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Paste));
   EXPECT_EQ(lefts(), (std::vector{20, 100, 32, 112}));
   dkPageGetContent(view().GetCurrentDKPage())->complete = false;
-  messageOf([&] { run(57635); });
+  messageOf([&] { run(Cmd::Cut); });
   dkPageGetContent(view().GetCurrentDKPage())->complete = true;
   EXPECT_EQ(lefts(), (std::vector{20, 100, 32, 112})) << "a damaged page is not changed";
-  ASSERT_TRUE(run(57635)) << "what was pasted is selected, and stayed so when it was refused";
+  ASSERT_TRUE(run(Cmd::Cut)) << "what was pasted is selected, and stayed so when it was refused";
   EXPECT_EQ(lefts(), (std::vector{20, 100}));
-  while (run(57643)) {
+  while (run(Cmd::Undo)) {
   }
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));
   view().SetZoom(1, CTalvekSevoView::FitPage);
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Paste));
   EXPECT_EQ(lefts().size(), 2u);
   ASSERT_TRUE(document().DoSave());
   EXPECT_EQ(lefts(), (std::vector{32, 112})) << "in their old place, where nothing lies there";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(lefts().empty());
 }
 
@@ -436,21 +439,21 @@ TEST_F(Objects, PathsClipOtherObjects) {
   const PdfBuilder pdf =
       PdfBuilder::Page("q 0 0 125 99 re W n 1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f 30 30 100 10 re f Q");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("clips.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto root = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root; };
   const auto first = [&] { return static_cast<const DKGroup*>(root()->first)->first; };  // in the page's own clip
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(3054));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::ConvertToClip));
   EXPECT_EQ(first()->kind, DKVisualKind::Group);
   EXPECT_NEAR(first()->bbox.top, 40, 0.1);
-  EXPECT_FALSE(run(3088)) << "both are in the clip already";
-  ASSERT_TRUE(run(3173));
-  EXPECT_FALSE(run(3055)) << "nothing is clipped";
+  EXPECT_FALSE(run(Cmd::AddToClip)) << "both are in the clip already";
+  ASSERT_TRUE(run(Cmd::RemoveFromClip));
+  EXPECT_FALSE(run(Cmd::ConvertFromClip)) << "nothing is clipped";
   EXPECT_NEAR(root()->last->bbox.left, 120, 0.1) << "they keep their order";
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(3055));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::ConvertFromClip));
   ASSERT_EQ(root()->first->kind, DKVisualKind::Group) << "only the innermost clip goes";
   EXPECT_EQ(first()->kind, DKVisualKind::Path);
 }
@@ -459,15 +462,15 @@ TEST_F(Objects, CroppedObjectsAreGroupedAndStaySelected) {
   const PdfBuilder pdf =
       PdfBuilder::Page("q 0 0 40 40 re W n 1 0 0 rg 0 0 60 60 re f Q q 100 0 40 40 re W n 0 0 1 rg 100 0 60 60 re f Q");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("cropped.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(3046));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::Group));
   const auto* group = static_cast<const DKGroup*>(dkPageGetContent(view().GetCurrentDKPage())->root->first);
   ASSERT_EQ(group->type, DKGroup::Type::Select);
   EXPECT_FALSE(group->next);
   EXPECT_NEAR(group->bbox.right, 140, 0.1);
-  ASSERT_TRUE(run(3047));
-  EXPECT_TRUE(run(3046)) << "both are selected again";
+  ASSERT_TRUE(run(Cmd::Ungroup));
+  EXPECT_TRUE(run(Cmd::Group)) << "both are selected again";
 }
 
 TEST_F(Objects, AllSelectedGroupsAreDissolvedAtOnce) {
@@ -475,14 +478,14 @@ TEST_F(Objects, AllSelectedGroupsAreDissolvedAtOnce) {
       "/VelnoGroup <<>> BDC 0 0 9 9 re f 20 0 9 9 re f EMC /VelnoGroup <<>> BDC 40 0 9 9 re f 60 0 9 9 re f EMC "
       "80 0 9 9 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("groups.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(3047));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::Ungroup));
   int count = 0;
   for (const DKVisual* each = dkPageGetContent(view().GetCurrentDKPage())->root->first; each; each = each->next)
     count += each->kind == DKVisualKind::Path;
   EXPECT_EQ(count, 5);
-  ASSERT_TRUE(run(3123)) << "all of them are selected";
+  ASSERT_TRUE(run(Cmd::DeleteSelection)) << "all of them are selected";
   EXPECT_FALSE(dkPageGetContent(view().GetCurrentDKPage())->root->first);
 }
 
@@ -495,33 +498,33 @@ TEST_F(Objects, ShapesAreDrawnInTheChosenColours) {
   const auto last = [&] {
     return static_cast<const DKPathObject*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
   };
-  ASSERT_TRUE(run(3165));  // the pipette
+  ASSERT_TRUE(run(Cmd::PipetteTool));  // the pipette
   QTest::mouseClick(window, Qt::LeftButton, {}, at(40, 40));
-  for (const int tool : {3404, 3406, 3405, 3403}) {
+  for (const int tool : {Cmd::RectangleTool, Cmd::EllipseTool, Cmd::LineTool, Cmd::PencilTool}) {
     ASSERT_TRUE(run(tool)) << tool;
     QTest::mousePress(window, Qt::LeftButton, {}, at(100, 30));
     QTest::mouseMove(window, at(120, 50));
     QTest::mouseMove(window, at(160, 70));
     QTest::mouseRelease(window, Qt::LeftButton, {}, at(160, 70));
-    const bool area = tool == 3404 || tool == 3406;
+    const bool area = tool == Cmd::RectangleTool || tool == Cmd::EllipseTool;
     EXPECT_NEAR(dkPathComputeBBoxes(last()->path).at(0).width(), 60, 1) << tool;
     EXPECT_EQ(last()->fill, area) << tool;
     EXPECT_TRUE(last()->stroke) << tool;
     EXPECT_EQ(last()->gstate->stroke.rgb().b, 1) << tool;
     EXPECT_EQ(last()->gstate->lineWidth, 3) << tool;
   }
-  ASSERT_TRUE(run(3407));  // the pen: a triangle, closed at its first corner
+  ASSERT_TRUE(run(Cmd::PenTool));  // the pen: a triangle, closed at its first corner
   for (const QPoint corner : {at(20, 80), at(60, 80), at(40, 95), at(20, 80)})
     QTest::mouseClick(window, Qt::LeftButton, {}, corner);
   EXPECT_TRUE(last()->fill);
   EXPECT_EQ(last()->path.pointCount, 3U);
-  ASSERT_TRUE(run(3123)) << "what was drawn is selected";
-  ASSERT_TRUE(run(3407));
+  ASSERT_TRUE(run(Cmd::DeleteSelection)) << "what was drawn is selected";
+  ASSERT_TRUE(run(Cmd::PenTool));
   QTest::mouseClick(window, Qt::LeftButton, {}, at(20, 80));
   QTest::keyClick(&view(), Qt::Key_Escape);
   EXPECT_FALSE(last()->fill) << "given up: the pencil's line is still the last";
   QTest::mouseClick(window, Qt::LeftButton, {}, at(20, 80));
-  ASSERT_TRUE(run(3404)) << "so is what another tool finds";
+  ASSERT_TRUE(run(Cmd::RectangleTool)) << "so is what another tool finds";
   QTest::mousePress(window, Qt::LeftButton, {}, at(100, 30));
   QTest::mouseMove(window, at(110, 40));
   QTest::mouseRelease(window, Qt::LeftButton, {}, at(120, 50));
@@ -534,8 +537,8 @@ TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {
   const PdfBuilder pdf = PdfBuilder::Page("/S cs 1 scn 0 0 1 RG 3 w 20 20 40 40 re B", inks);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("inks.pdf", pdf.File()))));
   view().SetToolMode(CTalvekSevoView::ObjectTool);
-  ASSERT_TRUE(run(3203));
-  answering({fill({{"width", 5}})}, [&] { EXPECT_TRUE(run(3206)); });
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  answering({fill({{"width", 5}})}, [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
   const auto* object = static_cast<const DKPathObject*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
   EXPECT_EQ(object->gstate->lineWidth, 5);
   EXPECT_EQ(object->gstate->fill.space->family, DKColourSpace::Family::Separation);
@@ -543,7 +546,7 @@ TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {
               dialog.findChild<QPushButton*>("none")->click();
               dialog.accept();
             }},
-            [&] { EXPECT_TRUE(run(3206)); });
+            [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
   EXPECT_FALSE(object->fill);
 }
 
@@ -564,7 +567,7 @@ TEST_F(Objects, SwatchesAreTakenWithTheirInkAndMixedColoursKeepTheSpace) {
               dialog.findChild<QDoubleSpinBox*>("number1")->setValue(0);
               dialog.accept();
             }},
-            [&] { EXPECT_TRUE(run(3206)); });
+            [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
   EXPECT_EQ(fill().space->family, DKColourSpace::Family::CMYK) << "mixed of light, and printed with inks";
   EXPECT_LT(fill().rgb().r, 0.3);
   const auto chooseGold = [](QDialog& dialog) {
@@ -573,14 +576,14 @@ TEST_F(Objects, SwatchesAreTakenWithTheirInkAndMixedColoursKeepTheSpace) {
     Q_EMIT list->itemClicked(list->findItems("Gold=100", Qt::MatchExactly).at(0), 0);
     dialog.accept();
   };
-  answering({chooseGold}, [&] { EXPECT_TRUE(run(3206)); });
+  answering({chooseGold}, [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
   EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
   // What is drawn next has it too, whatever became of the document in between.
-  ASSERT_TRUE(run(3059));
-  answering({chooseGold}, [&] { EXPECT_TRUE(run(3206)); });
+  ASSERT_TRUE(run(Cmd::SelectNone));
+  answering({chooseGold}, [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
   ASSERT_TRUE(document().DoSave());
   EXPECT_EQ(fill().space->family, DKColourSpace::Family::Separation);
-  ASSERT_TRUE(run(3404));
+  ASSERT_TRUE(run(Cmd::RectangleTool));
   QTest::mousePress(view().viewport(), Qt::LeftButton, {}, second);
   QTest::mouseMove(view().viewport(), second + QPoint(20, 20));
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, second + QPoint(40, 30));
@@ -610,10 +613,10 @@ TEST_F(Objects, AColourIsReplacedOnAllPagesInOneStep) {
                result = static_cast<QMessageBox&>(dialog).text();
                dialog.accept();
              }},
-            [&] { EXPECT_TRUE(run(40143)); });
+            [&] { EXPECT_TRUE(run(Cmd::FindColours)); });
   EXPECT_TRUE(result.contains("2")) << result.toStdString();
   for (const int page : {0, 1}) EXPECT_EQ(fill(page), std::tuple(0, 1, 0)) << page;
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   for (const int page : {0, 1}) EXPECT_EQ(fill(page), std::tuple(1, 0, 0)) << page;
 }
 
@@ -624,7 +627,7 @@ TEST_F(Objects, ObjectsGoAcrossPagesInOneStep) {
   pdf.Add("<</Type/Page/Parent 2 0 R/Rotate 90>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("across.pdf", pdf.File()))));
   view().SetToolMode(CTalvekSevoView::ObjectTool);
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   const auto counts = [&] {
     std::vector<std::size_t> all;
     for (int i = 0; i < 3; ++i) all.push_back(dkPageGetPickable(view().GetDKPage(i)).size());
@@ -635,9 +638,9 @@ TEST_F(Objects, ObjectsGoAcrossPagesInOneStep) {
     EXPECT_TRUE(static_cast<QMessageBox&>(dialog).text().startsWith("Page 3 has a different size or rotation"));
     static_cast<QMessageBox&>(dialog).button(QMessageBox::Yes)->click();
   };
-  answering({fill({}), confirm}, [&] { EXPECT_TRUE(run(4157)); });
+  answering({fill({}), confirm}, [&] { EXPECT_TRUE(run(Cmd::CopyAcrossPages)); });
   EXPECT_EQ(counts(), (Counts{1, 1, 1}));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(counts(), (Counts{1, 0, 0}));
 }
 
@@ -645,13 +648,14 @@ TEST_F(Objects, ObjectsThatDifferKeepWhatNobodyChose) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 RG 3 w 80 20 40 40 re S");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("mixed.pdf", pdf.File()))));
   view().SetToolMode(CTalvekSevoView::ObjectTool);
-  ASSERT_TRUE(run(3203));
-  for (const int command : {3206, 4136}) answering({fill({})}, [&] { EXPECT_TRUE(run(command)); });
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  for (const int command : {Cmd::ColourOfObjects, Cmd::Opacity})
+    answering({fill({})}, [&] { EXPECT_TRUE(run(command)); });
   EXPECT_FALSE(document().IsModified()) << "OK without a choice";
   const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
   const auto* filled = static_cast<const DKPathObject*>(root->first);
   const auto* drawn = static_cast<const DKPathObject*>(root->last);
-  EXPECT_TRUE(run(3112)) << "no fill";
+  EXPECT_TRUE(run(Cmd::NoFill)) << "no fill";
   EXPECT_TRUE(filled->fill) << "it would be invisible, and gone after a save";
   EXPECT_TRUE(drawn->stroke && !drawn->fill);
 }
@@ -660,14 +664,14 @@ TEST_F(Objects, WhatDiffersInOpacityCanAllBeSolid) {
   const PdfBuilder pdf = PdfBuilder::Page("20 20 40 40 re f /G gs 80 20 40 40 re f", "/ExtGState<</G<</ca 0.5>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("half.pdf", pdf.File()))));
   view().SetToolMode(CTalvekSevoView::ObjectTool);
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   const auto solid = [](QDialog& dialog) {
     auto* opacity = dialog.findChild<QDoubleSpinBox*>("opacity");
     EXPECT_EQ(opacity->text().trimmed(), "");
     opacity->setValue(100);
     dialog.accept();
   };
-  answering({solid}, [&] { EXPECT_TRUE(run(4136)); });
+  answering({solid}, [&] { EXPECT_TRUE(run(Cmd::Opacity)); });
   EXPECT_TRUE(document().IsModified());
   EXPECT_EQ(dkVisGetOpacity(dkPageGetContent(view().GetCurrentDKPage())->root->last), 1);
 }
@@ -700,11 +704,11 @@ TEST_F(Objects, TheDesktopsColoursCanBeNoneToo) {
 TEST_F(Objects, TheRotateToolTurnsWhatTheObjectToolSelected) {
   const PdfBuilder pdf = PdfBuilder::Page("60 40 80 20 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::qWait(50);
   const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(100, 50));
-  ASSERT_TRUE(run(3164));
+  ASSERT_TRUE(run(Cmd::RotateTool));
   QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(140, 60));
   QTest::mouseMove(view().viewport(), at(100, 90));
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(90, 90));  // a quarter
@@ -759,7 +763,7 @@ TEST_F(Drags, HandlesStretchAndMirror) {
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 60}}));
   drag({60, 40}, {0, 40});
   EXPECT_EQ(boxes(), (Boxes{{0, 20, 20, 60}})) << "past the other side";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 60}}));
   drag({60, 60}, {70, 70});
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 70, 70}})) << "what came back is selected";
@@ -785,10 +789,10 @@ TEST_F(Drags, AFrameIsDrawnOverTheGroundOfAPage) {
   open("1 1 0 rg 0 0 200 100 re f 0 g 20 20 20 20 re f");
   drag({60, 60}, {10, 10});
   EXPECT_EQ(boxes(), (Boxes{{0, 0, 200, 100}, {20, 20, 40, 40}})) << "the ground stays";
-  ASSERT_TRUE(run(3123));
+  ASSERT_TRUE(run(Cmd::DeleteSelection));
   EXPECT_EQ(boxes(), (Boxes{{0, 0, 200, 100}})) << "only what lies in the frame is selected";
   click({60, 60});
-  ASSERT_TRUE(run(3123)) << "a click means the ground";
+  ASSERT_TRUE(run(Cmd::DeleteSelection)) << "a click means the ground";
   EXPECT_EQ(boxes(), Boxes{});
 }
 
@@ -798,8 +802,8 @@ TEST_F(Drags, CtrlLeavesTheOriginalAndShiftKeepsTheDirection) {
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}, {50, 40, 70, 60}}));
   drag({60, 50}, {90, 55}, Qt::ShiftModifier);
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}, {80, 40, 100, 60}})) << "the copy is selected, and goes straight";
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}}));
 }
 
@@ -809,18 +813,18 @@ TEST_F(Drags, AltTakesWhatLiesBeneath) {
   for (const std::size_t expected : {1, 0, 2}) {
     click({50, 50}, Qt::AltModifier);
     const Boxes before = boxes();
-    ASSERT_TRUE(run(3123));
+    ASSERT_TRUE(run(Cmd::DeleteSelection));
     Boxes left = before;
     left.erase(left.begin() + static_cast<std::ptrdiff_t>(expected));
     EXPECT_EQ(boxes(), left) << expected;
-    ASSERT_TRUE(run(57643));
+    ASSERT_TRUE(run(Cmd::Undo));
   }
 }
 
 TEST_F(Drags, ALineHasGripsAtItsEnds) {
   open("4 w 20 50 m 120 50 l S");
   click({70, 50});
-  ASSERT_TRUE(run(4307));  // a triangle at the start
+  ASSERT_TRUE(run(Cmd::LineStartTriangle));  // a triangle at the start
   drag({20, 50}, {20, 90});
   ASSERT_EQ(root()->first->kind, DKVisualKind::Group) << "the head stays";
   Point from, to;
@@ -832,9 +836,9 @@ TEST_F(Drags, ALineHasGripsAtItsEnds) {
 
 TEST_F(Drags, ThePaletteTakesNumbersInTheUsersUnit) {
   open("20 20 40 20 re f");
-  ASSERT_TRUE(run(4712));
-  ASSERT_TRUE(run(3203));
-  QWidget* pane = frame().GetPane(4712);
+  ASSERT_TRUE(run(Cmd::Transform));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  QWidget* pane = frame().GetPane(Cmd::Transform);
   const auto enter = [&](const char* name, const QString& text) {
     auto* box = pane->findChild<QComboBox*>(name);
     auto* field = box ? box->lineEdit() : pane->findChild<QLineEdit*>(name);
@@ -871,30 +875,30 @@ TEST_F(Drags, ThePaletteTakesNumbersInTheUsersUnit) {
 
 TEST_F(Drags, ACopyIsTurnedWhileTheObjectStays) {
   open("20 20 40 20 re f");
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   answering({[](QDialog& dialog) {
               dialog.findChild<QRadioButton*>("turn.left")->click();
               dialog.findChild<QPushButton*>("copy")->click();
             }},
-            [&] { EXPECT_TRUE(run(3021)); });
+            [&] { EXPECT_TRUE(run(Cmd::Rotate)); });
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 40}, {30, 10, 50, 50}}));
 }
 
 TEST_F(Drags, BordersGoAlongAndComeOff) {
   open("q 40 0 0 20 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q");
   click({40, 30});
-  ASSERT_TRUE(run(4639));
+  ASSERT_TRUE(run(Cmd::Border2Pt));
   CommandRouter::get().UpdateAll();
-  EXPECT_TRUE(CommandRouter::get().Action(4639)->isChecked());
-  EXPECT_FALSE(run(4634)) << "a picture needs no ground";
+  EXPECT_TRUE(CommandRouter::get().Action(Cmd::Border2Pt)->isChecked());
+  EXPECT_FALSE(run(Cmd::BackgroundWhite)) << "a picture needs no ground";
   drag({40, 30}, {60, 50});
   EXPECT_EQ(root()->first->kind, DKVisualKind::Group);
-  ASSERT_TRUE(run(4628));
+  ASSERT_TRUE(run(Cmd::ToggleBorder));
   EXPECT_EQ(boxes(), (Boxes{{40, 40, 80, 60}}));
   EXPECT_EQ(root()->first->kind, DKVisualKind::Image);
-  ASSERT_TRUE(run(4628)) << "the picture is still selected";
+  ASSERT_TRUE(run(Cmd::ToggleBorder)) << "the picture is still selected";
   CommandRouter::get().UpdateAll();
-  EXPECT_TRUE(CommandRouter::get().Action(4639)->isChecked()) << "as wide as before";
+  EXPECT_TRUE(CommandRouter::get().Action(Cmd::Border2Pt)->isChecked()) << "as wide as before";
 }
 
 // The first one has an object.
@@ -909,10 +913,10 @@ static PdfBuilder twoPages() {
 TEST_F(Objects, SelectedObjectsGoWithTheirPage) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("selected.pdf", twoPages().File()))));
   view().SetToolMode(CTalvekSevoView::ObjectTool);
-  ASSERT_TRUE(run(3203));
-  answering({fill({{"from", 1}, {"to", 1}})}, [&] { EXPECT_TRUE(run(3145)); });
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  answering({fill({{"from", 1}, {"to", 1}})}, [&] { EXPECT_TRUE(run(Cmd::DeletePages)); });
   EXPECT_EQ(dkDocGetPageCount(document().GetDKDoc()), 1);
-  EXPECT_FALSE(run(3123)) << "nothing is selected any more";
+  EXPECT_FALSE(run(Cmd::DeleteSelection)) << "nothing is selected any more";
 }
 
 TEST_F(Objects, KeysLeaveAloneWhatIsOutOfSight) {
@@ -920,12 +924,12 @@ TEST_F(Objects, KeysLeaveAloneWhatIsOutOfSight) {
   view().SetToolMode(CTalvekSevoView::ObjectTool);
   view().SetZoom(8, CTalvekSevoView::Custom);
   view().GoToPageIndex(0);
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   QTest::qWait(200);
   CommandRouter::get().UpdateAll();
-  EXPECT_TRUE(CommandRouter::get().Action(3123)->isEnabled()) << "it can still be seen";
+  EXPECT_TRUE(CommandRouter::get().Action(Cmd::DeleteSelection)->isEnabled()) << "it can still be seen";
   view().GoToPageIndex(1);
-  EXPECT_TRUE(QTest::qWaitFor([] { return !CommandRouter::get().Action(3123)->isEnabled(); }, 3000));
+  EXPECT_TRUE(QTest::qWaitFor([] { return !CommandRouter::get().Action(Cmd::DeleteSelection)->isEnabled(); }, 3000));
 }
 
 TEST_F(Objects, ThePipetteGivesColoursToTheSelectedObjects) {
@@ -938,13 +942,13 @@ TEST_F(Objects, ThePipetteGivesColoursToTheSelectedObjects) {
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
   };
   const auto red = [&] { return dkPageGetContent(view().GetCurrentDKPage())->root->last->gstate->fill.rgb().r; };
-  click(3163, 140);
-  click(3165, 40);
+  click(Cmd::ObjectTool, 140);
+  click(Cmd::PipetteTool, 40);
   EXPECT_EQ(red(), 1);
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(red(), 0);
-  ASSERT_TRUE(run(3155));
-  click(3165, 40);
+  ASSERT_TRUE(run(Cmd::HandTool));
+  click(Cmd::PipetteTool, 40);
   EXPECT_EQ(red(), 0) << "nothing is selected any more";
 
   const PdfBuilder group =
@@ -952,12 +956,12 @@ TEST_F(Objects, ThePipetteGivesColoursToTheSelectedObjects) {
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("group.pdf", group.File()))));
   QTest::qWait(50);
-  click(3163, 140);
-  ASSERT_TRUE(run(4307));
+  click(Cmd::ObjectTool, 140);
+  ASSERT_TRUE(run(Cmd::LineStartTriangle));
   const QPoint text = view().DocToClient(view().column().FromPage(0, {145, 67}).toPoint());
   QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::ShiftModifier, text);
-  ASSERT_TRUE(run(3046));
-  click(3165, 40);
+  ASSERT_TRUE(run(Cmd::Group));
+  click(Cmd::PipetteTool, 40);
   auto* both = static_cast<DKGroup*>(dkPageGetContent(view().GetCurrentDKPage())->root->last);
   ASSERT_EQ(both->kind, DKVisualKind::Group);
   const std::vector<DKPathObject*> lines = dkVisGetLines(both);
@@ -976,7 +980,7 @@ TEST_F(Objects, AGradientIsAsLargeAsItsPage) {
                        "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0]/C1[1]>>>>>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("gradient.pdf", pdf.File()))));
   view().SetZoom(0, CTalvekSevoView::FitPage);
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   EXPECT_NEAR(view().GetSubject().width(), view().PageRectToClient(0, {0, 0, 200, 100}).width(), 12);
 }

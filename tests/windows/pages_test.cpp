@@ -4,6 +4,7 @@
 #include <QTest>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
@@ -28,11 +29,11 @@ TEST_F(Pages, PageCommandsChangeTheDocumentAsTheirDialogsSay) {
     std::vector<int> pages;
     int current;
   } cases[] = {
-      {3145, {{"from", 2}, {"to", 3}}, {1, 4, 5, 6}, 0},
-      {3145, {{"range.all", 0}, {"restriction", 1}}, {1, 3, 5}, 0},
-      {3168, {{"from", 2}, {"to", 3}, {"page", 5}}, {1, 4, 5, 2, 3, 6}, 0},
-      {3168, {{"from", 5}, {"to", 5}, {"placement", 1}, {"position.first", 0}}, {5, 1, 2, 3, 4, 6}, 1},
-      {3180, {{"pages", 2}, {"size.current", 0}, {"position.last", 0}}, {1, 2, 3, 4, 5, 6, 1, 1}, 6},
+      {Cmd::DeletePages, {{"from", 2}, {"to", 3}}, {1, 4, 5, 6}, 0},
+      {Cmd::DeletePages, {{"range.all", 0}, {"restriction", 1}}, {1, 3, 5}, 0},
+      {Cmd::ReorderPages, {{"from", 2}, {"to", 3}, {"page", 5}}, {1, 4, 5, 2, 3, 6}, 0},
+      {Cmd::ReorderPages, {{"from", 5}, {"to", 5}, {"placement", 1}, {"position.first", 0}}, {5, 1, 2, 3, 4, 6}, 1},
+      {Cmd::InsertBlankPages, {{"pages", 2}, {"size.current", 0}, {"position.last", 0}}, {1, 2, 3, 4, 5, 6, 1, 1}, 6},
   };
   for (const auto& each : cases) {
     ASSERT_TRUE(document().OnOpenDocument(path));
@@ -42,10 +43,11 @@ TEST_F(Pages, PageCommandsChangeTheDocumentAsTheirDialogsSay) {
     EXPECT_TRUE(document().IsModified());
   }
   ASSERT_TRUE(document().OnOpenDocument(path));
-  answering({fill({{"direction.half", 0}, {"range.all", 0}, {"restriction", 2}})}, [&] { EXPECT_TRUE(run(3147)); });
+  answering({fill({{"direction.half", 0}, {"range.all", 0}, {"restriction", 2}})},
+            [&] { EXPECT_TRUE(run(Cmd::RotatePages)); });
   EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 0)->rotation, 2);
   EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 1)->rotation, 0);
-  answering({fill({{"size.standard", 0}, {"standard", 1}})}, [&] { EXPECT_TRUE(run(3148)); });
+  answering({fill({{"size.standard", 0}, {"standard", 1}})}, [&] { EXPECT_TRUE(run(Cmd::ResizePages)); });
   EXPECT_NEAR(dkPageGetShownWidth(dkDocGetPage(document().GetDKDoc(), 0)), 595, 0.1);
   EXPECT_NEAR(dkPageGetShownHeight(dkDocGetPage(document().GetDKDoc(), 0)), 842, 0.1);
 }
@@ -57,9 +59,9 @@ TEST_F(Pages, WhatIsSeenStaysInSight) {
     int command;
     std::vector<FormEntry> entries;
     int page;
-  } cases[] = {{3145, {{"from", 1}, {"to", 2}}, 1},
-               {3168, {{"from", 6}, {"to", 6}, {"placement", 1}, {"position.first", 0}}, 4},
-               {4150, {}, 3}};
+  } cases[] = {{Cmd::DeletePages, {{"from", 1}, {"to", 2}}, 1},
+               {Cmd::ReorderPages, {{"from", 6}, {"to", 6}, {"placement", 1}, {"position.first", 0}}, 4},
+               {Cmd::PageMargins, {}, 3}};
   for (const auto& each : cases) {
     ASSERT_TRUE(document().OnOpenDocument(path));
     view().SetZoom(1, CTalvekSevoView::Custom);
@@ -119,8 +121,8 @@ TEST_F(Pages, PartedPagesOfAFileAreInsertedTogether) {
 
 TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("panes.pdf", 6))));
-  ASSERT_TRUE(run(40334));
-  auto* list = frame().GetPane(40334)->findChild<QListView*>();
+  ASSERT_TRUE(run(Cmd::Thumbnails));
+  auto* list = frame().GetPane(Cmd::Thumbnails)->findChild<QListView*>();
   view().GoToPageIndex(2);
   EXPECT_EQ(list->currentIndex().row(), 2);
   QTest::keyClick(list, Qt::Key_Right);
@@ -134,18 +136,18 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(list->selectionModel()->selectedIndexes().size(), 1) << "Delete would take both pages";
   view().GoToPageIndex(2);
   list->selectionModel()->select(list->model()->index(4, 0), QItemSelectionModel::Select);
-  answering({fill({})}, [&] { EXPECT_TRUE(run(3145)); });
+  answering({fill({})}, [&] { EXPECT_TRUE(run(Cmd::DeletePages)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 4, 6})) << "those in between were not selected";
   EXPECT_EQ(list->model()->rowCount(), 4);
 
-  ASSERT_TRUE(run(3201));
+  ASSERT_TRUE(run(Cmd::Bookmarks));
   view().SetZoom(1.5, CTalvekSevoView::Custom);
-  ASSERT_TRUE(run(3424));
+  ASSERT_TRUE(run(Cmd::InsertNewBookmark));
   const DKDest dest =
       dkBookmarkGetLink(document().GetDKDoc(), dkDocGetBookmarks(document().GetDKDoc()).at(0).item).dest;
   EXPECT_NEAR(dest.zoom, view().GetZoomScale(), 0.01);
   EXPECT_TRUE(dest.hasLeft);
-  auto* tree = frame().GetPane(3201)->findChild<QTreeWidget*>();
+  auto* tree = frame().GetPane(Cmd::Bookmarks)->findChild<QTreeWidget*>();
   ASSERT_EQ(tree->topLevelItemCount(), 1);
   tree->topLevelItem(0)->setText(0, "Here");
   view().GoToPageIndex(0);
@@ -154,9 +156,9 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(dkDocGetBookmarks(document().GetDKDoc()).at(0).title, u"Here");
   ASSERT_TRUE(document().DoSave());
   ASSERT_TRUE(tree->currentItem()) << "what is selected stays so";
-  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(3425)); });
+  answering({[](QDialog& dialog) { dialog.reject(); }}, [&] { EXPECT_TRUE(run(Cmd::DeleteSelectedBookmark)); });
   EXPECT_EQ(tree->topLevelItemCount(), 1);
-  answering({choose(1)}, [&] { EXPECT_TRUE(run(3425)); });
+  answering({choose(1)}, [&] { EXPECT_TRUE(run(Cmd::DeleteSelectedBookmark)); });
   EXPECT_EQ(tree->topLevelItemCount(), 0);
 }
 
@@ -180,7 +182,7 @@ TEST_F(Pages, AMarkedAreaIsCopiedOrKept) {
   EXPECT_EQ(QApplication::clipboard()->image().height(), 105) << "50 points at 150 dpi";
 
   CommandRouter::get().UpdateAll();
-  ASSERT_TRUE(run(3157));
+  ASSERT_TRUE(run(Cmd::CropTool));
   const auto key = [&](Qt::Key key, Qt::KeyboardModifiers with = {}) { QTest::keyClick(&view(), key, with); };
   mark(CTalvekSevoView::CropTool, upperHalf);
   key(Qt::Key_Escape);
@@ -215,7 +217,7 @@ TEST_F(Pages, InPercentEachPageIsMeasuredByItself) {
     Q_EMIT dialog.findChild<QComboBox*>("units")->activated(0);
     dialog.accept();
   };
-  answering({half}, [&] { EXPECT_TRUE(run(3148)); });
+  answering({half}, [&] { EXPECT_TRUE(run(Cmd::ResizePages)); });
   for (int i = 0; i < 4; ++i) {
     const DKPage* page = dkDocGetPage(document().GetDKDoc(), i);
     EXPECT_NEAR(dkPageGetShownWidth(page), i == 1 ? 250 : 50 * (i + 1), 0.1) << i;
@@ -226,7 +228,7 @@ TEST_F(Pages, InPercentEachPageIsMeasuredByItself) {
     EXPECT_EQ(dialog.findChild<QDoubleSpinBox*>("width")->value(), 50);
     dialog.reject();
   };
-  answering({again}, [&] { EXPECT_TRUE(run(3148)); });
+  answering({again}, [&] { EXPECT_TRUE(run(Cmd::ResizePages)); });
 }
 
 // Other programs show pages by their media box, too.
@@ -239,10 +241,10 @@ TEST_F(Pages, WhatAutoCropCutsOffIsGoneForOtherPrograms) {
       dialog.accept();
     };
   };
-  answering({crop(false)}, [&] { EXPECT_TRUE(run(40021)); });
+  answering({crop(false)}, [&] { EXPECT_TRUE(run(Cmd::AutoCrop)); });
   const DKPage* page = view().GetCurrentDKPage();
   EXPECT_NEAR(page->mediaBox.width(), 200, 0.01);
-  answering({crop(true)}, [&] { EXPECT_TRUE(run(40021)); });
+  answering({crop(true)}, [&] { EXPECT_TRUE(run(Cmd::AutoCrop)); });
   for (const Rect& box : {page->mediaBox, page->cropBox}) {
     EXPECT_NEAR(box.left, 20, 0.01);
     EXPECT_NEAR(box.top, 80, 0.01);
@@ -289,7 +291,7 @@ TEST_F(Pages, DocumentsAreSplitAndJoinedAgain) {
 TEST_F(Pages, ADocumentKeepsItsLastPage) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("few.pdf", 2))));
   answering({fill({{"range.all", 0}}), press(QMessageBox::Ok), [](QDialog& dialog) { dialog.reject(); }},
-            [&] { EXPECT_TRUE(run(3145)); });
+            [&] { EXPECT_TRUE(run(Cmd::DeletePages)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 2}));
   EXPECT_FALSE(document().IsModified());
 }

@@ -4,12 +4,11 @@
 #include <QLineEdit>
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "tests/windows/typingwindow.h"
 #include "utils/glyphgrid.h"
 
 namespace {
-
-constexpr int kPalette = 3127;
 
 class CharacterPalette : public TypingWindow {
  protected:
@@ -31,11 +30,11 @@ class CharacterPalette : public TypingWindow {
 
 TEST_F(CharacterPalette, FromTheTextToASignAndBackWithoutTheMouse) {
   open(kText);
-  ASSERT_TRUE(run(kPalette));
+  ASSERT_TRUE(run(Cmd::CharacterPalette));
   EXPECT_FALSE(palette().item("insert")->isEnabled());
   EXPECT_EQ(palette().Item<QLabel>("status")->text(), "Click into a text first");
   click("two", 3);
-  ASSERT_TRUE(run(kPalette));
+  ASSERT_TRUE(run(Cmd::CharacterPalette));
   look("helvetica");
   auto& search = *palette().Item<QLineEdit>("search");
   QTest::keyClicks(&search, "right arrow");
@@ -51,7 +50,7 @@ TEST_F(CharacterPalette, FromTheTextToASignAndBackWithoutTheMouse) {
   EXPECT_FALSE(palette().isVisible());
   type("!");
   EXPECT_NE(text().find("\u2192\u2192! three"), std::string::npos) << text();
-  for (int i = 0; i < 3; ++i) ASSERT_TRUE(run(57643));
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text().find("\u2192"), std::string::npos) << "a step for each: " << text();
 }
 
@@ -61,11 +60,11 @@ TEST_F(CharacterPalette, SignsBeginATextToo) {
   const QPointF empty = view().column().FromPage(0, {150, 95});
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, view().DocToClient(empty.toPoint()));
   const std::string before = text();
-  ASSERT_TRUE(run(kPalette));
+  ASSERT_TRUE(run(Cmd::CharacterPalette));
   auto& search = *palette().Item<QLineEdit>("search");
   search.setText("2192");
   for (int i = 0; i < 2; ++i) QTest::keyClick(&search, Qt::Key_Return);
   EXPECT_NE(text().find("\u2192"), std::string::npos) << text();
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), before);
 }

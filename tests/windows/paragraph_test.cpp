@@ -3,6 +3,7 @@
 #include <QDoubleSpinBox>
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "tests/windows/typingwindow.h"
 
 namespace {
@@ -27,20 +28,20 @@ class Paragraphs : public TypingWindow {
 
 TEST_F(Paragraphs, KeysAlignWhatIsSelectedAndUndoBringsItBack) {
   open(kText);
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(1722)) << "nothing is clicked yet";
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::CentreText)) << "nothing is clicked yet";
   click("Last", 2);
-  EXPECT_TRUE(isChecked(1720));
+  EXPECT_TRUE(isChecked(Cmd::AlignTextLeft));
   const double left = leftOf("Last");
   key(Qt::Key_R, Qt::ControlModifier);
-  EXPECT_TRUE(isChecked(1723));
-  EXPECT_FALSE(isChecked(1720));
+  EXPECT_TRUE(isChecked(Cmd::AlignTextRight));
+  EXPECT_FALSE(isChecked(Cmd::AlignTextLeft));
   EXPECT_GT(leftOf("Last"), left + 20);
   key(Qt::Key_A, Qt::ControlModifier);
-  ASSERT_TRUE(run(40044));
+  ASSERT_TRUE(run(Cmd::IndentParagraphs));
   EXPECT_NEAR(leftOf("One"), left + 18, 0.5);
   EXPECT_EQ(copied().substr(0, 3), "One") << "all is still selected";
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_NEAR(leftOf("Last"), left, 0.5);
   EXPECT_FALSE(document().CanUndo());
 }
@@ -48,15 +49,15 @@ TEST_F(Paragraphs, KeysAlignWhatIsSelectedAndUndoBringsItBack) {
 TEST_F(Paragraphs, TheObjectToolChangesWholeParagraphsOnce) {
   open(kText);
   const double left = leftOf("One");
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(40044));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::IndentParagraphs));
   EXPECT_NEAR(leftOf("One"), left + 18, 0.5) << "its three lines are three objects";
   EXPECT_NEAR(leftOf("Last"), left + 18, 0.5);
-  ASSERT_TRUE(run(1723));
+  ASSERT_TRUE(run(Cmd::AlignTextRight));
   EXPECT_GT(leftOf("Last"), left + 40);
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_NEAR(leftOf("Last"), left, 0.5);
   EXPECT_FALSE(document().CanUndo());
 }
@@ -64,8 +65,8 @@ TEST_F(Paragraphs, TheObjectToolChangesWholeParagraphsOnce) {
 TEST_F(Paragraphs, ListsAreTypedOn) {
   open(kText);
   click("Last");
-  ASSERT_TRUE(run(40042));
-  EXPECT_TRUE(isChecked(40042));
+  ASSERT_TRUE(run(Cmd::NumberedList));
+  EXPECT_TRUE(isChecked(Cmd::NumberedList));
   key(Qt::Key_End);
   key(Qt::Key_Return);
   type("More");
@@ -79,14 +80,14 @@ TEST_F(Paragraphs, ListsAreTypedOn) {
   key(Qt::Key_Return);
   type("End");
   EXPECT_NE(text().find("1.\tLast words\n2.\tMore\nEnd"), std::string::npos) << text();
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text().find("End"), std::string::npos);
 }
 
 TEST_F(Paragraphs, SpacingIsSetBesideTheWork) {
   open(kText);
   click("two");
-  ASSERT_TRUE(run(4800));
+  ASSERT_TRUE(run(Cmd::TextSpacing));
   QDialog* window = nullptr;
   for (QWidget* each : QApplication::topLevelWidgets())
     if (each->isVisible() && each->windowTitle() == "Text Spacing") window = qobject_cast<QDialog*>(each);
@@ -117,7 +118,7 @@ TEST_F(Paragraphs, SpacingIsSetBesideTheWork) {
   enter("letterSpace", "300");
   EXPECT_NEAR(placeOf("three").x() - three, 3 * 3 * 3, 2) << "three letters are 3 points wider, the word at the caret";
   EXPECT_EQ(placeOf("two").x(), two);
-  ASSERT_TRUE(run(3203));  // all of it
+  ASSERT_TRUE(run(Cmd::SelectAll));  // all of it
   auto* letters = window->findChild<QDoubleSpinBox*>("letterSpace");
   ASSERT_TRUE(QTest::qWaitFor([&] { return letters->text().trimmed().isEmpty(); })) << "words differ";
   QTest::keyClick(letters, Qt::Key_Up);
@@ -149,7 +150,7 @@ TEST_F(Paragraphs, IndentsAndTabsAreDraggedOnTheRuler) {
   };
   drag(0, 17, 20, 17);
   EXPECT_NEAR(leftOf("One"), left + 20, 1);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   QTest::qWait(150);
   drag(50, 12, 60, 12);
   click("two");

@@ -4,6 +4,7 @@
 #include <map>
 #include <random>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkportfolio.h"
@@ -13,8 +14,6 @@
 #include "utils/multifiledlg.h"
 
 namespace {
-
-constexpr int kPane = 40002, kCreate = 40005, kAdd = 40009, kRemove = 40010, kExport = 40004, kUndo = 57643;
 
 class Portfolio : public EditorWindow {
  protected:
@@ -30,7 +29,7 @@ class Portfolio : public EditorWindow {
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().file("case.pdf"))));
   }
 
-  QListWidget& list() { return *frame().GetPane(kPane)->findChild<QListWidget*>(); }
+  QListWidget& list() { return *frame().GetPane(Cmd::Portfolio)->findChild<QListWidget*>(); }
   std::string names() {
     QStringList names;
     for (int i = 0; i < list().count(); ++i) names << list().item(i)->text();
@@ -43,13 +42,13 @@ class Portfolio : public EditorWindow {
     EXPECT_TRUE(document().Edit("Insert New Page", 0, {DocChange::PageList, 0, 0}, add));
   }
   void addFile(const std::string& path) {
-    answering({chooseFile(QString::fromStdString(path))}, [&] { EXPECT_TRUE(run(kAdd)); });
+    answering({chooseFile(QString::fromStdString(path))}, [&] { EXPECT_TRUE(run(Cmd::AddPortfolioItems)); });
   }
   void undoInList() {
     frame().activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&frame()));
     list().setFocus();
-    EXPECT_TRUE(run(kUndo));
+    EXPECT_TRUE(run(Cmd::Undo));
     view().setFocus();
   }
 };
@@ -89,7 +88,7 @@ TEST_F(Portfolio, FilesComeBackWithWhatWasDoneToThem) {
   addFile(pagesFile("four.pdf", 4));
   EXPECT_EQ(names(), "one.pdf two.pdf three.pdf notes.txt four.pdf");
   EXPECT_EQ(pages(), 3);
-  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(kRemove)); });
+  answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(Cmd::RemovePortfolioItems)); });
   EXPECT_EQ(names(), "one.pdf three.pdf notes.txt four.pdf");
   EXPECT_EQ(pages(), 3) << "a neighbour is shown";
   EXPECT_FALSE(document().CanUndo());
@@ -140,11 +139,12 @@ TEST_F(Portfolio, FilesAreCollectedAndComeOutAsTheyWentIn) {
         {QString::fromStdString(files[0]), QString::fromStdString(files[1])});
     dialog.accept();
   };
-  answering({choose, chooseFile(made), press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(kCreate)); });
+  answering({choose, chooseFile(made), press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(Cmd::NewPortfolio)); });
   EXPECT_EQ(names(), "in.pdf in.txt");
   const QString out = QString::fromStdString(folder().file("out"));
   QDir().mkpath(out);
-  answering({[](QDialog& dialog) { dialog.accept(); }, chooseFile(out)}, [&] { EXPECT_TRUE(run(kExport)); });
+  answering({[](QDialog& dialog) { dialog.accept(); }, chooseFile(out)},
+            [&] { EXPECT_TRUE(run(Cmd::ExportPortfolioItems)); });
   for (const std::string& file : files) {
     QFile before(QString::fromStdString(file)), after(out + '/' + QFileInfo(before).fileName());
     ASSERT_TRUE(before.open(QFile::ReadOnly) && after.open(QFile::ReadOnly));
@@ -153,7 +153,7 @@ TEST_F(Portfolio, FilesAreCollectedAndComeOutAsTheyWentIn) {
 }
 
 TEST_F(Portfolio, ThePaneIsThereForPortfoliosOnly) {
-  const auto isThere = [&] { return frame().GetPane(kPane)->isVisible(); };
+  const auto isThere = [&] { return frame().GetPane(Cmd::Portfolio)->isVisible(); };
   openPortfolio();
   EXPECT_TRUE(isThere());
   start({});
@@ -161,7 +161,7 @@ TEST_F(Portfolio, ThePaneIsThereForPortfoliosOnly) {
   openPortfolio();
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
   EXPECT_FALSE(isThere());
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(kPane));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::Portfolio));
 }
 
 // Whatever is done in whatever order: each file holds what its user last saw.
@@ -231,7 +231,7 @@ TEST_F(Portfolio, OtherFilesTellWhatTheyAre) {
     EXPECT_EQ(dialog.objectName(), "FileProperties");
     dialog.reject();
   };
-  answering({look}, [&] { EXPECT_TRUE(run(40012)); });
+  answering({look}, [&] { EXPECT_TRUE(run(Cmd::PortfolioItemProperties)); });
 }
 
 TEST_F(Portfolio, SelectedFilesMoveTogether) {
@@ -249,7 +249,7 @@ TEST_F(Portfolio, SelectedFilesMoveTogether) {
   for (const auto& [rows, target, expected] : cases) {
     list().clearSelection();
     for (const int row : rows) list().item(row)->setSelected(true);
-    dynamic_cast<CollectionPane&>(*frame().GetPane(kPane)).MoveItemsTo(target);
+    dynamic_cast<CollectionPane&>(*frame().GetPane(Cmd::Portfolio)).MoveItemsTo(target);
     EXPECT_EQ(names(), expected);
     EXPECT_EQ(list().selectedItems().size(), static_cast<qsizetype>(rows.size()));
     if (!document().GetPortfolioStep(false).isEmpty()) undoInList();

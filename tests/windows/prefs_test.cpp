@@ -6,6 +6,7 @@
 #include <QListWidget>
 #include <map>
 
+#include "commandnames.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/prefs.h"
 
@@ -47,11 +48,11 @@ const std::map<std::string, Seen> kKeys = {
     {"Update Check", {"PrefsLoading", "updates"}},
     {"Trans XML Config", {"PrefsTranslation", "xml"}},
     {"Trans Text Config", {"PrefsTranslation", "text"}},
-    {"Show Invisibles", {.command = 3393}},
-    {"Show Outlines", {.command = 3308}},
-    {"Show Fields", {.command = 3279}},
-    {"Show Text Boxes", {.command = 3309}},
-    {"Ruler Visible", {.command = 3019}},
+    {"Show Invisibles", {.command = Cmd::NonPrintingCharacters}},
+    {"Show Outlines", {.command = Cmd::Outlines}},
+    {"Show Fields", {.command = Cmd::FieldShading}},
+    {"Show Text Boxes", {.command = Cmd::Boundaries}},
+    {"Ruler Visible", {.command = Cmd::Rulers}},
     {"Para Units", kElsewhere},  // Text Spacing
     {"Font Name", kElsewhere},   // the Text Format bar
     {"Font Size", kElsewhere},
@@ -151,7 +152,7 @@ TEST_F(PreferenceKeys, EachKeyHasAPlaceWherePeopleSeeIt) {
     }
     sheet.accept();
   };
-  answering({changeAll}, [&] { EXPECT_TRUE(run(3185)); });
+  answering({changeAll}, [&] { EXPECT_TRUE(run(Cmd::Preferences)); });
   const std::map<std::string, std::string> after = valuesNow();
   for (const auto& [key, seen] : kKeys) {
     if (*seen.control) {

@@ -6,6 +6,7 @@
 #include <QScopedValueRollback>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/document/dkportfolio.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/layout/dkautofit.h"
@@ -44,15 +45,15 @@ class ProblemsTest : public TypingWindow {
 
 TEST_F(ProblemsTest, AreListedAndGoneTo) {
   overfill();
-  ASSERT_TRUE(run(3155));  // the hand
-  ASSERT_TRUE(run(3032));
+  ASSERT_TRUE(run(Cmd::HandTool));  // the hand
+  ASSERT_TRUE(run(Cmd::ProblemReport));
   ASSERT_TRUE(report().isVisible());
   ASSERT_EQ(results().topLevelItemCount(), 1);
   EXPECT_EQ(results().topLevelItem(0)->text(1), "One two three four five six");
   EXPECT_TRUE(copied().starts_with("One two three")) << "what is seen of the text is selected";
   EXPECT_FALSE(QApplication::clipboard()->text().contains("eleven"));
 
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   report().Item<QPushButton>("refresh")->click();
   EXPECT_EQ(results().topLevelItemCount(), 0);
   EXPECT_FALSE(report().Item<QLabel>("count")->text().isEmpty());
@@ -60,7 +61,7 @@ TEST_F(ProblemsTest, AreListedAndGoneTo) {
 
 TEST_F(ProblemsTest, AreFoundByTheirBox) {
   overfill();
-  ASSERT_TRUE(run(57636));
+  ASSERT_TRUE(run(Cmd::FindText));
   auto& find = *frame().findChild<CDialog*>("Find");
   find.Item<QComboBox>("text")->setEditText("eleven");
   find.Item<QPushButton>("next")->click();
@@ -72,13 +73,13 @@ TEST_F(ProblemsTest, AreFoundByTheirBox) {
 
 TEST_F(ProblemsTest, WithoutAnyNothingIsOffered) {
   open("BT /F 10 Tf 20 80 Td (Enough room) Tj ET");
-  ASSERT_TRUE(run(3032));
+  ASSERT_TRUE(run(Cmd::ProblemReport));
   for (const char* button : {"autoFix", "fitting"}) EXPECT_FALSE(report().Item<QPushButton>(button)->isEnabled());
 }
 
 TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
   overfill();
-  ASSERT_TRUE(run(3032));
+  ASSERT_TRUE(run(Cmd::ProblemReport));
   auto& autoFix = *report().Item<QPushButton>("autoFix");
   autoFix.click();
   EXPECT_FALSE(autoFix.isEnabled()) << "it is only told that the text is much smaller now";
@@ -92,7 +93,7 @@ TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
   type("and now there are even more of them ");
   EXPECT_TRUE(isOverset());
   EXPECT_TRUE(QTest::qWaitFor([&] { return !isOverset(); })) << "it is fitted again when typing rests";
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text().find("even more"), std::string::npos) << "in one step with what was typed";
 }
 
@@ -107,7 +108,7 @@ TEST_F(ProblemsTest, AreMendedUnaskedWhereNobodyIsToBeAsked) {
     return stories[0]->galleys[0].overset;
   };
   EXPECT_TRUE(QTest::qWaitFor([&] { return !isOverset(); }));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(document().CanUndo()) << "it is one step with what was typed";
 }
 
@@ -127,11 +128,11 @@ TEST_F(ProblemsTest, SpacingIsAdjustedInPlaceOfSizes) {
       dialog.accept();
     };
   };
-  answering({tick("fontSize")}, [this] { run(3267); });
+  answering({tick("fontSize")}, [this] { run(Cmd::TextFitting); });
   EXPECT_TRUE(settings().adjust && settings().fontSize && !settings().shrink);
   EXPECT_EQ(settings().limits, kDKTLAdjustLimits);
   EXPECT_EQ(LoadGalleyFittingSettings(), settings()) << "it is proposed for other texts";
-  answering({tick("shrink")}, [this] { run(3267); });
+  answering({tick("shrink")}, [this] { run(Cmd::TextFitting); });
   EXPECT_TRUE(settings().shrink && settings().shrinkFonts && !settings().adjust);
   EXPECT_EQ(settings().limits, DKTLAutofitLimits());
   EXPECT_EQ(LoadGalleyFittingSettings(), settings());
@@ -139,7 +140,7 @@ TEST_F(ProblemsTest, SpacingIsAdjustedInPlaceOfSizes) {
 
 TEST_F(ProblemsTest, ColoursAndPicturesAreListedOnDemand) {
   open("1 0 0 rg 10 10 5 5 re f 30 10 5 5 re f");
-  ASSERT_TRUE(run(3032));
+  ASSERT_TRUE(run(Cmd::ProblemReport));
   EXPECT_EQ(results().topLevelItemCount(), 0);
   report().Item<QCheckBox>("colourSpace")->click();
   ASSERT_EQ(results().topLevelItemCount(), 1);
@@ -157,7 +158,7 @@ TEST_F(ProblemsTest, OfOtherFilesOfAPortfolioAreGoneToAsWell) {
   ASSERT_EQ(dkDocSave(doc.get(), folder().file("case.pdf")), 0);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().file("case.pdf"))));
   ASSERT_EQ(document().GetPortfolioItem(), 0);
-  ASSERT_TRUE(run(3032));
+  ASSERT_TRUE(run(Cmd::ProblemReport));
   report().Item<QCheckBox>("colourSpace")->setChecked(false);
   report().Item<QCheckBox>("colourSpace")->click();
   ASSERT_EQ(results().topLevelItemCount(), 2);
@@ -185,7 +186,7 @@ TEST_F(ProblemsTest, AreAskedAboutBeforeASave) {
 TEST_F(ProblemsTest, TheRedSquareIsExplainedOnce) {
   overfill();
   profile().remove("OversetWarning/DontAskAgain");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   type("and some more words that have no room here ");
   const auto links = [this]() -> QLabel* {
     for (QLabel* each : frame().findChildren<QLabel*>())
@@ -197,7 +198,7 @@ TEST_F(ProblemsTest, TheRedSquareIsExplainedOnce) {
   type("xyz");
   EXPECT_NE(text().find("xyz"), std::string::npos);
   if (const char* pictures = std::getenv("DOVRA_PICTURES")) frame().grab().save(QString(pictures) + "/overset.png");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(links()) << "there is room again";
   type("and some more words that have no room here ");
   ASSERT_TRUE(QTest::qWaitFor([&] { return links(); }));

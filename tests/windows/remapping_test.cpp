@@ -2,13 +2,12 @@
 #include <QLineEdit>
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "dkd/font/dkfontlist.h"
 #include "tests/windows/typingwindow.h"
 #include "utils/glyphgrid.h"
 
 namespace {
-
-constexpr int kRemap = 3050;
 
 // Two glyphs that are little pages, "Ab", under names that nobody knows.
 constexpr char kUnreadable[] =
@@ -47,8 +46,8 @@ TEST_F(Remapping, TypedLettersAreWrittenIntoTheFontAsOneStep) {
                 dialog.grab().save(QString(pictures) + "/remapping.png");
               dialog.accept();
             }},
-            [&] { ASSERT_TRUE(run(kRemap)); });
+            [&] { ASSERT_TRUE(run(Cmd::RemapFonts)); });
   EXPECT_EQ(read(), "Affi");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(read(), before);
 }

@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
 #include "tests/windows/typingwindow.h"
@@ -40,7 +41,7 @@ class ReplaceFonts : public TypingWindow {
 TEST_F(ReplaceFonts, AFamilyKeepsItsStylesAndSizesAreThoseThatPeopleRead) {
   open(kTwoFontText, kTwoFonts);
   click("strong", 2);
-  ASSERT_TRUE(run(3250));
+  ASSERT_TRUE(run(Cmd::ReplaceFonts));
   CDialog& fonts = dialog("ReplaceFont");
   EXPECT_EQ(fonts.Item<QComboBox>("old")->currentText(), "Helvetica");
   fonts.Item<QComboBox>("new")->setEditText("DejaVu Sans");
@@ -51,7 +52,7 @@ TEST_F(ReplaceFonts, AFamilyKeepsItsStylesAndSizesAreThoseThatPeopleRead) {
   if (const char* pictures = std::getenv("DOVRA_PICTURES")) fonts.grab().save(QString(pictures) + "/replacefont.png");
 
   click("strong", 2);
-  ASSERT_TRUE(run(40147));
+  ASSERT_TRUE(run(Cmd::ReplaceFontSize));
   CDialog& sizes = dialog("ReplaceFontSize");
   EXPECT_EQ(sizes.Item<QComboBox>("oldSize")->currentText(), "12");
   sizes.Item<QComboBox>("old")->setCurrentIndex(0);
@@ -59,19 +60,19 @@ TEST_F(ReplaceFonts, AFamilyKeepsItsStylesAndSizesAreThoseThatPeopleRead) {
   sizes.Item<QPushButton>("replaceAll")->click();
   EXPECT_EQ(looksOf("Plain"), "DejaVuSans 9.5");
   EXPECT_EQ(looksOf("other"), "Times-Roman 8.0");
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(looksOf("strong"), "Helvetica-Bold 12.0") << "a step for each";
 }
 
 TEST_F(ReplaceFonts, BeginsWithTheFontThatPeopleSee) {
   open("BT /F 10 Tf 10 80 Td (One ) Tj /T 10 Tf (and many more words) Tj ET", kTwoFonts);
-  ASSERT_TRUE(run(3250));
+  ASSERT_TRUE(run(Cmd::ReplaceFonts));
   const auto* old = dialog("ReplaceFont").Item<QComboBox>("old");
   EXPECT_EQ(old->currentText(), "Times") << "most of the page";
   click("One", 1);
   key(Qt::Key_A, Qt::ControlModifier);
-  ASSERT_TRUE(run(3250));
+  ASSERT_TRUE(run(Cmd::ReplaceFonts));
   EXPECT_EQ(old->currentText(), "Helvetica") << "the first one of several";
 }
 
@@ -85,7 +86,7 @@ TEST_F(ReplaceFonts, TheListOfFontsLeadsToTheirReplacement) {
                 dialog.grab().save(QString(pictures) + "/documentfonts.png");
               dialog.findChild<QPushButton*>("replace")->click();
             }},
-            [&] { ASSERT_TRUE(run(3009)); });
+            [&] { ASSERT_TRUE(run(Cmd::RemapDocumentFonts)); });
   CDialog& fonts = dialog("ReplaceFont");
   EXPECT_TRUE(fonts.isVisible());
   EXPECT_EQ(fonts.Item<QComboBox>("old")->currentText(), "Times");

@@ -1,6 +1,7 @@
 // What documents and the product configuration ask of whoever edits.
 #include <QAbstractButton>
 
+#include "commandnames.h"
 #include "dkd/document/dkrespages.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannotlist.h"
@@ -78,15 +79,15 @@ TEST_F(Restrictions, ChangesThatNeedApprovalAreMarkedUntilTheyHaveIt) {
 
 TEST_F(Restrictions, TheirDialogChangesADocumentOnlyWhenSomethingWasChosen) {
   open("plain.pdf", PdfBuilder::Page(""));
-  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { EXPECT_TRUE(run(3006)); });
+  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { EXPECT_TRUE(run(Cmd::UserRestrictions)); });
   EXPECT_FALSE(document().IsModified());
   const auto choose = [](QDialog& dialog) {
     dialog.findChild<QAbstractButton*>("LockLeft")->click();
     dialog.accept();
   };
-  answering({choose}, [&] { EXPECT_TRUE(run(3006)); });
+  answering({choose}, [&] { EXPECT_TRUE(run(Cmd::UserRestrictions)); });
   EXPECT_TRUE(dkDocGetUserRestriction(document().GetDKDoc(), "LockLeft"));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(dkDocGetUserRestriction(document().GetDKDoc(), "LockLeft"));
 }
 
@@ -106,24 +107,24 @@ TEST_F(Restrictions, AnEditionOpensOnlyItsOwnDocuments) {
 TEST_F(Restrictions, DocumentsKeepEdgesProportionsFontsAndColours) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   open("form.pdf", PdfBuilder::Page("20 20 40 40 re f 100 60 20 20 re f BT /F 10 Tf 100 10 Td (Text) Tj ET", fonts));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   const auto box = [&](int index) {
     const DKVisual* each = dkPageGetContent(view().GetCurrentDKPage())->root->first;
     while (index-- > 0) each = each->next;
     return each->bbox;
   };
-  ASSERT_TRUE(run(3226)) << "without a wish all of it can be done";
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::AlignRightEdges)) << "without a wish all of it can be done";
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::SelectAll));
 
   restrict("LockLeft");
-  ASSERT_TRUE(run(3226));
+  ASSERT_TRUE(run(Cmd::AlignRightEdges));
   EXPECT_NEAR(box(0).left, 20, 0.01);
-  ASSERT_TRUE(run(3221));
+  ASSERT_TRUE(run(Cmd::AlignTopEdges));
   EXPECT_NEAR(box(0).top, 80, 0.01) << "upward it may go";
   restrict("LockTopLeft");
-  ASSERT_TRUE(run(3223));
+  ASSERT_TRUE(run(Cmd::AlignBottomEdges));
   EXPECT_NEAR(box(0).top, 80, 0.01);
 
   restrict("PreserveAspectRatio");
@@ -131,9 +132,9 @@ TEST_F(Restrictions, DocumentsKeepEdgesProportionsFontsAndColours) {
               EXPECT_FALSE(dialog.findChild<QAbstractButton*>("tied")->isEnabled());
               dialog.reject();
             }},
-            [&] { EXPECT_TRUE(run(3023)); });
+            [&] { EXPECT_TRUE(run(Cmd::Scale)); });
   restrict("NoTextResize");
-  EXPECT_FALSE(run(3023)) << "there is text among the objects";
+  EXPECT_FALSE(run(Cmd::Scale)) << "there is text among the objects";
 
   restrict("RestrictColours");
   answering({[](QDialog& dialog) {
@@ -141,7 +142,7 @@ TEST_F(Restrictions, DocumentsKeepEdgesProportionsFontsAndColours) {
               EXPECT_FALSE(dialog.findChild<QWidget*>("swatches")->isHidden());
               dialog.reject();
             }},
-            [&] { EXPECT_TRUE(run(3206)); });
+            [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
 
   DKDoc* doc = document().GetDKDoc();
   DKFont* font = dkDocGetFontByName(doc, "Helvetica");

@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkimagepage.h"
 #include "dkd/file/dkstream.h"
@@ -59,12 +60,12 @@ TEST_F(Scans, TextIsRecognisedAsOneStepAndAskedForBeforeItIsReplaced) {
     Q_EMIT language->activated(6);
     dialog.accept();
   };
-  answering({recognise}, [&] { EXPECT_TRUE(run(4726)); });
+  answering({recognise}, [&] { EXPECT_TRUE(run(Cmd::RecogniseText)); });
   EXPECT_NE(text().find("judges from Quebec"), std::string::npos) << text();
   EXPECT_EQ(document().GetUndoName(), "Recognise Text");
   answering({recognise, [](QDialog& dialog) { dialog.findChild<QPushButton*>("choice7")->click(); }},
-            [&] { EXPECT_TRUE(run(4726)); });
-  EXPECT_TRUE(run(57643));
+            [&] { EXPECT_TRUE(run(Cmd::RecogniseText)); });
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), "");
   EXPECT_EQ(stored(), before);
   EXPECT_FALSE(document().CanUndo());
@@ -84,7 +85,7 @@ TEST_F(Scans, AMissingLanguageIsNamedWithItsPackage) {
     EXPECT_TRUE(dialog.findChild<QLabel*>("missing")->text().contains("tesseract-ocr-"));
     dialog.reject();
   };
-  answering({choose}, [&] { run(4726); });
+  answering({choose}, [&] { run(Cmd::RecogniseText); });
   EXPECT_FALSE(document().CanUndo());
 }
 
@@ -95,20 +96,20 @@ TEST_F(Scans, RecognisedWordsAreCorrectedAndSaved) {
     look(dialog, "recognise");
     QTest::keyClick(&dialog, Qt::Key_Return);
   };
-  answering({recognise}, [&] { ASSERT_TRUE(run(4726)); });
+  answering({recognise}, [&] { ASSERT_TRUE(run(Cmd::RecogniseText)); });
   ASSERT_NE(text().find("judges from Quebec"), std::string::npos) << text();
   const DrawnPage before(document().GetDKDoc(), 2);
   const auto begin = [](QDialog& dialog) {
     look(dialog, "corrections");
     QTest::keyClick(&dialog, Qt::Key_Return);
   };
-  answering({begin}, [&] { ASSERT_TRUE(run(3315)); });
+  answering({begin}, [&] { ASSERT_TRUE(run(Cmd::StartCorrections)); });
   view().SetZoom(3, CTalvekSevoView::Custom);
   QTest::qWait(30);
   click("Quebec", 1);
   key(Qt::Key_Backspace);
   type("K");
-  EXPECT_TRUE(run(3316));
+  EXPECT_TRUE(run(Cmd::FinishCorrections));
   EXPECT_NE(text().find("judges from Kuebec were brown"), std::string::npos) << text();
   const std::string path = folder().file("saved.pdf");
   ASSERT_EQ(dkDocSave(document().GetDKDoc(), path), 0);
@@ -134,11 +135,11 @@ TEST_F(Scans, WithoutAScannerOrItsProgramsTheDialogsSayWhatIsMissing) {
       dialog.reject();
     };
   };
-  answering({says("no-scanner", "search", "No Scanning Devices found")}, [&] { run(4727); });
+  answering({says("no-scanner", "search", "No Scanning Devices found")}, [&] { run(Cmd::CreatePDFFromScanner); });
   const std::string path = std::getenv("PATH");
   setenv("PATH", folder().path().c_str(), 1);
-  answering({says("no-scanimage", "search", "sane-utils")}, [&] { run(4728); });
-  answering({says("no-tesseract", "missing", "tesseract-ocr")}, [&] { run(4726); });
+  answering({says("no-scanimage", "search", "sane-utils")}, [&] { run(Cmd::InsertFromScanner); });
+  answering({says("no-tesseract", "missing", "tesseract-ocr")}, [&] { run(Cmd::RecogniseText); });
   setenv("PATH", path.c_str(), 1);
   unsetenv("SANE_CONFIG_DIR");
 }
@@ -171,7 +172,8 @@ class ScannerWindow : public Scans {
 };
 
 TEST_F(ScannerWindow, StacksBecomeADocumentAndComeBehindEachOther) {
-  answering({scanFrom(1), press(QMessageBox::Yes), press(QMessageBox::No)}, [&] { EXPECT_TRUE(run(4727)); });
+  answering({scanFrom(1), press(QMessageBox::Yes), press(QMessageBox::No)},
+            [&] { EXPECT_TRUE(run(Cmd::CreatePDFFromScanner)); });
   ASSERT_TRUE(frame().IsDocumentOpen());
   EXPECT_EQ(document().GetTitle(), "Untitled");
   EXPECT_TRUE(document().IsModified());
@@ -184,10 +186,11 @@ TEST_F(ScannerWindow, StacksBecomeADocumentAndComeBehindEachOther) {
     dialog.findChild<QComboBox*>("placement")->setCurrentIndex(1);
     scanFrom(0)(dialog);
   };
-  answering({atBegin, press(QMessageBox::Yes), press(QMessageBox::No)}, [&] { EXPECT_TRUE(run(4728)); });
+  answering({atBegin, press(QMessageBox::Yes), press(QMessageBox::No)},
+            [&] { EXPECT_TRUE(run(Cmd::InsertFromScanner)); });
   const std::vector<int> widths = pageWidths();
   ASSERT_EQ(widths.size(), 5u);
   EXPECT_EQ(widths[3], 2);
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3})) << "all that was scanned is one step";
 }

@@ -12,6 +12,7 @@
 #include <QToolBar>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontremap.h"
@@ -52,7 +53,7 @@ TEST_F(Shell, BackReturnsToWhereOneWasAndForwardComesAgain) {
   frame().GoToPage(5);
   view().GoToPageIndex(4);  // as by scrolling
   std::vector<int> pages;
-  for (const int command : {3401, 3401, 3401, 3402, 3402}) {
+  for (const int command : {Cmd::Back, Cmd::Back, Cmd::Back, Cmd::Forwards, Cmd::Forwards}) {
     EXPECT_TRUE(run(command));
     pages.push_back(view().GetCurrentPage());
   }
@@ -61,37 +62,37 @@ TEST_F(Shell, BackReturnsToWhereOneWasAndForwardComesAgain) {
   const double zoom = view().GetZoomScale();
   view().ZoomToRect(QRect(view().GetScrollPosition(), QSize(30, 30)));
   EXPECT_GT(view().GetZoomScale(), 2 * zoom);
-  EXPECT_TRUE(run(3401));
+  EXPECT_TRUE(run(Cmd::Back));
   EXPECT_EQ(view().GetZoomScale(), zoom);
   EXPECT_EQ(view().GetCurrentPage(), 5);
 }
 
 TEST_F(Shell, EditsAreUndoneOneAfterTheOther) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("undo.pdf", 5))));
-  EXPECT_FALSE(run(57643));
-  answering({fill({{"from", 2}, {"to", 3}})}, [&] { EXPECT_TRUE(run(3145)); });
-  answering({fill({{"direction.half", 0}})}, [&] { EXPECT_TRUE(run(3147)); });
+  EXPECT_FALSE(run(Cmd::Undo));
+  answering({fill({{"from", 2}, {"to", 3}})}, [&] { EXPECT_TRUE(run(Cmd::DeletePages)); });
+  answering({fill({{"direction.half", 0}})}, [&] { EXPECT_TRUE(run(Cmd::RotatePages)); });
   CommandRouter::get().UpdateAll();
-  EXPECT_EQ(CommandRouter::get().Action(57643)->text(), "&Undo Rotate Pages");
-  EXPECT_TRUE(run(57643));
+  EXPECT_EQ(CommandRouter::get().Action(Cmd::Undo)->text(), "&Undo Rotate Pages");
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(dkDocGetPage(document().GetDKDoc(), 1)->rotation, 0);
   EXPECT_EQ(pageWidths(), (std::vector{1, 4, 5}));
   EXPECT_TRUE(document().IsModified());
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3, 4, 5}));
   EXPECT_FALSE(document().IsModified()) << "it is what the file holds";
-  EXPECT_FALSE(run(57643));
+  EXPECT_FALSE(run(Cmd::Undo));
 
-  answering({fill({{"from", 2}, {"to", 3}})}, [&] { EXPECT_TRUE(run(3145)); });
+  answering({fill({{"from", 2}, {"to", 3}})}, [&] { EXPECT_TRUE(run(Cmd::DeletePages)); });
   ASSERT_TRUE(document().DoSave());
-  EXPECT_TRUE(run(57643)) << "a save does not take the way back";
+  EXPECT_TRUE(run(Cmd::Undo)) << "a save does not take the way back";
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3, 4, 5}));
   EXPECT_TRUE(document().IsModified());
 }
 
 TEST_F(Shell, TheZoomThatWasTypedIsShownAndUndoKeepsTheFocus) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("focus.pdf", 2))));
-  answering({fill({{"direction.half", 0}})}, [&] { EXPECT_TRUE(run(3147)); });
+  answering({fill({{"direction.half", 0}})}, [&] { EXPECT_TRUE(run(Cmd::RotatePages)); });
   QLineEdit* field = nullptr;
   for (const QComboBox* box : frame().findChildren<QComboBox*>()) {
     if (box->toolTip() == "Select magnification") field = box->lineEdit();
@@ -101,7 +102,7 @@ TEST_F(Shell, TheZoomThatWasTypedIsShownAndUndoKeepsTheFocus) {
   field->setFocus();
   ASSERT_TRUE(QTest::qWaitFor([&] { return field->hasFocus(); }));
   field->setText("150");
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(field->hasFocus());
   EXPECT_EQ(field->text(), "150") << "it is still being typed";
   QTest::keyClick(field, Qt::Key_Return);
@@ -190,7 +191,7 @@ TEST_F(Shell, WhatIsNotBuiltIsOfferedNowhere) {
       EXPECT_TRUE(CommandRouter::IsBuilt(list->topLevelItem(i)->data(0, Qt::UserRole).toInt()));
     dialog.reject();
   };
-  answering({look}, [&] { EXPECT_TRUE(run(3325)); });
+  answering({look}, [&] { EXPECT_TRUE(run(Cmd::Customise)); });
 
   // It appears by itself once somebody can do it.
   static int unbuilt;
@@ -212,14 +213,14 @@ TEST_F(Shell, WhatIsNotBuiltIsOfferedNowhere) {
 TEST_F(Shell, AWorkModeGreysWhatItDoesNotAllow) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("modes.pdf", 3))));
   ASSERT_EQ(GetRestrictions().LoadRestrictions(DOVRA_PRODUCT_FILE), 0);
-  QAction* rotate = CommandRouter::get().Action(3147);
-  ASSERT_TRUE(run(4745));
+  QAction* rotate = CommandRouter::get().Action(Cmd::RotatePages);
+  ASSERT_TRUE(run(Cmd::ModeViewing));
   CommandRouter::get().UpdateAll();
   EXPECT_FALSE(rotate->isEnabled());
   EXPECT_EQ(rotate->text(), "(View Mode) &Rotate...");
-  EXPECT_FALSE(run(3147));
-  EXPECT_TRUE(CommandRouter::get().Action(57604)->isEnabled());
-  ASSERT_TRUE(run(4747));
+  EXPECT_FALSE(run(Cmd::RotatePages));
+  EXPECT_TRUE(CommandRouter::get().Action(Cmd::SaveAs)->isEnabled());
+  ASSERT_TRUE(run(Cmd::ModeEditing));
   CommandRouter::get().UpdateAll();
   EXPECT_TRUE(rotate->isEnabled());
   EXPECT_EQ(rotate->text(), "&Rotate...");
@@ -229,18 +230,31 @@ TEST_F(Shell, WhatAProtectedDocumentForbidsIsGrey) {
   const PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f 60 0 50 50 re f 0 60 m 50 60 l S");
   const QString path = QString::fromStdString(folder().write("protected.pdf", pdf.File()));
   ASSERT_TRUE(frame().OpenFile(path));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203));
-  const int changes[] = {3021, 3046, 3052, 3123, 3145, 3157, 3180, 3206, 3404, 4150, 4307, 4638, 40366, 57635};
-  for (const int id : changes) EXPECT_TRUE(CommandRouter::get().IsEnabled(id) || id == 3145) << id;
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  const int changes[] = {Cmd::Rotate,
+                         Cmd::Group,
+                         Cmd::BringToFront,
+                         Cmd::DeleteSelection,
+                         Cmd::DeletePages,
+                         Cmd::CropTool,
+                         Cmd::InsertBlankPages,
+                         Cmd::ColourOfObjects,
+                         Cmd::RectangleTool,
+                         Cmd::PageMargins,
+                         Cmd::LineStartTriangle,
+                         Cmd::Border1Pt,
+                         Cmd::LineWithShortDashes,
+                         Cmd::Cut};
+  for (const int id : changes) EXPECT_TRUE(CommandRouter::get().IsEnabled(id) || id == Cmd::DeletePages) << id;
   DKDoc* doc = document().GetDKDoc();
   dkDocSetEncryptionVersion(doc, 5);
   dkDocSetSaveOwnerPassword(doc, u"owner");
   dkDocSetChangesAllowed(doc, DKChangesAllowed::None);
   ASSERT_TRUE(document().DoSave());
   ASSERT_TRUE(frame().OpenFile(path));
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3203)) << "one can still look";
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll)) << "one can still look";
   for (const int id : changes) EXPECT_FALSE(CommandRouter::get().IsEnabled(id)) << id;
 }
 
@@ -266,13 +280,13 @@ TEST(CommandLine, PathsAndSwitchesBothBeginWithASlash) {
   info.ParseCommandLine({"/work/a file.pdf", odd, "/page=7", "/wleft=100", "/wtop=20", "/newDoc=0", "/view=Width"});
   EXPECT_EQ(info.files, (QStringList{"/work/a file.pdf", odd}));
   EXPECT_EQ(info.page, 7);
-  EXPECT_EQ(info.view, 3396);
+  EXPECT_EQ(info.view, Cmd::FitPageWidth);
   EXPECT_EQ(info.windowLeft, 100);
   CSevoCommandLineInfo place;
   place.ParseCommandLine({"file.pdf*page=3*Crop"});
   EXPECT_EQ(place.files, QStringList{"file.pdf"});
   EXPECT_EQ(place.page, 3);
-  EXPECT_EQ(place.command, 3157);
+  EXPECT_EQ(place.command, Cmd::CropTool);
   CSevoCommandLineInfo desktop;
   desktop.ParseCommandLine({"file:///work/two%20words%20%C3%A9.pdf"});
   EXPECT_EQ(desktop.files, QStringList{QStringLiteral("/work/two words \u00e9.pdf")});
@@ -354,7 +368,7 @@ TEST_F(Shell, WindowsKeepEachOthersPreferences) {
 
 TEST_F(Shell, UsersHaveTheirOwnKeys) {
   CommandRouter& router = CommandRouter::get();
-  const QKeySequence save("Ctrl+S"), table = router.Action(3159)->shortcut();
+  const QKeySequence save("Ctrl+S"), table = router.Action(Cmd::TableBoxTool)->shortcut();
   ASSERT_FALSE(table.isEmpty());
   const auto assign = [](QDialog& dialog, int command, const QKeySequence& key) {
     auto* list = dialog.findChild<QTreeWidget*>("commands");
@@ -367,18 +381,19 @@ TEST_F(Shell, UsersHaveTheirOwnKeys) {
     return owner;
   };
   const auto choose = [&](QDialog& dialog) {
-    EXPECT_TRUE(assign(dialog, 57604, save).contains("Save"));
-    assign(dialog, 3149, table);
+    EXPECT_TRUE(assign(dialog, Cmd::SaveAs, save).contains("Save"));
+    assign(dialog, Cmd::DocumentProperties, table);
     dialog.accept();
   };
-  answering({choose}, [&] { EXPECT_TRUE(run(3325)); });
-  EXPECT_EQ(router.Action(57604)->shortcut(), save);
-  EXPECT_TRUE(router.Action(57603)->shortcut().isEmpty()) << "a key has one command";
-  EXPECT_EQ(router.Action(3149)->shortcut(), table);
-  EXPECT_TRUE(router.Action(3159)->shortcut().isEmpty()) << "also when the list does not show that command";
+  answering({choose}, [&] { EXPECT_TRUE(run(Cmd::Customise)); });
+  EXPECT_EQ(router.Action(Cmd::SaveAs)->shortcut(), save);
+  EXPECT_TRUE(router.Action(Cmd::Save)->shortcut().isEmpty()) << "a key has one command";
+  EXPECT_EQ(router.Action(Cmd::DocumentProperties)->shortcut(), table);
+  EXPECT_TRUE(router.Action(Cmd::TableBoxTool)->shortcut().isEmpty())
+      << "also when the list does not show that command";
   router.ResetKeys();
-  EXPECT_EQ(router.Action(57603)->shortcut(), save);
-  EXPECT_EQ(router.Action(57604)->shortcut(), QKeySequence("Ctrl+Shift+S"));
+  EXPECT_EQ(router.Action(Cmd::Save)->shortcut(), save);
+  EXPECT_EQ(router.Action(Cmd::SaveAs)->shortcut(), QKeySequence("Ctrl+Shift+S"));
 }
 
 TEST_F(Shell, UsersChooseWhatStandsOnTheBars) {
@@ -397,7 +412,7 @@ TEST_F(Shell, UsersChooseWhatStandsOnTheBars) {
     EXPECT_FALSE(dialog.findChild<QAbstractButton*>("add")->isEnabled()) << "it stands there already";
     dialog.accept();
   };
-  answering({edit}, [&] { EXPECT_TRUE(run(3325)); });
+  answering({edit}, [&] { EXPECT_TRUE(run(Cmd::Customise)); });
   QStringList after = before;
   after.removeAt(2);
   after.insert(1, "57603");
@@ -420,9 +435,9 @@ TEST_F(Shell, AnotherLanguageCanBeTakenBackBeforeTheNextStart) {
       dialog.accept();
     };
   };
-  answering({choose("English", "Deutsch"), press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3185)); });
+  answering({choose("English", "Deutsch"), press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(Cmd::Preferences)); });
   EXPECT_STREQ(GetNextUILanguage().code, "deu");
-  answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(3185)); });
+  answering({choose("Deutsch", "English")}, [&] { EXPECT_TRUE(run(Cmd::Preferences)); });
   EXPECT_STREQ(GetNextUILanguage().code, "en");
 }
 
@@ -452,7 +467,7 @@ TEST_F(Shell, OnlyGivenAnswersAreRemembered) {
 
 TEST_F(Shell, PreferencesCountWhenAllPagesAgree) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("seen.pdf", 2))));
-  ASSERT_TRUE(run(4745));  // View Mode: the document can't be changed
+  ASSERT_TRUE(run(Cmd::ModeViewing));  // View Mode: the document can't be changed
   const auto change = [](QDialog& sheet) {
     auto* titles = sheet.findChild<QListWidget*>();
     for (const char* page : {"Saving", "Loading"}) titles->setCurrentItem(titles->findItems(page, Qt::MatchExactly)[0]);
@@ -463,14 +478,14 @@ TEST_F(Shell, PreferencesCountWhenAllPagesAgree) {
     sheet.reject();
   };
   const TalvekPreferences before = GetTalvekPreferences();
-  answering({change, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(3185)); });
+  answering({change, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(Cmd::Preferences)); });
   EXPECT_TRUE(GetTalvekPreferences() == before);
-  ASSERT_TRUE(run(4747));
+  ASSERT_TRUE(run(Cmd::ModeEditing));
   answering({[](QDialog& sheet) {
               EXPECT_EQ(sheet.findChild<QListWidget*>()->currentItem()->text(), "Loading") << "as it was left";
               sheet.reject();
             }},
-            [&] { EXPECT_TRUE(run(3185)); });
+            [&] { EXPECT_TRUE(run(Cmd::Preferences)); });
 }
 
 // What is not grey can be called and left again: with and without selected objects, and when the document was closed.
@@ -479,7 +494,10 @@ TEST_F(Shell, EveryCommandThatIsNotGreyCanBeCancelled) {
   const PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 20 20 40 40 re f BT /F 10 Tf 10 70 Td (Above) Tj ET", fonts);
   const QString path = QString::fromStdString(folder().write("all.pdf", pdf.File()));
   // These start other programs or end this one.
-  const QSet<int> others{3120, 3129, 3199, 3276, 3310, 4682, 4716, 57665};
+  const QSet<int> others{Cmd::Suggestions,     Cmd::FrequentlyAskedQuestions,
+                         Cmd::QuickStartGuide, Cmd::CheckForUpdates,
+                         Cmd::Tutorials,       Cmd::UserManual,
+                         Cmd::AttachToEmail,   Cmd::Exit};
   QTimer closer;
   QObject::connect(&closer, &QTimer::timeout, [] {
     if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget())) dialog->reject();
@@ -495,7 +513,7 @@ TEST_F(Shell, EveryCommandThatIsNotGreyCanBeCancelled) {
       ASSERT_TRUE(frame().OpenFile(path));
       if (state == Selected) {
         view().SetToolMode(CTalvekSevoView::ObjectTool);
-        run(3203);
+        run(Cmd::SelectAll);
       } else if (state == Closed) {
         view().SetToolMode(CTalvekSevoView::TextTool);
         document().OnCloseDocument();
@@ -505,7 +523,7 @@ TEST_F(Shell, EveryCommandThatIsNotGreyCanBeCancelled) {
       SCOPED_TRACE(id);
       EXPECT_TRUE(run(id)) << router.Action(id)->text().toStdString();
       ++called;
-      run(4747);  // the other work modes forbid most of what follows
+      run(Cmd::ModeEditing);  // the other work modes forbid most of what follows
     }
   }
   EXPECT_GT(called, 150);

@@ -9,6 +9,7 @@
 #include <QTreeWidget>
 #include <csignal>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotlist.h"
@@ -28,8 +29,6 @@
 
 namespace {
 
-constexpr int kPane = 40414, kSign = 40415, kUndo = 57643;
-
 class Signing : public EditorWindow {
  protected:
   static void SetUpTestSuite() {
@@ -46,7 +45,7 @@ class Signing : public EditorWindow {
     return QString::fromStdString(path);
   }
   void drag(const QRectF& rect = {20, 20, 120, 50}) {
-    ASSERT_TRUE(run(kSign));
+    ASSERT_TRUE(run(Cmd::DigitallySign));
     const QRect place = view().PageRectToClient(0, rect);
     QWidget* window = view().viewport();
     QTest::mousePress(window, Qt::LeftButton, {}, place.topLeft());
@@ -110,8 +109,8 @@ TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
   field.parentWidget()->setBackgroundRole(QPalette::Button);  // as beside bars
   EXPECT_EQ(colours(), before);
 
-  ASSERT_TRUE(run(kPane));
-  auto* tree = frame().GetPane(kPane)->findChild<QTreeWidget*>();
+  ASSERT_TRUE(run(Cmd::Signatures));
+  auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();
   const auto texts = [&] {
     QStringList all;
     for (QTreeWidgetItemIterator row(tree); *row; ++row) all << (*row)->text(0);
@@ -124,15 +123,15 @@ TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
   last += 5;
   tree->setCurrentItem(*last);
   QTest::qWait(700);
-  frame().GetPane(kPane)->findChild<QPushButton*>()->click();
+  frame().GetPane(Cmd::Signatures)->findChild<QPushButton*>()->click();
   EXPECT_TRUE(texts().startsWith("Anna|Signature is valid|Document has not")) << texts().toStdString();
   EXPECT_TRUE(status().contains("is certified")) << status().toStdString();
-  frame().GetPane(kPane)->hide();
+  frame().GetPane(Cmd::Signatures)->hide();
 
   EXPECT_EQ(document().GetUndoName(), "Digital Signature");
-  answering({answer("Keep the Signature")}, [&] { run(kUndo); });
+  answering({answer("Keep the Signature")}, [&] { run(Cmd::Undo); });
   EXPECT_EQ(signatures().size(), 1u) << "the user wants to keep it";
-  answering({answer("Edit Anyway")}, [&] { run(kUndo); });
+  answering({answer("Edit Anyway")}, [&] { run(Cmd::Undo); });
   EXPECT_TRUE(signatures().empty());
 }
 
@@ -281,7 +280,7 @@ TEST_F(Signing, TrustedCertificatesAreAddedAndDeleted) {
     return names;
   };
   const QStringList before = trusted();
-  const auto manage = [&] { ASSERT_TRUE(run(40416)); };
+  const auto manage = [&] { ASSERT_TRUE(run(Cmd::ManageTrustedCertificates)); };
   const auto add = [](QDialog& dialog) { dialog.findChild<QPushButton*>("add")->click(); };
   const auto remove = [](QDialog& dialog) {
     auto* rows = dialog.findChild<QTreeWidget*>("anchors");
@@ -306,8 +305,8 @@ TEST_F(Signing, PicturesOfSignaturesAreMadeInsertedAndDeleted) {
   const QString file = QString::fromStdString(folder().file("scan.png"));
   ASSERT_TRUE(picture.save(file));
   open("page.pdf");
-  answering({chooseFile(file), name("Anna")}, [&] { ASSERT_TRUE(run(4132)); });
-  answering({chooseFile(file), name("Anna"), press(QMessageBox::Yes)}, [&] { ASSERT_TRUE(run(4132)); });
+  answering({chooseFile(file), name("Anna")}, [&] { ASSERT_TRUE(run(Cmd::NewSignature)); });
+  answering({chooseFile(file), name("Anna"), press(QMessageBox::Yes)}, [&] { ASSERT_TRUE(run(Cmd::NewSignature)); });
   folder().write("unrelated", "");
 
   QAction* entry = nullptr;
@@ -321,7 +320,7 @@ TEST_F(Signing, PicturesOfSignaturesAreMadeInsertedAndDeleted) {
 
   // From what is selected: the signature that was inserted.
   const auto fromSelection = [](QDialog& dialog) { dialog.accept(); };
-  answering({fromSelection, name("Copy")}, [&] { ASSERT_TRUE(run(4132)); });
+  answering({fromSelection, name("Copy")}, [&] { ASSERT_TRUE(run(Cmd::NewSignature)); });
   const auto remove = [](QDialog& dialog) {
     auto* rows = dialog.findChild<QTreeWidget*>();
     EXPECT_EQ(rows->topLevelItemCount(), 2);
@@ -329,6 +328,6 @@ TEST_F(Signing, PicturesOfSignaturesAreMadeInsertedAndDeleted) {
     dialog.findChild<QPushButton*>("delete")->click();
     dialog.reject();
   };
-  answering({remove}, [&] { ASSERT_TRUE(run(4784)); });
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(4784));
+  answering({remove}, [&] { ASSERT_TRUE(run(Cmd::DeleteSignatures)); });
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::DeleteSignatures));
 }

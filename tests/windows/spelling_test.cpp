@@ -4,6 +4,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "global/vnkspell.h"
 #include "tests/windows/typingwindow.h"
 #include "utils/prefs.h"
@@ -44,13 +45,13 @@ TEST_F(Spelling, WordsAreChangedOneByOneAndEverywhere) {
                press(dialog, "change");
              },
              answer(QMessageBox::Yes), answer(QMessageBox::Ok)},
-            [&] { run(3073); });
+            [&] { run(Cmd::CheckSpelling); });
   EXPECT_EQ(
       text(),
       "Some words are wrong, and XYZZY is a name but the others are right. See a@b.zzz\nMore words and one error.");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_NE(text().find("eror"), std::string::npos);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_NE(text().find("More wrods"), std::string::npos) << "one step: " << text();
 }
 
@@ -66,7 +67,7 @@ TEST_F(Spelling, ATextInAnotherLanguageIsCheckedInThatOne) {
       EXPECT_EQ(wordIn(dialog), "Feler");
       dialog.reject();
     });
-    answering(std::move(answers), [&] { run(3073); });
+    answering(std::move(answers), [&] { run(Cmd::CheckSpelling); });
   };
   check({choose(1)});
   check({});  // the answer holds for the document
@@ -76,6 +77,6 @@ TEST_F(Spelling, ATextInAnotherLanguageIsCheckedInThatOne) {
                 EXPECT_TRUE(dialog.findChild<QLabel*>("language")->text().contains(name)) << "until another is chosen";
                 dialog.reject();
               }},
-              [&] { run(3073); });
+              [&] { run(Cmd::CheckSpelling); });
   }
 }

@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
+#include "commandnames.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkheaderfooter.h"
@@ -13,8 +14,6 @@
 #include "utils/multifiledlg.h"
 
 namespace {
-
-constexpr int kAddWatermark = 4123, kRemoveWatermark = 4124;
 
 class Stamping : public EditorWindow {
  protected:
@@ -42,22 +41,22 @@ TEST_F(Stamping, AWatermarkComesAndGoesInOneStep) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("marked.pdf", 5))));
   const QString draft = QString::fromStdString(GetDataFolder() + "/watermarks/en/Draft.pdf");
   ASSERT_TRUE(QFileInfo::exists(draft));
-  answering({watermark(draft, {{"restriction", 2}, {"opacity", 2}})}, [&] { EXPECT_TRUE(run(kAddWatermark)); });
+  answering({watermark(draft, {{"restriction", 2}, {"opacity", 2}})}, [&] { EXPECT_TRUE(run(Cmd::AddWatermark)); });
   EXPECT_EQ(drawnPages(), (std::vector{1, 3, 5}));
   document().Undo();
   EXPECT_EQ(drawnPages(), std::vector<int>());
   EXPECT_FALSE(document().CanUndo());
   document().Redo();
   ASSERT_TRUE(document().DoSave());
-  EXPECT_TRUE(run(kRemoveWatermark));
+  EXPECT_TRUE(run(Cmd::RemoveWatermark));
   EXPECT_EQ(drawnPages(), std::vector<int>());
-  messageOf([&] { run(kRemoveWatermark); });  // there is none
+  messageOf([&] { run(Cmd::RemoveWatermark); });  // there is none
 }
 
 TEST_F(Stamping, AWatermarkThatCannotBeReadLeavesTheDialogOpen) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
   const auto close = [](QDialog& dialog) { dialog.reject(); };
-  answering({watermark("/nowhere.pdf", {}), press(QMessageBox::Ok), close}, [&] { run(kAddWatermark); });
+  answering({watermark("/nowhere.pdf", {}), press(QMessageBox::Ok), close}, [&] { run(Cmd::AddWatermark); });
   EXPECT_FALSE(document().IsModified());
 }
 
@@ -72,10 +71,9 @@ TEST_F(Stamping, HeadersAreDeletedAcrossPages) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   ASSERT_EQ(drawnPages(), (std::vector{1, 2, 3}));
   view().SetToolMode(CTalvekSevoView::ObjectTool);
-  constexpr int kUnlockAll = 3029, kSelectAll = 3203, kDeleteAcross = 4158;
-  ASSERT_TRUE(EditorWindow::run(kUnlockAll));
-  ASSERT_TRUE(EditorWindow::run(kSelectAll));
-  answering({fill({}), press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(EditorWindow::run(kDeleteAcross)); });
+  ASSERT_TRUE(EditorWindow::run(Cmd::UnlockAllObjects));
+  ASSERT_TRUE(EditorWindow::run(Cmd::SelectAll));
+  answering({fill({}), press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(EditorWindow::run(Cmd::DeleteAcrossPages)); });
   EXPECT_EQ(drawnPages(), std::vector<int>());
   document().Undo();
   EXPECT_EQ(drawnPages(), (std::vector{1, 2, 3}));
@@ -88,7 +86,7 @@ TEST_F(Stamping, TheOpenDocumentGetsPageNumbers) {
     dialog.findChild<QLineEdit*>("text4")->setText("Page [PAGENUM]");
     dialog.accept();
   };
-  answering({fill({}), write}, [&] { EXPECT_TRUE(run(40019)); });
+  answering({fill({}), write}, [&] { EXPECT_TRUE(run(Cmd::PageAndBatesNumbersHeadersFooters)); });
   EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 2)).text), "Page 3");
   document().Undo();
   EXPECT_EQ(drawnPages(), std::vector<int>());
@@ -124,7 +122,7 @@ TEST_F(Stamping, FilesAreNumberedWithoutAGap) {
     dialog.accept();
   };
   answering({choose, chooseFile(results), write, fill({{"digits", 4}, {"start", 98}}), read},
-            [&] { EXPECT_TRUE(run(40019)); });
+            [&] { EXPECT_TRUE(run(Cmd::PageAndBatesNumbersHeadersFooters)); });
   EXPECT_TRUE(message.contains("Processed 2 files")) << message.toStdString();
   ASSERT_TRUE(frame().OpenFile(results + "/second.pdf"));
   EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 2)).text), "No. 0102");

@@ -3,6 +3,7 @@
 #include <QDoubleSpinBox>
 #include <QTest>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/save/dksave.h"
@@ -29,7 +30,7 @@ class Switches : public EditorWindow {
   }
   void TearDown() override {
     GetTalvekPreferences().showFields = GetTalvekPreferences().showTextBoxes = false;
-    if (GetTalvekPreferences().showOutlines) run(3308);
+    if (GetTalvekPreferences().showOutlines) run(Cmd::Outlines);
     EditorWindow::TearDown();
   }
 
@@ -43,14 +44,14 @@ class Switches : public EditorWindow {
 };
 
 TEST_F(Switches, TheGridIsTheDocumentsAndLiesUnderItsObjects) {
-  EXPECT_EQ(caption(4144), "Show &Grid");
-  ASSERT_TRUE(run(4144));
-  EXPECT_EQ(caption(4144), "Hide &Grid");
+  EXPECT_EQ(caption(Cmd::ShowGrid), "Show &Grid");
+  ASSERT_TRUE(run(Cmd::ShowGrid));
+  EXPECT_EQ(caption(Cmd::ShowGrid), "Hide &Grid");
   EXPECT_EQ(at(72, 50), QColor(230, 230, 230));
   EXPECT_EQ(at(81, 50), QColor(242, 242, 242));
   EXPECT_EQ(at(76, 50), QColor(Qt::white));
   EXPECT_EQ(at(27, 30), QColor(Qt::black));
-  ASSERT_TRUE(run(4144));
+  ASSERT_TRUE(run(Cmd::ShowGrid));
   EXPECT_EQ(at(72, 50), QColor(Qt::white));
   EXPECT_FALSE(document().IsModified());
 
@@ -63,7 +64,7 @@ TEST_F(Switches, TheGridIsTheDocumentsAndLiesUnderItsObjects) {
     dialog.findChild<QDoubleSpinBox*>("divisions")->setValue(2);
     dialog.accept();
   };
-  answering({refuseThenSet, press(QMessageBox::Ok)}, [&] { ASSERT_TRUE(run(4485)); });
+  answering({refuseThenSet, press(QMessageBox::Ok)}, [&] { ASSERT_TRUE(run(Cmd::GridSpacing)); });
   EXPECT_EQ(at(50, 45), QColor(230, 230, 230));
   EXPECT_EQ(at(75, 45), QColor(242, 242, 242));
 }
@@ -80,8 +81,8 @@ TEST_F(Switches, GuidesComeOutOfTheRulersAndStayInTheFile) {
   };
   drag(down, client(90, 50));
   EXPECT_TRUE(dkPageGetGuides(page()).x.empty()) << "guides are hidden";
-  ASSERT_TRUE(run(4151));
-  EXPECT_EQ(caption(4151), "Hide G&uides");
+  ASSERT_TRUE(run(Cmd::ShowGuides));
+  EXPECT_EQ(caption(Cmd::ShowGuides), "Hide G&uides");
   drag(down, client(90, 50));
   drag(across, client(90, 80));
   EXPECT_EQ(at(90, 50), QColor(149, 200, 188));
@@ -102,7 +103,7 @@ TEST_F(Switches, GuidesComeOutOfTheRulersAndStayInTheFile) {
 }
 
 TEST_F(Switches, GuidesAreMovedAndDraggedOffWithTheObjectTool) {
-  ASSERT_TRUE(run(4151));
+  ASSERT_TRUE(run(Cmd::ShowGuides));
   dkPageAddGuide(page(), {90, 0}, true);
   view().SetToolMode(CTalvekSevoView::ObjectTool);
   const auto drag = [&](QPoint from, QPoint to) {
@@ -114,7 +115,7 @@ TEST_F(Switches, GuidesAreMovedAndDraggedOffWithTheObjectTool) {
   ASSERT_EQ(dkPageGetGuides(page()).x.size(), 1u);
   EXPECT_NEAR(dkPageGetGuides(page()).x[0], 30, 0.4);
   drag(client(30, 30), client(30, 30));  // a click goes to what lies under the guide
-  EXPECT_TRUE(CommandRouter::get().Run(3123));
+  EXPECT_TRUE(CommandRouter::get().Run(Cmd::DeleteSelection));
   EXPECT_EQ(dkPageGetGuides(page()).x.size(), 1u);
   drag(client(30, 50), client(-4, 50));
   EXPECT_TRUE(dkPageGetGuides(page()).x.empty());
@@ -123,7 +124,7 @@ TEST_F(Switches, GuidesAreMovedAndDraggedOffWithTheObjectTool) {
 }
 
 TEST_F(Switches, ObjectsSnapToTheGrid) {
-  ASSERT_TRUE(run(4143));
+  ASSERT_TRUE(run(Cmd::SnapToGrid));
   view().SetToolMode(CTalvekSevoView::ObjectTool);
   const QPoint from = client(30, 30);
   QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
@@ -153,25 +154,25 @@ TEST_F(Switches, PagesSnapAsTheyLie) {
 TEST_F(Switches, OutlinesFieldsAndBoundaries) {
   const QColor white(Qt::white);
   EXPECT_EQ(at(150, 20), white);
-  ASSERT_TRUE(run(3279));
+  ASSERT_TRUE(run(Cmd::FieldShading));
   EXPECT_EQ(at(150, 20), QColor(220, 220, 255));
   const QImage before = view().viewport()->grab().toImage();
-  ASSERT_TRUE(run(3309));
+  ASSERT_TRUE(run(Cmd::Boundaries));
   const QImage framed = view().viewport()->grab().toImage();
   EXPECT_NE(framed, before);
-  ASSERT_TRUE(run(3393));
+  ASSERT_TRUE(run(Cmd::NonPrintingCharacters));
   EXPECT_NE(view().viewport()->grab().toImage(), framed) << "blanks and line ends have marks";
   CommandRouter::get().UpdateAll();
-  for (const int command : {3279, 3309, 3393})
+  for (const int command : {Cmd::FieldShading, Cmd::Boundaries, Cmd::NonPrintingCharacters})
     EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;
-  ASSERT_TRUE(run(3308));
+  ASSERT_TRUE(run(Cmd::Outlines));
   // The old picture stays until there is a new one, in which an image is a crossed box.
   EXPECT_NE(at(30, 30), white);
   EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == white; }, 3000));
   EXPECT_NE(at(70, 30), white);
   EXPECT_GT(at(70, 30).red(), 170);
   EXPECT_EQ(at(70, 24), white);
-  ASSERT_TRUE(run(3308));
+  ASSERT_TRUE(run(Cmd::Outlines));
   EXPECT_TRUE(QTest::qWaitFor([&] { return at(30, 30) == QColor(Qt::black); }, 3000));
 }
 
@@ -179,11 +180,11 @@ TEST_F(Switches, ScannedPagesArePaleWhileTheirTextIsCorrected) {
   const auto becomes = [&](const QColor& colour) {
     return QTest::qWaitFor([&] { return at(70, 30) == colour; }, 3000);
   };
-  answering({choose(10)}, [&] { ASSERT_TRUE(run(3315)); });
+  answering({choose(10)}, [&] { ASSERT_TRUE(run(Cmd::StartCorrections)); });
   ASSERT_TRUE(becomes(Qt::black));
-  EXPECT_FALSE(CommandRouter::get().Action(3316)->isEnabled());
-  answering({choose(1)}, [&] { ASSERT_TRUE(run(3315)); });
+  EXPECT_FALSE(CommandRouter::get().Action(Cmd::FinishCorrections)->isEnabled());
+  answering({choose(1)}, [&] { ASSERT_TRUE(run(Cmd::StartCorrections)); });
   EXPECT_TRUE(becomes(QColor(191, 191, 191)));
-  ASSERT_TRUE(run(3316));
+  ASSERT_TRUE(run(Cmd::FinishCorrections));
   EXPECT_TRUE(becomes(Qt::black));
 }

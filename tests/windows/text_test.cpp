@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QTest>
 
+#include "commandnames.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -33,7 +34,7 @@ TEST_F(Text, TextIsFoundAndShown) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (One word and one more) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("words.pdf", pdf.File()))));
-  ASSERT_TRUE(run(57636));
+  ASSERT_TRUE(run(Cmd::FindText));
   CFindDialog& find = findDialog();
   const auto search = [&](const char* text) {
     find.findChild<QComboBox*>("text")->setEditText(text);
@@ -41,7 +42,7 @@ TEST_F(Text, TextIsFoundAndShown) {
     return find.findChild<QLabel*>("status")->text();
   };
   EXPECT_EQ(search("ONE"), "Page 1: 1 of 2");
-  EXPECT_TRUE(run(57640));
+  EXPECT_TRUE(run(Cmd::FindAgain));
   EXPECT_EQ(find.findChild<QLabel*>("status")->text(), "Page 1: 2 of 2");
   EXPECT_EQ(search("two"), "'two' was not found.");
 }
@@ -56,7 +57,7 @@ TEST_F(Text, TextIsReplaced) {
   const auto text = [&](int page) {
     return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), page)).text);
   };
-  ASSERT_TRUE(run(3071));
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
   CFindDialog& dialog = findDialog();
   dialog.findChild<QComboBox*>("replacement")->setEditText("old one");
   const auto click = [&](const char* button) { dialog.findChild<QAbstractButton*>(button)->click(); };
@@ -77,7 +78,7 @@ TEST_F(Text, TextIsReplaced) {
   click("replaceAll");
   EXPECT_EQ(text(0), "new one and new one older");
   EXPECT_EQ(text(1), "new");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(0) + text(1), "old one and old one olderold") << "one step for Undo";
 
   click("replace");
@@ -97,7 +98,7 @@ TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Old words) Tj ET", fonts);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("typing.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   QTest::qWait(50);
   const auto click = [&] {
     const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 53}).toPoint());
@@ -105,11 +106,11 @@ TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
   };
   const auto text = [&] { return istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text); };
   click();
-  ASSERT_TRUE(run(3163));
-  ASSERT_TRUE(run(3123)) << "the text is selected as an object now";
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::DeleteSelection)) << "the text is selected as an object now";
   EXPECT_EQ(text(), "");
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   QTest::qWait(20);
   click();
   QTest::keyClick(&view(), Qt::Key_End);
@@ -118,7 +119,7 @@ TEST_F(Text, WhatWasTypedStaysSelectedAndIsSaved) {
   EXPECT_EQ(text(), "Old words here");
   QTest::keyClicks(&view(), " too");
   EXPECT_EQ(text(), "Old words here too") << "a save leaves the caret where it is";
-  EXPECT_TRUE(run(57643));
+  EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), "Old words here");
 }
 
@@ -131,7 +132,7 @@ TEST_F(Text, PagesAreTurnedFromTheLastLineOfAText) {
   pdf.Add("<</Type/Page/Parent 2 0 R>>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("long.pdf", pdf.File()))));
   view().SetZoom(1, CTalvekSevoView::Custom);
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   QTest::qWait(50);
   const QPoint place = view().DocToClient(view().column().FromPage(0, {20, 1973}).toPoint());
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place);
@@ -154,7 +155,7 @@ TEST_F(Text, ArrowsAndDeletingFollowLinesFromTheRight) {
       "/Encoding<</Differences[65/afii57664/afii57665/afii57666]>>>>>>";
   const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 90 50 Td (ABC) Tj ET", fonts);  // read from C to A
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("right.pdf", pdf.File()))));
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   view().SetZoom(12, CTalvekSevoView::Custom);
   QTest::qWait(50);
   const QPoint place = view().DocToClient(view().column().FromPage(0, {95, 53}).toPoint());
@@ -177,7 +178,7 @@ TEST_F(Text, TurnedTextIsTypedWhereItStands) {
     const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf " + std::string(turn) + " Tm (Draft copy) Tj ET", fonts);
     document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("turned.pdf", pdf.File()))));
-    ASSERT_TRUE(run(3166));
+    ASSERT_TRUE(run(Cmd::TextEditTool));
     view().SetZoom(4, CTalvekSevoView::Custom);
     const Rect text = dkPageGetContent(view().GetCurrentDKPage())->root->last->bbox;
     const QPointF middle((text.left + text.right) / 2, (text.bottom + text.top) / 2);
@@ -198,7 +199,7 @@ TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
   pdf.AddStream("", "BT /F 10 Tf 10 70 Td (lying) Tj ET");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
   view().SetZoom(1, CTalvekSevoView::Custom);
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   QTest::qWait(50);
   const auto at = [&](int page, double x, double y) {
     return view().DocToClient(view().column().FromPage(page, {x, y}).toPoint());
@@ -207,7 +208,7 @@ TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
     QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
     QTest::mouseMove(view().viewport(), to);
     QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
-    EXPECT_TRUE(run(57634));
+    EXPECT_TRUE(run(Cmd::Copy));
     return QApplication::clipboard()->text();
   };
   EXPECT_EQ(copied(at(0, 31, 73), at(0, 100, 33)), "two\nthree");
@@ -215,16 +216,16 @@ TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
   // As it is shown, the text of the last page runs down from its upper edge.
   EXPECT_EQ(copied(at(0, 0, 33), at(1, 73, 160)), "three\nlying");
   view().GoToPageIndex(0);
-  EXPECT_TRUE(run(3203));
-  EXPECT_TRUE(run(57634));
+  EXPECT_TRUE(run(Cmd::SelectAll));
+  EXPECT_TRUE(run(Cmd::Copy));
   EXPECT_EQ(QApplication::clipboard()->text(), "One two\nthree");
-  EXPECT_TRUE(run(3059));
-  EXPECT_FALSE(run(57634));
+  EXPECT_TRUE(run(Cmd::SelectNone));
+  EXPECT_FALSE(run(Cmd::Copy));
 
   view().GoToPageIndex(1);
-  EXPECT_TRUE(run(3203));
+  EXPECT_TRUE(run(Cmd::SelectAll));
   CTalvekSevoDoc& document = frame().GetActiveDocument();
   ASSERT_TRUE(document.Edit("Delete Pages", DK_PERM_ASSEMBLE, {DocChange::PageList, 0, 0},
                             [&] { return dkDocDeletePages(document.GetDKDoc(), 1, 1); }));
-  EXPECT_FALSE(run(57634)) << "the marked text is gone";
+  EXPECT_FALSE(run(Cmd::Copy)) << "the marked text is gone";
 }

@@ -1,6 +1,7 @@
 // Frames of text on the page: their edges are dragged, and commands part and join them.
 #include <QMimeData>
 
+#include "commandnames.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlstyle.h"
@@ -46,8 +47,8 @@ TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
   EXPECT_TRUE(dkTLGalleyCanGrow(story, story.galleys.back())) << "only its width was changed";
   type("X");
   EXPECT_NE(this->text().find("thXree"), std::string::npos) << "the caret stays in its place";
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(document().CanUndo()) << "however far the mouse went, it is one step";
   EXPECT_EQ(lineCount(), before);
 }
@@ -67,16 +68,16 @@ TEST_F(TextFramesTest, ParagraphsGetBoxesOfTheirOwn) {
   open(
       "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six seven) Tj T* (eight nine ten.) Tj T* (Last words) Tj "
       "ET");
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(3229));
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::SplitParagraphs));
   click("three", 2);
   key(Qt::Key_End);
   if (editor().GetSelection()->story->paras.size() == 1) {
     click("Last");
     type("\n");
   }
-  ASSERT_TRUE(run(3229));
+  ASSERT_TRUE(run(Cmd::SplitParagraphs));
   EXPECT_EQ(editor().GetFrames().size(), 2);
-  ASSERT_TRUE(run(3230));
+  ASSERT_TRUE(run(Cmd::MergeVertically));
   EXPECT_EQ(editor().GetFrames().size(), 1);
 }
 
@@ -84,17 +85,17 @@ TEST_F(TextFramesTest, ABoxIsRebuiltFromItsMarkedWordsOrFromAllThatLieInIt) {
   open(kText);
   click("three", 2);
   const std::string before = text();
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(3383)) << "nothing else lies in it";
-  EXPECT_FALSE(CommandRouter::get().IsEnabled(3504)) << "nothing is marked";
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::Rebuild)) << "nothing else lies in it";
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::RebuildWithSelectedText)) << "nothing is marked";
   click("nine");
   key(Qt::Key_End, Qt::ShiftModifier);
-  ASSERT_TRUE(run(3504));
+  ASSERT_TRUE(run(Cmd::RebuildWithSelectedText));
   EXPECT_NE(text().find("/nine ten eleven twelve thirteen"), std::string::npos) << text();
   click("three", 2);
-  ASSERT_TRUE(run(3383));
+  ASSERT_TRUE(run(Cmd::Rebuild));
   EXPECT_EQ(text(), before);
-  ASSERT_TRUE(run(57643));
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), before);
   EXPECT_FALSE(document().CanUndo());
 }
@@ -111,11 +112,11 @@ constexpr char kTwoBoxes[] =
 TEST_F(TextFramesTest, TextFlowsOnIntoTheBoxThatIsClickedNext) {
   open(kTwoBoxes);
   ASSERT_EQ(text(), "One two three four five six seven eight nine ten eleven./Beside");
-  ASSERT_TRUE(run(3167));
+  ASSERT_TRUE(run(Cmd::LinkText));
   click("two");
   click("Beside", 2);
   EXPECT_EQ(text(), "One two three four five six seven eight nine ten eleven.\nBeside");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), "One two three four five six seven eight nine ten eleven./Beside");
 }
 
@@ -124,7 +125,7 @@ TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {
   click("seven");
   type("and some more words that have no room here ");
   ASSERT_TRUE(editor().GetFrames()[0].overset);
-  ASSERT_TRUE(run(3167));
+  ASSERT_TRUE(run(Cmd::LinkText));
   const QPoint place = placeOf("Beside");
   click("two");
   drag(place + QPoint(0, 60), {150, 150});
@@ -146,15 +147,15 @@ TEST_F(TextFramesTest, AnEmptyBoxWaitsForTheTextThatIsLinkedToIt) {
   const QPoint place = placeOf("Beside") + QPoint(0, 60);
   for (const bool link : {false, true}) {
     drag(place, {150, 150});
-    if (!link) run(3163);  // with another tool between, it is gone
-    ASSERT_TRUE(run(3167));
+    if (!link) run(Cmd::ObjectTool);  // with another tool between, it is gone
+    ASSERT_TRUE(run(Cmd::LinkText));
     click("two");
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, place + QPoint(70, 70));
     std::vector<DKTLStory*> stories;
     ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
     EXPECT_EQ(stories[0]->galleys.size(), link ? 2 : 1);
     EXPECT_EQ(stories[0]->lines.back().galley, link ? 1 : 0);
-    ASSERT_TRUE(run(3166));
+    ASSERT_TRUE(run(Cmd::TextEditTool));
   }
 }
 
@@ -177,7 +178,7 @@ TEST_F(TextFramesTest, EmptyBoxesOnOtherPagesStayLinked) {
   };
   ASSERT_TRUE(frame().OpenFile(path));
   view().SetZoom(3, CTalvekSevoView::Custom);
-  ASSERT_TRUE(run(3167));
+  ASSERT_TRUE(run(Cmd::LinkText));
   click("two");
   for (const int page : {2, 1}) {
     view().GoToPageIndex(page);
@@ -186,11 +187,11 @@ TEST_F(TextFramesTest, EmptyBoxesOnOtherPagesStayLinked) {
     drag(box.topLeft(), box.bottomRight() - box.topLeft());
   }
   EXPECT_EQ(pages(), (std::vector{0, 2, 1}));
-  ASSERT_TRUE(run(57603));
+  ASSERT_TRUE(run(Cmd::Save));
   document().OnCloseDocument();
   ASSERT_TRUE(frame().OpenFile(path));
   EXPECT_EQ(pages(), (std::vector{0, 2, 1}));
-  ASSERT_TRUE(run(3166));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
   view().GoToPageIndex(0);
   click("five");
   for (int i = 0; i < 8; ++i) type("and more words ");
@@ -208,7 +209,7 @@ TEST_F(TextFramesTest, ABoxIsDrawnWhereThereIsNoTextAndKeepsItsWidth) {
   EXPECT_NE(text().find("New words that are long enough"), std::string::npos) << text();
   EXPECT_GT(lineCount(), 1);
   EXPECT_NEAR(editor().GetSelection()->story->galleys[0].box.width(), 50, 0.5);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text().find("New"), std::string::npos) << "all of it is one step";
   // Over text the mouse marks it.
   drag(place, placeOf("One") - place);
@@ -232,7 +233,7 @@ TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
     data->setHtml(html);
     data->setText("plain");
     QApplication::clipboard()->setMimeData(data);
-    ASSERT_TRUE(run(57637));
+    ASSERT_TRUE(run(Cmd::Paste));
   };
   const auto fontOf = [this](istrview word) {
     const DKTLStory& story = *editor().GetSelection()->story;
@@ -245,14 +246,14 @@ TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
   EXPECT_NE(fontOf(u"strong").find("Bold"), std::string::npos) << fontOf(u"strong");
   EXPECT_EQ(fontOf(u"slanted").find("Bold"), std::string::npos);
   EXPECT_EQ(fontOf(u"some"), "Helvetica");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text().find("strong"), std::string::npos);
 
   drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
   paste("<ul><li>One</li><li>Two</li></ul><ol><li>First</li><li>Second</li></ol>");
   EXPECT_NE(text().find("\u2022\tOne\n\u2022\tTwo\n1.\tFirst\n2.\tSecond"), std::string::npos) << text();
   EXPECT_EQ(text().find("/x"), std::string::npos);
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
   paste(
       "<p style='mso-list:l0 level1 lfo1'><![if !supportLists]><span>\u00B7<span>&nbsp; </span></span><![endif]>One</p>"
@@ -268,7 +269,7 @@ TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
                {"<p>word <font size=6 style='font-size: 20pt'>large</font></p>", 12},
                {"word", 12}};
   for (const auto& each : sizes) {
-    ASSERT_TRUE(run(57643));
+    ASSERT_TRUE(run(Cmd::Undo));
     drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
     paste(each.html);
     const DKTLStory& story = *editor().GetSelection()->story;
@@ -279,11 +280,11 @@ TEST_F(TextFramesTest, TextOfOtherProgramsKeepsItsLooks) {
 TEST_F(TextFramesTest, TextComesFromOtherDocumentsAsItWas) {
   open("BT /F 16 Tf 1 0 0 rg 10 80 Td (Large and red) Tj ET");
   click("Large", 0);
-  ASSERT_TRUE(run(3203));
-  ASSERT_TRUE(run(57634));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::Copy));
   open(kTwoBoxes);
   drag(placeOf("Beside") + QPoint(-20, 130), {150, 80});
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Paste));
   EXPECT_NE(text().find("Large and red"), std::string::npos) << text();
   const DKTLStory& story = *editor().GetSelection()->story;
   const DKTLStyle& style = story.styles[story.chars[0].style];
@@ -295,7 +296,7 @@ TEST_F(TextFramesTest, ABoxLeavesItsTextForAnother) {
   open(
       "BT /F 10 Tf 10 80 Td (One two) Tj ET 10 60 90 1 re f BT /F 8 Tf 130 80 Td (Beside) Tj ET "
       "BT /F 12 Tf 10 20 Td (Below) Tj ET");
-  ASSERT_TRUE(run(3167));
+  ASSERT_TRUE(run(Cmd::LinkText));
   click("two");
   click("Beside", 2);
   ASSERT_EQ(text(), "One two\nBeside/Below");
@@ -316,10 +317,10 @@ TEST_F(TextFramesTest, TextWithoutRoomOnTheLastPageGoesOnBehindIt) {
   EXPECT_EQ(view().column().count(), 2);
   EXPECT_EQ(0, 0) << "who types stays where he is";
   if (const char* pictures = std::getenv("DOVRA_PICTURES")) frame().grab().save(QString(pictures) + "/newpage.png");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(view().column().count(), 1);
   EXPECT_EQ(text(), before);
-  ASSERT_TRUE(run(57644));
+  ASSERT_TRUE(run(Cmd::Redo));
   EXPECT_EQ(view().column().count(), 2);
   EXPECT_NE(text().find("by hand"), std::string::npos);
 }

@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QToolBar>
 
+#include "commandnames.h"
 #include "tests/windows/typingwindow.h"
 #include "utils/prefs.h"
 
@@ -18,7 +19,7 @@ class TextPlusTest : public TypingWindow {
   void SetUp() override {
     TypingWindow::SetUp();
     open(kForm);
-    ASSERT_TRUE(run(3318));
+    ASSERT_TRUE(run(Cmd::TextPlusTool));
   }
   void clickAt(double x, double y) {
     const QPoint place = view().DocToClient(view().column().FromPage(0, {x, y}).toPoint());
@@ -55,7 +56,7 @@ TEST_F(TextPlusTest, TypesIntoCellsAndOnRules) {
   }
   const std::string before = text();
   clickAt(20, 77);
-  run(3203);  // selects all, where there is nothing yet
+  run(Cmd::SelectAll);  // selects all, where there is nothing yet
   clickAt(14, 17);
   type("x");
   EXPECT_EQ(text(), before) << "other text can't be changed";
@@ -89,7 +90,7 @@ TEST_F(TextPlusTest, EachRowKeepsItsText) {
   open(
       "10 70 180 15 re S 10 55 180 15 re S 10 40 180 15 re S 60 40 m 60 85 l S 0.5 w BT /F 8 Tf 12 74 Td (Name) Tj "
       "0 -15 Td (Street) Tj 0 -15 Td (Town) Tj ET");
-  ASSERT_TRUE(run(3318));
+  ASSERT_TRUE(run(Cmd::TextPlusTool));
   view().SetZoom(0.7, CTalvekSevoView::Custom);
   const std::string labels = text();
   clickAt(100, 77);

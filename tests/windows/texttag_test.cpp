@@ -7,6 +7,7 @@
 #include <QRadioButton>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "corvan2/doc/exportmarks.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkselformat.h"
@@ -16,13 +17,12 @@
 
 namespace {
 
-constexpr int kTag = 3299, kShade = 3279, kUndo = 57643;  // commands
-
 class TextTag : public TypingWindow {
  protected:
   using Answer = std::function<void(CDialog&)>;
   void edit(const Answer& answer) {
-    answering({[&](QDialog& dialog) { answer(dynamic_cast<CDialog&>(dialog)); }}, [this] { EXPECT_TRUE(run(kTag)); });
+    answering({[&](QDialog& dialog) { answer(dynamic_cast<CDialog&>(dialog)); }},
+              [this] { EXPECT_TRUE(run(Cmd::TagProperties)); });
   }
   static QPushButton* ok(const CDialog& dialog) { return dialog.buttons()->button(QDialogButtonBox::Ok); }
   void select(const char* word) { QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf(word, 1)); }
@@ -70,12 +70,12 @@ TEST_F(TextTag, IsMadeChangedAndRemovedInOneStepEach) {
   EXPECT_FALSE(fields()[0].attribs.multiLine);
   EXPECT_NEAR(fields()[0].space, 0.1, 1e-4);
   const QImage plain = view().viewport()->grab().toImage();
-  ASSERT_TRUE(run(kShade));
+  ASSERT_TRUE(run(Cmd::FieldShading));
   EXPECT_NE(view().viewport()->grab().toImage(), plain);
-  ASSERT_TRUE(run(kUndo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(fields().empty());
   EXPECT_FALSE(document().CanUndo()) << "one step";
-  ASSERT_TRUE(run(57644));
+  ASSERT_TRUE(run(Cmd::Redo));
 
   click("three", 2);
   edit([](CDialog& dialog) {
@@ -85,7 +85,7 @@ TEST_F(TextTag, IsMadeChangedAndRemovedInOneStepEach) {
   });
   ASSERT_EQ(fields().size(), 1U);
   EXPECT_EQ(fields()[0].attribs.name, "Number");
-  ASSERT_TRUE(run(kUndo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(fields()[0].attribs.name, "Count");
 
   click("three", 2);
@@ -111,7 +111,6 @@ TEST_F(TextTag, CancelTakesBackWhatWasApplied) {
 
 // Translators get them in this order.
 TEST_F(TextTag, TextBoxesAreOrderedByClicks) {
-  constexpr int kOrder = 3249;
   open("BT /F 10 Tf 10 80 Td (First words) Tj 100 0 Td (Second words) Tj 0 -60 Td (Third words) Tj ET");
   const auto marks = [this] {
     std::vector<int> numbers;
@@ -125,18 +124,18 @@ TEST_F(TextTag, TextBoxesAreOrderedByClicks) {
     }
     return numbers;
   };
-  ASSERT_TRUE(run(kOrder));
+  ASSERT_TRUE(run(Cmd::Ordering));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Third", 2));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("First", 2));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Third", 2));
   EXPECT_EQ(marks(), (std::vector{2, 0, 1}));
-  ASSERT_TRUE(run(kOrder));
+  ASSERT_TRUE(run(Cmd::Ordering));
   EXPECT_EQ(view().GetToolMode(), CTalvekSevoView::TextTool);
   ASSERT_TRUE(document().DoSave());
   EXPECT_EQ(marks(), (std::vector{2, 0, 1})) << "they stand in the file";
-  ASSERT_TRUE(run(kUndo));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(marks(), (std::vector{0, 0, 1}));
-  ASSERT_TRUE(run(kOrder));
+  ASSERT_TRUE(run(Cmd::Ordering));
   EXPECT_EQ(marks(), (std::vector{0, 0, 0})) << "it begins anew";
 }
 
@@ -147,7 +146,7 @@ TEST_F(TextTag, TextBoxesHaveTheAttributesOfTheEdition) {
                             "</Attributes></DovraSetup>";
   ASSERT_EQ(GetRestrictions().LoadRestrictions(folder().write("product.xml", setup)), 0);
   open("BT /F 10 Tf 10 80 Td (Some words) Tj ET");
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Some", 2));
   edit([](CDialog& dialog) {
     dialog.Item<QLineEdit>("value")->setText("Ann");
@@ -158,7 +157,7 @@ TEST_F(TextTag, TextBoxesHaveTheAttributesOfTheEdition) {
     dialog.accept();
   });
   ASSERT_TRUE(document().DoSave());
-  ASSERT_TRUE(run(3163));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Some", 2));
   edit([](CDialog& dialog) {
     EXPECT_EQ(dialog.Item<QComboBox>("type")->currentIndex(), 1);

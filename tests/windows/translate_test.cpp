@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QToolTip>
 
+#include "commandnames.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "editor/translate/onlinedialogs.h"
@@ -37,7 +38,7 @@ TEST_F(TranslateWindow, ReturnTranslatesAndUndoTakesItBack) {
     EXPECT_EQ(dialog.findChild<QComboBox*>()->currentText(), "Spanish - español") << "the text is English";
     dialog.accept();
   };
-  answering({takeSpanish}, [&] { EXPECT_TRUE(run(40358)); });
+  answering({takeSpanish}, [&] { EXPECT_TRUE(run(Cmd::AutoTranslate)); });
   EXPECT_NE(text().find("la casa roja"), std::string::npos) << text();
   const Point place = dkPointTransform({30, 82}, dkPageGetMatrix(view().GetCurrentDKPage()));
   EXPECT_TRUE(view().ShowTip(view().DocToClient(view().column().FromPage(0, {place.x, place.y}).toPoint())));
@@ -55,7 +56,7 @@ TEST_F(TranslateWindow, NoOtherWordsAreMarkedAfterwards) {
   document().setSelection({.page = 0, .typing = true, .caret = {60, 82}, .marked = 5});
   QCoreApplication::processEvents();
   ASSERT_EQ(document().getSelection().marked, 5);
-  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { EXPECT_TRUE(run(40358)); });
+  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { EXPECT_TRUE(run(Cmd::AutoTranslate)); });
   QCoreApplication::processEvents();
   EXPECT_TRUE(document().getSelection().typing);
   EXPECT_EQ(document().getSelection().marked, 0);
@@ -67,14 +68,15 @@ TEST_F(TranslateWindow, APageWithoutTextIsntAskedForALanguage) {
     EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().startsWith("There is no editable text on this page."));
     press(QMessageBox::No)(dialog);
   };
-  answering({refuse}, [&] { run(40358); });  // it offers to recognise some
+  answering({refuse}, [&] { run(Cmd::AutoTranslate); });  // it offers to recognise some
 }
 
 TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
   open("BT /F 10 Tf 10 80 Td (We are in the red house.) Tj 0 -30 Td (It is very good.) Tj ET");
   const QString file = QString::fromStdString(folder().file("text.xml"));
   const DrawnPage shown = look();
-  answering({[](QDialog& dialog) { dialog.accept(); }, chooseFile(file)}, [&] { EXPECT_TRUE(run(3245)); });
+  answering({[](QDialog& dialog) { dialog.accept(); }, chooseFile(file)},
+            [&] { EXPECT_TRUE(run(Cmd::ExportTranslation)); });
   EXPECT_FALSE(document().IsModified());
   std::string text;
   ASSERT_EQ(vnkReadFile(file.toStdString(), text), 0);
@@ -86,7 +88,7 @@ TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
     dialog.findChild<QLineEdit*>("file")->setText(file);
     dialog.accept();
   };
-  answering({import}, [&] { EXPECT_TRUE(run(3305)); });
+  answering({import}, [&] { EXPECT_TRUE(run(Cmd::ImportTranslation)); });
   EXPECT_NE(this->text().find("We are in the blue house."), std::string::npos) << this->text();
   document().Undo();
   EXPECT_FALSE(document().CanUndo());
@@ -97,7 +99,7 @@ TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
     dialog.findChild<QComboBox*>("substitute")->setEditText("DejaVu Sans");
     dialog.findChild<QPushButton*>("change")->click();
   };
-  answering({import, chooseFont}, [&] { EXPECT_TRUE(run(3305)); });
+  answering({import, chooseFont}, [&] { EXPECT_TRUE(run(Cmd::ImportTranslation)); });
   EXPECT_NE(this->text().find("We are in the белом house."), std::string::npos) << this->text();
   document().Undo();
   EXPECT_FALSE(document().CanUndo()) << "the font was chosen for this text";
@@ -129,7 +131,7 @@ TEST_F(TranslateWindow, ADocumentBecomesAnotherOne) {
     dialog.findChild<QCheckBox*>("beside")->click();
     dialog.accept();
   };
-  answering({choose, chooseFile(file)}, [&] { EXPECT_TRUE(run(40427)); });
+  answering({choose, chooseFile(file)}, [&] { EXPECT_TRUE(run(Cmd::TranslateDocument)); });
   EXPECT_EQ(document().GetPathName(), file);
   EXPECT_NE(text().find("la casa roja"), std::string::npos) << text();
   EXPECT_NE(text().find("the red house"), std::string::npos) << text();

@@ -8,6 +8,7 @@
 #include <QMimeData>
 #include <QStackedWidget>
 
+#include "commandnames.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "editor/text/quotes.h"
 #include "platform/busy.h"
@@ -32,7 +33,7 @@ TEST_F(Typing, AClickChangesNothingAndTypingFlowsOn) {
   key(Qt::Key_Backspace);
   key(Qt::Key_Delete);
   EXPECT_NE(text().find("One two thXYee four"), std::string::npos) << text();
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), before) << "a run of typing is one step";
   EXPECT_FALSE(document().CanUndo());
   type("Q");
@@ -78,8 +79,8 @@ TEST(Quotes, AreThoseOfTheLanguage) {
 TEST_F(Typing, MarksTellTheDirection) {
   open(kText);
   click("three", 2);
-  ASSERT_TRUE(run(40422));
-  ASSERT_TRUE(run(40424));
+  ASSERT_TRUE(run(Cmd::InsertLeftToRightMark));
+  ASSERT_TRUE(run(Cmd::InsertRightToLeftMark));
   type("X");
   EXPECT_NE(text().find("th\xE2\x80\x8E\xE2\x80\x8FXree four"), std::string::npos) << text();
 }
@@ -172,20 +173,20 @@ TEST_F(Typing, ClicksLeaveThePageUnderTheMouse) {
 TEST_F(Typing, TextGoesThroughTheClipboard) {
   open("BT /F 10 Tf 10 80 Td (One a<b two) Tj ET");
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf("One", 1));
-  ASSERT_TRUE(run(57635));
+  ASSERT_TRUE(run(Cmd::Cut));
   EXPECT_EQ(text(), " a<b two");
   key(Qt::Key_End);
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Paste));
   EXPECT_EQ(text(), " a<b twoOne");
-  ASSERT_TRUE(run(3203));
+  ASSERT_TRUE(run(Cmd::SelectAll));
   EXPECT_EQ(copied(), " a<b twoOne");
   const QString rich = QApplication::clipboard()->mimeData()->html();
   EXPECT_TRUE(rich.contains("a&lt;b")) << rich.toStdString();
   EXPECT_TRUE(rich.contains("font-family: Helvetica"));
   QApplication::clipboard()->setText("x\r\ny");
-  ASSERT_TRUE(run(57637));
+  ASSERT_TRUE(run(Cmd::Paste));
   EXPECT_EQ(text(), "x\ny");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), " a<b twoOne");
 }
 
@@ -196,7 +197,7 @@ TEST_F(Typing, AKeyWithoutEffectLeavesTheNextOneItsStep) {
   key(Qt::Key_Backspace);
   type("x");
   EXPECT_EQ(text(), "xOne");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), "One");
 }
 
@@ -235,7 +236,7 @@ TEST_F(Typing, TextBeginsOnAnEmptyPlace) {
   EXPECT_FALSE(document().IsModified());
   type("New text");
   EXPECT_EQ(text(), "New text");
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), "") << "one step";
 }
 
@@ -272,7 +273,7 @@ TEST_F(Typing, WithoutHyphenationTheTextIsSetAnewAtOnce) {
     return std::any_of(stories[0]->lines.begin(), stories[0]->lines.end(),
                        [](const DKTLLine& line) { return line.hyphen > 0; });
   };
-  ASSERT_TRUE(run(1724));  // justified
+  ASSERT_TRUE(run(Cmd::JustifyText));  // justified
   type(" internationalization of extraordinary representations characteristically");
   EXPECT_TRUE(isParted());
   const auto choose = [](bool on) {
@@ -285,9 +286,9 @@ TEST_F(Typing, WithoutHyphenationTheTextIsSetAnewAtOnce) {
       sheet.accept();
     };
   };
-  answering({choose(false)}, [this] { run(3185); });
+  answering({choose(false)}, [this] { run(Cmd::Preferences); });
   EXPECT_FALSE(isParted());
-  answering({choose(true)}, [this] { run(3185); });
+  answering({choose(true)}, [this] { run(Cmd::Preferences); });
   EXPECT_TRUE(isParted());
 }
 
@@ -297,11 +298,10 @@ TEST_F(Typing, HyphensOfTheFileGoWithHyphenation) {
       "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six inter-) Tj T* (nationally known words and some oth-) Tj "
       "T* (ers that follow) Tj ET");
   click("known");
-  constexpr int kNoHyphenation = 4792;
-  ASSERT_TRUE(run(kNoHyphenation));
+  ASSERT_TRUE(run(Cmd::DisableHyphenation));
   const std::string seen = istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text);
   EXPECT_EQ(seen.find('-'), seen.npos) << seen;
-  ASSERT_TRUE(run(57643));
+  ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_NE(istrtoUTF8(vnkPageGetText(view().GetCurrentDKPage()).text).find("inter-"), seen.npos);
 }
 

@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QTest>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
@@ -23,7 +24,7 @@ class TypingWindow : public EditorWindow {
     document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(
         QString::fromStdString(folder().write("typing.pdf", PdfBuilder::Page(content, fonts).File()))));
-    ASSERT_TRUE(run(3166));
+    ASSERT_TRUE(run(Cmd::TextEditTool));
     view().SetZoom(3, CTalvekSevoView::Custom);
     QTest::qWait(30);
   }
@@ -63,7 +64,7 @@ class TypingWindow : public EditorWindow {
   void type(const QString& typed) { QTest::keyClicks(&view(), typed); }
   void key(Qt::Key key, Qt::KeyboardModifiers held = {}) { QTest::keyClick(&view(), key, held); }
   std::string copied() {
-    EXPECT_TRUE(run(57634));
+    EXPECT_TRUE(run(Cmd::Copy));
     return QApplication::clipboard()->text().toStdString();
   }
 };

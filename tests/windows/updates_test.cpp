@@ -4,6 +4,7 @@
 #include <QPlainTextEdit>
 #include <QTest>
 
+#include "commandnames.h"
 #include "global/vnkerror.h"
 #include "global/vnkhttp.h"
 #include "global/vnkprogress.h"
@@ -15,8 +16,6 @@
 #include "tests/windows/webserver.h"
 
 namespace {
-
-constexpr int kCheck = 3276, kSuggest = 3120;
 
 class Updates : public EditorWindow {
  protected:
@@ -46,28 +45,28 @@ TEST_F(Updates, OnlyHigherNumbersAreNewVersions) {
 
 TEST_F(Updates, TheServerIsAskedAndTheUserAnswers) {
   configure("");
-  EXPECT_FALSE(isSeen(kCheck) || isSeen(kSuggest)) << "there is nobody to ask";
+  EXPECT_FALSE(isSeen(Cmd::CheckForUpdates) || isSeen(Cmd::Suggestions)) << "there is nobody to ask";
   WebServer server;
   configure("<CheckForUpgradeURL>" + server.address() + "</CheckForUpgradeURL>");
-  ASSERT_TRUE(isSeen(kCheck));
+  ASSERT_TRUE(isSeen(Cmd::CheckForUpdates));
   QString said;
   const auto read = [&](QDialog& dialog) {
     if (const auto* message = qobject_cast<QMessageBox*>(&dialog)) said = message->text();
     dialog.done(QMessageBox::Ok);
   };
-  answering({read}, [&] { EXPECT_TRUE(run(kCheck)); });
+  answering({read}, [&] { EXPECT_TRUE(run(Cmd::CheckForUpdates)); });
   EXPECT_EQ(said.toStdString(), "You have the latest version of the software.");
   EXPECT_TRUE(server.got.endsWith("product=Dovra&version=1.0.0&lang=en")) << server.got.toStdString();
   server.answer = WebServer::Refuses;
-  answering({read}, [&] { EXPECT_TRUE(run(kCheck)); });
+  answering({read}, [&] { EXPECT_TRUE(run(Cmd::CheckForUpdates)); });
   EXPECT_TRUE(said.startsWith("Nobody could be asked")) << said.toStdString();
   server.answer = WebServer::Takes;
   server.reply = "7.5";
   const auto skip = [](QDialog& dialog) { dialog.findChild<QAbstractButton*>("choice603")->click(); };
-  answering({skip}, [&] { EXPECT_TRUE(run(kCheck)); });
+  answering({skip}, [&] { EXPECT_TRUE(run(Cmd::CheckForUpdates)); });
   EXPECT_EQ(profile().value("Update/Ignore"), "7.5");
   configure("<CheckForUpgradeURL>http://example.org/new</CheckForUpgradeURL>");
-  EXPECT_FALSE(isSeen(kCheck)) << "others could answer";
+  EXPECT_FALSE(isSeen(Cmd::CheckForUpdates)) << "others could answer";
 }
 
 TEST_F(Updates, SuggestionsAreSent) {
@@ -78,7 +77,7 @@ TEST_F(Updates, SuggestionsAreSent) {
     dialog.findChild<QPlainTextEdit*>("text")->setPlainText("More & better");
     dialog.accept();
   };
-  answering({write}, [&] { EXPECT_TRUE(run(kSuggest)); });
+  answering({write}, [&] { EXPECT_TRUE(run(Cmd::Suggestions)); });
   EXPECT_TRUE(server.got.contains("Suggestion=More%20%26%20better&email=&Product=Dovra")) << server.got.toStdString();
 }
 

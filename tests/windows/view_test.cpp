@@ -5,6 +5,7 @@
 #include <QScrollBar>
 #include <QTest>
 
+#include "commandnames.h"
 #include "platform/busy.h"
 #include "sevo/document/document.h"
 #include "sevo/view/selectrect.h"
@@ -339,7 +340,7 @@ TEST_F(ViewTest, RestsWhenAllIsDrawn) {
 // would take the page away from its drawing.
 TEST_F(ViewTest, CommandsWithoutInputWaitForTheDrawing) {
   struct Target : CCmdTarget {
-    explicit Target(CTalvekSevoDoc& open) : document(open) { Command(3128, &Target::OnClose); }
+    explicit Target(CTalvekSevoDoc& open) : document(open) { Command(Cmd::Close, &Target::OnClose); }
     void OnClose() {
       whileDrawing = CBusyScope::busy();
       document.OnCloseDocument();
@@ -353,13 +354,13 @@ TEST_F(ViewTest, CommandsWithoutInputWaitForTheDrawing) {
   router.SetRoute([&] { return std::vector<CCmdTarget*>{&target}; });
   router.UpdateAll();
   std::string heavy;
-  for (int i = 0; i < 20000; ++i) heavy += "0 0 200 100 re 10 10 180 80 re f* ";
+  for (int i = 0; i < Cmd::SetSourceFolder; ++i) heavy += "0 0 200 100 re 10 10 180 80 re f* ";
   ASSERT_TRUE(
       document.OnOpenDocument(QString::fromStdString(folder.write("heavy.pdf", PdfBuilder::Page(heavy).File()))));
   bool triggeredWhileDrawing = false;
   QTimer::singleShot(30, [&] {
     triggeredWhileDrawing = CBusyScope::busy();
-    router.Action(3128)->trigger();
+    router.Action(Cmd::Close)->trigger();
   });
   EXPECT_TRUE(QTest::qWaitFor([&] { return !document.GetDKDoc(); }, 3000));
   EXPECT_TRUE(triggeredWhileDrawing);

@@ -11,6 +11,7 @@
 #include <QTest>
 #include <QTimer>
 
+#include "commandnames.h"
 #include "dkd/form/dkannot.h"
 #include "platform/dialog.h"
 #include "sevo/shell/wishes.h"
@@ -119,17 +120,21 @@ class Ways : public EditorWindow {
 }  // namespace
 
 TEST_F(Ways, LeadThroughCommandsAndTheirButtons) {
-  constexpr int kSelectAll = 3203;
   constexpr struct {
     int command, tool;
-  } kWays[] = {
-      {40019, CTalvekSevoView::HandTool}, {4470, CTalvekSevoView::HandTool},    {40050, CTalvekSevoView::HandTool},
-      {3071, CTalvekSevoView::TextTool},  {40383, CTalvekSevoView::ObjectTool}, {3107, CTalvekSevoView::TextTool},
-      {4159, CTalvekSevoView::TextTool},  {40013, CTalvekSevoView::HandTool},   {40008, CTalvekSevoView::HandTool}};
+  } kWays[] = {{Cmd::PageAndBatesNumbersHeadersFooters, CTalvekSevoView::HandTool},
+               {Cmd::ExportArticles, CTalvekSevoView::HandTool},
+               {Cmd::ReplacePages, CTalvekSevoView::HandTool},
+               {Cmd::FindAndReplace, CTalvekSevoView::TextTool},
+               {Cmd::LineWidthCustom, CTalvekSevoView::ObjectTool},
+               {Cmd::FontSize, CTalvekSevoView::TextTool},
+               {Cmd::InsertPageNumber, CTalvekSevoView::TextTool},
+               {Cmd::FindHyperlinks, CTalvekSevoView::HandTool},
+               {Cmd::FindReplace, CTalvekSevoView::HandTool}};
   for (const auto& way : kWays) {
     open(way.tool);
     if (way.tool == CTalvekSevoView::TextTool) QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(15, 74));
-    run(kSelectAll);
+    run(Cmd::SelectAll);
     EXPECT_TRUE(run(way.command)) << way.command;
     QTest::qWait(100);
   }
@@ -140,11 +145,11 @@ TEST_F(Ways, LeadThroughCommandsAndTheirButtons) {
 
 TEST_F(Ways, LeadFromFieldsToTheirProperties) {
   open(CTalvekSevoView::HandTool);
-  for (int field = 40149; field <= 40154; ++field) {
+  for (int field = Cmd::TextFieldTool; field <= Cmd::ListBoxTool; ++field) {
     ASSERT_TRUE(run(field));
-    const double left = 10 + 30 * (field - 40149);
+    const double left = 10 + 30 * (field - Cmd::TextFieldTool);
     drag(at(left, 80), at(left + 20, 60));
-    EXPECT_TRUE(run(40049)) << field;
+    EXPECT_TRUE(run(Cmd::Properties)) << field;
   }
   expectShown({"FieldLabel", "FieldMark", "ResetOptions", "SubmitOptions"});
 }
@@ -152,22 +157,22 @@ TEST_F(Ways, LeadFromFieldsToTheirProperties) {
 TEST_F(Ways, LeadFromCommentsToTheirProperties) {
   setUserName({});
   open(CTalvekSevoView::HandTool);
-  ASSERT_TRUE(run(3428));
+  ASSERT_TRUE(run(Cmd::StickyNoteTool));
   drag(at(150, 80), at(150, 80));
   expectShown({"UserName"});
   setUserName("Ada");
-  ASSERT_TRUE(run(3426));
+  ASSERT_TRUE(run(Cmd::NoteRectangleTool));
   drag(at(120, 80), at(180, 40));
   EXPECT_TRUE(run(4));
-  ASSERT_TRUE(run(3428));
+  ASSERT_TRUE(run(Cmd::StickyNoteTool));
   drag(at(100, 30), at(100, 30));
   view().SetToolMode(CTalvekSevoView::HandTool);
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(101, 29));
   EXPECT_TRUE(run(4));
   view().SetToolMode(CTalvekSevoView::TextTool);
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(15, 74));
-  run(3203);
-  ASSERT_TRUE(run(3435));
+  run(Cmd::SelectAll);
+  ASSERT_TRUE(run(Cmd::UnderlineAsComment));
   view().SetToolMode(CTalvekSevoView::HandTool);
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(20, 73));
   EXPECT_TRUE(run(4));

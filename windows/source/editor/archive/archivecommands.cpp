@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/archive/archivedlg.h"
@@ -15,14 +16,10 @@
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 
-namespace {
-
-constexpr int kSavePDFA = 40417, kSecurity = 3150;  // commands
-
-}  // namespace
+namespace {}  // namespace
 
 ArchiveCommands::ArchiveCommands(CMainFrame& frame) : frame_(frame) {
-  Command(kSavePDFA, &ArchiveCommands::OnSavePDFA, &ArchiveCommands::OnUpdateSavePDFA);
+  Command(Cmd::SavePDFA, &ArchiveCommands::OnSavePDFA, &ArchiveCommands::OnUpdateSavePDFA);
 }
 
 void ArchiveCommands::OnUpdateSavePDFA(CCmdUI& ui) {
@@ -40,7 +37,7 @@ void ArchiveCommands::OnSavePDFA() {
     box.setWindowTitle(translated("Save As PDF/A"));
     const QAbstractButton* security = box.addButton(translated("&Security..."), QMessageBox::AcceptRole);
     box.exec();
-    if (box.clickedButton() == security) CommandRouter::get().Run(kSecurity);
+    if (box.clickedButton() == security) CommandRouter::get().Run(Cmd::DocumentSecurity);
     return;
   }
   std::string file;

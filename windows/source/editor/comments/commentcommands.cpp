@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkstamp.h"
@@ -23,16 +24,13 @@
 
 namespace {
 
-constexpr int kStamps = 4600, kUserStamps = 20000, kStampTool = 3432, kPreferences = 3185;
-constexpr int kHighlight = 4474;
-
 // What marked text can become.
 constexpr struct Mark {
   int command;
   const char *subtype, *step;
-} kMarks[] = {{kHighlight, "Highlight", "Add Highlight"},
-              {3435, "Underline", "Add Underline"},
-              {3436, "StrikeOut", "Add Strikethrough"}};
+} kMarks[] = {{Cmd::HighlightText, "Highlight", "Add Highlight"},
+              {Cmd::UnderlineAsComment, "Underline", "Add Underline"},
+              {Cmd::StrikeOutAsComment, "StrikeOut", "Add Strikethrough"}};
 
 const Mark& markOf(int command) {
   return *std::ranges::find(kMarks, command, &Mark::command);
@@ -50,12 +48,13 @@ QStringList userStamps() {
 
 CommentCommands::CommentCommands(CMainFrame& frame, CAnnotMaster& master) : frame_(frame), master_(master) {
   using Me = CommentCommands;
-  CommandRange(kStamps, kStamps + static_cast<int>(dkStampGetAll().size()) - 1, &Me::OnStamp, &Me::OnUpdateStamp);
-  Command(kUserStamps, &Me::OnStampFolder, &Me::OnUpdateStampFolder);
+  CommandRange(Cmd::Approved, Cmd::Approved + static_cast<int>(dkStampGetAll().size()) - 1, &Me::OnStamp,
+               &Me::OnUpdateStamp);
+  Command(Cmd::SetSourceFolder, &Me::OnStampFolder, &Me::OnUpdateStampFolder);
   for (const Mark& mark : kMarks) CommandRange(mark.command, mark.command, &Me::OnMark, &Me::OnUpdateMark);
-  Command(4475, &Me::OnRemoveHighlights, &Me::OnUpdateHighlights);
-  Command(4793, &Me::OnHighlightOptions, &Me::OnUpdateHighlights);
-  Command(4794, &Me::OnHighlightNotes, &Me::OnUpdateHighlights);
+  Command(Cmd::RemoveHighlight, &Me::OnRemoveHighlights, &Me::OnUpdateHighlights);
+  Command(Cmd::HighlightOptions, &Me::OnHighlightOptions, &Me::OnUpdateHighlights);
+  Command(Cmd::HighlightNotes, &Me::OnHighlightNotes, &Me::OnUpdateHighlights);
   // The menus are made when all commands are known.
   QTimer::singleShot(0, &frame, [this] {
     if (QMenu* menu = frame_.PopupMenu("stamps"))
@@ -120,20 +119,20 @@ void CommentCommands::OnHighlightNotes() {
 
 void CommentCommands::OnUpdateMark(CCmdUI& ui) {
   const bool known = !getMarks(markOf(ui.m_nID).subtype).empty();
-  if (ui.m_nID == kHighlight) ui.SetText(translated(known ? "Remove &Highlight" : "&Highlight Text"));
+  if (ui.m_nID == Cmd::HighlightText) ui.SetText(translated(known ? "Remove &Highlight" : "&Highlight Text"));
   ui.SetCheck(known);
   ui.Enable(master_.MayChange() && !frame_.GetSevoView().GetMarkedText().places.empty());
 }
 
 void CommentCommands::OnUpdateHighlights(CCmdUI& ui) {
-  ui.Enable((ui.m_nID == 4794 || master_.MayChange()) && !getHighlights().empty());
+  ui.Enable((ui.m_nID == Cmd::HighlightNotes || master_.MayChange()) && !getHighlights().empty());
 }
 
 // ---- Stamps
 
 void CommentCommands::takeStamp(std::string_view name) {
   master_.stamp = name;
-  CommandRouter::get().Run(kStampTool);
+  CommandRouter::get().Run(Cmd::StampTool);
 }
 
 std::string CommentCommands::currentStamp() const {
@@ -144,17 +143,17 @@ std::string CommentCommands::currentStamp() const {
 }
 
 void CommentCommands::OnStamp(int id) {
-  takeStamp(dkStampGetAll()[static_cast<std::size_t>(id - kStamps)].name);
+  takeStamp(dkStampGetAll()[static_cast<std::size_t>(id - Cmd::Approved)].name);
 }
 
 void CommentCommands::OnUpdateStamp(CCmdUI& ui) {
   ui.Enable(master_.MayChange());
-  ui.SetCheck(dkStampFind(currentStamp()) == &dkStampGetAll()[static_cast<std::size_t>(ui.m_nID - kStamps)]);
+  ui.SetCheck(dkStampFind(currentStamp()) == &dkStampGetAll()[static_cast<std::size_t>(ui.m_nID - Cmd::Approved)]);
 }
 
 void CommentCommands::OnStampFolder() {
   // Its page asks for the folder.
-  if (CommandRouter::get().IsEnabled(kPreferences)) ShowPreferences(*GetMainFrame(), "PrefsEditing");
+  if (CommandRouter::get().IsEnabled(Cmd::Preferences)) ShowPreferences(*GetMainFrame(), "PrefsEditing");
 }
 
 void CommentCommands::OnUpdateStampFolder(CCmdUI& ui) {
@@ -178,16 +177,16 @@ void CommentCommands::addUserStamps(QMenu& menu) {
 
 void AddComments(CMainFrame& frame) {
   auto* master = new CAnnotMaster(frame);
-  frame.AddPane(new CommentsPane(frame, *master), 4479);
+  frame.AddPane(new CommentsPane(frame, *master), Cmd::Comments);
   using Tool = CommentTool;
-  CommentTool& tool = frame.AddTool({{3428, Tool::Note},
-                                     {3426, Tool::Square},
-                                     {3427, Tool::Ellipse},
-                                     {3429, Tool::Polygon},
-                                     {3430, Tool::Scribble},
-                                     {3431, Tool::Line},
-                                     {3432, Tool::Stamp},
-                                     {3434, Tool::TextBox}},
+  CommentTool& tool = frame.AddTool({{Cmd::StickyNoteTool, Tool::Note},
+                                     {Cmd::NoteRectangleTool, Tool::Square},
+                                     {Cmd::NoteEllipseTool, Tool::Ellipse},
+                                     {Cmd::NotePolygonTool, Tool::Polygon},
+                                     {Cmd::NoteScribbleTool, Tool::Scribble},
+                                     {Cmd::NoteLineTool, Tool::Line},
+                                     {Cmd::StampTool, Tool::Stamp},
+                                     {Cmd::TextBoxTool, Tool::TextBox}},
                                     std::make_unique<CommentTool>(frame, *master));
   frame.GetSevoView().GetHand().SetSelector(&tool);
   new NoteWindows(frame, *master);

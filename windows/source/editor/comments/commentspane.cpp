@@ -9,6 +9,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentdialogs.h"
@@ -25,7 +26,6 @@
 namespace {
 
 constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1, kContents = Qt::UserRole + 2;
-constexpr int kDelete = 40015, kFind = 40011;
 constexpr const char* kTitles[] = {"Pages", "Types", "Authors"};
 
 Comment commentOf(const QTreeWidgetItem* row) {
@@ -90,8 +90,8 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
       frame_(frame),
       master_(master),
       tree_(new QTreeWidget) {
-  Command(kDelete, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
-  SetContent({kDelete, kFind}, tree_);
+  Command(Cmd::DeleteComment, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
+  SetContent({Cmd::DeleteComment, Cmd::FindInComments}, tree_);
   tree_->setMinimumWidth(200);
   SayWhenEmpty(translated("No comments in this document."));
   tree_->setHeaderHidden(true);
@@ -108,7 +108,7 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
   for (const int key : {Qt::Key_Delete, Qt::Key_Backspace}) {
     auto* remove = new QShortcut(key, tree_);
     remove->setContext(Qt::WidgetShortcut);
-    connect(remove, &QShortcut::activated, this, [] { CommandRouter::get().Run(kDelete); });
+    connect(remove, &QShortcut::activated, this, [] { CommandRouter::get().Run(Cmd::DeleteComment); });
   }
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* row) {
     if (!filling_) goTo(row);

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commandnames.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotcopy.h"
 #include "dkd/form/dkannotlook.h"
@@ -85,11 +86,11 @@ CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
   using Me = CommentTool;
   Command(2, &Me::OnOpenNote, &Me::OnUpdateNote);
   Command(3, &Me::OnDelete, &Me::OnUpdateChange);
-  Command(3123, &Me::OnDelete, &Me::OnUpdateChange);
-  Command(3206, &Me::OnColour, &Me::OnUpdateChange);
+  Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateChange);
+  Command(Cmd::ColourOfObjects, &Me::OnColour, &Me::OnUpdateChange);
   Command(4, &Me::OnProperties, &Me::OnUpdateChange);
-  Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
-  Command(57635, &Me::OnCut, &Me::OnUpdateChange);
+  Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateChange);
 }
 
 const char* CommentTool::GetHint(int tool) const {

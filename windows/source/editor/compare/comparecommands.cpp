@@ -4,6 +4,7 @@
 #include <QTimer>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "editor/compare/comparisonview.h"
@@ -25,11 +26,7 @@
 #include "utils/pagenumber.h"
 #include "utils/progress.h"
 
-namespace {
-
-constexpr int kHorizontal = 4807, kVertical = 4808, kPane = 40426, kAnotherFile = 40356;  // commands
-
-}  // namespace
+namespace {}  // namespace
 
 CompareCommands::CompareCommands(CMainFrame& frame)
     : frame_(frame),
@@ -37,12 +34,12 @@ CompareCommands::CompareCommands(CMainFrame& frame)
           &frame, [this](int difference, int part, int page) { showDifference(difference, part, page); })),
       reading_(std::make_unique<QTimer>()) {
   using Me = CompareCommands;
-  Command(40419, &Me::OnCompare);
-  Command(40425, &Me::OnRefresh, &Me::OnUpdateRefresh);
-  Command(40421, &Me::OnMarks, &Me::OnUpdateMarks);
-  Command(kAnotherFile, &Me::OnAnotherFile, &Me::OnUpdateDocument);
-  CommandRange(kHorizontal, kVertical, &Me::OnArrangement, &Me::OnUpdateArrangement);
-  frame.AddPane(pane_, kPane);
+  Command(Cmd::CompareWithAnotherPDF, &Me::OnCompare);
+  Command(Cmd::Refresh, &Me::OnRefresh, &Me::OnUpdateRefresh);
+  Command(Cmd::ShowDifferences, &Me::OnMarks, &Me::OnUpdateMarks);
+  Command(Cmd::CompareWithAnotherFile, &Me::OnAnotherFile, &Me::OnUpdateDocument);
+  CommandRange(Cmd::CompareHorizontal, Cmd::CompareVertical, &Me::OnArrangement, &Me::OnUpdateArrangement);
+  frame.AddPane(pane_, Cmd::Differences);
   reading_->setSingleShot(true);
   connect(reading_.get(), &QTimer::timeout, this, &Me::readNext);
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) {
@@ -339,7 +336,7 @@ void CompareCommands::OnAnotherFile() {
 
 // The one that is chosen already takes the other document away.
 void CompareCommands::OnArrangement(int id) {
-  const Qt::Orientation wanted = id == kHorizontal ? Qt::Horizontal : Qt::Vertical;
+  const Qt::Orientation wanted = id == Cmd::CompareHorizontal ? Qt::Horizontal : Qt::Vertical;
   if (view_ && direction_ == wanted) return end();
   direction_ = wanted;
   if (view_)
@@ -350,7 +347,7 @@ void CompareCommands::OnArrangement(int id) {
 
 void CompareCommands::OnUpdateArrangement(CCmdUI& ui) {
   ui.Enable(frame_.IsDocumentOpen());
-  ui.SetCheck(view_ && (ui.m_nID == kHorizontal) == (direction_ == Qt::Horizontal));
+  ui.SetCheck(view_ && (ui.m_nID == Cmd::CompareHorizontal) == (direction_ == Qt::Horizontal));
 }
 
 void AddCompare(CMainFrame& frame) {
@@ -360,7 +357,7 @@ void AddCompare(CMainFrame& frame) {
       "compare",
       [&frame](const DroppedFiles& files) {
         const bool several = !frame.IsDocumentOpen() && files.AreSeveralDocuments() && files.paths.size() == 2;
-        return GetCommandGate(kAnotherFile) == CommandGate::Open &&
+        return GetCommandGate(Cmd::CompareWithAnotherFile) == CommandGate::Open &&
                (several || (frame.IsDocumentOpen() && files.IsOneDocument()));
       },
       [&frame](const DroppedFiles& files) {

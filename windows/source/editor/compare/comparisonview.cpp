@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoc.h"
 #include "editor/compare/filenamewindow.h"
 #include "platform/resource.h"
@@ -96,9 +97,8 @@ void CComparisonView::ShowPlaces(int page, const QRectF& place, int openPage, co
 
 // Its file may have been written anew meanwhile.
 void CComparisonView::tellFlaw(int) {
-  constexpr int kRefresh = 40425;  // a command
   ShowNotice(translated("Some pages of the other file could not be shown. If it has changed, read it again."),
-             {kRefresh});
+             {Cmd::Refresh});
 }
 
 void CComparisonView::resizeEvent(QResizeEvent*) {

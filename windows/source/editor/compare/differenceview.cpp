@@ -8,6 +8,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "global/ichartype.h"
 #include "platform/resource.h"
 #include "utils/pagenumber.h"
@@ -114,8 +115,7 @@ class DifferenceRow : public QStyledItemDelegate {
 
 CDifferenceView::CDifferenceView(QWidget* parent, Show show)
     : CDockablePane("Differences", translated("Differences"), parent), show_(std::move(show)), list_(new QTreeWidget) {
-  constexpr int kMarks = 40421, kRefresh = 40425;
-  SetContent({kMarks, kRefresh}, list_);
+  SetContent({Cmd::ShowDifferences, Cmd::Refresh}, list_);
   SayWhenEmpty(translated("This document has not been compared."));
   list_->setHeaderHidden(true);
   list_->setUniformRowHeights(true);

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/security/dksecurity.h"
@@ -30,9 +31,9 @@ static QString nameFor(const QString& stem, const std::vector<int>& pages) {
 }
 
 ExportCommands::ExportCommands(CMainFrame& frame) : frame_(frame) {
-  Command(4469, &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
-  Command(4470, &ExportCommands::OnExportArticles, &ExportCommands::OnUpdateExtract);
-  frame.AddTool({{40124, CTalvekSevoView::SnapshotTool}},
+  Command(Cmd::ExportPages, &ExportCommands::OnExportAs, &ExportCommands::OnUpdateExtract);
+  Command(Cmd::ExportArticles, &ExportCommands::OnExportArticles, &ExportCommands::OnUpdateExtract);
+  frame.AddTool({{Cmd::SnapshotTool, CTalvekSevoView::SnapshotTool}},
                 std::make_unique<AreaTool>(frame.GetSevoView(), "Drag around a part of a page to copy or export it", 0,
                                            [this](int page, const QRectF& area) { takeSnapshot(page, area); }));
   QObject::connect(&GetWishes(), &Wishes::ExportPicture, &frame,

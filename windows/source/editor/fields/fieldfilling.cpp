@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfieldedit.h"
@@ -311,7 +312,7 @@ void FieldFilling::GoToNextText() {
 // ---- Commands
 
 FormCommands::FormCommands(CMainFrame& frame, FieldFilling& filling) : frame_(frame), filling_(filling) {
-  Command(3298, &FormCommands::OnNextField, &FormCommands::OnUpdateNextField);
+  Command(Cmd::GoToNextField, &FormCommands::OnNextField, &FormCommands::OnUpdateNextField);
 }
 
 void FormCommands::OnUpdateNextField(CCmdUI& ui) {
@@ -327,12 +328,12 @@ void AddFields(CMainFrame& frame) {
   frame.AddCommands(std::make_unique<FormCommands>(frame, *filling));
   frame.AddCommands(std::make_unique<FormDataCommands>(frame));
   frame.GetSevoView().GetItems().Add(std::move(filling));
-  FieldTool& tool = frame.AddTool({{40149, FieldTool::Text},
-                                   {40150, FieldTool::Button},
-                                   {40151, FieldTool::CheckBox},
-                                   {40152, FieldTool::Combo},
-                                   {40153, FieldTool::Radio},
-                                   {40154, FieldTool::List}},
+  FieldTool& tool = frame.AddTool({{Cmd::TextFieldTool, FieldTool::Text},
+                                   {Cmd::ButtonTool, FieldTool::Button},
+                                   {Cmd::CheckBoxTool, FieldTool::CheckBox},
+                                   {Cmd::ComboBoxTool, FieldTool::Combo},
+                                   {Cmd::RadioButtonTool, FieldTool::Radio},
+                                   {Cmd::ListBoxTool, FieldTool::List}},
                                   std::make_unique<FieldTool>(frame));
   frame.GetSevoView().SetFieldTool(&tool);
 }

@@ -1,5 +1,6 @@
 #include "editor/fields/fieldtool.h"
 
+#include "commandnames.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
@@ -33,9 +34,9 @@ DKFieldKind kindOf(int tool) {
 
 FieldTool::FieldTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetActiveDocument()), frame_(frame) {
   using Me = FieldTool;
-  Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
-  Command(57635, &Me::OnCut, &Me::OnUpdateCut);
-  Command(57637, &Me::OnPaste, &Me::OnUpdatePaste);
+  Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateCut);
+  Command(Cmd::Paste, &Me::OnPaste, &Me::OnUpdatePaste);
   QObject::connect(&document_, &CTalvekSevoDoc::ContentLoaded, &connections_, [this](CTalvekSevoDoc::Load how) {
     if (how == CTalvekSevoDoc::Load::Again) return;
     copied_ = {};

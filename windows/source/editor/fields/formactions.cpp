@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 #include <QUrl>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkformaction.h"
@@ -160,8 +161,8 @@ void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
 // ---- Data as files
 
 FormDataCommands::FormDataCommands(CMainFrame& frame) : frame_(frame) {
-  Command(40156, &FormDataCommands::OnExport, &FormDataCommands::OnUpdateExport);
-  Command(40157, &FormDataCommands::OnImport, &FormDataCommands::OnUpdateImport);
+  Command(Cmd::ExportForm, &FormDataCommands::OnExport, &FormDataCommands::OnUpdateExport);
+  Command(Cmd::ImportForm, &FormDataCommands::OnImport, &FormDataCommands::OnUpdateImport);
 }
 
 void FormDataCommands::OnUpdateExport(CCmdUI& ui) {

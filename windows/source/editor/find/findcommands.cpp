@@ -1,4 +1,5 @@
 // What the frame gets to find text and to redact it.
+#include "commandnames.h"
 #include "editor/find/finddlg.h"
 #include "editor/find/findfilesdlg.h"
 #include "editor/find/findotherdlg.h"
@@ -10,15 +11,16 @@
 
 void AddFind(CMainFrame& frame) {
   auto* results = new FindResults(frame);
-  frame.AddPane(results, 3261);
+  frame.AddPane(results, Cmd::FindResults);
   frame.AddCommands(std::make_unique<CFindDialog>(frame, *results));
   frame.AddCommands(std::make_unique<CFindFilesDialog>(frame, *results));
   frame.AddCommands(std::make_unique<CFindRedactDialog>(frame));
   const auto add = [&frame, results](std::unique_ptr<FindSource> source, int command) {
     frame.AddCommands(std::make_unique<CFindOtherDialog>(frame, *results, std::move(source), command));
   };
-  add(MakeCommentSource(), 40011);
-  add(MakeBookmarkSource(), 40008);
-  add(MakeLinkSource(), 40013);
-  frame.AddTool({{4720, RedactTool::kNumber}, {4775, RedactTool::kNumber}}, std::make_unique<RedactTool>(frame));
+  add(MakeCommentSource(), Cmd::FindInComments);
+  add(MakeBookmarkSource(), Cmd::FindReplace);
+  add(MakeLinkSource(), Cmd::FindHyperlinks);
+  frame.AddTool({{Cmd::RedactArea, RedactTool::kNumber}, {Cmd::ImageTool, RedactTool::kNumber}},
+                std::make_unique<RedactTool>(frame));
 }

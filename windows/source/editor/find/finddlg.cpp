@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "corvan2/doc/pagebreaks.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -25,8 +26,7 @@
 namespace {
 
 constexpr char kFailed[] = "The text could not be changed.";
-constexpr int kTypingPause = 200;                      // milliseconds
-constexpr int kReplace = 3071, kProblemReport = 3032;  // commands
+constexpr int kTypingPause = 200;  // milliseconds
 
 }  // namespace
 
@@ -46,7 +46,7 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   onClick("findAll", [this] { findAll(); });
   onClick("replace", [this] { replace(); });
   onClick("replaceAll", [this] { replaceAll(); });
-  onClick("problems", [] { CommandRouter::get().Run(kProblemReport); });
+  onClick("problems", [] { CommandRouter::get().Run(Cmd::ProblemReport); });
   results.AddButton(*this);
   Item<QCheckBox>("zoom")->setChecked(profile().value(TextFinder::kZoomKey, true).toBool());
   OnUser("zoom", [this] { profile().setValue(TextFinder::kZoomKey, Item<QCheckBox>("zoom")->isChecked()); });
@@ -61,9 +61,9 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   };
   showReplacing(false);
   using Me = CFindDialog;
-  Command(57636, &Me::OnEditFind, &Me::OnUpdateFind);
-  Command(kReplace, &Me::OnEditReplace, &Me::OnUpdateReplace);
-  Command(57640, &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
+  Command(Cmd::FindText, &Me::OnEditFind, &Me::OnUpdateFind);
+  Command(Cmd::FindAndReplace, &Me::OnEditReplace, &Me::OnUpdateReplace);
+  Command(Cmd::FindAgain, &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
 }
 
 void CFindDialog::OnEditFind() {
@@ -105,7 +105,7 @@ void CFindDialog::showReplacing(bool on) {
 }
 
 void CFindDialog::enableButtons() {
-  const bool may = CommandRouter::get().IsEnabled(kReplace);
+  const bool may = CommandRouter::get().IsEnabled(Cmd::FindAndReplace);
   Enable({"replace", "replaceAll"}, may && (!replacing_ || !replacement_.IsEmpty()));
 }
 

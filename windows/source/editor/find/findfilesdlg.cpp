@@ -13,6 +13,7 @@
 #include <QTreeWidget>
 #include <optional>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoc.h"
 #include "editor/find/findresults.h"
 #include "editor/find/findsource.h"
@@ -163,7 +164,7 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
   fields_.changed = replacement_.changed = [this] { updateButtons(); };
   Item<QPushButton>("findAll")->setDefault(true);
   updateButtons();
-  Command(3259, &CFindFilesDialog::OnFindInFiles);
+  Command(Cmd::FindInFiles, &CFindFilesDialog::OnFindInFiles);
 }
 
 CFindFilesDialog::~CFindFilesDialog() = default;

@@ -6,6 +6,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "corvan2/doc/pagebreaks.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "editor/find/findsource.h"
@@ -50,9 +51,8 @@ FindResults::FindResults(CMainFrame& frame)
 }
 
 void FindResults::AddButton(CDialog& dialog) {
-  constexpr int kResults = 3261;  // the command
   auto* button = dialog.Item<QPushButton>("results");
-  connect(button, &QPushButton::clicked, [] { CommandRouter::get().Run(kResults); });
+  connect(button, &QPushButton::clicked, [] { CommandRouter::get().Run(Cmd::FindResults); });
   connect(this, &QDockWidget::visibilityChanged, button,
           [button](bool on) { button->setText(translated(on ? "Hide Re&sults" : "&Show Results")); });
 }

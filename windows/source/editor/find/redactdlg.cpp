@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <map>
 
+#include "commandnames.h"
 #include "corvan2/doc/vnkredact.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
@@ -27,7 +28,6 @@
 
 namespace {
 
-constexpr int kRedactSelection = 4686;
 constexpr char kHistoryKey[] = "Watermark dialog/Find Save", kLabelKey[] = "Watermark dialog/RedactStyleDialog";
 constexpr char kFailed[] = "The text could not be redacted.";
 
@@ -74,9 +74,9 @@ CFindRedactDialog::CFindRedactDialog(CMainFrame& frame)
   connect(Item<QPushButton>("all"), &QPushButton::clicked, this, [this] { redactAll(); });
   connect(Item<QPushButton>("style"), &QPushButton::clicked, this, [this] { CRedactStyle(this).DoModal(); });
   using Me = CFindRedactDialog;
-  for (const int id : {4700, 4715, 4773}) Command(id, &Me::OnFindRedact, &Me::OnUpdateEdit);
-  for (const int id : {kRedactSelection, 4709}) Command(id, &Me::OnRedactSelection, &Me::OnUpdateSelection);
-  for (const int id : {4729, 4772}) Command(id, &Me::OnStyle, &Me::OnUpdateEdit);
+  for (const int id : {Cmd::Redact, Cmd::FindAndRedactText, 4773}) Command(id, &Me::OnFindRedact, &Me::OnUpdateEdit);
+  for (const int id : {Cmd::RedactText, Cmd::SelectedText}) Command(id, &Me::OnRedactSelection, &Me::OnUpdateSelection);
+  for (const int id : {Cmd::RedactStyle, Cmd::Style}) Command(id, &Me::OnStyle, &Me::OnUpdateEdit);
 }
 
 void CFindRedactDialog::OnUpdateEdit(CCmdUI& ui) {
@@ -110,7 +110,7 @@ void CFindRedactDialog::OnRedactSelection() {
 
 // Who chooses the style with marked text means that text.
 void CFindRedactDialog::OnStyle() {
-  if (CRedactStyle(&frame_).DoModal() == Accepted && CommandRouter::get().IsEnabled(kRedactSelection))
+  if (CRedactStyle(&frame_).DoModal() == Accepted && CommandRouter::get().IsEnabled(Cmd::RedactText))
     OnRedactSelection();
 }
 

@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "editor/find/findformatdlg.h"
 #include "global/ichartype.h"
 #include "platform/command.h"
@@ -16,9 +17,7 @@
 #include "utils/appservices.h"
 #include "utils/combohistory.h"
 
-namespace {
-constexpr int kFindAgain = 57640;  // the command
-}
+namespace {}
 
 SearchFields::SearchFields(CDialog& dialog, const char* section, const std::string& textKey,
                            const std::string& replacementKey)
@@ -39,7 +38,7 @@ SearchFields::SearchFields(CDialog& dialog, const char* section, const std::stri
     if (changed) changed();
   });
   if (dialog.Has("format")) dialog.OnUser("format", [this] { chooseFormat(); });
-  dialog.addAction(CommandRouter::get().Action(kFindAgain));  // its key works here too
+  dialog.addAction(CommandRouter::get().Action(Cmd::FindAgain));  // its key works here too
   allowWholeWords();
 }
 

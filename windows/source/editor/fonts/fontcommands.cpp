@@ -1,4 +1,5 @@
 // What the frame gets to look after the fonts of a document.
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -43,9 +44,9 @@ std::vector<DKFontCharUse> findMarked(DKDoc* doc, const MarkedText& marked) {
 class FontCommands : public CCmdTarget {
  public:
   FontCommands(CMainFrame& frame, FindRepFontDlg& replace) : frame_(frame), replace_(replace) {
-    Command(3050, &FontCommands::OnRemap, &FontCommands::OnUpdateRemap);
-    Command(3009, &FontCommands::OnDocumentFonts, &FontCommands::OnUpdateOpen);
-    Command(4154, &FontCommands::OnSubstitutions, &FontCommands::OnUpdateOpen);
+    Command(Cmd::RemapFonts, &FontCommands::OnRemap, &FontCommands::OnUpdateRemap);
+    Command(Cmd::RemapDocumentFonts, &FontCommands::OnDocumentFonts, &FontCommands::OnUpdateOpen);
+    Command(Cmd::FontSubstitutions, &FontCommands::OnSubstitutions, &FontCommands::OnUpdateOpen);
     QObject::connect(&GetWishes(), &Wishes::AskFonts, &frame,
                      [&frame](std::vector<DKFontNeed>& needs, QWidget* parent, std::vector<DKFontReplacement>& chosen,
                               bool& goOn) { goOn = AskForFonts(frame, parent, needs, chosen); });

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <map>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/security/dksecurity.h"
@@ -25,7 +26,6 @@
 
 namespace {
 
-constexpr int kProblemReport = 3032, kFont = 3250, kSize = 40147;
 constexpr int kWholeFamily = Qt::UserRole + 1;
 constexpr double kLeastSize = 1, kMostSize = 1000;
 constexpr const char* kSizes[] = {"6",  "8",  "9",  "10", "11", "12", "14", "16",
@@ -57,7 +57,8 @@ FindRepFormatDlg::FindRepFormatDlg(const char* form, int command, CMainFrame& fr
   Command(command, &FindRepFormatDlg::OnOpen, &FindRepFormatDlg::OnUpdateOpen);
   Item<QPushButton>("replaceAll")->setDefault(true);
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
-  connect(Item<QPushButton>("problems"), &QPushButton::clicked, this, [] { CommandRouter::get().Run(kProblemReport); });
+  connect(Item<QPushButton>("problems"), &QPushButton::clicked, this,
+          [] { CommandRouter::get().Run(Cmd::ProblemReport); });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentClosed, this, [this] { hide(); });
 }
 
@@ -133,7 +134,7 @@ void FindRepFormatDlg::replaceAll() {
 
 // ---- Fonts
 
-FindRepFontDlg::FindRepFontDlg(CMainFrame& frame) : FindRepFormatDlg("ReplaceFont", kFont, frame) {}
+FindRepFontDlg::FindRepFontDlg(CMainFrame& frame) : FindRepFormatDlg("ReplaceFont", Cmd::ReplaceFonts, frame) {}
 
 void FindRepFontDlg::begin(const QString& font) {
   listOld(font.isEmpty() ? findUsualFont(frame_.GetSevoView().GetCurrentDKPage()) : font);
@@ -149,7 +150,8 @@ bool FindRepFontDlg::getExchange(DKDoc* doc, VNKFontExchange& what) {
 
 // ---- Sizes
 
-FindRepFontSizeDlg::FindRepFontSizeDlg(CMainFrame& frame) : FindRepFormatDlg("ReplaceFontSize", kSize, frame) {
+FindRepFontSizeDlg::FindRepFontSizeDlg(CMainFrame& frame)
+    : FindRepFormatDlg("ReplaceFontSize", Cmd::ReplaceFontSize, frame) {
   auto *old = Item<QComboBox>("oldSize"), *wanted = Item<QComboBox>("newSize");
   old->addItem(translated("Any"));
   for (const char* size : kSizes) {

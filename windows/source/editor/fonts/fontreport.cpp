@@ -12,6 +12,7 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "corvan2/doc/replacefonts.h"
 #include "corvan2/doc/vnkreplace.h"
 #include "dkd/document/dkdoc.h"
@@ -51,7 +52,7 @@ QStringList problemsOf(const DKFontAudit& font) {
 }  // namespace
 
 FontReportDialog::FontReportDialog(CMainFrame& frame) : CDialog("FontReport", &frame), frame_(frame) {
-  Command(3244, &FontReportDialog::OnOpen, &FontReportDialog::OnUpdateOpen);
+  Command(Cmd::FontReport, &FontReportDialog::OnOpen, &FontReportDialog::OnUpdateOpen);
   const auto onClick = [this](const char* button, void (FontReportDialog::*run)()) {
     connect(Item<QPushButton>(button), &QPushButton::clicked, this, run);
   };

@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/links/articledialogs.h"
@@ -12,8 +13,8 @@
 
 ArticleTool::ArticleTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetActiveDocument()), frame_(frame) {
   using Me = ArticleTool;
-  Command(4464, &Me::showProperties, &Me::OnUpdateArticle);
-  Command(4465, &Me::OnDeleteParts, &Me::OnUpdateArticle);
+  Command(Cmd::ArticleProperties, &Me::showProperties, &Me::OnUpdateArticle);
+  Command(Cmd::DeleteArticle, &Me::OnDeleteParts, &Me::OnUpdateArticle);
 }
 
 // ---- What there is

@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/links/articletool.h"
@@ -65,7 +66,7 @@ LinkTool::LinkTool(CMainFrame& frame) : BoxTool(frame.GetSevoView(), frame.GetAc
     if (Rect rect; dkAnnotGetRect(annot, rect))
       view_.EnsureRectVisible(page, GetShownRect(dkDocGetPage(document_.GetDKDoc(), page), annot));
   });
-  Command(40450, &LinkTool::OnExport, &LinkTool::OnUpdateExport);
+  Command(Cmd::ExportArea, &LinkTool::OnExport, &LinkTool::OnUpdateExport);
   // What is being asked about is seen whatever tool leads to the target.
   view_.AddLayer([this](QPainter& painter, int page) {
     if (page != subject_.page || subject_.annot) return;
@@ -252,7 +253,10 @@ void LinkTool::setSubject(const Subject& subject) {
 }
 
 void AddLinks(CMainFrame& frame) {
-  frame.AddTool({{3159, LinkTool::Table}, {3297, LinkTool::Area}, {3161, LinkTool::Image}, {3160, LinkTool::Link}},
+  frame.AddTool({{Cmd::TableBoxTool, LinkTool::Table},
+                 {Cmd::InfoAreaTool, LinkTool::Area},
+                 {Cmd::ImageBoxTool, LinkTool::Image},
+                 {Cmd::HyperlinkTool, LinkTool::Link}},
                 std::make_unique<LinkTool>(frame));
-  frame.AddTool({{4451, ArticleTool::Number}}, std::make_unique<ArticleTool>(frame));
+  frame.AddTool({{Cmd::ArticleTool, ArticleTool::Number}}, std::make_unique<ArticleTool>(frame));
 }

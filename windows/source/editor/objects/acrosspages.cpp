@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "corvan2/doc/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkpage.h"
@@ -19,8 +20,6 @@
 #include "utils/progress.h"
 
 namespace {
-
-constexpr int kDelete = 4158;
 
 // By how many pages differ, the third standing for all others.
 constexpr const char* kCloneWarnings[] = {
@@ -56,8 +55,8 @@ DKAcrossPages::What CDuplicateAcrossPagesDialog::GetWhat() const {
 
 AcrossPages::AcrossPages(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = AcrossPages;
-  CommandRange(4157, kDelete, &Me::OnAcross, &Me::OnUpdateAcross);
-  Command(3240, &Me::OnOutlines, &Me::OnUpdateOutlines);
+  CommandRange(Cmd::CopyAcrossPages, Cmd::DeleteAcrossPages, &Me::OnAcross, &Me::OnUpdateAcross);
+  Command(Cmd::CreateOutlines, &Me::OnOutlines, &Me::OnUpdateOutlines);
 }
 
 void AcrossPages::OnUpdateAcross(CCmdUI& ui) {
@@ -87,7 +86,7 @@ bool AcrossPages::deleteHeaders(const std::vector<int>& pages) {
 }
 
 void AcrossPages::OnAcross(int id) {
-  const bool deletes = id == kDelete;
+  const bool deletes = id == Cmd::DeleteAcrossPages;
   DKDoc* doc = GetActiveDKDoc();
   CDuplicateAcrossPagesDialog dialog(deletes, dkDocGetPageCount(doc), frame_.GetPageSelection(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted || !confirmPlaces(dialog.pages, deletes)) return;

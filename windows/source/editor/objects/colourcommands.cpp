@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkcolourarray.h"
@@ -20,8 +21,6 @@
 #include "utils/msgbox.h"
 
 namespace {
-
-constexpr int kColourButton = 1273;
 
 ColourValue valueOf(const DKCommon<DKColour>& colour) {
   using Common = DKCommon<DKColour>;
@@ -57,11 +56,11 @@ void removePaint(ObjectTool& tool, const char* name, bool fill) {
 ColourCommands::ColourCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next)
     : frame_(frame), tool_(tool), next_(next) {
   using Me = ColourCommands;
-  Command(3206, &Me::OnColour, &Me::OnUpdateColour);
-  Command(kColourButton, &Me::OnColour, &Me::OnUpdateColour);
-  Command(3112, &Me::OnNoFill, &Me::OnUpdateNoFill);
-  Command(3219, &Me::OnNoLine, &Me::OnUpdateNoLine);
-  Command(40143, &Me::OnReplace, &Me::OnUpdateReplace);
+  Command(Cmd::ColourOfObjects, &Me::OnColour, &Me::OnUpdateColour);
+  Command(Cmd::ObjectColours, &Me::OnColour, &Me::OnUpdateColour);
+  Command(Cmd::NoFill, &Me::OnNoFill, &Me::OnUpdateNoFill);
+  Command(Cmd::NoLine, &Me::OnNoLine, &Me::OnUpdateNoLine);
+  Command(Cmd::FindColours, &Me::OnReplace, &Me::OnUpdateReplace);
 }
 
 void ColourCommands::OnUpdateColour(CCmdUI& ui) {
@@ -92,7 +91,7 @@ void ColourCommands::Refresh() {
   Q_EMIT GetWishes().AskTextColours(now);
   if (shown_ == now) return;
   shown_ = now;
-  CommandRouter::get().Action(kColourButton)->setIcon(colourPairIcon(now));
+  CommandRouter::get().Action(Cmd::ObjectColours)->setIcon(colourPairIcon(now));
   const auto colour = [](const ColourValue& value) { return value.HasColour() ? toQColor(value) : QColor(); };
   GetOEMDLL().GetMainFrameOD().OnColoursChanged(frame_, colour(now.fill), colour(now.line));
 }

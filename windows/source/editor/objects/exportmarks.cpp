@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "commandnames.h"
 #include "corvan2/doc/exportmarks.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/objects/objecttool.h"
@@ -13,11 +14,9 @@
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
 
-static constexpr int kObjectTool = 3163;
-
 ExportMarks::ExportMarks(CMainFrame& frame, ObjectTool& tool) : frame_(frame) {
-  Command(4735, &ExportMarks::OnMark, &ExportMarks::OnUpdateMark);
-  Command(4739, &ExportMarks::OnUnmarkAll, &ExportMarks::OnUpdateUnmarkAll);
+  Command(Cmd::MarkTextBoxesForExport, &ExportMarks::OnMark, &ExportMarks::OnUpdateMark);
+  Command(Cmd::UnmarkAllTextBoxes, &ExportMarks::OnUnmarkAll, &ExportMarks::OnUpdateUnmarkAll);
   tool.takesClick = [this](QPoint client) { return click(client); };
   tool.paintsMarks = [this](QPainter& painter, int page) { paint(painter, page); };
 }
@@ -32,7 +31,7 @@ void ExportMarks::OnUpdateUnmarkAll(CCmdUI& ui) {
 
 void ExportMarks::OnMark() {
   on_ = !on_;
-  if (on_) CommandRouter::get().Run(kObjectTool);
+  if (on_) CommandRouter::get().Run(Cmd::ObjectTool);
   frame_.GetSevoView().viewport()->update();
 }
 

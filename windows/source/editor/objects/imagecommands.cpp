@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QLocale>
 
+#include "commandnames.h"
 #include "corvan2/doc/pictures.h"
 #include "corvan2/flow/framenotes.h"
 #include "dkd/content/dkimage.h"
@@ -72,17 +73,17 @@ int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
 
 ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool), external_(frame, tool) {
   using Me = ImageCommands;
-  Command(3056, &Me::OnInsert, &Me::OnUpdateInsert);
-  Command(3176, &Me::OnPlacePage, &Me::OnUpdateInsert);
-  Command(3114, &Me::OnReplace, &Me::OnUpdateImage);
-  Command(4695, &Me::OnResample, &Me::OnUpdateInsert);
-  Command(40357, &Me::OnReduceSize, &Me::OnUpdateInsert);
-  Command(4759, &Me::OnProperties, &Me::OnUpdateImage);
-  for (const int id : {3299, 3300}) Command(id, &Me::OnAttributes, &Me::OnUpdateAttributes);
-  CommandRange(40104, 40104, &Me::OnEdit, &Me::OnUpdateEdit);
-  CommandRange(40106, 40106, &Me::OnEdit, &Me::OnUpdateEdit);
-  Command(3238, &Me::OnNameImages, &Me::OnUpdateNameImages);
-  Command(3421, &Me::OnExtract, &Me::OnUpdateExtract);
+  Command(Cmd::InsertImage, &Me::OnInsert, &Me::OnUpdateInsert);
+  Command(Cmd::PlacePDF, &Me::OnPlacePage, &Me::OnUpdateInsert);
+  Command(Cmd::ReplaceExisting, &Me::OnReplace, &Me::OnUpdateImage);
+  Command(Cmd::Resample, &Me::OnResample, &Me::OnUpdateInsert);
+  Command(Cmd::ReducedSize, &Me::OnReduceSize, &Me::OnUpdateInsert);
+  Command(Cmd::ImageProperties, &Me::OnProperties, &Me::OnUpdateImage);
+  for (const int id : {Cmd::TagProperties, Cmd::Tag}) Command(id, &Me::OnAttributes, &Me::OnUpdateAttributes);
+  CommandRange(Cmd::Edit, Cmd::Edit, &Me::OnEdit, &Me::OnUpdateEdit);
+  CommandRange(Cmd::EditWith, Cmd::EditWith, &Me::OnEdit, &Me::OnUpdateEdit);
+  Command(Cmd::NameImages, &Me::OnNameImages, &Me::OnUpdateNameImages);
+  Command(Cmd::ExtractToFile, &Me::OnExtract, &Me::OnUpdateExtract);
 }
 
 // Those in selected groups and forms too, for many programs put each picture into a form of its own.
@@ -111,7 +112,7 @@ std::vector<DKImage> ImageCommands::pictures() const {
 }
 
 void ImageCommands::OnUpdateImage(CCmdUI& ui) {
-  const bool changes = ui.m_nID != 4759;
+  const bool changes = ui.m_nID != Cmd::ImageProperties;
   ui.Enable(!images().empty() && (!changes || frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)));
 }
 
@@ -209,7 +210,7 @@ void ImageCommands::OnEdit(int id) {
   const bool png = std::any_of(chosen.begin(), chosen.end(), [](const DKImage* each) { return !vnkImageIsJPEG(each); });
   const std::vector<ImageProgram> programs = FindImagePrograms(png ? "image/png" : "image/jpeg");
   std::optional<ImageProgram> program;
-  if (id == 40106) {
+  if (id == Cmd::EditWith) {
     ImageProgramDialog dialog(programs, &frame_);
     if (dialog.DoModal() != QDialog::Accepted) return;
     program = dialog.GetProgram();

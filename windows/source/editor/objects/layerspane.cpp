@@ -5,6 +5,7 @@
 #include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
 
+#include "commandnames.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/security/dksecurity.h"
 #include "platform/resource.h"
@@ -60,7 +61,7 @@ LayersPane::LayersPane(CMainFrame& frame)
   tree_->setContextMenuPolicy(Qt::CustomContextMenu);
   setWidget(tree_);
   SayWhenEmpty(translated("No layers in this document."));
-  Command(40437, &LayersPane::OnRename, &LayersPane::OnUpdateRename);
+  Command(Cmd::Rename, &LayersPane::OnRename, &LayersPane::OnUpdateRename);
   connect(tree_, &QWidget::customContextMenuRequested, this, [this](QPoint place) {
     if (const QTreeWidgetItem* row = tree_->itemAt(place); row && layerOf(row))
       frame_.PopupMenu("layers")->popup(tree_->viewport()->mapToGlobal(place));

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotcopy.h"
 #include "dkd/security/dksecurity.h"
@@ -105,10 +106,10 @@ class CopiedObjects : public QMimeData {
 
 ObjectClipboard::ObjectClipboard(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = ObjectClipboard;
-  Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
-  Command(57635, &Me::OnCut, &Me::OnUpdateCopy);
-  CommandRange(57637, 57637, &Me::OnPaste, &Me::OnUpdatePaste);
-  CommandRange(40073, 40073, &Me::OnPaste, &Me::OnUpdatePaste);
+  Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateCopy);
+  CommandRange(Cmd::Paste, Cmd::Paste, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(Cmd::PasteInOriginalPosition, Cmd::PasteInOriginalPosition, &Me::OnPaste, &Me::OnUpdatePaste);
   QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, &connection_,
                    [this](CTalvekSevoDoc::Load how) {
                      if (how != CTalvekSevoDoc::Load::Again) times_.clear();
@@ -118,13 +119,13 @@ ObjectClipboard::ObjectClipboard(CMainFrame& frame, ObjectTool& tool) : frame_(f
 ObjectClipboard::~ObjectClipboard() = default;
 
 void ObjectClipboard::OnUpdateCopy(CCmdUI& ui) {
-  const std::vector<DKVisual*>& objects = ui.m_nID == 57635 ? tool_.GetChangeable() : tool_.selected();
+  const std::vector<DKVisual*>& objects = ui.m_nID == Cmd::Cut ? tool_.GetChangeable() : tool_.selected();
   ui.Enable(!objects.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
 }
 
 void ObjectClipboard::OnUpdatePaste(CCmdUI& ui) {
   ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
-            (ClipboardOffers(kPDF) || (ui.m_nID == 57637 && ClipboardOffersPicture())));
+            (ClipboardOffers(kPDF) || (ui.m_nID == Cmd::Paste && ClipboardOffersPicture())));
 }
 
 bool ObjectClipboard::copy() {
@@ -223,7 +224,7 @@ int ObjectClipboard::pastePicture(DKPage* page, int index, std::vector<DKVisual*
 
 void ObjectClipboard::OnPaste(int id) {
   const int index = frame_.GetSevoView().GetCurrentPage();
-  const bool inPlace = id == 40073 || GetTalvekPreferences().pasteInOriginalPos;
+  const bool inPlace = id == Cmd::PasteInOriginalPosition || GetTalvekPreferences().pasteInOriginalPos;
   const bool objects = QApplication::clipboard()->mimeData()->hasFormat(kPDF);
   if (objects && !openCopied()) return showErrorMessage(translated("The copied objects cannot be read."));
   if (objects && pasteComments(index, inPlace)) return;

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "commandnames.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
@@ -38,9 +39,6 @@
 
 namespace {
 
-constexpr int kLayersPane = 3257, kInsertImage = 3056, kPlacePage = 3176;
-constexpr int kStartArrows = 4299, kEndArrows = 4199;  // the commands for no heads; those of the styles follow
-
 // Only texts have a ground.
 bool takesGround(DKVisual* visual) {
   return dkVisWithoutBorder(visual)->kind == DKVisualKind::Text;
@@ -64,30 +62,31 @@ std::vector<DKVisual*> groupsToDissolve(const std::vector<DKVisual*>& selected) 
 ObjectCommands::ObjectCommands(CMainFrame& frame, ObjectTool& tool, const LayersPane& layers, DrawingStyle& next)
     : next_(next), frame_(frame), tool_(tool), layers_(layers) {
   using Me = ObjectCommands;
-  CommandRange(3221, 3226, &Me::OnAlign, &Me::OnUpdateSelected);
-  CommandRange(4786, 4787, &Me::OnDistribute, &Me::OnUpdateDistribute);
-  for (const int id : {3052, 3053, 4655, 4657}) CommandRange(id, id, &Me::OnArrange, &Me::OnUpdateArrange);
-  Command(3021, &Me::OnRotate, &Me::OnUpdateSelected);
-  Command(3023, &Me::OnScale, &Me::OnUpdateScale);
-  Command(3046, &Me::OnGroup, &Me::OnUpdateSeveral);
-  Command(3047, &Me::OnUngroup, &Me::OnUpdateUngroup);
-  CommandRange(4638, 4642, &Me::OnBorder, &Me::OnUpdateBorder);
-  Command(4628, &Me::OnToggleBorder, &Me::OnUpdateToggleBorder);
-  CommandRange(4633, 4635, &Me::OnBackground, &Me::OnUpdateBackground);
-  CommandRange(40378, 40383, &Me::OnLineWidth, &Me::OnUpdateLineWidth);
-  CommandRange(40365, 40368, &Me::OnLineDash, &Me::OnUpdateLineDash);
-  CommandRange(kStartArrows, kStartArrows + kLastArrowStyle, &Me::OnArrow, &Me::OnUpdateArrow);
-  CommandRange(kEndArrows, kEndArrows + kLastArrowStyle, &Me::OnArrow, &Me::OnUpdateArrow);
-  Command(4136, &Me::OnOpacity, &Me::OnUpdateSelected);
-  Command(4130, &Me::OnSendToLayer, &Me::OnUpdateLayer);
-  Command(3028, &Me::OnLock, &Me::OnUpdateLock);
-  Command(3029, &Me::OnUnlockAll, &Me::OnUpdateUnlockAll);
-  Command(3044, &Me::OnHide, &Me::OnUpdateHide);
-  Command(3045, &Me::OnShowAll, &Me::OnUpdateShowAll);
-  Command(3054, &Me::OnMakeClip, &Me::OnUpdateMakeClip);
-  Command(3055, &Me::OnReleaseClip, &Me::OnUpdateClipped);
-  Command(3088, &Me::OnAddToClip, &Me::OnUpdateAddToClip);
-  Command(3173, &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
+  CommandRange(Cmd::AlignTopEdges, Cmd::AlignRightEdges, &Me::OnAlign, &Me::OnUpdateSelected);
+  CommandRange(Cmd::DistributeObjectsAcross, Cmd::DistributeObjectsDown, &Me::OnDistribute, &Me::OnUpdateDistribute);
+  for (const int id : {Cmd::BringToFront, Cmd::SendToBack, Cmd::BringForward, Cmd::SendBackward})
+    CommandRange(id, id, &Me::OnArrange, &Me::OnUpdateArrange);
+  Command(Cmd::Rotate, &Me::OnRotate, &Me::OnUpdateSelected);
+  Command(Cmd::Scale, &Me::OnScale, &Me::OnUpdateScale);
+  Command(Cmd::Group, &Me::OnGroup, &Me::OnUpdateSeveral);
+  Command(Cmd::Ungroup, &Me::OnUngroup, &Me::OnUpdateUngroup);
+  CommandRange(Cmd::Border1Pt, Cmd::NoBorder, &Me::OnBorder, &Me::OnUpdateBorder);
+  Command(Cmd::ToggleBorder, &Me::OnToggleBorder, &Me::OnUpdateToggleBorder);
+  CommandRange(Cmd::BackgroundNone, Cmd::BackgroundBlack, &Me::OnBackground, &Me::OnUpdateBackground);
+  CommandRange(Cmd::LineWidth1Pt, Cmd::LineWidthCustom, &Me::OnLineWidth, &Me::OnUpdateLineWidth);
+  CommandRange(Cmd::SolidLine, Cmd::LineDashCustom, &Me::OnLineDash, &Me::OnUpdateLineDash);
+  CommandRange(Cmd::LineStartNone, Cmd::LineStartNone + kLastArrowStyle, &Me::OnArrow, &Me::OnUpdateArrow);
+  CommandRange(Cmd::LineEndNone, Cmd::LineEndNone + kLastArrowStyle, &Me::OnArrow, &Me::OnUpdateArrow);
+  Command(Cmd::Opacity, &Me::OnOpacity, &Me::OnUpdateSelected);
+  Command(Cmd::SendToLayer, &Me::OnSendToLayer, &Me::OnUpdateLayer);
+  Command(Cmd::LockObjects, &Me::OnLock, &Me::OnUpdateLock);
+  Command(Cmd::UnlockAllObjects, &Me::OnUnlockAll, &Me::OnUpdateUnlockAll);
+  Command(Cmd::Hide, &Me::OnHide, &Me::OnUpdateHide);
+  Command(Cmd::ShowAll, &Me::OnShowAll, &Me::OnUpdateShowAll);
+  Command(Cmd::ConvertToClip, &Me::OnMakeClip, &Me::OnUpdateMakeClip);
+  Command(Cmd::ConvertFromClip, &Me::OnReleaseClip, &Me::OnUpdateClipped);
+  Command(Cmd::AddToClip, &Me::OnAddToClip, &Me::OnUpdateAddToClip);
+  Command(Cmd::RemoveFromClip, &Me::OnRemoveFromClip, &Me::OnUpdateClipped);
 }
 
 void ObjectCommands::OnUpdateSelected(CCmdUI& ui) {
@@ -116,15 +115,15 @@ void ObjectCommands::OnAlign(int id) {
   tool_.TransformEach("Align Objects", [=, this](const DKVisual* each) {
     const QRectF box = tool_.GetBox(each);
     switch (id) {
-      case 3221:
+      case Cmd::AlignTopEdges:
         return dkMatrixTranslation(0, all.bottom() - box.bottom());  // the page's axis points upward
-      case 3222:
+      case Cmd::AlignMiddles:
         return dkMatrixTranslation(0, all.center().y() - box.center().y());
-      case 3223:
+      case Cmd::AlignBottomEdges:
         return dkMatrixTranslation(0, all.top() - box.top());
-      case 3224:
+      case Cmd::AlignLeftEdges:
         return dkMatrixTranslation(all.left() - box.left(), 0);
-      case 3225:
+      case Cmd::AlignCentres:
         return dkMatrixTranslation(all.center().x() - box.center().x(), 0);
       default:
         return dkMatrixTranslation(all.right() - box.right(), 0);
@@ -135,7 +134,7 @@ void ObjectCommands::OnAlign(int id) {
 // The outer objects stay, and the gaps between all become equal; negative ones where there is too little room. Of
 // objects in one place the lower one on the page comes first.
 void ObjectCommands::OnDistribute(int id) {
-  const bool across = id == 4786;
+  const bool across = id == Cmd::DistributeObjectsAcross;
   struct Span {
     double begin, size;
     const DKVisual* object;
@@ -200,7 +199,7 @@ static bool hasOther(const DKPage* page, const DKVisual* object, bool up) {
 
 void ObjectCommands::OnUpdateArrange(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  const bool up = ui.m_nID == 3052 || ui.m_nID == 4655;
+  const bool up = ui.m_nID == Cmd::BringToFront || ui.m_nID == Cmd::BringForward;
   ui.Enable(selected.size() > 1 || (selected.size() == 1 && hasOther(tool_.page(), selected[0], up)));
 }
 
@@ -208,12 +207,12 @@ void ObjectCommands::OnUpdateArrange(CCmdUI& ui) {
 // before them.
 void ObjectCommands::OnArrange(int id) {
   std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
-  const bool up = id == 4655;
+  const bool up = id == Cmd::BringForward;
   if (up) std::reverse(objects.begin(), objects.end());
   tool_.EditPage(tool_.GetKeptPage(), "Arrange Objects", [&](DKPage* page) {
     const DKLayersKept layers(page, objects);
-    if (id == 3052) return dkVisListBringToFront(page, objects);
-    if (id == 3053) return dkVisListSendToBack(page, objects);
+    if (id == Cmd::BringToFront) return dkVisListBringToFront(page, objects);
+    if (id == Cmd::SendToBack) return dkVisListSendToBack(page, objects);
     const DKVisual* before = nullptr;
     for (DKVisual* each : objects) {
       const DKVisual* const unit = dkVisWithOwnClip(each);
@@ -267,7 +266,7 @@ void ObjectCommands::OnUpdateLayer(CCmdUI& ui) {
 void ObjectCommands::OnSendToLayer() {
   DKDict* layer = layers_.GetSelectedLayer();
   if (!layer) {
-    if (!layers_.isVisible()) CommandRouter::get().Run(kLayersPane);
+    if (!layers_.isVisible()) CommandRouter::get().Run(Cmd::Layers);
     showMessage(
         translated("Want to send an object to a different layer?\n\nPlease choose a destination layer in the "
                    "layers window first. Then choose 'Send To Layer' again."));
@@ -452,8 +451,8 @@ void ObjectCommands::removeFrame(DKFrame::Kind kind) {
 
 // 1, 2 or 3 points, another width, or none.
 void ObjectCommands::OnBorder(int id) {
-  if (id == 4642) return removeFrame(DKFrame::Border);
-  if (id == 4641) {
+  if (id == Cmd::NoBorder) return removeFrame(DKFrame::Border);
+  if (id == Cmd::BorderOther) {
     BorderWidthDlg dialog(&frame_);
     dialog.width = borderWidth_;
     if (dialog.DoModal() != QDialog::Accepted) return;
@@ -469,9 +468,9 @@ void ObjectCommands::OnUpdateBorder(CCmdUI& ui) {
   const bool any = !tool_.GetChangeable().empty();
   const bool usual = border.Is(1) || border.Is(2) || border.Is(3);
   ui.Enable(any);
-  ui.SetCheck(any && (ui.m_nID == 4642   ? border.state == DKCommon<double>::None
-                      : ui.m_nID == 4641 ? border.state == DKCommon<double>::Same && !usual
-                                         : border.Is(ui.m_nID - 4637)));
+  ui.SetCheck(any && (ui.m_nID == Cmd::NoBorder      ? border.state == DKCommon<double>::None
+                      : ui.m_nID == Cmd::BorderOther ? border.state == DKCommon<double>::Same && !usual
+                                                     : border.Is(ui.m_nID - 4637)));
 }
 
 // With the width that was chosen last.
@@ -489,14 +488,14 @@ void ObjectCommands::OnUpdateToggleBorder(CCmdUI& ui) {
 
 // None, white or black, behind texts.
 void ObjectCommands::OnBackground(int id) {
-  if (id == 4633) return removeFrame(DKFrame::Background);
-  addFrame({.kind = DKFrame::Background, .white = id == 4634});
+  if (id == Cmd::BackgroundNone) return removeFrame(DKFrame::Background);
+  addFrame({.kind = DKFrame::Background, .white = id == Cmd::BackgroundWhite});
 }
 
 void ObjectCommands::OnUpdateBackground(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(std::any_of(selected.begin(), selected.end(), [&](DKVisual* each) {
-    return ui.m_nID == 4633 ? dkVisHasBorderBackground(each, DKFrame::Background) : takesGround(each);
+    return ui.m_nID == Cmd::BackgroundNone ? dkVisHasBorderBackground(each, DKFrame::Background) : takesGround(each);
   }));
 }
 
@@ -506,7 +505,7 @@ static constexpr double kLineWidths[] = {1, 2, 4, 6, 8};
 
 // One of the usual widths, or another one. Objects without a line get none.
 void ObjectCommands::OnLineWidth(int id) {
-  const int choice = id - 40378;
+  const int choice = id - Cmd::LineWidth1Pt;
   double width = choice < 5 ? kLineWidths[choice] : 0;
   if (choice == 5) {
     const DKCommon<double>& now = tool_.GetSummary().width;
@@ -524,14 +523,14 @@ void ObjectCommands::OnLineWidth(int id) {
 void ObjectCommands::OnUpdateLineWidth(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(!selected.empty() && tool_.GetSummary().width.state != DKCommon<double>::None);
-  const int choice = ui.m_nID - 40378;
+  const int choice = ui.m_nID - Cmd::LineWidth1Pt;
   if (choice < 5) ui.SetCheck(ui.enabled() && tool_.GetSummary().width.Is(kLineWidths[choice]));
 }
 
 static const std::vector<double> kDashes[] = {{}, {2, 2}, {5, 7}};
 
 void ObjectCommands::OnLineDash(int id) {
-  const std::size_t choice = static_cast<std::size_t>(id - 40365);
+  const std::size_t choice = static_cast<std::size_t>(id - Cmd::SolidLine);
   std::vector<double> lengths;
   if (choice < std::size(kDashes)) {
     lengths = kDashes[choice];
@@ -549,14 +548,14 @@ void ObjectCommands::OnLineDash(int id) {
 void ObjectCommands::OnUpdateLineDash(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
   ui.Enable(!selected.empty() && tool_.GetSummary().width.state != DKCommon<double>::None);
-  const std::size_t choice = static_cast<std::size_t>(ui.m_nID - 40365);
+  const std::size_t choice = static_cast<std::size_t>(ui.m_nID - Cmd::SolidLine);
   if (choice < std::size(kDashes)) ui.SetCheck(ui.enabled() && tool_.GetSummary().dash.Is(kDashes[choice]));
 }
 
 // A line with heads becomes a group, and is none without them.
 void ObjectCommands::OnArrow(int id) {
-  const bool atStart = id >= kStartArrows;
-  const int style = id - (atStart ? kStartArrows : kEndArrows);
+  const bool atStart = id >= Cmd::LineStartNone;
+  const int style = id - (atStart ? Cmd::LineStartNone : Cmd::LineEndNone);
   std::vector<DKVisual*> selected;
   const auto change = [&](DKPage* page, DKVisual* each) {
     const std::vector<DKPathObject*> lines = dkVisGetLines(each);
@@ -572,11 +571,11 @@ void ObjectCommands::OnArrow(int id) {
 }
 
 void ObjectCommands::OnUpdateArrow(CCmdUI& ui) {
-  const bool atStart = ui.m_nID >= kStartArrows;
+  const bool atStart = ui.m_nID >= Cmd::LineStartNone;
   const DKVisSummary& summary = tool_.GetSummary();
   const DKCommon<int>& style = atStart ? summary.arrowStart : summary.arrowEnd;
   ui.Enable(!tool_.GetChangeable().empty() && style.state != DKCommon<int>::None);
-  ui.SetCheck(ui.enabled() && style.Is(ui.m_nID - (atStart ? kStartArrows : kEndArrows)));
+  ui.SetCheck(ui.enabled() && style.Is(ui.m_nID - (atStart ? Cmd::LineStartNone : Cmd::LineEndNone)));
 }
 
 // Lines that differ, and choices without a picture, leave the button's own.
@@ -611,19 +610,19 @@ void ObjectCommands::OnOpacity() {
 
 void AddObjects(CMainFrame& frame) {
   auto* layers = new LayersPane(frame);
-  frame.AddPane(layers, kLayersPane);
+  frame.AddPane(layers, Cmd::Layers);
   using View = CTalvekSevoView;
-  ObjectTool& tool =
-      frame.AddTool({{3163, View::ObjectTool}, {3164, View::RotateTool}}, std::make_unique<ObjectTool>(frame));
+  ObjectTool& tool = frame.AddTool({{Cmd::ObjectTool, View::ObjectTool}, {Cmd::RotateTool, View::RotateTool}},
+                                   std::make_unique<ObjectTool>(frame));
   tool.SetAbove(frame.GetSevoView().GetTool(kNoteTool));
-  frame.AddPane(new TransformPane(frame, tool), 4712);
-  DrawTool& drawing = frame.AddTool({{3403, DrawTool::Pencil},
-                                     {3404, DrawTool::Rectangle},
-                                     {3405, DrawTool::Line},
-                                     {3406, DrawTool::Ellipse},
-                                     {3407, DrawTool::Pen}},
+  frame.AddPane(new TransformPane(frame, tool), Cmd::Transform);
+  DrawTool& drawing = frame.AddTool({{Cmd::PencilTool, DrawTool::Pencil},
+                                     {Cmd::RectangleTool, DrawTool::Rectangle},
+                                     {Cmd::LineTool, DrawTool::Line},
+                                     {Cmd::EllipseTool, DrawTool::Ellipse},
+                                     {Cmd::PenTool, DrawTool::Pen}},
                                     std::make_unique<DrawTool>(frame));
-  frame.AddTool({{3165, View::PipetteTool}}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
+  frame.AddTool({{Cmd::PipetteTool, View::PipetteTool}}, std::make_unique<PipetteTool>(frame, tool, drawing.style));
   auto colours = std::make_unique<ColourCommands>(frame, tool, drawing.style);
   QObject::connect(&frame, &CMainFrame::Idle, layers, [&colours = *colours] { colours.Refresh(); });
   frame.AddCommands(std::move(colours));
@@ -638,10 +637,12 @@ void AddObjects(CMainFrame& frame) {
   };
   frame.TakeDropped(
       nullptr,
-      [=](const DroppedFiles& files) { return takes(kInsertImage) && std::ranges::all_of(files.paths, IsImageFile); },
+      [=](const DroppedFiles& files) {
+        return takes(Cmd::InsertImage) && std::ranges::all_of(files.paths, IsImageFile);
+      },
       [&images = *images](const DroppedFiles& files) { images.DropImages(files.paths, files.place); });
   frame.TakeDropped(
-      "place", [=](const DroppedFiles& files) { return takes(kPlacePage) && files.IsOneDocument(); },
+      "place", [=](const DroppedFiles& files) { return takes(Cmd::PlacePDF) && files.IsOneDocument(); },
       [&images = *images](const DroppedFiles& files) { images.PlacePageOf(files.paths[0]); });
   frame.AddCommands(std::move(images));
   frame.AddCommands(std::make_unique<ObjectClipboard>(frame, tool));

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkplaces.h"
@@ -55,9 +56,9 @@ QRectF boundsOf(const Quad& quad) {
 
 ObjectTool::ObjectTool(CMainFrame& frame) : frame_(frame) {
   using Me = ObjectTool;
-  Command(3123, &Me::OnDelete, &Me::OnUpdateSelected);
-  Command(3203, &Me::OnSelectAll, &Me::OnUpdateTool);
-  Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdateTool);
+  Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
   hoverTimer_.setSingleShot(true);
   hoverTimer_.setInterval(kHoverDelay);
   QObject::connect(&hoverTimer_, &QTimer::timeout, &hoverTimer_, [this] { hover(); });
@@ -610,7 +611,7 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
   switch (event.key()) {
     case Qt::Key_Delete:
     case Qt::Key_Backspace:
-      return CommandRouter::get().Run(3123);
+      return CommandRouter::get().Run(Cmd::DeleteSelection);
     case Qt::Key_Escape:  // first it gives up a drag, then the selection
       if (drag_ == Drag::None || drag_ == Drag::Guide) Leave();
       drag_ = Drag::None;
@@ -766,7 +767,7 @@ void ObjectTool::OnUpdateTool(CCmdUI& ui) {
 }
 
 void ObjectTool::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(!(ui.m_nID == 3123 ? GetChangeable() : selected_).empty());
+  ui.Enable(!(ui.m_nID == Cmd::DeleteSelection ? GetChangeable() : selected_).empty());
 }
 
 void ObjectTool::OnDelete() {

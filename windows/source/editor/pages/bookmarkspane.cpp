@@ -8,6 +8,7 @@
 #include <QTextDocument>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "corvan2/doc/autobookmarks.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkbookmark.h"
@@ -88,7 +89,7 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
     if (state() == EditingState)  // Return only ends the name
       QTreeWidget::keyPressEvent(event);
     else if (event->key() == Qt::Key_Delete)
-      CommandRouter::get().Run(3425);
+      CommandRouter::get().Run(Cmd::DeleteSelectedBookmark);
     else if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
       pane_.goTo(currentItem());
     else
@@ -101,12 +102,14 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
 
 BookmarksPane::BookmarksPane(CMainFrame& frame)
     : CDockablePane("Bookmarks", translated("Bookmarks"), &frame), frame_(frame), tree_(new Tree(*this)) {
-  Command(3424, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
-  Command(3425, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
-  Command(40437, &BookmarksPane::OnRename, &BookmarksPane::OnUpdateRename);
-  Command(4650, &BookmarksPane::OnFontFilters, &BookmarksPane::OnUpdateEdit);
-  Command(3064, &BookmarksPane::OnAutoBookmarks, &BookmarksPane::OnUpdateEdit);
-  SetContent({3424, 3425, 4650, 3064, 40008}, tree_);
+  Command(Cmd::InsertNewBookmark, &BookmarksPane::OnNewBookmark, &BookmarksPane::OnUpdateEdit);
+  Command(Cmd::DeleteSelectedBookmark, &BookmarksPane::OnDeleteBookmarks, &BookmarksPane::OnUpdateDelete);
+  Command(Cmd::Rename, &BookmarksPane::OnRename, &BookmarksPane::OnUpdateRename);
+  Command(Cmd::AddFontFilter, &BookmarksPane::OnFontFilters, &BookmarksPane::OnUpdateEdit);
+  Command(Cmd::AutomaticBookmarks, &BookmarksPane::OnAutoBookmarks, &BookmarksPane::OnUpdateEdit);
+  SetContent({Cmd::InsertNewBookmark, Cmd::DeleteSelectedBookmark, Cmd::AddFontFilter, Cmd::AutomaticBookmarks,
+              Cmd::FindReplace},
+             tree_);
   tree_->setMinimumWidth(200);
   SayWhenEmpty(translated("No bookmarks in this document."));
   tree_->setContextMenuPolicy(Qt::CustomContextMenu);

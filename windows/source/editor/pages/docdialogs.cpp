@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QTreeWidget>
 
+#include "commandnames.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
@@ -119,9 +120,10 @@ void DocPropsDialog::showLinks() {
     QString text;
     int command;
     const char* tip;
-  } links[] = {{"modified", dateText(info(doc_, "ModDate").toStdString()), 3141, "Click to open 'Change Log'"},
-               {"security", securityText(doc_), 3150, "Click to open 'Security'"},
-               {"restrictions", yesNo(restricted), 3006, "Click to open 'User Restrictions'"}};
+  } links[] = {
+      {"modified", dateText(info(doc_, "ModDate").toStdString()), Cmd::ChangeLog, "Click to open 'Change Log'"},
+      {"security", securityText(doc_), Cmd::DocumentSecurity, "Click to open 'Security'"},
+      {"restrictions", yesNo(restricted), Cmd::UserRestrictions, "Click to open 'User Restrictions'"}};
   for (const auto& link : links) {
     auto* label = Item<QLabel>(link.control);
     const bool leads = doc_ == document.GetDKDoc() && !link.text.isEmpty();

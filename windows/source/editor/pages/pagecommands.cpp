@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
@@ -34,7 +35,6 @@
 
 namespace {
 
-constexpr int kCrop = 3157, kRemoveCrop = 3184, kInsertPages = 3144, kJoinFiles = 4480;
 constexpr char kPageAttributes[] = "PageAttributes";
 
 CMainFrame& frame() {
@@ -73,7 +73,7 @@ void crop(const QMarginsF& cut) {
 // Asks which pages to crop to a rectangle that was drawn on one, in points of the page as it is shown.
 void cropToArea(int index, const QRectF& area) {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
-  if (!CommandRouter::get().IsEnabled(kCrop)) return;
+  if (!CommandRouter::get().IsEnabled(Cmd::CropTool)) return;
   const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
   crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
 }
@@ -109,32 +109,32 @@ std::unique_ptr<DKDoc> OpenPageSource(const QString& path, QWidget* window) {
 
 PageCommands::PageCommands() {
   using Me = PageCommands;
-  Command(3180, &Me::OnInsertNewPage, &Me::OnUpdateAssemble);
-  Command(kInsertPages, &Me::OnInsertPages, &Me::OnUpdateAssemble);
-  Command(3146, &Me::OnExtractPages, &Me::OnUpdateExtract);
-  Command(3145, &Me::OnDeletePages, &Me::OnUpdateSeveralPages);
-  Command(40050, &Me::OnReplacePages, &Me::OnUpdateAssemble);
-  CommandRange(3147, 3147, &Me::OnRotatePages, &Me::OnUpdateAssemble);
+  Command(Cmd::InsertBlankPages, &Me::OnInsertNewPage, &Me::OnUpdateAssemble);
+  Command(Cmd::InsertPages, &Me::OnInsertPages, &Me::OnUpdateAssemble);
+  Command(Cmd::ExtractPages, &Me::OnExtractPages, &Me::OnUpdateExtract);
+  Command(Cmd::DeletePages, &Me::OnDeletePages, &Me::OnUpdateSeveralPages);
+  Command(Cmd::ReplacePages, &Me::OnReplacePages, &Me::OnUpdateAssemble);
+  CommandRange(Cmd::RotatePages, Cmd::RotatePages, &Me::OnRotatePages, &Me::OnUpdateAssemble);
   CommandRange(855, 856, &Me::OnRotatePages, &Me::OnUpdateAssemble);
-  Command(3148, &Me::OnResizePages, &Me::OnUpdateAssemble);
-  Command(3168, &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
-  Command(kRemoveCrop, &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
-  Command(40410, &Me::OnCropExact, &Me::OnUpdateAssemble);
-  Command(4150, &Me::OnMargins, &Me::OnUpdateAssemble);
-  Command(40021, &Me::OnAutoCrop, &Me::OnUpdateAssemble);
-  Command(40145, &Me::OnSplitDocument, &Me::OnUpdateSplit);
-  Command(kJoinFiles, &Me::OnJoinFiles);
-  Command(4623, &Me::OnPageLabels, &Me::OnUpdateAssemble);
-  Command(3026, &Me::OnPageAttributes, &Me::OnUpdatePageAttributes);
-  Command(3149, &Me::OnDocProperties, &Me::OnUpdateOpen);
-  Command(3150, &Me::OnSecurity, &Me::OnUpdateOpen);
-  Command(3006, &Me::OnUserConfig, &Me::OnUpdateUserConfig);
-  Command(3015, &Me::OnSaveAsTemplate, &Me::OnUpdateOpen);
-  Command(3247, &Me::OnWordCount, &Me::OnUpdateOpen);
-  Command(3141, &Me::OnViewChangeLog, &Me::OnUpdateOpen);
-  Command(3321, &Me::OnAddResourcePage, &Me::OnUpdateAssemble);
-  Command(3322, &Me::OnExtractResourcePage, &Me::OnUpdateResourcePage);
-  Command(3323, &Me::OnRemoveResourcePage, &Me::OnUpdateResourcePage);
+  Command(Cmd::ResizePages, &Me::OnResizePages, &Me::OnUpdateAssemble);
+  Command(Cmd::ReorderPages, &Me::OnReorderPages, &Me::OnUpdateSeveralPages);
+  Command(Cmd::RemoveCrop, &Me::OnRemoveCrop, &Me::OnUpdateAssemble);
+  Command(Cmd::CropExact, &Me::OnCropExact, &Me::OnUpdateAssemble);
+  Command(Cmd::PageMargins, &Me::OnMargins, &Me::OnUpdateAssemble);
+  Command(Cmd::AutoCrop, &Me::OnAutoCrop, &Me::OnUpdateAssemble);
+  Command(Cmd::SplitDocument, &Me::OnSplitDocument, &Me::OnUpdateSplit);
+  Command(Cmd::JoinFiles, &Me::OnJoinFiles);
+  Command(Cmd::PageLabels, &Me::OnPageLabels, &Me::OnUpdateAssemble);
+  Command(Cmd::PageAttributes, &Me::OnPageAttributes, &Me::OnUpdatePageAttributes);
+  Command(Cmd::DocumentProperties, &Me::OnDocProperties, &Me::OnUpdateOpen);
+  Command(Cmd::DocumentSecurity, &Me::OnSecurity, &Me::OnUpdateOpen);
+  Command(Cmd::UserRestrictions, &Me::OnUserConfig, &Me::OnUpdateUserConfig);
+  Command(Cmd::SaveAsTemplate, &Me::OnSaveAsTemplate, &Me::OnUpdateOpen);
+  Command(Cmd::WordCount, &Me::OnWordCount, &Me::OnUpdateOpen);
+  Command(Cmd::ChangeLog, &Me::OnViewChangeLog, &Me::OnUpdateOpen);
+  Command(Cmd::AddResourcePage, &Me::OnAddResourcePage, &Me::OnUpdateAssemble);
+  Command(Cmd::ExtractResourcePage, &Me::OnExtractResourcePage, &Me::OnUpdateResourcePage);
+  Command(Cmd::RemoveResourcePage, &Me::OnRemoveResourcePage, &Me::OnUpdateResourcePage);
 }
 
 // ---- When they are enabled
@@ -410,19 +410,21 @@ void PageCommands::OnRemoveResourcePage() {
 }
 
 void AddPages(CMainFrame& frame) {
-  frame.AddPane(new ThumbnailPane(frame), 40334);
-  frame.AddPane(new BookmarksPane(frame), 3201);
-  frame.AddTool({{3157, CTalvekSevoView::CropTool}},
+  frame.AddPane(new ThumbnailPane(frame), Cmd::Thumbnails);
+  frame.AddPane(new BookmarksPane(frame), Cmd::Bookmarks);
+  frame.AddTool({{Cmd::CropTool, CTalvekSevoView::CropTool}},
                 std::make_unique<CropTool>(frame.GetSevoView(), frame.GetActiveDocument(), cropToArea));
   frame.AddCommands(std::make_unique<PageCommands>());
   frame.TakeDropped(
       "insert",
-      [](const DroppedFiles& files) { return files.IsOneDocument() && CommandRouter::get().IsEnabled(kInsertPages); },
+      [](const DroppedFiles& files) {
+        return files.IsOneDocument() && CommandRouter::get().IsEnabled(Cmd::InsertPages);
+      },
       [](const DroppedFiles& files) { insertDocument(files.paths[0]); });
   frame.TakeDropped(
       "join",
       [](const DroppedFiles& files) {
-        return files.AreSeveralDocuments() && CommandRouter::get().IsEnabled(kJoinFiles);
+        return files.AreSeveralDocuments() && CommandRouter::get().IsEnabled(Cmd::JoinFiles);
       },
       [](const DroppedFiles& files) { askToJoin(files.paths); });
   QObject::connect(&GetWishes(), &Wishes::ShowProperties, &frame,

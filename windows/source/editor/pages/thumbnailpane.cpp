@@ -10,6 +10,7 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocpages.h"
 #include "editor/pages/pagecommands.h"
 #include "editor/pages/pagedialogs.h"
@@ -372,7 +373,7 @@ bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
 
 void ThumbnailPane::deleteSelected() {
   const std::vector<int> pages = selectedPages();
-  if (pages.empty() || !CommandRouter::get().IsEnabled(3145)) return;
+  if (pages.empty() || !CommandRouter::get().IsEnabled(Cmd::DeletePages)) return;
   if (static_cast<int>(pages.size()) == model_->rowCount({})) {
     showMessage(translated("You cannot delete all pages in the document."));
     return;
@@ -387,7 +388,7 @@ void ThumbnailPane::deleteSelected() {
 
 void ThumbnailPane::movePages(int target) {
   const std::vector<int> pages = selectedPages();
-  if (pages.empty() || !CommandRouter::get().IsEnabled(3168)) return;
+  if (pages.empty() || !CommandRouter::get().IsEnabled(Cmd::ReorderPages)) return;
   const auto before = GetDocState();
   MovePagesTo(pages, target);
   if (GetDocState() == before) return;
@@ -401,7 +402,7 @@ void ThumbnailPane::movePages(int target) {
 // All files are opened first: one that cannot be leaves the document as it is. Of several pages people choose.
 void ThumbnailPane::insertFiles(const QStringList& files, int target) {
   if (!files.isEmpty() && !frame_.IsDocumentOpen()) return frame_.DropFiles(files);
-  if (files.isEmpty() || !CommandRouter::get().IsEnabled(3144)) return;
+  if (files.isEmpty() || !CommandRouter::get().IsEnabled(Cmd::InsertPages)) return;
   struct Source {
     std::unique_ptr<DKDoc> doc;
     std::vector<int> pages;

@@ -11,6 +11,7 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkportfolio.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
@@ -32,8 +33,6 @@
 
 namespace {
 
-constexpr int kPane = 40002, kCreate = 40005, kAdd = 40009, kRemove = 40010, kExport = 40004, kProperties = 40012;
-constexpr int kUndo = 57643, kRedo = 57644;
 constexpr QSize kPicture(150, 120);
 constexpr int kIconSize = 64;    // of files without a picture
 constexpr int kDrawDelay = 60;   // milliseconds after an input or a scroll
@@ -84,7 +83,7 @@ class CollectionPane::List : public CalmDrag<QListWidget> {
   }
   void keyPressEvent(QKeyEvent* event) override {
     if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
-      CommandRouter::get().Run(kRemove);
+      CommandRouter::get().Run(Cmd::RemovePortfolioItems);
     else if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
       pane_.openElsewhere();
     else
@@ -115,13 +114,15 @@ CollectionPane::CollectionPane(CMainFrame& frame)
       document_(frame.GetActiveDocument()),
       list_(new List(*this)) {
   using Me = CollectionPane;
-  Command(kCreate, &Me::OnCreate);
-  Command(kAdd, &Me::OnAdd, &Me::OnUpdateEdit);
-  Command(kRemove, &Me::OnRemove, &Me::OnUpdateRemove);
-  Command(kExport, &Me::OnExport, &Me::OnUpdateExport);
-  Command(kProperties, &Me::OnProperties, &Me::OnUpdateProperties);
-  CommandRange(kUndo, kRedo, &Me::OnUndo, &Me::OnUpdateUndo);
-  SetContent({kAdd, kRemove, kExport, kProperties}, list_);
+  Command(Cmd::NewPortfolio, &Me::OnCreate);
+  Command(Cmd::AddPortfolioItems, &Me::OnAdd, &Me::OnUpdateEdit);
+  Command(Cmd::RemovePortfolioItems, &Me::OnRemove, &Me::OnUpdateRemove);
+  Command(Cmd::ExportPortfolioItems, &Me::OnExport, &Me::OnUpdateExport);
+  Command(Cmd::PortfolioItemProperties, &Me::OnProperties, &Me::OnUpdateProperties);
+  CommandRange(Cmd::Undo, Cmd::Redo, &Me::OnUndo, &Me::OnUpdateUndo);
+  SetContent(
+      {Cmd::AddPortfolioItems, Cmd::RemovePortfolioItems, Cmd::ExportPortfolioItems, Cmd::PortfolioItemProperties},
+      list_);
   list_->setItemDelegate(new Delegate(list_));
   list_->setIconSize(kPicture);
   list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
@@ -216,7 +217,8 @@ void CollectionPane::openCurrent() {
   }
   if (!document_.OpenPortfolioItem(row)) return selectShown();
   if (dkDocHasCollectionFiles(document_.GetDKDoc()))
-    ShowNotice(translated("This file is a portfolio itself. Export it to open the files in it."), {kExport});
+    ShowNotice(translated("This file is a portfolio itself. Export it to open the files in it."),
+               {Cmd::ExportPortfolioItems});
 }
 
 // A copy, in a folder that goes with the program. Links to files are followed in the same way, but for programs.
@@ -370,12 +372,12 @@ void CollectionPane::OnProperties() {
 
 // Whoever works in the list takes back what was done to it; everywhere else the shown document is meant.
 void CollectionPane::OnUndo(int id) {
-  if (HasContent() && list_->hasFocus()) return document_.UndoPortfolio(id == kRedo);
-  id == kRedo ? document_.Redo() : document_.Undo();
+  if (HasContent() && list_->hasFocus()) return document_.UndoPortfolio(id == Cmd::Redo);
+  id == Cmd::Redo ? document_.Redo() : document_.Undo();
 }
 
 void CollectionPane::OnUpdateUndo(CCmdUI& ui) {
-  const bool redo = ui.m_nID == kRedo, list = HasContent() && list_->hasFocus();
+  const bool redo = ui.m_nID == Cmd::Redo, list = HasContent() && list_->hasFocus();
   const QString name = list   ? document_.GetPortfolioStep(redo)
                        : redo ? document_.GetRedoName()
                               : document_.GetUndoName();
@@ -434,10 +436,12 @@ bool CollectionPane::draw(int row, QPixmap& picture) {
 
 void AddPortfolio(CMainFrame& frame) {
   auto* pane = new CollectionPane(frame);
-  frame.AddPane(pane, kPane);
+  frame.AddPane(pane, Cmd::Portfolio);
   pane->hide();
   frame.TakeDropped(
       "portfolio",
-      [](const DroppedFiles& files) { return files.AreSeveralDocuments() && CommandRouter::get().IsEnabled(kCreate); },
+      [](const DroppedFiles& files) {
+        return files.AreSeveralDocuments() && CommandRouter::get().IsEnabled(Cmd::NewPortfolio);
+      },
       [pane](const DroppedFiles& files) { pane->CreatePortfolio(files.paths); });
 }

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <numeric>
 
+#include "commandnames.h"
 #include "corvan2/doc/vnkrecognise.h"
 #include "dkd/document/dkimagepage.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -23,7 +24,6 @@
 namespace {
 
 constexpr char kRecogniseText[] = "Recognise Text";
-constexpr int kStartCorrections = 3315;
 
 // Takes pages out whose text is to stay. False when the user gave up.
 bool askForReplacedText(DKDoc* doc, std::vector<int>& pages, CMainFrame& frame) {
@@ -45,13 +45,13 @@ bool askForReplacedText(DKDoc* doc, std::vector<int>& pages, CMainFrame& frame) 
 
 ScanCommands::ScanCommands(CMainFrame& frame) : frame_(frame) {
   using Me = ScanCommands;
-  Command(4726, &Me::OnRecogniseText, &Me::OnUpdateRecogniseText);
-  Command(40435, &Me::OnRecogniseInCopy, &Me::OnUpdateRecogniseInCopy);
-  Command(kStartCorrections, &Me::OnStartCorrections, &Me::OnUpdateCorrections);
-  Command(3316, &Me::OnFinishCorrections, &Me::OnUpdateCorrections);
-  Command(4697, &Me::OnHideAllText, &Me::OnUpdateCorrections);
-  Command(4727, &Me::OnCreateFromScanner);
-  Command(4728, &Me::OnInsertFromScanner, &Me::OnUpdateInsertFromScanner);
+  Command(Cmd::RecogniseText, &Me::OnRecogniseText, &Me::OnUpdateRecogniseText);
+  Command(Cmd::RecogniseTextInACopy, &Me::OnRecogniseInCopy, &Me::OnUpdateRecogniseInCopy);
+  Command(Cmd::StartCorrections, &Me::OnStartCorrections, &Me::OnUpdateCorrections);
+  Command(Cmd::FinishCorrections, &Me::OnFinishCorrections, &Me::OnUpdateCorrections);
+  Command(Cmd::HideAllText, &Me::OnHideAllText, &Me::OnUpdateCorrections);
+  Command(Cmd::CreatePDFFromScanner, &Me::OnCreateFromScanner);
+  Command(Cmd::InsertFromScanner, &Me::OnInsertFromScanner, &Me::OnUpdateInsertFromScanner);
 }
 
 void ScanCommands::OnUpdateRecogniseText(CCmdUI& ui) {
@@ -117,7 +117,7 @@ void ScanCommands::OnRecogniseInCopy() {
 
 void ScanCommands::OnUpdateCorrections(CCmdUI& ui) {
   ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
-            dkDocGetOCRCorrectionMode(frame_.GetActiveDocument().GetDKDoc()) == (ui.m_nID != kStartCorrections));
+            dkDocGetOCRCorrectionMode(frame_.GetActiveDocument().GetDKDoc()) == (ui.m_nID != Cmd::StartCorrections));
 }
 
 void ScanCommands::OnStartCorrections() {

@@ -4,6 +4,7 @@
 
 #include <QLabel>
 
+#include "commandnames.h"
 #include "dkd/security/dksignature.h"
 #include "platform/frame.h"
 
@@ -16,7 +17,7 @@ class QTreeWidgetItem;
 
 class CSignatureView : public CDockablePane {
  public:
-  static constexpr int kCommand = 40414;  ///< shows and hides it
+  static constexpr int kCommand = Cmd::Signatures;  ///< shows and hides it
 
   explicit CSignatureView(CMainFrame& frame);
   bool HasContent() const override;

@@ -10,6 +10,7 @@
 #include <QTreeWidget>
 #include <cstdio>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -33,8 +34,6 @@
 #include "utils/openfile.h"
 
 namespace {
-
-constexpr int kNone = 15000;  // the only entry of the menu while there are no pictures
 
 std::string folder() {
   return vnkPathJoin(GetUserDataFolder(), "signatures");
@@ -145,8 +144,8 @@ std::string GetSignaturePicturePath(const QString& name) {
 SignaturePictures::SignaturePictures(CMainFrame& frame) : frame_(frame) {
   using Me = SignaturePictures;
   Command(kDefine, &Me::OnDefine);
-  Command(4784, &Me::OnDelete, &Me::OnUpdateDelete);
-  Command(kNone, &Me::OnDefine, &Me::OnUpdateNone);
+  Command(Cmd::DeleteSignatures, &Me::OnDelete, &Me::OnUpdateDelete);
+  Command(Cmd::NoSignaturesDefined, &Me::OnDefine, &Me::OnUpdateNone);
   // The menus are made when all commands are known.
   QTimer::singleShot(0, this, [this] { fillMenus(); });
 }
@@ -167,7 +166,7 @@ void SignaturePictures::OnDelete() {
 
 // One entry for each picture, in every menu that has the one for none.
 void SignaturePictures::fillMenus() {
-  QAction* none = CommandRouter::get().Action(kNone);
+  QAction* none = CommandRouter::get().Action(Cmd::NoSignaturesDefined);
   for (QObject* place : none->associatedObjects()) {
     auto* menu = qobject_cast<QMenu*>(place);
     if (!menu) continue;

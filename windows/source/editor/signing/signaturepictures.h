@@ -5,6 +5,7 @@
 #include <QObject>
 #include <QStringList>
 
+#include "commandnames.h"
 #include "global/quad.h"
 #include "platform/command.h"
 
@@ -17,7 +18,7 @@ std::string GetSignaturePicturePath(const QString& name);
 
 class SignaturePictures : public QObject, public CCmdTarget {
  public:
-  static constexpr int kDefine = 4132;  ///< the command that makes one
+  static constexpr int kDefine = Cmd::NewSignature;  ///< the command that makes one
 
   explicit SignaturePictures(CMainFrame& frame);
 

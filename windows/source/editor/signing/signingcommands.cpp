@@ -3,6 +3,7 @@
 #include <QDateTime>
 #include <QLocale>
 
+#include "commandnames.h"
 #include "editor/signing/signaturepane.h"
 #include "editor/signing/signaturepictures.h"
 #include "editor/signing/signaturetool.h"
@@ -16,7 +17,7 @@ QString dateText(std::int64_t seconds) {
 }
 
 SigningCommands::SigningCommands(CMainFrame& frame) : frame_(frame) {
-  Command(40416, &SigningCommands::OnManageTrust);
+  Command(Cmd::ManageTrustedCertificates, &SigningCommands::OnManageTrust);
 }
 
 void SigningCommands::OnManageTrust() {
@@ -26,7 +27,7 @@ void SigningCommands::OnManageTrust() {
 void AddSigning(CMainFrame& frame) {
   constexpr int kTool = 30;
   frame.AddPane(new CSignatureView(frame), CSignatureView::kCommand);
-  frame.AddTool({{40415, kTool}}, std::make_unique<SignatureTool>(frame));
+  frame.AddTool({{Cmd::DigitallySign, kTool}}, std::make_unique<SignatureTool>(frame));
   frame.AddCommands(std::make_unique<SigningCommands>(frame));
   frame.AddCommands(std::make_unique<SignaturePictures>(frame));
   frame.GetStatusBar().insertWidget(1, new SignatureField(frame));

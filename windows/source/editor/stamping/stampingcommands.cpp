@@ -1,5 +1,6 @@
 #include "editor/stamping/stampingcommands.h"
 
+#include "commandnames.h"
 #include "corvan2/doc/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkdocpages.h"
@@ -15,10 +16,10 @@
 
 StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
   using Me = StampingCommands;
-  Command(4123, &Me::OnAddWatermark, &Me::OnUpdateChange);
-  Command(4124, &Me::OnRemoveWatermark, &Me::OnUpdateChange);
-  Command(4156, &Me::OnUpdateFields, &Me::OnUpdateChange);
-  Command(40019, &Me::OnAddBatesNumbering);
+  Command(Cmd::AddWatermark, &Me::OnAddWatermark, &Me::OnUpdateChange);
+  Command(Cmd::RemoveWatermark, &Me::OnRemoveWatermark, &Me::OnUpdateChange);
+  Command(Cmd::UpdateFields, &Me::OnUpdateFields, &Me::OnUpdateChange);
+  Command(Cmd::PageAndBatesNumbersHeadersFooters, &Me::OnAddBatesNumbering);
 }
 
 void StampingCommands::OnUpdateChange(CCmdUI& ui) {

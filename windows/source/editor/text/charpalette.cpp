@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "editor/text/texteditor.h"
 #include "global/ichartype.h"
@@ -19,14 +20,13 @@
 
 namespace {
 
-constexpr int kRemap = 3050;
 constexpr std::size_t kMostOffers = 3;
 
 }  // namespace
 
 InsertCharDialog::InsertCharDialog(CMainFrame& frame, TextEditor& editor)
     : CDialog("CharacterPalette", &frame), frame_(frame), editor_(editor), browser_(*this, this, true) {
-  Command(3127, &InsertCharDialog::OnPalette, &InsertCharDialog::OnUpdatePalette);
+  Command(Cmd::CharacterPalette, &InsertCharDialog::OnPalette, &InsertCharDialog::OnUpdatePalette);
   auto* insert = Item<QPushButton>("insert");
   insert->setDefault(true);
   connect(insert, &QPushButton::clicked, this, [this] { this->insert(); });
@@ -75,7 +75,7 @@ void InsertCharDialog::updateButtons() {
   const bool may = editor_.IsOpen() && (editor_.IsNew() || editor_.CanChange());
   Enable({"insert"}, may && (browser_.GetSign() || !elsewhere_.empty()));
   Enable({"remap"}, browser_.GetSign() && browser_.GetSign()->font);
-  item("remap")->setVisible(CommandRouter::IsBuilt(kRemap));
+  item("remap")->setVisible(CommandRouter::IsBuilt(Cmd::RemapFonts));
   Item<QLabel>("status")->setText(may ? lacking_ : translated("Click into a text first"));
 }
 
@@ -88,7 +88,7 @@ void InsertCharDialog::insert() {
 }
 
 void InsertCharDialog::remap() {
-  CommandRouter::get().Run(kRemap);
+  CommandRouter::get().Run(Cmd::RemapFonts);
 }
 
 // The fonts that have what was looked for, as links.

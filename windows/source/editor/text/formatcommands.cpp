@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselcase.h"
@@ -42,17 +43,17 @@ struct Switch {
   void (*set)(DKTLFormat& format, bool on);
 };
 constexpr Switch kSwitches[] = {
-    {1665, "Bold", [](const DKTLFormat& format) { return format.bold.value_or(false); },
+    {Cmd::Bold, "Bold", [](const DKTLFormat& format) { return format.bold.value_or(false); },
      [](DKTLFormat& format, bool on) { format.bold = on; }},
-    {1666, "Italic", [](const DKTLFormat& format) { return format.italic.value_or(false); },
+    {Cmd::Italic, "Italic", [](const DKTLFormat& format) { return format.italic.value_or(false); },
      [](DKTLFormat& format, bool on) { format.italic = on; }},
-    {1334, "Underline", [](const DKTLFormat& format) { return format.underline && format.underline->on; },
+    {Cmd::Underline, "Underline", [](const DKTLFormat& format) { return format.underline && format.underline->on; },
      [](DKTLFormat& format, bool on) { format.underline = {.on = on}; }},
-    {4664, "Strikethrough", [](const DKTLFormat& format) { return format.strike && format.strike->on; },
+    {Cmd::Strikethrough, "Strikethrough", [](const DKTLFormat& format) { return format.strike && format.strike->on; },
      [](DKTLFormat& format, bool on) { format.strike = {.on = on}; }},
-    {1327, "Superscript", [](const DKTLFormat& format) { return format.script == 1; },
+    {Cmd::Superscript, "Superscript", [](const DKTLFormat& format) { return format.script == 1; },
      [](DKTLFormat& format, bool on) { format.script = on ? 1 : 0; }},
-    {1328, "Subscript", [](const DKTLFormat& format) { return format.script == -1; },
+    {Cmd::Subscript, "Subscript", [](const DKTLFormat& format) { return format.script == -1; },
      [](DKTLFormat& format, bool on) { format.script = on ? -1 : 0; }},
 };
 const Switch& switchOf(int command) {
@@ -63,8 +64,7 @@ const Switch& switchOf(int command) {
 constexpr const char* kSizes[] = {"4",  "6",  "8",  "9",  "10", "12", "14", "16", "18",
                                   "20", "22", "24", "26", "28", "36", "48", "72"};
 constexpr double kLeastSize = 1, kMostSize = 2000;
-constexpr int kStrikeOptions = 3140, kLarger = 3269, kWider = 3270, kUpperCase = 40374;  // commands
-constexpr double kSpacingStep = 0.01;                                                    // of the size
+constexpr double kSpacingStep = 0.01;  // of the size
 
 // The sizes of the list; beyond it and between small ones a point.
 double nextSize(double size, bool larger) {
@@ -99,16 +99,16 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
     : frame_(frame), editor_(editor), objects_(frame) {
   using Me = FormatCommands;
   for (const Switch& each : kSwitches) CommandRange(each.command, each.command, &Me::OnStyle, &Me::OnUpdateStyle);
-  for (const int id : {1560, 40113}) Command(id, &Me::OnFonts, &Me::OnUpdateText);
-  Command(3012, &Me::OnShortcuts);
-  Command(3107, &Me::OnFontSize, &Me::OnUpdateSize);
-  Command(3125, &Me::OnSpacing, &Me::OnUpdateText);
-  Command(3285, &Me::OnScale, &Me::OnUpdateText);
-  Command(4473, &Me::OnRise, &Me::OnUpdateText);
-  CommandRange(kStrikeOptions - 1, kStrikeOptions, &Me::OnLineOptions, &Me::OnUpdateLineOptions);
-  CommandRange(kLarger - 1, kLarger, &Me::OnSizeStep, &Me::OnUpdateSize);
-  CommandRange(kWider, kWider + 1, &Me::OnSpacingStep, &Me::OnUpdateText);
-  CommandRange(kUpperCase, kUpperCase + 2, &Me::OnCase, &Me::OnUpdateSelected);
+  for (const int id : {Cmd::FontBrowser, Cmd::Fonts}) Command(id, &Me::OnFonts, &Me::OnUpdateText);
+  Command(Cmd::Shortcuts, &Me::OnShortcuts);
+  Command(Cmd::FontSize, &Me::OnFontSize, &Me::OnUpdateSize);
+  Command(Cmd::LetterSpacing, &Me::OnSpacing, &Me::OnUpdateText);
+  Command(Cmd::HorizontalScale, &Me::OnScale, &Me::OnUpdateText);
+  Command(Cmd::TextRise, &Me::OnRise, &Me::OnUpdateText);
+  CommandRange(Cmd::StrikethroughOptions - 1, Cmd::StrikethroughOptions, &Me::OnLineOptions, &Me::OnUpdateLineOptions);
+  CommandRange(Cmd::IncreaseFontSize - 1, Cmd::IncreaseFontSize, &Me::OnSizeStep, &Me::OnUpdateSize);
+  CommandRange(Cmd::IncreaseLetterSpace, Cmd::IncreaseLetterSpace + 1, &Me::OnSpacingStep, &Me::OnUpdateText);
+  CommandRange(Cmd::UpperCase, Cmd::UpperCase + 2, &Me::OnCase, &Me::OnUpdateSelected);
   editor.chooseColour = [this] { OnColour(); };
   makeBoxes();
   connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
@@ -338,7 +338,7 @@ void FormatCommands::OnColour() {
 }
 
 static const std::optional<DKTLLineStyle>& lineOf(const DKTLFormat& format, int command) {
-  return command == kStrikeOptions ? format.strike : format.underline;
+  return command == Cmd::StrikethroughOptions ? format.strike : format.underline;
 }
 
 void FormatCommands::OnUpdateLineOptions(CCmdUI& ui) {
@@ -347,7 +347,7 @@ void FormatCommands::OnUpdateLineOptions(CCmdUI& ui) {
 
 void FormatCommands::OnLineOptions(int id) {
   const DKTLFormat format = now();
-  const bool strike = id == kStrikeOptions;
+  const bool strike = id == Cmd::StrikethroughOptions;
   const ColourValue text = format.fill ? makeColourValue(format.fill->colour) : ColourValue();
   CDecorationDlg dialog(*lineOf(format, id), strike, format.size.value_or(12), text, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
@@ -363,19 +363,20 @@ void FormatCommands::OnShortcuts() {
 void FormatCommands::OnSizeStep(int id) {
   changeRuns("Font Size", [id](DKTLFormat& format) {
     format.letterSpace.reset();
-    if (format.size) format.size = nextSize(*format.size, id == kLarger);
+    if (format.size) format.size = nextSize(*format.size, id == Cmd::IncreaseFontSize);
   });
 }
 
 void FormatCommands::OnSpacingStep(int id) {
   changeRuns("Letter Spacing", [id](DKTLFormat& format) {
     format.size.reset();
-    format.letterSpace = format.letterSpace.value_or(0) + (id == kWider ? kSpacingStep : -kSpacingStep);
+    format.letterSpace =
+        format.letterSpace.value_or(0) + (id == Cmd::IncreaseLetterSpace ? kSpacingStep : -kSpacingStep);
   });
 }
 
 void FormatCommands::OnCase(int id) {
-  const auto mode = static_cast<IstrCase>(id - kUpperCase + static_cast<int>(IstrCase::Upper));
+  const auto mode = static_cast<IstrCase>(id - Cmd::UpperCase + static_cast<int>(IstrCase::Upper));
   tell(change("Change Case", [mode](DKTLSelection& range) { return dkTLSelectChangeCase(range, mode); }));
 }
 

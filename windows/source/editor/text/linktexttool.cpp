@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
@@ -26,10 +27,9 @@
 
 namespace {
 
-constexpr int kSplit = 3229, kMerge = 3230;  // commands
-constexpr double kAround = 3;                // points between text and its outline
-constexpr double kLeastSide = 15;            // points of a new box
-constexpr int kWait = 50;                    // milliseconds until it is tried again to read a page
+constexpr double kAround = 3;      // points between text and its outline
+constexpr double kLeastSide = 15;  // points of a new box
+constexpr int kWait = 50;          // milliseconds until it is tried again to read a page
 
 Quad outlineOf(const DKTLGalley& galley) {
   Rect box = galley.box;
@@ -41,9 +41,9 @@ Quad outlineOf(const DKTLGalley& galley) {
 
 LinkTextTool::LinkTextTool(CMainFrame& frame) : frame_(frame) {
   using Me = LinkTextTool;
-  CommandRange(kSplit, kMerge, &Me::OnSplit, &Me::OnUpdate);
-  Command(4761, &Me::OnUnlink, &Me::OnUpdate);
-  Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  CommandRange(Cmd::SplitParagraphs, Cmd::MergeVertically, &Me::OnSplit, &Me::OnUpdate);
+  Command(Cmd::Disconnect, &Me::OnUnlink, &Me::OnUpdate);
+  Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
   refresh_.setSingleShot(true);
   QObject::connect(&refresh_, &QTimer::timeout, &frame,
                    [this] { CBusyScope::busy() ? refresh_.start(kWait) : refresh(); });
@@ -262,7 +262,7 @@ void LinkTextTool::OnUpdateSelected(CCmdUI& ui) {
 void LinkTextTool::OnUpdate(CCmdUI& ui) {
   const DKTLStory* story = HasSelection() ? find(selected_).story : nullptr;
   ui.Enable(story && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
-            (ui.m_nID == kSplit ? story->paras.size() : story->galleys.size()) > 1);
+            (ui.m_nID == Cmd::SplitParagraphs ? story->paras.size() : story->galleys.size()) > 1);
 }
 
 void LinkTextTool::OnSelectNone() {
@@ -277,6 +277,7 @@ void LinkTextTool::OnUnlink() {
 
 void LinkTextTool::OnSplit(int id) {
   const std::uint32_t galley = find(selected_).galley;
-  edit(id == kSplit ? "Split Text Box" : "Merge Text Boxes",
-       [&](DKTLStory& story) { return id == kSplit ? SplitTextBox(story, galley) : MergeTextBoxes(story); });
+  edit(id == Cmd::SplitParagraphs ? "Split Text Box" : "Merge Text Boxes", [&](DKTLStory& story) {
+    return id == Cmd::SplitParagraphs ? SplitTextBox(story, galley) : MergeTextBoxes(story);
+  });
 }

@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
@@ -12,11 +13,10 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 
-constexpr int kOrder = 3249;  // the command
 constexpr char kStep[] = "Order Text Boxes";
 
 OrderTool::OrderTool(CMainFrame& frame) : frame_(frame) {
-  Command(kOrder, &OrderTool::OnOrder, &OrderTool::OnUpdateOrder);
+  Command(Cmd::Ordering, &OrderTool::OnOrder, &OrderTool::OnUpdateOrder);
 }
 
 bool OrderTool::isChosen() const {

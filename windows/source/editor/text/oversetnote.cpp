@@ -1,5 +1,6 @@
 #include "editor/text/oversetnote.h"
 
+#include "commandnames.h"
 #include "platform/busy.h"
 #include "platform/command.h"
 #include "platform/profile.h"
@@ -12,7 +13,6 @@
 namespace {
 
 constexpr int kRest = 1500;  // milliseconds without an edit
-constexpr int kTextFitting = 3267;
 constexpr char kDontAskAgain[] = "OversetWarning/DontAskAgain";
 
 }  // namespace
@@ -52,7 +52,7 @@ void OversetNote::show() {
                            translated("When text overflows (becomes 'overset'), a red square is shown at the "
                                       "bottom-right corner of the text box."),
                        {{translated("Go to page") + u' ' + name, [this, page] { view_.GoToPageIndex(page); }},
-                        {translated("Text Fitting"), [] { CommandRouter::get().Run(kTextFitting); }},
+                        {translated("Text Fitting"), [] { CommandRouter::get().Run(Cmd::TextFitting); }},
                         {translated("How to make the box bigger"), help("Oversettext")},
                         {translated("How to make the text smaller"), help("Oversettext")},
                         {translated("How to use text-fitting to do it automatically"), help("TextFitting")},

@@ -1,5 +1,6 @@
 #include "editor/text/pagenumbers.h"
 
+#include "commandnames.h"
 #include "corvan2/doc/pagenumbers.h"
 #include "editor/text/texteditor.h"
 #include "platform/dialog.h"
@@ -20,7 +21,7 @@ class InsertPageNumField : public CDialog {
 
 PageNumberCommands::PageNumberCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
   using Me = PageNumberCommands;
-  Command(4159, &Me::OnInsert, &Me::OnUpdateInsert);
+  Command(Cmd::InsertPageNumber, &Me::OnInsert, &Me::OnUpdateInsert);
 }
 
 void PageNumberCommands::OnUpdateInsert(CCmdUI& ui) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commandnames.h"
 #include "sevo/shell/help.h"
 #include "sevo/shell/mainframe.h"
 
@@ -13,18 +14,16 @@ constexpr struct {
   int command;
   DKTLAlign align;
   DKTLLastLine lastLine;
-} kAligns[] = {{1720, DKTLAlign::Left, DKTLLastLine::Left},    {1722, DKTLAlign::Centre, DKTLLastLine::Left},
-               {1723, DKTLAlign::Right, DKTLLastLine::Left},   {1724, DKTLAlign::Justify, DKTLLastLine::Left},
-               {1725, DKTLAlign::Justify, DKTLLastLine::Fill}, {1726, DKTLAlign::Justify, DKTLLastLine::Right}};
-constexpr int kBullets = 40041, kNumbers = 40042;
-constexpr int kIndent = 40044, kOutdent = 40045;
-constexpr int kFixedWidth = 3118, kFreeWidth = 3119, kWidthHelp = 40127;
-constexpr int kMoreLeading = 3274, kLessLeading = 3275;
+} kAligns[] = {{Cmd::AlignTextLeft, DKTLAlign::Left, DKTLLastLine::Left},
+               {Cmd::CentreText, DKTLAlign::Centre, DKTLLastLine::Left},
+               {Cmd::AlignTextRight, DKTLAlign::Right, DKTLLastLine::Left},
+               {Cmd::JustifyText, DKTLAlign::Justify, DKTLLastLine::Left},
+               {Cmd::JustifyFull, DKTLAlign::Justify, DKTLLastLine::Fill},
+               {Cmd::JustifyRight, DKTLAlign::Justify, DKTLLastLine::Right}};
 constexpr struct {
   int command;
   double lines;
-} kLineSpacings[] = {{1669, 1}, {1670, 1.5}, {1671, 2}};
-constexpr int kOtherSpacing = 3080;
+} kLineSpacings[] = {{Cmd::SpacingSingle, 1}, {Cmd::SpacingOneAndHalf, 1.5}, {Cmd::SpacingDouble, 2}};
 constexpr double kIndentStep = 18, kLeadingStep = 1;  // points
 constexpr double kLeastLeading = 1;
 
@@ -34,7 +33,7 @@ DKTLParaFormat alignOf(int command) {
   return {.align = found->align, .lastLine = found->lastLine};
 }
 DKTLList listOf(int command) {
-  return command == kBullets ? DKTLList::Bullets : DKTLList::Numbers;
+  return command == Cmd::BulletedList ? DKTLList::Bullets : DKTLList::Numbers;
 }
 
 }  // namespace
@@ -42,16 +41,16 @@ DKTLList listOf(int command) {
 ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
     : target_(frame, editor), spacing_(frame, target_), ruler_(frame, editor) {
   using Me = ParaCommands;
-  for (const int id : {4800, kOtherSpacing}) Command(id, &Me::OnSpacing, &Me::OnUpdate);
+  for (const int id : {Cmd::TextSpacing, Cmd::SpacingOther}) Command(id, &Me::OnSpacing, &Me::OnUpdate);
   for (const auto& each : kLineSpacings)
     CommandRange(each.command, each.command, &Me::OnLineSpacing, &Me::OnUpdateLineSpacing);
   for (const auto& each : kAligns) CommandRange(each.command, each.command, &Me::OnAlign, &Me::OnUpdateAlign);
-  CommandRange(kBullets, kNumbers, &Me::OnList, &Me::OnUpdateList);
-  CommandRange(kIndent, kOutdent, &Me::OnIndent, &Me::OnUpdate);
-  Command(4792, &Me::OnHyphenate, &Me::OnUpdateHyphenate);
-  CommandRange(kFixedWidth, kFreeWidth, &Me::OnLineWidth, &Me::OnUpdateLineWidth);
-  Command(kWidthHelp, &Me::OnLineWidthHelp);
-  CommandRange(kMoreLeading, kLessLeading, &Me::OnLeading, &Me::OnUpdate);
+  CommandRange(Cmd::BulletedList, Cmd::NumberedList, &Me::OnList, &Me::OnUpdateList);
+  CommandRange(Cmd::IndentParagraphs, Cmd::OutdentParagraphs, &Me::OnIndent, &Me::OnUpdate);
+  Command(Cmd::DisableHyphenation, &Me::OnHyphenate, &Me::OnUpdateHyphenate);
+  CommandRange(Cmd::FixedWidth, Cmd::AutomaticWidth, &Me::OnLineWidth, &Me::OnUpdateLineWidth);
+  Command(Cmd::Help, &Me::OnLineWidthHelp);
+  CommandRange(Cmd::IncreaseLineSpace, Cmd::DecreaseLineSpace, &Me::OnLeading, &Me::OnUpdate);
 }
 
 void ParaCommands::OnUpdate(CCmdUI& ui) {
@@ -80,12 +79,12 @@ void ParaCommands::OnList(int id) {
 }
 
 void ParaCommands::OnIndent(int id) {
-  const double by = id == kIndent ? kIndentStep : -kIndentStep;
+  const double by = id == Cmd::IndentParagraphs ? kIndentStep : -kIndentStep;
   target_.Change("Indent", [by](DKTLSelection& range) { return dkTLSelectIndent(range, by); });
 }
 
 void ParaCommands::OnLeading(int id) {
-  const double by = id == kMoreLeading ? kLeadingStep : -kLeadingStep;
+  const double by = id == Cmd::IncreaseLineSpace ? kLeadingStep : -kLeadingStep;
   target_.Change("Line Spacing", [by](DKTLSelection& range) {
     DKTLSelection first = range;
     first.last = first.first = range.begin();
@@ -124,13 +123,13 @@ void ParaCommands::OnHyphenate() {
 }
 
 void ParaCommands::OnUpdateLineWidth(CCmdUI& ui) {
-  ui.SetCheck(target_.GetFormat().fixedWidth == (ui.m_nID == kFixedWidth));
+  ui.SetCheck(target_.GetFormat().fixedWidth == (ui.m_nID == Cmd::FixedWidth));
   OnUpdate(ui);
 }
 
 void ParaCommands::OnLineWidth(int id) {
   target_.Change("Width of Lines",
-                 [id](DKTLSelection& range) { return dkTLSelectSetLinesFixed(range, id == kFixedWidth); });
+                 [id](DKTLSelection& range) { return dkTLSelectSetLinesFixed(range, id == Cmd::FixedWidth); });
 }
 
 void ParaCommands::OnLineWidthHelp() {

@@ -7,6 +7,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
@@ -23,7 +24,6 @@
 
 namespace {
 
-constexpr int kFitting = 3267;  // the command
 enum Column { Problem, Location, Page, File };
 
 // Which kinds are listed.
@@ -70,7 +70,7 @@ CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
   connect(Item<QPushButton>("refresh"), &QPushButton::clicked, this, &CFlightCheckResults::refresh);
   connect(Item<QPushButton>("autoFix"), &QPushButton::clicked, this, &CFlightCheckResults::autoFix);
   connect(Item<QPushButton>("fitting"), &QPushButton::clicked, this, [this] {
-    if (goToText() && CommandRouter::get().Run(kFitting)) refresh();
+    if (goToText() && CommandRouter::get().Run(Cmd::TextFitting)) refresh();
   });
   connect(&GetList(), &QTreeWidget::itemSelectionChanged, this, &CFlightCheckResults::updateButtons);
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
@@ -81,7 +81,7 @@ CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
     if (what.what & DocChange::Members) hide();  // the items count its files
   });
   using Me = CFlightCheckResults;
-  Command(3032, &Me::OnFlightCheck, &Me::OnUpdateFlightCheck);
+  Command(Cmd::ProblemReport, &Me::OnFlightCheck, &Me::OnUpdateFlightCheck);
 }
 
 void CFlightCheckResults::OnUpdateFlightCheck(CCmdUI& ui) {

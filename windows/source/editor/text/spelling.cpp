@@ -5,6 +5,7 @@
 #include <QListWidget>
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkgalley.h"
@@ -295,7 +296,7 @@ void CSpellCheckDialog::chooseLanguage() {
 // ---- The command
 
 SpellingCommands::SpellingCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
-  Command(3073, &SpellingCommands::OnSpelling, &SpellingCommands::OnUpdateSpelling);
+  Command(Cmd::CheckSpelling, &SpellingCommands::OnSpelling, &SpellingCommands::OnUpdateSpelling);
   QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentClosed, &frame, [this] { language_.reset(); });
 }
 

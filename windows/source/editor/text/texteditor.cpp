@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/formfit.h"
 #include "corvan2/flow/stories.h"
@@ -52,8 +53,6 @@ constexpr int kShown = 40;        // milliseconds after which a click has been a
 constexpr int kRest = 500;        // milliseconds after which the user rests
 constexpr double kNewLine = 1.2;  // heights of letters from the top of a new box to below its first line
 
-constexpr int kIndent = 40044, kOutdent = 40045, kLtrMark = 40422, kRtlMark = 40424;  // commands
-
 // The page at a point of the window, or the nearest one, and the point in its own space.
 DKPage* nearestPage(const CTalvekSevoView& view, QPoint client, int& index, Point& point) {
   index = view.column().At(view.ClientToDoc(client).y());
@@ -95,16 +94,17 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
       oversetNote_(frame.GetSevoView(),
                    [this] { return GetSelection() ? FindPageWithoutRoom(*selection_.story) : -1; }) {
   using Me = TextEditor;
-  Command(57634, &Me::OnCopy, &Me::OnUpdateCopy);
-  Command(57635, &Me::OnCut, &Me::OnUpdateCopy);
-  CommandRange(57637, 57637, &Me::OnPaste, &Me::OnUpdatePaste);
-  CommandRange(4723, 4723, &Me::OnPaste, &Me::OnUpdatePaste);
-  Command(3123, &Me::OnDelete, &Me::OnUpdateSelected);
-  Command(3203, &Me::OnSelectAll, &Me::OnUpdateEdit);
-  Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
-  for (const int id : {1273, 3206}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
-  for (const int id : {3299, 3300}) Command(id, &Me::OnTag, &Me::OnUpdateTag);
-  for (const int id : {kLtrMark, kRtlMark}) CommandRange(id, id, &Me::OnMark, &Me::OnUpdateEdit);
+  Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateCopy);
+  CommandRange(Cmd::Paste, Cmd::Paste, &Me::OnPaste, &Me::OnUpdatePaste);
+  CommandRange(Cmd::PasteAsPlainText, Cmd::PasteAsPlainText, &Me::OnPaste, &Me::OnUpdatePaste);
+  Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdateEdit);
+  Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  for (const int id : {Cmd::ObjectColours, Cmd::ColourOfObjects}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
+  for (const int id : {Cmd::TagProperties, Cmd::Tag}) Command(id, &Me::OnTag, &Me::OnUpdateTag);
+  for (const int id : {Cmd::InsertLeftToRightMark, Cmd::InsertRightToLeftMark})
+    CommandRange(id, id, &Me::OnMark, &Me::OnUpdateEdit);
   fitTimer_.setSingleShot(true);
   fitTimer_.setInterval(kRest);
   connect(&fitTimer_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? fitTimer_.start() : fitNow(); });
@@ -481,11 +481,10 @@ static void tellWhyNot() {
 
 // Keys that mean something else for objects.
 static int formatKeyOf(const QKeyEvent& event) {
-  constexpr int kWider = 3270, kNarrower = 3271;  // commands
   if (event.modifiers() != (Qt::ControlModifier | Qt::ShiftModifier)) return 0;
   const int key = event.key();
-  return key == Qt::Key_BracketRight || key == Qt::Key_BraceRight ? kWider
-         : key == Qt::Key_BracketLeft || key == Qt::Key_BraceLeft ? kNarrower
+  return key == Qt::Key_BracketRight || key == Qt::Key_BraceRight ? Cmd::IncreaseLetterSpace
+         : key == Qt::Key_BracketLeft || key == Qt::Key_BraceLeft ? Cmd::DecreaseLetterSpace
                                                                   : 0;
 }
 
@@ -532,7 +531,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     case Qt::Key_Backtab:
       if (whole) return false;
       if (selection_.empty() && dkTLIsBehindLabel(selection_))
-        CommandRouter::get().Run(event.key() == Qt::Key_Tab ? kIndent : kOutdent);
+        CommandRouter::get().Run(event.key() == Qt::Key_Tab ? Cmd::IndentParagraphs : Cmd::OutdentParagraphs);
       else if (event.key() == Qt::Key_Tab)
         Type(QStringLiteral("\t"));
       return true;
@@ -876,7 +875,7 @@ bool TextEditor::eventFilter(QObject*, QEvent* event) {
 // ---- Commands
 
 void TextEditor::OnUpdateCopy(CCmdUI& ui) {
-  const bool cuts = ui.m_nID == 57635;
+  const bool cuts = ui.m_nID == Cmd::Cut;
   ui.Enable(HasSelection() && mayCopy() && (!cuts || frame_.GetActiveDocument().CheckPermission(permission_)));
 }
 
@@ -889,7 +888,8 @@ void TextEditor::OnUpdatePaste(CCmdUI& ui) {
 }
 
 void TextEditor::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(HasSelection() && (ui.m_nID != 3123 || frame_.GetActiveDocument().CheckPermission(permission_)));
+  ui.Enable(HasSelection() &&
+            (ui.m_nID != Cmd::DeleteSelection || frame_.GetActiveDocument().CheckPermission(permission_)));
 }
 
 void TextEditor::OnCopy() {
@@ -908,7 +908,7 @@ void TextEditor::OnDelete() {
 }
 
 void TextEditor::OnPaste(int id) {
-  const auto content = TextClipboard::Read(id == 57637 && GetTalvekPreferences().pasteWithFormatting);
+  const auto content = TextClipboard::Read(id == Cmd::Paste && GetTalvekPreferences().pasteWithFormatting);
   if (!content) return;
   const bool replaces = fresh_ && content->formatted;
   if (fresh_) {
@@ -955,5 +955,5 @@ void TextEditor::OnTag() {
 
 // Nobody sees them, but they tell signs beside them which way to run.
 void TextEditor::OnMark(int id) {
-  Type(QString(QChar(id == kLtrMark ? 0x200E : 0x200F)));
+  Type(QString(QChar(id == Cmd::InsertLeftToRightMark ? 0x200E : 0x200F)));
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commandnames.h"
 #include "editor/text/texteditor.h"
 #include "platform/profile.h"
 #include "sevo/shell/mainframe.h"
@@ -12,8 +13,7 @@
 
 namespace {
 
-constexpr int kTop = 3264, kBottom = 3266, kFitting = 3267;  // commands
-constexpr int kMostReduced = 9;                              // tenths
+constexpr int kMostReduced = 9;  // tenths
 
 // ---- What the program remembers
 
@@ -139,8 +139,8 @@ void CGalleyFittingSimple::OnOK() {
 
 FittingCommands::FittingCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
   using Me = FittingCommands;
-  Command(kFitting, &Me::OnFitting, &Me::OnUpdate);
-  CommandRange(kTop, kBottom, &Me::OnVAlign, &Me::OnUpdateVAlign);
+  Command(Cmd::TextFitting, &Me::OnFitting, &Me::OnUpdate);
+  CommandRange(Cmd::AlignTextTop, Cmd::AlignTextBottom, &Me::OnVAlign, &Me::OnUpdateVAlign);
   QObject::connect(&GetWishes(), &Wishes::AskFitting, &frame, [](DKTLAutofitSettings& settings, QWidget* parent) {
     CGalleyFittingSimple dialog(LoadGalleyFittingSettings(), parent);
     dialog.DoModal();
@@ -154,7 +154,8 @@ void FittingCommands::OnUpdate(CCmdUI& ui) {
 
 void FittingCommands::OnUpdateVAlign(CCmdUI& ui) {
   const DKTLSelection* selection = editor_.GetSelection();
-  ui.SetCheck(selection && static_cast<int>(dkTLGalleyGetVAlign(selection->story->galleys.front())) == ui.m_nID - kTop);
+  ui.SetCheck(selection &&
+              static_cast<int>(dkTLGalleyGetVAlign(selection->story->galleys.front())) == ui.m_nID - Cmd::AlignTextTop);
   OnUpdate(ui);
 }
 
@@ -169,6 +170,6 @@ void FittingCommands::OnFitting() {
 
 void FittingCommands::OnVAlign(int id) {
   editor_.Change("Alignment", [id](DKTLSelection& range) {
-    return dkTLStorySetVAlign(*range.story, static_cast<DKTLVAlign>(id - kTop));
+    return dkTLStorySetVAlign(*range.story, static_cast<DKTLVAlign>(id - Cmd::AlignTextTop));
   });
 }

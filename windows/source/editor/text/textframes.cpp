@@ -5,6 +5,7 @@
 #include <QPolygonF>
 #include <cmath>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/rebuildbox.h"
@@ -20,8 +21,7 @@
 
 namespace {
 
-constexpr int kSplit = 3229, kMerge = 3230, kRebuild = 3383, kRebuildMarked = 3504;  // commands
-constexpr double kSame = 0.01;                                                       // points
+constexpr double kSame = 0.01;                 // points
 constexpr double kInside = 1.5, kOutside = 5;  // pixels on either side of an edge from which it is taken
 
 // How far a point lies outside an edge; nothing beyond its ends. Corners go round as those of a Quad do.
@@ -38,9 +38,9 @@ std::optional<double> beyond(const QPolygonF& corners, int side, QPointF point) 
 }  // namespace
 
 TextFrames::TextFrames(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
-  CommandRange(kSplit, kMerge, &TextFrames::OnSplit, &TextFrames::OnUpdate);
-  Command(4761, &TextFrames::OnUnlink, &TextFrames::OnUpdate);
-  for (const int id : {kRebuild, kRebuildMarked})
+  CommandRange(Cmd::SplitParagraphs, Cmd::MergeVertically, &TextFrames::OnSplit, &TextFrames::OnUpdate);
+  Command(Cmd::Disconnect, &TextFrames::OnUnlink, &TextFrames::OnUpdate);
+  for (const int id : {Cmd::Rebuild, Cmd::RebuildWithSelectedText})
     CommandRange(id, id, &TextFrames::OnRebuild, &TextFrames::OnUpdateRebuild);
 }
 
@@ -130,8 +130,8 @@ void TextFrames::Paint(QPainter& painter, int page) const {
 
 void TextFrames::OnUpdate(CCmdUI& ui) {
   const DKTLSelection* selection = editor_.CanChange() ? editor_.GetSelection() : nullptr;
-  ui.Enable(selection &&
-            (ui.m_nID == kSplit ? selection->story->paras.size() > 1 : selection->story->galleys.size() > 1));
+  ui.Enable(selection && (ui.m_nID == Cmd::SplitParagraphs ? selection->story->paras.size() > 1
+                                                           : selection->story->galleys.size() > 1));
 }
 
 int SplitTextBox(DKTLStory& story, std::uint32_t number) {
@@ -149,8 +149,8 @@ int MergeTextBoxes(DKTLStory& story) {
 
 void TextFrames::OnSplit(int id) {
   const auto number = static_cast<std::uint32_t>(editor_.GetFrame());
-  editor_.Change(id == kSplit ? "Split Text Box" : "Merge Text Boxes", [&](DKTLSelection& range) {
-    return id == kSplit ? SplitTextBox(*range.story, number) : MergeTextBoxes(*range.story);
+  editor_.Change(id == Cmd::SplitParagraphs ? "Split Text Box" : "Merge Text Boxes", [&](DKTLSelection& range) {
+    return id == Cmd::SplitParagraphs ? SplitTextBox(*range.story, number) : MergeTextBoxes(*range.story);
   });
 }
 
@@ -169,8 +169,9 @@ void TextFrames::OnUpdateRebuild(CCmdUI& ui) {
   const DKTLSelection* selection = editor_.CanChange() ? editor_.GetSelection() : nullptr;
   const int frame = editor_.GetFrame();
   if (!selection || frame < 0) return ui.Enable(false);
-  ui.Enable(ui.m_nID == kRebuildMarked ? !selection->empty()
-                                       : vnkGalleyHasOtherText(*selection->story, static_cast<std::uint32_t>(frame)));
+  ui.Enable(ui.m_nID == Cmd::RebuildWithSelectedText
+                ? !selection->empty()
+                : vnkGalleyHasOtherText(*selection->story, static_cast<std::uint32_t>(frame)));
 }
 
 void TextFrames::OnRebuild(int id) {
@@ -179,9 +180,9 @@ void TextFrames::OnRebuild(int id) {
   const DKTLGalley& galley = selection->story->galleys[static_cast<std::size_t>(editor_.GetFrame())];
   DKPage* page = galley.page;
   std::vector<Quad> areas;
-  if (id == kRebuild) areas.push_back(dkQuadTransform(quadFromRect(galley.box), galley.turn));
+  if (id == Cmd::Rebuild) areas.push_back(dkQuadTransform(quadFromRect(galley.box), galley.turn));
   for (const DKTLPageQuad& each : dkTLSelectionGetBBoxes(*selection))
-    if (id == kRebuildMarked && each.page == page) areas.push_back(each.quad);
+    if (id == Cmd::RebuildWithSelectedText && each.page == page) areas.push_back(each.quad);
   const int index = dkDocFindPage(page->doc, page->ref);
   frame_.GetActiveDocument().Edit(
       "Rebuild Text Box", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, index, index},

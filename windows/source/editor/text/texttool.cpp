@@ -6,6 +6,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 
+#include "commandnames.h"
 #include "corvan2/page/unreadable.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
@@ -29,8 +30,6 @@
 
 namespace {
 
-constexpr int kRecogniseText = 4726, kRemapText = 3050;
-
 QString withHelp(const char* fault, int command, const char* help) {
   return CommandRouter::IsBuilt(command) ? translated(fault) + u' ' + translated(help) : translated(fault);
 }
@@ -41,9 +40,9 @@ QString whyNotText(DKPage* page, QPointF shown) {
   if (!calcInverseMatrix(toPage, dkPageGetMatrix(page))) return {};
   switch (vnkPageFindUnreadable(page, dkPointTransform({shown.x(), shown.y()}, toPage))) {
     case VNKUnreadable::Picture:
-      return withHelp("This is a picture of text.", kRecogniseText, "Recognise Text makes it text.");
+      return withHelp("This is a picture of text.", Cmd::RecogniseText, "Recognise Text makes it text.");
     case VNKUnreadable::Letters:
-      return withHelp("Other programs can't read these letters.", kRemapText, "Remap Fonts helps.");
+      return withHelp("Other programs can't read these letters.", Cmd::RemapFonts, "Remap Fonts helps.");
     default:
       return {};
   }
@@ -58,9 +57,9 @@ bool mayCopy(CMainFrame& frame) {
 TextTool::TextTool(CMainFrame& frame)
     : frame_(frame), editor_(frame), frames_(frame, editor_), selection_(frame.GetSevoView()) {
   using Me = TextTool;
-  Command(57634, &Me::OnCopy, &Me::OnUpdateSelected);
-  Command(3203, &Me::OnSelectAll, &Me::OnUpdateOpen);
-  Command(3059, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateSelected);
+  Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdateOpen);
+  Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
   editor_.selectPage = [this] { OnSelectAll(); };
   editor_.editTag = [this] { EditTextTag(frame_, editor_); };
   // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.
@@ -305,7 +304,7 @@ void TextTool::OnUpdateOpen(CCmdUI& ui) {
 }
 
 void TextTool::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(!selection_.IsEmpty() && (ui.m_nID != 57634 || mayCopy(frame_)));
+  ui.Enable(!selection_.IsEmpty() && (ui.m_nID != Cmd::Copy || mayCopy(frame_)));
 }
 
 void TextTool::OnCopy() {
@@ -322,7 +321,7 @@ void TextTool::OnSelectNone() {
 }
 
 void AddText(CMainFrame& frame) {
-  TextTool& tool = frame.AddTool({{3166, CTalvekSevoView::TextTool}}, std::make_unique<TextTool>(frame));
+  TextTool& tool = frame.AddTool({{Cmd::TextEditTool, CTalvekSevoView::TextTool}}, std::make_unique<TextTool>(frame));
   frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
@@ -334,7 +333,8 @@ void AddText(CMainFrame& frame) {
   auto order = std::make_unique<OrderTool>(frame);
   frame.GetSevoView().AddTool(OrderTool::kNumber, order.get());
   frame.AddCommands(std::move(order));
-  frame.AddTool({{3318, CTalvekSevoView::TextPlusTool}}, std::make_unique<TextPlusTool>(frame));
-  LinkTextTool& links = frame.AddTool({{3167, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
+  frame.AddTool({{Cmd::TextPlusTool, CTalvekSevoView::TextPlusTool}}, std::make_unique<TextPlusTool>(frame));
+  LinkTextTool& links =
+      frame.AddTool({{Cmd::LinkText, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
   tool.offerBox = [&links](int page, const QRectF& box) { links.OfferBox(page, box); };
 }

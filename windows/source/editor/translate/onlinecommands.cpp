@@ -5,6 +5,7 @@
 #include <QUrl>
 #include <charconv>
 
+#include "commandnames.h"
 #include "dkd/document/dkchanges.h"
 #include "editor/translate/onlinedialogs.h"
 #include "editor/translate/translationsetup.h"
@@ -23,8 +24,6 @@
 #include "utils/taskdialog.h"
 
 namespace {
-
-constexpr int kProblemReport = 3032;
 
 // What the service wrote into a document that it made.
 std::string said(const char* key) {
@@ -55,11 +54,11 @@ int moveTo(const std::string& from, const QString& to) {
 
 OnlineCommands::OnlineCommands(CMainFrame& frame) : frame_(frame) {
   using Me = OnlineCommands;
-  Command(4803, &Me::OnExportXliff, &Me::OnUpdateExport);
-  Command(4804, &Me::OnImportXliff, &Me::OnUpdateOnline);
-  Command(4805, &Me::OnDownloadFinal, &Me::OnUpdateFinal);
-  Command(4806, &Me::OnGotoAccount, &Me::OnUpdateOnline);
-  Command(4809, &Me::OnFontIssues, &Me::OnUpdateFontIssues);
+  Command(Cmd::ExportTextForTranslation, &Me::OnExportXliff, &Me::OnUpdateExport);
+  Command(Cmd::ImportTranslatedText, &Me::OnImportXliff, &Me::OnUpdateOnline);
+  Command(Cmd::DownloadTranslatedPDF, &Me::OnDownloadFinal, &Me::OnUpdateFinal);
+  Command(Cmd::GoToYourAccount, &Me::OnGotoAccount, &Me::OnUpdateOnline);
+  Command(Cmd::FixFontProblems, &Me::OnFontIssues, &Me::OnUpdateFontIssues);
   frame.TakeDropped(
       nullptr, [](const DroppedFiles& files) { return files.paths.size() == 1 && isXliff(files.paths[0]); },
       [this](const DroppedFiles& files) { ImportXliff(files.paths[0]); });
@@ -228,7 +227,7 @@ void OnlineCommands::downloadPdf(bool final) {
   if (moveTo(made, target)) return showErrorMessage(translated("Unable to download PDF"));
   if (!frame_.OpenFile(target)) return;
   askForOriginal();
-  if (final) CommandRouter::get().Run(kProblemReport);
+  if (final) CommandRouter::get().Run(Cmd::ProblemReport);
 }
 
 void OnlineCommands::OnGotoAccount() {

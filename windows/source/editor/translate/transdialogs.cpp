@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QUrl>
 
+#include "commandnames.h"
 #include "dkd/font/dkreplacedict.h"
 #include "platform/command.h"
 #include "platform/resource.h"
@@ -88,8 +89,7 @@ CTransImport::CTransImport(CMainFrame& frame, const QString& title,
   };
   count();
   OnUser("fonts", [count] {
-    constexpr int kSubstitutions = 4154;
-    CommandRouter::get().Run(kSubstitutions);
+    CommandRouter::get().Run(Cmd::FontSubstitutions);
     count();
   });
 }

@@ -4,6 +4,7 @@
 #include <QLocale>
 #include <utility>
 
+#include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/font/dkreplacedict.h"
@@ -29,7 +30,6 @@
 
 namespace {
 
-constexpr int kRecogniseText = 4726;
 const DKName kLastFile = dkNameCreate("Last Import XML File"), kFit = dkNameCreate("Import XML Auto-fit"),
              kResetSpacing = dkNameCreate("Import XML Reset Spacing");
 
@@ -85,11 +85,11 @@ void unmark(const CTalvekSevoDoc& document) {
 
 TranslateCommands::TranslateCommands(CMainFrame& frame) : frame_(frame) {
   using Me = TranslateCommands;
-  Command(40358, &Me::OnAutoTranslate, &Me::OnUpdateChange);
-  Command(40427, &Me::OnTranslateDocument, &Me::OnUpdateOpen);
-  Command(3245, &Me::OnExport, &Me::OnUpdateOpen);
-  Command(3305, &Me::OnImport, &Me::OnUpdateOpen);
-  Command(3423, &Me::OnRefreshStory, &Me::OnUpdateRefresh);
+  Command(Cmd::AutoTranslate, &Me::OnAutoTranslate, &Me::OnUpdateChange);
+  Command(Cmd::TranslateDocument, &Me::OnTranslateDocument, &Me::OnUpdateOpen);
+  Command(Cmd::ExportTranslation, &Me::OnExport, &Me::OnUpdateOpen);
+  Command(Cmd::ImportTranslation, &Me::OnImport, &Me::OnUpdateOpen);
+  Command(Cmd::RefreshStory, &Me::OnRefreshStory, &Me::OnUpdateRefresh);
 }
 
 void TranslateCommands::OnUpdateChange(CCmdUI& ui) {
@@ -121,14 +121,14 @@ void TranslateCommands::OnAutoTranslate() {
   const int page = frame_.GetSevoView().GetCurrentPage();
   if (!document.MayEdit(DK_PERM_MODIFY) || !document.MayEditPage(page)) return;
   if (!dkPageHasWords(dkDocGetPage(document.GetDKDoc(), page))) {
-    const bool canRecognise = CommandRouter::get().IsEnabled(kRecogniseText);
+    const bool canRecognise = CommandRouter::get().IsEnabled(Cmd::RecogniseText);
     const QString none = translated(
         "There is no editable text on this page. \nIf you can see text it may be a scanned image\nor text outlines "
         "(drawings).");
     if (!canRecognise)
       showMessage(none);
     else if (showMessage(none + "\n\n" + translated("Would you like to convert to editable text (OCR)?"), true))
-      CommandRouter::get().Run(kRecogniseText);
+      CommandRouter::get().Run(Cmd::RecogniseText);
     return;
   }
   const ChosenTranslator chosen = GetTranslator(true);

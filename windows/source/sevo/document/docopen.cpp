@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "commandnames.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
@@ -112,7 +113,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
     restricted_ =
         ShowNotice(translated(fills ? "Editing this document is restricted. You may fill in its form."
                                     : "You will be unable to edit this document unless you know the password."),
-                   {3150});
+                   {Cmd::DocumentSecurity});
   }
   if (dkDocHasXFA(doc_.get()) && showXFAFormTaskDlg(window_)) dkDocRemoveXFA(doc_.get());
   if (dkDocHasFormFields(doc_.get()) && !dkDocHasXFA(doc_.get()) && dkDocHasJavaScript(doc_.get()))

@@ -5,6 +5,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "corvan2/doc/dkflightcheck.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
@@ -40,8 +41,6 @@
 
 namespace {
 
-constexpr int kProblemReport = 3032;  // the command
-
 // The bytes that a file holds now, which stay readable when another file takes its place.
 std::shared_ptr<VNKSource> holdContent(const std::string& path) {
   const VNKErrorGuard guard;
@@ -66,13 +65,12 @@ bool checkBeforeSave(DKDoc* doc, QWidget* window) {
       std::any_of(items.begin(), items.end(), [](const auto& item) { return item.kind == DKFlightCheckItem::Overset; });
   if (!hides) return true;
   const std::optional<bool> looks = showTextProblemsTaskDlg(window);
-  if (looks.value_or(false)) CommandRouter::get().Run(kProblemReport);
+  if (looks.value_or(false)) CommandRouter::get().Run(Cmd::ProblemReport);
   return looks == false;
 }
 
 // An edited file for archives may have got something that its level doesn't allow.
 void tellLostLevel(DKDoc* doc, const DKPDFALoss& loss) {
-  constexpr int kSavePDFA = 40417;
   constexpr std::pair<const char*, const char*> kReasons[] = {
       {"transparent object", "it has a transparent object."},
       {"transparent comment", "it has a transparent comment."},
@@ -91,7 +89,7 @@ void tellLostLevel(DKDoc* doc, const DKPDFALoss& loss) {
   if (loss.reason.page >= 0) reason = translated("Page %1: %2").arg(GetPageName(doc, loss.reason.page), reason);
   ShowNotice(
       translated("This file is no longer %1: %2").arg(QString::fromStdString(dkPDFALevelName(loss.level)), reason),
-      {kSavePDFA});
+      {Cmd::SavePDFA});
 }
 
 int copyContent(const std::string& path, VNKSource& source) {

@@ -6,6 +6,7 @@
 #include <QProxyStyle>
 #include <QTemporaryDir>
 
+#include "commandnames.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkinstalledfonts.h"
@@ -52,25 +53,26 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   GetOEMDLL().GetCompanyName(company);
   SetRegistryKey(company, product);
   using App = CTalvekSevoApp;
-  Command(40110, &App::OnFileNew);
-  Command(57601, &App::OnFileOpen);
-  Command(3182, &App::OnOpenInNewWindow);
-  CommandRange(57616, 57619, &App::OnRecentFile, &App::OnUpdateRecentFile);
-  Command(57603, &App::OnFileSave, &App::OnUpdateFileSave);
-  Command(57604, &App::OnFileSaveAs, &App::OnUpdateOpen);
-  Command(40048, &App::OnSaveFinal, &App::OnUpdateOpen);
-  Command(4716, &App::OnAttachToEmail, &App::OnUpdateOpen);
-  Command(3128, &App::OnFileClose, &App::OnUpdateOpen);
-  Command(3212, &App::OnRevert, &App::OnUpdateRevert);
-  Command(57607, &App::OnFilePrint, &App::OnUpdateFilePrint);
-  Command(57643, &App::OnEditUndo, &App::OnUpdateEditUndo);
-  Command(57644, &App::OnEditRedo, &App::OnUpdateEditRedo);
-  Command(57665, &App::OnAppExit);
-  Command(3185, &App::OnPreferences);
-  Command(3199, &App::OnQuickStart);
-  Command(4682, &App::OnUserManual);
-  for (const int page : {3310, 3129}) CommandRange(page, page, &App::OnServicePage, &App::OnUpdateServicePage);
-  Command(57664, &App::OnAppAbout, &App::OnUpdateAppAbout);
+  Command(Cmd::NewDocument, &App::OnFileNew);
+  Command(Cmd::Open, &App::OnFileOpen);
+  Command(Cmd::OpenInNewWindow, &App::OnOpenInNewWindow);
+  CommandRange(Cmd::RecentFile1, Cmd::RecentFile4, &App::OnRecentFile, &App::OnUpdateRecentFile);
+  Command(Cmd::Save, &App::OnFileSave, &App::OnUpdateFileSave);
+  Command(Cmd::SaveAs, &App::OnFileSaveAs, &App::OnUpdateOpen);
+  Command(Cmd::SaveFinal, &App::OnSaveFinal, &App::OnUpdateOpen);
+  Command(Cmd::AttachToEmail, &App::OnAttachToEmail, &App::OnUpdateOpen);
+  Command(Cmd::Close, &App::OnFileClose, &App::OnUpdateOpen);
+  Command(Cmd::RevertToSaved, &App::OnRevert, &App::OnUpdateRevert);
+  Command(Cmd::Print, &App::OnFilePrint, &App::OnUpdateFilePrint);
+  Command(Cmd::Undo, &App::OnEditUndo, &App::OnUpdateEditUndo);
+  Command(Cmd::Redo, &App::OnEditRedo, &App::OnUpdateEditRedo);
+  Command(Cmd::Exit, &App::OnAppExit);
+  Command(Cmd::Preferences, &App::OnPreferences);
+  Command(Cmd::QuickStartGuide, &App::OnQuickStart);
+  Command(Cmd::UserManual, &App::OnUserManual);
+  for (const int page : {Cmd::Tutorials, Cmd::FrequentlyAskedQuestions})
+    CommandRange(page, page, &App::OnServicePage, &App::OnUpdateServicePage);
+  Command(Cmd::About, &App::OnAppAbout, &App::OnUpdateAppAbout);
 }
 
 CTalvekSevoApp::~CTalvekSevoApp() = default;
@@ -146,8 +148,6 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
 
 namespace {
 
-constexpr int kCompareBeside = 4807, kCompareAbove = 4808;  // commands
-
 // What an edition shows its users at their first start; as a rule there is none.
 QString welcomeDocument() {
   const QString path = QStringLiteral("%1/welcome-%2.pdf")
@@ -189,11 +189,11 @@ void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) 
     document.OnNewDocument(commandLine.width, commandLine.height, commandLine.newPages);
     return;
   }
-  const bool beside = commandLine.view == kCompareBeside || commandLine.view == kCompareAbove;
+  const bool beside = commandLine.view == Cmd::CompareHorizontal || commandLine.view == Cmd::CompareVertical;
   if (beside && commandLine.files.size() == 2) {
     if (!document.OnOpenDocument(commandLine.files[0])) return;
     Q_EMIT GetWishes().CompareWith(commandLine.files[1],
-                                   commandLine.view == kCompareBeside ? Qt::Horizontal : Qt::Vertical);
+                                   commandLine.view == Cmd::CompareHorizontal ? Qt::Horizontal : Qt::Vertical);
     return;
   }
   if (commandLine.files.size() > 1) return openSeveral(commandLine.files);
@@ -257,12 +257,12 @@ void CTalvekSevoApp::OnFileOpen() {
 }
 
 void CTalvekSevoApp::OnRecentFile(int id) {
-  const QString path = frame_->GetRecentFiles().value(id - 57616);
+  const QString path = frame_->GetRecentFiles().value(id - Cmd::RecentFile1);
   if (!frame_->OpenFile(path) && !QFileInfo::exists(path)) frame_->ForgetRecentFile(path);
 }
 
 void CTalvekSevoApp::OnUpdateRecentFile(CCmdUI& ui) {
-  const int index = ui.m_nID - 57616;
+  const int index = ui.m_nID - Cmd::RecentFile1;
   const QString path = frame_->GetRecentFiles().value(index);
   ui.SetVisible(!path.isEmpty() || index == 0);
   ui.Enable(!path.isEmpty());

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QUrl>
 
+#include "commandnames.h"
 #include "utils/appservices.h"
 
 namespace {
@@ -11,16 +12,14 @@ struct Name {
   const char* text;
   int command;
 };
-constexpr Name kActions[] = {{"insert picture", 3056},
-                             {"add link", 3160},
-                             {"crop", 3157},
-                             {"insert page", 3180},
-                             {"delete page", 3145},
-                             {"clockwise rotate", 856},
-                             {"counterclockwise rotation", 855}};
-constexpr Name kCommands[] = {{"findreplace", 3071}, {"findredact", 4700}};
-constexpr Name kViews[] = {{"Actual", 3394},  {"Fit", 3395},        {"Width", 3396},
-                           {"Visible", 3020}, {"CompareHoz", 4807}, {"CompareVert", 4808}};
+constexpr Name kActions[] = {
+    {"insert picture", Cmd::InsertImage},   {"add link", Cmd::HyperlinkTool},  {"crop", Cmd::CropTool},
+    {"insert page", Cmd::InsertBlankPages}, {"delete page", Cmd::DeletePages}, {"clockwise rotate", 856},
+    {"counterclockwise rotation", 855}};
+constexpr Name kCommands[] = {{"findreplace", Cmd::FindAndReplace}, {"findredact", Cmd::Redact}};
+constexpr Name kViews[] = {
+    {"Actual", Cmd::ActualSize},  {"Fit", Cmd::FitPageInWindow},          {"Width", Cmd::FitPageWidth},
+    {"Visible", Cmd::FitVisible}, {"CompareHoz", Cmd::CompareHorizontal}, {"CompareVert", Cmd::CompareVertical}};
 
 // Switches that other versions pass along; they say nothing to this one.
 constexpr const char* kIgnored[] = {"action", "encrypt", "target",   "left", "right", "top",

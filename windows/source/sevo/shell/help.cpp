@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QUrl>
 
+#include "commandnames.h"
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
 #include "utils/appservices.h"
@@ -29,7 +30,10 @@ QUrl GetServicePage(int command) {
   constexpr struct {
     int command;
     const char* element;
-  } kPages[] = {{3310, "TutorialsURL"}, {3129, "FAQURL"}, {3276, "UpdatesURL"}, {3120, "SuggestionsURL"}};
+  } kPages[] = {{Cmd::Tutorials, "TutorialsURL"},
+                {Cmd::FrequentlyAskedQuestions, "FAQURL"},
+                {Cmd::CheckForUpdates, "UpdatesURL"},
+                {Cmd::Suggestions, "SuggestionsURL"}};
   for (const auto& page : kPages) {
     if (page.command != command) continue;
     const QUrl address(GetRestrictions().GetText(page.element), QUrl::StrictMode);

@@ -17,6 +17,7 @@
 #include <QUrlQuery>
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
@@ -57,8 +58,6 @@ constexpr int kRecentFiles = 4;
 constexpr int kRest = 1000;          // milliseconds without an edit, before the copy for recovery is made
 constexpr int kStatusLetters = 110;  // the sentence about a tool and the cells behind it
 constexpr int kBetweenSides = 4;     // pixels between the page view and what stands beside it
-constexpr int kCustomise = 3325;     // a command
-constexpr int kThumbnails = 40334, kBookmarks = 3201, kLayers = 3257;  // and those of panes that documents ask for
 // Each major version begins with its own bars.
 const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
 constexpr char kRecentKey[] = "Recent File List/Files";
@@ -139,7 +138,7 @@ CMainFrame::CMainFrame()
   document_.leaveEditingState = [this] { return view_->EndPendingEdit(); };
   // Before the panes hear of a document: some are there for certain ones only.
   connect(&document_, &CTalvekSevoDoc::ContentLoaded, this, &CMainFrame::ShowBarsForDocument);
-  bindTools({{3155, CTalvekSevoView::HandTool}, {3156, CTalvekSevoView::ZoomTool}});
+  bindTools({{Cmd::HandTool, CTalvekSevoView::HandTool}, {Cmd::ZoomTool, CTalvekSevoView::ZoomTool}});
   takeDropped();
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
@@ -324,7 +323,7 @@ void CMainFrame::customise() {
 
 // Without the online service the Translate menu offers the local commands themselves.
 void CMainFrame::showLocalTranslation() {
-  const QAction* online = CommandRouter::get().Action(40358);
+  const QAction* online = CommandRouter::get().Action(Cmd::AutoTranslate);
   for (const QAction* top : menuBar()->actions()) {
     QMenu* menu = top->menu();
     if (!menu || menu->actions().value(0) != online) continue;
@@ -339,7 +338,7 @@ QMenu* CMainFrame::createPopupMenu() {
   QMenu* menu = CFrameWndEx::createPopupMenu();
   if (!menu) return nullptr;
   menu->addSeparator();
-  menu->addAction(CommandRouter::get().Action(kCustomise));
+  menu->addAction(CommandRouter::get().Action(Cmd::Customise));
   return menu;
 }
 
@@ -434,9 +433,9 @@ void CMainFrame::showInitialView() {
   else
     view_->GoToPageIndex(wishes ? dest.page : 0);
   const DKPageMode panes = dkDocGetPageMode(document_.GetDKDoc());
-  CDockablePane* pane = GetPane(panes == DKPageMode::Outlines     ? kBookmarks
-                                : panes == DKPageMode::Thumbnails ? kThumbnails
-                                : panes == DKPageMode::Layers     ? kLayers
+  CDockablePane* pane = GetPane(panes == DKPageMode::Outlines     ? Cmd::Bookmarks
+                                : panes == DKPageMode::Thumbnails ? Cmd::Thumbnails
+                                : panes == DKPageMode::Layers     ? Cmd::Layers
                                                                   : 0);
   for (const auto& [command, each] : panes_) hideWhenAsked(*each);
   if (pane && pane->HasContent()) {

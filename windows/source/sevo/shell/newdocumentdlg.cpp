@@ -2,6 +2,7 @@
 
 #include <QPushButton>
 
+#include "commandnames.h"
 #include "platform/command.h"
 
 NewDocumentDialog::NewDocumentDialog(QWidget* parent) : CDialog("NewDocument", parent), size_(*this) {
@@ -9,7 +10,8 @@ NewDocumentDialog::NewDocumentDialog(QWidget* parent) : CDialog("NewDocument", p
   Bind("pages", pages);
   Bind("newWindow", newWindow, "newWindow");
   // What else a document can begin with.
-  constexpr std::pair<const char*, int> kOthers[] = {{"scanner", 4727}, {"portfolio", 40005}};
+  constexpr std::pair<const char*, int> kOthers[] = {{"scanner", Cmd::CreatePDFFromScanner},
+                                                     {"portfolio", Cmd::NewPortfolio}};
   for (const auto& [name, command] : kOthers) {
     auto* button = Item<QPushButton>(name);
     button->setVisible(CommandRouter::IsBuilt(command) && CommandRouter::get().Action(command) &&

@@ -8,6 +8,7 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
+#include "commandnames.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -22,7 +23,7 @@ StartPage::StartPage(CMainFrame& frame) : frame_(frame), files_(new QVBoxLayout)
   auto* hint = new QLabel(translated("Open a PDF document, or drop one here."));
   hint->setForegroundRole(QPalette::PlaceholderText);
   auto* open = new QPushButton(themedIcon("open"), translated("&Open..."));
-  connect(open, &QPushButton::clicked, this, [] { CommandRouter::get().Run(57601); });
+  connect(open, &QPushButton::clicked, this, [] { CommandRouter::get().Run(Cmd::Open); });
   column->addWidget(title);
   column->addWidget(hint);
   column->addSpacing(12);

@@ -6,6 +6,7 @@
 #include <QStyle>
 #include <QTimer>
 
+#include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dkprotection.h"
@@ -43,16 +44,16 @@ class MessageLabel : public QLabel {
 }  // namespace
 
 MainStatusBar::MainStatusBar() : security_(new QLabel), message_(new MessageLabel(translated("Ready"))) {
-  security_->setProperty(kCommand, 3150);
+  security_->setProperty(kCommand, Cmd::DocumentSecurity);
   security_->installEventFilter(this);
   addWidget(security_);
   addWidget(message_, 1);
   // A long text doesn't widen the window.
   message_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
   objectSize_ = addField(0, "Object Size");
-  pageLabel_ = addField(100, "Double-click to edit page labels", 4623);
+  pageLabel_ = addField(100, "Double-click to edit page labels", Cmd::PageLabels);
   pageSize_ = addField(110, "Page Size");
-  outlines_ = addField(70, "Double-click to show Outlines/Preview", 3433);
+  outlines_ = addField(70, "Double-click to show Outlines/Preview", Cmd::ShowObjectsAsOutlines);
   const char* keys[] = {"Caps Lock", "Num Lock", "Scroll Lock"};
   const char* names[] = {"CAP", "NUM", "SCRL"};
   for (int i = 0; i < 3; ++i) {

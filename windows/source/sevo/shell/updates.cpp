@@ -9,6 +9,7 @@
 #include <QUrlQuery>
 #include <QVersionNumber>
 
+#include "commandnames.h"
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -25,7 +26,6 @@
 
 namespace {
 
-constexpr int kCheck = 3276, kSuggest = 3120;
 constexpr int kPatience = 15'000;        // milliseconds
 constexpr qint64 kLongestReply = 1'000;  // bytes
 constexpr char kIgnored[] = "Update/Ignore", kChecked[] = "Update/Checked";
@@ -51,8 +51,8 @@ class SuggestionDialog : public CDialog {
 
 UpdateCheck::UpdateCheck(CMainFrame& frame) : frame_(frame) {
   using Me = UpdateCheck;
-  Command(kCheck, &Me::OnCheck, &Me::OnUpdateCheck);
-  Command(kSuggest, &Me::OnSuggest, &Me::OnUpdateSuggest);
+  Command(Cmd::CheckForUpdates, &Me::OnCheck, &Me::OnUpdateCheck);
+  Command(Cmd::Suggestions, &Me::OnSuggest, &Me::OnUpdateSuggest);
   // Notices go with their document.
   QObject::connect(
       &frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, &network_, [this] { notify(); },
@@ -119,18 +119,19 @@ void UpdateCheck::offer(const QString& version) {
        {kSkip, translated("&Skip this update"),
         translated("Ignore this update and don't ask me to update again until a newer version is released")}});
   if (answer == kSkip) profile().setValue(kIgnored, version);
-  if (answer == kDownload && !QDesktopServices::openUrl(GetServicePage(kCheck)))
-    showMessage(translated("The page could not be opened: %1").arg(GetServicePage(kCheck).toDisplayString()));
+  if (answer == kDownload && !QDesktopServices::openUrl(GetServicePage(Cmd::CheckForUpdates)))
+    showMessage(
+        translated("The page could not be opened: %1").arg(GetServicePage(Cmd::CheckForUpdates).toDisplayString()));
 }
 
 void UpdateCheck::OnUpdateCheck(CCmdUI& ui) {
-  ui.SetVisible(!GetAddress().isEmpty() || !GetServicePage(kCheck).isEmpty());
+  ui.SetVisible(!GetAddress().isEmpty() || !GetServicePage(Cmd::CheckForUpdates).isEmpty());
   ui.Enable(ui.visible());
 }
 
 // Some editions only have a page that tells.
 void UpdateCheck::OnCheck() {
-  if (GetAddress().isEmpty()) return void(QDesktopServices::openUrl(GetServicePage(kCheck)));
+  if (GetAddress().isEmpty()) return void(QDesktopServices::openUrl(GetServicePage(Cmd::CheckForUpdates)));
   SetStatusText(translated("Looking for a newer version..."));
   ask([this](const QString& newer, const QString& error) {
     SetStatusText({});
@@ -141,12 +142,12 @@ void UpdateCheck::OnCheck() {
 }
 
 void UpdateCheck::OnUpdateSuggest(CCmdUI& ui) {
-  ui.SetVisible(!GetServicePage(kSuggest).isEmpty());
+  ui.SetVisible(!GetServicePage(Cmd::Suggestions).isEmpty());
   ui.Enable(ui.visible());
 }
 
 void UpdateCheck::OnSuggest() {
-  const QUrl address = GetServicePage(kSuggest);
+  const QUrl address = GetServicePage(Cmd::Suggestions);
   if (address.scheme() == u"mailto") return void(QDesktopServices::openUrl(address));
   SuggestionDialog dialog(&frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;

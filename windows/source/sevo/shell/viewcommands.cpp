@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
@@ -29,16 +30,16 @@ CTalvekSevoView& view() {
 
 ViewCommands::ViewCommands() {
   using Me = ViewCommands;
-  Command(3195, &Me::OnGoToPage, &Me::OnUpdateOpen);
-  CommandRange(3397, 3400, &Me::OnPage, &Me::OnUpdatePage);
-  CommandRange(3401, 3402, &Me::OnHistory, &Me::OnUpdateHistory);
-  Command(1679, &Me::OnZoomIn, &Me::OnUpdateOpen);
-  Command(1677, &Me::OnZoomOut, &Me::OnUpdateOpen);
-  CommandRange(3394, 3396, &Me::OnFitMode, &Me::OnUpdateFitMode);
-  CommandRange(3020, 3020, &Me::OnFitMode, &Me::OnUpdateFitMode);
-  Command(4758, &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
-  CommandRange(4745, 4747, &Me::OnWorkMode, &Me::OnUpdateWorkMode);
-  Command(3325, &Me::OnCustomise);
+  Command(Cmd::GoToPage, &Me::OnGoToPage, &Me::OnUpdateOpen);
+  CommandRange(Cmd::FirstPage, Cmd::LastPage, &Me::OnPage, &Me::OnUpdatePage);
+  CommandRange(Cmd::Back, Cmd::Forwards, &Me::OnHistory, &Me::OnUpdateHistory);
+  Command(Cmd::ZoomIn, &Me::OnZoomIn, &Me::OnUpdateOpen);
+  Command(Cmd::ZoomOut, &Me::OnZoomOut, &Me::OnUpdateOpen);
+  CommandRange(Cmd::ActualSize, Cmd::FitPageWidth, &Me::OnFitMode, &Me::OnUpdateFitMode);
+  CommandRange(Cmd::FitVisible, Cmd::FitVisible, &Me::OnFitMode, &Me::OnUpdateFitMode);
+  Command(Cmd::InteractiveFormFields, &Me::OnShowWidgets, &Me::OnUpdateShowWidgets);
+  CommandRange(Cmd::ModeViewing, Cmd::ModeEditing, &Me::OnWorkMode, &Me::OnUpdateWorkMode);
+  Command(Cmd::Customise, &Me::OnCustomise);
 }
 
 void ViewCommands::OnUpdateOpen(CCmdUI& ui) {
@@ -55,18 +56,18 @@ void ViewCommands::OnGoToPage() {
 void ViewCommands::OnPage(int id) {
   const int current = view().GetCurrentPage(), last = dkDocGetPageCount(GetActiveDKDoc()) - 1;
   const int pages[] = {0, current - 1, current + 1, last};
-  frame().GoToPage(std::clamp(pages[id - 3397], 0, last));
+  frame().GoToPage(std::clamp(pages[id - Cmd::FirstPage], 0, last));
   view().setFocus();
 }
 
 void ViewCommands::OnUpdatePage(CCmdUI& ui) {
   const int current = view().GetCurrentPage();
-  const bool forward = ui.m_nID >= 3399;
+  const bool forward = ui.m_nID >= Cmd::NextPage;
   ui.Enable(frame().IsDocumentOpen() && (forward ? current + 1 < dkDocGetPageCount(GetActiveDKDoc()) : current > 0));
 }
 
 void ViewCommands::OnHistory(int id) {
-  const bool back = id == 3401;
+  const bool back = id == Cmd::Back;
   if (back) view().RememberPlace();  // to come forward to it again
   if (const VNKHistoryPos* place = frame().GetActiveDocument().HistoryStep(back)) view().ShowPlace(*place);
   view().setFocus();
@@ -74,7 +75,7 @@ void ViewCommands::OnHistory(int id) {
 
 void ViewCommands::OnUpdateHistory(CCmdUI& ui) {
   const VNKHistory& history = frame().GetActiveDocument().GetHistory();
-  ui.Enable(frame().IsDocumentOpen() && (ui.m_nID == 3401 ? history.CanGoBack() : history.CanGoForward()));
+  ui.Enable(frame().IsDocumentOpen() && (ui.m_nID == Cmd::Back ? history.CanGoBack() : history.CanGoForward()));
 }
 
 // ---- Zoom
@@ -88,7 +89,7 @@ void ViewCommands::OnZoomOut() {
 }
 
 static int fitModeOf(int id) {
-  return id == 3020 ? CTalvekSevoView::FitVisible : id - 3394;
+  return id == Cmd::FitVisible ? CTalvekSevoView::FitVisible : id - Cmd::ActualSize;
 }
 
 void ViewCommands::OnFitMode(int id) {
@@ -115,13 +116,13 @@ void ViewCommands::OnUpdateShowWidgets(CCmdUI& ui) {
 }
 
 void ViewCommands::OnWorkMode(int id) {
-  GetRestrictions().SetWorkMode(static_cast<WorkMode>(id - 4745));
-  profile().setValue("DovraPrefs/WorkMode", id - 4745);
+  GetRestrictions().SetWorkMode(static_cast<WorkMode>(id - Cmd::ModeViewing));
+  profile().setValue("DovraPrefs/WorkMode", id - Cmd::ModeViewing);
   if (GetRestrictions().GetWorkMode() != WorkMode::Editing) view().SetToolMode(0);
 }
 
 void ViewCommands::OnUpdateWorkMode(CCmdUI& ui) {
-  ui.SetCheck(static_cast<int>(GetRestrictions().GetWorkMode()) == ui.m_nID - 4745);
+  ui.SetCheck(static_cast<int>(GetRestrictions().GetWorkMode()) == ui.m_nID - Cmd::ModeViewing);
 }
 
 void ViewCommands::OnCustomise() {

@@ -12,6 +12,7 @@
 #include <optional>
 #include <vector>
 
+#include "commandnames.h"
 #include "dkd/document/dkdoc.h"
 #include "platform/command.h"
 #include "sevo/view/selectrect.h"
@@ -34,7 +35,7 @@ class BoxTool : public ViewTool, public CCmdTarget {
   void Leave() override;
 
  protected:
-  static constexpr int kDelete = 3123, kProperties = 40049;  // commands
+  static constexpr int kDelete = Cmd::DeleteSelection, kProperties = Cmd::Properties;  // commands
 
   /// Those that can be selected on a page, from the bottom to the top.
   virtual std::vector<DKDict*> getBoxes(int page) const = 0;

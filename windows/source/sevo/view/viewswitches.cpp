@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <cmath>
 
+#include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dksettings.h"
@@ -207,18 +208,18 @@ void paintGuides(QPainter& painter, const PagePainter& place, const DKPage* page
 ViewSwitches::ViewSwitches(CTalvekSevoView& view, CTalvekSevoDoc& document)
     : view_(view), document_(document), rulers_(std::make_unique<PageRulers>(view, *this)) {
   using Me = ViewSwitches;
-  Command(4144, &Me::OnShowGrid, &Me::OnUpdateGrid);
-  Command(4143, &Me::OnSnapToGrid, &Me::OnUpdateGrid);
-  Command(4485, &Me::OnGridSpacing, &Me::OnUpdateGrid);
-  Command(4151, &Me::OnShowGuides, &Me::OnUpdateGuides);
-  Command(3308, &Me::OnOutlines, &Me::OnUpdateSwitch);
-  Command(3433, &Me::OnOutlines, &Me::OnUpdateSwitch);
-  Command(3005, &Me::OnFadeLocked, &Me::OnUpdateSwitch);
-  Command(3279, &Me::OnFieldShading, &Me::OnUpdateSwitch);
-  Command(3309, &Me::OnBoundaries, &Me::OnUpdateSwitch);
-  Command(3393, &Me::OnInvisibles, &Me::OnUpdateSwitch);
-  Command(40413, &Me::OnChanges, &Me::OnUpdateSwitch);
-  Command(3019, &Me::OnRulers, &Me::OnUpdateSwitch);
+  Command(Cmd::ShowGrid, &Me::OnShowGrid, &Me::OnUpdateGrid);
+  Command(Cmd::SnapToGrid, &Me::OnSnapToGrid, &Me::OnUpdateGrid);
+  Command(Cmd::GridSpacing, &Me::OnGridSpacing, &Me::OnUpdateGrid);
+  Command(Cmd::ShowGuides, &Me::OnShowGuides, &Me::OnUpdateGuides);
+  Command(Cmd::Outlines, &Me::OnOutlines, &Me::OnUpdateSwitch);
+  Command(Cmd::ShowObjectsAsOutlines, &Me::OnOutlines, &Me::OnUpdateSwitch);
+  Command(Cmd::LockedObjects, &Me::OnFadeLocked, &Me::OnUpdateSwitch);
+  Command(Cmd::FieldShading, &Me::OnFieldShading, &Me::OnUpdateSwitch);
+  Command(Cmd::Boundaries, &Me::OnBoundaries, &Me::OnUpdateSwitch);
+  Command(Cmd::NonPrintingCharacters, &Me::OnInvisibles, &Me::OnUpdateSwitch);
+  Command(Cmd::ChangedText, &Me::OnChanges, &Me::OnUpdateSwitch);
+  Command(Cmd::Rulers, &Me::OnRulers, &Me::OnUpdateSwitch);
   dkSettings().outlineView = GetTalvekPreferences().showOutlines;
   rulers_->SetVisible(GetTalvekPreferences().rulerVisible);
   view_.AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
@@ -303,8 +304,8 @@ void ViewSwitches::OnUpdateGrid(CCmdUI& ui) {
   DKDoc* doc = document_.GetDKDoc();
   const DKDocOptions options = doc ? dkDocReadOptions(doc) : DKDocOptions();
   ui.Enable(doc);
-  if (ui.m_nID == 4143) ui.SetCheck(options.snapToGrid);
-  if (ui.m_nID == 4144) ui.SetText(translated(options.showGrid ? "Hide &Grid" : "Show &Grid"));
+  if (ui.m_nID == Cmd::SnapToGrid) ui.SetCheck(options.snapToGrid);
+  if (ui.m_nID == Cmd::ShowGrid) ui.SetText(translated(options.showGrid ? "Hide &Grid" : "Show &Grid"));
 }
 
 void ViewSwitches::OnUpdateGuides(CCmdUI& ui) {
@@ -429,11 +430,11 @@ void ViewSwitches::OnRulers() {
 void ViewSwitches::OnUpdateSwitch(CCmdUI& ui) {
   const TalvekPreferences& preferences = GetTalvekPreferences();
   ui.Enable(document_.GetDKDoc());
-  ui.SetCheck(ui.m_nID == 3279    ? preferences.showFields
-              : ui.m_nID == 3309  ? preferences.showTextBoxes
-              : ui.m_nID == 40413 ? preferences.showChanges
-              : ui.m_nID == 3019  ? preferences.rulerVisible
-              : ui.m_nID == 3393  ? preferences.showInvisibles
-              : ui.m_nID == 3005  ? dkSettings().fadeLocked
-                                  : preferences.showOutlines);
+  ui.SetCheck(ui.m_nID == Cmd::FieldShading            ? preferences.showFields
+              : ui.m_nID == Cmd::Boundaries            ? preferences.showTextBoxes
+              : ui.m_nID == Cmd::ChangedText           ? preferences.showChanges
+              : ui.m_nID == Cmd::Rulers                ? preferences.rulerVisible
+              : ui.m_nID == Cmd::NonPrintingCharacters ? preferences.showInvisibles
+              : ui.m_nID == Cmd::LockedObjects         ? dkSettings().fadeLocked
+                                                       : preferences.showOutlines);
 }
