@@ -44,8 +44,11 @@ class NumberFinder {
 
   void Run() {
     if (page_.words.size() > kMost) return;
-    for (VNKWord& word : page_.words)
-      if (!word.blank) rows_[{word.turn, -std::lround(word.base)}].push_back(&word);
+    for (VNKWord& word : page_.words) {
+      if (word.blank) continue;
+      rows_[{word.turn, -std::lround(word.base)}].push_back(&word);
+      largest_ = std::max(largest_, word.size);
+    }
     // They end or begin at one place.
     for (const bool atEnds : {true, false}) {
       std::map<std::pair<int, long>, std::vector<Number>> columns;
@@ -107,11 +110,13 @@ class NumberFinder {
   int countLines(const Number& number, const VNKWord& last) const {
     const VNKWord& first = *number.word;
     std::vector<double> bases;
-    for (const VNKWord& word : page_.words)
-      if (word.turn == first.turn && !word.blank && word.size > first.size / kSmaller &&
-          word.left < number.beside.right && word.right > number.beside.left &&
-          word.base < first.base - word.size / 2 && word.base > last.base - word.size / 2)
-        bases.push_back(word.base);
+    const auto end = rows_.upper_bound({first.turn, std::lround(largest_ / 2 - last.base) + 1});
+    for (auto row = rows_.lower_bound({first.turn, -std::lround(first.base)}); row != end; ++row)
+      for (const VNKWord* word : row->second)
+        if (word->size > first.size / kSmaller && word->left < number.beside.right &&
+            word->right > number.beside.left && word->base < first.base - word->size / 2 &&
+            word->base > last.base - word->size / 2)
+          bases.push_back(word->base);
     std::ranges::sort(bases);
     int lines = 0;
     for (std::size_t i = 0; i < bases.size(); ++i) lines += i == 0 || bases[i] - bases[i - 1] > first.size / 2;
@@ -119,7 +124,8 @@ class NumberFinder {
   }
 
   VNKPage& page_;
-  std::map<std::pair<int, long>, std::vector<const VNKWord*>> rows_;  ///< by turn and height
+  std::map<std::pair<int, long>, std::vector<const VNKWord*>> rows_;  ///< by turn and height, from the top
+  double largest_ = 0;                                                ///< size of a word
 };
 
 }  // namespace

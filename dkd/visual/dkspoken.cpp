@@ -133,6 +133,13 @@ void shareOut(const std::vector<const DKText*>& texts, istrview said, DKSpokenTe
   }
 }
 
+// Each frame of a page asks, and walks through all of it otherwise.
+struct SpokenOfPage {
+  std::weak_ptr<const void> content;
+  std::uint32_t changes = 0;  ///< of the page, when it was read
+  DKSpokenTexts texts;
+};
+
 }  // namespace
 
 void dkPageNoteSpoken(DKPage* page) {
@@ -143,13 +150,16 @@ void dkPageNoteSpoken(DKPage* page) {
 }
 
 DKSpokenTexts dkPageGetSpoken(const DKPage* page) {
+  if (!page->content || !page->content->speaks) return {};
+  SpokenOfPage& known = dkDocCache<SpokenOfPage>(page->doc);
+  if (known.content.lock() == page->content->life && known.changes == page->changeCount) return known.texts;
   DKSpokenTexts found;
-  if (!page->content || !page->content->speaks) return found;
   forEachSpoken(page, [&](const Open& open) {
     if (!open.exactly || open.mark->letters != open.sum) return;
     const istr said = dkString2ichar(dkDictGet(propertiesOf(page->doc, open.mark), kSaid[0]).asString());
     if (isWithinWord(open.texts, said)) shareOut(open.texts, said, found);
   });
+  known = {page->content->life, page->changeCount, found};
   return found;
 }
 
