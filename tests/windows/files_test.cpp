@@ -29,6 +29,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkimagein.h"
 #include "global/vnkprogram.h"
+#include "platform/busy.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/noticebar.h"
 #include "tests/support/pdfbuilder.h"
@@ -530,6 +531,16 @@ TEST_F(Files, LinksNameNoFilesToBeSentAndStartNoPrograms) {
     QTest::qWait(1000);
   };
   EXPECT_TRUE(messageOf(follow).contains("No program opens web links"));
+  // Nobody can close a message while a page is drawn, for that keeps all input until its end.
+  const auto followMeanwhile = [&] {
+    {
+      const CInputWatch drawing;
+      follow();
+      EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+    }
+    QTest::qWait(500);
+  };
+  EXPECT_TRUE(messageOf(followMeanwhile).contains("No program opens web links"));
   qputenv("PATH", path);
   folder().write("game.Desktop", "[Desktop Entry]\nExec=true");
   EXPECT_TRUE(messageOf([&] { Q_EMIT view().LinkActivated("game.Desktop", true); }).contains("Unable to open link"));

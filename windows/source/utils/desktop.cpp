@@ -1,15 +1,26 @@
 #include "utils/desktop.h"
 
+#include <QApplication>
 #include <QDeadlineTimer>
 #include <QElapsedTimer>
 #include <QProcess>
+#include <QTimer>
 #include <QUrl>
 #include <memory>
 
 #include "global/vnkerror.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
+
+// The answer of another program may come while a page is drawn or a long job runs. These keep all input for later, so
+// that nobody could close a message.
+static void tellWhenFree(const QString& text) {
+  constexpr int kLater = 100;  // milliseconds
+  if (!CBusyScope::busy()) return void(showMessage(text));
+  QTimer::singleShot(kLater, qApp, [text] { tellWhenFree(text); });
+}
 
 // Some browsers keep the helper until they are closed, and may end as they like. It has no parent, for that would take
 // them along when this program ends.
@@ -20,12 +31,12 @@ void OpenOnDesktop(const QUrl& address, const QString& refused) {
   begun.start();
   QObject::connect(helper, &QProcess::finished, helper, [=](int code) {
     helper->deleteLater();
-    if (code != 0 && begun.elapsed() < kSoon) showMessage(refused);
+    if (code != 0 && begun.elapsed() < kSoon) tellWhenFree(refused);
   });
   QObject::connect(helper, &QProcess::errorOccurred, helper, [=](QProcess::ProcessError error) {
     if (error != QProcess::FailedToStart) return;
     helper->deleteLater();
-    showMessage(refused);
+    tellWhenFree(refused);
   });
   helper->start(QStringLiteral("xdg-open"), {address.toString(QUrl::FullyEncoded)});
 }
