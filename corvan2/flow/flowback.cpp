@@ -9,26 +9,37 @@
 
 namespace {
 
+constexpr double kPassed = 1;        // line of white at the foot, above which text goes on behind a picture
 constexpr double kSameSize = 0.1;    // points
+constexpr double kFits = 0.2;        // points below the foot, which is known no better
 constexpr double kTitleWhite = 0.8;  // lines above what begins a column, where nothing like it stands below other text
 
+/// With how far it begins behind the edge of its column, as items of lists do.
+struct Indented {
+  const VNKFlowBand& band;
+  double left;
+};
+
 // How much white is above things like this one elsewhere: set alike, best below something that is alike too.
-double findWhiteAbove(const VNKColumnFlow& state, const VNKFlowBand& above, const VNKFlowBand& band, double left,
+double findWhiteAbove(const VNKColumnFlow& state, const Indented& above, const Indented& band,
                       const std::vector<VNKFlowFilled>& others) {
   const auto isAlike = [](const VNKFlowBand& a, const VNKFlowBand& b) {
     return a.plain == b.plain && a.bold == b.bold && (!a.plain || std::fabs(a.size - b.size) < kSameSize);
   };
-  std::vector<std::tuple<bool, bool, double>> found;
+  const auto unlike = [&](const Indented& a, const VNKFlowBand& b, const VNKFlowColumn& column) {
+    return 2 * !isAlike(a.band, b) + (std::fabs(b.box.left - column.left - a.left) > kFlowSameLeft);
+  };
+  std::vector<std::tuple<int, int, double>> found;
   for (const VNKFlowFilled& each : others) {
     const std::vector<VNKFlowBand> bands = vnkFlowFindBands(each.rows);
     for (std::size_t i = 1; i < bands.size(); ++i) {
-      if (!isAlike(bands[i], band) || (band.plain && !bands[i].begins) || bands[i].tableRow > 0) continue;
-      const bool indented = std::fabs(bands[i].box.left - each.column.left - left) > kFlowSameLeft;
-      found.emplace_back(!isAlike(bands[i - 1], above), indented, bands[i - 1].WhiteTo(bands[i]));
+      const int own = unlike(band, bands[i], each.column);
+      if (own > 1 || (band.band.plain && !bands[i].begins) || bands[i].tableRow > 0) continue;
+      found.emplace_back(unlike(above, bands[i - 1], each.column), own, bands[i - 1].WhiteTo(bands[i]));
     }
   }
   if (found.empty()) {
-    const bool title = !band.plain || band.size > above.size + kSameSize || band.bold;
+    const bool title = !band.band.plain || band.band.size > above.band.size + kSameSize || band.band.bold;
     return state.WhiteBetweenLines() + (title ? kTitleWhite * state.leading : 0);
   }
   std::ranges::sort(found);
@@ -54,28 +65,37 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
   const bool runsOn = bands.front().plain && (next.column.comesOn || !bands.front().begins);
   if (runsOn) bands.front().begins = false;
   VNKFlowBack back;
-  // Only within a sentence text is known to pass what stands above it.
+  // Text passes what stands at the head of a column, unless that may have had no room below it.
+  const double white = vnkFlowGetWhite(column.column), foot = column.column.bottom + std::min(white, 0.0);
   const auto isAtHead = [](const VNKFlowItem& item) { return item.placed == VNKFlowPlaced::Head; };
-  if (!runsOn && std::ranges::any_of(next.column.items, isAtHead)) return back;
+  if (!runsOn && white > kPassed * state.leading && std::ranges::any_of(next.column.items, isAtHead)) return back;
+  const bool tableGoesOn =
+      !column.rows.empty() && vnkFlowFindBands(column.rows).back().tableRow >= 0 && bands.front().tableRow >= 0;
   double end = 0;  // of what stands there
   if (head) {
     end = head->box.top;
     back.up = vnkFlowGetWay(bands.front(), *head);
   } else {
     const VNKFlowBand above = vnkFlowFindBands(column.rows).back();
-    const double left = bands.front().box.left - next.column.left;
     end = above.lowest;
     back.up = end - bands.front().box.top -
-              (runsOn ? state.WhiteBetweenLines() : findWhiteAbove(state, above, bands.front(), left, known));
+              (runsOn ? state.WhiteBetweenLines()
+                      : findWhiteAbove(state, {above, above.box.left - column.column.left},
+                                       {bands.front(), bands.front().box.left - next.column.left}, known));
   }
-  const double white = vnkFlowGetWhite(column.column), foot = column.column.bottom + std::min(white, 0.0);
   for (std::size_t i = 1; i <= bands.size(); ++i) {
     const double lowest = bands[i - 1].lowest + back.up;
-    if (lowest < foot - column.column.spare) break;
+    if (lowest < foot - kFits) break;
     if (i < bands.size() &&
         vnkFlowJudgeCut(story, next.rows, bands, ends, i, next.column.box.width()) != VNKFlowCut::Sound)
       continue;
-    if (back.bands == 0 && !runsOn && end - lowest < white + kFlowSpare) break;
+    const bool partsTable =
+        i < bands.size() && bands[i - 1].tableRow >= 0 && bands[i].tableRow == bands[i - 1].tableRow + 1;
+    if (partsTable && !tableGoesOn) continue;  // it was whole
+    if (back.bands == 0 && end - lowest < white - (runsOn ? kFits : -kFlowSpare)) {
+      if (bands[i - 1].together >= 0) continue;  // a picture that stays with text below it
+      break;
+    }
     back.bands = i;
   }
   return back;

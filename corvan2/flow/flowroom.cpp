@@ -50,6 +50,7 @@ class Room {
   }
   const VNKFlowSheet& sheetOf(DKPage* page);
   std::vector<VNKFlowRow>& rowsOf(const VNKFlowSpot& spot);
+  int findTogether(const VNKFlowSheet& sheet, const DKTLLine& line) const;
   void addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows);
   bool isInColumn(std::uint32_t line, const VNKFlowSpot& spot) const;
   bool goesOnIn(const VNKFlowSpot& spot, const VNKFlowSpot& next);
@@ -149,6 +150,13 @@ static bool isBold(const DKTLStory& story, const DKTLLine& line) {
   return style != UINT32_MAX;
 }
 
+// Somebody may edit a caption.
+int Room::findTogether(const VNKFlowSheet& sheet, const DKTLLine& line) const {
+  if (line.first == line.end || sheet.together.empty()) return -1;
+  const auto known = sheet.together.find(story_.homes[story_.chars[line.first].home]);
+  return known == sheet.together.end() ? -1 : known->second;
+}
+
 void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
   const VNKFlowColumn& column = state_.sheets[spot.sheet].columns[spot.column];
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
@@ -169,6 +177,7 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
     row.bold = isBold(story_, line);
     row.plain = state_.tableRow < 0;
     row.tableRow = state_.tableRow;
+    row.together = findTogether(state_.sheets[spot.sheet], line);
     row.line = i;
     rows.push_back(row);
   }
@@ -192,6 +201,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
     row.bold = item.bold;
     row.item = &item;
     row.tableRow = item.tableRow;
+    row.together = item.together;
     row.Move(0, -item.down);
     place->second.push_back(row);
   }

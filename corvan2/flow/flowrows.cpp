@@ -43,6 +43,7 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     if (row.text && row.size > band.size) band.base = row.base, band.size = row.size;
     band.plain &= row.text ? row.plain : height < kFlowThin && !row.item->whole;
     band.drawn |= !row.text && height > 12;
+    band.together = std::max(band.together, row.together);
     band.begins |= row.begins;
     band.ends |= row.ends;
     band.bold = row.bold && (band.bold || band.rows.empty());
@@ -146,8 +147,9 @@ VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>
   const VNKColumnFlow& state = *story.flow;
   const VNKFlowBand &above = bands[at - 1], &below = bands[at];
   const double leading = state.leading * std::min(below.size / state.size, 1.0);  // of notes and references
-  const bool parts = (above.plain && below.plain && above.base - below.base > 0.9 * leading) ||
-                     (above.tableRow >= 0 && below.tableRow >= 0);
+  const bool inTable = above.tableRow >= 0 && below.tableRow >= 0;
+  if (!inTable && above.together >= 0 && above.together == below.together) return VNKFlowCut::None;
+  const bool parts = inTable || (above.plain && below.plain && above.base - below.base > 0.9 * leading);
   const auto block = std::ranges::find(blockEnds, at);
   if ((block == blockEnds.end() && !parts) || above.WhiteTo(below) < -kFlowThin) return VNKFlowCut::None;
   if (isInHeading(bands, at)) return VNKFlowCut::InHeading;

@@ -20,6 +20,7 @@ struct VNKFlowRow {
   std::uint32_t line = 0;
   const VNKFlowAnew* anew = nullptr;  ///< in place of that line
   int tableRow = -1;
+  int together = -1;
   Point by;
   double up = 0;  ///< so much it stays behind the text above it
   void Move(double x, double y) {
@@ -38,6 +39,7 @@ struct VNKFlowBand {
   bool begins = false, ends = false;  ///< a line of text: its paragraph
   bool bold = false;                  ///< a line of text: all of it
   int tableRow = -1;
+  int together = -1;
   double lowest = 0;  ///< where it ends with those above it: the rows of a table may stand beside other lines
   std::vector<std::size_t> rows;
 

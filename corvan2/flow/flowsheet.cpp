@@ -1,6 +1,5 @@
 #include "corvan2/flow/flowsheet.h"
 
-#include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
 
 #include <algorithm>
@@ -11,6 +10,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
@@ -22,9 +22,12 @@
 
 namespace {
 
-constexpr double kFootLines = 1.5;  // of white between text and the notes below it
+constexpr double kFootLines = 0.5;  // of white between text and the notes below it, which no program goes under
+constexpr double kEndsApart = 3;    // likewise; above more of it columns end where they do for reasons of their own
 constexpr double kFilled = 0.4;     // of the lines of a justified column end at one place
-constexpr double kAboveFoot = 6;    // lines of white below a picture that isn't placed at the foot of its column
+constexpr double kAboveFoot = 1.5;  // lines of white below a picture that isn't placed at the foot of its column
+constexpr double kLeftWhite = 1.5;  // lines of white at the foot of a column that something had no room in
+constexpr double kWithText = 2;     // lines of text that stay with a picture above them
 constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
 
 bool isField(const DKDict* annot) {
@@ -57,6 +60,7 @@ class SheetReader {
       for (const DKText* text : line.texts) own_.emplace(text, line.galley);
     }
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
+    findTogether();
     for (const VNKColumn& column : reading_.columns) addColumn(column);
     // What stands on a page that was put in for text goes on there, though it may be a single row of a table.
     if (vnkPageIsAdded(sheet_.page))
@@ -75,10 +79,22 @@ class SheetReader {
   }
 
  private:
+  // Pictures and tables with the captions in their column.
+  void findTogether() {
+    for (std::uint32_t i = 0; i < reading_.blocks.size(); ++i)
+      for (const std::uint32_t caption : reading_.blocks[i].captions)
+        if (reading_.blocks[caption].column == reading_.blocks[i].column) together_[caption] = numberOf(i);
+  }
+  int numberOf(std::uint32_t block) {
+    const auto [known, fresh] = together_.try_emplace(block, story_.flow->together);
+    if (fresh) ++story_.flow->together;
+    return known->second;
+  }
+
   void addColumn(const VNKColumn& from) {
     VNKFlowColumn& column = sheet_.columns.emplace_back();
     column.box = from.box;
-    column.bottom = from.box.bottom + (isAboveOthers(from) ? 0 : belowLines());
+    column.bottom = from.box.bottom;
     column.notes =
         std::ranges::any_of(reading_.columns, [&](const VNKColumn& other) { return areNotesUnder(from, other); });
     double lowest = column.notes ? from.box.top + 1 : 1e9;
@@ -87,9 +103,12 @@ class SheetReader {
     ends_.clear();
     foot_ = 1e9;
     const double loose = findLoose(from);
-    double end = 1e9;
-    for (const std::uint32_t i : from.blocks) end = std::min(end, reading_.blocks[i].box.bottom);
-    const bool full = end < from.box.bottom + kAboveFoot * story_.flow->leading;
+    const bool full = isFull(from);
+    if (beginsWithinText(from, column))
+      for (const std::uint32_t i : from.blocks) {
+        if (!reading_.blocks[i].placed) break;
+        reading_.blocks[i].placed = false;
+      }
     for (const std::uint32_t i : from.blocks) {
       VNKBlock& block = reading_.blocks[i];
       // Words in the margin may end lower than the text that they belong to.
@@ -120,7 +139,54 @@ class SheetReader {
     else  // what stands there has room, though its letters were read as ending higher up
       column.bottom = std::clamp(foot_, column.bottom - 2 * kFlowSpare, column.bottom);
     for (const VNKColumn& other : reading_.columns)
-      if (areNotesUnder(other, from)) column.bottom = std::max(column.bottom, aboveNotes(foot_, other.box.top));
+      if (areNotesUnder(other, from) && column.bottom < other.box.top + kEndsApart * story_.flow->leading)
+        column.bottom = aboveNotes(column.bottom, other.box.top);
+  }
+
+  // Whether what is placed at the foot of a column stands there, and not somewhere above it.
+  bool isFull(const VNKColumn& column) const {
+    double end = 1e9, notes = -1e9;
+    for (const std::uint32_t i : column.blocks) {
+      const VNKBlock& block = reading_.blocks[i];
+      if (block.kind == VNKBlockKind::Note && block.placed)
+        notes = std::max(notes, block.box.top);
+      else
+        end = std::min(end, block.box.bottom);
+    }
+    return end < (notes > -1e8 ? notes : column.box.bottom) + kAboveFoot * story_.flow->leading;
+  }
+
+  // A picture that had no room below the text before it begins the next column, and leaves white there. Text passes
+  // only what was placed at the head of a column for its own sake.
+  bool beginsWithinText(const VNKColumn& from, const VNKFlowColumn& column) const {
+    const VNKFlowColumn* before = findBefore(column);
+    if (!before || before->goesOn || before->reached - before->bottom < kLeftWhite * story_.flow->leading) return false;
+    const auto text = std::ranges::find_if(from.blocks, [this](std::uint32_t i) { return !reading_.blocks[i].placed; });
+    if (text == from.blocks.begin() || text == from.blocks.end()) return false;
+    const VNKBlock &first = reading_.blocks[from.blocks.front()], &next = reading_.blocks[*text];
+    const double needed = first.box.top - next.box.top + kWithText * story_.flow->leading;
+    return next.kind == VNKBlockKind::Text && !next.lines.empty() && !reading_.lines[next.lines.front()].lower &&
+           needed > before->reached - before->bottom;
+  }
+  // The column that text comes from.
+  const VNKFlowColumn* findBefore(const VNKFlowColumn& column) const {
+    const auto isAlike = [&column](const VNKFlowColumn& other) {
+      return &other != &column && other.running &&
+             std::fabs(other.box.width() - column.box.width()) < kFlowSameColumn * column.box.width();
+    };
+    DKDoc* doc = sheet_.page->doc;
+    const int number = dkDocFindPage(doc, sheet_.page->ref);
+    const auto isPageBefore = [&](const VNKFlowSheet& each) {
+      return dkDocFindPage(doc, each.page->ref) == number - 1;
+    };
+    const auto page = std::ranges::find_if(story_.flow->sheets, isPageBefore);
+    const VNKFlowColumn* before = nullptr;
+    if (page != story_.flow->sheets.end())
+      for (const VNKFlowColumn& each : page->columns)
+        if (isAlike(each)) before = &each;
+    for (const VNKFlowColumn& each : sheet_.columns)
+      if (isAlike(each)) before = &each;
+    return before;
   }
 
   void findSentences(VNKFlowColumn& column, const VNKColumn& from) const {
@@ -175,11 +241,6 @@ class SheetReader {
     return {};
   }
 
-  bool isAboveOthers(const VNKColumn& column) const {
-    return std::ranges::any_of(reading_.columns, [&box = column.box](const VNKColumn& other) {
-      return other.box.top < box.bottom + kFlowSpare && other.box.left < box.right && other.box.right > box.left;
-    });
-  }
   // Those of several columns may stand under all of them.
   bool areNotesUnder(const VNKColumn& notes, const VNKColumn& column) const {
     const auto isNote = [this](std::uint32_t i) {
@@ -188,19 +249,12 @@ class SheetReader {
     return column.box.bottom > notes.box.top - 2 * kFlowSpare && column.box.left < notes.box.right &&
            column.box.right > notes.box.left && std::ranges::all_of(notes.blocks, isNote);
   }
-  // Lines are read as reaching farther down than they are held to here; text would go down by so much after each save.
-  double belowLines() const {
-    const VNKLine* last = nullptr;
-    for (const VNKLine& line : reading_.lines)
-      if (!line.running && (!last || line.base < last->base)) last = &line;
-    return last ? std::max(last->base - last->bottom - kFlowDown * last->size, 0.0) : 0;
-  }
 
-  // A column may be narrower since a picture has left it.
-  // Text stays as far above notes as it was, or as far as from another line.
+  // Pages with as many lines as they have room for show how near text may come to notes, and others don't.
   double aboveNotes(double text, double notes) const {
     return std::clamp(text, notes, notes + kFootLines * story_.flow->leading);
   }
+  // A column may be narrower since a picture has left it.
   void findFeet() {
     for (const VNKFoot& foot : vnkPageGetFeet(sheet_.page)) {
       const auto offFrom = [&foot](const VNKFlowColumn& column) { return std::fabs(column.box.left - foot.left); };
@@ -234,6 +288,8 @@ class SheetReader {
     // A picture may have a table in it, which doesn't part for text outside of it.
     const bool parts = story_.flow->row || block.kind != VNKBlockKind::Picture;
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
+    const auto number = static_cast<std::uint32_t>(&block - reading_.blocks.data());
+    const int together = whole || together_.contains(number) ? numberOf(number) : -1;
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
       addEdge(begins_, line.left, line.right - line.left);
@@ -247,6 +303,7 @@ class SheetReader {
             column.galleys.push_back(own->second);
           if (placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
           if (block.kind == VNKBlockKind::Picture) sheet_.labels.insert(text);
+          if (together >= 0) sheet_.together.emplace(text, together);
           sheet_.columnOf.emplace(text, static_cast<std::size_t>(&column - sheet_.columns.data()));
           column.running |= !block.placed;
           if (placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, line.base - kFlowDown * line.size);
@@ -270,6 +327,7 @@ class SheetReader {
       item.begins = first_.contains(i);
       item.ends = last_.contains(i);
       item.bold = line.bold;
+      item.together = together;
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
       item.whole = whole;
       item.placed = placed;
@@ -287,6 +345,7 @@ class SheetReader {
       if (block.kind != VNKBlockKind::Picture && sheet_.tableRows && sheet_.tableRows->AreOn(item.box))
         continue;  // it stays
       item.objects = {visual};
+      item.together = together;
       item.whole = whole;
       item.placed = placed;
       add(column, std::move(item), parts);
@@ -426,6 +485,7 @@ class SheetReader {
   std::unordered_set<const DKVisual*> taken_;       ///< texts that have their item; words of one may stand in two lines
   std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs
   std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
+  std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
   double foot_ = 0;                                          ///< where the column's text ends
 };

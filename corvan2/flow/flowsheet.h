@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "corvan2/flow/rowparts.h"
+#include "corvan2/page/vnkblock.h"
 #include "dkd/visual/dkvismove.h"
 #include "global/quad.h"
 
@@ -28,8 +29,8 @@ constexpr double kFlowSameLeft = 1;     // between columns that begin alike on t
 constexpr double kFlowThin = 3.5;       // lines are no higher
 constexpr double kFlowMoreWhite = 1.5;  // beyond the gap between lines, that parts blocks
 
-constexpr double kFlowUp = 0.7, kFlowDown = 0.2;  // of the size, that letters take from their baseline
-constexpr double kFlowSameColumn = 0.12;          // of their width, between columns that text goes on in
+constexpr double kFlowUp = kVNKBlockUp, kFlowDown = kVNKBlockDown;
+constexpr double kFlowSameColumn = 0.12;  // of their width, between columns that text goes on in
 
 /// Text passes what stands at the head or at the foot of its column.
 enum class VNKFlowPlaced : std::uint8_t { Nowhere, Head, Foot };
@@ -44,6 +45,7 @@ struct VNKFlowItem {
   bool begins = false, ends = false;  ///< a line: its paragraph
   bool bold = false;                  ///< a line: all of it
   int tableRow = -1;                  ///< but between rows, see VNKPartedRows
+  int together = -1;                  ///< a number of its picture, table or formula, and of the caption of that
   std::uint32_t frame = UINT32_MAX;   ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   double down = 0;       ///< how far the text above has pushed it
@@ -109,6 +111,7 @@ struct VNKFlowSheet {
   double top = 0;
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
   std::unordered_set<const DKVisual*> labels;                 ///< those among them that belong to a drawing
+  std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
   bool fields = false;                                        ///< a form: all that stands on it stays there

@@ -30,6 +30,7 @@ struct VNKColumnFlow {
   bool prose = false;                                      ///< it has paragraphs of several lines
   std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
   int tableRow = -1;                                       ///< then its number, see VNKPartedRows
+  int together = 0;                                        ///< how many VNKFlowItem::together there are
   std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page
   double size = 0, leading = 0;                            ///< of most of it; the second when a page was read
   std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames

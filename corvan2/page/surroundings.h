@@ -40,6 +40,7 @@ struct VNKSurroundings {
   VNKLeadings leadings;
   VNKVocabulary vocabulary;
   double lowest = 1e9;  ///< where text ends at the foot of a page
+  double below = 0;     ///< how much farther down its letters reach there than VNKBlock::box does
   double size = 0;      ///< of most text; 0 without any
 
   /// From one baseline to the next within a paragraph, for text of a size.

@@ -24,18 +24,18 @@
 
 namespace {
 
-constexpr double kUp = 0.7, kDown = 0.2;  // of their size, that letters take from the baseline
-constexpr double kMoreWhite = 1.5;        // points beyond the gap between lines, that part blocks
-constexpr double kBackground = 0.6;       // of the page; what is larger lies behind the text
-constexpr double kThin = 3.5;             // points; lines are no higher
-constexpr double kCrosses = 3;            // points that something reaches into a column which it isn't of
-constexpr double kTouches = 1;            // points that a picture reaches into the line above it
-constexpr double kNearRule = 1.5;         // ems between a line and what it belongs to
-constexpr double kNearRow = 1.5;          // ems of white between the rows of a table
-constexpr double kNarrowest = 8;          // ems of a column
-constexpr std::size_t kFewLines = 3;      // less beside each other are no columns
-constexpr std::size_t kManyLines = 8;     // that no cell has
-constexpr std::size_t kMost = 6000;       // a map has more, and no blocks
+constexpr double kUp = kVNKBlockUp, kDown = kVNKBlockDown;
+constexpr double kMoreWhite = 1.5;     // points beyond the gap between lines, that part blocks
+constexpr double kBackground = 0.6;    // of the page; what is larger lies behind the text
+constexpr double kThin = 3.5;          // points; lines are no higher
+constexpr double kCrosses = 3;         // points that something reaches into a column which it isn't of
+constexpr double kTouches = 1;         // points that a picture reaches into the line above it
+constexpr double kNearRule = 1.5;      // ems between a line and what it belongs to
+constexpr double kNearRow = 1.5;       // ems of white between the rows of a table
+constexpr double kNarrowest = 8;       // ems of a column
+constexpr std::size_t kFewLines = 3;   // less beside each other are no columns
+constexpr std::size_t kManyLines = 8;  // that no cell has
+constexpr std::size_t kMost = 6000;    // a map has more, and no blocks
 
 // A line of text, or something that isn't read.
 struct Item {
@@ -515,7 +515,7 @@ class BlockFinder {
       // Text may go on down to where it ends on other pages.
       for (VNKColumn& column : page_.columns)
         if (column.box.bottom == page_.columns.back().box.bottom)
-          column.box.bottom = std::min(column.box.bottom, around_.lowest);
+          column.box.bottom = std::min(column.box.bottom, around_.lowest + around_.below);
     }
   }
 
@@ -721,10 +721,23 @@ class BlockFinder {
     }
   }
 
-  // Whether two cells of one stand below two of the other, at the same edge.
+  // From where to where the lines in a group reach.
+  Range findRuled(const Group& group) const {
+    Range ruled{1e9, -1e9};
+    for (const std::size_t i : group.items)
+      if (const Rect& box = items_[i].box; items_[i].line < 0 && box.height() < kThin)
+        ruled = {std::min(ruled.left, box.left), std::max(ruled.right, box.right)};
+    return ruled;
+  }
+
+  // Whether two cells of one stand below two of the other, at the same edge, or lines as wide part them.
   bool areRows(const Group& above, const Group& below) const {
     constexpr double kSameEdge = 0.5;  // points
     if (above.bottom - below.top > kNearRow * size_) return false;
+    const Range one = findRuled(above), other = findRuled(below);
+    if (one.right > one.left && std::abs(one.left - other.left) < kSameEdge &&
+        std::abs(one.right - other.right) < kSameEdge)
+      return true;
     const auto isCell = [this](const Item& item) {
       return item.line >= 0 && page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].cell;
     };

@@ -17,6 +17,9 @@ struct DKVisual;
 struct VNKPage;
 struct VNKSurroundings;
 
+/// What letters take from their baseline in the boxes of blocks, of their size.
+constexpr double kVNKBlockUp = 0.7, kVNKBlockDown = 0.2;
+
 enum class VNKBlockKind : std::uint8_t { Text, Heading, Listing, Formula, Table, Picture, Box, Note, Running };
 
 struct VNKBlock {
@@ -30,7 +33,7 @@ struct VNKBlock {
   /// Pictures side by side, and the captions below them, move as one but are several: blocks that no column lists, with
   /// lines and objects that this one has too.
   std::vector<std::uint32_t> parts;
-  Rect box;                          ///< lines reach from 0.7 of their size above the baseline to 0.2 below it
+  Rect box;                          ///< lines are as high as above
   std::int32_t column = -1;          ///< into VNKPage::columns; -1 beside them all, as running heads are
   bool placed = false;               ///< text passes it
   int heading = 0;                   ///< rank, 1 is the largest

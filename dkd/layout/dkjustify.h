@@ -47,6 +47,7 @@ struct DKTLBreak {
 struct DKTLHabits {
   bool firstFit = false;     ///< they take all words that have room, as ragged ones do: word processors
   double leastBlank = 0.95;  ///< how narrow blanks may become, of their own width; typesetting programs squeeze them
+  double loosest = 1.2;      ///< what they may get beside it before a word processor's line is a hole that people see
 };
 
 /// `widths`: room of the first line, the second and so on; the last one holds for all others. `beganInFile`: the first

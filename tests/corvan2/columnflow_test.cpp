@@ -144,6 +144,24 @@ TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
 }
 
 // A chapter that begins on a new page, though there was room, stays there.
+// A picture that had no room below the text comes back with its caption and the text that stays with it, but only when
+// there is room for all of them.
+TEST(ColumnFlow, APictureComesBackWithItsCaptionWhereItHadNoRoom) {
+  const std::string picture =
+      "0.5 g 120 72 50 20 re f 0 g BT /F 4 Tf 1 0 0 1 118 65 Tm (Figure 1: What is seen) Tj ET ";
+  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + column(105, 55, 9, 7) + "ET " + picture,
+                          "BT /F 5 Tf " + column(10, 90, 16, 13) + column(105, 90, 29, 13) + "ET"));
+  const std::string caption = placeOf(edited.page(), u"Figure 1");
+  constexpr istrview kLine = u" goes on with words to its end 104";
+  Typed typed(edited, kLine);
+  typed.Delete(kLine.size());
+  EXPECT_EQ(placeOf(edited.page(), u"Figure 1"), caption);
+  constexpr istrview kMore = u"100 goes on with words to its ena 101 goes on with words to its enb 102 ends itc.";
+  Typed(edited, kMore).Delete(kMore.size());
+  EXPECT_EQ(placeOf(edited.page(), u"Figure 1").substr(0, 3), "23 ");
+  EXPECT_EQ(placeOf(edited.page(), u"109").substr(0, 4), "105 ");
+}
+
 TEST(ColumnFlow, WhatHadRoomBeforeStaysOnItsPage) {
   const EditedPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "ET", "BT /F 5 Tf " + column(10, 90, 9, 13) + "ET"));
@@ -966,7 +984,7 @@ TEST(ColumnFlow, NotesUnderSeveralColumnsGrowUpwards) {
                                 "BT /F 5 Tf " + column(10, 90, 22, 13) + column(105, 90, 35, 5) + "ET"));
   const std::string last = placeOf(edited.page(), u"The last");
   Typed typed(edited, u"This note");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  for (int i = 0; i < 5; ++i) typed.Type(kSentence);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"The last"), last);
   EXPECT_EQ(placeOf(edited.page(), u"110").substr(0, 4), "105 ");
