@@ -194,13 +194,24 @@ class LineFinder {
                std::lower_bound(begins.begin(), begins.end(), next.left - kSamePlace) >=
            kFewestLines;
   }
-  // Notes stand behind running text, too: beyond the edge that its lines share.
+  // Notes stand behind running text, too: beyond the edge that its lines share, and farther off than a word.
   template <typename Next>
   bool isBehindEdge(const VNKLine& line, const Next& next) const {
     constexpr std::size_t kFewestWords = 5;
-    constexpr double kShortest = 15, kNarrowGap = 0.3;  // ems
+    constexpr double kShortest = 15, kNarrowGap = 0.3, kSameGap = 0.05;  // ems
+    const double gap = next.left - line.right;
     return line.words.size() >= kFewestWords && line.right - line.left > kShortest * line.size &&
-           next.left - line.right > kNarrowGap * line.size && isEdge(next.turn, line.right);
+           gap > kNarrowGap * line.size && gap > widestBlank(line) + kSameGap * line.size &&
+           isEdge(next.turn, line.right);
+  }
+  double widestBlank(const VNKLine& line) const {
+    double widest = 0, end = line.right;
+    for (const std::uint32_t i : line.words) {
+      if (word(i).blank) continue;
+      widest = std::max(widest, word(i).left - end);
+      end = word(i).right;
+    }
+    return widest;
   }
   // Whether many words end at a place, and hardly any runs over it. Dots that lead to numbers make no edge.
   bool isEdge(std::uint16_t turn, double at) const {

@@ -125,7 +125,7 @@ class ParaFinder {
       const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
       edge_ = std::min(edge_, std::max(limit, galley.box.right));
       findLeaders();
-      lineByLine_ = isSetLineByLine();
+      lineByLine_ = isSetLineByLine() || areSentences();
       entries_ = hasEntries();
       column_ = tables_.GetAlign(number());
       setRight_ = !column_ && isSetRight();
@@ -663,6 +663,17 @@ class ParaFinder {
       wide += static_cast<double>(extent.right - extent.left) > 2 * galley_->box.width();
     }
     return wide >= kEnough && 3 * wide > all;
+  }
+  // Of running text hardly three lines end where a sentence does, but at the edge.
+  bool areSentences() const {
+    constexpr std::size_t kEnough = 3;
+    if (count() < kEnough || !noneGoesOn()) return false;
+    double last = HUGE_VAL;
+    return std::ranges::all_of(galley_->lines, [&](std::uint32_t i) {
+      const VNKLine& each = page_.lines[i];
+      const bool alike = std::abs(each.right - std::exchange(last, each.right)) < kSameEdge;
+      return each.sentenceEnd && !alike && (!common_ || each.right < *common_ - kSameEdge);
+    });
   }
   // Names, addresses and numbers below each other: a few words in each line, which begin anew.
   bool hasEntries() const {
