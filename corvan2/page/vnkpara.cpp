@@ -866,8 +866,9 @@ class ParaFinder {
     const double aligned = kAligned * head.size;
     const bool twoCentred = lines == 2 && !head.label && areTwoCentred(head, line(para.first + 1));
     const bool isProgram = !twoCentred || (head.fixed && line(para.first + 1).fixed);
-    const bool evenLeft = most - least < aligned && !twoCentred,
-               evenRight = lines > 1 && std::min(right, edge_) - shortest < aligned;
+    // Signs may hang over the left edge of justified text, too.
+    const bool evenRight = lines > 1 && std::min(right, edge_) - shortest < aligned,
+               evenLeft = most - least < (evenRight ? kHangs * head.size : aligned) && !twoCentred;
     if (column_)
       props.align = *column_;
     else if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)) || areTwoSetRight(para))
