@@ -185,9 +185,11 @@ class GalleyFinder {
 
   double top(const Frame& frame) const { return page_.lines[page_.galleys[frame.galley].lines.front()].base; }
 
-  // Whether a frame is the first line of a paragraph that goes on with this one.
+  // Whether a frame ends with the first line of a paragraph that goes on with this one. Of several lines the last one
+  // is known as such by its label, as those of footnotes are.
   bool isIndented(const Frame& frame, const VNKLine& next) const {
-    return page_.galleys[frame.galley].lines.size() == 1 && next.left < frame.left &&
+    const std::vector<std::uint32_t>& lines = page_.galleys[frame.galley].lines;
+    return (lines.size() == 1 || page_.lines[lines.back()].label) && next.left < frame.left &&
            frame.base - next.base < kNextLine * next.size && frame.right - frame.left > kLong * next.size;
   }
 

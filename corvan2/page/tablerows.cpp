@@ -19,7 +19,12 @@ constexpr std::ptrdiff_t kRows = 3;  // fewer can agree by chance, but for numbe
 
 }  // namespace
 
-VNKTableRows::VNKTableRows(const VNKPage& page) : page_(page), mayBe_(page.galleys.size()), is_(page.galleys.size()) {
+VNKTableRows::VNKTableRows(const VNKPage& page)
+    : page_(page),
+      mayBe_(page.galleys.size()),
+      is_(page.galleys.size()),
+      terms_(page.galleys.size()),
+      explains_(page.galleys.size()) {
   for (std::uint32_t i = 0; i < page.galleys.size(); ++i)
     for (const std::uint32_t line : page.galleys[i].lines)
       lines_.push_back({page.lines[line].turn, page.lines[line].base, i, line});
@@ -28,6 +33,9 @@ VNKTableRows::VNKTableRows(const VNKPage& page) : page_(page), mayBe_(page.galle
   for (std::size_t i = 0; i < mayBe_.size(); ++i)
     mayBe_[i] = isFree(page.galleys[i]) &&
                 (hasShortLines(page.galleys[i]) || hasValues(page.galleys[i]) || hasRowsInCell(page.galleys[i]));
+  for (std::size_t i = 0; i < terms_.size(); ++i) terms_[i] = !page.galleys[i].running && hasFewWords(page.galleys[i]);
+  for (std::size_t i = 0; i < explains_.size(); ++i)
+    explains_[i] = isFree(page.galleys[i]) && explainsTerms(page.galleys[i]);
   for (std::uint32_t i = 0; i < is_.size(); ++i) {
     const std::vector<std::uint32_t>& lines = page.galleys[i].lines;
     if (!mayBe_[i] || lines.size() < 2) continue;
@@ -106,6 +114,42 @@ bool VNKTableRows::hasRowsInCell(const VNKGalley& galley) const {
          });
 }
 
+bool VNKTableRows::hasFewWords(const VNKGalley& galley) const {
+  constexpr std::ptrdiff_t kFew = 4;
+  return std::ranges::all_of(galley.lines, [&](std::uint32_t line) {
+    return std::ranges::count_if(page_.lines[line].words, [&](auto word) { return !page_.words[word].blank; }) <= kFew;
+  });
+}
+
+// Whether a line of a column of terms stands at the left of another one; numbers may count lines.
+bool VNKTableRows::hasTermBefore(const VNKLine& line) const {
+  bool any = false;
+  forEachNear(line, kAligned * line.size, [&](const Standing& each) {
+    const VNKLine& other = page_.lines[each.line];
+    any |= terms_[each.galley] && other.right < line.left - line.size && other.place == line.place && !isNumber(other);
+  });
+  return any;
+}
+
+// Words and what they mean. Notes in the margin stand beside lines that go on; beside terms all begin anew, and some
+// lines above them had room for more.
+bool VNKTableRows::explainsTerms(const VNKGalley& galley) const {
+  double widest = 0;
+  for (const std::uint32_t i : galley.lines) widest = std::max(widest, page_.lines[i].right - page_.lines[i].left);
+  std::ptrdiff_t terms = 0, early = 0;
+  for (std::size_t i = 0; i < galley.lines.size(); ++i) {
+    const VNKLine& line = page_.lines[galley.lines[i]];
+    if (line.fixed) return false;
+    if (!hasTermBefore(line)) continue;
+    ++terms;
+    if (i == 0) continue;
+    const VNKLine& above = page_.lines[galley.lines[i - 1]];
+    if (line.lower || above.hyphen) return false;
+    early += above.right - above.left + above.size / 3 + line.firstWord < widest;
+  }
+  return terms >= kRows && 3 * early >= terms;
+}
+
 bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const {
   // In a table whose rows are known, those within one of its cells.
   bool any = false;
@@ -117,7 +161,7 @@ bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const 
 }
 
 bool VNKTableRows::BeginsRow(std::uint32_t galley, const VNKLine& line) const {
-  return is_[galley] && standsInRow(galley, line);
+  return (is_[galley] && standsInRow(galley, line)) || (explains_[galley] && hasTermBefore(line));
 }
 
 std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {

@@ -41,9 +41,14 @@ class VNKTableRows {
   bool hasShortLines(const VNKGalley& galley) const;
   bool hasValues(const VNKGalley& galley) const;
   bool hasRowsInCell(const VNKGalley& galley) const;
+  bool hasFewWords(const VNKGalley& galley) const;
+  bool hasTermBefore(const VNKLine& line) const;
+  bool explainsTerms(const VNKGalley& galley) const;
   bool standsInRow(std::uint32_t galley, const VNKLine& line) const;
 
   const VNKPage& page_;
   std::vector<Standing> lines_;   ///< ascending
   std::vector<char> mayBe_, is_;  ///< columns of a table, by frame
+  std::vector<char> terms_;       ///< each line has only a few words, by frame
+  std::vector<char> explains_;    ///< what stands beside terms, by frame
 };

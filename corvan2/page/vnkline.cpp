@@ -175,32 +175,59 @@ class LineFinder {
     }
     return gap;
   }
-  // Small text in the margin comes as near to a column as two words to each other, but behind it all lines begin.
+  // Small text in the margin comes as near to a column as two words to each other, but behind it all lines begin. So do
+  // names as large as the text that explains them, a little farther off; signs may hang over the edge of that.
   template <typename Next>
   bool isInMargin(const VNKLine& note, const Next& next) const {
-    constexpr double kSmaller = 0.8, kSamePlace = 0.02;  // times the size; points
-    constexpr std::size_t kFewestLetters = 4;
-    constexpr std::ptrdiff_t kFewestLines = 5;
-    if (note.size > kSmaller * next.size || next.left - note.right < kBlank * next.size ||
-        std::abs(note.base - next.base) > kSameBase * next.size || vnkLineText(page_, note).size() < kFewestLetters)
+    constexpr double kSmaller = 0.8, kFarther = 0.6, kHangs = 0.2;  // times the size; ems
+    constexpr double kSamePlace = 0.02, kSameBegin = 0.5;           // points
+    constexpr std::size_t kFewestLetters = 4, kMostWords = 3;
+    constexpr std::ptrdiff_t kFewestLines = 5, kMostNotes = 2;
+    const double gap = next.left - note.right;
+    const bool isSmall = note.size <= kSmaller * next.size;
+    if (gap < (isSmall ? kBlank : kFarther) * next.size || std::abs(note.base - next.base) > kSameBase * next.size ||
+        (!isSmall && note.words.size() > kMostWords) || vnkLineText(page_, note).size() < kFewestLetters)
       return false;
-    std::vector<double>& begins = begins_[next.turn];
+    const std::vector<double>& begins = beginsOf(next.turn);
+    const auto countAt = [&begins](double left, double same) {
+      return std::ranges::upper_bound(begins, left + same) - std::ranges::lower_bound(begins, left - same);
+    };
+    if (isSmall) return countAt(next.left, kSamePlace) >= kFewestLines;
+    if (isLabel(note) || countAt(note.left, kSameBegin) > kMostNotes) return false;
+    const double hangs = kHangs * next.size;
+    const auto edges = std::ranges::subrange(std::ranges::lower_bound(begins, next.left - kSamePlace),
+                                             std::ranges::upper_bound(begins, next.left + hangs));
+    return std::ranges::any_of(edges, [&](double left) { return countAt(left, kSamePlace) >= kFewestLines; });
+  }
+  // Where words begin. Dots that lead to numbers stand below each other anyway.
+  const std::vector<double>& beginsOf(std::uint16_t turn) const {
+    std::vector<double>& begins = begins_[turn];
     if (begins.empty()) {
       for (const VNKWord& each : page_.words)
-        if (each.turn == next.turn && !each.blank) begins.push_back(each.left);
-      std::sort(begins.begin(), begins.end());
+        if (each.turn == turn && !each.blank && !vnkWordText(page_, each).starts_with(u'.'))
+          begins.push_back(each.left);
+      std::ranges::sort(begins);
     }
-    return std::upper_bound(begins.begin(), begins.end(), next.left + kSamePlace) -
-               std::lower_bound(begins.begin(), begins.end(), next.left - kSamePlace) >=
-           kFewestLines;
+    return begins;
   }
-  // Notes stand behind running text, too: beyond the edge that its lines share.
+  // Notes stand behind running text, too: beyond the edge that its lines share, and farther off than a word.
   template <typename Next>
   bool isBehindEdge(const VNKLine& line, const Next& next) const {
     constexpr std::size_t kFewestWords = 5;
-    constexpr double kShortest = 15, kNarrowGap = 0.3;  // ems
+    constexpr double kShortest = 15, kNarrowGap = 0.3, kSameGap = 0.05;  // ems
+    const double gap = next.left - line.right;
     return line.words.size() >= kFewestWords && line.right - line.left > kShortest * line.size &&
-           next.left - line.right > kNarrowGap * line.size && isEdge(next.turn, line.right);
+           gap > kNarrowGap * line.size && gap > widestBlank(line) + kSameGap * line.size &&
+           isEdge(next.turn, line.right);
+  }
+  double widestBlank(const VNKLine& line) const {
+    double widest = 0, end = line.right;
+    for (const std::uint32_t i : line.words) {
+      if (word(i).blank) continue;
+      widest = std::max(widest, word(i).left - end);
+      end = word(i).right;
+    }
+    return widest;
   }
   // Whether many words end at a place, and hardly any runs over it. Dots that lead to numbers make no edge.
   bool isEdge(std::uint16_t turn, double at) const {

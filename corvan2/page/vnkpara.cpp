@@ -125,7 +125,7 @@ class ParaFinder {
       const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
       edge_ = std::min(edge_, std::max(limit, galley.box.right));
       findLeaders();
-      lineByLine_ = isSetLineByLine();
+      lineByLine_ = isSetLineByLine() || areSentences();
       entries_ = hasEntries();
       column_ = tables_.GetAlign(number());
       setRight_ = !column_ && isSetRight();
@@ -664,6 +664,17 @@ class ParaFinder {
     }
     return wide >= kEnough && 3 * wide > all;
   }
+  // Of running text hardly three lines end where a sentence does, but at the edge.
+  bool areSentences() const {
+    constexpr std::size_t kEnough = 3;
+    if (count() < kEnough || !noneGoesOn()) return false;
+    double last = HUGE_VAL;
+    return std::ranges::all_of(galley_->lines, [&](std::uint32_t i) {
+      const VNKLine& each = page_.lines[i];
+      const bool alike = std::abs(each.right - std::exchange(last, each.right)) < kSameEdge;
+      return each.sentenceEnd && !alike && (!common_ || each.right < *common_ - kSameEdge);
+    });
+  }
   // Names, addresses and numbers below each other: a few words in each line, which begin anew.
   bool hasEntries() const {
     constexpr std::size_t kFewWords = 5;
@@ -855,8 +866,9 @@ class ParaFinder {
     const double aligned = kAligned * head.size;
     const bool twoCentred = lines == 2 && !head.label && areTwoCentred(head, line(para.first + 1));
     const bool isProgram = !twoCentred || (head.fixed && line(para.first + 1).fixed);
-    const bool evenLeft = most - least < aligned && !twoCentred,
-               evenRight = lines > 1 && std::min(right, edge_) - shortest < aligned;
+    // Signs may hang over the left edge of justified text, too.
+    const bool evenRight = lines > 1 && std::min(right, edge_) - shortest < aligned,
+               evenLeft = most - least < (evenRight ? kHangs * head.size : aligned) && !twoCentred;
     if (column_)
       props.align = *column_;
     else if (setRight_ || (lines > 2 && isSetRight(para.first, para.end)) || areTwoSetRight(para))

@@ -985,7 +985,11 @@ class StoryMaker {
       if (!anew) last.flags |= DKTL_ENDED_LINE;
       if (line.end >= para.end || last.flags & (DKTL_LINE_BREAK | DKTL_SOFT_HYPHEN)) continue;
       if (anew && !(last.flags & DKTL_ENDED_LINE)) continue;
-      const double room = dkTLParaGetRight(story_.galleys[line.galley], para.props) - line.push.right - line.x;
+      // What is centred or set right begins later than it could.
+      const DKTLGalley& galley = story_.galleys[line.galley];
+      const bool leftSet = para.props.align == DKTLAlign::Left || para.props.align == DKTLAlign::Justify;
+      const double begin = leftSet ? line.x : galley.box.left + para.props.start + line.push.left;
+      const double room = dkTLParaGetRight(galley, para.props) - line.push.right - begin;
       const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);
       const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;
       if (para.props.keepLines || hasRoom) kept[number].push_back(&last);

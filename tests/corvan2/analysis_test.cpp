@@ -267,6 +267,11 @@ TEST(Analysis, NotesInTheMarginAreNoPartOfTheLineBesideThem) {
   EXPECT_EQ(read(edited.page()),
             "The first line of this text has some others below it and begins where all of them do, so that no word "
             "before it can ever be one of them.#note#");
+  std::string named = "BT /F 5 Tf ";
+  for (int i = 0; i < 6; ++i)
+    named += "1 0 0 1 40 " + std::to_string(90 - 6 * i) + " Tm (Each line is as long as all of them) Tj ";
+  const EditedPage before(PdfBuilder::Page(named + "1 0 0 1 25.5 78 Tm (name) Tj ET", evenFont()));
+  EXPECT_TRUE(read(before.page()).starts_with("name#")) << read(before.page());
   std::string content = "BT /F 5 Tf ";
   for (int i = 0; i < 6; ++i)
     content +=
@@ -604,6 +609,14 @@ TEST(Analysis, AShortLineBelongsToTheIndentedOneAboveIt) {
   const EditedPage edited(
       pageWith("20 90 Td (The first line of a paragraph is indented, and its last) Tj -10 -6 Td (word) Tj"));
   EXPECT_EQ(linesOf(edited.page()), "90 84 # ");
+  const EditedPage notes(
+      pageWith("10 90 Td (All that is said in this text fills the column to its end, as these words do) Tj 10 -12 Td "
+               "(1. The first note) Tj 0 -6 Td (2. The second one begins farther right than the line behind it) Tj "
+               "-10 -6 Td (does.) Tj"));
+  EXPECT_TRUE(read(notes.page())
+                  .ends_with("1.\tThe first note|2.\tThe second one begins farther right than the line "
+                             "behind it does.#"))
+      << read(notes.page());
 }
 
 TEST(Analysis, LinesWithAnotherTextBetweenThemStayApart) {
@@ -806,6 +819,41 @@ TEST(Analysis, AddressesAreSetLineByLine) {
   std::string text = "6 TL 90 95 Td (Mill House Cottage) Tj T* (Littlebarton) Tj -80 -34 Td ";
   for (int i = 0; i < 6; ++i) text += "(The men who have lived there for years leave stones on hills,) Tj T* ";
   EXPECT_EQ(read(EditedPage(pageWith(text)).page()).substr(0, 32), "Mill House Cottage|Littlebarton#");
+}
+
+TEST(Analysis, WhatIsSaidOfTermsAndSingleSentencesStayRows) {
+  const EditedPage terms(
+      pageWith("6 TL 10 90 Td (House) Tj T* (Sea) Tj T* (Hill) Tj T* (Stone) Tj 40 18 Td (Somebody lives there) Tj T* "
+               "(There is some salt in it) Tj T* (Stones lie there) Tj T* (The men leave them on hills) Tj"));
+  EXPECT_EQ(read(terms.page()),
+            "House#Somebody lives there#Sea#There is some salt in it#Hill#Stones lie there#Stone#The men leave them on "
+            "hills#");
+  const EditedPage sentences(
+      pageWith("6 TL 10 90 Td (The first one is this.) Tj T* (Here is the second, which is longer.) Tj T* "
+               "(Then comes a third one.) Tj T* (So it ends.) Tj"));
+  EXPECT_EQ(read(sentences.page()),
+            "The first one is this.|Here is the second, which is longer.|Then comes a third one.|So it "
+            "ends.#");
+}
+
+// Where the next word would have had room, somebody wanted the line to end.
+TEST(Analysis, TitlesBreakWhereTheirAuthorBrokeThem) {
+  std::string text = " 6 TL /F 5 Tf 1 0 0 1 10 30 Tm";
+  for (int i = 0; i < 4; ++i)
+    text += " (The men who go by there say that all of the island has high hills and some sons) Tj T*";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 8 Tf 1 0 0 1 75.6 80 Tm (Stones On The) Tj 1 0 0 1 64.4 70 Tm (Hills of the Island) Tj" + text + " ET",
+      evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(vnkChangeStory(*stories[0],
+                           [](DKTLStory& story) {
+                             DKTLSelection at{&story, 33, 33};
+                             return dkTLInsertText(at, u"s");
+                           }),
+            0);
+  EXPECT_TRUE(read(edited.page()).starts_with("Stones On The Hills of the Islands#")) << read(edited.page());
+  EXPECT_EQ(stories[0]->lines[0].end, 14U);
 }
 
 // All letters are 5 points wide, blanks 3.
