@@ -1,6 +1,7 @@
 #include "corvan2/flow/stories.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "corvan2/flow/beginedit.h"
@@ -96,12 +97,30 @@ VNKOtherStories::~VNKOtherStories() {
 
 namespace {
 
+using Ways = std::unordered_map<const DKVisual*, Point>;
+
+Point wayOf(const DKTLLine& line, const Ways& moved) {
+  const auto found = line.texts.empty() ? moved.end() : moved.find(line.texts.front());
+  return found == moved.end() ? Point() : found->second;
+}
+
+// Whether some of its lines have gone on to another column, and so have left their frame.
+bool isParted(const DKTLStory& story, const Ways& moved) {
+  constexpr double kAside = 1;  // point
+  std::unordered_map<std::uint32_t, double> aside;
+  return std::ranges::any_of(story.lines, [&](const DKTLLine& line) {
+    const DKMatrix& turn = story.galleys[line.galley].turn;
+    const Point by = wayOf(line, moved);
+    const double along = by.x * turn.a + by.y * turn.b;
+    return std::fabs(aside.try_emplace(line.galley, along).first->second - along) > kAside;
+  });
+}
+
 // A story whose objects were moved by somebody else.
-void followObjects(DKTLStory& story, const std::unordered_map<const DKVisual*, Point>& moved) {
+void followObjects(DKTLStory& story, const Ways& moved) {
   std::unordered_set<std::uint32_t> known;
   for (DKTLLine& line : story.lines) {
-    const auto found = line.texts.empty() ? moved.end() : moved.find(line.texts.front());
-    const Point by = found == moved.end() ? Point() : found->second;
+    const Point by = wayOf(line, moved);
     DKTLGalley& galley = story.galleys[line.galley];
     DKMatrix upright;
     if (!calcInverseMatrix(upright, galley.turn)) continue;
@@ -148,6 +167,7 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
           lost |= gone.contains(text);
         }
       }
+      lost |= any && isParted(*story, moved);
       if (lost)
         for (DKTLPageSeen& page : story->pages) page.life.reset();
       if (lost || !any) continue;

@@ -64,6 +64,7 @@ struct VNKDoc {
   int flowing = 0;  ///< blocks in which only texts change
   std::shared_ptr<VNKWordSet> words = std::make_shared<VNKWordSet>();
   std::unordered_map<DKRef, Facts> pages;
+  std::unordered_map<DKRef, std::vector<std::size_t>> said;  ///< by pages, before anybody changed them
 };
 
 int sizeKey(double size) {
@@ -175,11 +176,11 @@ std::vector<std::size_t> findSaid(const std::vector<Row>& rows) {
 }
 
 // Letters to many people, certificates and cards: half of what one page says stands on the other one too.
-bool sayTheSame(const Facts& one, const Facts& other) {
+bool sayTheSame(const std::vector<std::size_t>& one, const std::vector<std::size_t>& other) {
   constexpr std::size_t kFewest = 3;  // lines; running heads are less
   std::vector<std::size_t> same;
-  std::ranges::set_intersection(one.said, other.said, std::back_inserter(same));
-  return same.size() >= kFewest && 2 * same.size() >= std::min(one.said.size(), other.said.size());
+  std::ranges::set_intersection(one, other, std::back_inserter(same));
+  return same.size() >= kFewest && 2 * same.size() >= std::min(one.size(), other.size());
 }
 
 // Lines of upright text only: nothing else is set so often that it tells something.
@@ -269,8 +270,9 @@ double footOf(const VNKPage& page, const Facts& facts) {
   return edge.bottom + std::max(margin, kLeast);
 }
 
-// Words are looked up for the whole document.
-void keepWords(VNKDoc& known, const Facts& facts) {
+// Words are looked up for the whole document, and a letter stays the one that it was, whatever is written into it.
+void keepFor(VNKDoc& known, DKRef page, const Facts& facts) {
+  known.said.try_emplace(page, facts.said);
   known.words->insert(facts.words->words.begin(), facts.words->words.end());
   facts.words->words = {};
 }
@@ -289,7 +291,7 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   vnkPageFindLines(page);
   Facts facts = factsOf(page);
   facts.changeCount = dkPageSlotGetChangeCount(slot);
-  keepWords(known, facts);
+  keepFor(known, slot.ref, facts);
   std::erase_if(known.ahead, [](const auto& each) { return each.second.life.expired(); });
   if (!own) known.ahead[slot.ref] = {dkPageGetContent(page.page)->life, page.page->changeCount, std::move(page)};
   return known.pages[slot.ref] = std::move(facts);
@@ -421,7 +423,7 @@ static bool standsOnEach(const std::vector<const Facts*>& pages, std::size_t own
 static void dropSeries(const Facts& own, const std::vector<const Facts*>& others, double size,
                        std::vector<VNKSurroundings::Running>& running) {
   constexpr double kSameLeft = 2;  // points
-  if (std::ranges::none_of(others, [&own](const Facts* page) { return sayTheSame(*page, own); })) return;
+  if (std::ranges::none_of(others, [&own](const Facts* page) { return sayTheSame(page->said, own.said); })) return;
   for (const Row& row : own.margins) {
     if (sizeKey(row.size) != sizeKey(size) || std::abs(row.left - own.left) > kSameLeft) continue;
     std::erase_if(running, [&row](const auto& head) { return std::abs(head.base - row.base) < kSamePlace; });
@@ -566,7 +568,7 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   const auto last = known.pages.find(page.page->ref);
   const bool same = last != known.pages.end() && !page.fromRight && (known.flowing > 0 || isFrom(last->second, page));
   const Facts own = same ? last->second : factsOf(page);
-  if (!same) keepWords(known, own);
+  if (!same) keepFor(known, page.page->ref, own);
   const int index = dkDocFindPage(doc, page.page->ref);
   std::vector<const Facts*> facts;
   if (index < 0 || page.fromRight) {
@@ -652,6 +654,7 @@ bool vnkPagesSayTheSame(DKPage* page, DKPage* other) {
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
   const int index = dkDocFindPage(doc, page->ref), otherIndex = dkDocFindPage(doc, other->ref);
   if (index < 0 || otherIndex < 0) return false;
-  const Facts facts = factsOf(known, doc, index);
-  return sayTheSame(facts, factsOf(known, doc, otherIndex));
+  factsOf(known, doc, index);
+  factsOf(known, doc, otherIndex);
+  return sayTheSame(known.said.at(page->ref), known.said.at(other->ref));
 }

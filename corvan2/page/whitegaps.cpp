@@ -260,12 +260,19 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
   const double at = column.front().at, size = middle(sizes);
   std::vector<std::size_t> cut, part;
   std::size_t before = 0, begun = 0;
-  bool items = false;  // the white behind labels of a list is no gap between columns
+  std::vector<double> ends, labels;  // where lines end, and where what may be labels does
+  // The white behind labels of a list is no gap between columns. Numbers of formulas end where the lines do.
+  const auto isLabel = [&ends](double end) {
+    constexpr std::ptrdiff_t kFewest = 3;
+    return std::ranges::count_if(ends, [end](double each) { return std::abs(each - end) < kSameEdge; }) < kFewest;
+  };
   const auto endPart = [&] {
-    if (before >= kLeastEach && begun >= kLeastEach && !items) cut.insert(cut.end(), part.begin(), part.end());
+    if (before >= kLeastEach && begun >= kLeastEach && std::ranges::none_of(labels, isLabel))
+      cut.insert(cut.end(), part.begin(), part.end());
     part.clear();
     before = begun = 0;
-    items = false;
+    ends.clear();
+    labels.clear();
   };
   for (std::size_t i = top; i <= bottom; ++i) {
     if (isTitle(rows[i], size)) continue;
@@ -286,7 +293,8 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
     }
     before += last && last->right - rows[i].words.front()->left > kLeastWide * rows[i].size;
     begun += begins;
-    items |= begins && last && white > kTab * rows[i].size && dkTLIsLabel(vnkWordText(page, *last));
+    const bool label = last && white > kTab * rows[i].size && dkTLIsLabel(vnkWordText(page, *last));
+    if (last && (begins || !label)) (label ? labels : ends).push_back(last->right);
     part.push_back(i);  // each of them, for lines may take in words a little higher or lower
   }
   endPart();

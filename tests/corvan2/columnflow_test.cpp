@@ -519,6 +519,41 @@ TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
 }
 
+// A text that is known has its frames. Lines that others push to the next column have left theirs.
+TEST(ColumnFlow, TextThatOthersPushToTheNextColumnIsReadAnew) {
+  for (const double aside : {0.0, 95.0}) {
+    const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + "ET",
+                                  "BT /F 9 Tf 10 90 Td (Its Title) Tj /F 5 Tf " + column(10, 70, 24, 9) + "ET"));
+    std::vector<DKTLStory*> first, second;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), first), 0);
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(1), second), 0);
+    ASSERT_NE(first.front(), second.back());
+    ++edited.page(1)->changeCount;
+    const DKTLStory& pushed = *second.back();
+    vnkStoriesFollow(*first.front(), {{pushed.lines.back().texts.front(), {aside, -6}}}, {});
+    EXPECT_EQ(pushed.pages.front().life.expired(), aside > 0);
+  }
+}
+
+// Though the later letter says something else when the one before it is changed.
+TEST(ColumnFlow, LettersToManyPeopleKeepApartWhereverWordsAreReplaced) {
+  const auto letter = [](const std::string& name) {
+    return "BT /F 5 Tf 1 0 0 1 10 92 Tm (Dear " + name + ",) Tj " + column(10, 85, 0, 12) + "ET";
+  };
+  const EditedPage edited(pages(letter("Anna"), letter("Berk")));
+  VNKReplaceWhat what;
+  what.search.text = u"goes on";
+  what.text = u"goes on and on, as long as anybody likes to hear of what is said in all of these letters, and goes on";
+  DKReplaceCount count;
+  ASSERT_EQ(vnkDocReplaceText(edited.doc(), what, nullptr, count), 0);
+  EXPECT_EQ(count.replaced, 16);
+  EXPECT_EQ(count.overset, 0);
+  std::string heads;  // what each page begins with
+  for (int page = 0; page < dkDocGetPageCount(edited.doc()); ++page)
+    heads += placeOf(edited.page(page), u"Dear") == "10 90" ? 'D' : '-';
+  EXPECT_EQ(heads, "D--D--");
+}
+
 TEST(ColumnFlow, NumbersOfLinesStayInTheMargin) {
   std::string numbers = "/F 3 Tf 1 0 0 1 5 90 Tm ";
   for (int i = 1; i <= 13; ++i) numbers += "(" + std::to_string(500 + i) + ") Tj T* ";

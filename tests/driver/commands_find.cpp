@@ -84,7 +84,7 @@ int replaceFile(DKDoc*, const Options&, const Words& words) {
   const int error = vnkFileChange(words[0], words[1], nullptr, matches,
                                   [&](DKDoc* doc) { return vnkDocReplaceText(doc, what, nullptr, matches.count); });
   std::printf("%d replaced, %d left, %d without room\n", matches.count.replaced, matches.count.left,
-              matches.count.collided);
+              matches.count.collided + matches.count.overset);
   return error;
 }
 
