@@ -65,6 +65,7 @@ TEST_F(TextPlusTest, TypesIntoCellsAndOnRules) {
 TEST_F(TextPlusTest, HasAFontOfItsOwn) {
   auto* size = frame().findChild<QToolBar*>("TextFormatBar")->findChildren<QComboBox*>().last();
   const std::string others = GetTalvekPreferences().fontSize;
+  ASSERT_TRUE(QTest::qWaitFor([&] { return size->isEnabled(); }));
   size->setEditText("6");
   QTest::keyClick(size->lineEdit(), Qt::Key_Return);
   clickAt(40, 77);
