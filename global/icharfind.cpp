@@ -1,5 +1,6 @@
 #include "global/icharfind.h"
 
+#include "global/icharregex.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -66,6 +67,7 @@ bool istrIsContracted(istrview text, std::size_t end) {
 
 IstrMatch istrFind(istrview text, istrview part, const IstrFindOptions& options, std::size_t from) {
   if (part.empty()) return {};
+  if (options.regex) return istrRegexFind(text, part, options.matchCase, from);
   while (from <= text.size()) {
     const IstrMatch match = findAny(text, part, options, from);
     if (!match || !options.wholeWords || isWord(text, match)) return match;
@@ -75,6 +77,7 @@ IstrMatch istrFind(istrview text, istrview part, const IstrFindOptions& options,
 }
 
 std::size_t istrReplaceAll(istr& text, istrview part, istrview replacement, const IstrFindOptions& options) {
+  if (options.regex) return part.empty() ? 0 : istrRegexReplace(text, part, replacement, options.matchCase);
   istr out;
   std::size_t count = 0, done = 0;
   while (const IstrMatch match = istrFind(text, part, options, done)) {

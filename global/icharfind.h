@@ -7,6 +7,7 @@ struct IstrFindOptions {
   bool matchCase = false;
   bool wildcards = false;   ///< ? is any character, * any number of them, + at least one
   bool wholeWords = false;  ///< between spaces, punctuation or the text's ends
+  bool regex = false;       ///< a regular expression, and nothing of the above but the case (icharregex.h)
 };
 
 struct IstrMatch {

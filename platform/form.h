@@ -10,8 +10,8 @@
 // Everything else is a control, written kind:name "caption or entries"... option=value. The kinds are text, edit,
 // memo, password, number, check, radio (radio:SET.VALUE), list, combo, listbox, table, tree, button, slider, bar,
 // picture, line and those added with RegisterKind. Options: width (in characters), rows, tip, name (for screen readers,
-// where the text before it says too little), min, max, decimals, step, suffix, prefix, readonly, stretch, box (the
-// control that switches it on).
+// where the text before it says too little), min, max, decimals, short (without zeros behind the point), step, suffix,
+// prefix, readonly, stretch, box (the control that switches it on).
 #pragma once
 
 #include <QHash>

@@ -84,10 +84,16 @@ class NumberField : public QDoubleSpinBox {
   void fixup(QString& text) const override {
     isTooLarge(text) ? void(text = prefix() + textFromValue(maximum()) + suffix()) : QDoubleSpinBox::fixup(text);
   }
+  QString textFromValue(double value) const override {
+    return isShort ? locale().toString(value, 'g', QLocale::FloatingPointShortest)
+                   : QDoubleSpinBox::textFromValue(value);
+  }
   void stepBy(int steps) override {
     if (specialValueText().isEmpty() || value() > minimum()) return QDoubleSpinBox::stepBy(steps);
     setValue(steps * singleStep());
   }
+
+  bool isShort = false;  ///< "12", but "12.5"
 
  private:
   bool isTooLarge(QString text) const {
@@ -100,6 +106,7 @@ class NumberField : public QDoubleSpinBox {
 
 QWidget* makeNumber(const QHash<QString, QString>& options) {
   auto* spin = new NumberField;
+  spin->isShort = options.contains("short");
   spin->setDecimals(options.value("decimals", "0").toInt());
   spin->setRange(options.value("min", "0").toDouble(), options.value("max", "99999").toDouble());
   spin->setSingleStep(options.value("step", "1").toDouble());

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr int kFewest = 50;           // paths behind the first one
-constexpr float kTolerance = 0.005f;  // between their greys and that of the first one
+constexpr float kTolerance = 0.005f;  // between the greys of two that follow each other
 constexpr float kSame = 1e-6f;
 
 const DKPathObject* filledPath(const DKVisual* visual) {
@@ -32,7 +32,7 @@ const DKVisual* ripCollapsePathRun(const DKVisual* first, bool& blend) {
   blend = false;
   const DKPathObject* start = filledPath(first);
   if (!start) return first;
-  const float grey = greyOf(start);
+  float grey = greyOf(start);
   int count = 0;
   bool differs = false;
   const DKVisual* last = first;
@@ -42,6 +42,7 @@ const DKVisual* ripCollapsePathRun(const DKVisual* first, bool& blend) {
         !sameShape(next->path, start->path))
       break;
     differs |= difference > kSame;
+    grey = greyOf(next);
     last = next;
     ++count;
   }

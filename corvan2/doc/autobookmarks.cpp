@@ -75,11 +75,11 @@ void removeBookmarks(DKDoc* doc, int first) {
 
 }  // namespace
 
-int vnkDocCreateBookmarks(DKDoc* doc, int first, const std::vector<std::string>& families, VNKProgress* progress,
+int vnkDocCreateBookmarks(DKDoc* doc, int first, const std::vector<std::string>& fonts, VNKProgress* progress,
                           int& count) {
   count = 0;
   VNKHeadings headings;
-  if (const int error = vnkDocFindHeadings(doc, first, {true, false, families}, progress, headings)) {
+  if (const int error = vnkDocFindHeadings(doc, first, {true, false, fonts}, progress, headings)) {
     if (error != VNK_CANCEL) return error;
     vnkErrorClear();
     return 0;

@@ -7,9 +7,8 @@
 struct DKDoc;
 class VNKProgress;
 
-/// From a page on to the last one; bookmarks that led there are replaced, those to earlier pages stay. `families`
-/// limits them to headings in these fonts, as dkFontFamilyKey gives their names; empty: in any. Where the progress
-/// object is cancelled nothing is changed, and the result is 0, as when there are no headings. `count` is how many were
-/// made.
-int vnkDocCreateBookmarks(DKDoc* doc, int first, const std::vector<std::string>& families, VNKProgress* progress,
+/// From a page on to the last one; bookmarks that led there are replaced, those to earlier pages stay. `fonts` limits
+/// them to headings in these, as dkFontFaceKey gives their names; empty: in any. Where the progress object is cancelled
+/// nothing is changed, and the result is 0, as when there are no headings. `count` is how many were made.
+int vnkDocCreateBookmarks(DKDoc* doc, int first, const std::vector<std::string>& fonts, VNKProgress* progress,
                           int& count);

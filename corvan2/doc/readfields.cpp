@@ -234,14 +234,26 @@ void placeField(DKPage* page, const Field& field, int index, VNKContent& content
 
 // ---- Flowing text
 
-void addField(const Field& field, int page, VNKContent& content) {
+// As long as the field: people see where to write, on paper and in other programs.
+istr lineFor(const Field& field) {
+  constexpr double kWidth = 0.55, kLeast = 3, kMost = 40;  // of an underscore, in ems; underscores
+  const double count = field.box.width() / (kWidth * std::max(field.size, 1.0));
+  return istr(static_cast<std::size_t>(std::clamp(count, kLeast, kMost)), u'_');
+}
+
+void addField(Field field, int page, VNKContent& content) {
   std::vector<DItem>& items = content.items;
   const auto pageOf = [](const DItem& item) { return item.page; };
   const auto first = std::ranges::lower_bound(items, page, {}, pageOf);
   const auto end = std::ranges::upper_bound(items, page, {}, pageOf);
   VNKTableCell* cell = field.alone || field.isBox ? nullptr : findCell(field.box, page, items);
   const bool own = cell && cell->items.empty();  // its label stands in another cell
-  if (DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items)) {
+  DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
+  if (field.text.empty()) {
+    if (!beside || cell) return;  // cells show it by their lines
+    field.text = lineFor(field);
+  }
+  if (beside) {
     auto& para = std::get<ParaInfo>(beside->what);
     if (field.isBox) {
       const int style = para.runs.front().style;
@@ -269,13 +281,15 @@ void addField(const Field& field, int page, VNKContent& content) {
     items.insert(std::find_if(first, end, isBelow), std::move(item));
 }
 
-std::vector<Field> findFields(DKPage* page) {
+/// `empty`: also those that wait for a text.
+std::vector<Field> findFields(DKPage* page, bool empty = false) {
   constexpr double kLargest = 12, kOfHeight = 0.7;  // of letters that are as large as their field allows
   const DKMatrix matrix = dkPageGetMatrix(page);
   std::vector<Field> fields;
   const auto add = [&](Field field) {
     const DKDict* annot = field.annot;
-    if (field.text.empty() || !isShown(annot) || !dkAnnotGetRect(annot, field.box)) return;
+    const bool waits = empty && !field.alone && dkAcroFormGetKind(annot) == DKFieldKind::Text;
+    if ((field.text.empty() && !waits) || !isShown(annot) || !dkAnnotGetRect(annot, field.box)) return;
     std::ranges::replace(field.text, u'\n', u'\u2028');
     std::ranges::replace(field.text, u'\r', u'\u2028');
     field.box = dkRectTransform(field.box, matrix);
@@ -306,7 +320,7 @@ std::set<const DKDict*> vnkPageFindFieldTexts(DKPage* page) {
 }
 
 void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, VNKContent& content) {
-  std::vector<Field> fields = findFields(page);
+  std::vector<Field> fields = findFields(page, !options.layout);
   if (fields.empty()) return;
   if (content.styles.empty()) content.styles.push_back({.family = "Arial", .size = 10});
   // From left to right, so that several behind the same words keep their order.

@@ -44,7 +44,7 @@ constexpr std::size_t kFewestInitials = 4;
 struct Look {
   int size;  ///< in quarters of points
   bool bold, slanted;
-  std::string font, family;  ///< as dkFontNameKey and dkFontFamilyKey give them
+  std::string font, face;  ///< as dkFontNameKey and dkFontFaceKey give them
   auto operator<=>(const Look&) const = default;
 };
 
@@ -147,7 +147,7 @@ void VNKHeadingFinder::Add(const VNKPage& page, int index) {
       const VNKLine& head = page.lines[galley.lines[each.first]];
       const std::string font = head.font ? head.font->wish().name : std::string();
       const Look own{static_cast<int>(std::lround(head.size * 4)), head.bold,
-                     dkFontStyleIsItalic(dkFontGetStyleCode(font)), dkFontNameKey(font), dkFontFamilyKey(font)};
+                     dkFontStyleIsItalic(dkFontGetStyleCode(font)), dkFontNameKey(font), dkFontFaceKey(font)};
       const auto [look, fresh] = data.known.try_emplace(own, data.looks.size());
       if (fresh) data.looks.push_back(own);
       Para& para = data.paras.emplace_back();
@@ -556,13 +556,13 @@ class Ranker {
     VNKHeadings found;
     std::set<int> ranks;
     for (const Found& each : found_) {
-      const std::string& family = looks_[last(each).look].family;
-      const std::vector<std::string>& wanted = sources.families;
-      if (!wanted.empty() && std::find(wanted.begin(), wanted.end(), family) == wanted.end()) continue;
+      const std::string& font = looks_[last(each).look].face;
+      const std::vector<std::string>& wanted = sources.fonts;
+      if (!wanted.empty() && std::find(wanted.begin(), wanted.end(), font) == wanted.end()) continue;
       VNKHeading& heading = found.all.emplace_back();
       heading.page = last(each).page;
       heading.rank = each.rank;
-      heading.family = family;
+      heading.font = font;
       for (std::size_t i = each.first; i < each.end; ++i) {
         const Para& para = paras_[i];
         heading.title += (i > each.first ? u" " : u"") + para.title;

@@ -22,7 +22,7 @@ struct VNKHeading {
   istr title;                 ///< on one line
   std::vector<Point> starts;  ///< in page space: where its lines begin, on their baselines
   Rect box;                   ///< of all its lines, in page space
-  std::string family;         ///< of its font, as dkFontFamilyKey gives it
+  std::string font;           ///< as dkFontFaceKey gives it
 };
 
 struct VNKHeadings {
@@ -32,9 +32,9 @@ struct VNKHeadings {
 };
 
 struct VNKHeadingSources {
-  bool tags = true;                        ///< what the author's program said
-  bool outline = true;                     ///< bookmarks whose title stands on their page
-  std::vector<std::string> families = {};  ///< only headings in these, as dkFontFamilyKey gives them; empty: in any
+  bool tags = true;                     ///< what the author's program said
+  bool outline = true;                  ///< bookmarks whose title stands on their page
+  std::vector<std::string> fonts = {};  ///< only headings in these, as dkFontFaceKey gives them; empty: in any
 };
 
 class VNKHeadingFinder {

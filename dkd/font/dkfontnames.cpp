@@ -200,6 +200,10 @@ std::string dkFontFamilyKey(std::string_view name) {
   return key;
 }
 
+std::string dkFontFaceKey(std::string_view name) {
+  return dkFontFamilyKey(name) + '-' + vnkStrLower(dkFontGetFamilyAndStyle(name).style);
+}
+
 DKFontStyle dkFontGetStyleCode(std::string_view raw) {
   const std::string_view name = withoutTags(raw);
   if (const TexFont* font = findTexFont(name)) return font->style;

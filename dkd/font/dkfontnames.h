@@ -18,6 +18,8 @@ DKFontNames dkFontGetFamilyAndStyle(std::string_view name);
 /// The name, and the family alone, in lower case: two fonts are the same, or of one family, when these are equal.
 std::string dkFontNameKey(std::string_view name);
 std::string dkFontFamilyKey(std::string_view name);
+/// Family and style, whatever size the font was designed for.
+std::string dkFontFaceKey(std::string_view name);
 
 /// What many files do not flag, but most names tell.
 bool dkFontNameLooksSerif(std::string_view name);

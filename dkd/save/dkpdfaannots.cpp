@@ -108,20 +108,7 @@ class Annots {
   bool isSeenThrough(const DKDict* annot) const {
     if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) && dkDictGetReal(annot, DKN.CA, 1) != 1) return true;
     const DKStream* look = dkAnnotGetAppearance(annot);
-    return look && isSeenThrough(look->dict, 0);
-  }
-  bool isSeenThrough(const DKDict* form, int depth) const {
-    constexpr int kDeepest = 5;
-    const DKDict* resources = dkDictGetDict(form, DKN.Resources);
-    const DKDict *states = dkDictGetDict(resources, DKN.ExtGState), *objects = dkDictGetDict(resources, DKN.XObject);
-    for (std::uint32_t i = 0; states && i < states->count; ++i) {
-      if (dkPDFAIsTransparent(dkDictGetDict(states, states->entries[i].key))) return true;
-    }
-    for (std::uint32_t i = 0; depth < kDeepest && objects && i < objects->count; ++i) {
-      const DKDict* each = dkDictGetDict(objects, objects->entries[i].key);
-      if (dkPDFAIsTransparent(each) || isSeenThrough(each, depth + 1)) return true;
-    }
-    return false;
+    return look && dkPDFADrawsTransparent(look->dict);
   }
 
   // What somebody wrote to a comment stays where it was, though its look is the page's.

@@ -30,7 +30,12 @@ bool isTransparent(const DKGState& state) {
   return state.fillAlpha != 1 || state.strokeAlpha != 1 || state.blend != DKBlend::Normal || state.softMask;
 }
 
-bool isTransparent(const DKVisual* visual) {
+bool isTransparent(DKDoc* doc, const DKColour& colour) {
+  const DKStream* pattern = colour.isPattern() ? dkDocResolve(doc, colour.pattern).asStream() : nullptr;
+  return pattern && dkPDFADrawsTransparent(pattern->dict);
+}
+
+bool isTransparent(DKDoc* doc, const DKVisual* visual) {
   if (visual->kind == DKVisualKind::Mark || !visual->gstate) return false;
   if (visual->kind == DKVisualKind::Group) {
     const auto* group = static_cast<const DKGroup*>(visual);
@@ -40,7 +45,9 @@ bool isTransparent(const DKVisual* visual) {
     const DKDict* dict = static_cast<const DKImage*>(visual)->stream->dict;
     if (dkDictGet(dict, DKN.SMask).type == DKType::Stream || dkDictGetInt(dict, DKN.SMaskInData)) return true;
   }
-  return isTransparent(*visual->gstate);
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  return isTransparent(*visual->gstate) || ((!path || path->fill) && isTransparent(doc, visual->gstate->fill)) ||
+         ((!path || path->stroke) && isTransparent(doc, visual->gstate->stroke));
 }
 
 // While it lives, a page ends with this object.
@@ -82,7 +89,7 @@ class Pages {
     std::vector<DKVisual*> clear, gone;
     for (DKVisual* each = content->root->first; each;) {
       if (!dkLayerChainIsVisible(doc_, each->layer)) gone.push_back(each);
-      const bool picture = isTransparent(each);
+      const bool picture = isTransparent(doc_, each);
       if (picture) clear.push_back(each);
       each = picture ? nextBehind(each, content->root) : dkVisGetNextInTree(each, content->root);
     }
@@ -254,6 +261,20 @@ bool dkPDFAIsTransparent(const DKDict* dict) {
   return isBelowOne(DKN.ca) || (isBelowOne(DKN.CA) && !dkDictFind(dict, DKN.MK)) || mask.type == DKType::Stream ||
          mask.type == DKType::Dict || dkDictGetInt(dict, DKN.SMaskInData) != 0 ||
          (!blend.isNull() && dkBlendFromName(blend) != DKBlend::Normal);
+}
+
+bool dkPDFADrawsTransparent(const DKDict* form, int depth) {
+  constexpr int kDeepest = 5;
+  const DKDict* resources = dkDictGetDict(form, DKN.Resources);
+  const DKDict *states = dkDictGetDict(resources, DKN.ExtGState), *objects = dkDictGetDict(resources, DKN.XObject);
+  for (std::uint32_t i = 0; states && i < states->count; ++i) {
+    if (dkPDFAIsTransparent(dkDictGetDict(states, states->entries[i].key))) return true;
+  }
+  for (std::uint32_t i = 0; depth < kDeepest && objects && i < objects->count; ++i) {
+    const DKDict* each = dkDictGetDict(objects, objects->entries[i].key);
+    if (dkPDFAIsTransparent(each) || dkPDFADrawsTransparent(each, depth + 1)) return true;
+  }
+  return false;
 }
 
 int dkPDFAConvertPages(DKPDFARun& run) {

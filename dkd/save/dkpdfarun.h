@@ -34,6 +34,8 @@ int dkPDFAConvertAnnots(DKPDFARun& run);
 int dkPDFAConvertPages(DKPDFARun& run);
 /// Whether a graphics state, a picture or a comment lets something through.
 bool dkPDFAIsTransparent(const DKDict* dict);
+/// Whether a form or pattern may draw something of that kind.
+bool dkPDFADrawsTransparent(const DKDict* form, int depth = 0);
 /// Pixels as data of a picture, in whatever form takes less room.
 DKPackedData dkPDFAPack(const DKPDFAPicture& picture);
 /// Goes through all that is drawn: mends operators, takes what nothing uses out of resources, and notes what fonts

@@ -40,6 +40,13 @@ int readObject(const std::string& reply, Json& object) {
   return object.is_object() ? 0 : vnkErrorSet(VNK_INVALID_DATA, "Returned data from server invalid");
 }
 
+// Whether a refusal says why, in words for people: others come with the web page of a server.
+bool isMessage(const std::string& reply) {
+  constexpr std::size_t kLongest = 300;
+  const std::size_t first = reply.find_first_not_of(" \t\r\n");
+  return first != std::string::npos && reply.size() <= kLongest && reply[first] != '<' && reply[first] != '{';
+}
+
 std::string field(const char* name, std::string_view value) {
   return std::string(name) + '=' + vnkHttpEncode(value);
 }
@@ -105,7 +112,9 @@ int OnlineService::Login(const std::string& user, const std::string& password, c
                              field("api_key", clientKey) + '&' + field("cat_tool", kClient);
   VNKHttpReply reply;
   if (const int error = vnkHttpSend(requestFor("/accounts/remote_login/", fields), reply)) return error;
-  if (reply.status != 200 || reply.bytes.empty()) return vnkErrorSet(VNK_PERMISSION, "Invalid Username or Password.");
+  if (reply.status != 200 || reply.bytes.empty())
+    return vnkErrorSet(VNK_PERMISSION, "%s",
+                       isMessage(reply.bytes) ? reply.bytes.c_str() : "Invalid Username or Password.");
   session_ = reply.bytes;
   return 0;
 }

@@ -322,9 +322,10 @@ class Import {
   void chooseFonts() {
     for (const auto& [font, letters] : letters_) {
       const std::string chosen = dkReplaceDictLookup(doc_, dkFontGetName(font));
-      if (chosen == kDKReplaceIgnore) continue;
       istr missing, usual;
       const istr all = dkFontFindMissing(font, letters);
+      missing_ += all;
+      if (chosen == kDKReplaceIgnore) continue;
       for (std::size_t at = 0; at < all.size();)
         if (const char32_t c = istrNext(all, at); vnkIsAlpha(c) || vnkIsMark(c)) istrAppend(missing, c);
       if (missing.empty()) continue;
@@ -528,8 +529,34 @@ class Import {
     return dkTLStyleAdd(story, style, like);
   }
 
+  // One sign that no font has would stop the whole import.
+  std::vector<Unit> withoutUnknown(DKTLStory& story, const TransRead& read, const std::vector<Unit>& units) {
+    const istr text = textOf(units);
+    std::vector<Unit> known;
+    for (std::size_t at = 0; at < text.size();) {
+      const std::size_t first = at;
+      istrNext(text, at);
+      const istr sign = text.substr(first, at - first);
+      if (missing_.find(sign) != istr::npos) {
+        const TransStretch& model = modelOf(read, units[first].look);
+        DKTLChar like = story.chars[model.places.front()];
+        std::vector<DKTLChar> made;
+        const VNKErrorGuard guard;
+        if (dkTLMakeChars(story, model.places.front(), like, sign, made) == VNK_NOT_AVAILABLE) {
+          if (done_.leftOut.find(sign) == istr::npos) done_.leftOut += sign;
+          if (at < text.size() && text[at] == u' ' && (known.empty() || known.back().c == u' ')) ++at;
+          continue;
+        }
+      }
+      known.insert(known.end(), units.begin() + static_cast<std::ptrdiff_t>(first),
+                   units.begin() + static_cast<std::ptrdiff_t>(at));
+    }
+    return known;
+  }
+
   int putPara(DKTLStory& story, std::uint32_t para, const Planned& planned, const TransRead& read) {
-    const std::vector<Unit> old = unitsOf(read), now = unitsOf(*planned.now, old);
+    const std::vector<Unit> old = unitsOf(read), now = withoutUnknown(story, read, unitsOf(*planned.now, old));
+    if (now.empty()) return 0;
     std::vector<std::uint32_t> places;
     for (const TransStretch& each : read.stretches) places.insert(places.end(), each.places.begin(), each.places.end());
 
@@ -817,6 +844,7 @@ class Import {
   std::unordered_map<int, int> left_;          ///< paragraphs of each page that are still to be replaced
   std::unordered_set<int> parted_;             ///< pages whose frames have left their texts
   std::unordered_map<DKFont*, istr> letters_;  ///< that each font will have to show
+  istr missing_;                               ///< of these, in at least one font
   std::unordered_map<DKFont*, DKFont*> fonts_;
   std::optional<bool> fromRight_;  ///< the text changes its direction to this
   std::ptrdiff_t lettersFromRight_ = 0, lettersFromLeft_ = 0, framesFromRight_ = 0;

@@ -108,6 +108,7 @@ struct TransDone {
   std::vector<std::int32_t> unknown = {};  ///< numbers that no paragraph has
   std::optional<bool> fromRight = {};      ///< the text has changed its direction to this
   std::vector<std::string> fonts = {};     ///< that came in place of others, "Old: New"
+  istr leftOut = {};                       ///< signs that no font has
 };
 /// Puts paragraphs that differ in the place of those with the same numbers. Those that come back without text, or
 /// broken, keep theirs.

@@ -132,6 +132,23 @@ TEST(Images, JPEGInksComeBackAsTheyWere) {
 }
 
 // What the dictionary says about a picture is small; what its data ask for would take gigabytes.
+// Half of their rows are there.
+TEST(Images, DataThatEndEarlyLeaveThePaperWhite) {
+  for (const auto& [keys, row] : {std::pair("/BitsPerComponent 8/ColorSpace/DeviceRGB", std::string(48, 'a')),
+                                  {"/BitsPerComponent 8/ColorSpace/DeviceCMYK", std::string(64, 'a')},
+                                  {"/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(2, '\0')},
+                                  {"/BitsPerComponent 1/ColorSpace/DeviceGray/Decode[1 0]", std::string(2, '\xFF')},
+                                  {"/ImageMask true", std::string(2, '\0')}}) {
+    std::string data;
+    for (int i = 0; i < 8; ++i) data += row;
+    PdfBuilder pdf = PdfBuilder::Page("200 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
+    pdf.AddStream("/Type/XObject/Subtype/Image/Width 16/Height 16" + std::string(keys), data);
+    const DrawnPage page(pdf);
+    EXPECT_NE(page.At(100, 75), "FFFFFF") << keys;
+    EXPECT_EQ(page.At(100, 25), "FFFFFF") << keys;
+  }
+}
+
 TEST(Images, DataLargerThanTheDictionarySaysTakeNoMoreMemory) {
   const std::array<JSAMPLE, 4> ink = {200, 30, 90, 60};
   std::string jpeg = makeJPEG(ink, JCS_CMYK, true), jpx = makeJPX({255, 0, 0}, OPJ_CLRSPC_SRGB);

@@ -222,6 +222,16 @@ TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
   EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
 }
 
+TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 75 90 Td (The Company) Tj -45.5 -6 Td (alice,bob,charles,doris,emily,frank@example.com) Tj ET",
+      evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  EXPECT_EQ(stories[0]->paras.size(), 2u);
+}
+
 TEST(Analysis, IndentedLinesAreNotCentredByChance) {
   const std::string full = "(abcdefg abcdefg abcdefg abcdefg abcdefg) Tj T* ";
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Heads and shoulders) Tj 30 -9 Td " + full + full +

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/autobookmarks.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkbookmark.h"
 #include "global/vnkprogress.h"
 #include "tests/visual/editedpage.h"
@@ -59,11 +60,13 @@ TEST(AutoBookmarks, NestByRankAndReplaceThoseOfTheirPages) {
   EXPECT_EQ(all, "1 First@0|.Some of it@0|2 Second@1|.All of it@1|");
   ASSERT_EQ(vnkDocCreateBookmarks(edited.doc(), 1, {}, nullptr, count), 0);
   EXPECT_EQ(bookmarksOf(edited.doc()), all) << "those to earlier pages stay";
-  ASSERT_EQ(vnkDocCreateBookmarks(edited.doc(), 0, {"times"}, nullptr, count), 0);
+  ASSERT_EQ(vnkDocCreateBookmarks(edited.doc(), 0, {dkFontFaceKey("Times-Bold")}, nullptr, count), 0);
   EXPECT_EQ(bookmarksOf(edited.doc()), all) << "in the only font that headings have";
-  ASSERT_EQ(vnkDocCreateBookmarks(edited.doc(), 0, {"helvetica"}, nullptr, count), 0);
-  EXPECT_EQ(count, 0);
-  EXPECT_EQ(bookmarksOf(edited.doc()), all) << "without headings nothing is lost";
+  for (const char* font : {"Helvetica", "Times-Roman", "Times-BoldItalic"}) {
+    ASSERT_EQ(vnkDocCreateBookmarks(edited.doc(), 0, {dkFontFaceKey(font)}, nullptr, count), 0);
+    EXPECT_EQ(count, 0) << font;
+    EXPECT_EQ(bookmarksOf(edited.doc()), all) << "without headings nothing is lost";
+  }
 
   VNKProgress stopped;
   stopped.Cancel();

@@ -158,16 +158,19 @@ TEST(ReadContent, ParagraphsSayWhatKindOfTextTheyAre) {
 
 TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   PdfBuilder pdf =  // the name has a frame
-      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Name) Tj 20 -30 Td (I agree) Tj ET 59 77 132 16 re S", kFonts);
+      PdfBuilder::Page(
+          "BT /F 10 Tf 10 80 Td (Name) Tj 20 -30 Td (I agree) Tj -20 -30 Td (Town) Tj ET 59 77 132 16 re S", kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
-                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R]>>");
+                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R 8 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(Ada)/Rect[60 78 190 92]>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/V/Yes/AS/Yes/Rect[14 48 24 58]/AP<</N<</Yes 4 0 R>>>>>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(c)/F 2/V(hidden)/Rect[60 48 190 62]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(d)/DA(/F 10 Tf)/Rect[60 18 126 32]>>");
   const VNKContent content = read(pdf);
-  ASSERT_EQ(content.items.size(), 2U);
+  ASSERT_EQ(content.items.size(), 3U);
   EXPECT_EQ(textOf(content.items[0]), u"Name Ada");
   EXPECT_EQ(textOf(content.items[1]), u"\u2612 I agree");
+  EXPECT_EQ(textOf(content.items[2]), u"Town ____________") << "as long as the field";
 }
 
 TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {

@@ -13,6 +13,8 @@
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "rip/riparchive.h"
+#include "tests/support/drawnpage.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 
@@ -207,6 +209,25 @@ TEST(Archive, ShowsTextsAsTheyWereShown) {
   DKStreamData look;
   ASSERT_EQ(dkStreamDecode(dkAnnotGetAppearance(annot), look), 0);
   EXPECT_NE(look.bytes.find("Alice"), std::string::npos);
+}
+
+// Archives of the first kind have nothing transparent, not even in patterns.
+TEST(Archive, TransparentPatternsLookAsTheyDid) {
+  const TempFolder folder;
+  PdfBuilder pdf =
+      PdfBuilder::Page("1 1 0 rg 0 0 200 50 re f /Pattern cs /P scn 50 20 100 60 re f", "/Pattern<</P 5 0 R>>");
+  pdf.AddStream(
+      "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<</ExtGState<</G<</ca "
+      ".3>>>>>>",
+      "/G gs 1 0 0 rg 0 0 20 20 re f");
+  std::unique_ptr<DKDoc> doc, saved;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  std::vector<DKPDFAChange> changes;
+  ASSERT_EQ(dkDocSavePDFA(doc.get(), folder.file("a.pdf"), DKPDFALevel::A1b, changes, nullptr, ripArchiveDraw), 0);
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, saved), 0);
+  const DrawnPage before(doc.get(), 1), after(saved.get(), 1);
+  EXPECT_NE(before.At(100, 30), before.At(100, 70)) << "what lies below shows";
+  for (const double y : {30, 70}) EXPECT_EQ(after.At(100, y), before.At(100, y));
 }
 
 TEST(Archive, BookmarksAndFieldsThatLeadToThemselvesEnd) {

@@ -128,6 +128,28 @@ TEST(Words, FindAndReplace) {
   EXPECT_EQ(find(istr(100000, u'a'), u"*a*a*a*a*a*b", wild), "none") << "and soon";
 }
 
+TEST(Words, RegularExpressions) {
+  const IstrFindOptions regex{.regex = true}, exact{.matchCase = true, .regex = true};
+  const struct {
+    istrview text, pattern, replacement;
+    IstrFindOptions options;
+    istrview result;
+  } cases[] = {
+      {u"http://old.shop/a", u"http://old.(\\w+)/([ab])", u"https://new.\\1/x-\\2", regex, u"https://new.shop/x-a"},
+      {u"a1 b22", u"(\\d+)|x(y)", u"<\\1\\2\\0\\\\>", regex, u"a<11\\> b<2222\\>"},
+      {u"Aa", u"a", u"b", exact, u"Ab"},
+      {u"Aa", u"a", u"b", regex, u"bb"},
+      {u"a.b", u"(", u"c", regex, u"a.b"},
+      {u"a.b", u"", u"c", regex, u"a.b"},
+  };
+  for (const auto& c : cases) {
+    istr text(c.text);
+    EXPECT_EQ(istrReplaceAll(text, c.pattern, c.replacement, c.options) > 0, c.text != c.result);
+    EXPECT_EQ(text, c.result) << istrtoUTF8(text);
+  }
+  EXPECT_FALSE(istrFind(istr(5000, u'a') + u"b", u"(a|aa)+$", regex)) << "and soon";
+}
+
 TEST(Words, SpelledOutAndTidied) {
   std::string html = "&eacute;&amp;&#233;&clubs;&AElig;&x &zwnj;&";
   htmlDecodeEntities(html);

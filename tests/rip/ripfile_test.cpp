@@ -114,7 +114,7 @@ TEST(RenderedFiles, BlackAndWhite) {
   for (const bool blend : {true, false}) {
     std::string content;
     for (int i = 0; i < 60; ++i)
-      content += std::to_string(0.2 + (blend ? i * 0.00008 : 0)) + " g " + std::to_string(i) + " 0 1 50 re f ";
+      content += std::to_string(0.2 + (blend ? i * 0.001 : 0)) + " g " + std::to_string(i) + " 0 1 50 re f ";
     EXPECT_EQ(Rendered(PdfBuilder::Page(content), RipDevice::Bitmap).At(30, 20), Samples({blend ? 1 : 0}));
   }
 }

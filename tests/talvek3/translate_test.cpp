@@ -131,6 +131,16 @@ TEST(Translate, TitlesStayApartFromTheirText) {
   EXPECT_NEAR(next - end, 10, 0.1);
 }
 
+TEST(Translate, SignsThatNoFontHasAreLeftOutAndTold) {
+  EditedPage edited(letter());
+  std::vector<TransStory> stories = read(edited.doc());
+  ASSERT_FALSE(stories.empty());
+  stories[0].paras[0].runs[0].text = u"Wir \U0010FFFD sahen das \u0378";
+  const TransDone done = put(edited.doc(), stories);
+  EXPECT_EQ(textOf(edited.page()), u"Wir sahen das red house.\n12.50|");
+  EXPECT_EQ(done.leftOut, u"\U0010FFFD\u0378");
+}
+
 // Such letters are two code units, and those of one alphabet share the first.
 TEST(Translate, LettersOfFormulasStayWhole) {
   PdfBuilder pdf = PdfBuilder::Page(

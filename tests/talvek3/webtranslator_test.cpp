@@ -79,6 +79,7 @@ TEST_F(WebTranslation, TheOnlineServiceTakesAndGivesDocuments) {
   VNKProgress progress;
   std::vector<OnlineLanguage> languages;
   EXPECT_NE(service.Login("me@example.com", "wrong", ""), 0);
+  EXPECT_EQ(std::string(vnkErrorMessage()), "Unknown account") << "the server's own words";
   EXPECT_FALSE(service.IsLoggedIn());
   ASSERT_EQ(service.Login("me@example.com", "a+b&c", "key"), 0) << vnkErrorMessage();
   ASSERT_EQ(service.GetLanguages(languages), 0) << vnkErrorMessage();

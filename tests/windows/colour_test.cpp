@@ -57,6 +57,17 @@ TEST(ColourValue, ItGoesToTheEngineAndComesBack) {
   EXPECT_EQ(value.model(), RGB);
 }
 
+TEST_F(ColourPicker, HalvesOfInkAreShown) {
+  for (const auto& [black, text] : {std::pair(12.5F, "12.5 %"), {30, "30 %"}}) {
+    CColourPicker picker({ColourModel::Grey, {black}}, nullptr);
+    const auto* number = picker.findChild<QDoubleSpinBox*>("number1");
+    EXPECT_EQ(number->text().toStdString(), text);
+    picker.findChild<QTabBar*>("model")->setCurrentIndex(3);
+    picker.findChild<QTabBar*>("model")->setCurrentIndex(0);
+    EXPECT_EQ(number->value(), black);
+  }
+}
+
 TEST_F(ColourPicker, AChosenColourStaysInTheInksOfTheOldOne) {
   CColourPicker ink({ColourModel::CMYK, {0, 0, 0, 100}}, nullptr), light({ColourModel::Grey, {0, 0, 0, 0}}, nullptr);
   for (CColourPicker* picker : {&ink, &light}) {

@@ -377,6 +377,13 @@ TEST_F(Comments, StampsAreChosenFromTheirMenu) {
   };
   answering({choose}, [&] { EXPECT_TRUE(run(4)); });
   EXPECT_EQ(dkDictGetName(comments()[0], DKN.Name)->view(), "Draft");
+
+  ASSERT_TRUE(run(Cmd::Sold));
+  drag(at(130, 10), at(190, 5));
+  ASSERT_EQ(kinds(), "Stamp Stamp ");
+  dkAnnotGetRect(comments()[1], rect);
+  EXPECT_GT(rect.height(), 10);
+  EXPECT_NEAR(rect.bottom, 0, 0.01) << "it fits on the page";
 }
 
 // A text box of another program keeps its look when only its author changes.

@@ -98,12 +98,15 @@ TEST_F(Compare, ChangesAreListedAndTheListFollowsEdits) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(other()->width() - view().width()) <= 1; }));
 
   // The same line has the same height, whoever of both is scrolled.
-  const auto heights = [&] {
-    const auto heightOf = [](const PageCanvas& canvas, int page) {
-      return canvas.viewport()->mapToGlobal(canvas.PageRectToClient(page, {50, 700, 10, 10}).topLeft()).y();
-    };
-    return std::pair(heightOf(*other(), 4), heightOf(view(), 6));
+  const auto heightOf = [](const PageCanvas& canvas, int page) {
+    return canvas.viewport()->mapToGlobal(canvas.PageRectToClient(page, {50, 700, 10, 10}).topLeft()).y();
   };
+  const auto heights = [&] { return std::pair(heightOf(*other(), 4), heightOf(view(), 6)); };
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(heightOf(*other(), 0), heightOf(view(), 0)) << "with rulers and without";
+    ASSERT_TRUE(run(Cmd::Rulers));
+    QCoreApplication::processEvents();
+  }
   view().SetScrollPosition({0, view().column().page(6).top() - 100});
   EXPECT_NEAR(heights().first, heights().second, 3);
   other()->SetScrollPosition({0, other()->column().page(4).top() - 50});

@@ -437,6 +437,12 @@ TEST_F(Files, WhatMustBeReadStandsAboveThePages) {
   EXPECT_FALSE(frame().GetNotices().isHidden());
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
   EXPECT_TRUE(frame().GetNotices().isHidden());
+
+  PdfBuilder damaged = PdfBuilder::Page("200 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>");
+  damaged.AddStream("/Type/XObject/Subtype/Image/Width 9/Height 9/Filter/DCTDecode", "no picture");
+  frame().show();
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("damaged.pdf", damaged.File()))));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !frame().GetNotices().isHidden(); }));
 }
 
 TEST_F(Files, NoticesHaveTheirOwnButtonsAndGoAlone) {

@@ -463,6 +463,19 @@ TEST_F(Find, CommentsBookmarksAndLinksAreSearchedAndChanged) {
   EXPECT_EQ(dkDictFind(note, DKN.RC), nullptr);
   EXPECT_EQ(dkDictReadLink(doc, dkPageGetAnnot(dkDocGetPage(doc, 0), 1)).target, "http://example.com/the%20new%20firm");
   EXPECT_EQ(istrtoUTF8(dkDocGetBookmarks(doc).at(0).title), "The new place");
+
+  ASSERT_TRUE(run(Cmd::FindHyperlinks));
+  QDialog* dialog = nullptr;
+  for (auto* each : frame().findChildren<CFindOtherDialog*>()) dialog = each->isVisible() ? each : dialog;
+  click(*dialog, "regex");
+  dialog->findChild<QComboBox*>("text")->setEditText("(");
+  click(*dialog, "next");
+  EXPECT_EQ(status(*dialog), "This is no regular expression.");
+  dialog->findChild<QComboBox*>("text")->setEditText("http://(\\w+)\\.com/.*");
+  dialog->findChild<QComboBox*>("replacement")->setEditText("https://\\1.org/");
+  click(*dialog, "replaceAll");
+  EXPECT_EQ(dkDictReadLink(doc, dkPageGetAnnot(dkDocGetPage(doc, 0), 1)).target, "https://example.org/");
+  dialog->reject();
 }
 
 TEST_F(Find, FilesAreChangedIntoAFolderAndTheOthersStay) {

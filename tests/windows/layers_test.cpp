@@ -58,6 +58,21 @@ TEST_F(Layers, BoxesShowAndHideAtOnce) {
   EXPECT_TRUE(shows(true, false)) << "the file still says how it starts";
 }
 
+TEST_F(Layers, AHeadingTellsOfAllBelowIt) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1,
+              "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]"
+              "/Order[[(Map) 5 0 R[6 0 R]]]>>>>>>");
+  pdf.Add("<</Type/OCG/Name(Roads)>>");
+  pdf.Add("<</Type/OCG/Name(Side roads)>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("map.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::Layers));
+  ASSERT_EQ(heading()->child(0)->childCount(), 1);
+  EXPECT_EQ(heading()->checkState(0), Qt::PartiallyChecked);
+  heading()->child(0)->child(0)->setCheckState(0, Qt::Checked);
+  EXPECT_EQ(heading()->checkState(0), Qt::Checked);
+}
+
 TEST_F(Layers, ARenamedLayerCanBeUndone) {
   openHalves();
   heading()->child(0)->setText(0, " ");

@@ -573,6 +573,7 @@ TEST_F(Objects, SwatchesAreTakenWithTheirInkAndMixedColoursKeepTheSpace) {
   const auto chooseGold = [](QDialog& dialog) {
     dialog.findChild<QTabBar*>("model")->setCurrentIndex(4);
     auto* list = dialog.findChild<QTreeWidget*>("swatches");
+    EXPECT_EQ(dialog.findChild<QLabel*>("count")->text(), QString("No of Colours : %1").arg(list->topLevelItemCount()));
     Q_EMIT list->itemClicked(list->findItems("Gold=100", Qt::MatchExactly).at(0), 0);
     dialog.accept();
   };

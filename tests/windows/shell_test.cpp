@@ -108,6 +108,12 @@ TEST_F(Shell, TheZoomThatWasTypedIsShownAndUndoKeepsTheFocus) {
   QTest::keyClick(field, Qt::Key_Return);
   EXPECT_EQ(field->text(), "150%");
   EXPECT_EQ(view().GetZoomScale(), 1.5);
+
+  field->setFocus();
+  field->setText("9");
+  QTest::keyClick(field, Qt::Key_Escape);
+  EXPECT_EQ(field->text(), "150%");
+  EXPECT_TRUE(view().hasFocus()) << "the next keys are for the pages";
 }
 
 // A fault in a form ends the program.

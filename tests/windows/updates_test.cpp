@@ -6,6 +6,7 @@
 
 #include "commandnames.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnkhttp.h"
 #include "global/vnkprogress.h"
 #include "platform/profile.h"
@@ -41,6 +42,33 @@ TEST_F(Updates, OnlyHigherNumbersAreNewVersions) {
     EXPECT_EQ(UpdateCheck::GetNewer(reply).toStdString(), "") << reply;
   for (const char* reply : {"1.0.1", "2", " 10.1.3 \n", "3.1:beta"})
     EXPECT_EQ(UpdateCheck::GetNewer(reply), QString(reply).section(':', 0, 0).trimmed());
+}
+
+TEST_F(Updates, HelpComesFromTheWebWhileThatAnswers) {
+  // Stands for the browser: it notes what it is to open.
+  const std::string note = folder().file("opened.txt");
+  const QString browser = QString::fromStdString(folder().write(
+      "xdg-open", "#!/bin/sh\nprintf %s \"$1\" > '" + note + ".new' && mv '" + note + ".new' '" + note + "'"));
+  ASSERT_TRUE(QFile::setPermissions(browser, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner));
+  const QByteArray path = qgetenv("PATH");
+  qputenv("PATH", QFileInfo(browser).path().toUtf8() + ':' + path);
+  const auto opened = [&] {
+    std::string page;
+    EXPECT_TRUE(run(Cmd::UserManual));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return vnkReadFile(note, page) == 0; }));
+    vnkUnlink(note);
+    return QString::fromStdString(page);
+  };
+  WebServer server;
+  configure("<URL>" + server.address() + "</URL>");
+  EXPECT_TRUE(opened().startsWith(QString::fromStdString(server.address())));
+  server.answer = WebServer::Refuses;
+  EXPECT_TRUE(opened().startsWith("file:///"));
+  server.answer = WebServer::Hangs;
+  EXPECT_TRUE(opened().startsWith("file:///"));
+  configure("");
+  EXPECT_TRUE(opened().startsWith("file:///"));
+  qputenv("PATH", path);
 }
 
 TEST_F(Updates, TheServerIsAskedAndTheUserAnswers) {

@@ -195,7 +195,9 @@ void ColourMixer::show() {
     number->setRange(0, shown[at].most);
     number->setSuffix(QString::fromUtf8(shown[at].unit));
     slider->setValue(qRound(channels_[at]));
-    number->setValue(std::round(channels_[at]));
+    // Halves of a per cent count in print; elsewhere they only come from conversions.
+    const bool ink = model_ == ColourModel::Grey || model_ == ColourModel::CMYK;
+    number->setValue(ink ? channels_[at] : std::round(channels_[at]));
     QGradientStops colours;
     for (int step = 0; step <= kSteps; ++step) {
       ColourChannels there = channels_;

@@ -160,10 +160,14 @@ void ObjectColourDialog::showTab() {
   const bool own = mixer_.IsOwnTab();
   item("swatches")->setVisible(own);
   item("textColours")->setVisible(own);
+  item("count")->setVisible(own);
   if (own && !std::exchange(filled_, true)) {
     swatches_ = ReadSwatches(this);
     fillSwatches();
   }
+  if (own || !isVisible()) return;
+  layout()->activate();
+  resize(width(), sizeHint().height());  // the list was high
 }
 
 void ObjectColourDialog::fillSwatches() {
@@ -176,6 +180,7 @@ void ObjectColourDialog::fillSwatches() {
     row->setIcon(0, GetColourIcon(makeColourValue(swatches_[i].colour)));
     row->setData(0, Qt::UserRole, static_cast<unsigned>(i));
   }
+  Item<QLabel>("count")->setText(translated("No of Colours : %1").arg(swatches_.size()));
 }
 
 std::optional<double> ObjectColourDialog::GetWidth() const {

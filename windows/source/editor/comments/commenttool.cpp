@@ -91,6 +91,12 @@ CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
   Command(4, &Me::OnProperties, &Me::OnUpdateChange);
   Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateChange);
+  // Before the first click: behind it people type their note, and a dialog would take that for their name.
+  CTalvekSevoView& view = frame.GetSevoView();
+  const auto ask = [&view] {
+    if (view.GetToolMode() == Note || view.GetToolMode() == TextBox) CAnnotMaster::KnowsUserName();
+  };
+  QObject::connect(&view, &CTalvekSevoView::ToolChanged, &view, ask, Qt::QueuedConnection);
 }
 
 const char* CommentTool::GetHint(int tool) const {
@@ -247,7 +253,7 @@ void CommentTool::create() {
   if (kind.tool == Note)
     placeNote(comment, at, area, page);
   else if (kind.tool == Stamp)
-    placeStamp(comment, at, area, toPage);
+    placeStamp(comment, at, area, page);
   else if (kind.tool == TextBox)
     placeTextBox(comment, at, area, toPage);
   else if (!drawn)
@@ -286,15 +292,20 @@ void CommentTool::placeTextBox(DKNewComment& box, QPointF at, const QRectF& draw
 }
 
 // From the upper left corner on, in the proportions of the stamp.
-void CommentTool::placeStamp(DKNewComment& comment, QPointF at, const QRectF& drawn, const DKMatrix& toPage) const {
+void CommentTool::placeStamp(DKNewComment& comment, QPointF at, const QRectF& drawn, const DKPage* page) const {
+  DKMatrix toPage;
+  calcInverseMatrix(toPage, dkPageGetMatrix(page));
   const Point size = dkStampGetSize(GetActiveDKDoc(), master_.stamp);
   const double scale = drawn.isNull() || size.x <= 0 ? 1 : drawn.width() / size.x;
   const QPointF corner = drawn.isNull() ? at : QPointF(drawn.left(), drawn.bottom());
   comment.name = master_.stamp;
   if (const DKStandardStamp* known = dkStampFind(comment.name))
     comment.subject = translated(known->caption).toStdU16String();
-  comment.rect =
-      dkRectTransform({corner.y(), corner.x(), corner.y() - size.y * scale, corner.x() + size.x * scale}, toPage);
+  // One that fits on the page lies on it.
+  const double width = size.x * scale, height = size.y * scale;
+  const double left = std::max(0.0, std::min(corner.x(), dkPageGetShownWidth(page) - width));
+  const double top = std::min(dkPageGetShownHeight(page), std::max(corner.y(), height));
+  comment.rect = dkRectTransform({top, left, top - height, left + width}, toPage);
 }
 
 // ---- Keys and commands

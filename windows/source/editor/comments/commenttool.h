@@ -39,7 +39,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   void create();
   void placeNote(DKNewComment& note, QPointF at, const QRectF& drawn, const DKPage* page) const;
   static void placeTextBox(DKNewComment& box, QPointF at, const QRectF& drawn, const DKMatrix& toPage);
-  void placeStamp(DKNewComment& comment, QPointF at, const QRectF& drawn, const DKMatrix& toPage) const;
+  void placeStamp(DKNewComment& comment, QPointF at, const QRectF& drawn, const DKPage* page) const;
   CSevoSelectRect frameOf(const Comment& comment) const;
   void paintNew(QPainter& painter, int page);
 

@@ -18,6 +18,7 @@ CComparisonView::CComparisonView(std::shared_ptr<DKDoc> doc, CTalvekSevoView& op
   viewport()->setMouseTracking(true);
   setAccessibleName(translated("Other document"));
   connect(this, &PageCanvas::Scrolled, this, &CComparisonView::lead);
+  open.viewport()->installEventFilter(this);
   connect(&open, &PageCanvas::Scrolled, this, &CComparisonView::follow);
   connect(&open, &CTalvekSevoView::PositionChanged, this, &CComparisonView::follow);
   connect(&open, &PageCanvas::Redrawn, this, &PageCanvas::Redraw);
@@ -59,6 +60,17 @@ DKAnnotView CComparisonView::looks() const {
 
 // ---- In step
 
+// Beside each other the pages begin at one height, though those of the open document may have a ruler above them.
+void CComparisonView::standLevel() {
+  const bool beside = y() == open_.y();
+  setViewportMargins(0, beside ? open_.viewport()->y() - open_.frameWidth() : 0, 0, 0);
+}
+
+bool CComparisonView::eventFilter(QObject* object, QEvent* event) {
+  if (object == open_.viewport() && (event->type() == QEvent::Move || event->type() == QEvent::Resize)) standLevel();
+  return PageCanvas::eventFilter(object, event);
+}
+
 void CComparisonView::follow() {
   if (aligning_ || open_.column().count() == 0) return;
   const QScopedValueRollback<bool> scope(aligning_, true);
@@ -72,20 +84,16 @@ void CComparisonView::lead() {
   align(open_, *this);
 }
 
-// The line at a third of the window's height leads: there people read. Beside each other both sides have it at the same
-// height of the screen, though one of them may have a ruler above its pages.
+// The line at a third of the window's height leads: there people read.
 void CComparisonView::align(PageCanvas& follower, const PageCanvas& leader) {
   const int read = viewport()->height() / 3;
-  const bool above = y() != open_.y();
-  const int lower = above ? 0 : viewport()->mapToGlobal(QPoint()).y() - open_.viewport()->mapToGlobal(QPoint()).y();
-  const auto readAt = [&](const PageCanvas& canvas) { return &canvas == this ? read : read + lower; };
-  const int at = leader.GetScrollPosition().y() + readAt(leader);
+  const int at = leader.GetScrollPosition().y() + read;
   const double there = anchors_.Find(&leader == this ? 0 : 1, at, column(), open_.column());
   const int page = leader.column().At(at), beside = follower.column().At(static_cast<int>(there));
   if (page < 0 || beside < 0) return;
   const int middle = leader.column().page(page).center().x() - leader.GetScrollPosition().x();
   follower.SetScrollPosition(
-      {follower.column().page(beside).center().x() - middle, static_cast<int>(std::lround(there)) - readAt(follower)});
+      {follower.column().page(beside).center().x() - middle, static_cast<int>(std::lround(there)) - read});
 }
 
 void CComparisonView::ShowPlaces(int page, const QRectF& place, int openPage, const QRectF& openPlace) {
@@ -102,6 +110,7 @@ void CComparisonView::tellFlaw(int) {
 }
 
 void CComparisonView::resizeEvent(QResizeEvent*) {
+  standLevel();
   arrange(column().zoom());
   follow();
 }

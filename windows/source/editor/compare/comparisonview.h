@@ -31,6 +31,7 @@ class CComparisonView : public PageCanvas {
   DKDoc* shownDoc() const override { return gone_ ? nullptr : doc_.get(); }
   DKAnnotView looks() const override;
   void tellFlaw(int page) override;
+  bool eventFilter(QObject* object, QEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
@@ -38,6 +39,7 @@ class CComparisonView : public PageCanvas {
   void mouseDoubleClickEvent(QMouseEvent* event) override { mousePressEvent(event); }
 
  private:
+  void standLevel();
   void follow();  ///< the open document
   void lead();
   void align(PageCanvas& follower, const PageCanvas& leader);

@@ -7,6 +7,7 @@
 
 #include "dkd/form/dkannotlist.h"
 #include "editor/find/findresults.h"
+#include "global/icharregex.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
@@ -66,7 +67,9 @@ void CFindOtherDialog::say(const QString& text) {
 
 bool CFindOtherDialog::isReady() {
   if (!frame_.IsDocumentOpen() || fields_.Get().text.empty()) return false;
-  const QString trouble = range_ ? range_->range.Renew() : QString();
+  QString trouble = range_ ? range_->range.Renew() : QString();
+  if (fields_.GetOptions().regex && !istrIsRegex(fields_.Get().text))
+    trouble = translated("This is no regular expression.");
   if (!trouble.isEmpty()) say(trouble);
   return trouble.isEmpty();
 }

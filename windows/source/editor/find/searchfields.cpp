@@ -29,11 +29,13 @@ SearchFields::SearchFields(CDialog& dialog, const char* section, const std::stri
   }
   bindOption("matchCase", "/Match case");
   bindOption("wildcards", "/Use Wildcards");
+  bindOption("regex", "/Regular Expression");
   bindOption("wholeWords", "/Whole Words");
   wholeWords_ = dialog.Item<QCheckBox>("wholeWords")->isChecked();
   dialog.OnUser("wholeWords", [this] { wholeWords_ = dialog_.Item<QCheckBox>("wholeWords")->isChecked(); });
   QObject::connect(dialog.Item<QComboBox>("text"), &QComboBox::editTextChanged, &dialog, [this] { allowWholeWords(); });
-  dialog.OnUser("wildcards", [this] { allowWholeWords(); });
+  for (const char* each : {"wildcards", "regex"})
+    if (dialog.Has(each)) dialog.OnUser(each, [this] { allowWholeWords(); });
   dialog.OnUser("text", [this] {
     if (changed) changed();
   });
@@ -55,8 +57,10 @@ void SearchFields::bindOption(const char* control, const char* key) {
 // Only what could be one.
 void SearchFields::allowWholeWords() {
   const istr text = dialog_.Item<QComboBox>("text")->currentText().toStdU16String();
+  const bool regex = dialog_.Has("regex") && dialog_.Item<QCheckBox>("regex")->isChecked();
+  dialog_.Enable({"wildcards"}, !regex);
   const bool wildcards = dialog_.Item<QCheckBox>("wildcards")->isChecked();
-  const bool word = std::all_of(text.begin(), text.end(), [&](ichar c) {
+  const bool word = !regex && std::all_of(text.begin(), text.end(), [&](ichar c) {
     return vnkIsAlnum(static_cast<char32_t>(c)) || (wildcards && (c == u'*' || c == u'+' || c == u'?'));
   });
   dialog_.Enable({"wholeWords"}, word);
@@ -67,7 +71,7 @@ IstrFindOptions SearchFields::GetOptions() const {
   const auto isOn = [this](const char* control) {
     return dialog_.Has(control) && dialog_.Item<QCheckBox>(control)->isChecked();
   };
-  return {isOn("matchCase"), isOn("wildcards"), isOn("wholeWords")};
+  return {isOn("matchCase"), isOn("wildcards"), isOn("wholeWords"), isOn("regex")};
 }
 
 DKTextSearch SearchFields::Get() const {

@@ -9,8 +9,8 @@
 
 class SearchFields {
  public:
-  /// Binds the controls "text", "replacement", "matchCase", "wholeWords", "wildcards" and "format", as far as the
-  /// dialog has them. The profile keeps the options in `section`, and what was typed under the two keys.
+  /// Binds the controls "text", "replacement", "matchCase", "wholeWords", "wildcards", "regex" and "format", as far as
+  /// the dialog has them. The profile keeps the options in `section`, and what was typed under the two keys.
   SearchFields(CDialog& dialog, const char* section, const std::string& textKey, const std::string& replacementKey);
 
   DKTextSearch Get() const;

@@ -36,17 +36,22 @@ void switchAll(QTreeWidgetItem* row, bool on) {
   for (int i = 0; i < row->childCount(); ++i) switchAll(row->child(i), on);
 }
 
+// Whether any layer at or below a row is seen, and any hidden.
+struct Seen {
+  bool on = false, off = false;
+};
+void look(const QTreeWidgetItem* row, Seen& seen) {
+  if (const DKDict* layer = layerOf(row)) (dkLayerIsVisible(GetActiveDKDoc(), layer) ? seen.on : seen.off) = true;
+  for (int i = 0; i < row->childCount(); ++i) look(row->child(i), seen);
+}
+
 // A heading shows what is below it, everything else its own state.
 Qt::CheckState stateOf(const QTreeWidgetItem* row) {
   if (const DKDict* layer = layerOf(row))
     return dkLayerIsVisible(GetActiveDKDoc(), layer) ? Qt::Checked : Qt::Unchecked;
-  bool on = false, off = false;
-  for (int i = 0; i < row->childCount(); ++i) {
-    const Qt::CheckState below = stateOf(row->child(i));
-    on |= below != Qt::Unchecked;
-    off |= below != Qt::Checked;
-  }
-  return on && off ? Qt::PartiallyChecked : off ? Qt::Unchecked : Qt::Checked;
+  Seen seen;
+  look(row, seen);
+  return seen.on && seen.off ? Qt::PartiallyChecked : seen.off ? Qt::Unchecked : Qt::Checked;
 }
 
 }  // namespace

@@ -155,12 +155,8 @@ void ObjectTool::Select(QPoint client, bool add) {
   if (!isKnown) objects.insert(objects.end(), whole.begin(), whole.end());
   SetSelected(std::move(objects), index);
   const VNKTextBox* box = singleBox();
-  const bool hasParas = box && box->paras > 1;
-  if (hasParas)
-    SetStatusText(translated("This text box has several paragraphs. Alt+click takes one of them."));
-  else if (toldParas_)
-    SetStatusText({});
-  toldParas_ = hasParas;
+  toldParas_ = box && box->paras > 1;
+  if (toldParas_) SetStatusText(translated("This text box has several paragraphs. Alt+click takes one of them."));
 }
 
 void ObjectTool::selectAgain(const DocSelection& selection) {
@@ -304,6 +300,7 @@ std::vector<DKVisual*> ObjectTool::GetSelectedInOrder() const {
 void ObjectTool::SetSelected(std::vector<DKVisual*> objects, int page) {
   nudged_.invalidate();
   places_.reset();
+  if (std::exchange(toldParas_, false)) SetStatusText({});
   selected_ = std::move(objects);
   if (page >= 0) page_ = page;
   if (selected_.empty()) page_ = -1;

@@ -19,7 +19,7 @@ QString shownName(const QString& font) {
 }
 
 bool isSame(const QString& a, const QString& b) {
-  return dkFontNameKey(a.toStdString()) == dkFontNameKey(b.toStdString());
+  return dkFontFaceKey(a.toStdString()) == dkFontFaceKey(b.toStdString());
 }
 
 }  // namespace

@@ -293,13 +293,13 @@ void BookmarksPane::OnAutoBookmarks() {
                                     "to insert automatic bookmarks?"),
                    true))
     return;
-  std::vector<std::string> families;
-  for (const QString& font : fonts_) families.push_back(dkFontFamilyKey(font.toStdString()));
+  std::vector<std::string> fonts;
+  for (const QString& font : fonts_) fonts.push_back(dkFontFaceKey(font.toStdString()));
   int count = 0;
   bool stopped = false;
   const auto create = [&](VNKProgress* progress) {
     const int error =
-        vnkDocCreateBookmarks(GetActiveDKDoc(), frame_.GetSevoView().GetCurrentPage(), families, progress, count);
+        vnkDocCreateBookmarks(GetActiveDKDoc(), frame_.GetSevoView().GetCurrentPage(), fonts, progress, count);
     stopped = progress->cancelled();
     return error;
   };

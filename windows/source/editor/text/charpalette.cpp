@@ -81,7 +81,12 @@ void InsertCharDialog::updateButtons() {
 
 void InsertCharDialog::insert() {
   const DKFontSign* sign = browser_.GetSign();
-  if (!sign && !elsewhere_.empty()) return browser_.ShowFont(elsewhere_);
+  if (!sign && !elsewhere_.empty()) {  // whoever inserts sees before what font it will have
+    browser_.ShowFont(std::exchange(elsewhere_, {}));
+    lacking_ =
+        translated("This is %1. Insert takes the character from there.").arg(GetFamilyName(browser_.GetFont().name));
+    return updateButtons();
+  }
   if (!sign || !item("insert")->isEnabled()) return;
   editor_.InsertSign(
       [this, sign](bool vertical) { return browser_.GetSigns().Take(GetActiveDKDoc(), *sign, vertical); });

@@ -89,11 +89,13 @@ int OnlineCommands::findTranslation() const {
   return own > 0 ? own : service_ ? service_->target : -1;
 }
 
+// The first time people see which account is used, and can take another one.
 bool OnlineCommands::ensureLogin(const QString& server) {
   if (service_ && (server.isEmpty() || OnlineService(server.toStdString()).address() == service_->address()))
     return true;
   DovraOnlineLogin dialog(server, &frame_);
-  if (!dialog.AutoLogin() && dialog.DoModal() != QDialog::Accepted) return false;
+  if (!(hasAsked_ && dialog.AutoLogin()) && dialog.DoModal() != QDialog::Accepted) return false;
+  hasAsked_ = true;
   service_ = std::move(dialog.service);
   return true;
 }

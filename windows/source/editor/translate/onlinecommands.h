@@ -36,4 +36,5 @@ class OnlineCommands : public CCmdTarget {
 
   CMainFrame& frame_;
   std::unique_ptr<OnlineService> service_;
+  bool hasAsked_ = false;  // for the account, since the program began
 };

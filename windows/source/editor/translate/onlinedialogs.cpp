@@ -27,7 +27,8 @@ static const QString kSecret = QStringLiteral("online account");
 DovraOnlineLogin::DovraOnlineLogin(const QString& named, QWidget* parent)
     : CDialog("OnlineLogin", parent),
       user_(profile().value(kUser).toString()),
-      server_(named.isEmpty() ? GetOnlineAddress() : named) {
+      server_(named.isEmpty() ? GetOnlineAddress() : named),
+      remember_(!user_.isEmpty() || !CanKeepSecrets()) {
   const auto hostOf = [](const QString& address) { return vnkHttpGetHost(vnkHttpComplete(address.toStdString())); };
   if (hostOf(server_) == hostOf(GetOnlineAddress())) password_ = ReadSecret(kSecret);
   Bind("user", user_);
@@ -63,16 +64,15 @@ bool DovraOnlineLogin::AutoLogin() {
 void DovraOnlineLogin::OnOK() {
   if (!login()) {
     auto* wrong = Item<QLabel>("wrong");
+    wrong->setTextFormat(Qt::PlainText);
     wrong->setText(lastErrorText());
     wrong->setWordWrap(true);
     wrong->show();
     return Item<QLineEdit>("password")->setFocus();
   }
-  profile().setValue(kUser, user_);
-  if (remember_) {
-    profile().setValue("GeneralInfo/DovraUserName3", server_);
-    StoreSecret(kSecret, password_);
-  }
+  profile().setValue(kUser, remember_ ? user_ : QString());
+  if (remember_) profile().setValue("GeneralInfo/DovraUserName3", server_);
+  StoreSecret(kSecret, remember_ ? password_ : QString());
   End(Accepted);
 }
 

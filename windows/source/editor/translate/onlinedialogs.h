@@ -21,7 +21,7 @@ class DovraOnlineLogin : public CDialog {
   bool login();
 
   QString user_, password_, server_;
-  bool remember_ = true;
+  bool remember_;
 };
 
 class DovraOnlineExport : public CDialog {

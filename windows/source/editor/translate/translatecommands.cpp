@@ -34,11 +34,16 @@ const DKName kLastFile = dkNameCreate("Last Import XML File"), kFit = dkNameCrea
              kResetSpacing = dkNameCreate("Import XML Reset Spacing");
 
 // What the status bar says of a translation that is done.
+QString leftOutText(const TransDone& done) {
+  if (done.leftOut.empty()) return {};
+  return ", " + translated("without signs that no font has: %1").arg(QString::fromStdU16String(done.leftOut));
+}
+
 QString doneText(const TransDone& done) {
   QString text = translated("%1 paragraphs translated").arg(QLocale().toString(done.replaced));
   if (done.broken) text += ", " + translated("%1 left as they were").arg(QLocale().toString(done.broken));
   if (done.overset) text += ", " + translated("%1 texts without room").arg(QLocale().toString(done.overset));
-  return text;
+  return text + leftOutText(done);
 }
 
 // What the document remembers of its last import.
@@ -311,7 +316,7 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
   unmark(document);
   QString text = translated("%1 paragraphs imported").arg(QLocale().toString(done.replaced));
   if (!done.fonts.empty()) text += "  (" + QString::fromStdString(done.fonts.front()) + ")";
-  SetStatusText(text);
+  SetStatusText(text + leftOutText(done));
 }
 
 // Over a translated paragraph stands what it was before.

@@ -1,11 +1,17 @@
 #include "sevo/shell/help.h"
 
+#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QUrl>
 
 #include "commandnames.h"
+#include "global/vnkerror.h"
+#include "global/vnkhttp.h"
+#include "global/vnkprogress.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
+#include "sevo/shell/mainframe.h"
 #include "utils/appservices.h"
 #include "utils/desktop.h"
 #include "utils/msgbox.h"
@@ -22,6 +28,19 @@ QUrl onlineAddress(const QString& topic) {
   }
   const bool page = address.contains(QStringLiteral(".htm"), Qt::CaseInsensitive);
   return page ? address + u'?' + topic : address + u'/' + topic + QStringLiteral(".html");
+}
+
+// Those on the web are newer, but people who want help don't wait for them.
+bool answers(const QUrl& address) {
+  constexpr int kPatience = 3000;  // milliseconds
+  const QDeadlineTimer patience(kPatience);
+  CBusyScope busy(*GetMainFrame());
+  VNKProgress progress;
+  progress.SetCallbacks({{}, {}, [&] { return busy.Poll() || patience.hasExpired(); }});
+  std::string page;
+  if (vnkHttpGet(address.toEncoded().toStdString(), page, &progress) == 0) return true;
+  vnkErrorClear();
+  return false;
 }
 
 }  // namespace
@@ -46,7 +65,8 @@ QUrl GetServicePage(int command) {
 void ShowHelpTopic(const QString& topic) {
   if (topic.isEmpty()) return;
   const QFileInfo page(QString::fromStdString(GetDataFolder()) + QStringLiteral("/help/en/%1.html").arg(topic));
-  const QUrl address = page.exists() ? QUrl::fromLocalFile(page.absoluteFilePath()) : onlineAddress(topic);
+  QUrl address = onlineAddress(topic);
+  if (page.exists() && (address.isEmpty() || !answers(address))) address = QUrl::fromLocalFile(page.absoluteFilePath());
   const QString refused = translated("The help page could not be opened: %1")
                               .arg(address.isEmpty() ? topic : address.toDisplayString(QUrl::PreferLocalFile));
   address.isEmpty() ? void(showMessage(refused)) : OpenOnDesktop(address, refused);

@@ -402,7 +402,7 @@ bool CTalvekSevoView::needsPage(int page) const {
 
 void CTalvekSevoView::tellFlaw(int page) {
   if (!flawed_.insert(page).second) return;
-  SetStatusText(translated("An error occurred when parsing the page, the page may not display correctly"));
+  ShowNotice(translated("An error occurred when parsing the page, the page may not display correctly"));
 }
 
 // Frames and handles reach beyond their page.
