@@ -60,16 +60,35 @@ bool isSide(const VNKFlowColumn& column, const VNKFlowItem& side, const DKTLGall
   });
 }
 
+// The columns that a frame reaches over.
+std::vector<VNKFlowColumn*> columnsOf(DKTLStory& story, std::uint32_t galley) {
+  std::vector<VNKFlowColumn*> columns;
+  for (VNKFlowColumn& column : vnkFlowGetSheet(story, story.galleys[galley].page).columns)
+    if (std::ranges::find(column.galleys, galley) != column.galleys.end()) columns.push_back(&column);
+  return columns;
+}
+
+// How a frame has grown by the last edit.
+struct Growth {
+  std::uint32_t galley;
+  std::vector<VNKFlowMark> before;
+  double by;
+  double edited;  ///< the baseline of the edited line
+  double left;    ///< where that begins
+  double from;    ///< what stands below this height goes along
+};
+
 // The ground under a text, or a box around it, which may be four lines. In a table its upright lines too.
 bool spans(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlowItem& item, const DKTLGalley& galley,
-           double edited) {
+           const Growth& growth) {
+  const double edited = growth.edited;
   const double top = item.box.top - item.down, bottom = item.box.bottom - item.down - item.longer;
   if (item.text || item.objects.size() != 1 || top < edited + 2 || bottom > edited - 1 || !isRuled(item.objects[0]))
     return false;
   // What covers a few words of one line, such as a redaction, is no ground.
   const bool words = top - bottom < 1.6 * state.leading && item.box.width() < 0.5 * galley.box.width();
   const bool covers =
-      !words && item.box.left < galley.box.left + state.size && item.box.right > galley.box.left + 2 * state.size;
+      !words && item.box.left < growth.left + state.size && item.box.right > growth.left + 2 * state.size;
   return covers || (state.cells && item.box.width() < kFlowThin) || isSide(column, item, galley);
 }
 
@@ -162,23 +181,6 @@ void liftFoot(VNKFlowSheet& sheet, VNKFlowColumn& column, double edited, double 
       item.down += growth;
 }
 
-// The columns that a frame reaches over.
-std::vector<VNKFlowColumn*> columnsOf(DKTLStory& story, std::uint32_t galley) {
-  std::vector<VNKFlowColumn*> columns;
-  for (VNKFlowColumn& column : vnkFlowGetSheet(story, story.galleys[galley].page).columns)
-    if (std::ranges::find(column.galleys, galley) != column.galleys.end()) columns.push_back(&column);
-  return columns;
-}
-
-// How a frame has grown by the last edit.
-struct Growth {
-  std::uint32_t galley;
-  std::vector<VNKFlowMark> before;
-  double by;
-  double edited;  ///< the baseline of the edited line
-  double from;    ///< what stands below this height goes along
-};
-
 void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const VNKColumnFlow& state = *story.flow;
   const DKTLGalley& galley = story.galleys[growth.galley];
@@ -194,7 +196,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
   for (VNKFlowItem& item : column.items) {
     if (!column.Moves(item)) continue;
-    if (spans(state, column, item, galley, growth.edited)) {
+    if (spans(state, column, item, galley, growth)) {
       lengthen(item, growth.edited + item.down, growth.by);
       continue;
     }
@@ -205,6 +207,14 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
     item.down += growth.by;
     if (std::fabs(item.down) < kFlowSame) item.down = 0;
   }
+}
+
+// Boxes may stand among lines that begin before them.
+double findBegin(const DKTLStory& story, std::uint32_t galley, double baseline) {
+  const auto line = std::ranges::find_if(story.lines, [&](const DKTLLine& each) {
+    return each.galley == galley && std::fabs(each.y - baseline) < 1 && each.width > 0;
+  });
+  return line == story.lines.end() ? story.galleys[galley].box.left : line->x;
 }
 
 // What stands below the edited place in the same column goes as far as the text there.
@@ -223,7 +233,7 @@ bool push(DKTLStory& story, std::uint32_t number) {
   // What stands beside the first line goes with it, but pictures that lines run around stay.
   const double from = allMoved ? edited + state.size / 2 : edited;
   const bool pictures = !story.galleys[number].around.empty();
-  const Growth growth{number, before, by, edited, pictures ? before.back().y : from};
+  const Growth growth{number, before, by, edited, findBegin(story, number, edited), pictures ? before.back().y : from};
   const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
   for (VNKFlowColumn* column : columns) push(story, *column, growth);
   return !columns.empty();

@@ -348,7 +348,7 @@ class ParaLines {
       DKTLLine line = old;
       old.texts.clear();
       old.flags |= DKTL_LINE_CHANGED;  // nothing of it is left to be kept
-      if (!aligned) dkTLLineMove(line, room.x, line.y, room.galley);
+      if (!aligned && !story_.paras[para].props.keepLines) dkTLLineMove(line, room.x, line.y, room.galley);
       line.push = room.push;
       return line;
     }
@@ -364,12 +364,20 @@ class ParaLines {
     if (fills && authored && !last) width += beyondEdge(from, to);
     if (authored) giveAuthoredBlanks(line, width);
     measure(line, width);
-    line.x = room.x;
+    line.x = beginOf(para, from, room, {lines().data() + first, behind - first});
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
     if (align == DKTLAlign::Right || lastLine == DKTLLastLine::Right) line.x += room.width - line.width;
     if (align == DKTLAlign::Right && authored) line.x += beyondEdge(from, to);
     line.y = kNowhere;
     return line;
+  }
+  // Each line of a program has an indent of its own, wherever it comes to stand; `old`: the lines as they were.
+  double beginOf(std::size_t para, std::uint32_t from, const Room& room, std::span<const DKTLLine> old) const {
+    const DKTLParaProps& props = story_.paras[para].props;
+    if (!props.keepLines || props.align != DKTLAlign::Left) return room.x;
+    const auto line = std::ranges::find_if(
+        old, [from](const DKTLLine& each) { return each.first <= from && from < each.end && !std::isnan(each.y); });
+    return line == old.end() || line->galley != room.galley ? room.x : line->x;
   }
   // Where the author's line ended. What ends a paragraph has no code that could tell it in the file.
   double beyondEdge(std::uint32_t from, std::uint32_t to) const {

@@ -407,6 +407,23 @@ TEST(ColumnFlow, StripsBelowEachLineCoverNoTextThatMoves) {
   }
 }
 
+// Its lines have indents that no blank shows, and the box begins farther right than the text around it.
+TEST(ColumnFlow, ProgramTextGrowsInItsBoxAndKeepsItsIndents) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.9 g 20 50 170 34 re f 0 g BT /F 5 Tf 5 TL 10 90 Td (All of this is what stands around a box of the program) "
+      "Tj "
+      "18 -12 Td (void main {) Tj 6 -5 Td (if all of it is there, and some more here, go) Tj 6 -5 Td (on;) Tj "
+      "-12 -5 Td (}) Tj -18 -20 Td (and below it, too.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  const std::string ground = edited.Colour(21, 82);
+  ASSERT_NE(edited.Colour(21, 48), ground);
+  Typed(edited, u"some more").Type(u" and so much of it that it needs a line");
+  EXPECT_EQ(placeOf(edited.page(), u"on;").substr(0, 3), "40 ");
+  EXPECT_EQ(placeOf(edited.page(), u"}").substr(0, 3), "28 ");
+  EXPECT_EQ(edited.Colour(21, 82), ground);
+  EXPECT_EQ(edited.Colour(21, 48), ground);
+}
+
 TEST(ColumnFlow, LabelsOfADrawingGrowAroundTheirMiddleAndMoveNothing) {
   const auto box = [](int bottom, const char* label) {
     return "80 " + std::to_string(bottom) + " 40 9 re S 1 0 0 1 95.22 " + std::to_string(bottom + 3) + " Tm (" + label +
