@@ -131,12 +131,13 @@ bool VNKTableRows::hasTermBefore(const VNKLine& line) const {
   return any;
 }
 
-// Words and what they mean. Notes in the margin stand beside lines that go on; beside terms all begin anew, and some
-// lines above them had room for more.
+// Words and what they mean. Where each line has a term beside it, they are rows if one had room for more. Else all that
+// stand beside terms begin anew, unlike the text beside notes in the margin, and several above them had such room.
 bool VNKTableRows::explainsTerms(const VNKGalley& galley) const {
   double widest = 0;
   for (const std::uint32_t i : galley.lines) widest = std::max(widest, page_.lines[i].right - page_.lines[i].left);
   std::ptrdiff_t terms = 0, early = 0;
+  bool goesOn = false;
   for (std::size_t i = 0; i < galley.lines.size(); ++i) {
     const VNKLine& line = page_.lines[galley.lines[i]];
     if (line.fixed) return false;
@@ -144,10 +145,12 @@ bool VNKTableRows::explainsTerms(const VNKGalley& galley) const {
     ++terms;
     if (i == 0) continue;
     const VNKLine& above = page_.lines[galley.lines[i - 1]];
-    if (line.lower || above.hyphen) return false;
+    if (above.hyphen) return false;
+    goesOn |= line.lower;
     early += above.right - above.left + above.size / 3 + line.firstWord < widest;
   }
-  return terms >= kRows && 3 * early >= terms;
+  if (terms < kRows) return false;
+  return terms == std::ssize(galley.lines) ? early > 0 : !goesOn && 3 * early >= terms;
 }
 
 bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const {
