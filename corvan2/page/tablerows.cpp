@@ -131,6 +131,15 @@ bool VNKTableRows::hasTermBefore(const VNKLine& line) const {
   return any;
 }
 
+bool VNKTableRows::isExplained(const VNKLine& line) const {
+  bool any = false;
+  forEachNear(line, kAligned * line.size, [&](const Standing& each) {
+    any |= explains_[each.galley] && page_.lines[each.line].left > line.right &&
+           page_.lines[each.line].place == line.place;
+  });
+  return any;
+}
+
 // Words and what they mean. Where each line has a term beside it, they are rows if one had room for more. Else all that
 // stand beside terms begin anew, unlike the text beside notes in the margin, and several above them had such room.
 bool VNKTableRows::explainsTerms(const VNKGalley& galley) const {
@@ -164,7 +173,8 @@ bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const 
 }
 
 bool VNKTableRows::BeginsRow(std::uint32_t galley, const VNKLine& line) const {
-  return (is_[galley] && standsInRow(galley, line)) || (explains_[galley] && hasTermBefore(line));
+  return (is_[galley] && standsInRow(galley, line)) || (explains_[galley] && hasTermBefore(line)) ||
+         (terms_[galley] && isExplained(line));
 }
 
 std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {

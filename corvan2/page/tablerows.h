@@ -43,6 +43,7 @@ class VNKTableRows {
   bool hasRowsInCell(const VNKGalley& galley) const;
   bool hasFewWords(const VNKGalley& galley) const;
   bool hasTermBefore(const VNKLine& line) const;
+  bool isExplained(const VNKLine& term) const;
   bool explainsTerms(const VNKGalley& galley) const;
   bool standsInRow(std::uint32_t galley, const VNKLine& line) const;
 

@@ -439,7 +439,8 @@ class Show {
     const Original* original = nullptr;
     for (std::uint32_t i = home; i < std::min<std::size_t>(home + 2, story_.homes.size()) && !original; ++i) {
       const auto found = shown_.originals.find(story_.homes[i]);
-      if (found != shown_.originals.end() && isLike(found->second, line)) original = &found->second;
+      if (found != shown_.originals.end() && isFree(found->second) && isLike(found->second, line))
+        original = &found->second;
     }
     if (!original) return;
     for (DKText* text : original->texts) {
@@ -464,6 +465,13 @@ class Show {
     line.flags &= static_cast<std::uint16_t>(~(DKTL_LINE_CHANGED | DKTL_LINE_ANEW));
     line.flags |= DKTL_LINE_MOVED | (original->flags & DKTL_LINE_ANEW);
     line.shown = original->place;
+  }
+
+  // Whether no other line shows it: somebody may type the same again below it.
+  bool isFree(const Original& original) const {
+    return std::ranges::all_of(original.texts, [this](DKText* text) {
+      return shown_.emptied.contains(text) || std::ranges::find(shown_.loose, text) != shown_.loose.end();
+    });
   }
 
   bool isLike(const Original& original, const DKTLLine& line) const {

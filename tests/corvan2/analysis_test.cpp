@@ -838,6 +838,10 @@ TEST(Analysis, WhatIsSaidOfTermsAndSingleSentencesStayRows) {
   EXPECT_EQ(read(terms.page()),
             "House#Somebody lives there#Sea#There is some salt in it#Hill#Stones lie there#Stone#The men leave them on "
             "hills#");
+  const EditedPage doses(
+      pageWith("6 TL 10 90 Td (Apples) Tj T* (Pears) Tj T* (Nuts) Tj 30 12 Td (twice a day with meals) Tj T* (once in "
+               "the morning after tea) Tj T* (as required) Tj"));
+  EXPECT_EQ(read(doses.page()), "Apples#twice a day with meals#Pears#once in the morning after tea#Nuts#as required#");
   const EditedPage sentences(
       pageWith("6 TL 10 90 Td (The first one is this.) Tj T* (Here is the second, which is longer.) Tj T* "
                "(Then comes a third one.) Tj T* (So it ends.) Tj"));

@@ -407,6 +407,14 @@ TEST(ColumnFlow, StripsBelowEachLineCoverNoTextThatMoves) {
   }
 }
 
+// The second one looks like what the file had in the first one.
+TEST(ColumnFlow, WhatIsTypedAgainBelowItselfStandsTwice) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Friday) Tj T* (closed) Tj ET", kFonts));
+  Typed(edited, u"closed").Type(u"\nclosed");
+  const istr text = vnkPageGetText(edited.page()).text;
+  EXPECT_NE(text.find(u"closed"), text.rfind(u"closed")) << istrtoUTF8(text);
+}
+
 // Its lines have indents that no blank shows, and the box begins farther right than the text around it.
 TEST(ColumnFlow, ProgramTextGrowsInItsBoxAndKeepsItsIndents) {
   const EditedPage edited(PdfBuilder::Page(
