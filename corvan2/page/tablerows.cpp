@@ -121,14 +121,22 @@ bool VNKTableRows::hasFewWords(const VNKGalley& galley) const {
   });
 }
 
-// Whether a line of a column of terms stands at the left of another one; numbers may count lines.
-bool VNKTableRows::hasTermBefore(const VNKLine& line) const {
-  bool any = false;
+// The line of a column of terms that stands at the left of another one. Short numbers only count lines.
+const VNKLine* VNKTableRows::findTerm(const VNKLine& line) const {
+  constexpr std::size_t kYear = 4;  // digits
+  const VNKLine* found = nullptr;
   forEachNear(line, kAligned * line.size, [&](const Standing& each) {
     const VNKLine& other = page_.lines[each.line];
-    any |= terms_[each.galley] && other.right < line.left - line.size && other.place == line.place && !isNumber(other);
+    if (terms_[each.galley] && other.right < line.left - line.size && other.place == line.place &&
+        (!isNumber(other) || countDigits(other) >= kYear))
+      found = &other;
   });
-  return any;
+  return found;
+}
+
+std::size_t VNKTableRows::countDigits(const VNKLine& line) const {
+  return static_cast<std::size_t>(
+      std::ranges::count_if(vnkLineText(page_, line), [](ichar c) { return vnkIsDigit(char32_t{c}); }));
 }
 
 bool VNKTableRows::isExplained(const VNKLine& line) const {
@@ -140,24 +148,28 @@ bool VNKTableRows::isExplained(const VNKLine& line) const {
   return any;
 }
 
-// Words and what they mean. Where each line has a term beside it, they are rows if one had room for more. Else all that
-// stand beside terms begin anew, unlike the text beside notes in the margin, and several above them had such room.
+// Words and what they mean, years and what was then. Where each line has a term beside it, they are rows if one had
+// room for more. Else all that stand beside terms begin anew, unlike the text beside notes in the margin, and several
+// above them had such room. Two dates or times are enough.
 bool VNKTableRows::explainsTerms(const VNKGalley& galley) const {
   double widest = 0;
   for (const std::uint32_t i : galley.lines) widest = std::max(widest, page_.lines[i].right - page_.lines[i].left);
-  std::ptrdiff_t terms = 0, early = 0;
+  std::ptrdiff_t terms = 0, dates = 0, early = 0;
   bool goesOn = false;
   for (std::size_t i = 0; i < galley.lines.size(); ++i) {
     const VNKLine& line = page_.lines[galley.lines[i]];
     if (line.fixed) return false;
-    if (!hasTermBefore(line)) continue;
+    const VNKLine* term = findTerm(line);
+    if (!term) continue;
     ++terms;
+    dates += countDigits(*term) > 1;
     if (i == 0) continue;
     const VNKLine& above = page_.lines[galley.lines[i - 1]];
     if (above.hyphen) return false;
     goesOn |= line.lower;
     early += above.right - above.left + above.size / 3 + line.firstWord < widest;
   }
+  if (terms > 1 && dates == terms && !goesOn) return true;
   if (terms < kRows) return false;
   return terms == std::ssize(galley.lines) ? early > 0 : !goesOn && 3 * early >= terms;
 }
@@ -173,8 +185,15 @@ bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const 
 }
 
 bool VNKTableRows::BeginsRow(std::uint32_t galley, const VNKLine& line) const {
-  return (is_[galley] && standsInRow(galley, line)) || (explains_[galley] && hasTermBefore(line)) ||
+  return (is_[galley] && standsInRow(galley, line)) || (explains_[galley] && findTerm(line)) ||
          (terms_[galley] && isExplained(line));
+}
+
+double VNKTableRows::GetInset(const VNKLine& line, double left) const {
+  constexpr double kMost = 8;  // points
+  const VNKLine* term = findTerm(line);
+  const double inset = term ? term->left - left : 0;
+  return inset > 0 && inset < kMost ? inset : 0;
 }
 
 std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {

@@ -21,6 +21,9 @@ class VNKTableRows {
 
   /// Whether a line of a frame begins a row of such a table.
   bool BeginsRow(std::uint32_t galley, const VNKLine& line) const;
+  /// How much farther in than the text of the page, which begins at `left`, a row with this line begins; as much white
+  /// is at its end.
+  double GetInset(const VNKLine& line, double left) const;
   /// How the lines of a frame stand below each other, when it is a column of such a table.
   std::optional<DKTLAlign> GetAlign(std::uint32_t galley) const;
   /// How a line by itself stands to those above and below, which don't begin where it does: in the middle or at the
@@ -42,7 +45,8 @@ class VNKTableRows {
   bool hasValues(const VNKGalley& galley) const;
   bool hasRowsInCell(const VNKGalley& galley) const;
   bool hasFewWords(const VNKGalley& galley) const;
-  bool hasTermBefore(const VNKLine& line) const;
+  const VNKLine* findTerm(const VNKLine& line) const;
+  std::size_t countDigits(const VNKLine& line) const;
   bool isExplained(const VNKLine& term) const;
   bool explainsTerms(const VNKGalley& galley) const;
   bool standsInRow(std::uint32_t galley, const VNKLine& line) const;

@@ -49,8 +49,9 @@ constexpr double kSetApart = 0.4;                  // at most, between East Asia
 constexpr double kSureTab = 1.5;                   // wider than in any justified line
 constexpr double kLong = 20;                       // so long are lines of running text
 
-constexpr double kShort = 0.25;    // of the line
-constexpr double kSameEdge = 0.5;  // points
+constexpr double kShort = 0.25;     // of the line
+constexpr double kSameEdge = 0.5;   // points
+constexpr double kSameBegin = 0.1;  // likewise
 constexpr int kEnoughLines = 3;
 
 bool isDash(ichar c) {
@@ -679,9 +680,39 @@ class LineFinder {
       return false;  // a headline beside text
     if (gap < kWidestGap * size && ((isLabel(left) && !areNumbers(left, right)) || endsWithDots(left))) return true;
     if (gap > kWidestGap * size) return false;
+    if (areHeads(left, right, first, end)) return false;
     const int columns = columnsAround(left, right, first, end);
     const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
     return columns == 0 ? program || gap < kSureTab * size : columns < 0;
+  }
+
+  // Whether a row near them begins with two pieces at the same places, with more white between them: the heads of its
+  // columns, which have a font of their own, may nearly touch.
+  bool areHeads(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    constexpr double kNear = 5, kMostLikeBlanks = 1.6;  // ems; times the blanks of the line
+    if (right.left - left.right < kMostLikeBlanks * widestBlank(left)) return false;
+    const auto lineAt = [this](std::size_t i) -> const VNKLine& { return page_.lines[order_[i]]; };
+    const auto isNear = [&](std::size_t i) {
+      return lineAt(i).turn == left.turn && std::abs(lineAt(i).base - left.base) < kNear * left.size;
+    };
+    const auto fontOf = [this](const VNKLine& line) { return word(line.words.front()).text->font; };
+    const auto beginAlike = [](const VNKLine& a, const VNKLine& b) {
+      return !a.words.empty() && std::abs(a.left - b.left) < kSameBegin;
+    };
+    while (first > 0 && isNear(first - 1)) --first;
+    while (end < order_.size() && isNear(end)) ++end;
+    for (std::size_t i = first; i < end; ++i) {
+      const VNKLine& second = lineAt(i);
+      if (&second == &right || !beginAlike(second, right)) continue;
+      for (std::size_t j = first; j < end; ++j) {
+        const VNKLine& begin = lineAt(j);
+        if (&begin != &left && beginAlike(begin, left) && fontOf(begin) != fontOf(left) &&
+            second.left - begin.right > kSureTab * begin.size &&
+            std::abs(begin.base - second.base) < kSameBase * begin.size)
+          return true;
+      }
+    }
+    return false;
   }
 
   // A word or two at the edge that long lines show: what an entry is, or the number of a formula.

@@ -381,6 +381,7 @@ class ParaFinder {
     left = std::min(left, margins.left);
     if (right - left < findSheet().width() / 2 || isOpen || isInMiddle(findSheet()))
       right = std::max(right, margins.right);
+    right -= tables_.GetInset(line(0), margins.left);
     right = std::min({right, findNeighbour(), findPictureBehind()});
     if (const Rect* shape = findShape()) {
       const double white = line(0).size / 2;
@@ -908,7 +909,19 @@ class ParaFinder {
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) props.start = props.first = 0;
     if (props.align == DKTLAlign::Right) props.end = edge_ - right;  // other text may reach farther
     props.leading =
-        lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : around_.Leading(head.size);
+        lines > 1 ? (head.base - line(para.end - 1).base) / static_cast<double>(lines - 1) : leadingOf(para);
+  }
+  // Of a paragraph that has one line. The distance of rows isn't that of their lines.
+  double leadingOf(const VNKPara& para) const {
+    constexpr double kSame = 0.3, kUsual = 1.2;  // points; times the size
+    const VNKLine& only = line(para.first);
+    const double leading = around_.Leading(only.size);
+    const auto isRowBeside = [&](std::size_t other) {
+      return std::abs(std::abs(line(other).base - only.base) - leading) < kSame;
+    };
+    const bool between =
+        (para.first > 0 && isRowBeside(para.first - 1)) || (para.end < count() && isRowBeside(para.end));
+    return between && tables_.BeginsRow(number(), only) ? std::min(leading, kUsual * only.size) : leading;
   }
   // A paragraph of one line doesn't show how it would go on. Others that begin like it do.
   void describeShort() {
