@@ -296,6 +296,9 @@ std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const s
     if (!vnkFlowIsCaption(story_, rows, bands[text])) continue;
     for (std::size_t i = first; i <= text; ++i) nearCaption[i] = true;
     nearCaption[ends[block]] = true;
+    for (std::size_t i = 0; i < bands.size(); ++i)  // its picture, though white parts them
+      if (bands[text].together >= 0 && bands[i].together == bands[text].together)
+        nearCaption[i] = nearCaption[i + 1] = true;
   }
   const double share = spot.sheet < kCareful ? ways_.gives : std::max(ways_.gives, kAfar);
   std::vector<double> gives(bands.size());

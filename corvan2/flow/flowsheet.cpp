@@ -79,11 +79,17 @@ class SheetReader {
   }
 
  private:
-  // Pictures and tables with the captions in their column.
+  // Pictures and tables with the captions in their column. What fills half a page may part: boxes among text are read
+  // as one picture, too.
   void findTogether() {
     for (std::uint32_t i = 0; i < reading_.blocks.size(); ++i)
       for (const std::uint32_t caption : reading_.blocks[i].captions)
-        if (reading_.blocks[caption].column == reading_.blocks[i].column) together_[caption] = numberOf(i);
+        if (reading_.blocks[caption].column == reading_.blocks[i].column && staysWhole(reading_.blocks[i]))
+          together_[caption] = numberOf(i);
+  }
+  bool staysWhole(const VNKBlock& block) const {
+    constexpr double kMostOfPage = 0.5;
+    return block.box.height() < kMostOfPage * sheet_.page->cropBox.height();
   }
   int numberOf(std::uint32_t block) {
     const auto [known, fresh] = together_.try_emplace(block, story_.flow->together);
@@ -289,7 +295,7 @@ class SheetReader {
     const bool parts = story_.flow->row || block.kind != VNKBlockKind::Picture;
     const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
     const auto number = static_cast<std::uint32_t>(&block - reading_.blocks.data());
-    const int together = whole || together_.contains(number) ? numberOf(number) : -1;
+    const int together = (whole && staysWhole(block)) || together_.contains(number) ? numberOf(number) : -1;
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
       addEdge(begins_, line.left, line.right - line.left);

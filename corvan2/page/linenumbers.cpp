@@ -52,8 +52,10 @@ class NumberFinder {
     // They end or begin at one place.
     for (const bool atEnds : {true, false}) {
       std::map<std::pair<int, long>, std::vector<Number>> columns;
+      std::map<std::pair<int, long>, std::vector<VNKWord*>> steps;
       for (VNKWord& word : page_.words) {
         const int value = word.countsLines ? 0 : valueOf(vnkWordText(page_, word));
+        if (value > 0) steps[{word.turn, std::lround((atEnds ? word.right : word.left) / kSameEdge)}].push_back(&word);
         if (const auto beside = value > 0 ? findLine(word) : std::nullopt)
           columns[{word.turn, std::lround((atEnds ? word.right : word.left) / kSameEdge)}].push_back(
               {&word, value, *beside, isProgram(word)});
@@ -61,6 +63,9 @@ class NumberFinder {
       for (auto& [place, numbers] : columns)
         if (countOn(numbers))
           for (const Number& each : numbers) each.word->countsLines = true;
+      for (auto& [place, numbers] : steps)
+        if (countSteps(numbers))
+          for (VNKWord* each : numbers) each->countsLines = true;
     }
   }
 
@@ -90,6 +95,30 @@ class NumberFinder {
     return row != rows_.end() && std::ranges::any_of(row->second, [&](const VNKWord* word) {
              return word->size > number.size && std::ranges::count(page_.fixedFonts, word->text->font) > 0;
            });
+  }
+
+  // Proofs count their lines in equal steps, wherever those of the text stand. Nothing else is as far out.
+  bool countSteps(std::vector<VNKWord*>& numbers) const {
+    constexpr std::size_t kFewestSteps = 12;
+    constexpr double kSameStep = 0.5;  // points
+    if (numbers.size() < kFewestSteps) return false;
+    std::ranges::stable_sort(numbers, std::greater<>(), &VNKWord::base);
+    const double step = numbers[0]->base - numbers[1]->base;
+    double left = 1e9, right = -1e9;
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+      left = std::min(left, numbers[i]->left);
+      right = std::max(right, numbers[i]->right);
+      if (i > 0 && (valueOf(vnkWordText(page_, *numbers[i])) != valueOf(vnkWordText(page_, *numbers[i - 1])) + 1 ||
+                    std::abs(numbers[i - 1]->base - numbers[i]->base - step) > kSameStep))
+        return false;
+    }
+    const auto isBeyond = [&](bool before) {
+      return std::ranges::all_of(page_.words, [&](const VNKWord& word) {
+        return word.blank || word.turn != numbers[0]->turn || std::ranges::find(numbers, &word) != numbers.end() ||
+               (before ? word.left > right : word.right < left);
+      });
+    };
+    return isBeyond(true) || isBeyond(false);
   }
 
   // Whether they grow from line to line: by one, or by as many as there are lines between them.

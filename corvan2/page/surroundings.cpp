@@ -52,6 +52,7 @@ struct Facts {
   std::shared_ptr<VNKPageWords> words;
   std::vector<std::size_t> said;  ///< by its lines, without digits: hashes in order
   double left = 0;                ///< where most text begins
+  double foot = -1e9;             ///< the top of a ground that reaches down to the edge of the page
 };
 // Words of a page that was read before its turn.
 struct Ahead {
@@ -101,6 +102,17 @@ std::vector<VNKSurroundings::Drawn> findDrawn(DKPage* page) {
     if (drawn.size() > kMost) return {};
   }
   return drawn;
+}
+
+// A bar over the whole width, not a picture that covers half of the page.
+double findFoot(const Rect& page, const std::vector<VNKSurroundings::Drawn>& drawn) {
+  constexpr double kWide = 0.9, kHighest = 0.15;  // of the page
+  double foot = -1e9;
+  for (const auto& [box, bytes] : drawn)
+    if (box.bottom < page.bottom + 1 && box.width() > kWide * page.width() &&
+        box.top < page.bottom + kHighest * page.height())
+      foot = std::max(foot, box.top);
+  return foot;
 }
 
 // The next line above in the same column, or as many as there are. Short lines and such with tabs may be rows of a
@@ -190,9 +202,11 @@ Facts factsOf(const VNKPage& page) {
   facts.wordCount = page.words.size();
   facts.lineCount = page.lines.size();
   facts.drawn = findDrawn(page.page);
+  facts.foot = findFoot(page.page->cropBox, facts.drawn);
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines)
-    if (page.turns[line.turn].d > 0.999 && !vnkLineIsOverset(page, line)) lines.push_back(&line);
+    if (page.turns[line.turn].d > 0.999 && line.base > facts.foot && !vnkLineIsOverset(page, line))
+      lines.push_back(&line);
   std::stable_sort(lines.begin(), lines.end(), [](auto* a, auto* b) { return a->base > b->base; });
   std::vector<Row> rows;
   double widest = 0, edge = 0;
@@ -325,9 +339,9 @@ double VNKSurroundings::Leading(double size) const {
 // A heading may begin a page where others say "(continued)".
 bool VNKSurroundings::IsRunning(const VNKLine& line) const {
   constexpr double kSame = 1.15;  // times that size
-  return std::ranges::any_of(running, [&line](const Running& head) {
-    return std::abs(head.base - line.base) < kSamePlace && line.size < kSame * head.size;
-  });
+  return line.base < foot || std::ranges::any_of(running, [&line](const Running& head) {
+           return std::abs(head.base - line.base) < kSamePlace && line.size < kSame * head.size;
+         });
 }
 
 bool VNKSurroundings::IsDrawnAgain(const DKVisual* visual, const Rect& box) const {
@@ -583,6 +597,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   std::ranges::copy_if(facts, std::back_inserter(others),
                        [&](const Facts* each) { return each != &own && each != &known.pages[page.page->ref]; });
   for (const Facts* each : others) around.drawn.insert(around.drawn.end(), each->drawn.begin(), each->drawn.end());
+  const auto hasSameFoot = [&own](const Facts* other) { return std::abs(other->foot - own.foot) < kSamePlace; };
+  if (std::ranges::any_of(others, hasSameFoot)) around.foot = own.foot;
   around.vocabulary.words = known.words;
   // "Version 2" and "Version 3" at the head of their pages, but not what stands there each time.
   const double usual = around.size = usualSize(facts);

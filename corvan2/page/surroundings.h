@@ -18,6 +18,7 @@ struct VNKSurroundings {
     double base, size;
   };
   std::vector<Running> running;
+  double foot = -1e9;  ///< where the ground ends that running feet stand on
   bool IsRunning(const VNKLine& line) const;
   /// What is drawn on the other pages, in page space.
   struct Drawn {

@@ -433,7 +433,8 @@ class BlockFinder {
           box.bottom > text.top || box.top < text.bottom || box.right < text.left || box.left > text.right;
       if (items_[i].line != -1) continue;
       const bool isAgain =
-          beyond && around_.IsDrawnAgain(items_[i].visual, dkRectTransform(box, page_.turns[page_.mainTurn]));
+          beyond && (box.top < around_.foot + 1 ||
+                     around_.IsDrawnAgain(items_[i].visual, dkRectTransform(box, page_.turns[page_.mainTurn])));
       (isAgain ? again : others).push_back(i);
     }
     constexpr double kTouching = 2;  // points

@@ -251,6 +251,12 @@ class Edit {
     return usual;
   }
 
+  // Files leave the widths of signs out that they don't show: then a blank would be as wide as the widest letter.
+  static bool hasBlankWidth(const DKTLStyle& style, const DKFontCode& code) {
+    constexpr double kWidest = 0.7;  // ems
+    return dkFontIsFixedPitch(style.font) || dkTLStyleGetAdvance(style, code) < kWidest * dkTLStyleUnit(style);
+  }
+
   int addLetter(const DKTLChar& model, char32_t typed, std::vector<DKTLChar>& made) {
     if (vnkIsAlpha(typed)) fromRight_ = vnkIsRtl(typed);
     const char32_t character = fromRight_ ? dkTLMirror(typed) : typed;
@@ -259,6 +265,7 @@ class Edit {
     istrAppend(text, character);
     std::optional<DKFontCode> code = dkFontGetGlyphIndex(font, character);
     if (!code) code = dkFontFindForm(font, character);
+    if (code && character == U' ' && !hasBlankWidth(story_.styles[model.style], *code)) code.reset();
     if (!code && character == U' ' && !dkFontIsFromFile(font)) {  // text of files may have no blanks, only gaps
       made.push_back(sign(model, DKTL_GAP, u' '));
       made.back().adjust = gapOf(model);

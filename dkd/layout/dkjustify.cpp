@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr double kBlankCost = 25, kHyphenCost = 110, kLineCost = 0.5;
+constexpr double kBlankCost = 25, kHyphenCost = 45, kLineCost = 0.5;
 constexpr double kLooseCost = 60;  // for each time that blanks would have to widen by the half of them once more
 constexpr double kHoleCost = 100, kHoleFrom = 2;  // the same for blanks that are twice as wide and more: all see them
 constexpr double kMostCost = 2000;

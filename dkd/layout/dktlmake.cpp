@@ -928,10 +928,12 @@ class StoryMaker {
   }
 
   // Word processors fill one line after the other; typesetting programs look at the whole paragraph, squeeze some lines
-  // and end others early. Nearly all lines tell the first, for blanks can't be measured exactly everywhere.
+  // and end others early. Nearly all lines tell the first, for blanks can't be measured exactly everywhere. Few lines
+  // may do so by chance, but only typesetting programs leave blanks out of the text.
   void findFirstFit() {
     constexpr double kNearlyAll = 0.9, kSame = 0.3;  // points
     int fitting = 0, all = 0;
+    std::ptrdiff_t gaps = 0, blankCodes = 0;
     for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
       const DKTLLine &line = story_.lines[i], &next = story_.lines[i + 1];
       const DKTLChar& last = story_.chars[line.end - 1];
@@ -942,10 +944,14 @@ class StoryMaker {
                                         [](const DKTLChar& c) { return (c.flags & (DKTL_GAP | DKTL_BLANK)) != 0; });
       const double natural = line.width - static_cast<double>(line.gap) * static_cast<double>(blanks);
       ++all;
+      const auto codes = std::count_if(story_.chars.begin() + behindTabs, story_.chars.begin() + line.end - 1,
+                                       [](const DKTLChar& c) { return (c.flags & DKTL_BLANK) != 0; });
+      blankCodes += codes;
+      gaps += blanks - codes;
       fitting += natural < line.width + kSame &&
                  natural + dkTLCharWidth(story_, last) + firstWordOf(next) > line.width - kSame;
     }
-    story_.habits.firstFit = all > 0 && fitting >= kNearlyAll * all;
+    story_.habits.firstFit = all > 0 && fitting >= kNearlyAll * all && blankCodes >= gaps;
   }
 
   // Typesetting programs squeeze blanks to two thirds; others never do. In narrow columns word processors leave holes,

@@ -579,6 +579,21 @@ TEST(ColumnFlow, LettersToManyPeopleKeepApartWhereverWordsAreReplaced) {
   EXPECT_EQ(heads, "D--D--");
 }
 
+// Those of typesetting programs may fill one line after the other by chance, but have no blanks in their text.
+TEST(ColumnFlow, OnlyWordProcessorsFillOneLineAfterTheOther) {
+  for (const bool blanks : {true, false}) {
+    std::string lines = "BT /F 5 Tf 6 TL 1 0 0 1 10 90 Tm ";
+    for (int i = 0; i < 8; ++i)
+      lines += blanks ? "(these words fill all of it) Tj T* "
+                      : "[(these) -278 (words) -278 (fill) -278 (all) -278 (of) -278 (it)] TJ T* ";
+    const EditedPage edited(pages(lines + "(to its end.) Tj ET", ""));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    ASSERT_EQ(stories.size(), 1U);
+    EXPECT_EQ(stories[0]->habits.firstFit, blanks);
+  }
+}
+
 TEST(ColumnFlow, NumbersOfLinesStayInTheMargin) {
   std::string numbers = "/F 3 Tf 1 0 0 1 5 90 Tm ";
   for (int i = 1; i <= 13; ++i) numbers += "(" + std::to_string(500 + i) + ") Tj T* ";
@@ -591,6 +606,36 @@ TEST(ColumnFlow, NumbersOfLinesStayInTheMargin) {
   EXPECT_NE(placeOf(edited.page(), u"108"), line);
   EXPECT_EQ(placeOf(edited.page(), u"112"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "20 ");
+}
+
+// Proofs count in steps of their own.
+TEST(ColumnFlow, NumbersInEqualStepsStayThoughNoLineStandsBesideThem) {
+  std::string numbers = "/F 5 Tf 7 TL 1 0 0 1 5 92 Tm ";
+  for (int i = 1; i <= 12; ++i) numbers += "(" + std::to_string(10 + i) + ") Tj T* ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(20, 90, 0, 13) + numbers + "ET", "BT /F 5 Tf " + column(20, 90, 13, 8) + "ET"));
+  const std::string fifth = placeOf(edited.page(), u"15");
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"15"), fifth);
+  EXPECT_EQ(placeOf(edited.page(), u"111").substr(0, 3), "20 ");
+  EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "20 ");
+}
+
+TEST(ColumnFlow, WhatStandsOnTheBarAtTheFootOfAllPagesStaysThere) {
+  const std::string foot =
+      "0.9 g 0 0 100 18 re f 0 g BT /F 3 Tf 4 TL 1 0 0 1 12 14 Tm (Any Company) Tj T* (Long Street 5) Tj T* (Some "
+      "Town) "
+      "Tj T* (Phone 12 34) Tj ET ";
+  PdfBuilder pdf =
+      pages(foot + "BT /F 5 Tf " + column(10, 130, 0, 18) + "ET", foot + "BT /F 5 Tf " + column(10, 130, 18, 9) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 100 140]>>");
+  const EditedPage edited(pdf);
+  const std::string company = placeOf(edited.page(), u"Any Company");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Any Company"), company);
+  EXPECT_EQ(placeOf(edited.page(), u"117"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"117").substr(0, 3), "10 ");
 }
 
 TEST(ColumnFlow, NotesStayBelowLinesThatStandFarApart) {
