@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <climits>
 #include <cmath>
 #include <cstring>
@@ -165,13 +166,13 @@ class FunctionShading : public ShadingSource {
   DKMatrix toDomain_;
 };
 
-// Axial and radial shadings: a colour for each step along the way.
+// Axial and radial shadings: a colour for each step along the way. Small ones need few of them, and each takes long
+// where inks are mixed by functions.
 class GradientShading : public ShadingSource {
  public:
   using ShadingSource::ShadingSource;
   bool Read(const DKDict* dict, bool radial) {
     radial_ = radial;
-    double domain[2] = {0, 1};
     const std::size_t wanted = radial ? 6 : 4;
     if (dkArrayGetReals(dkDictGetArray(dict, DKN.Coords), coords_, wanted) != wanted || !function_) return false;
     if (radial) {
@@ -179,14 +180,10 @@ class GradientShading : public ShadingSource {
       a_ = dx_ * dx_ + dy_ * dy_ - dr_ * dr_;
       touching_ = std::fabs(a_) <= 1e-9 * (dx_ * dx_ + dy_ * dy_ + dr_ * dr_);
     }
-    dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain, 2);
+    dkArrayGetReals(dkDictGetArray(dict, DKN.Domain), domain_, 2);
     const DKArray* extend = dkDictGetArray(dict, DKN.Extend);
     extendStart_ = dkArrayGet(extend, 0).asBool();
     extendEnd_ = dkArrayGet(extend, 1).asBool();
-    for (int i = 0; i <= kSteps; ++i) {
-      const double t = domain[0] + (domain[1] - domain[0]) * i / kSteps;
-      colours_[static_cast<std::size_t>(i)] = ColourOf(&t, 1);
-    }
     return true;
   }
   void Fill(int x, int y, int count, std::uint8_t* pixels) override {
@@ -196,11 +193,19 @@ class GradientShading : public ShadingSource {
       const bool hit = Inside(p) && (radial_ ? Radial(p, s) : Axial(p, s));
       // Coordinates beyond all measure can make s no number, which every comparison denies.
       const double step = s > 0 ? std::min(s, 1.0) * kSteps + 0.5 : 0;
-      Put(hit ? colours_[static_cast<std::size_t>(step)] : outside_, pixels);
+      Put(hit ? colourAt(static_cast<std::size_t>(step)) : outside_, pixels);
     }
   }
 
  private:
+  const RipColour& colourAt(std::size_t step) {
+    if (!known_[step]) {
+      const double t = domain_[0] + (domain_[1] - domain_[0]) * static_cast<double>(step) / kSteps;
+      colours_[step] = ColourOf(&t, 1);
+      known_[step] = true;
+    }
+    return colours_[step];
+  }
   bool Allowed(double s) const { return (s >= 0 || extendStart_) && (s <= 1 || extendEnd_); }
   bool Axial(Point p, double& s) const {
     const double dx = coords_[2] - coords_[0], dy = coords_[3] - coords_[1], length = dx * dx + dy * dy;
@@ -226,7 +231,9 @@ class GradientShading : public ShadingSource {
   double dx_ = 0, dy_ = 0, dr_ = 0, a_ = 0;  // from the first circle to the second one
   bool touching_ = false;                    // in one point
   bool radial_ = false, extendStart_ = false, extendEnd_ = false;
+  double domain_[2] = {0, 1};
   std::array<RipColour, kSteps + 1> colours_;
+  std::bitset<kSteps + 1> known_;  // of these
 };
 
 // Meshes are painted once, into a surface of their own.

@@ -159,6 +159,26 @@ TEST_F(FieldTools, ItemsAndActionsAreChosen) {
   ASSERT_EQ(options.size(), 4u);
   EXPECT_EQ(options[0].text, u"Bern");
   EXPECT_EQ(options[3].text, u"Wien");
+  // Forms that are sent name what people have chosen, unless a value of its own stands for it.
+  const auto addLike = [](const char* known, const char* value, const char* label) {
+    return [=](QDialog& dialog) {
+      showPage(dialog, 2);
+      auto* list = dialog.findChild<QListWidget*>("items");
+      list->setCurrentItem(list->findItems(known, Qt::MatchExactly).value(0));
+      for (const auto& [name, text] : {std::pair("value", value), {"label", label}}) {
+        auto* field = dialog.findChild<QLineEdit*>(name);
+        if (!text) continue;
+        field->selectAll();
+        QTest::keyClicks(field, text);
+      }
+      dialog.accept();
+    };
+  };
+  answering({addLike("Rome", nullptr, "Roma")}, [&] { ASSERT_TRUE(run(Cmd::Properties)); });
+  answering({addLike("Oslo", "no", "Norway")}, [&] { ASSERT_TRUE(run(Cmd::Properties)); });
+  istr sent;
+  for (const DKFieldOption& each : dkAcroFormGetOptions(fields()[0])) sent += each.text + u"=" + each.value + u" ";
+  EXPECT_EQ(sent, u"Bern=Bern Norway=no Oslo=Oslo Roma=Roma Rome=Rome Wien=Wien ");
 
   ASSERT_TRUE(run(Cmd::ButtonTool));
   drag(at(20, 200), at(120, 220));

@@ -431,6 +431,19 @@ TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {
   EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, 50, 250), Qt::white));
 }
 
+// As a letterhead does, though the upper part of the page alone is in sight.
+TEST_F(Images, APageOfTheSameSizeIsPlacedEdgeOnEdge) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 10 500 re f 0 0 100 10 re f");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 500]>>");
+  const QString path = QString::fromStdString(folder().write("letterhead.pdf", pdf.File()));
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));  // 100 by 500 points
+  view().SetZoom(4, CTalvekSevoView::Custom);
+  answering({chooseFile(path)}, [&] { EXPECT_TRUE(run(Cmd::PlacePDF)); });
+  for (const auto& [x, y, colour] :
+       {std::tuple(3, 497, Qt::blue), {97, 497, Qt::blue}, {15, 250, Qt::white}, {50, 485, Qt::white}})
+    EXPECT_TRUE(isNear(colourAt(document().GetDKDoc(), 0, x, y), colour)) << x << ' ' << y;
+}
+
 TEST_F(Images, WhatIsSavedInAnotherProgramIsTakenBack) {
   PdfBuilder pdf = PdfBuilder::Page("q 60 0 0 60 20 20 cm /I Do Q", "/XObject<</I 5 0 R>>");
   pdf.AddStream("/Subtype/Image/Width 20/Height 20/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(60, '\0'));

@@ -1,6 +1,8 @@
 // Portfolios in the window: each file keeps its changes and its Undo, whatever happens to the others.
+#include <QLabel>
 #include <QListWidget>
 #include <QTest>
+#include <QTreeWidget>
 #include <map>
 #include <random>
 
@@ -10,6 +12,8 @@
 #include "dkd/document/dkportfolio.h"
 #include "dkd/save/dksave.h"
 #include "editor/portfolio/collectionpane.h"
+#include "sevo/shell/statusbar.h"
+#include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/multifiledlg.h"
 
@@ -162,6 +166,31 @@ TEST_F(Portfolio, ThePaneIsThereForPortfoliosOnly) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
   EXPECT_FALSE(isThere());
   EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::Portfolio));
+}
+
+TEST_F(Portfolio, PanesThatADocumentAsksForGoWithIt) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/PageMode/UseOutlines/Outlines 5 0 R>>");
+  pdf.Add("<</First 6 0 R/Last 6 0 R/Count 1>>");
+  pdf.Add("<</Title(Lost)/Parent 5 0 R/Dest(gone)>>");
+  const std::string asking = folder().write("asking.pdf", pdf.File());
+  CDockablePane* bookmarks = frame().GetPane(Cmd::Bookmarks);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(asking)));
+  EXPECT_TRUE(bookmarks->isVisible());
+  auto* tree = bookmarks->findChild<QTreeWidget*>();
+  const QList<QLabel*> told = frame().GetStatusBar().findChildren<QLabel*>();
+  EXPECT_TRUE(QTest::qWaitFor([&] {  // what was said just before stays for a moment
+    Q_EMIT tree->itemClicked(tree->topLevelItem(0), 0);
+    return std::ranges::any_of(told, [](QLabel* each) { return each->text().contains("leads nowhere"); });
+  }));
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  EXPECT_FALSE(bookmarks->isVisible());
+
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocCreatePortfolio({asking, pagesFile("one.pdf", 1)}, nullptr, doc), 0);
+  ASSERT_EQ(dkDocSave(doc.get(), folder().file("case.pdf")), 0);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().file("case.pdf"))));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !frame().GetPane(Cmd::Portfolio)->visibleRegion().isEmpty(); }));
 }
 
 // Whatever is done in whatever order: each file holds what its user last saw.

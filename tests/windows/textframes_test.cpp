@@ -98,6 +98,12 @@ TEST_F(TextFramesTest, ABoxIsRebuiltFromItsMarkedWordsOrFromAllThatLieInIt) {
   ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), before);
   EXPECT_FALSE(document().CanUndo());
+
+  click("eleven");
+  key(Qt::Key_Right, Qt::ControlModifier | Qt::ShiftModifier);
+  ASSERT_TRUE(run(Cmd::RebuildWithSelectedText));
+  EXPECT_NE(text().find("/eleven"), std::string::npos) << text();
+  EXPECT_EQ(copied(), "eleven ") << "though it lies in the gap of a line";
 }
 
 namespace {

@@ -264,7 +264,12 @@ TextFinder::Result TextFinder::show(int page, std::size_t index, QWidget* window
   if (seen_.page != view.GetCurrentPage()) frame_.GoToPage(seen_.page);
   const bool over = window && window->isWindow() && window->isVisible();
   if (!IsOverset() && profile().value(kZoomKey, true).toBool()) zoomTo(match);
-  view.EnsureRectVisible(seen_.page, seen_.place, over ? window->frameGeometry() : QRect());
+  QRectF shown = seen_.place;
+  if (IsOverset()) {  // where the text ends: a box may be higher than the window
+    const Point end = dkPointTransform(seen_.end, dkPageGetMatrix(view.GetDKPage(seen_.page)));
+    shown = QRectF(end.x, end.y, 1, 1);
+  }
+  view.EnsureRectVisible(seen_.page, shown, over ? window->frameGeometry() : QRect());
   if (over) Uncover(*window);  // at the ends of the document there is nothing left to scroll
   view.viewport()->update();
   return Found;

@@ -330,6 +330,7 @@ void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnShowAll() {
+  SetStatusText({});
   const int index = frame_.GetSevoView().GetCurrentPage();
   frame_.GetActiveDocument().Edit("Show All", 0, {DocChange::Look, index, index}, [this] {
     dkPageShowAll(frame_.GetSevoView().GetCurrentDKPage());

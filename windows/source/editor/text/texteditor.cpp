@@ -471,10 +471,10 @@ bool isEditKey(int key) {
 }  // namespace
 
 // Without a message box, which would stop who types.
-static void tellWhyNot() {
+void TextEditor::tellWhyNot() {
   const int error = vnkErrorCode();
   vnkErrorClear();
-  ShowNotice(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
+  refusal_ = ShowNotice(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
              : error == VNK_PERMISSION  ? translated("This text is locked.")
                                         : translated("The text could not be changed."));
 }
@@ -725,6 +725,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   changing_ = false;
   if (!allowed) return refused_ = true, false;
   if (error) return tellWhyNot(), false;
+  HideNotice(std::exchange(refusal_, 0));
   if (!joins && !dkDocGetOCRCorrectionMode(GetActiveDKDoc()) && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story) && !vnkStoryIsFittedToForm(story)) {

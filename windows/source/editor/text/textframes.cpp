@@ -14,6 +14,7 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
+#include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -143,8 +144,11 @@ int MergeTextBoxes(DKTLStory& story) {
   int apart = 0;
   vnkFlowLeave(story);
   const int error = dkTLChainJoinGalleys(story, apart);
-  if (!error && apart) ShowNotice(translated("Text boxes that don't lie below each other stay apart: %1").arg(apart));
-  return error;
+  const bool none = error == VNK_NOT_IN_SCOPE;
+  if (none) vnkErrorClear();
+  if (none || (!error && apart))
+    ShowNotice(translated("Text boxes that don't lie below each other stay apart: %1").arg(apart));
+  return none ? 0 : error;
 }
 
 void TextFrames::OnSplit(int id) {

@@ -88,17 +88,25 @@ void MainStatusBar::SetHint(const QString& hint) {
 
 void MainStatusBar::rest() {
   text_.clear();
+  next_.clear();
   const char* idle = GetTalvekPreferences().diagnostic ? "Diagnostic Mode" : "Ready";
   message_->setText(hint_.isEmpty() ? translated(idle) : hint_);
 }
 
 bool MainStatusBar::SetStatusText(const QString& text) {
-  if (text == text_) return false;
+  if (text == text_) return next_.clear(), false;
   if (text.isEmpty()) {
     rest();
     return false;
   }
-  if (shown_.isValid() && shown_.elapsed() < kShortestTime) return false;
+  if (shown_.isValid() && shown_.elapsed() < kShortestTime) {  // the last of several comes in the end
+    next_ = text;
+    QTimer::singleShot(kShortestTime, this, [this] {
+      if (!next_.isEmpty()) SetStatusText(QString(next_));
+    });
+    return false;
+  }
+  next_.clear();
   shown_.start();
   text_ = text;
   message_->setText(text);

@@ -41,6 +41,6 @@ class MainStatusBar : public QStatusBar {
   QLabel* addField(int width, const char* tip, int command = 0);
 
   QLabel *security_, *message_, *objectSize_, *pageLabel_, *pageSize_, *outlines_, *locks_[3];
-  QString text_, hint_;
+  QString text_, next_, hint_;  ///< next_: waits until the text that is shown can have been read
   QElapsedTimer shown_;
 };
