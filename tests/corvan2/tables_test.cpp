@@ -79,6 +79,21 @@ TEST(Tables, LinesOfTextAreRowsWhereOnlyColumnsArePartedByWalls) {
   EXPECT_EQ(cellsOf(prose + head), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ") << "the same text in two languages";
 }
 
+TEST(Tables, FiguresMakeRowsBetweenLines) {
+  const auto cells = [](const std::string& what) {
+    std::string rows;
+    for (int y = 62; y > 35; y -= 9) rows += text(12, y, "Ducks") + text(72, y, what);
+    return cellsOf(rows + text(12, 90, "Item") + text(72, 90, "Price") + text(12, 81, "Geese") + text(72, 81, "3.50") +
+                   text(12, 72, "Hens") + text(72, 72, "2.00") + text(12, 31, "Sum") + text(72, 31, "9.00") +
+                   "10 28 120 70 re 10 37 m 130 37 l 10 70 m 130 70 l 10 79 m 130 79 l 10 88 m 130 88 l 70 28 m 70 98 "
+                   "l S ");
+  };
+  const std::string first =
+      "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; 4,0 1x1; 4,1 1x1; ";
+  EXPECT_EQ(cells("a duck"), first + "# ");
+  EXPECT_EQ(cells("1.50"), first + "5,0 1x1; 5,1 1x1; 6,0 1x1; 6,1 1x1; # ");
+}
+
 TEST(Tables, WhitePartsColumnsBetweenLines) {
   const std::string lines = "10 90 m 130 90 l 10 79 m 130 79 l 10 38 m 130 38 l S ";
   const std::string head = text(12, 82, "Name") + text(50, 82, "What") + text(110, 82, "Sum");
