@@ -55,9 +55,9 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
-constexpr int kRest = 1000;          // milliseconds without an edit, before the copy for recovery is made
-constexpr int kStatusLetters = 110;  // the sentence about a tool and the cells behind it
-constexpr int kBetweenSides = 4;     // pixels between the page view and what stands beside it
+constexpr int kRest = 1000;         // milliseconds without an edit, before the copy for recovery is made
+constexpr int kStatusLetters = 32;  // of the cells behind the sentence about a tool
+constexpr int kBetweenSides = 4;    // pixels between the page view and what stands beside it
 // Each major version begins with its own bars.
 const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
 constexpr char kRecentKey[] = "Recent File List/Files";
@@ -114,7 +114,6 @@ CMainFrame::CMainFrame()
   setAcceptDrops(true);
   status_ = new MainStatusBar;
   status_->setSizeGripEnabled(false);
-  SetStatus(status_, kStatusLetters);
   centre_->addWidget(start_);
   auto* sides = new QWidget;
   sides_ = new QBoxLayout(QBoxLayout::LeftToRight, sides);
@@ -142,6 +141,9 @@ CMainFrame::CMainFrame()
   takeDropped();
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
+  // What is read most: languages need more or less room for it.
+  const QString hint = translated(view_->GetTool(CTalvekSevoView::TextTool)->GetHint(CTalvekSevoView::TextTool));
+  SetStatus(status_, static_cast<int>(hint.size()) + kStatusLetters);
   makeBars();
   dockPanes();
   CDialog::SetSubject([this] { return view_->GetSubject(); });
