@@ -21,6 +21,7 @@
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/form/dklink.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -440,7 +441,9 @@ void CMainFrame::showInitialView() {
                                 : panes == DKPageMode::Layers     ? Cmd::Layers
                                                                   : 0);
   for (const auto& [command, each] : panes_) hideWhenAsked(*each);
-  if (pane && pane->HasContent()) {
+  // Many programs ask for bookmarks in documents that have none.
+  const bool empty = panes == DKPageMode::Outlines && dkDocGetBookmarks(document_.GetDKDoc()).empty();
+  if (pane && pane->HasContent() && !empty) {
     if (pane->isHidden()) pane->setProperty(kAsked, true);
     pane->show();
     if (!document_.GetPortfolio()) pane->raise();  // the list of its files stays in sight
