@@ -110,7 +110,7 @@ int VNKBackup::Keep(const std::string& path) {
   return 0;
 }
 
-int VNKBackup::Place() {
+int VNKBackup::Place(const std::string& word) {
   if (waiting_.empty()) return 0;
   std::string folder, name, stem, extension;
   splitPath(path_, folder, name);
@@ -119,7 +119,7 @@ int VNKBackup::Place() {
   Notes notes;
   for (int number = 0; number <= kNumbers; ++number) {
     const std::string digits = number == 0 ? "" : number < 10 ? "0" + std::to_string(number) : std::to_string(number);
-    const std::string backup = vnkPathJoin(folder, stem + " backup" + digits + extension);
+    const std::string backup = vnkPathJoin(folder, stem + ' ' + word + digits + extension);
     if (!moveToFreeName(waiting_, backup) && !(notes.Has(backup) && rename(waiting_.c_str(), backup.c_str()) == 0))
       continue;
     waiting_.clear();
@@ -128,4 +128,9 @@ int VNKBackup::Place() {
     return 0;
   }
   return systemError("No name for the backup of '%s': %s", path_);
+}
+
+void vnkDropBackups(std::vector<std::string>& paths) {
+  const Notes notes;
+  std::erase_if(paths, [&](const std::string& path) { return notes.Has(path); });
 }

@@ -7,6 +7,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 /// Without Keep, or after it failed, there is nothing to place.
 class VNKBackup {
@@ -19,10 +20,14 @@ class VNKBackup {
   /// Keeps what the file holds now. That takes neither time nor room, except where only a copy can be made. Returns 0
   /// or an error code.
   int Keep(const std::string& path);
-  /// Gives what was kept its name, with a number when a file of the user has that. Returns 0 or an error code.
-  int Place();
+  /// Gives what was kept its name, with `word` in the user's language, and with a number when a file of the user has
+  /// that. Returns 0 or an error code.
+  int Place(const std::string& word = "backup");
 
  private:
   std::string path_, waiting_;
   std::shared_ptr<void> hold_;  ///< tells other processes that somebody is at work on it
 };
+
+/// Takes the backups that the program has made out of a list of files.
+void vnkDropBackups(std::vector<std::string>& paths);

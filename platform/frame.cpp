@@ -437,6 +437,18 @@ void CFrameWndEx::placeStatus() {
   statusBar()->setVisible(!beside);
 }
 
+// Nobody tells a button that the mouse has left it while a dialog holds the window: it would go on looking chosen.
+bool CFrameWndEx::event(QEvent* event) {
+  if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked) {
+    for (auto* button : findChildren<QToolButton*>()) {
+      if (!button->testAttribute(Qt::WA_UnderMouse)) continue;
+      button->setAttribute(Qt::WA_UnderMouse, false);
+      button->update();
+    }
+  }
+  return QMainWindow::event(event);
+}
+
 void CFrameWndEx::resizeEvent(QResizeEvent* event) {
   QMainWindow::resizeEvent(event);
   placeStatus();

@@ -96,6 +96,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   virtual void OnIdle() {}
   bool eventFilter(QObject* watched, QEvent* event) override;
   void showEvent(QShowEvent* event) override;
+  bool event(QEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
 
  private:

@@ -4,6 +4,8 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVariant>
+#include <QMenu>
+#include <QScreen>
 #include <QStyleOption>
 
 #include "platform/icons.h"
@@ -108,12 +110,27 @@ void CAppStyle::drawComplexControl(ComplexControl control, const QStyleOptionCom
   QProxyStyle::drawComplexControl(control, option, painter, widget);
 }
 
-// Rows of lists and trees are high enough to be hit.
+// How high the entries of a menu may be for all of them to be seen below the menu bar.
+static int heightOfEntries(const QMenu& menu) {
+  constexpr int kAbove = 60, kSeparator = 6;  // pixels; the title and the menu bar
+  int entries = 0, room = menu.screen()->availableGeometry().height() - kAbove;
+  for (const QAction* each : menu.actions()) {
+    if (!each->isVisible()) continue;
+    each->isSeparator() ? room -= kSeparator : ++entries;
+  }
+  return room / std::max(entries, 1);
+}
+
+// Rows of lists and trees are high enough to be hit. Long menus get narrow ones on small screens.
 QSize CAppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
                                   const QWidget* widget) const {
   constexpr int kAroundRow = 8;  // pixels
   QSize needed = QProxyStyle::sizeFromContents(type, option, size, widget);
   if (type == CT_ItemViewItem) needed.setHeight(std::max(needed.height(), option->fontMetrics.height() + kAroundRow));
+  const auto* menu = type == CT_MenuItem ? qobject_cast<const QMenu*>(widget) : nullptr;
+  const auto* entry = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+  if (menu && entry && entry->menuItemType != QStyleOptionMenuItem::Separator)
+    needed.setHeight(std::min(needed.height(), std::max(heightOfEntries(*menu), entry->fontMetrics.height() + 1)));
   return needed;
 }
 

@@ -202,9 +202,10 @@ bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind)
 }
 
 std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {
-  constexpr std::uint32_t kLeast = 10;  // words
-  constexpr double kShare = 0.08;       // of all, in texts that name many things
-  constexpr double kClear = 1.15;       // times as many as of any other language
+  constexpr std::uint32_t kLeast = 10, kFew = 3;  // words
+  constexpr double kShare = 0.08;                 // of all, in texts that name many things
+  constexpr double kClear = 1.15;                 // times as many as of any other language
+  constexpr double kSure = 3;                     // likewise where they are few, as in adverts
   std::vector<std::uint32_t> counts(std::size(kLanguages));
   std::uint32_t all = 0;
   for (const auto& page : known.pages) {
@@ -212,9 +213,10 @@ std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known) {
     for (std::size_t i = 0; i < counts.size(); ++i) counts[i] += page->frequent[i];
   }
   const auto most = std::max_element(counts.begin(), counts.end());
-  if (*most < std::max(kLeast, static_cast<std::uint32_t>(kShare * all))) return {};
+  if (*most < kFew) return {};
+  const double times = *most < std::max(kLeast, static_cast<std::uint32_t>(kShare * all)) ? kSure : kClear;
   const bool clear = std::all_of(counts.begin(), counts.end(),
-                                 [&](const std::uint32_t& each) { return &each == &*most || *most > kClear * each; });
+                                 [&](const std::uint32_t& each) { return &each == &*most || *most > times * each; });
   if (!clear) return {};
   const std::string_view patterns = kLanguages[most - counts.begin()].patterns;
   return patterns == kEnglish ? findEnglish(known) : patterns;

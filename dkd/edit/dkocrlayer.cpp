@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/content/dkimageredact.h"
@@ -271,22 +272,58 @@ static bool holdsNothingElse(const VNKImage& print, const Rect& part, const std:
   return any;
 }
 
+namespace {
+
+// How bold a printed word is: 1 lies between plain and bold. Strokes of few pixels fade into the paper and so seem
+// wider.
+double weightOf(const DKPrintedWord& look, double size) {
+  constexpr double kBoldStem = 0.115;  // of the size
+  const float contrast = std::max(
+      {std::abs(look.paper.r - look.ink.r), std::abs(look.paper.g - look.ink.g), std::abs(look.paper.b - look.ink.b)});
+  return look.stem * contrast / (kBoldStem * size);
+}
+
+bool isDarkGrey(const DKRGB& ink) {
+  constexpr float kDark = 0.5F, kGrey = 0.1F;
+  const auto [least, most] = std::minmax({ink.r, ink.g, ink.b});
+  return most < kDark && most - least < kGrey;
+}
+
+// Which lines are bold, by the mean of their words: by themselves, or beside most others of their page.
+std::vector<bool> findBoldLines(const std::vector<std::vector<double>>& weights) {
+  constexpr double kMore = 1.2, kLeast = 0.8;
+  std::vector<double> means(weights.size()), all;
+  for (std::size_t i = 0; i < weights.size(); ++i) {
+    const double count = std::max(1.0, static_cast<double>(weights[i].size()));
+    means[i] = std::accumulate(weights[i].begin(), weights[i].end(), 0.0) / count;
+    all.insert(all.end(), weights[i].size(), means[i]);
+  }
+  const auto middle = all.begin() + std::ssize(all) / 2;
+  if (!all.empty()) std::nth_element(all.begin(), middle, all.end());
+  std::vector<bool> bold;
+  for (const double mean : means) bold.push_back(mean > 1 || (mean > kLeast && mean > kMore * *middle));
+  return bold;
+}
+
+}  // namespace
+
 int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print) {
-  constexpr double kSure = 60;                         // percent
-  constexpr double kAround = 2;                        // pixels, where letters fade into the paper
-  constexpr double kBoldStem = 0.115, kClearly = 0.1;  // of the size; words further off tell by themselves
-  constexpr double kWidestBlank = 0.7;
+  constexpr double kSure = 60;      // percent
+  constexpr double kAround = 2;     // pixels, where letters fade into the paper
+  constexpr double kClearly = 0.1;  // words further off tell by themselves
+  constexpr double kWidestBlank = 0.7, kFewPixels = 3.5;
   if (const int error = removeHidden(page)) return error;
   Layer layer(page, dotsPerInch);
   const std::vector<DKPrintedLine> looks = dkPrintReadLines(lines);
   std::vector<Quad> places;
   std::vector<Rect> wipedBoxes;  // in pixels
   std::vector<DKRGB> papers, inks;
-  std::vector<int> boldWords(lines.size());
+  std::vector<std::vector<double>> weights(lines.size());
+  std::vector<int> faded(lines.size());
   struct Wiped {
     std::size_t line;
     const VNKOCRWord* word;
-    double weight;  ///< of its strokes: 1 lies between plain and bold
+    double weight, pixel;  ///< see weightOf, and what half a pixel makes of it
   };
   std::vector<Wiped> words;
   std::vector<std::pair<const VNKOCRLine*, const VNKOCRWord*>> unsure;
@@ -294,8 +331,8 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
     const VNKOCRWord* before = nullptr;  // in the line, when it is wiped too
     for (const VNKOCRWord& word : lines[i].words) {
       const DKPrintedWord look = dkPrintReadWord(print, word.box);
-      const double weight = look.stem / (kBoldStem * looks[i].size);
-      boldWords[i] += weight > 1 ? 1 : -1;
+      const double weight = weightOf(look, looks[i].size);
+      weights[i].push_back(weight);
       if (word.confidence < kSure || !look.stands) {
         unsure.push_back({&lines[i], &word});
         before = nullptr;
@@ -311,7 +348,9 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
       wipedBoxes.push_back(box);
       papers.push_back(look.paper);
       inks.push_back(look.ink);
-      words.push_back({i, &word, weight});
+      // Strokes of few pixels are never quite black, nor are some words beside them.
+      if (isDarkGrey(look.ink)) faded[i] += look.stem < kFewPixels ? 1 : -1;
+      words.push_back({i, &word, weight, look.stem > 0 ? weight / look.stem / 2 : 0});
     }
   }
   std::vector<std::pair<DKImage*, DKImage>> wiped;
@@ -334,14 +373,16 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
   }
   for (DKImage* image : blank) dkPageRemoveVisObject(page, image);
   const VNKErrorGuard guard;
+  const std::vector<bool> bold = findBoldLines(weights);
   for (std::size_t i = 0; i < words.size(); ++i) {
-    const auto& [number, word, weight] = words[i];
+    const auto& [number, word, weight, pixel] = words[i];
     const VNKOCRLine& line = lines[number];
     const double room = word == &line.words.back() ? 1e9
                                                    : std::max(std::abs((word + 1)->box.left - word->box.left),
                                                               std::abs((word + 1)->box.top - word->box.top));
-    const bool clear = word->text.size() > 2 && std::abs(weight - 1) > kClearly;
-    layer.AddLetters(line, *word, looks[number], inks[i], room, clear ? weight > 1 : boldWords[number] > 0);
+    const bool clear = word->text.size() > 2 && std::abs(weight - 1) > kClearly + pixel;
+    const DKRGB ink = faded[number] > 0 && isDarkGrey(inks[i]) ? DKRGB{} : inks[i];
+    layer.AddLetters(line, *word, looks[number], ink, room, clear ? weight > 1 : bold[number]);
   }
   for (const auto& [line, word] : unsure) layer.Add(*line, *word);
   return 0;

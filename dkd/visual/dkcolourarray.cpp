@@ -16,6 +16,7 @@
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/gstr.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
@@ -49,7 +50,7 @@ std::vector<std::string> inksOf(DKDoc* doc, const DKColourSpace& space) {
 Told howToTell(DKDoc* doc, const DKColourSpace& space) {
   switch (space.family) {
     case Family::Gray:
-      return {{"Gray"}, 100};
+      return {{dkGStrLookup("Gray")}, 100};
     case Family::CMYK:
       return {{"C", "M", "Y", "K"}, 100};
     case Family::Lab:
@@ -58,7 +59,7 @@ Told howToTell(DKDoc* doc, const DKColourSpace& space) {
     case Family::DeviceN:
       return {inksOf(doc, space), 100};
     case Family::ICC:
-      if (space.components == 1) return {{"Gray"}, 100};
+      if (space.components == 1) return {{dkGStrLookup("Gray")}, 100};
       if (space.components == 4) return {{"C", "M", "Y", "K"}, 100};
       [[fallthrough]];
     default:

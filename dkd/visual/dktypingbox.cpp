@@ -48,6 +48,7 @@ class Finder {
 
   std::optional<DKTypingBox> At(Point point) {
     point_ = point;
+    labelled_.reset();
     if (const DKText* typed = findTyped()) return DKTypingBox{typed->bbox, false, false, typed->bbox};
     const Part* holder = findHolder();
     Rect box = holder ? cell(holder->box) : Rect{};
@@ -57,9 +58,11 @@ class Finder {
         !isEmpty(between) && (!holder || isRule(holder->box) || rectArea(between) < rectArea(box) - kInside);
     if (lined) box = between;
     if (!holder && !lined) return findSigns();
+    const Rect whole = box;
     if (const std::vector<Rect> labels = findLabels(box); !labels.empty()) {
       const std::optional<DKTypingBox> signs = findSigns();
       if (signs || !cutOff(labels, box)) return signs;
+      labelled_ = whole;
     }
     if (box.width() < size_ * kLeastRoom || box.height() < size_ * kLeastRoom) return {};
     const Rect typed = typedIn(box);
@@ -73,17 +76,21 @@ class Finder {
   }
 
   std::vector<DKTypingBox> All() {
-    std::vector<DKTypingBox> found;
+    struct Found {
+      DKTypingBox place;
+      std::optional<Rect> labelled;
+    };
+    std::vector<Found> found;
     const auto add = [&](Point point) -> const DKTypingBox* {
       std::optional<DKTypingBox> place = At(point);
       const Part* holder = findHolder();
       if (!place || (holder && isHeading(*holder))) return nullptr;
       // The same cell can be found by its outline and by the rule below it.
-      const auto known = std::ranges::find_if(found, [&](const DKTypingBox& each) {
-        const Rect both = common(each.box, place->box);
-        return !isEmpty(both) && rectArea(both) > kSame * std::min(rectArea(each.box), rectArea(place->box));
+      const auto known = std::ranges::find_if(found, [&](const Found& each) {
+        const Rect both = common(each.place.box, place->box);
+        return !isEmpty(both) && rectArea(both) > kSame * std::min(rectArea(each.place.box), rectArea(place->box));
       });
-      return known != found.end() ? &*known : &found.emplace_back(*place);
+      return known != found.end() ? &known->place : &found.emplace_back(*place, labelled_).place;
     };
     if (parts_.size() > kMostParts) return {};
     for (const Part& part : parts_) {
@@ -103,8 +110,19 @@ class Finder {
         if (const DKTypingBox* place = add(middle)) end = place->box.right;
       });
     }
-    sortByRows(found);
-    return found;
+    // A label whose cell ends where an empty one begins means that one.
+    const auto leadsOn = [&](const Rect& cell) {
+      return std::ranges::any_of(found, [&](const Found& next) {
+        return !next.labelled && isWithin(next.place.box.left - cell.right, -kSquare, size_) &&
+               isWithin(rectCentre(next.place.box).y, cell.bottom, cell.top);
+      });
+    };
+    std::vector<DKTypingBox> places;
+    for (const Found& each : found) {
+      if (!each.labelled || !leadsOn(*each.labelled)) places.push_back(each.place);
+    }
+    sortByRows(places);
+    return places;
   }
 
  private:
@@ -331,6 +349,7 @@ class Finder {
 
   const double size_;
   Point point_{};
+  std::optional<Rect> labelled_;  ///< the cell that was found last, if it has a label
   std::vector<const DKText*> texts_;
   std::vector<const DKPathObject*> paths_;
   std::vector<Line> across_, down_;  ///< the straight lines that paths have

@@ -67,5 +67,7 @@ TEST(Hyphens, FrequentWordsTellTheLanguage) {
   EXPECT_EQ(english("whose colours have faded"), "en-gb");
   EXPECT_EQ(english("who analyzed their behavior"), "en-us");
   EXPECT_EQ(english("who realized whose colour it is"), "en") << "both kinds are there";
+  EXPECT_EQ(patternsOf({"Montag und Dienstag geschlossen", "Brot auf Bestellung, mit Liebe"}), "de-1996")
+      << "an advert";
   EXPECT_EQ(patternsOf({"hello world", "main return void"}), "") << "too little to know";
 }

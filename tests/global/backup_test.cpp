@@ -49,6 +49,11 @@ TEST_F(Backups, OnlyTheProgramsOwnAreReplaced) {
   save(path, "4");
   EXPECT_EQ(read("docs/Report backup01.pdf"), "edited by hand");
   EXPECT_EQ(read("docs/Report backup02.pdf"), "3");
+  // Who works through a folder leaves out these, and no others.
+  std::vector<std::string> files = vnkListFiles(folder.file("docs"), "*", true);
+  vnkDropBackups(files);
+  EXPECT_EQ(files.size(), 3u);
+  EXPECT_EQ(std::ranges::count(files, folder.file("docs/Report backup02.pdf")), 0);
 }
 
 // An archive can bring such links, and a PDF may begin with lines that a shell runs.

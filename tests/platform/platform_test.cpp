@@ -109,3 +109,17 @@ TEST_F(PlatformTest, AWindowThatGaveWayComesBack) {
   open({}, {100, 0});
   EXPECT_EQ(open({}, {}), usual + QPoint(100, 0)) << "moved by hand";
 }
+
+TEST_F(PlatformTest, ALongMenuFitsTheScreen) {
+  QMenu menu;
+  CAppStyle style;
+  menu.setStyle(&style);
+  const int room = menu.screen()->availableGeometry().height();
+  const auto height = [&menu] { return menu.sizeHint().height(); };
+  menu.addAction("One");
+  menu.addAction("Two");
+  const int entry = menu.actionGeometry(menu.actions().back()).height();
+  while (menu.actions().size() * entry <= room) menu.addAction("More");
+  EXPECT_LT(height(), room);
+  EXPECT_GT(height(), room * 3 / 4) << "no lower than they must be";
+}

@@ -78,8 +78,9 @@ TEST_F(Links, LeadToWhatTheWindowShowsOnOK) {
   EXPECT_EQ(setup().link.dest.fit, DKDest::Page);
   EXPECT_FALSE(setup().visible);
 
+  EXPECT_EQ(view().GetCurrentPage(), 0) << "where the next link will be drawn";
+
   // A link that is opened for something else keeps its target.
-  view().GoToPageIndex(0);
   doubleClick(50, 260);
   ASSERT_TRUE(properties());
   properties()->findChild<QAbstractButton*>("visible")->click();

@@ -10,6 +10,7 @@
 #include <QTest>
 #include <QTimer>
 #include <QToolBar>
+#include <QToolButton>
 #include <QTreeWidget>
 
 #include "commandnames.h"
@@ -397,9 +398,31 @@ TEST_F(Shell, UsersHaveTheirOwnKeys) {
   EXPECT_EQ(router.Action(Cmd::DocumentProperties)->shortcut(), table);
   EXPECT_TRUE(router.Action(Cmd::TableBoxTool)->shortcut().isEmpty())
       << "also when the list does not show that command";
+  // What was searched for gets the key, though nobody has clicked it.
+  const QKeySequence found("Ctrl+Alt+G");
+  const auto search = [&found](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("filter")->setText("Go To Page");
+    dialog.findChild<QKeySequenceEdit*>("key")->setKeySequence(found);
+    dialog.findChild<QAbstractButton*>("assign")->click();
+    dialog.accept();
+  };
+  answering({search}, [&] { EXPECT_TRUE(run(Cmd::Customise)); });
+  EXPECT_EQ(router.Action(Cmd::GoToPage)->shortcut(), found);
   router.ResetKeys();
   EXPECT_EQ(router.Action(Cmd::Save)->shortcut(), save);
   EXPECT_EQ(router.Action(Cmd::SaveAs)->shortcut(), QKeySequence("Ctrl+Shift+S"));
+}
+
+// The mouse goes from a menu over a bar into a dialog, and the bar never hears of it.
+TEST_F(Shell, NoButtonLooksChosenBehindADialog) {
+  auto* button = frame().Bars().front()->findChild<QToolButton*>();
+  ASSERT_TRUE(button);
+  button->setAttribute(Qt::WA_UnderMouse);
+  const auto look = [button](QDialog& dialog) {
+    EXPECT_FALSE(button->underMouse());
+    dialog.reject();
+  };
+  answering({look}, [&] { EXPECT_TRUE(run(Cmd::Customise)); });
 }
 
 TEST_F(Shell, UsersChooseWhatStandsOnTheBars) {

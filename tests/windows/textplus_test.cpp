@@ -105,6 +105,9 @@ TEST_F(TextPlusTest, EachRowKeepsItsText) {
   EXPECT_NEAR(beginOf("Onemore").y, 74, 4);
   EXPECT_NEAR(beginOf("Two").y, 59, 4);
   EXPECT_NEAR(beginOf("Three").y, 44, 4);
+  key(Qt::Key_Tab);
+  type("!");
+  EXPECT_NEAR(beginOf("Two!").y, 59, 4) << "labels with a cell of their own are passed";
 }
 
 TEST_F(TextPlusTest, TabLeadsToTheNextPlace) {

@@ -240,6 +240,54 @@ TEST_F(Typing, TextBeginsOnAnEmptyPlace) {
   EXPECT_EQ(text(), "") << "one step";
 }
 
+// Seen small, the next row is near. A new text looks like those around it.
+TEST_F(Typing, AnEmptyCellGetsItsOwnText) {
+  open(
+      "0.5 w 10 40 180 15 re S 10 55 180 15 re S 10 70 180 15 re S 100 40 m 100 85 l S BT /F 8 Tf 12 74 Td (Seals) Tj "
+      "71.8 0 Td (12) Tj 89.1 0 Td (2.50) Tj -160.9 -15 Td (Time) Tj 0 -15 Td (Total) Tj 160.9 0 Td (9.50) Tj ET");
+  view().SetZoom(0.7, CTalvekSevoView::Custom);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {175, 66}).toPoint()));
+  EXPECT_FALSE(document().IsModified());
+  type("7.00");
+  const std::string all = text();
+  EXPECT_NE(("/" + all + "/").find("/7.00/"), std::string::npos) << all;
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  double edge = 0;
+  for (const DKTLStory* story : stories) {
+    const DKTLLine& line = story->lines.front();
+    const istr read = dkTLGetStr(*story, 0, dkTLStoryEnd(*story));
+    if (read == u"2.50") edge = line.x + line.width;
+    if (read != u"7.00") continue;
+    EXPECT_NEAR(line.x + line.width, edge, 1);
+    EXPECT_NEAR(line.y, 59, 0.5) << "on the line of its row";
+    EXPECT_NEAR(line.size, 8, 0.01);
+  }
+}
+
+// What a keyboard needs for these signs differs.
+TEST_F(Typing, SignsWithCtrlChangeTheMarkedText) {
+  open(kText);
+  const struct {
+    Qt::Key key;
+    Qt::KeyboardModifiers held;
+    const char* step;
+  } kKeys[] = {{Qt::Key_Semicolon, Qt::ShiftModifier, "Line Spacing"},
+               {Qt::Key_Apostrophe, {}, "Line Spacing"},
+               {Qt::Key_BracketLeft, {}, "Letter Spacing"},
+               {Qt::Key_BraceRight, Qt::ShiftModifier, "Letter Spacing"},
+               {Qt::Key_BracketRight, Qt::GroupSwitchModifier, "Letter Spacing"},
+               {Qt::Key_Less, {}, "Font Size"},
+               {Qt::Key_Greater, Qt::ShiftModifier, "Font Size"}};
+  for (const auto& each : kKeys) {
+    click("three", 2);
+    key(each.key, each.held | Qt::ControlModifier);
+    EXPECT_EQ(document().GetUndoName(), each.step) << each.key;
+    ASSERT_TRUE(run(Cmd::Undo));
+  }
+}
+
 TEST_F(Typing, WhatMayNotBeChangedCanBeCopied) {
   open(kText);
   GetRestrictions().SetWorkMode(WorkMode::Viewing);

@@ -44,15 +44,19 @@ void OpenOnDesktop(const QUrl& address, const QString& refused) {
 // Mail programs that stay open are left alone: then the message is on the screen.
 int BeginMail(QWidget* window, const QStringList& arguments) {
   constexpr int kPatience = 10'000, kTick = 50;  // milliseconds
+  constexpr int kNoneFound = 3;                  // as xdg-email answers
   auto mail = std::make_unique<QProcess>();
   mail->start(QStringLiteral("xdg-email"), arguments);
-  if (!mail->waitForStarted()) return vnkErrorSet(VNK_SYSTEM, "There is no mail program that could be asked");
+  const auto none = [] { return vnkErrorSet(VNK_SYSTEM, "There is no mail program that could be asked"); };
+  if (!mail->waitForStarted()) return none();
   CProgressDialog dialog(translated("Sending..."), window);
   const QDeadlineTimer patience(kPatience);
   while (mail->state() != QProcess::NotRunning && !patience.hasExpired() && !dialog.progress().PollStep())
     mail->waitForFinished(kTick);
-  if (mail->state() == QProcess::NotRunning)
+  if (mail->state() == QProcess::NotRunning) {
+    if (mail->exitCode() == kNoneFound) return none();
     return mail->exitCode() == 0 ? 0 : vnkErrorSet(VNK_SYSTEM, "The mail program did not take the message");
+  }
   QProcess* open = mail.release();
   QObject::connect(open, &QProcess::finished, open, &QObject::deleteLater);
   return 0;

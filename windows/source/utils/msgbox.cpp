@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMainWindow>
+#include <QPushButton>
 #include <QRegularExpression>
 #include <QTimer>
 
@@ -116,6 +117,16 @@ void showDone(const QString& text) {
 QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::StandardButtons buttons,
                                        QMessageBox::StandardButton standard) {
   return static_cast<QMessageBox::StandardButton>(show(QMessageBox::Question, text, buttons, standard));
+}
+
+bool askToGoOn(const QString& warning, const QString& stay, const QString& goOn) {
+  CMessageBox box(QMessageBox::Warning, warning, QMessageBox::NoButton);
+  QPushButton* safe = box.addButton(stay, QMessageBox::RejectRole);
+  const QAbstractButton* other = box.addButton(goOn, QMessageBox::DestructiveRole);
+  box.setDefaultButton(safe);
+  box.setEscapeButton(safe);
+  box.exec();
+  return box.clickedButton() == other;
 }
 
 QString lastErrorText() {

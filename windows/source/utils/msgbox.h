@@ -30,6 +30,9 @@ void showDone(const QString& text);
 QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::StandardButtons buttons,
                                        QMessageBox::StandardButton standard);
 
+/// Warns before what can't be made good. Enter and Escape mean `stay`; true for the button `goOn`.
+bool askToGoOn(const QString& warning, const QString& stay, const QString& goOn);
+
 /// Shows a text with what the engine says about the thread's last error, and clears that error. A cancelled operation
 /// shows nothing.
 void showErrorMessage(const QString& text);

@@ -123,8 +123,9 @@ int SnapshotDlg::save(const QString& path) {
 
 void SnapshotDlg::OnOK() {
   const auto& format = kFormats[format_];
-  const QString path = askSaveFile(this, translated("Save Snapshot"),
-                                   GetDialogStartFolder() + QStringLiteral("/snapshot"), format.filter, format.suffix);
+  const QString path =
+      askSaveFile(this, translated("Save Snapshot"), GetDialogStartFolder() + u'/' + translated("snapshot"),
+                  format.filter, format.suffix);
   if (path.isEmpty()) return;
   const int error = save(path);
   if (error == VNK_CANCEL) return vnkErrorClear();

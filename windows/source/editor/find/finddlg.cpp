@@ -299,14 +299,16 @@ bool CFindDialog::edit(const char* name, const DocChange& what, const std::funct
 }
 
 void CFindDialog::sayReplaced(const DKReplaceCount& count, const QStringList& unread) {
-  QString text = translated("%1 changes").arg(count.replaced);
+  QString text = count.replaced == 1 ? translated("1 change") : translated("%1 changes").arg(count.replaced);
   if (count.left) text += u'\n' + translated("Left unchanged, for it runs over several texts: %1").arg(count.left);
   if (count.collided) text += u'\n' + translated("Left unchanged, for there is no room: %1").arg(count.collided);
   if (count.locked) text += u'\n' + translated("Left unchanged, for it is locked: %1").arg(count.locked);
   if (count.scanned)
     text += u'\n' + translated("%1 of them in the invisible text of scans: the pictures still show the old words.")
                         .arg(count.scanned);
-  if (count.overset) text += u'\n' + translated("%1 texts have no room any more.").arg(count.overset);
+  if (count.overset)
+    text += u'\n' + (count.overset == 1 ? translated("1 text has no room any more.")
+                                        : translated("%1 texts have no room any more.").arg(count.overset));
   say(text, unread);
   item("problems")->setVisible(count.overset > 0);
 }

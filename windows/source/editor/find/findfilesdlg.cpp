@@ -17,6 +17,7 @@
 #include "dkd/document/dkdoc.h"
 #include "editor/find/findresults.h"
 #include "editor/find/findsource.h"
+#include "global/vnkbackup.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/profile.h"
@@ -127,7 +128,8 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
       links_(MakeLinkSource()),
       list_(Item<QTreeWidget>("files")) {
   list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
-  list_->header()->setSectionResizeMode(NameColumn, QHeaderView::ResizeToContents);
+  for (const int column : {NameColumn, StatusColumn})
+    list_->header()->setSectionResizeMode(column, QHeaderView::ResizeToContents);
   list_->installEventFilter(this);
   const auto onClick = [this](const char* button, auto action) {
     connect(Item<QPushButton>(button), &QPushButton::clicked, this, action);
@@ -199,7 +201,9 @@ void CFindFilesDialog::AddFiles(const QStringList& paths) {
       add(path);
       continue;
     }
-    for (const std::string& file : vnkListFiles(path.toStdString(), "*.pdf", true)) add(QString::fromStdString(file));
+    std::vector<std::string> files = vnkListFiles(path.toStdString(), "*.pdf", true);
+    vnkDropBackups(files);  // they are there to stay as they were
+    for (const std::string& file : files) add(QString::fromStdString(file));
   }
   updateButtons();
 }
@@ -299,7 +303,9 @@ void CFindFilesDialog::run(const char* title, const Work& work) {
     matches += error ? 0 : found.count.replaced;
     if (error && !Item<QCheckBox>("ignoreErrors")->isChecked()) {
       progress.reset();  // it takes all input
-      if (showMessage(translated("Error:\n%1\n\nDo you wish to stop the entire process?").arg(trouble), true)) {
+      const QString question = translated("Error:\n%1\n\nDo you wish to stop the entire process?")
+                                   .arg(row.text(NameColumn) + QStringLiteral(": ") + trouble);
+      if (askMessage(question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes) {
         setStatus(row, Failed, trouble);
         break;
       }

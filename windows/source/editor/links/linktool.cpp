@@ -224,14 +224,21 @@ void LinkTool::ask(const VNKAnnotSetup& setup, const Subject& subject) {
   dialog_->Open(setup, !subject.annot, subject.page, [this](const VNKAnnotSetup& chosen) { return take(chosen); });
 }
 
-// The user may have taken another tool to find the target, or saved the document.
+// The user may have taken another tool to find the target, or saved the document. The next link stands beside this one,
+// not beside the target.
 bool LinkTool::take(const VNKAnnotSetup& setup) {
   const Subject subject = subject_;
   view_.SetToolMode(asked_);
-  if (!subject.annot) return create(subject.page, subject.rect, setup);
-  select(subject.page, subject.annot);
-  return editSelected(setup.kind == VNKAnnotKind::Link ? "Change Link" : "Change Marked Area",
-                      [&] { return vnkAnnotAlter(subject.annot, setup); });
+  bool done = false;
+  if (subject.annot) {
+    select(subject.page, subject.annot);
+    done = editSelected(setup.kind == VNKAnnotKind::Link ? "Change Link" : "Change Marked Area",
+                        [&] { return vnkAnnotAlter(subject.annot, setup); });
+  } else {
+    done = create(subject.page, subject.rect, setup);
+  }
+  if (done && view_.GetCurrentPage() != subject.page) frame_.GoToPage(subject.page);
+  return done;
 }
 
 // After a save or Undo the same place has the same annotation.

@@ -127,7 +127,7 @@ void AcrossPages::OnOutlines() {
       true);
   if (!wanted) return;
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  const QString target = document.AskCopyName(translated("Create Outlines"), QStringLiteral("-outlines"));
+  const QString target = document.AskCopyName(translated("Create Outlines"), translated("-outlines"));
   if (target.isEmpty()) return;
   std::size_t kept = 0;
   const int error = document.SaveChangedCopy(target, [&](std::unique_ptr<DKDoc>& copy) {

@@ -391,7 +391,8 @@ static int resamplePages(DKDoc* doc, const std::vector<int>& pages, DKImageResam
 
 static QString report(const DKImageResampler& resampler) {
   const std::size_t kept = resampler.kept.size();
-  return translated("Resampled %1 images").arg(resampler.resampled) +
+  return (resampler.resampled == 1 ? translated("Resampled 1 image")
+                                   : translated("Resampled %1 images").arg(resampler.resampled)) +
          (kept ? u'\n' + translated("Images of other kinds, left unchanged: %1").arg(kept) : QString());
 }
 
@@ -402,7 +403,7 @@ void ImageCommands::OnReduceSize() {
   DownsampleImgDlg dialog(dkDocGetPageCount(document.GetDKDoc()), {frame_.GetSevoView().GetCurrentPage()}, false,
                           &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const QString path = document.AskCopyName(translated("Save Smaller Copy"), QStringLiteral("-small"));
+  const QString path = document.AskCopyName(translated("Save Smaller Copy"), translated("-small"));
   if (path.isEmpty()) return;
   DKImageResampler resampler(dialog.GetSettings());
   std::uint64_t before = 0;

@@ -397,7 +397,7 @@ void PageCommands::OnAddResourcePage() {
 
 void PageCommands::OnExtractResourcePage() {
   const QString path = askSaveFile(&frame(), translated("Choose a filename for the extracted page(s)"),
-                                   GetDialogStartFolder() + QStringLiteral("/resources"), kPdfFilter);
+                                   GetDialogStartFolder() + u'/' + translated("resources"), kPdfFilter);
   if (!path.isEmpty() && dkDocExtractResourcePage(GetActiveDKDoc(), path.toStdString()))
     showErrorMessage(translated("Unable To Extract Page/s from Document"));
 }

@@ -21,7 +21,7 @@ bool CreateCollectionDlg::IsAcceptableFile(const QString& path) const {
 
 void CreateCollectionDlg::OnOK() {
   const QString target = askSaveFile(this, translated("Save Portfolio As..."),
-                                     GetDialogStartFolder() + QStringLiteral("/portfolio"), kPdfFilter);
+                                     GetDialogStartFolder() + u'/' + translated("portfolio"), kPdfFilter);
   if (target.isEmpty()) return;
   const int error = Run([&](VNKProgress& progress) {
     std::vector<std::string> files;

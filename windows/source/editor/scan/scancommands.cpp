@@ -17,6 +17,7 @@
 #include "sevo/document/passworddlg.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/progress.h"
 #include "utils/taskdialog.h"
@@ -83,6 +84,8 @@ void ScanCommands::recognise(std::vector<int> pages, const RecogniseControls& op
                     .arg(recognition.refused.size()));
   else if (done && recognition.recognised == 0)
     showMessage(translated("There are no pictures on these pages that could show text."));
+  else if (done && !recognition.editable)
+    ShowNotice(translated("Text was recognised. The pages look as before, but can be searched and copied from now."));
 }
 
 void ScanCommands::OnUpdateRecogniseInCopy(CCmdUI& ui) {

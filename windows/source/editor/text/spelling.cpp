@@ -15,6 +15,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkspell.h"
 #include "platform/resource.h"
+#include "platform/windowplace.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/prefssheet.h"
@@ -254,6 +255,7 @@ void CSpellCheckDialog::show(const DKTLStory& story, const VNKSpellingWord& word
   replacement->selectAll();
   Item<QPushButton>("ignore")->setDefault(true);
   Enable({"change", "changeAll"}, editor_.CanChange());
+  moveWindowOff(*this, view.GetSubject());
 }
 
 void CSpellCheckDialog::next() {

@@ -10,6 +10,7 @@
 
 #include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/emptycell.h"
 #include "corvan2/flow/formfit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
@@ -17,6 +18,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontaudit.h"
 #include "dkd/font/dkfontextend.h"
@@ -150,6 +152,7 @@ void TextEditor::forget(const Mark& mark) {
   fresh_ = false;
   selection_ = {};
   next_.reset();
+  nextAlign_.reset();
   EndRun();
   refused_ = false;
   caret_.composed.clear();
@@ -255,6 +258,7 @@ void TextEditor::Close() {
   selection_ = {};
   fresh_ = false;
   next_.reset();
+  nextAlign_.reset();
   EndRun();
   caret_.Clear();
 }
@@ -324,6 +328,15 @@ void TextEditor::Begin(int index, const QRectF& box, double size) {
                dkPointTransform({box.left(), top - kNewLine * size}, toPage),
                dkPointTransform({box.left(), top - (kNewLine - 1) * size}, toPage)});
   caret_.Light();
+}
+
+void TextEditor::BeginIn(int index, const VNKEmptyCell& cell) {
+  const Rect room = dkRectTransform(cell.room, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), index)));
+  Begin(index, QRectF(QPointF(room.left, room.bottom), QPointF(room.right, room.top)),
+        cell.letters.size.value_or(GetSizeOfNew()));
+  if (!fresh_) return;
+  next_ = cell.letters;
+  nextAlign_ = cell.align;
 }
 
 // The place of the story that is nearest; `other`: the mouse is over text that belongs to another story.
@@ -479,13 +492,29 @@ void TextEditor::tellWhyNot() {
                                         : translated("The text could not be changed."));
 }
 
-// Keys that mean something else for objects.
+// Some mean something else for objects. Only the sign counts: whether it needs Shift or AltGr depends on the keyboard.
+// Where Shift gives the brackets another sign, that means them too.
 static int formatKeyOf(const QKeyEvent& event) {
-  if (event.modifiers() != (Qt::ControlModifier | Qt::ShiftModifier)) return 0;
-  const int key = event.key();
-  return key == Qt::Key_BracketRight || key == Qt::Key_BraceRight ? Cmd::IncreaseLetterSpace
-         : key == Qt::Key_BracketLeft || key == Qt::Key_BraceLeft ? Cmd::DecreaseLetterSpace
-                                                                  : 0;
+  constexpr Qt::KeyboardModifiers kForSigns = Qt::ShiftModifier | Qt::GroupSwitchModifier;
+  if ((event.modifiers() & ~kForSigns) != Qt::ControlModifier) return 0;
+  switch (event.key()) {
+    case Qt::Key_BracketRight:
+    case Qt::Key_BraceRight:
+      return Cmd::IncreaseLetterSpace;
+    case Qt::Key_BracketLeft:
+    case Qt::Key_BraceLeft:
+      return Cmd::DecreaseLetterSpace;
+    case Qt::Key_Apostrophe:
+      return Cmd::IncreaseLineSpace;
+    case Qt::Key_Semicolon:
+      return Cmd::DecreaseLineSpace;
+    case Qt::Key_Greater:
+      return Cmd::IncreaseFontSize;
+    case Qt::Key_Less:
+      return Cmd::DecreaseFontSize;
+    default:
+      return 0;
+  }
 }
 
 bool TextEditor::takesKey(const QKeyEvent& event) const {
@@ -635,6 +664,7 @@ bool TextEditor::typeFirst(const istr& text) {
   if (!allowed) return refused_ = true, false;  // a signature is to stay
   if (error) return tellWhyNot(), false;
   const std::optional<DKTLFormat> format = std::exchange(next_, {});
+  const std::optional<DKTLAlign> align = std::exchange(nextAlign_, {});
   fresh_ = false;
   selection_ = made;
   select(made.first, made.caret());
@@ -647,6 +677,7 @@ bool TextEditor::typeFirst(const istr& text) {
       return dkTLSelectSetFormat(typed, *format);
     });
   }
+  if (align) change("Typing", [&](DKTLSelection& at) { return dkTLSelectSetParaFormat(at, {.align = align}); });
   if (letter < text.size()) Type(QString::fromStdU16String(text.substr(letter)));
   return true;
 }

@@ -23,6 +23,7 @@
 #include "editor/text/textclipboard.h"
 #include "platform/command.h"
 
+struct VNKEmptyCell;
 class CMainFrame;
 class QInputMethodEvent;
 class QKeyEvent;
@@ -46,6 +47,8 @@ class TextEditor : public QObject, public CCmdTarget {
   /// as it is shown; its width is where lines break.
   void Begin(int page, const QRectF& box) { Begin(page, box, GetSizeOfNew()); }
   void Begin(int page, const QRectF& box, double size);
+  /// The same in a table, where text looks like that of its neighbours.
+  void BeginIn(int page, const VNKEmptyCell& cell);
   /// Of the letters of new text, in points.
   static double GetNewSize();
   double GetSizeOfNew() const;
@@ -193,9 +196,10 @@ class TextEditor : public QObject, public CCmdTarget {
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
-  int refusal_ = 0;                 ///< the notice that an edit could not be done; it goes with the next one
-  std::optional<DKTLFormat> next_;  ///< see SetNextFormat
-  std::uint32_t nextAt_ = 0;        ///< the place that it was set for
+  int refusal_ = 0;                     ///< the notice that an edit could not be done; it goes with the next one
+  std::optional<DKTLFormat> next_;      ///< see SetNextFormat
+  std::uint32_t nextAt_ = 0;            ///< the place that it was set for
+  std::optional<DKTLAlign> nextAlign_;  ///< of text that begins in a table
   FontNote fontNote_;
   OversetNote oversetNote_;
   QTimer fitTimer_;                       ///< runs until typing rests

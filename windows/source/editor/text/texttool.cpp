@@ -165,7 +165,8 @@ void TextTool::press(const QMouseEvent& event) {
   if (extend && !selection_.IsEmpty()) return selection_.ExtendTo(place);
   pressed_ = document;
   selection_.Clear();
-  if (editor_.Click(place, unit, extend)) return;
+  // An empty cell isn't the end of the text in the next one, however near that is.
+  if ((extend || !emptyCellAt(place)) && editor_.Click(place, unit, extend)) return;
   editor_.Close();
   selection_.Begin(place);
 }
@@ -199,6 +200,13 @@ bool TextTool::drawBox(QPoint client) {
   return true;
 }
 
+std::optional<VNKEmptyCell> TextTool::emptyCellAt(QPoint client) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  Point point;
+  DKPage* page = view.GetDKPage(view.PointToPageSpace(client, point));
+  return page ? vnkPageFindEmptyCell(page, point) : std::nullopt;
+}
+
 // A click leaves text the room up to the edge of the page, or up to what stands there, if that is more than a few
 // letters.
 void TextTool::beginText(QPoint client) {
@@ -210,6 +218,7 @@ void TextTool::beginText(QPoint client) {
   DKPage* page = view.GetDKPage(index);
   if (!page || selection_.HasTextIn(index, QRectF(point, QSizeF(1, 1)))) return;
   if (const QString why = whyNotText(page, point); !why.isEmpty()) return void(SetStatusText(why));
+  if (const std::optional<VNKEmptyCell> cell = emptyCellAt(client)) return editor_.BeginIn(index, *cell);
   const double size = TextEditor::GetNewSize();
   // The caret stands where the pointer is.
   const auto boxUpTo = [&](double right) {

@@ -4,6 +4,7 @@
 
 #include <QElapsedTimer>
 
+#include "corvan2/flow/emptycell.h"
 #include "dkd/form/dklink.h"
 #include "editor/text/texteditor.h"
 #include "editor/text/textframes.h"
@@ -45,6 +46,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   void press(const QMouseEvent& event);
   void dragTo(QPoint client);
   bool drawBox(QPoint client);
+  std::optional<VNKEmptyCell> emptyCellAt(QPoint client) const;
   void beginText(QPoint client);
   void release(QPoint client);
   DKLink linkAt(QPoint client) const;

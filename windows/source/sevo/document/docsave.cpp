@@ -336,7 +336,7 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
 
   const std::shared_ptr<VNKSource> previous = holdContent(target);
   const int error = runWriter(target, write);
-  if (!error && backup.Place()) {
+  if (!error && backup.Place(translated("backup").toStdString())) {
     noBackup = lastErrorText();
     vnkErrorClear();
   }

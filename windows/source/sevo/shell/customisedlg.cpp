@@ -15,6 +15,7 @@
 #include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "utils/msgbox.h"
 
 namespace {
 
@@ -142,6 +143,7 @@ void CustomiseDialog::assign(const QKeySequence& key) {
 }
 
 void CustomiseDialog::reset() {
+  if (!showMessage(translated("Put all bars and keys back to how they were at first?"), true)) return;
   frame_.ResetBars();
   CommandRouter::get().ResetKeys();
   End(Accepted);

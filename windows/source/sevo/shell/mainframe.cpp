@@ -21,6 +21,7 @@
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagelabels.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/form/dklink.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -55,9 +56,9 @@
 namespace {
 
 constexpr int kRecentFiles = 4;
-constexpr int kRest = 1000;          // milliseconds without an edit, before the copy for recovery is made
-constexpr int kStatusLetters = 110;  // the sentence about a tool and the cells behind it
-constexpr int kBetweenSides = 4;     // pixels between the page view and what stands beside it
+constexpr int kRest = 1000;         // milliseconds without an edit, before the copy for recovery is made
+constexpr int kStatusLetters = 32;  // of the cells behind the sentence about a tool
+constexpr int kBetweenSides = 4;    // pixels between the page view and what stands beside it
 // Each major version begins with its own bars.
 const QString kLayout = QStringLiteral("Settings") + QString::fromLatin1(kProductVersion).section(u'.', 0, 0);
 constexpr char kRecentKey[] = "Recent File List/Files";
@@ -114,7 +115,6 @@ CMainFrame::CMainFrame()
   setAcceptDrops(true);
   status_ = new MainStatusBar;
   status_->setSizeGripEnabled(false);
-  SetStatus(status_, kStatusLetters);
   centre_->addWidget(start_);
   auto* sides = new QWidget;
   sides_ = new QBoxLayout(QBoxLayout::LeftToRight, sides);
@@ -142,6 +142,9 @@ CMainFrame::CMainFrame()
   takeDropped();
   AddFeatures(*this);
   AddCommands(std::make_unique<ViewCommands>());
+  // What is read most: languages need more or less room for it.
+  const QString hint = translated(view_->GetTool(CTalvekSevoView::TextTool)->GetHint(CTalvekSevoView::TextTool));
+  SetStatus(status_, static_cast<int>(hint.size()) + kStatusLetters);
   makeBars();
   dockPanes();
   CDialog::SetSubject([this] { return view_->GetSubject(); });
@@ -438,7 +441,9 @@ void CMainFrame::showInitialView() {
                                 : panes == DKPageMode::Layers     ? Cmd::Layers
                                                                   : 0);
   for (const auto& [command, each] : panes_) hideWhenAsked(*each);
-  if (pane && pane->HasContent()) {
+  // Many programs ask for bookmarks in documents that have none.
+  const bool empty = panes == DKPageMode::Outlines && dkDocGetBookmarks(document_.GetDKDoc()).empty();
+  if (pane && pane->HasContent() && !empty) {
     if (pane->isHidden()) pane->setProperty(kAsked, true);
     pane->show();
     if (!document_.GetPortfolio()) pane->raise();  // the list of its files stays in sight

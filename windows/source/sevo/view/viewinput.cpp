@@ -165,6 +165,7 @@ void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
       break;
     case Qt::Key_End:
       JumpToPage(column_.count() - 1);
+      bar->setValue(bar->maximum());
       break;
     case Qt::Key_Escape:
       SetToolMode(tool_);

@@ -1,0 +1,73 @@
+#include "corvan2/flow/emptycell.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/edit/dkparaformat.h"
+#include "dkd/layout/dktlplace.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kMargin = 2;  // points from the lines of a cell to its text, where no neighbour tells
+
+struct Neighbour {
+  DKTLStory* story = nullptr;
+  std::uint32_t galley = 0;
+  Rect box;
+  double distance = 0;
+  bool IsNearer(const Neighbour& other) const { return !other.story || distance < other.distance; }
+};
+
+bool isWithin(double value, double from, double to) {
+  return value > from && value < to;
+}
+
+DKTLSelection firstLetterOf(const Neighbour& one) {
+  const std::uint32_t first = dkTLGalleyGetLines(*one.story, one.galley).front().first;
+  return {one.story, first, first + 1};
+}
+
+}  // namespace
+
+std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
+  const VNKErrorGuard guard;
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) return {};
+  const std::shared_ptr<const VNKPage> read = vnkPageGetAnalysis(page);
+  if (!read || read->turns.empty() || !dkMatrixIsIdentity(read->turns[0])) return {};
+  const VNKCellPlace place = vnkPageFindCell(*read, 0, point);
+  if (place.grid < 0 || place.cell < 0) return {};
+  const VNKGrid& grid = read->grids[static_cast<std::size_t>(place.grid)];
+  const Rect& cell = grid.cells[static_cast<std::size_t>(place.cell)].box;
+
+  Neighbour row, column;
+  for (DKTLStory* story : stories) {
+    for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
+      const DKTLGalley& galley = story->galleys[i];
+      if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(*story, i).empty()) continue;
+      const Point middle = rectCentre(galley.box);
+      const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
+      if (besides && above) return {};
+      if (!isWithin(middle.x, grid.box.left, grid.box.right) || !isWithin(middle.y, grid.box.bottom, grid.box.top))
+        continue;
+      const Neighbour here{story, i, galley.box, std::hypot(middle.x - point.x, middle.y - point.y)};
+      if (besides && here.IsNearer(row)) row = here;
+      if (above && here.IsNearer(column)) column = here;
+    }
+  }
+  if (!row.story && !column.story) return {};
+
+  const Neighbour& model = row.story ? row : column;
+  VNKEmptyCell found{cell, dkTLSelectGetFormat(firstLetterOf(model))};
+  if (column.story) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
+  const bool fits = column.story && column.box.left > cell.left && column.box.right < cell.right;
+  found.room.left = fits ? column.box.left : cell.left + kMargin;
+  found.room.right = fits ? column.box.right : cell.right - kMargin;
+  const double size = found.letters.size.value_or(0);
+  if (row.story && size > 0) found.room.top = dkTLGalleyGetLines(*row.story, row.galley).front().y + size;
+  return found;
+}

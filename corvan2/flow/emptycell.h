@@ -1,0 +1,15 @@
+// Cells of a table that have no text yet. What is typed there looks like its neighbours.
+#pragma once
+
+#include <optional>
+
+#include "dkd/edit/dkselformat.h"
+
+struct VNKEmptyCell {
+  Rect room;                                      ///< for its text, in page space; the first line stands at its head
+  DKTLFormat letters;                             ///< of the text beside it in its row, else in its column
+  std::optional<DKTLAlign> align = std::nullopt;  ///< of the text nearest to it in its column
+};
+
+/// The empty cell at a point of an upright table that lines part, if it has neighbours with text. Changes nothing.
+std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point);
