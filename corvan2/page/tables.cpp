@@ -540,6 +540,8 @@ class TableFinder {
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
     }
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
+    for (std::size_t i = 0; i + 1 < tables_.size();)
+      if (!joinNext(i)) ++i;
     return std::move(tables_);
   }
 
@@ -609,6 +611,42 @@ class TableFinder {
       tables_.push_back(area);
   }
 
+  // Shaded rows, sums and long descriptions part the table of an offer, but its columns go on, and so do its rows.
+  bool joinNext(std::size_t at) {
+    constexpr double kSameSide = 6, kNear = 12, kMost = 100;  // points
+    const VNKTableArea &upper = tables_[at], &lower = tables_[at + 1];
+    const VNKGrid &above = upper.grid, &below = lower.grid;
+    const auto mayJoin = [](const VNKTableArea& area) {
+      return (area.why == VNKTableArea::Ruled || area.why == VNKTableArea::Aligned) && !area.grid.stored;
+    };
+    const double white = above.box.bottom - below.box.top;
+    if (!mayJoin(upper) || !mayJoin(lower) || above.turn != below.turn ||
+        above.columns.size() != below.columns.size() || std::fabs(above.box.left - below.box.left) > kSameSide ||
+        below.box.right > above.box.right + kSameSide || white > kMost)
+      return false;
+    VNKGrid joined;
+    if (!vnkBoxFindCells(page_, above.turn, rectUnion(above.box, below.box), wallsOf(above.turn), blank_, joined) ||
+        joined.columns.size() != above.columns.size() ||
+        joined.rows.size() <= std::max(above.rows.size(), below.rows.size()))
+      return false;
+    // What stands between them are rows, not the title of another table.
+    std::map<int, std::set<int>> filled;
+    std::set<int> between;
+    for (const VNKWord& word : page_.words) {
+      const Point middle = vnkWordGetMiddle(word);
+      const int cell = word.turn == above.turn && !word.blank ? vnkGridFindCell(joined, middle) : -1;
+      if (cell < 0) continue;
+      const int row = joined.cells[static_cast<std::size_t>(cell)].row;
+      filled[row].insert(cell);
+      if (middle.y < above.box.bottom && middle.y > below.box.top) between.insert(row);
+    }
+    const auto isTitle = [&filled](int row) { return filled[row].size() < 2; };
+    if (std::ranges::any_of(between, isTitle) || (between.empty() && white > kNear)) return false;
+    tables_[at] = {dkRectTransform(joined.box, turnOf(joined.turn)), VNKTableArea::Aligned, nullptr, std::move(joined)};
+    tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(at) + 1);
+    return true;
+  }
+
   const VNKPage& page_;
   const double blank_;
   const DKMatrix shown_;
@@ -640,6 +678,7 @@ bool vnkPageAddTables(VNKPage& page) {
     auto known = std::ranges::find_if(page.grids, isSame);
     if (known != page.grids.end() && area.why != VNKTableArea::Aligned) continue;
     if (known == page.grids.end()) known = page.grids.insert(known, VNKGrid());
+    page.grids.erase(std::remove_if(known + 1, page.grids.end(), isSame), page.grids.end());  // pieces of it
     *known = area.grid;
     if (area.why == VNKTableArea::Aligned) known->stored = {dkRefNumber(page.page->ref), findFreeNumber(page)};
     any = true;

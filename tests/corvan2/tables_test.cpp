@@ -79,6 +79,21 @@ TEST(Tables, LinesOfTextAreRowsWhereOnlyColumnsArePartedByWalls) {
   EXPECT_EQ(cellsOf(prose + head), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ") << "the same text in two languages";
 }
 
+// Its cells have grounds that look like lines, as those of an offer's heading and of its parts do.
+TEST(Tables, ShadedRowsEndNone) {
+  std::string grounds, rows;
+  for (const int y : {88, 80})
+    for (const int x : {10, 55, 95}) grounds += std::to_string(x) + " " + std::to_string(y) + " 38 8 re f ";
+  for (int y = 71; const char* bird : {"Some ducks", "Geese", "Some hens", "Crows"}) {
+    rows += text(12, y, bird) + text(60, y, "fresh") + text(100, y, std::to_string(900 - 7 * y));
+    y -= 9;
+  }
+  const std::string heads = text(12, 90, "Item") + text(60, 90, "How") + text(100, 90, "Price") + text(12, 82, "Birds");
+  const std::string cells = cellsOf("0.9 g " + grounds + "0 g " + heads + rows);
+  EXPECT_EQ(std::ranges::count(cells, '#'), 1) << cells;
+  EXPECT_NE(cells.find("5,2 1x1"), std::string::npos) << cells;
+}
+
 TEST(Tables, FiguresMakeRowsBetweenLines) {
   const auto cells = [](const std::string& what) {
     std::string rows;
