@@ -668,6 +668,20 @@ TEST(ColumnFlow, NumbersInEqualStepsStayThoughNoLineStandsBesideThem) {
   EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "20 ");
 }
 
+TEST(ColumnFlow, AFootOfFourLinesStaysWhole) {
+  const std::string foot =
+      "BT /F 3 Tf 4 TL 1 0 0 1 12 16 Tm (Any Company) Tj T* (Long Street in a town) Tj T* (Some other words) Tj T* "
+      "(Open on all days) Tj ET ";
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 11) + "ET " + foot,
+                                "BT /F 5 Tf " + column(10, 90, 11, 4) + "ET " + foot));
+  const std::string company = placeOf(edited.page(), u"Any Company"), street = placeOf(edited.page(), u"Long Street");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Any Company"), company);
+  EXPECT_EQ(placeOf(edited.page(), u"Long Street"), street);
+  EXPECT_EQ(placeOf(edited.page(1), u"110").substr(0, 3), "10 ");
+}
+
 TEST(ColumnFlow, WhatStandsOnTheBarAtTheFootOfAllPagesStaysThere) {
   const std::string foot =
       "0.9 g 0 0 100 18 re f 0 g BT /F 3 Tf 4 TL 1 0 0 1 12 14 Tm (Any Company) Tj T* (Long Street 5) Tj T* (Some "
