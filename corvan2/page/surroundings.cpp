@@ -75,8 +75,9 @@ int sizeKey(double size) {
   return static_cast<int>(std::lround(size * 4));
 }
 
+// Nor with blanks and tabs: what is one line on a page may be two beside each other on the next.
 istr withoutNumbers(istr text) {
-  std::erase_if(text, [](ichar c) { return (c >= u'0' && c <= u'9') || c == u' '; });
+  std::erase_if(text, [](ichar c) { return (c >= u'0' && c <= u'9') || c == u' ' || c == u'\t'; });
   const bool roman = text.find_first_not_of(u"ivxlc") == istr::npos;
   return roman ? istr() : text;
 }
