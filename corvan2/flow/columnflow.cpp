@@ -226,7 +226,8 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
   // Pictures beside the text stay, and so must its lines.
   const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
-  if (std::ranges::any_of(story.galleys, hasPictures)) return vnkFlowFindRoom(story, {}, room);
+  if (std::ranges::any_of(story.galleys, hasPictures))
+    return vnkFlowFindRoom(story, {}, room) || vnkFlowFindRoom(story, {0, 0, true}, room);
   for (const double gives : kGives)
     if (vnkFlowFindRoom(story, {gives}, room)) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)
@@ -281,7 +282,7 @@ static int show(DKTLStory& story, const VNKFlowRoom& room) {
     place.y += line.y - seen[i].y;
   }
   vnkFlowNoteMoved(story, room, homes);
-  const bool joined = state.row && standsAsAtFirst(state) && joinRows(state);
+  const bool joined = standsAsAtFirst(state) && joinRows(state);
   tellOthers(story, steps);
   vnkFlowTakePagesOut(story, room);
   if (joined) story.flow = nullptr, story.freeFoot = false;  // the next edit begins anew

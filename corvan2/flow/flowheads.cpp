@@ -135,6 +135,7 @@ class HeadCopier {
     const auto most =
         std::ranges::max_element(pages, {}, [](const auto& each) { return std::pair(each.second, each.first); });
     if (most != pages.end() && most->second > 1) ahead_ = most->first;
+    if (before_.size() == 1 && pages.contains(1)) ahead_ = 1;  // "Page 1" of a single page
     isCounted_ = std::ranges::any_of(from_->heads, [this](const Head& head) {
       return std::ranges::any_of(numbersIn(head.text), [this](const Number& each) { return isOfPage(each); });
     });

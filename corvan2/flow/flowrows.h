@@ -66,12 +66,12 @@ std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& ba
 bool vnkFlowIsHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                       const std::vector<VNKFlowBand>& bands, std::size_t first, std::size_t end, double width);
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
-/// What the first row of a table says, for one of the others.
-istr vnkFlowGetTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
-                            const std::vector<VNKFlowBand>& bands, std::size_t row);
-/// Whether a band says that too.
+/// What the first row of a table says, for one of the others, and rows above it that may be headings as well.
+std::vector<istr> vnkFlowGetTableHeadings(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                                          const std::vector<VNKFlowBand>& bands, std::size_t row);
+/// Whether a band says one of them too.
 bool vnkFlowIsTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band,
-                           istrview heading);
+                           const std::vector<istr>& headings);
 
 /// What would be parted where a band and all behind it go to another column.
 enum class VNKFlowCut {

@@ -34,11 +34,20 @@ bool isField(const DKDict* annot) {
   return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
 }
 
+// Others stay whole.
+bool hasLongTable(DKPage* page) {
+  constexpr double kLong = 0.3;  // of the page
+  return std::ranges::any_of(vnkPageRead(page)->grids, [page](const VNKGrid& grid) {
+    return grid.turn == 0 && grid.box.height() > kLong * page->cropBox.height();
+  });
+}
+
 class SheetReader {
  public:
-  SheetReader(const DKTLStory& story, DKPage* page)
+  /// `rows`: of tables, which may part.
+  SheetReader(const DKTLStory& story, DKPage* page, bool rows)
       : story_(story), reading_(*vnkPageRead(page)), own_(story.flow->own) {
-    if (story.flow->row || !vnkPageGetMoved(page).empty()) sheet_.tableRows.emplace(reading_);
+    if (rows || !vnkPageGetMoved(page).empty()) sheet_.tableRows.emplace(reading_);
     sheet_.page = page;
     sheet_.changeCount = page->changeCount;
     sheet_.life = dkPageGetContent(page)->life;
@@ -347,7 +356,9 @@ class SheetReader {
     }
     for (DKVisual* visual : block.drawn) {
       VNKFlowItem item;
-      if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box)) continue;
+      if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box) ||
+          (block.kind != VNKBlockKind::Table && partsColumns(item.box)))
+        continue;
       if (block.kind != VNKBlockKind::Picture && sheet_.tableRows && sheet_.tableRows->AreOn(item.box))
         continue;  // it stays
       item.objects = {visual};
@@ -356,6 +367,19 @@ class SheetReader {
       item.placed = placed;
       add(column, std::move(item), parts);
     }
+  }
+  // An upright line with text on both sides all along, as newspapers have them. It stays.
+  bool partsColumns(const Rect& box) const {
+    constexpr std::ptrdiff_t kFewest = 6;  // lines on each side
+    if (box.width() > kFlowThin || box.height() < static_cast<double>(kFewest) * story_.flow->leading) return false;
+    const auto isIn = [&box](const VNKGrid& grid) { return rectHasPoint(vnkGridGetDrawnBox(grid), rectCentre(box)); };
+    std::ptrdiff_t before = 0, behind = 0;
+    for (const VNKLine& line : reading_.lines) {
+      if (line.turn != reading_.mainTurn || line.base > box.top || line.base < box.bottom) continue;
+      before += line.right < box.left + kFlowThin;
+      behind += line.left > box.right - kFlowThin;
+    }
+    return std::min(before, behind) >= kFewest && std::ranges::none_of(reading_.grids, isIn);
   }
   // Marks for folding and punching belong to the paper.
   bool isOnEdge(const Rect& box) const {
@@ -500,8 +524,10 @@ class SheetReader {
 
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page) {
   std::vector<VNKCutPath> cuts;
-  if (story.flow->row) cuts = vnkPageCutRows(page);
-  VNKFlowSheet sheet = SheetReader(story, page).Run();
+  bool& rows = story.flow->partsRows;
+  rows |= story.flow->row || hasLongTable(page);  // and where that goes on
+  if (rows) cuts = vnkPageCutRows(page);
+  VNKFlowSheet sheet = SheetReader(story, page, rows).Run();
   sheet.cuts = std::move(cuts);
   return sheet;
 }

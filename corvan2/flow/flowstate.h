@@ -29,6 +29,7 @@ struct VNKColumnFlow {
   bool full = false;                                       ///< it did, until there was no room any more
   bool prose = false;                                      ///< it has paragraphs of several lines
   std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
+  bool partsRows = false;                                  ///< of tables that are long, or that it stands in
   int tableRow = -1;                                       ///< then its number, see VNKPartedRows
   int together = 0;                                        ///< how many VNKFlowItem::together there are
   std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page

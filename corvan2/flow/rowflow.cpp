@@ -114,6 +114,7 @@ class RowReader {
     findFooter();
     findReach();
     findObjects(dkPageGetContent(page_)->root);
+    findSides();
     findAnnots();
     // At first the row is as high as it is.
     const double own = row_.GetLowest(row_.text) - row_.first;
@@ -299,6 +300,20 @@ class RowReader {
       else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ - beside &&
                each->bbox.left < right_ + beside)
         sort(each);
+      else if (each->kind == DKVisualKind::Path)
+        beyond_.push_back(each);
+    }
+  }
+  // A box below the table may be wider than it: its other side goes along.
+  void findSides() {
+    constexpr double kOver = 3;  // points
+    const std::size_t known = row_.below.size();
+    for (DKVisual* side : beyond_) {
+      const auto isOn = [side](const DKVisual* each) {
+        return each->kind == DKVisualKind::Path && rectInsideTol(side->bbox, each->bbox, kOver);
+      };
+      if (std::any_of(row_.below.begin(), row_.below.begin() + static_cast<std::ptrdiff_t>(known), isOn))
+        row_.below.push_back(side);
     }
   }
   void sort(DKVisual* each) {
@@ -355,7 +370,8 @@ class RowReader {
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
-  Rect around_;  ///< the table with its outermost lines
+  std::vector<DKVisual*> beyond_;  ///< paths that nothing below the table reaches
+  Rect around_;                    ///< the table with its outermost lines
   double left_ = 0, right_ = 0;
 };
 

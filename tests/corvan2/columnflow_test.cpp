@@ -143,6 +143,37 @@ TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
   EXPECT_EQ(placeOf(edited.page(), u"117"), foot);
 }
 
+// A long table above which somebody types goes on on the next page, below the heading that it has there.
+TEST(ColumnFlow, RowsGoOnWhenTextAboveTheirTableGrows) {
+  const auto table = [](int top, int first, int count) {
+    std::string content = "0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 " + std::to_string(top - 6) + " Tm (Item) Tj 1 0 0 1 102 " +
+                          std::to_string(top - 6) + " Tm (Price) Tj ";
+    for (int i = 0; i < count; ++i) {
+      const std::string y = std::to_string(top - 14 - 8 * i), number = std::to_string(first + i);
+      content += "1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj 1 0 0 1 102 " + y + " Tm (" + number + ".50) Tj ";
+    }
+    content += "ET ";
+    const int foot = top - 8 * (count + 1);
+    for (int edge = foot; edge <= top; edge += 8)
+      content += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
+    for (const char* side : {"10", "100", "130"})
+      content += std::string(side) + " " + std::to_string(foot) + " m " + side + " " + std::to_string(top) + " l S ";
+    return content;
+  };
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + table(70, 20, 6),
+                                table(95, 26, 4) + "BT /F 5 Tf " + column(10, 45, 3, 3) + "ET"));
+  const std::string heading = placeOf(edited.page(1), u"Price"), first = placeOf(edited.page(1), u"Row26");
+  Typed typed(edited, u"101 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"Row22"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Row25"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"Price"), heading);
+  EXPECT_NE(placeOf(edited.page(1), u"Row25"), "");
+  typed.Delete(3 * kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(1), u"Row26"), first);
+  EXPECT_NE(placeOf(edited.page(), u"Row25"), "");
+}
+
 // A chapter that begins on a new page, though there was room, stays there.
 // A picture that had no room below the text comes back with its caption and the text that stays with it, but only when
 // there is room for all of them.
@@ -325,6 +356,22 @@ TEST(ColumnFlow, WhatGoesToTheNextPageIsCutAndCoveredAsBefore) {
   EXPECT_GT(red, 10);
   EXPECT_EQ(outside, 0);
   EXPECT_GT(letters, 12);
+}
+
+TEST(ColumnFlow, ALineBetweenColumnsStays) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET 99 17 0.5 77 re f",
+            "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+  const auto lineOn = [&edited] {
+    const DKGroup* root = dkPageGetContent(edited.page())->root;
+    const DKVisual* each = root->first;
+    while (each && each->kind != DKVisualKind::Path) each = each->next;
+    return each ? each->bbox : Rect{};
+  };
+  const Rect before = lineOn();
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_NEAR(lineOn().top, before.top, 0.01);
+  EXPECT_NEAR(lineOn().bottom, before.bottom, 0.01);
 }
 
 TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
@@ -619,6 +666,20 @@ TEST(ColumnFlow, NumbersInEqualStepsStayThoughNoLineStandsBesideThem) {
   EXPECT_EQ(placeOf(edited.page(), u"15"), fifth);
   EXPECT_EQ(placeOf(edited.page(), u"111").substr(0, 3), "20 ");
   EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "20 ");
+}
+
+TEST(ColumnFlow, AFootOfFourLinesStaysWhole) {
+  const std::string foot =
+      "BT /F 3 Tf 4 TL 1 0 0 1 12 16 Tm (Any Company) Tj T* (Long Street in a town) Tj T* (Some other words) Tj T* "
+      "(Open on all days) Tj ET ";
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 11) + "ET " + foot,
+                                "BT /F 5 Tf " + column(10, 90, 11, 4) + "ET " + foot));
+  const std::string company = placeOf(edited.page(), u"Any Company"), street = placeOf(edited.page(), u"Long Street");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Any Company"), company);
+  EXPECT_EQ(placeOf(edited.page(), u"Long Street"), street);
+  EXPECT_EQ(placeOf(edited.page(1), u"110").substr(0, 3), "10 ");
 }
 
 TEST(ColumnFlow, WhatStandsOnTheBarAtTheFootOfAllPagesStaysThere) {

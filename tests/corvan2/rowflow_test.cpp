@@ -73,6 +73,20 @@ TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
   EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70, 70}));
 }
 
+TEST(RowFlow, BothSidesOfAWiderBoxBelowTheTableGoDown) {
+  EditedPage page(PdfBuilder::Page(std::string(kTable) + " .9 g 10 40 160 15 re f 0 g 10 40 1 15 re f 169 40 1 15 re f "
+                                                         "BT /F 5 Tf 12 46 Td (Inside) Tj ET",
+                                   kFonts));
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story,
+                           [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it has room for"); }),
+            0);
+  const int down = static_cast<int>(std::lround(at.story->lines.front().y - at.story->lines.back().y));
+  ASSERT_GT(down, 0);
+  EXPECT_EQ(std::ranges::count(edgesOf(page.page()), 40 - down), 3);
+}
+
 TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
   EditedPage page(PdfBuilder::Page(
       std::string(kTable) + " BT /F 5 Tf 110 61 Td (Aside) Tj ET .8 g BT /F 60 Tf .7 .7 -.7 .7 60 -20 Tm (DRAFT) Tj ET",
