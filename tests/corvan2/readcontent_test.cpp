@@ -584,6 +584,65 @@ TEST(ReadContent, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {
             "one says|page:Plums|Blue is what this one says|page:Nuts|Brown is what this one says|");
 }
 
+TEST(ReadContent, SlidesKeepTitlesThatCount) {
+  std::vector<std::string> slides;
+  for (int i = 0; i < 5; ++i) {
+    const std::string number = std::to_string(i + 1);
+    slides.push_back("BT /F 13 Tf 20 170 Td (Case " + number + ") Tj /F 12 Tf 0 -50 Td (" + std::string(i + 1, 'a') +
+                     " word is what this one says) Tj /F 6 Tf 120 -110 Td (" + number + " / 5) Tj ET");
+  }
+  const std::string text = textsOf(slides);
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  for (int i = 1; i <= 5; ++i) EXPECT_NE(text.find("Case " + std::to_string(i) + "|"), std::string::npos) << text;
+}
+
+TEST(ReadContent, FormulasAreDrawnAlsoWhereTheyStandCloseToTheText) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 8 Tf 10 TL 10 90 Td (Some words stand above, and say what the) Tj T* (next line is about, which has a "
+      "bar:) Tj "
+      "/M 8 Tf 60 -10 Td (a + b) Tj 3 -8 Td (c + d) Tj /F 8 Tf -63 -10 Td (Some words stand below, and say what the) "
+      "Tj T* "
+      "(last line was about, which had a bar.) Tj ET 70 68 20 .4 re f",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/M<</Type/Font/Subtype/Type1/BaseFont/CMMI10>>>>");
+  std::string kinds;
+  for (const DItem& item : read(pdf).items) {
+    const auto* picture = std::get_if<PictureInfo>(&item.what);
+    kinds += picture ? "picture: " + istrtoUTF8(picture->words) + "|" : istrtoUTF8(textOf(item)).substr(0, 16) + "|";
+  }
+  EXPECT_EQ(kinds, "Some words stand|picture: a + b c + d|Some words stand|");
+}
+
+TEST(ReadContent, ItemsInCellsKeepTheirLabels) {
+  std::string rows;
+  for (int i = 0; i < 3; ++i) {
+    const std::string y = std::to_string(80 - 16 * i);
+    for (const char* x : {"10", "80", "150"})
+      rows += std::string("BT /F 8 Tf ") + x + " " + y + " Td (\\267 Word " + std::to_string(i) + ") Tj ET ";
+  }
+  std::string cells;
+  for (const DItem& item : read(PdfBuilder::Page(rows, kFonts)).items)
+    if (const auto* table = std::get_if<VNKTable>(&item.what))
+      for (const auto& row : table->rows)
+        for (const VNKTableCell& cell : row)
+          for (const DItem& each : cell.items) cells += istrtoUTF8(textOf(each)) + "|";
+  EXPECT_EQ(cells,
+            "\u2022 Word 0|\u2022 Word 0|\u2022 Word 0|\u2022 Word 1|\u2022 Word 1|\u2022 Word 1|\u2022 Word 2|\u2022 "
+            "Word 2|\u2022 Word 2|");
+}
+
+TEST(ReadContent, NamesAndFiguresStayOnTheirLinesWithinACell) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "10 96 m 190 96 l 10 80 m 190 80 l 10 20 m 190 20 l 10 20 m 10 96 l 100 80 m 100 96 l 190 20 m 190 96 l S "
+      "BT /F 8 Tf 14 85 Td (What) Tj 100 0 Td (How much) Tj -20 -20 Td (Net) Tj 0 -14 Td (Tax) Tj 60 14 Td (12.50) Tj "
+      "0 -14 Td (2.50) Tj ET",
+      kFonts));
+  std::string cells;
+  for (const DItem& item : content.items)
+    if (const auto* table = std::get_if<VNKTable>(&item.what))
+      for (const DItem& each : table->rows.back().front().items) cells += istrtoUTF8(textOf(each)) + "|";
+  EXPECT_EQ(cells, "Net\t12.50|Tax\t2.50|");
+}
+
 TEST(ReadContent, NotesInFramesAreTextWithTheirSign) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 20 88 Td (Some words stand above this frame.) Tj ET 20.5 5.5 170 70 re S "

@@ -109,6 +109,29 @@ TEST(Tables, FiguresMakeRowsBetweenLines) {
   EXPECT_EQ(cells("1.50"), first + "5,0 1x1; 5,1 1x1; 6,0 1x1; 6,1 1x1; # ");
 }
 
+TEST(Tables, InvoicesHavePricesBetweenTheirLines) {
+  std::string items, boxes, head;
+  for (int i = 0; i < 3; ++i) {
+    const std::string sum = std::to_string(4 * i + 3) + ".50";
+    items += text(12, 74 - 8 * i, i ? "Pears" : "Apples, green") + text(72, 74 - 8 * i, sum);
+    boxes += text(12 + 40 * i, 74, "Name") + text(12 + 40 * i, 66, "Value");
+    head += text(12 + 40 * i, 74, "Name");
+  }
+  const std::string totals = text(12, 46, "Net") + text(72, 46, "22.50") + text(12, 34, "Tax") + text(72, 34, "2.50") +
+                             text(12, 22, "Total") + text(72, 22, "25.00") + text(12, 86, "What") + text(72, 86, "EUR");
+  const std::string lines =
+      "10 94 m 130 94 l 10 82 m 130 82 l 10 54 m 130 54 l 10 42 m 130 42 l 10 30 m 130 30 l "
+      "10 18 m 130 18 l 10 18 m 10 94 l 70 18 m 70 94 l 130 18 m 130 94 l S ";
+  std::string rows;
+  for (int i = 0; i < 7; ++i) rows += std::to_string(i) + ",0 1x1; " + std::to_string(i) + ",1 1x1; ";
+  EXPECT_EQ(cellsOf(items + totals + lines), rows + "# ") << "each item is a row";
+  constexpr char kOneRow[] =
+      "10 82 m 130 82 l 10 60 m 130 60 l 10 60 m 10 82 l 50 60 m 50 82 l 90 60 m 90 82 l 130 60 m "
+      "130 82 l S ";
+  EXPECT_EQ(cellsOf(boxes + kOneRow), "0,0 1x1; 0,1 1x1; 0,2 1x1; # ") << "names above values";
+  EXPECT_EQ(cellsOf(head + kOneRow), "") << "the head of what follows";
+}
+
 TEST(Tables, WhitePartsColumnsBetweenLines) {
   const std::string lines = "10 90 m 130 90 l 10 79 m 130 79 l 10 38 m 130 38 l S ";
   const std::string head = text(12, 82, "Name") + text(50, 82, "What") + text(110, 82, "Sum");
@@ -125,6 +148,25 @@ TEST(Tables, WhitePartsColumnsBetweenLines) {
   }
   EXPECT_EQ(cellsOf(lines + listing), "") << "numbered lines";
   EXPECT_EQ(cellsOf(lines + prose), "") << "a paragraph between lines";
+}
+
+TEST(Tables, NamesMayHaveWholeParagraphsBehindThem) {
+  const std::string lines = "10 96 m 180 96 l 10 86 m 180 86 l 10 18 m 180 18 l S ";
+  std::string rows, columns;
+  for (int i = 0; i < 2; ++i) {
+    const int y = 79 - 32 * i;
+    rows += text(12, y, i ? "last" : "first");
+    for (int line = 0; line < 4; ++line) {
+      const std::string words = line < 3 ? "what it means is told in so many words" : "until it ends";
+      rows += text(40, y - 8 * line, words);
+      columns +=
+          text(12, y - 8 * line, "the text goes on and on here") + text(104, y - 8 * line, "as it does in this one");
+    }
+  }
+  const std::string head = text(12, 89, "Name") + text(104, 89, "Meaning");
+  EXPECT_EQ(cellsOf(lines + text(12, 89, "Name") + text(40, 89, "Meaning") + rows),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
+  EXPECT_EQ(cellsOf(lines + head + columns), "") << "two columns of running text";
 }
 
 TEST(Tables, RegularRowsNeedNoLines) {
@@ -154,7 +196,10 @@ TEST(Tables, TheSameWordAtTheBeginningOfCellsIsNoColumn) {
 }
 
 TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
-  std::string table, columns, list;
+  std::string table, columns, list, books;
+  for (int i = 0; i < 6; ++i)
+    books += text(10, 94 - 16 * i, "A text by itself") + text(70, 94 - 16 * i, "[" + std::to_string(i + 1) + "]") +
+             text(84, 94 - 16 * i, i % 2 ? "Ada Miller, How to" : "Tom Carpenter, Of") + text(84, 87 - 16 * i, "Trees");
   for (int i = 0; i < 3; ++i) {
     const int y = 86 - 28 * i;
     table += text(10, y, i == 1 ? "Pears" : "Some apples") + text(60, y, "fresh ones that") +
@@ -168,6 +213,7 @@ TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
   EXPECT_EQ(cellsOf(table), "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; # ");
   EXPECT_EQ(cellsOf(columns), "") << "running text";
   EXPECT_EQ(cellsOf(list), "");
+  EXPECT_EQ(cellsOf(books), "") << "a list of books beside other text";
 }
 
 TEST(Tables, TagsTellCellsThatNothingParts) {
