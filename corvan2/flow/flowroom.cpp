@@ -220,7 +220,7 @@ bool Room::goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) 
 
 // What stands far below the text, such as a box or the line of a footer, stays until the text comes near.
 bool Room::leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands) const {
-  constexpr double kFar = 4, kNear = 3;  // lines
+  constexpr double kFar = 4.5, kNear = 3;  // lines; those who sign leave less white above them
   bool any = false;
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const double white = bands[i - 1].WhiteTo(bands[i]) - state_.WhiteBetweenLines();

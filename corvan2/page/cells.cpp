@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "corvan2/page/labels.h"
+#include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkvisual.h"
@@ -29,7 +30,7 @@ class CellFinder {
         result.push_back(galley);
         continue;
       }
-      const std::vector<char> cells = findCells(galley);
+      const std::vector<char> cells = isBesideCard(galley) ? std::vector<char>(galley.paras.size()) : findCells(galley);
       if (galley.frame) {  // stays whole
         result.push_back(galley);
         result.back().cell = cells.front();
@@ -52,6 +53,21 @@ class CellFinder {
  private:
   const VNKLine& head(const VNKGalley& galley, const VNKPara& para) const {
     return page_.lines[galley.lines[para.first]];
+  }
+
+  // Cards stand in rows, but what each of them says stays together.
+  bool isCard(const VNKGalley& galley) const {
+    const auto isFigure = [&](const VNKPara& para) {
+      return vnkIsFigure(vnkLineText(page_, page_.lines[galley.lines[para.first]]));
+    };
+    return !galley.running &&
+           vnkIsCard(static_cast<std::size_t>(std::ranges::count_if(galley.paras, isFigure)), galley.paras.size());
+  }
+  bool isBesideCard(const VNKGalley& galley) const {
+    return isCard(galley) && std::ranges::any_of(page_.galleys, [&](const VNKGalley& other) {
+             return &other != &galley && other.turn == galley.turn && other.box.top > galley.box.bottom &&
+                    other.box.bottom < galley.box.top && isCard(other);
+           });
   }
 
   // Which of a frame's paragraphs are cells: several in a row that have a neighbour.

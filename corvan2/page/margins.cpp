@@ -75,7 +75,9 @@ std::optional<double> VNKMargins::findShown(const VNKPage& page, std::uint16_t t
 }
 
 bool VNKMargins::HasInMiddle(const VNKLine& line) const {
-  const double middle = (line.left + line.right) / 2, same = std::max(kSameEdge, vnkLineGetSlant(line)) / 2;
+  constexpr double kRounded = 0.04;  // ems
+  const double middle = (line.left + line.right) / 2,
+               same = std::max({kSameEdge, kRounded * line.size, vnkLineGetSlant(line)}) / 2;
   const auto isThere = [&](double other) { return std::abs(middle - other) < same; };
   return isThere(middle_) || (shown_ && isThere((left + *shown_) / 2)) || std::ranges::any_of(middles_, isThere);
 }

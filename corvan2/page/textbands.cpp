@@ -28,6 +28,11 @@ bool vnkIsValue(istrview text) {
   return groups > 1;
 }
 
+bool vnkIsFigure(istrview text) {
+  return std::ranges::count_if(text, [](ichar c) { return vnkIsDigit(char32_t{c}); }) >
+         std::ranges::count_if(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+}
+
 int vnkReadWhole(istrview word) {
   const std::string text = istrtoUTF8(word);
   int value = -1;

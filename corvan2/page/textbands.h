@@ -41,3 +41,10 @@ bool vnkIsNumber(istrview word);
 bool vnkIsValue(istrview text);
 /// "12" or "12."; -1 for anything else.
 int vnkReadWhole(istrview word);
+/// Whether a line says a number: more digits than letters.
+bool vnkIsFigure(istrview text);
+/// Names with numbers below them, as cards and badges have: so many of these lines are numbers. Columns of a table have
+/// none, or little else.
+constexpr bool vnkIsCard(std::size_t figures, std::size_t lines) {
+  return figures > 0 && 2 * figures <= lines && lines > 2;
+}

@@ -25,12 +25,12 @@ constexpr double kCloserCost = 50;  // for letters as close as they may come
 constexpr double kNewBreakCost = 60;
 constexpr double kLoose = 0.6;  // beside the width of blanks; what typesetting programs never do
 constexpr double kBetter = 0.8;
-constexpr double kHole = 4;                       // times the width of blanks
-constexpr double kOverfullCost = 20000;           // a word that is wider than the line
-constexpr double kPartCosts[] = {0, 2500, 3500};  // by DKTLPartEnd
-constexpr double kTolerance = 0.1;                // points; widths in files are rounded
-constexpr double kSlack = 0.02;                   // of a line's room: the frame's edge is known no better
+constexpr double kHole = 4;              // times the width of blanks
+constexpr double kOverfullCost = 20000;  // a word that is wider than the line
+constexpr double kTolerance = 0.1;       // points; widths in files are rounded
+constexpr double kSlack = 0.02;          // of a line's room: the frame's edge is known no better
 constexpr std::size_t kMostWords = 2000;
+constexpr double kPartCosts[] = {0, 600, 2500, 3500};  // by DKTLPartEnd
 
 class Breaker {
  public:

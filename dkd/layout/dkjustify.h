@@ -18,9 +18,9 @@ constexpr double kDKTLCloserLetters = 0.075, kDKTLWiderLetters = 0.1;
 /// Gaps that are smaller than this, of the letters' size, can't be told from rounded widths when a file is read.
 constexpr double kDKTLSeenLetterGap = 0.002;
 
-/// How well a line may end behind a part of a word. The others end lines only where no earlier kind does: behind a sign
-/// of an address, and between any letters.
-enum class DKTLPartEnd : std::uint8_t { Usual, InAddress, BetweenLetters };
+/// How well a line may end somewhere. The others end lines only where no earlier kind does: within a figure, such as an
+/// amount or a date, behind a sign of an address, and between any letters.
+enum class DKTLPartEnd : std::uint8_t { Usual, InFigure, InAddress, BetweenLetters };
 
 /// What can't be parted: a word, or a part of one up to where it may be parted.
 struct DKTLWord {

@@ -105,6 +105,47 @@ TEST(ShortTexts, BelowEachOtherAreLinesOfTheirOwn) {
   EXPECT_EQ(istrtoUTF8(dkTLGetStr(*story, 0, story->paras[0].end - 1)), "Anna Green");
 }
 
+// However long some of them are.
+TEST(ShortTexts, SumsJobsAndCardsAreLinesOfTheirOwn) {
+  const std::vector<Line> cards = {{40, 270, "Anna Green"},    {40, 258, "Teacher of mathematics and physics"},
+                                   {40, 246, "0191 498 0022"}, {220, 270, "Maximilian of the Heath and Moor"},
+                                   {220, 258, "Baker"},        {220, 246, "030 1234567"}};
+  const std::vector<Line> sums = {
+      {360, 270, "Sum 12,004.75", 1}, {360, 254, "VAT 2,310.40", 1}, {360, 238, "Total 9", 1}};
+  const std::vector<Line> jobs = {{40, 270, "2014 - 2017"},
+                                  {150, 270, "Baker in York. We thank you for your orders."},
+                                  {40, 252, "2004 - 2008"},
+                                  {150, 252, "Bookkeeper at a small publisher"}};
+  for (const std::vector<Line>& lines : {cards, sums, jobs}) {
+    const EditedPage edited = pageOf(letterWith(lines));
+    for (const Line& line : lines) {
+      const DKTLStory* story = storyWith(edited.page(), line.text);
+      ASSERT_TRUE(story);
+      const auto isWhole = [&](std::uint32_t para) {
+        return istrtoUTF8(dkTLGetStr(*story, dkTLParaStart(*story, para), story->paras[para].end - 1)) == line.text;
+      };
+      bool any = false;
+      for (std::uint32_t para = 0; para < story->paras.size(); ++para) any |= isWhole(para);
+      EXPECT_TRUE(any) << line.text;
+    }
+  }
+}
+
+// Names below a certificate have half of it each, however short the one beside them is.
+TEST(ShortTexts, InTheMiddleOfTheirPartOfThePageHaveAsMuchRoomAsIt) {
+  const std::vector<Line> names = {{200, 270, "First Aid", 0.5},
+                                   {120, 200, "Anna Green", 0.5},
+                                   {280, 200, "Tom Wu", 0.5},
+                                   {120, 184, "Teacher", 0.5},
+                                   {280, 184, "Head of school", 0.5}};
+  const EditedPage fits = pageOf(names), breaks = pageOf(names);
+  const auto [left, right] = grow(fits.page(), "Tom", u"Maximilian Wilhelm ");
+  EXPECT_NEAR(left + right, 560, 0.2);
+  EXPECT_NEAR(right - left, 119, 0.1);
+  grow(breaks.page(), "Tom", u"Dr Maximilian Ferdinand Wilhelm ");
+  EXPECT_EQ(storyWith(breaks.page(), "Tom")->lines.size(), 2U);
+}
+
 TEST(ShortTexts, ListsWithoutLinesAreRows) {
   const auto pairs = [](std::initializer_list<std::pair<const char*, const char*>> rows) {
     std::vector<Line> lines;

@@ -24,6 +24,25 @@ TEST(Typing, WordsFlowOnAndTheRestMovesDown) {
   page.SaveAndReopen(false);
 }
 
+TEST(Typing, FiguresStayWholeWhereLinesHaveRoomForThem) {
+  for (const std::string figure :
+       {"1 250,00 EUR", "$ 12.50", "24 December 2026", "24. Dezember 2026", "December 24, 2026",
+        "24 de diciembre de 2026", "+49 30 123 45", "(030) 123 45", "5 kg", "20-45-77"}) {
+    for (std::size_t before = 1; before < 12; ++before) {  // wherever the line would end
+      FlowingPage page(kText);
+      page.Type(u"brown fox", u" " + istr(before, u'x') + u" " + istr(figure.begin(), figure.end()));
+      EXPECT_NE(page.Lines().find(figure), std::string::npos) << page.Lines();
+    }
+  }
+  FlowingPage page(kText);
+  page.Type(u"brown fox", u" +49 30 123 456 789 012 345 678 901 234");
+  EXPECT_EQ(
+      page.Lines(),
+      "88 The quick brown fox|76 +49 30 123 456 789 012 345 678|64 901 234 jumps over the lazy dog|52 and sleeps.|"
+      "40 Another paragraph stands here.|")
+      << "unless it is longer than a line";
+}
+
 TEST(Typing, WhatIsDeletedAgainLeavesNoTrace) {
   FlowingPage page(kText);
   std::vector<DKMatrix> places;

@@ -1,0 +1,114 @@
+#include "dkd/layout/dkfigures.h"
+
+#include <unicode/dtfmtsym.h>
+
+#include <algorithm>
+#include <array>
+#include <set>
+#include <span>
+#include <utility>
+
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr istrview kOpening = u"([{\"'\u00AB\u00BB\u2018\u201A\u201C\u201E",
+                   kClosing = u".,;:!?)]}\"'\u00AB\u00BB\u2019\u201C\u201D";
+
+bool isDigit(ichar c) {
+  return vnkIsDigit(char32_t{c});
+}
+istrview withoutOpening(istrview word) {
+  return word.substr(std::min(word.find_first_not_of(kOpening), word.size()));
+}
+istrview withoutClosing(istrview word) {
+  return word.substr(0, word.find_last_not_of(kClosing) + 1);
+}
+
+// Digits with the signs that part their groups: "1.250,00", "+49", "(030)", "12/4", "-5".
+bool isNumber(istrview word) {
+  constexpr istrview kSigns = u"+-(),./:'\u2212\u2013\u2019\u00BC\u00BD\u00BE";
+  return std::ranges::any_of(word, isDigit) &&
+         std::ranges::all_of(word, [=](ichar c) { return isDigit(c) || kSigns.find(c) != istrview::npos; });
+}
+// Those of a year are four; with `most` two it may be a day.
+bool isWhole(istrview word, std::size_t least, std::size_t most) {
+  return word.size() >= least && word.size() <= most && std::ranges::all_of(word, isDigit);
+}
+// "24", "24.", "24th", "1er".
+bool isDay(istrview word) {
+  constexpr std::size_t kDigits = 2, kEnding = 2;
+  const auto end =
+      std::min(static_cast<std::size_t>(std::ranges::find_if_not(word, isDigit) - word.begin()), word.size());
+  const istrview ending = word.substr(end);
+  return end > 0 && end <= kDigits && ending.size() <= kEnding &&
+         (ending.empty() || ending == u"." || ending == u"\u00BA" || std::ranges::all_of(ending, vnkIsLower));
+}
+
+bool isCurrency(istrview word) {
+  static constexpr std::array kSigns{u"\u20AC", u"$",   u"\u00A3", u"\u00A5", u"EUR",     u"USD",
+                                     u"GBP",    u"CHF", u"JPY",    u"SEK",    u"NOK",     u"DKK",
+                                     u"PLN",    u"CZK", u"HUF",    u"kr",     u"z\u0142", u"K\u010D",
+                                     u"Ft",     u"Fr",  u"\u20BD", u"\u20BA", u"\u20B9"};
+  return std::ranges::find(kSigns, word) != kSigns.end();
+}
+bool isUnit(istrview word) {
+  static constexpr std::array kUnits{
+      u"%",   u"\u2030", u"\u00B0",  u"\u00B0C", u"\u00B0F",      u"km",       u"m",    u"cm",  u"mm",   u"\u00B5m",
+      u"nm",  u"ft",     u"m\u00B2", u"m\u00B3", u"km\u00B2",     u"cm\u00B2", u"km/h", u"m/s", u"mph",  u"t",
+      u"kg",  u"g",      u"mg",      u"lb",      u"oz",           u"l",        u"ml",   u"cl",  u"h",    u"min",
+      u"s",   u"ms",     u"W",       u"kW",      u"kWh",          u"V",        u"Hz",   u"kHz", u"MHz",  u"GHz",
+      u"kB",  u"MB",     u"GB",      u"TB",      u"px",           u"pt",       u"dpi",  u"bar", u"kcal", u"kJ",
+      u"Uhr", u"a.m",    u"p.m",     u"pm",      u"o\u2019clock", u"o'clock"};
+  return std::ranges::find(kUnits, word) != kUnits.end();
+}
+
+// In the languages of text that is parted, as they stand in dates. Short ones only where they look so: "out" is one,
+// too.
+const std::set<istr, std::less<>>& months() {
+  static const std::set<istr, std::less<>> known = [] {
+    using icu::DateFormatSymbols;
+    std::set<istr, std::less<>> names;
+    for (const char* language : {"bg", "cs", "cy", "da", "de", "el", "en", "es", "et", "fi", "fr", "ga", "hr", "hu",
+                                 "is", "it", "nb", "nl", "pl", "pt", "ro", "ru", "sk", "sl", "sr", "sv", "tr", "uk"}) {
+      UErrorCode status = U_ZERO_ERROR;
+      const DateFormatSymbols symbols(icu::Locale(language), status);
+      if (U_FAILURE(status)) continue;
+      for (const auto width : {DateFormatSymbols::WIDE, DateFormatSymbols::ABBREVIATED}) {
+        int count = 0;
+        const icu::UnicodeString* all = symbols.getMonths(count, DateFormatSymbols::FORMAT, width);
+        for (const icu::UnicodeString& month : std::span(all, static_cast<std::size_t>(count))) {
+          const istrview name(month.getBuffer(), static_cast<std::size_t>(month.length()));
+          if (width == DateFormatSymbols::WIDE || name.ends_with(u'.') || !vnkIsLower(name.front()))
+            names.emplace(name);
+        }
+      }
+    }
+    return names;
+  }();
+  return known;
+}
+bool isMonth(istrview word) {
+  return months().contains(word) || months().contains(withoutClosing(word));
+}
+
+// "24 December", "December 24", "December 2026"; in others "de" stands between them.
+bool isDate(istrview word, istrview next) {
+  constexpr std::size_t kDay = 2, kYear = 4;
+  const istrview first = withoutOpening(word), last = withoutClosing(next);
+  return (isDay(first) && isMonth(next)) || ((isWhole(last, 1, kDay) || isWhole(last, kYear, kYear)) && isMonth(first));
+}
+
+}  // namespace
+
+bool dkTLIsWithinFigure(istrview before, istrview word, istrview next, istrview behind) {
+  if (word.empty() || next.empty()) return false;
+  if (word == u"de") return isDate(before, next);
+  if (next == u"de") return isDate(word, behind);
+  const istrview first = withoutOpening(word), last = withoutClosing(next);
+  const bool goesOn = isNumber(word) && (isDigit(word.back()) || word.back() == u')');
+  if (isDigit(next.front()) && isNumber(last) && (goesOn || isCurrency(first))) return true;
+  if (isNumber(first) && isDigit(first.back()) && (isUnit(last) || isCurrency(last))) return true;
+  constexpr std::size_t kYear = 4;  // behind "December 24,"
+  return isDate(word, next) || (isWhole(last, kYear, kYear) && isDate(before, withoutClosing(word)));
+}

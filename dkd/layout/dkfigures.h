@@ -1,0 +1,9 @@
+// Figures that belong together over the blanks in them: "1 250,00 €", "24 December 2026", "+49 30 123 45", "5 kg".
+// Whoever reads half of one at the end of a line takes it for another.
+#pragma once
+
+#include "global/ichar.h"
+
+/// Whether no line should end between `word` and `next`. The words beside them tell "de 2026" from others; these may be
+/// empty. All are as they stand between blanks, with their signs.
+bool dkTLIsWithinFigure(istrview before, istrview word, istrview next, istrview behind);
