@@ -398,6 +398,21 @@ TEST(ColumnFlow, ALineBetweenColumnsStays) {
   EXPECT_NEAR(lineOn().bottom, before.bottom, 0.01);
 }
 
+TEST(ColumnFlow, ATableGoesDownBelowTextThatHasAPictureBesideIt) {
+  std::string table = "0.5 w BT /F 5 Tf 1 0 0 1 12 44 Tm (One) Tj 1 0 0 1 102 44 Tm (Two) Tj ET ";
+  for (const char* line :
+       {"10 40 m 190 40 l", "10 50 m 190 50 l", "10 40 m 10 50 l", "100 40 m 100 50 l", "190 40 m 190 50 l"})
+    table += std::string(line) + " S ";
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 5) + "ET 0.5 g 120 65 60 25 re f 0 g " + table,
+                                "BT /F 5 Tf " + column(10, 90, 5, 3) + "ET"));
+  Typed typed(edited, u"104 goes on with words to its ene");
+  typed.Type(u"\nAnother line");
+  EXPECT_TRUE(typed.HasRoom());
+  const std::string one = placeOf(edited.page(), u"One"), two = placeOf(edited.page(), u"Two");
+  EXPECT_LT(std::stoi(one.substr(one.find(' '))), 41);
+  EXPECT_EQ(one.substr(one.find(' ')), two.substr(two.find(' ')));
+}
+
 TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
   const EditedPage edited(PdfBuilder::Page(
       "0.5 1 1 rg 5 62 190 34 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 5) + column(10, 50, 6, 3) + "ET", kFonts));
