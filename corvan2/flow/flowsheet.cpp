@@ -399,14 +399,21 @@ class SheetReader {
     column.items.push_back(std::move(item));
   }
 
-  // A title stands across the columns of its page.
+  // A title stands across the columns of its page, and a table below a text with nothing but a picture beside it.
   void findBelow() {
     std::vector<VNKFlowColumn>& columns = sheet_.columns;
+    const auto hasTextBeside = [&columns](const VNKFlowColumn& column) {
+      return std::ranges::any_of(columns, [&column](const VNKFlowColumn& other) {
+        return &other != &column && other.running && rectOverlapY(other.box, column.box);
+      });
+    };
     for (std::size_t i = 0; i < columns.size(); ++i) {
       for (std::size_t j = i + 1; j < columns.size(); ++j) {
         const bool under = columns[j].box.top < columns[i].box.bottom + kFlowSpare &&
                            columns[j].box.left < columns[i].box.right && columns[j].box.right > columns[i].box.left;
-        if (under && columns[j].box.width() < 0.7 * columns[i].box.width()) columns[i].below.push_back(j);
+        const double wider = columns[j].box.width() / columns[i].box.width();
+        if (under && (wider < 0.7 || (wider > 1.2 && columns[i].running && !hasTextBeside(columns[i]))))
+          columns[i].below.push_back(j);
       }
     }
   }

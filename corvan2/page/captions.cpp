@@ -424,7 +424,7 @@ class CaptionFinder {
       if (count > 0 && (fromTop ? endsSentence(block(0)) : endsBeforeTable(column))) continue;
       for (std::size_t i = 0; i < count && !isRunningText(block(i), column); ++i) {
         if (unsure_.contains(numberOf(i))) continue;
-        const bool caption = block(i).entity == "Caption" || block(i).kind == VNKBlockKind::Note;
+        const bool caption = block(i).entity == "Caption" || (!fromTop && block(i).kind == VNKBlockKind::Note);
         const bool named = !block(i).captions.empty();
         if (caption || named) end = i + 1;
       }

@@ -174,6 +174,30 @@ TEST(ColumnFlow, RowsGoOnWhenTextAboveTheirTableGrows) {
   EXPECT_NE(placeOf(edited.page(), u"Row25"), "");
 }
 
+// Heading and rows may be parted by a line or a bar, and have none beside them.
+TEST(ColumnFlow, RowsStandBelowTheLineUnderTheHeadingOfTheirTable) {
+  const auto table = [](int top, int first, int count) {
+    std::string content = "0.5 w 10 " + std::to_string(top) + " m 130 " + std::to_string(top) + " l S 10 " +
+                          std::to_string(top - 9) + " m 130 " + std::to_string(top - 9) + " l S BT /F 5 Tf ";
+    const auto row = [&content](int y, const std::string& left, const std::string& right) {
+      content += "1 0 0 1 12 " + std::to_string(y) + " Tm (" + left + ") Tj 1 0 0 1 102 " + std::to_string(y) +
+                 " Tm (" + right + ") Tj ";
+    };
+    row(top - 6, "Item", "Price");
+    for (int i = 0; i < count; ++i)
+      row(top - 16 - 7 * i, "Row" + std::to_string(first + i), std::to_string(first + i) + ".50");
+    const std::string foot = std::to_string(top - 12 - 7 * count);
+    return content + "ET 10 " + foot + " m 130 " + foot + " l S ";
+  };
+  const EditedPage edited(pages(table(95, 20, 9), table(95, 29, 5)));
+  const std::string heading = placeOf(edited.page(1), u"Price");
+  Typed typed(edited, u"Row21");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Row28"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"Price"), heading);
+  EXPECT_NE(placeOf(edited.page(1), u"Row28"), "");
+}
+
 // A chapter that begins on a new page, though there was room, stays there.
 // A picture that had no room below the text comes back with its caption and the text that stays with it, but only when
 // there is room for all of them.
@@ -372,6 +396,21 @@ TEST(ColumnFlow, ALineBetweenColumnsStays) {
   Typed(edited, u"103 goes").Type(kSentence);
   EXPECT_NEAR(lineOn().top, before.top, 0.01);
   EXPECT_NEAR(lineOn().bottom, before.bottom, 0.01);
+}
+
+TEST(ColumnFlow, ATableGoesDownBelowTextThatHasAPictureBesideIt) {
+  std::string table = "0.5 w BT /F 5 Tf 1 0 0 1 12 44 Tm (One) Tj 1 0 0 1 102 44 Tm (Two) Tj ET ";
+  for (const char* line :
+       {"10 40 m 190 40 l", "10 50 m 190 50 l", "10 40 m 10 50 l", "100 40 m 100 50 l", "190 40 m 190 50 l"})
+    table += std::string(line) + " S ";
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 5) + "ET 0.5 g 120 65 60 25 re f 0 g " + table,
+                                "BT /F 5 Tf " + column(10, 90, 5, 3) + "ET"));
+  Typed typed(edited, u"104 goes on with words to its ene");
+  typed.Type(u"\nAnother line");
+  EXPECT_TRUE(typed.HasRoom());
+  const std::string one = placeOf(edited.page(), u"One"), two = placeOf(edited.page(), u"Two");
+  EXPECT_LT(std::stoi(one.substr(one.find(' '))), 41);
+  EXPECT_EQ(one.substr(one.find(' ')), two.substr(two.find(' ')));
 }
 
 TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
