@@ -12,7 +12,7 @@ struct ExportKind {
   const char* suffix;  ///< without the point; empty for many files in a folder
   VNKReadOptions read;
   ExportWriter write;
-  int number = -1;        ///< as preferences have it under "Output Format"; office formats have none
+  int number = -1;        ///< under "Output Format" in preferences; exportrules goes by it. Office formats have none
   bool inPieces = false;  ///< people can have a file for each page, or for each article
 
   bool IsFolder() const { return !*suffix; }
