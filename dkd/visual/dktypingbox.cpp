@@ -27,6 +27,7 @@ constexpr double kCovered = 0.4;                             // of a text, for i
 constexpr double kLeastFree = 0.4;                           // of a box; else it holds text, not a label
 constexpr double kAboveUnderscores = 4, kLineGap = 1;
 constexpr std::size_t kFewestDots = 5;
+constexpr int kUnseen = 3;                // the mode of such text
 constexpr double kInside = 1;             // from the lines of a box to its text
 constexpr double kFewLines = 3;           // sizes of text
 constexpr double kSame = 0.5;             // of the smaller one of two places
@@ -162,7 +163,9 @@ class Finder {
     const DKGroup* root = dkPageGetContent(page)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       if (each->excluded || dkVisIsHidden(page, each)) continue;
-      if (each->kind == DKVisualKind::Text) texts_.push_back(static_cast<const DKText*>(each));
+      const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+      const bool noRoom = text && text->mode == kUnseen && isFilledIn(text);  // it stands nowhere
+      if (text && !noRoom) texts_.push_back(text);
       if (each->kind == DKVisualKind::Image) hold(each, each->bbox);  // squares and scanned forms are pictures, too
       if (each->kind != DKVisualKind::Path) continue;
       const auto* path = static_cast<const DKPathObject*>(each);

@@ -76,7 +76,10 @@ TEST_F(Editing, AStepHoldsWhatWasChangedAndNothingElse) {
 
 TEST_F(Editing, ViewModeHolds) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("viewed.pdf", 3))));
+  answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { ASSERT_TRUE(run(Cmd::RotatePages)); });
+  EXPECT_TRUE(CommandRouter::get().IsEnabled(Cmd::Undo));
   GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::Undo)) << "it changes the document, too";
   for (const int command :
        {Cmd::InsertBlankPages, Cmd::DeletePages, Cmd::ReorderPages, Cmd::RotatePages, Cmd::ResizePages, Cmd::CropExact,
         Cmd::PageLabels, Cmd::AddResourcePage, Cmd::InsertNewBookmark})

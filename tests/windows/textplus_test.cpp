@@ -126,3 +126,27 @@ TEST_F(TextPlusTest, TabLeadsToTheNextPlace) {
   beginOf("Ax");
   beginOf("Ey");
 }
+
+// As by hand. Rules further down, or elsewhere, are for something else.
+TEST_F(TextPlusTest, ALongTextGoesOnOnTheNextRule) {
+  open(
+      "BT /F 10 Tf 10 86 Td (______________________________) Tj 0 -16 Td (______________________________) Tj "
+      "60 -16 Td (____________________) Tj ET");
+  ASSERT_TRUE(run(Cmd::TextPlusTool));
+  const std::string form = text();
+  GetTalvekPreferences().textPlusFontSize = "12";
+  clickAt(40, 91);
+  const std::string typed = "because the car stands too far from home in winter";
+  type(QString::fromStdString(typed));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  const auto story = std::ranges::find_if(
+      stories, [&](const DKTLStory* each) { return istrtoUTF8(dkTLGetStr(*each, 0, dkTLStoryEnd(*each))) == typed; });
+  ASSERT_NE(story, stories.end()) << text();
+  ASSERT_EQ((*story)->lines.size(), 2u);
+  EXPECT_NEAR((*story)->lines[0].y, 90, 4);
+  EXPECT_NEAR((*story)->lines[1].y, 74, 4);
+  EXPECT_FALSE((*story)->lines[1].flags & DKTL_LINE_OVERSET);
+  ASSERT_TRUE(run(Cmd::Undo));
+  EXPECT_EQ(text(), form) << "one step";
+}

@@ -119,7 +119,6 @@ CollectionPane::CollectionPane(CMainFrame& frame)
   Command(Cmd::RemovePortfolioItems, &Me::OnRemove, &Me::OnUpdateRemove);
   Command(Cmd::ExportPortfolioItems, &Me::OnExport, &Me::OnUpdateExport);
   Command(Cmd::PortfolioItemProperties, &Me::OnProperties, &Me::OnUpdateProperties);
-  CommandRange(Cmd::Undo, Cmd::Redo, &Me::OnUndo, &Me::OnUpdateUndo);
   SetContent(
       {Cmd::AddPortfolioItems, Cmd::RemovePortfolioItems, Cmd::ExportPortfolioItems, Cmd::PortfolioItemProperties},
       list_);
@@ -368,21 +367,6 @@ void CollectionPane::OnProperties() {
     FilePropsDialog(document_.GetPortfolio(), static_cast<std::size_t>(row), &frame_).DoModal();
   else if (document_.OpenPortfolioItem(row))
     Q_EMIT GetWishes().ShowProperties(document_.GetDKDoc());
-}
-
-// Whoever works in the list takes back what was done to it; everywhere else the shown document is meant.
-void CollectionPane::OnUndo(int id) {
-  if (HasContent() && list_->hasFocus()) return document_.UndoPortfolio(id == Cmd::Redo);
-  id == Cmd::Redo ? document_.Redo() : document_.Undo();
-}
-
-void CollectionPane::OnUpdateUndo(CCmdUI& ui) {
-  const bool redo = ui.m_nID == Cmd::Redo, list = HasContent() && list_->hasFocus();
-  const QString name = list   ? document_.GetPortfolioStep(redo)
-                       : redo ? document_.GetRedoName()
-                              : document_.GetUndoName();
-  ui.Enable(!name.isEmpty());
-  ui.SetText(QString(translated(redo ? "&Redo" : "&Undo") + u' ' + name).trimmed());
 }
 
 // ---- Pictures

@@ -35,12 +35,10 @@ class CollectionPane : public CDockablePane {
   void OnRemove();
   void OnExport();
   void OnProperties();
-  void OnUndo(int id);
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdateRemove(CCmdUI& ui);
   void OnUpdateExport(CCmdUI& ui);
   void OnUpdateProperties(CCmdUI& ui);
-  void OnUpdateUndo(CCmdUI& ui);
 
   void showDocument(CTalvekSevoDoc::Load how);
   void showEdit(const DocChange& what);

@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/flow/textboxes.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/textchange.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 
@@ -19,6 +21,7 @@ constexpr double kCapital = 0.72;  // times the size: how high and wide an X is
 const QString kCross = QStringLiteral("X");
 constexpr double kUsualSize = 14;  // by which small squares and the room over rules are measured
 constexpr double kIndent = 2;      // points from the left edge of a box
+constexpr double kNextRule = 3;    // sizes; rules further down are for something else
 
 }  // namespace
 
@@ -108,14 +111,46 @@ void TextPlusTool::open(const Place& place, QPoint client) {
     if (dkTLGalleyIsCheckBox(editor_.GetSelection()->story->galleys.front())) toggle();
     return;
   }
-  if (place.cross) return check(place);
-  const double size = editor_.GetSizeOfNew();
-  // Points count upward. A single line stands in the middle of its box, or on its rule.
+  place.cross ? check(place) : editor_.Begin(place.page, roomOf(place, editor_.GetSizeOfNew()));
+}
+
+// Points count upward. A single line stands in the middle of its box, or on its rule.
+QRectF TextPlusTool::roomOf(const Place& place, double size) const {
   const QRectF& box = place.box;
   const bool single = box.height() < 2 * kLine * size;
   const double foot = place.rule ? 0 : (box.height() - kLine * size) / 2;
   const double top = single ? box.top() + foot + kLine * size : box.bottom();
-  editor_.Begin(place.page, QRectF(QPointF(box.left() + kIndent, box.top()), QPointF(box.right(), top)));
+  return {QPointF(box.left() + kIndent, box.top()), QPointF(box.right(), top)};
+}
+
+bool TextPlusTool::OnKey(QKeyEvent& event) {
+  if (!editor_.OnKey(event)) return false;
+  flowOn();
+  return true;
+}
+
+// Who fills one of several rules goes on on the next one, as by hand.
+void TextPlusTool::flowOn() {
+  const DKTLSelection* selection = editor_.GetSelection();
+  if (!selection || !HasNoRoom(*selection->story)) return;
+  const DKTLGalley& last = selection->story->galleys.back();
+  const Rect full = rectFromQuad(dkQuadTransform(quadFromRect(last.box), last.turn));
+  DKPage* page = last.page;
+  const std::vector<DKTypingBox> places = dkPageGetTypingBoxes(page, size());
+  const double foot = full.top - kLine * editor_.GetSizeOfNew();  // the box itself may have grown
+  const auto next = std::ranges::find_if(places, [&](const DKTypingBox& each) {
+    const double down = foot - rectCentre(each.box).y;
+    return each.rule && rectIsEmpty(each.typed) && down > 0 && down < kNextRule * size() &&
+           std::abs(each.box.left - full.left) < 2 * kIndent;
+  });
+  if (next == places.end()) return;
+  const QRectF room = roomOf(placeOf(editor_.GetPage(), *next), editor_.GetSizeOfNew());
+  editor_.Drag("Typing", true, [&](DKTLSelection& range) {
+    const Rect shown{room.bottom(), room.left(), room.top(), room.right()};
+    if (const int error = vnkAddGalley(*range.story, vnkPageNewGalley(page, shown, false))) return error;
+    dkTLGalleySetTextPlus(range.story->galleys.back(), false);
+    return 0;
+  });
 }
 
 // Tab leads from place to place, as in forms with fields; small squares are for the mouse.

@@ -13,7 +13,7 @@ class TextPlusTool : public ViewTool, public CCmdTarget {
   explicit TextPlusTool(CMainFrame& frame);
 
   bool OnMouse(QMouseEvent& event) override;
-  bool OnKey(QKeyEvent& event) override { return editor_.OnKey(event); }
+  bool OnKey(QKeyEvent& event) override;
   void Paint(QPainter& painter, int page) override;
   void Leave() override;
   bool EndPendingEdit() override;
@@ -33,6 +33,8 @@ class TextPlusTool : public ViewTool, public CCmdTarget {
     bool rule = false, cross = false;
   };
   double size() const;
+  QRectF roomOf(const Place& place, double size) const;
+  void flowOn();
   Place placeOf(int page, const DKTypingBox& found) const;
   std::optional<Place> placeAt(QPoint client) const;
   void follow(QPoint client);

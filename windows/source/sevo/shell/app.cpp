@@ -334,10 +334,17 @@ void CTalvekSevoApp::OnUpdateRevert(CCmdUI& ui) {
   ui.Enable(document.IsModified() && !document.GetPathName().isEmpty());
 }
 
-// What the status bar tells of the edit holds no more.
-void CTalvekSevoApp::OnEditUndo() {
-  SetStatusText({});
-  frame_->GetActiveDocument().Undo();
+// Whoever works in the list of a portfolio takes back what was done to it; everywhere else the shown document is meant.
+static bool isInPortfolioList(CMainFrame& frame) {
+  const CDockablePane* list = frame.GetActiveDocument().GetPortfolio() ? frame.GetPane(Cmd::Portfolio) : nullptr;
+  return list && list->isAncestorOf(QApplication::focusWidget());
+}
+
+static void goBack(CMainFrame& frame, bool redo) {
+  SetStatusText({});  // what it tells of the edit holds no more
+  CTalvekSevoDoc& document = frame.GetActiveDocument();
+  if (isInPortfolioList(frame)) return document.UndoPortfolio(redo);
+  redo ? document.Redo() : document.Undo();
 }
 
 // Who only looks at a document doesn't change it by these, either.
@@ -346,18 +353,30 @@ static bool mayGoBack(const CTalvekSevoDoc& document) {
          document.CheckPermission(DK_PERM_FILL_FORMS) || document.CheckPermission(DK_PERM_ASSEMBLE);
 }
 
+static void updateBack(CMainFrame& frame, bool redo, CCmdUI& ui) {
+  const CTalvekSevoDoc& document = frame.GetActiveDocument();
+  const QString step = isInPortfolioList(frame) ? document.GetPortfolioStep(redo)
+                       : redo                   ? document.GetRedoName()
+                                                : document.GetUndoName();
+  ui.Enable(!step.isEmpty() && mayGoBack(document));
+  if (step.isEmpty()) return ui.SetText(translated(redo ? "&Redo" : "&Undo"));
+  ui.SetText(translated(redo ? "&Redo %1" : "&Undo %1").arg(step));
+}
+
+void CTalvekSevoApp::OnEditUndo() {
+  goBack(*frame_, false);
+}
+
 void CTalvekSevoApp::OnUpdateEditUndo(CCmdUI& ui) {
-  ui.Enable(frame_->GetActiveDocument().CanUndo() && mayGoBack(frame_->GetActiveDocument()));
-  ui.SetText(QString(translated("&Undo") + u' ' + frame_->GetActiveDocument().GetUndoName()).trimmed());
+  updateBack(*frame_, false, ui);
 }
 
 void CTalvekSevoApp::OnEditRedo() {
-  frame_->GetActiveDocument().Redo();
+  goBack(*frame_, true);
 }
 
 void CTalvekSevoApp::OnUpdateEditRedo(CCmdUI& ui) {
-  ui.Enable(frame_->GetActiveDocument().CanRedo() && mayGoBack(frame_->GetActiveDocument()));
-  ui.SetText(QString(translated("&Redo") + u' ' + frame_->GetActiveDocument().GetRedoName()).trimmed());
+  updateBack(*frame_, true, ui);
 }
 
 void CTalvekSevoApp::OnFilePrint() {
