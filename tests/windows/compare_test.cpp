@@ -143,6 +143,15 @@ TEST_F(Compare, ChangesAreListedAndTheListFollowsEdits) {
   EXPECT_FALSE(CommandRouter::get().IsEnabled(Cmd::Refresh));
 }
 
+TEST_F(Compare, TheListOfDifferencesDoesNotOutliveThem) {
+  const QString first = write("first.pdf", text(10)), second = write("second.pdf", text(9));
+  ASSERT_TRUE(frame().OpenFile(first));
+  answering({choose(second)}, [&] { ASSERT_TRUE(run(Cmd::CompareWithAnotherPDF)); });
+  EXPECT_TRUE(frame().GetPane(Cmd::Differences)->isVisible());
+  start({first});
+  EXPECT_FALSE(frame().GetPane(Cmd::Differences)->isVisible());
+}
+
 TEST_F(Compare, AFileWrittenAnewIsReadAgain) {
   std::vector<std::string> lines = text(20);
   ASSERT_TRUE(frame().OpenFile(write("open.pdf", lines)));

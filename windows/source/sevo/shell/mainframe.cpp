@@ -521,8 +521,8 @@ void CMainFrame::closeEvent(QCloseEvent* event) {
     return;
   }
   for (const auto& [command, each] : panes_) hideWhenAsked(*each);
+  document_.OnCloseDocument();  // with what is there for it alone, such as a comparison
   SaveBarState(kLayout);
-  document_.OnCloseDocument();
   event->accept();
 }
 
