@@ -8,6 +8,7 @@
 
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/font/dkinstalledfonts.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkutils.h"
@@ -42,11 +43,18 @@ void appendEscaped(istr& out, istrview text) {
   }
 }
 
+// "Liberation Serif", as other programs know an installed family; files write it in one.
+std::string familyOf(const DKFont* font) {
+  const DKName name = font->baseFont();
+  const std::string_view written = name ? name->view() : std::string_view();
+  const auto& installed = dkInstalledFontsByFamily(dkFontFamilyKey(written));
+  return installed.empty() ? dkFontGetFamilyAndStyle(written).family : installed.front()->family;
+}
+
 // The opening tag for letters of a style. Names of fonts come from the file: what could end the value is left out.
 std::string spanFor(const DKTLStyle& style) {
   std::string family;
-  const DKName name = style.font->baseFont();
-  for (const char c : dkFontGetFamilyAndStyle(name ? name->view() : "").family) {
+  for (const char c : familyOf(style.font)) {
     const auto byte = static_cast<unsigned char>(c);
     if (byte >= 128 || std::isalnum(byte) || c == ' ' || c == '-' || c == '_') family += c;
   }

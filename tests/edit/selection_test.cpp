@@ -199,4 +199,9 @@ TEST(TextSelection, RichTextHoldsNoMarkupOfTheText) {
   EXPECT_EQ(istrtoUTF8(dkTLSelectionGetRichText(all)),
             "<p><span style = \"font-family: Evilb;font-weight: bold;font-size: 12pt;color: #000000;\">"
             "&lt;i&gt;&amp;</span></p>");
+  dkDictPut(dict, dkNameCreate("BaseFont"), DKObj(dkNameCreate("BAAAAA+LiberationSerif-Bold")));
+  DKFont serif(doc.get(), dict);
+  text.story.styles[0].font = &serif;
+  EXPECT_NE(istrtoUTF8(dkTLSelectionGetRichText(all)).find("font-family: Liberation Serif;"), std::string::npos)
+      << "other programs know it by that name";
 }
