@@ -7,6 +7,8 @@
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/titlerules.h"
+#include "corvan2/page/hyphens.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/form/dkannotfollow.h"
@@ -210,12 +212,15 @@ int vnkPageNewTextBox(DKPage* page, const Rect& box, DKFont* font, double size, 
   const Rect& frame = source.galley.box;
   const Point begin = dkPointTransform({frame.left, frame.top - size}, source.galley.turn);
   DKText* text = nullptr;
+  const std::shared_ptr<const VNKPage> read = vnkPageGetAnalysis(page);
+  const std::string_view patterns = read ? vnkVocabularyGetPatterns(read->vocabulary) : std::string_view();
   const VNKOtherStories others(page->doc);
   if (const int error = dkPageInsertText(page, begin, font, size, string, text)) return error;
   source.lines = {{{{text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false}}, DKTLLineEnd::Para}};
   source.paras = {{.leading = kLeading * size}};
   auto story = std::make_shared<DKTLStory>();
   if (const int error = dkTLCreateFromTexts({&source, 1}, *story)) return error;
+  story->patterns = patterns;      // a new text is in the language of those around it
   story->lines[0].x = frame.left;  // of text from the right, the letter was put beyond it
   story->lines[0].flags |= DKTL_LINE_MOVED;
   VNKKnownStories::OfPage& known = dkDocCache<VNKKnownStories>(page->doc).pages[page->ref];

@@ -286,7 +286,7 @@ TEST_F(Files, TheNextStartNamesDocumentsWithNewerCopies) {
     return nullptr;
   };
   ASSERT_TRUE(button() && button()->isVisible());
-  answering({press(QMessageBox::Yes), chooseFile(QString::fromStdString(folder().file("back.pdf")))}, [&] {
+  answering({chooseFile(QString::fromStdString(folder().file("back.pdf")))}, [&] {
     button()->click();
     QTest::qWait(100);
   });

@@ -52,6 +52,14 @@ TEST_F(Typing, QuotesAreCurlyButInHebrew) {
   EXPECT_NE(text().find("One \"two"), std::string::npos) << text();
 }
 
+TEST_F(Typing, ANewTextIsInTheLanguageOfItsPage) {
+  open("BT /F 8 Tf 10 180 Td (Montag und Dienstag geschlossen) Tj 0 -12 Td (Brot auf Bestellung, mit Liebe) Tj ET");
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {30, 50}).toPoint()));
+  type("Neu: \"Brot\"");
+  EXPECT_NE(text().find("Neu: \u201EBrot\u201C"), std::string::npos) << text();
+}
+
 TEST(Quotes, AreThoseOfTheLanguage) {
   const struct {
     QLocale language;

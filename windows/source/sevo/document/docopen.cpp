@@ -89,7 +89,7 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   path = QFileInfo(path).absoluteFilePath();
   if (path.endsWith(QStringLiteral(".ini"))) return openHandOff(path);
   bool opened = false;
-  if (recoverAutosave(path, opened)) return opened;
+  if (recoverAutosave(path, true, opened)) return opened;
 
   SetStatusText(translated("Loading..."));
   std::unique_ptr<DKDoc> doc;
@@ -157,14 +157,19 @@ int CTalvekSevoDoc::checkDocumentAllowed(DKDoc* doc) const {
   return vnkErrorSet(VNK_OPEN_FAILED, "%s", GetRestrictions().GetText("NoUserRestrictionsMsg").toUtf8().constData());
 }
 
+bool CTalvekSevoDoc::RecoverDocument(const QString& path) {
+  bool opened = false;
+  return recoverAutosave(path, false, opened) && opened;
+}
+
 // Offers the copy that a session wrote before it broke off. True when the user took it; `opened` then says whether the
 // stored copy could be opened.
-bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool& opened) {
+bool CTalvekSevoDoc::recoverAutosave(const QString& path, bool ask, bool& opened) {
   std::string copy;
   if (!dkDocHasNewerAutosave(path.toStdString(), copy)) return false;
-  if (!showMessage(translated("An 'autosave' backup of this file exists from a\nprevious editing session.\n\n"
-                              "Would you like to open the backup instead?"),
-                   true)) {
+  if (ask && !showMessage(translated("An 'autosave' backup of this file exists from a\nprevious editing session.\n\n"
+                                     "Would you like to open the backup instead?"),
+                          true)) {
     dkDocRefuseAutosave(copy);
     return false;
   }

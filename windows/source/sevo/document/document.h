@@ -68,6 +68,9 @@ class CTalvekSevoDoc : public QObject {
   bool OnNewDocument(double width, double height, int pages);
   /// Takes a document that was made elsewhere and has no file yet. Nobody is asked about the one that was open.
   void TakeNewDocument(std::unique_ptr<DKDoc> doc);
+  /// Opens what a session that broke off has kept of a document, for somebody who has asked for it. Nobody is asked
+  /// about the one that was open.
+  bool RecoverDocument(const QString& path);
   /// Offers a new document that had no file yet when its session broke off; true when the user took it.
   bool RecoverNewDocument();
   /// Asks whether to save changes, and saves them. False: whatever was to happen to the document must not.
@@ -179,7 +182,7 @@ class CTalvekSevoDoc : public QObject {
   bool openHandOff(const QString& path);
   void dropHandOff();
   int loadPDF(const QString& path, std::unique_ptr<DKDoc>& doc);
-  bool recoverAutosave(const QString& path, bool& opened);
+  bool recoverAutosave(const QString& path, bool ask, bool& opened);
   int checkDocumentAllowed(DKDoc* doc) const;
   void takeContent(std::shared_ptr<DKDoc> doc, const QString& path, Load how);
   bool hasShortPassword();

@@ -174,7 +174,8 @@ void CTalvekSevoApp::showLeftCopies() {
     const QString path = QString::fromStdString(each);
     if (path == frame_->GetActiveDocument().GetPathName()) continue;
     documents.emplace_back(QFileInfo(path).fileName(), [this, path] {
-      if (frame_->OpenFile(path)) showLeftCopies();  // the others are still there
+      CTalvekSevoDoc& document = frame_->GetActiveDocument();
+      if (document.SaveModified() && document.RecoverDocument(path)) showLeftCopies();  // the others are still there
     });
   }
   if (!documents.empty())
