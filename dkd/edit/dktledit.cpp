@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkcorrect.h"
 #include "dkd/edit/dkfields.h"
+#include "dkd/edit/dkkerning.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkshapewords.h"
@@ -55,6 +56,7 @@ class Edit {
   /// Returns 0, or an error code when no font has a character.
   int Make(std::uint32_t place, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
     fromRight_ = isFromRight(place);
+    place_ = place;
     for (std::size_t at = 0; at < text.size();) {
       const char32_t character = istrNext(text, at);
       if (character == U'\r') {
@@ -107,7 +109,7 @@ class Edit {
     if (count > 0 && made.back().flags & DKTL_PARA_END) dressEmptyPara(at + count, plainLetter(at, made.back()));
     for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
     dkTLFollowInsert(story_, at, count);
-    keepKerning(at, at + count);
+    dkTLKernTyped(story_, at, at + count);
   }
 
   void Remove(std::uint32_t first, std::uint32_t end) {
@@ -140,14 +142,13 @@ class Edit {
     story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);
     story_.paras[para].end = behind;
     for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end -= count;
-    if (first > 0 && isLetter(story_.chars[first - 1])) {
-      const DKTLChar& removed = story_.chars[end - 1];
-      story_.chars[first - 1].adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
-    }
+    const DKTLChar& removed = story_.chars[end - 1];
+    const double adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
     const auto begin = story_.chars.begin() + first, behindLast = story_.chars.begin() + end;
     const auto letter = std::find_if(begin, behindLast, isLetter);
     const std::optional<DKTLChar> looks = letter == behindLast ? std::nullopt : std::optional(*letter);
     story_.chars.erase(begin, behindLast);
+    if (first > 0) dkTLKernJoined(story_, first - 1, adjust);
     if (looks) dressEmptyPara(first, *looks);
     for (DKTLMark& mark : story_.marks) mark.at = mark.at >= end ? mark.at - count : std::min(mark.at, first);
     if (first > 0) story_.chars[first - 1].flags |= DKTL_BESIDE;
@@ -293,17 +294,23 @@ class Edit {
     return 0;
   }
 
-  // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there.
+  // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there: that
+  // of the nearest ones.
   DKFont* fontOfScript(const DKFont* font, char32_t character) const {
     const auto isWestern = [](char32_t c) { return vnkIsAlpha(c) && (c < 0x590 || (c >= 0x1E00 && c < 0x2000)); };
     if (!isWestern(character)) return nullptr;
-    DKFont* found = nullptr;
-    for (const DKTLChar& c : story_.chars) {
-      if (c.code == kNoCode || !isWestern(c.unit)) continue;
-      found = story_.styles[c.style].font;
-      if (found == font) return nullptr;
+    const std::vector<DKTLChar>& chars = story_.chars;
+    const auto fontAt = [&](std::size_t i) -> DKFont* {
+      return i < chars.size() && chars[i].code != kNoCode && isWestern(chars[i].unit)
+                 ? story_.styles[chars[i].style].font
+                 : nullptr;
+    };
+    for (std::size_t far = 0; far < chars.size(); ++far) {
+      DKFont* near = far < place_ ? fontAt(place_ - 1 - far) : nullptr;
+      if (!near) near = fontAt(place_ + far);
+      if (near) return near == font ? nullptr : near;
     }
-    return found;
+    return nullptr;
   }
 
   DKTLChar letter(const DKTLChar& model, const DKFontCode& code, std::uint16_t style, char16_t unit) const {
@@ -321,21 +328,10 @@ class Edit {
     return dkTLStyleAdd(story_, style, like);
   }
 
-  // The distance between two letters was made for them. Letters that are set wide all have the same.
-  void keepKerning(std::uint32_t first, std::uint32_t end) {
-    if (first == 0 || !isLetter(story_.chars[first - 1]) || story_.chars[first - 1].adjust == 0) return;
-    DKTLChar& before = story_.chars[first - 1];
-    const bool wide =
-        first > 1 && isLetter(story_.chars[first - 2]) && std::fabs(story_.chars[first - 2].adjust - before.adjust) < 1;
-    for (std::uint32_t i = first; i < end; ++i) {
-      if (isLetter(story_.chars[i]) && (wide || i + 1 == end)) story_.chars[i].adjust = before.adjust;
-    }
-    if (!wide) before.adjust = 0;
-  }
-
   DKTLStory& story_;
   DKDoc* doc_;
-  bool fromRight_ = false;  ///< what is being made is read from there
+  std::uint32_t place_ = 0;  ///< for which characters are made
+  bool fromRight_ = false;   ///< they are read from there
 };
 
 bool endsPara(const DKTLChar& c) {
