@@ -22,6 +22,7 @@ bool hasSign(const DKTLChar& c) {
 // The distance that most of the same pairs have in the file.
 std::optional<double> findPair(const DKTLStory& story, std::uint32_t at) {
   constexpr std::uint32_t kReach = 5000;  // characters before and behind it
+  constexpr double kMost = 500;           // more is the room of something else, such as redacted words
   const DKTLChar &left = story.chars[at], &right = story.chars[at + 1];
   const DKFont* font = story.styles[left.style].font;
   const auto isOwn = [](const DKTLChar& c) { return !(c.flags & (DKTL_TYPED | DKTL_BESIDE)); };
@@ -31,7 +32,7 @@ std::optional<double> findPair(const DKTLStory& story, std::uint32_t at) {
   for (std::uint32_t i = begin; i < end; ++i) {
     const DKTLChar &one = story.chars[i], &other = story.chars[i + 1];
     if (one.code == left.code && other.code == right.code && isOwn(one) && isOwn(other) && hasSign(other) &&
-        !(one.flags & DKTL_ENDED_LINE) && story.styles[one.style].font == font &&
+        std::fabs(one.adjust) < kMost && !(one.flags & DKTL_ENDED_LINE) && story.styles[one.style].font == font &&
         story.styles[other.style].font == font)
       found.push_back(one.adjust);
   }

@@ -108,6 +108,7 @@ class Edit {
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
     if (count > 0 && made.back().flags & DKTL_PARA_END) dressEmptyPara(at + count, plainLetter(at, made.back()));
     for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
+    dkTLForgetGone(story_);
     dkTLFollowInsert(story_, at, count);
     dkTLKernTyped(story_, at, at + count);
   }
@@ -147,6 +148,7 @@ class Edit {
     const auto begin = story_.chars.begin() + first, behindLast = story_.chars.begin() + end;
     const auto letter = std::find_if(begin, behindLast, isLetter);
     const std::optional<DKTLChar> looks = letter == behindLast ? std::nullopt : std::optional(*letter);
+    if (looks) dkTLNoteGone(story_, first, *looks);
     story_.chars.erase(begin, behindLast);
     if (first > 0) dkTLKernJoined(story_, first - 1, adjust);
     if (looks) dressEmptyPara(first, *looks);
@@ -244,8 +246,10 @@ class Edit {
     if (dkFontIsFixedPitch(font) && model.advance > 0)
       return -1000 * static_cast<double>(model.advance) / dkTLStyleUnit(style);
     const double usual = dkFontGetUsualBlank(font);
+    bool words = false;  // the gap behind a heading's number is none between words
     for (const DKTLChar& c : story_.chars) {
-      if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font &&
+      words = !(c.flags & DKTL_PARA_END) && (words || (isLetter(c) && vnkIsAlpha(char32_t{c.unit})));
+      if (words && c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font &&
           std::fabs(c.adjust) < kWidestGap * std::fabs(usual))
         return c.adjust;
     }
@@ -325,7 +329,9 @@ class Edit {
   std::uint16_t styleWith(std::uint16_t like, DKFont* font) {
     DKTLStyle style = story_.styles[like];
     dkTLStyleSetFont(style, font);
-    return dkTLStyleAdd(story_, style, like);
+    const std::uint16_t made = dkTLStyleAdd(story_, style, like);
+    if (made != like) dkTLNoteStandIn(story_, made, like);
+    return made;
   }
 
   DKTLStory& story_;
@@ -431,13 +437,30 @@ std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
   return std::min(at, count - 1);
 }
 
+// Behind a letter that came from another font the text goes on as it was around that. Where nothing stands before what
+// is typed, it looks like what was deleted there.
+static DKTLChar findLooks(const DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t place = at.empty() ? at.first : at.begin() + 1, model = dkTLFindModel(story, place);
+  DKTLChar looks = story.chars[model];
+  if (place > 0 && story.chars[place - 1].flags & DKTL_OTHER_FONT && isLetter(story.chars[place - 1]))
+    looks = story.chars[place - 1];
+  else if (const DKTLChar* gone = at.empty() && model >= place ? dkTLFindGone(story, place) : nullptr)
+    looks = *gone;
+  if (!(looks.flags & DKTL_OTHER_FONT)) return looks;
+  const std::uint16_t around = dkTLStyleAround(story, looks.style);
+  if (around == looks.style) return story.chars[model];
+  looks.style = around;
+  return looks;
+}
+
 int dkTLInsertText(DKTLSelection& at, istrview text) {
   if (const int error = dkTLSelectionCheck(at)) return error;
   if (const int error = openLigature(at)) return error;
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
-  DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
+  DKTLChar model = findLooks(at);
   dkTLTakeField(at, model);
   if (const int error = edit.Make(at.begin(), model, text, made)) return error;
   if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list
