@@ -87,6 +87,8 @@ class Edit {
   void Insert(std::uint32_t at, bool atLineEnd, const std::vector<DKTLChar>& made) {
     const auto count = static_cast<std::uint32_t>(made.size());
     const std::uint32_t para = dkTLParaOf(story_, at);
+    const bool parts = std::ranges::any_of(made, [](const DKTLChar& c) { return (c.flags & DKTL_PARA_END) != 0; });
+    const double space = parts ? spaceWithin(para) : 0;
     dkTLParaTouch(story_, para);
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
     dkTLLineTouch(story_, story_.lines[line]);
@@ -97,7 +99,6 @@ class Edit {
     }
     for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end += count;
     std::vector<DKTLPara> more;
-    const double space = spaceWithin(para);
     for (std::uint32_t i = 0; i < count; ++i) {
       if (!(made[i].flags & DKTL_PARA_END)) continue;
       more.push_back(story_.paras[para]);
@@ -212,9 +213,14 @@ class Edit {
   // it may be more, before a title.
   double spaceWithin(std::uint32_t para) const {
     const std::vector<DKTLPara>& paras = story_.paras;
+    // A heading has letters of its own.
+    const auto fontOf = [&](std::uint32_t i) -> const DKFont* {
+      const std::uint16_t style = story_.chars[dkTLLabelEnd(story_, i)].style;
+      return style < story_.styles.size() ? story_.styles[style].font : nullptr;
+    };
     const auto isAlike = [&](std::uint32_t i) {
       return i < paras.size() && std::fabs(paras[i].props.leading - paras[para].props.leading) < kSameLeading &&
-             paras[i].props.list == paras[para].props.list;
+             paras[i].props.list == paras[para].props.list && fontOf(i) == fontOf(para);
     };
     if (isAlike(para + 1)) return paras[para].props.spaceAfter;
     for (std::uint32_t i = para; i-- > 0;)

@@ -50,6 +50,7 @@ TEST_F(FontLookup, ByName) {
       {"dejavu sans bold", "DejaVuSans-Bold"},
       {"Helvetica-Oblique", "NimbusSans-Italic"},
       {"TeXGyrePagella-Bold", "P052-Bold"},
+      {"SFSX1200", "LMSans10-Bold"},
       {"No Such Font At All", "none"},
       {"", "none"},
   };
