@@ -13,6 +13,7 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkkerning.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontextend.h"
@@ -125,30 +126,6 @@ const DKTLStyle* findScriptBase(const DKTLStory& story, std::uint32_t at) {
   return base;
 }
 
-// ---- Distances that stand behind the letters themselves
-
-// Programs write wide letters either way. Kerning differs from letter to letter: then there is no usual distance.
-std::optional<double> usualAdjust(const DKTLStory& story, std::uint32_t first, std::uint32_t end, bool blanks) {
-  constexpr double kSame = 12, kMost = 0.6;
-  constexpr std::size_t kFew = 8;  // distances: these may well be kerning
-  std::vector<double> all;
-  for (std::uint32_t i = first; i + 1 < end; ++i) {
-    const DKTLChar& c = story.chars[i];
-    const bool counts =
-        blanks ? c.flags & DKTL_BLANK && c.code != kNoCode : isLetter(c) && isLetter(story.chars[i + 1]);
-    if (counts) all.push_back(c.adjust);
-  }
-  if (all.empty()) return 0;
-  const auto middle = all.begin() + static_cast<std::ptrdiff_t>(all.size() / 2);
-  std::nth_element(all.begin(), middle, all.end());
-  const double usual = *middle;
-  const auto like = std::count_if(all.begin(), all.end(), [&](double each) { return std::fabs(each - usual) < kSame; });
-  if (all.size() < 3) return 0;
-  if (static_cast<double>(like) < kMost * static_cast<double>(all.size()))
-    return all.size() < kFew ? std::optional<double>(0) : std::nullopt;
-  return std::fabs(usual) < kSame ? 0 : usual;
-}
-
 }  // namespace
 
 // ---- Looking
@@ -234,7 +211,7 @@ DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range) {
   if (!common) return {};
   for (const bool blanks : {false, true}) {
     std::optional<double>& space = blanks ? common->wordSpace : common->letterSpace;
-    const std::optional<double> usual = usualAdjust(story, first, end, blanks);
+    const std::optional<double> usual = dkTLFindUsualAdjust(story, first, end, blanks);
     if (!usual) space.reset();
     if (space) *space -= *usual / 1000;
   }
@@ -255,8 +232,8 @@ class Formatter {
     end_ = range.end();
     if (takesBack()) return restore();
     findNeighbours();
-    spread_ = usualAdjust(story_, first_, end_, false).value_or(0);
-    wordSpread_ = usualAdjust(story_, first_, end_, true).value_or(0);
+    spread_ = dkTLFindUsualAdjust(story_, first_, end_, false).value_or(0);
+    wordSpread_ = dkTLFindUsualAdjust(story_, first_, end_, true).value_or(0);
     plan();
     if (!missing_.empty() && (missing || !anyChange())) {
       if (missing) *missing = missing_;

@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkcorrect.h"
 #include "dkd/edit/dkfields.h"
+#include "dkd/edit/dkkerning.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkshapewords.h"
@@ -55,6 +56,7 @@ class Edit {
   /// Returns 0, or an error code when no font has a character.
   int Make(std::uint32_t place, const DKTLChar& model, istrview text, std::vector<DKTLChar>& made) {
     fromRight_ = isFromRight(place);
+    place_ = place;
     for (std::size_t at = 0; at < text.size();) {
       const char32_t character = istrNext(text, at);
       if (character == U'\r') {
@@ -85,6 +87,8 @@ class Edit {
   void Insert(std::uint32_t at, bool atLineEnd, const std::vector<DKTLChar>& made) {
     const auto count = static_cast<std::uint32_t>(made.size());
     const std::uint32_t para = dkTLParaOf(story_, at);
+    const bool parts = std::ranges::any_of(made, [](const DKTLChar& c) { return (c.flags & DKTL_PARA_END) != 0; });
+    const double space = parts ? spaceWithin(para) : 0;
     dkTLParaTouch(story_, para);
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
     dkTLLineTouch(story_, story_.lines[line]);
@@ -95,7 +99,6 @@ class Edit {
     }
     for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end += count;
     std::vector<DKTLPara> more;
-    const double space = spaceWithin(para);
     for (std::uint32_t i = 0; i < count; ++i) {
       if (!(made[i].flags & DKTL_PARA_END)) continue;
       more.push_back(story_.paras[para]);
@@ -106,8 +109,9 @@ class Edit {
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
     if (count > 0 && made.back().flags & DKTL_PARA_END) dressEmptyPara(at + count, plainLetter(at, made.back()));
     for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
+    dkTLForgetGone(story_);
     dkTLFollowInsert(story_, at, count);
-    keepKerning(at, at + count);
+    dkTLKernTyped(story_, at, at + count);
   }
 
   void Remove(std::uint32_t first, std::uint32_t end) {
@@ -140,14 +144,14 @@ class Edit {
     story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);
     story_.paras[para].end = behind;
     for (std::size_t i = para; i < story_.paras.size(); ++i) story_.paras[i].end -= count;
-    if (first > 0 && isLetter(story_.chars[first - 1])) {
-      const DKTLChar& removed = story_.chars[end - 1];
-      story_.chars[first - 1].adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
-    }
+    const DKTLChar& removed = story_.chars[end - 1];
+    const double adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
     const auto begin = story_.chars.begin() + first, behindLast = story_.chars.begin() + end;
     const auto letter = std::find_if(begin, behindLast, isLetter);
     const std::optional<DKTLChar> looks = letter == behindLast ? std::nullopt : std::optional(*letter);
+    if (looks) dkTLNoteGone(story_, first, *looks);
     story_.chars.erase(begin, behindLast);
+    if (first > 0) dkTLKernJoined(story_, first - 1, adjust);
     if (looks) dressEmptyPara(first, *looks);
     for (DKTLMark& mark : story_.marks) mark.at = mark.at >= end ? mark.at - count : std::min(mark.at, first);
     if (first > 0) story_.chars[first - 1].flags |= DKTL_BESIDE;
@@ -209,9 +213,14 @@ class Edit {
   // it may be more, before a title.
   double spaceWithin(std::uint32_t para) const {
     const std::vector<DKTLPara>& paras = story_.paras;
+    // A heading has letters of its own.
+    const auto fontOf = [&](std::uint32_t i) -> const DKFont* {
+      const std::uint16_t style = story_.chars[dkTLLabelEnd(story_, i)].style;
+      return style < story_.styles.size() ? story_.styles[style].font : nullptr;
+    };
     const auto isAlike = [&](std::uint32_t i) {
       return i < paras.size() && std::fabs(paras[i].props.leading - paras[para].props.leading) < kSameLeading &&
-             paras[i].props.list == paras[para].props.list;
+             paras[i].props.list == paras[para].props.list && fontOf(i) == fontOf(para);
     };
     if (isAlike(para + 1)) return paras[para].props.spaceAfter;
     for (std::uint32_t i = para; i-- > 0;)
@@ -243,8 +252,10 @@ class Edit {
     if (dkFontIsFixedPitch(font) && model.advance > 0)
       return -1000 * static_cast<double>(model.advance) / dkTLStyleUnit(style);
     const double usual = dkFontGetUsualBlank(font);
+    bool words = false;  // the gap behind a heading's number is none between words
     for (const DKTLChar& c : story_.chars) {
-      if (c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font &&
+      words = !(c.flags & DKTL_PARA_END) && (words || (isLetter(c) && vnkIsAlpha(char32_t{c.unit})));
+      if (words && c.flags & DKTL_GAP && c.code == kNoCode && c.adjust != 0 && story_.styles[c.style].font == font &&
           std::fabs(c.adjust) < kWidestGap * std::fabs(usual))
         return c.adjust;
     }
@@ -293,17 +304,23 @@ class Edit {
     return 0;
   }
 
-  // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there.
+  // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there: that
+  // of the nearest ones.
   DKFont* fontOfScript(const DKFont* font, char32_t character) const {
     const auto isWestern = [](char32_t c) { return vnkIsAlpha(c) && (c < 0x590 || (c >= 0x1E00 && c < 0x2000)); };
     if (!isWestern(character)) return nullptr;
-    DKFont* found = nullptr;
-    for (const DKTLChar& c : story_.chars) {
-      if (c.code == kNoCode || !isWestern(c.unit)) continue;
-      found = story_.styles[c.style].font;
-      if (found == font) return nullptr;
+    const std::vector<DKTLChar>& chars = story_.chars;
+    const auto fontAt = [&](std::size_t i) -> DKFont* {
+      return i < chars.size() && chars[i].code != kNoCode && isWestern(chars[i].unit)
+                 ? story_.styles[chars[i].style].font
+                 : nullptr;
+    };
+    for (std::size_t far = 0; far < chars.size(); ++far) {
+      DKFont* near = far < place_ ? fontAt(place_ - 1 - far) : nullptr;
+      if (!near) near = fontAt(place_ + far);
+      if (near) return near == font ? nullptr : near;
     }
-    return found;
+    return nullptr;
   }
 
   DKTLChar letter(const DKTLChar& model, const DKFontCode& code, std::uint16_t style, char16_t unit) const {
@@ -318,24 +335,15 @@ class Edit {
   std::uint16_t styleWith(std::uint16_t like, DKFont* font) {
     DKTLStyle style = story_.styles[like];
     dkTLStyleSetFont(style, font);
-    return dkTLStyleAdd(story_, style, like);
-  }
-
-  // The distance between two letters was made for them. Letters that are set wide all have the same.
-  void keepKerning(std::uint32_t first, std::uint32_t end) {
-    if (first == 0 || !isLetter(story_.chars[first - 1]) || story_.chars[first - 1].adjust == 0) return;
-    DKTLChar& before = story_.chars[first - 1];
-    const bool wide =
-        first > 1 && isLetter(story_.chars[first - 2]) && std::fabs(story_.chars[first - 2].adjust - before.adjust) < 1;
-    for (std::uint32_t i = first; i < end; ++i) {
-      if (isLetter(story_.chars[i]) && (wide || i + 1 == end)) story_.chars[i].adjust = before.adjust;
-    }
-    if (!wide) before.adjust = 0;
+    const std::uint16_t made = dkTLStyleAdd(story_, style, like);
+    if (made != like) dkTLNoteStandIn(story_, made, like);
+    return made;
   }
 
   DKTLStory& story_;
   DKDoc* doc_;
-  bool fromRight_ = false;  ///< what is being made is read from there
+  std::uint32_t place_ = 0;  ///< for which characters are made
+  bool fromRight_ = false;   ///< they are read from there
 };
 
 bool endsPara(const DKTLChar& c) {
@@ -435,13 +443,30 @@ std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
   return std::min(at, count - 1);
 }
 
+// Behind a letter that came from another font the text goes on as it was around that. Where nothing stands before what
+// is typed, it looks like what was deleted there.
+static DKTLChar findLooks(const DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t place = at.empty() ? at.first : at.begin() + 1, model = dkTLFindModel(story, place);
+  DKTLChar looks = story.chars[model];
+  if (place > 0 && story.chars[place - 1].flags & DKTL_OTHER_FONT && isLetter(story.chars[place - 1]))
+    looks = story.chars[place - 1];
+  else if (const DKTLChar* gone = at.empty() && model >= place ? dkTLFindGone(story, place) : nullptr)
+    looks = *gone;
+  if (!(looks.flags & DKTL_OTHER_FONT)) return looks;
+  const std::uint16_t around = dkTLStyleAround(story, looks.style);
+  if (around == looks.style) return story.chars[model];
+  looks.style = around;
+  return looks;
+}
+
 int dkTLInsertText(DKTLSelection& at, istrview text) {
   if (const int error = dkTLSelectionCheck(at)) return error;
   if (const int error = openLigature(at)) return error;
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
-  DKTLChar model = at.story->chars[dkTLFindModel(*at.story, at.empty() ? at.first : at.begin() + 1)];
+  DKTLChar model = findLooks(at);
   dkTLTakeField(at, model);
   if (const int error = edit.Make(at.begin(), model, text, made)) return error;
   if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list

@@ -175,10 +175,16 @@ std::shared_ptr<DKFontFace> load(const FoundFont& font) {
 }  // namespace
 
 std::vector<std::string> dkFontStandInFamilies(std::string_view name) {
+  const auto find = [](std::string_view plain) {
+    return std::find_if(std::begin(kFamilies), std::end(kFamilies),
+                        [plain](const Family& family) { return plain.starts_with(family.start); });
+  };
+  std::string plain = plainName(stripSubsetTag(name));
+  // Some families have another name for each style: "SFSX" is the bold "SFSS".
+  if (find(plain) == std::end(kFamilies)) plain = plainName(dkFontGetFamilyAndStyle(name).family);
   std::vector<std::string> families;
-  for (std::string plain = plainName(stripSubsetTag(name)); !plain.empty();) {
-    const auto* found = std::find_if(std::begin(kFamilies), std::end(kFamilies),
-                                     [&](const Family& family) { return plain.starts_with(family.start); });
+  while (!plain.empty()) {
+    const Family* found = find(plain);
     if (found == std::end(kFamilies) || (!families.empty() && families.back() == found->installed)) break;
     families.emplace_back(found->installed);
     plain = plainName(found->installed);

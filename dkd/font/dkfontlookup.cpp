@@ -1,6 +1,7 @@
 #include "dkd/font/dkfontlookup.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <tuple>
 
@@ -12,6 +13,7 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontfind.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontwidths.h"
 #include "dkd/font/dkreplacedict.h"
 #include "global/vnkutils.h"
 
@@ -91,15 +93,19 @@ std::vector<std::string> usualFamilies(bool fixed, bool serif) {
 
 // What a font looks like, for comparing installed ones with it.
 struct Look {
-  explicit Look(const DKFont* font)
-      : wish(font->wish()),
-        style(dkFontGetStyleCode(font)),
-        name(wish.name.empty() ? std::string() : dkFontNameKey(wish.name)),
-        family(dkFontFamilyKey(wish.name)),
-        standIns(dkFontStandInFamilies(wish.name)),
+  explicit Look(const DKFont* font) : Look(font, font->wish().name.empty() ? dkFontFindByWidths(font) : nullptr) {}
+
+  /// `twin`: what a font without a name was made from, if that is known.
+  Look(const DKFont* font, const DKInstalledFont* twin)
+      : wishedName(twin ? twin->name : font->wish().name),
+        style(twin ? twin->code : dkFontGetStyleCode(font)),
+        name(wishedName.empty() ? std::string() : dkFontNameKey(wishedName)),
+        family(dkFontFamilyKey(wishedName)),
+        standIns(dkFontStandInFamilies(wishedName)),
+        size(dkFontGetDesignSize(wishedName)),
         fixed(dkFontIsFixedPitch(font)),
-        serif(wish.serif || dkFontNameLooksSerif(wish.name)),
-        narrow(dkFontNameLooksNarrow(wish.name)) {
+        serif(font->wish().serif || dkFontNameLooksSerif(wishedName)),
+        narrow(dkFontNameLooksNarrow(wishedName)) {
     if (standIns.empty() && !narrow) standIns = usualFamilies(fixed, serif);
     for (std::string& standIn : standIns) standIn = dkFontFamilyKey(standIn);
   }
@@ -109,7 +115,7 @@ struct Look {
     // Some programs leave out the hyphen of the style, so the family isn't known: "URWGothicDemi".
     if (!name.empty() && installed.nameKey == name) return 0;
     const auto standIn = std::find(standIns.begin(), standIns.end(), installed.familyKey);
-    int cost = installed.familyKey == family ? 0
+    int cost = installed.familyKey == family ? 1
                : standIn != standIns.end()   ? 10 + static_cast<int>(standIn - standIns.begin())
                                              : 100;
     if (dkFontStyleIsBold(installed.code) != dkFontStyleIsBold(style)) cost += 20;
@@ -121,10 +127,17 @@ struct Look {
     return installed.symbol ? cost + 100 : cost;
   }
 
-  const DKFontWish& wish;
+  /// Titles have finer letters than text.
+  double SizeOff(const DKInstalledFont& installed) const {
+    const double other = size > 0 ? dkFontGetDesignSize(installed.name) : 0;
+    return other > 0 ? std::fabs(other - size) : 0;
+  }
+
+  const std::string wishedName;
   const DKFontStyle style;
   const std::string name, family;
   std::vector<std::string> standIns;
+  const double size;  ///< that it was drawn for; 0 when that isn't known
   const bool fixed, serif, narrow;
 };
 
@@ -212,15 +225,22 @@ std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_v
 
 // The installed fonts that show all of a text, those that look most like the wished one first.
 static std::vector<const DKInstalledFont*> findAlike(const Look& look, istrview text) {
-  std::vector<std::pair<int, const DKInstalledFont*>> found;
+  struct Found {
+    int cost;
+    double sizeOff;
+    const DKInstalledFont* font;
+  };
+  std::vector<Found> found;
   for (const DKInstalledFont& installed : installedFonts())
-    if (dkInstalledFontHasText(installed, text)) found.emplace_back(look.Unlikeness(installed), &installed);
+    if (dkInstalledFontHasText(installed, text))
+      found.push_back({look.Unlikeness(installed), look.SizeOff(installed), &installed});
   // Of equals the one with the most characters: the others are made for single scripts.
-  std::stable_sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
-    return a.first != b.first ? a.first < b.first : a.second->characterCount > b.second->characterCount;
+  std::ranges::stable_sort(found, [](const Found& a, const Found& b) {
+    return std::tuple(a.cost, a.sizeOff, b.font->characterCount) <
+           std::tuple(b.cost, b.sizeOff, a.font->characterCount);
   });
   std::vector<const DKInstalledFont*> fonts;
-  for (const auto& [cost, installed] : found) fonts.push_back(installed);
+  for (const Found& each : found) fonts.push_back(each.font);
   return fonts;
 }
 
@@ -233,7 +253,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   DKFont* chosen = dkReplaceDictGetFont(doc, font);
   if (chosen && chosen->vertical() == font->vertical() && dkFontAddCharacters(chosen, text).empty()) return chosen;
   const Look look(font);
-  const std::string key = look.wish.name.empty() ? std::string() : dkFontNameKey(look.wish.name);
+  const std::string key = font->wish().name.empty() ? std::string() : look.name;
   // Another subset of the same font may have the characters.
   DKFont* same = findInDocument(doc, [&](const DKFontListEntry& entry) {
     istr missing;

@@ -153,6 +153,16 @@ bool dkFontNameLooksNarrow(std::string_view name) {
   return hasWord(name, {"narrow", "condensed"});
 }
 
+double dkFontGetDesignSize(std::string_view raw) {
+  constexpr int kHundredths = 100;  // "SFRM1200", while the others say "CMR12"
+  const std::string_view name = withoutTags(raw);
+  const std::size_t digits = name.find_first_of("0123456789");
+  if (digits == std::string_view::npos || !(findTexFont(name) || vnkStricmp(name.substr(0, 2), "LM") == 0)) return 0;
+  int size = 0;
+  std::from_chars(name.data() + digits, name.data() + name.size(), size);
+  return size > kHundredths ? static_cast<double>(size) / kHundredths : size;
+}
+
 DKFontNames dkFontGetFamilyAndStyle(std::string_view raw) {
   const std::string_view plain = withoutTags(raw);
   DKFontNames names;

@@ -25,6 +25,10 @@ std::string dkFontFaceKey(std::string_view name);
 bool dkFontNameLooksSerif(std::string_view name);
 bool dkFontNameLooksNarrow(std::string_view name);
 
+/// The size in points that letters were drawn for, where a family has them for several: 17 of "LMRoman17-Regular". Else
+/// 0.
+double dkFontGetDesignSize(std::string_view name);
+
 enum class DKFontStyle { Regular, Bold, Italic, BoldItalic };
 constexpr DKFontStyle dkFontStyleMake(bool bold, bool italic) {
   return static_cast<DKFontStyle>((bold ? 1 : 0) + (italic ? 2 : 0));

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "dkd/font/dkfontcodes.h"
@@ -30,7 +32,14 @@ struct OriginalPara {
 
 struct DKTLBefore {
   std::vector<OriginalPara> paras;
+  std::optional<std::pair<std::uint32_t, DKTLChar>> gone;  ///< what was deleted last, and where
+  std::map<std::uint16_t, std::uint16_t> standIns;         ///< styles with another font, and those that lacked letters
 };
+
+static DKTLBefore& beforeOf(DKTLStory& story) {
+  if (!story.before) story.before = std::make_shared<DKTLBefore>();
+  return *story.before;
+}
 
 static std::span<const OriginalPara> parasOf(const DKTLStory& story) {
   return story.before ? std::span<const OriginalPara>(story.before->paras) : std::span<const OriginalPara>();
@@ -107,8 +116,7 @@ void dkTLParaTouch(DKTLStory& story, std::uint32_t para) {
       original.widths.push_back(story.galleys[line.galley].box.width());
   }
   if (story.paras[para].before.letters == 0) story.paras[para].before = noteBefore(story, para, original.pushes);
-  if (!story.before) story.before = std::make_shared<DKTLBefore>();
-  story.before->paras.push_back(std::move(original));
+  beforeOf(story).paras.push_back(std::move(original));
 }
 
 static bool arePushedAlike(const std::vector<DKTLPush>& before,
@@ -217,4 +225,29 @@ void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para, const DKTLAlike&
     story.chars[i] = before;
     story.chars[i].home = home;
   }
+}
+
+// ---- The looks of letters that aren't there
+
+void dkTLNoteGone(DKTLStory& story, std::uint32_t at, const DKTLChar& looks) {
+  beforeOf(story).gone = {at, looks};
+}
+
+const DKTLChar* dkTLFindGone(const DKTLStory& story, std::uint32_t at) {
+  const bool known = story.before && story.before->gone && story.before->gone->first == at;
+  return known ? &story.before->gone->second : nullptr;
+}
+
+void dkTLForgetGone(DKTLStory& story) {
+  if (story.before) story.before->gone.reset();
+}
+
+void dkTLNoteStandIn(DKTLStory& story, std::uint16_t style, std::uint16_t of) {
+  beforeOf(story).standIns[style] = of;
+}
+
+std::uint16_t dkTLStyleAround(const DKTLStory& story, std::uint16_t style) {
+  if (!story.before) return style;
+  const auto found = story.before->standIns.find(style);
+  return found == story.before->standIns.end() ? style : found->second;
 }

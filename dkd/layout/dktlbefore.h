@@ -52,3 +52,15 @@ void dkTLParaRestoreChars(DKTLStory& story, std::uint32_t para, const DKTLAlike&
 bool dkTLCharIsSame(const DKTLChar& a, const DKTLChar& b);
 /// Whether lines of two paragraphs have the same room, and may part words alike.
 bool dkTLHaveSameEdges(const DKTLParaProps& a, const DKTLParaProps& b);
+
+// ---- The looks of letters that aren't there
+
+/// Text was deleted at a place: whoever types there next writes as it was.
+void dkTLNoteGone(DKTLStory& story, std::uint32_t at, const DKTLChar& looks);
+/// nullptr when something else was changed since.
+const DKTLChar* dkTLFindGone(const DKTLStory& story, std::uint32_t at);
+void dkTLForgetGone(DKTLStory& story);
+/// A font lacked a letter, which got a style with another one: `of` is that of the text around it.
+void dkTLNoteStandIn(DKTLStory& story, std::uint16_t style, std::uint16_t of);
+/// The style of the text that a letter belongs to: mostly its own.
+std::uint16_t dkTLStyleAround(const DKTLStory& story, std::uint16_t style);

@@ -224,11 +224,11 @@ static Rect inkOf(const DKVisual* visual) {
   return ink;
 }
 
-// What a line has there beyond its blanks is the place of a sign.
-static void keepRoomBefore(DKTLStory& story, DKTLLine& line, std::uint32_t at) {
-  if (line.uneven.empty() || at == line.first) return;
-  float& room = line.uneven[at - 1 - line.first];
-  DKTLChar& c = story.chars[at - 1];
+// What a line has behind a blank beyond its width is the place of a sign, or of redacted words.
+static void keepRoom(DKTLStory& story, DKTLLine& line, std::uint32_t blank) {
+  if (line.uneven.empty() || blank < line.first || blank >= line.end) return;
+  float& room = line.uneven[blank - line.first];
+  DKTLChar& c = story.chars[blank];
   const double unit = dkTLStyleUnit(story.styles[c.style]) / 1000;
   if (room > 0 && unit != 0) c.adjust -= static_cast<double>(std::exchange(room, 0.0F)) / unit;
 }
@@ -275,7 +275,9 @@ static void findMarks(DKTLStory& story, DKPage* page) {
       // A name begins behind the blank, which may become wider.
       while (mirrored && at + 1 < line.end && story.chars[at].flags & (DKTL_BLANK | DKTL_GAP))
         x += dkTLCharGetWidth(story, line, at++);
-      if (mirrored) keepRoomBefore(story, line, at);
+      const bool blank = story.chars[at].flags & (DKTL_BLANK | DKTL_GAP);
+      if (mirrored || std::ranges::find(redacted, each) != redacted.end())
+        keepRoom(story, line, blank && !mirrored ? at : at - 1);
       const bool whole = !sign && !label && box.height() > static_cast<double>(line.size) / 2 &&
                          box.left < line.x + kReach && box.right > line.x + line.width - kReach;
       story.marks.push_back({each, at, line.galley, {x, line.y}, {}, whole});

@@ -70,15 +70,17 @@ TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
   EXPECT_EQ(dkTLGetStr(story, 0, 24).find(u' '), istr::npos) << "lines are joined without blanks";
 }
 
-// The Latin words of a text in another script show how others are set.
+// The nearest Latin words of a text in another script show how others are set.
 TEST(Languages, LatinWordsTakeTheFontOfOthers) {
   const EditedPage edited(PdfBuilder::Page(
-      "BT /F 10 Tf 20 80 Td (BA AB BAAB ) Tj /G 10 Tf (name) Tj ET",
+      "BT /F 10 Tf 20 80 Td (BA AB BAAB ) Tj /G 10 Tf (name ) Tj /F 10 Tf (BAAB BA AB ) Tj /H 10 Tf (code) Tj ET",
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Kana/FirstChar 32/LastChar 66/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 "
       "0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 500]/Encoding<</Differences[65/uni0915/uni0917]>>>>"
-      "/G<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>"));
+      "/G<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>/H<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
   DKTLStory& story = onlyStory(edited);
-  DKTLSelection at{&story, 3, 3};
-  ASSERT_EQ(dkTLInsertText(at, u"k"), 0);
-  EXPECT_EQ(story.styles[story.chars[3].style].font->wish().name, "Times-Roman");
+  for (const auto& [place, font] : {std::pair(24U, "Courier"), std::pair(3U, "Times-Roman")}) {
+    DKTLSelection at{&story, place, place};
+    ASSERT_EQ(dkTLInsertText(at, u"k"), 0);
+    EXPECT_EQ(story.styles[story.chars[place].style].font->wish().name, font);
+  }
 }

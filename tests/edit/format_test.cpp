@@ -215,20 +215,41 @@ TEST(Formats, ANewParagraphLooksLikeText) {
 
 // As in "1.   Introduction", in a font that has no blank.
 TEST(Formats, ABlankIsNotAsWideAsTheGapBehindANumber) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 20 170 Td [(A)-700(BAB)] TJ ET",
-                                    "/Font<</F<</Type/Font/Subtype/Type3/FontBBox[0 0 500 750]/FontMatrix[.001 0 0 "
-                                    ".001 0 0]/FirstChar 65/LastChar 66/Widths[500 500]/Encoding<</Differences[65/A/B]"
-                                    ">>/CharProcs<</A 5 0 R/B 5 0 R>>>>>>");
-  ASSERT_EQ(pdf.AddStream("", "500 0 0 0 400 700 d1 0 0 400 700 re f"), 5);
-  EditedPage page(pdf);
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
-  DKTLStory& story = *stories.back();
-  DKTLSelection at{&story, dkTLStoryEnd(story), dkTLStoryEnd(story)};
-  const double before = story.lines[0].width;
-  ASSERT_EQ(dkTLInsertText(at, u" A"), 0);
-  EXPECT_NEAR(story.lines[0].width - before, 2.78 + 5, 0.1);
-  EXPECT_EQ(dkTLSelectGetFormat(at).size, 10) << "letters that reach below the line would too";
+  for (const char* gap : {"700", "500"}) {
+    PdfBuilder pdf =
+        PdfBuilder::Page("BT /F 10 Tf 20 170 Td [(A)-" + std::string(gap) + "(BBB)] TJ ET",
+                         "/Font<</F<</Type/Font/Subtype/Type3/FontBBox[0 0 500 750]/FontMatrix[.001 0 0 "
+                         ".001 0 0]/FirstChar 65/LastChar 66/Widths[500 500]/Encoding<</Differences[65/four/B]"
+                         ">>/CharProcs<</four 5 0 R/B 5 0 R>>>>>>");
+    ASSERT_EQ(pdf.AddStream("", "500 0 0 0 400 700 d1 0 0 400 700 re f"), 5);
+    EditedPage page(pdf);
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+    DKTLStory& story = *stories.back();
+    DKTLSelection at{&story, dkTLStoryEnd(story), dkTLStoryEnd(story)};
+    const double before = story.lines[0].width;
+    ASSERT_EQ(dkTLInsertText(at, u" B"), 0);
+    EXPECT_NEAR(story.lines[0].width - before, 2.78 + 5, 0.1);
+    EXPECT_EQ(dkTLSelectGetFormat(at).size, 10) << "letters that reach below the line would too";
+  }
+}
+
+// What stands at the head of a line before it is deleted tells how new text looks there, and so does the paragraph
+// behind a sign that its font lacks.
+TEST(Formats, WhatIsTypedAnewLooksAsBefore) {
+  const FormattedPage page;
+  DKTLSelection at = page.Find(u"One two");
+  DKTLStory& story = *at.story;
+  const auto fontAt = [&story](std::uint32_t place) { return story.styles[story.chars[place].style].font; };
+  const DKFont* usual = fontAt(at.first);
+  const std::uint32_t bold = page.Find(u"nine").first;
+  DKTLSelection before{&story, 0, bold};
+  ASSERT_EQ(dkTLSelectionDelete(before), 0);
+  ASSERT_NE(fontAt(0), usual);
+  ASSERT_EQ(dkTLInsertText(before, u"\u2610"), 0);
+  ASSERT_EQ(dkTLInsertText(before, u"a"), 0);
+  EXPECT_NE(fontAt(0), usual) << "another font has the box";
+  EXPECT_EQ(fontAt(1), usual);
 }
 
 TEST(Formats, ATitleOfTwoLinesStaysInTheMiddle) {

@@ -96,6 +96,33 @@ TEST(Redact, LettersGoWithAllTheirCopiesAndTheRestStays) {
   edited.SaveAndReopen(false);
 }
 
+TEST(Redact, WordsOfJustifiedTextStayBesideTheBoxWhenTheirLineIsSetAnew) {
+  // All letters are 0.556 ems wide, and lines 180 points.
+  const auto line = [](std::string text) {
+    const auto blanks = static_cast<double>(std::ranges::count(text, ' '));
+    const double letters = static_cast<double>(text.size()) - blanks;
+    const double more = (180 / 8.0 - 0.556 * letters - 0.278 * blanks) / blanks;
+    for (std::size_t at = 0; (at = text.find(' ', at)) != std::string::npos; at += 2)
+      text.insert(at + 1, ")" + std::to_string(-1000 * more) + "("), at = text.find('(', at) - 1;
+    return "[(" + text + ")] TJ T* ";
+  };
+  const EditedPage edited(PdfBuilder::Page("BT /F 8 Tf 12 TL 10 90 Td " +
+                                               line("one good hound and a dog had a bone on") +
+                                               line("and a good unhoped banana had been dug up") +
+                                               line("hung on a head and one bad bag ended on") + "(and ended) Tj ET",
+                                           kFonts));
+  DKPage* page = edited.page();
+  ASSERT_EQ(dkPageRedactArea(page, vnkPageGetText(page), placesOf(page, u"unhoped").at(0), kStyle), 0);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  DKTLSelection at{stories[0], 4, 4};
+  ASSERT_EQ(vnkChangeStory(*stories[0], [&](DKTLStory&) { return dkTLInsertText(at, u"and a good bad dog "); }), 0);
+  Rect bar = dkPageGetRedactBoxes(page).at(0)->bbox;
+  rectGrow(bar, -1, -1);  // they may touch
+  for (const istrview word : {u"banana", u"dug"})
+    EXPECT_FALSE(rectOverlap(rectFromQuad(placesOf(page, word).at(0)), bar)) << istrtoUTF8(word);
+}
+
 TEST(Redact, WordsAreReadWhereverLettersAreSeen) {
   const std::string word = "BT /F 10 Tf 2 2 Td (secret) Tj ET";
   PdfBuilder pdf = PdfBuilder::Page(

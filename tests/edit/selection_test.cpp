@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkkerning.h"
 #include "dkd/font/dkfont.h"
 
 namespace {
@@ -134,6 +135,23 @@ TEST(TextPlaces, JustifiedBlanksAreAsWideAsTheyAreShown) {
 }
 
 // Who clicks on a date or a price wants to type a new one.
+TEST(TypedLetters, StandAsTheSamePairsDoInTheText) {
+  const auto adjustOf = [](istrview text, const std::vector<double>& adjusts, std::uint32_t first, std::uint32_t end) {
+    HandStory hand(text);
+    hand.story.styles.emplace_back();
+    for (std::size_t i = 0; i < adjusts.size(); ++i) hand.story.chars[i].adjust = adjusts[i];
+    for (std::uint32_t i = first; i < end; ++i) hand.story.chars[i].flags |= DKTL_TYPED;
+    dkTLKernTyped(hand.story, first, end);
+    std::vector<double> found;
+    for (std::uint32_t i = first - 1; i < end; ++i) found.push_back(hand.story.chars[i].adjust);
+    return found;
+  };
+  using Adjusts = std::vector<double>;
+  //                    0123456 789
+  EXPECT_EQ(adjustOf(u"AVAL oAVA\n", {80, 70, 0, 0, 0, 0}, 6, 9), (Adjusts{0, 80, 70, 0})) << "kerned";
+  EXPECT_EQ(adjustOf(u"abcabxx\n", {-200, -200, -200, -200, 0}, 5, 7), (Adjusts{-200, -200, 0})) << "set wide";
+}
+
 TEST(TextSelection, ADoubleClickTakesWholeNumbers) {
   struct Case {
     const char16_t* text;

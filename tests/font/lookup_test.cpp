@@ -1,6 +1,8 @@
 // Which font is found for a name, a style and a text.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "dkd/document/dkdoc.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontextend.h"
@@ -48,6 +50,7 @@ TEST_F(FontLookup, ByName) {
       {"dejavu sans bold", "DejaVuSans-Bold"},
       {"Helvetica-Oblique", "NimbusSans-Italic"},
       {"TeXGyrePagella-Bold", "P052-Bold"},
+      {"SFSX1200", "LMSans10-Bold"},
       {"No Such Font At All", "none"},
       {"", "none"},
   };
@@ -108,6 +111,38 @@ TEST_F(FontLookup, WidthsTellFontsOfOneWidth) {
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
     DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
     EXPECT_EQ(nameOf(dkFontFindSubstituteForText(document.get(), font, u"Ж")), found);
+  }
+}
+
+// Titles have finer letters than text; bitmaps have no name, but are as wide as the letters that they were made from.
+TEST_F(FontLookup, MissingLettersComeFromTheSameCut) {
+  const auto& fonts = dkGetInstalledFontList();
+  const auto italic = std::ranges::find(fonts, "LMRoman10-Italic", &DKInstalledFont::name);
+  if (italic == fonts.end()) GTEST_SKIP() << "Latin Modern is not installed";
+  const std::shared_ptr<DKFontFace> face = DKFontFace::FromFile(italic->path, italic->index);
+  std::string names, procs, widths;
+  for (const char letter : std::string_view("abcdefghmnop")) {
+    names += std::string("/") + letter;
+    procs += std::string("/") + letter + " 6 0 R";
+    widths +=
+        std::to_string(std::lround(83 * face->Advance(face->GlyphByUnicode(static_cast<char32_t>(letter))))) + " ";
+  }
+  const std::pair<std::string, const char*> cases[] = {
+      {"<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+LMRoman17-Regular/FirstChar 97/Widths[400]/Encoding<</Differences"
+       "[97/a]>>>>",
+       "LMRoman17-Regular"},
+      {"<</Type/Font/Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/FontBBox[0 -20 80 70]/FirstChar 1/LastChar 12/Widths[" +
+           widths + "]/CharProcs<<" + procs + ">>/Encoding<</Differences[1" + names + "]>>>>",
+       "Italic"}};
+  for (const auto& [dict, found] : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add(dict);
+    pdf.AddStream("", "50 0 d0 0 0 40 40 re f");
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+    const std::string name = nameOf(dkFontFindSubstituteForText(document.get(), font, u"\u0151"));
+    EXPECT_TRUE(name.starts_with("LMRoman") && name.ends_with(found)) << name;
   }
 }
 

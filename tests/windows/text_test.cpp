@@ -191,6 +191,28 @@ TEST_F(Text, TurnedTextIsTypedWhereItStands) {
   }
 }
 
+TEST_F(Text, MarkedTextGoesFromAllItsFrames) {
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (One two) Tj 0 -40 Td (three four) Tj ET",
+                                          "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("marked.pdf", pdf.File()))));
+  view().SetZoom(1, CTalvekSevoView::Custom);
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  const auto text = [&] { return istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 0)).text); };
+  const std::string before = text();
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(31, 73));
+  QTest::mouseMove(view().viewport(), at(32, 33));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(32, 33));
+  ASSERT_TRUE(run(Cmd::Copy));
+  EXPECT_EQ(QApplication::clipboard()->text(), "two\nthree");
+  QTest::keyClick(view().viewport(), Qt::Key_Delete);
+  EXPECT_EQ(text().find("t"), std::string::npos) << text();
+  EXPECT_NE(text().find("four"), std::string::npos) << text();
+  EXPECT_TRUE(run(Cmd::Undo));
+  EXPECT_EQ(text(), before);
+}
+
 TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (One two) Tj 0 -40 Td (three) Tj ET", fonts);

@@ -170,6 +170,13 @@ istr TextSelection::GetText() const {
   return all;
 }
 
+std::map<int, DKTextRange> TextSelection::GetRanges() const {
+  std::map<int, DKTextRange> ranges;
+  for (const auto& [page, text] : texts_)
+    if (const DKTextRange range = rangeOn(page); range.length) ranges[page] = range;
+  return ranges;
+}
+
 std::map<int, std::vector<Quad>> TextSelection::GetPlaces() const {
   std::map<int, std::vector<Quad>> places;
   for (const auto& [page, text] : texts_) {

@@ -28,6 +28,8 @@ class TextSelection {
   bool IsEmpty() const { return !(from_ < to_) && !(to_ < from_); }
   /// With the ends of lines as the pages show them.
   istr GetText() const;
+  /// By page, in its text as vnkPageGetText gives it.
+  std::map<int, DKTextRange> GetRanges() const;
   /// In page space, by page.
   std::map<int, std::vector<Quad>> GetPlaces() const;
   void Paint(QPainter& painter, int page) const;

@@ -7,7 +7,9 @@
 #include <QPainter>
 
 #include "commandnames.h"
+#include "corvan2/doc/deletetext.h"
 #include "corvan2/page/unreadable.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/charpalette.h"
@@ -58,6 +60,8 @@ TextTool::TextTool(CMainFrame& frame)
     : frame_(frame), editor_(frame), frames_(frame, editor_), selection_(frame.GetSevoView()) {
   using Me = TextTool;
   Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateSelected);
+  Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateDelete);
+  Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateDelete);
   Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdateOpen);
   Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
   editor_.selectPage = [this] { OnSelectAll(); };
@@ -303,7 +307,9 @@ const char* TextTool::GetContextMenu(int, QPoint client) {
 
 bool TextTool::OnKey(QKeyEvent& event) {
   if (editor_.OnKey(event)) return true;
-  if (event.key() != Qt::Key_Escape || selection_.IsEmpty()) return false;
+  if (selection_.IsEmpty()) return false;
+  if (event.key() == Qt::Key_Delete || event.key() == Qt::Key_Backspace) return OnDelete(), true;
+  if (event.key() != Qt::Key_Escape) return false;
   selection_.Clear();
   return true;
 }
@@ -318,6 +324,31 @@ void TextTool::OnUpdateSelected(CCmdUI& ui) {
 
 void TextTool::OnCopy() {
   QApplication::clipboard()->setText(QString::fromStdU16String(selection_.GetText()));
+}
+
+void TextTool::OnUpdateDelete(CCmdUI& ui) {
+  ui.Enable(!selection_.IsEmpty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
+            (ui.m_nID != Cmd::Cut || mayCopy(frame_)));
+}
+
+void TextTool::OnCut() {
+  OnCopy();
+  OnDelete();
+}
+
+// From the last page on: what follows comes back to those before it.
+void TextTool::OnDelete() {
+  const std::map<int, DKTextRange> ranges = selection_.GetRanges();
+  if (ranges.empty()) return;
+  const auto remove = [&ranges] {
+    for (auto each = ranges.rbegin(); each != ranges.rend(); ++each) {
+      DKPage* page = dkDocGetPage(GetActiveDKDoc(), each->first);
+      if (const int error = vnkPageDeleteText(page, vnkPageGetText(page), each->second)) return error;
+    }
+    return 0;
+  };
+  frame_.GetActiveDocument().Edit("Delete", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text}, remove,
+                                  "The text could not be changed.");
 }
 
 void TextTool::OnSelectAll() {

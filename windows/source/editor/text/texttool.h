@@ -1,5 +1,5 @@
 // The text tool: a click puts the caret into text, dragging marks it. What is marked over several frames or pages can
-// be copied. Ctrl+click follows links.
+// be copied and deleted. Ctrl+click follows links.
 #pragma once
 
 #include <QElapsedTimer>
@@ -52,10 +52,13 @@ class TextTool : public ViewTool, public CCmdTarget {
   DKLink linkAt(QPoint client) const;
 
   void OnCopy();
+  void OnCut();
+  void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
   void OnUpdateOpen(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
+  void OnUpdateDelete(CCmdUI& ui);
 
   CMainFrame& frame_;
   TextEditor editor_;

@@ -1,0 +1,105 @@
+#include "dkd/edit/dkkerning.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "dkd/layout/dktlbefore.h"
+#include "dkd/layout/dktlplace.h"
+
+namespace {
+
+bool isLetter(const DKTLChar& c) {
+  return !(c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB | DKTL_LABEL)) &&
+         c.code != kNoCode;
+}
+
+// What stands in the file itself, and isn't only read as a blank.
+bool hasSign(const DKTLChar& c) {
+  return isLetter(c) || (c.flags & DKTL_BLANK && c.code != kNoCode);
+}
+
+// The distance that most of the same pairs have in the file.
+std::optional<double> findPair(const DKTLStory& story, std::uint32_t at) {
+  constexpr std::uint32_t kReach = 5000;  // characters before and behind it
+  constexpr double kMost = 500;           // more is the room of something else, such as redacted words
+  const DKTLChar &left = story.chars[at], &right = story.chars[at + 1];
+  const DKFont* font = story.styles[left.style].font;
+  const auto isOwn = [](const DKTLChar& c) { return !(c.flags & (DKTL_TYPED | DKTL_BESIDE)); };
+  std::vector<double> found;
+  const std::uint32_t begin = at - std::min(at, kReach),
+                      end = std::min<std::uint32_t>(at + kReach, static_cast<std::uint32_t>(story.chars.size() - 1));
+  for (std::uint32_t i = begin; i < end; ++i) {
+    const DKTLChar &one = story.chars[i], &other = story.chars[i + 1];
+    if (one.code == left.code && other.code == right.code && isOwn(one) && isOwn(other) && hasSign(other) &&
+        std::fabs(one.adjust) < kMost && !(one.flags & DKTL_ENDED_LINE) && story.styles[one.style].font == font &&
+        story.styles[other.style].font == font)
+      found.push_back(one.adjust);
+  }
+  if (found.empty()) return {};
+  const auto middle = found.begin() + static_cast<std::ptrdiff_t>(found.size() / 2);
+  std::nth_element(found.begin(), middle, found.end());
+  return *middle;
+}
+
+bool areTogether(const DKTLStory& story, std::uint32_t at) {
+  const DKTLChar &left = story.chars[at], &right = story.chars[at + 1];
+  return hasSign(left) && hasSign(right) && story.styles[left.style].font == story.styles[right.style].font;
+}
+
+}  // namespace
+
+// Programs write wide letters either way. Kerning differs from letter to letter: then there is no usual distance.
+std::optional<double> dkTLFindUsualAdjust(const DKTLStory& story, std::uint32_t first, std::uint32_t end, bool blanks) {
+  constexpr double kSame = 12, kMost = 0.6;
+  constexpr std::size_t kFew = 8;  // distances: these may well be kerning
+  std::vector<double> all;
+  for (std::uint32_t i = first; i + 1 < end; ++i) {
+    const DKTLChar& c = story.chars[i];
+    const bool counts =
+        blanks ? c.flags & DKTL_BLANK && c.code != kNoCode : isLetter(c) && isLetter(story.chars[i + 1]);
+    if (counts) all.push_back(c.adjust);
+  }
+  if (all.empty()) return 0;
+  const auto middle = all.begin() + static_cast<std::ptrdiff_t>(all.size() / 2);
+  std::nth_element(all.begin(), middle, all.end());
+  const double usual = *middle;
+  const auto like = std::count_if(all.begin(), all.end(), [&](double each) { return std::fabs(each - usual) < kSame; });
+  if (all.size() < 3) return 0;
+  if (static_cast<double>(like) < kMost * static_cast<double>(all.size()))
+    return all.size() < kFew ? std::optional<double>(0) : std::nullopt;
+  return std::fabs(usual) < kSame ? 0 : usual;
+}
+
+void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
+  if (end == first) return;
+  // Letters that are set wide all have the same, but for the last one of a text.
+  const auto findWide = [&]() -> double {
+    for (std::uint32_t i = first; i > 1 && i + 2 > first; --i) {
+      const DKTLChar &one = story.chars[i - 1], &other = story.chars[i - 2];
+      if (isLetter(one) && isLetter(other) && std::fabs(one.adjust - other.adjust) < 1) return one.adjust;
+    }
+    return 0;
+  };
+  constexpr std::uint32_t kEnough = 12;  // letters; in fewer it may well be kerning
+  const std::uint32_t para = dkTLParaStart(story, dkTLParaOf(story, first)), from = first - (first > 0 ? 1 : 0);
+  const double parted = first > 0 && isLetter(story.chars[from]) ? story.chars[from].adjust : 0;
+  double usual = findWide();
+  if (usual == 0 && first > para + kEnough) usual = dkTLFindUsualAdjust(story, para, first, false).value_or(0);
+  for (std::uint32_t i = from; i < end && i + 1 < story.chars.size(); ++i) {
+    if (!areTogether(story, i)) continue;
+    // The last one keeps what the letters had that were parted, for when they come together again.
+    const double otherwise = i + 1 == end && parted != 0 ? parted : isLetter(story.chars[i]) ? usual : 0;
+    story.chars[i].adjust = findPair(story, i).value_or(otherwise);
+  }
+}
+
+void dkTLKernJoined(DKTLStory& story, std::uint32_t letter, double otherwise) {
+  if (!isLetter(story.chars[letter])) return;
+  const std::uint32_t para = dkTLParaOf(story, letter);
+  const std::span<const DKTLChar> original = dkTLParaGetOriginal(story, para);
+  if (!original.empty())
+    story.chars[letter].adjust = original[letter - dkTLParaStart(story, para)].adjust;
+  else
+    story.chars[letter].adjust = areTogether(story, letter) ? findPair(story, letter).value_or(otherwise) : otherwise;
+}
