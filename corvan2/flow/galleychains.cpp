@@ -45,9 +45,18 @@ double roomBelow(const VNKGalley& galley) {
   return galley.box.bottom - galley.lowest;
 }
 
+// Remarks that an author left off the sheet, where nobody sees them: no text runs through them.
+bool isOffSheet(const VNKPage& page, const VNKGalley& galley) {
+  const Rect& sheet = page.page->mediaBox;
+  return std::ranges::all_of(galley.lines, [&](std::uint32_t i) {
+    const VNKLine& line = page.lines[i];
+    return line.top < sheet.bottom || line.bottom > sheet.top;
+  });
+}
+
 bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
   if (galley.running || galley.place.grid >= 0 || (galley.paras.size() == 1 && beginsWithCaption(page, galley)) ||
-      page.turns[galley.turn].d < 0.999)
+      page.turns[galley.turn].d < 0.999 || (!galley.frame && isOffSheet(page, galley)))
     return false;
   double width = 0, widest = 0;
   for (const std::uint32_t i : galley.lines) {

@@ -143,7 +143,7 @@ bool VNKGridTexts::hasPrices(const Column& column) {
 bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
   for (std::size_t i = 0; i < columns_; ++i) {
     const Column column = columnOf(i);
-    if ((i > 0 && hasPages(column)) || !isAligned(column)) return false;
+    if ((i > 0 && hasPages(column)) || !isAligned(column) || (i + 1 < columns_ && countsEntries(column))) return false;
     last = hasValues(column) || hasPrices(column);
     values += last;
   }
@@ -227,6 +227,22 @@ bool VNKGridTexts::runsOn() const {
   }
   return static_cast<double>(full) > kMost * static_cast<double>(all) ||
          std::ranges::any_of(tall, [](std::size_t count) { return count > 1; });
+}
+
+// "[1]", "[2]" and so on before a list of books, which may stand beside other text.
+bool VNKGridTexts::countsEntries(const Column& column) {
+  constexpr int kLeast = 4;
+  int first = 0, last = 0;
+  for (const Text* text : column) {
+    for (std::size_t at = text->all.find(u'['); at != istr::npos; at = text->all.find(u'[', at + 1)) {
+      const std::size_t end = text->all.find(u']', at);
+      const int number = end == istr::npos ? -1 : vnkReadWhole(istrview(text->all).substr(at + 1, end - at - 1));
+      if (number < 1 || (last > 0 && number != last + 1)) return false;
+      if (first == 0) first = number;
+      last = number;
+    }
+  }
+  return last > 0 && last - first + 1 >= kLeast;
 }
 
 // Labels before text, or options of which each is explained below itself.

@@ -48,6 +48,7 @@ class VNKGridTexts {
   bool hasPairs() const;
   bool isWordy() const;
   bool runsOn() const;
+  static bool countsEntries(const Column& column);
   bool isList() const;
 
   std::size_t rows_, columns_;

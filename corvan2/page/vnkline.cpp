@@ -275,8 +275,8 @@ class LineFinder {
     constexpr double kSameWord = 0.01;  // ems between letters that were drawn by themselves
     if (areInTwoCells(line, next)) return true;
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
-    if (next.left < line.right + kTouches)
-      return areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
+    if (next.left < line.right + kTouches)  // no column begins farther back than in the last word
+      return areColumnsParted(next.turn, next.base, next.size, word(line.words.back()).left, next.left);
     const std::vector<Rect>& walls = obstacles(next.turn).walls;
     const auto isBetween = [&](const Rect& wall) {
       return wall.top > next.base && wall.bottom < next.base && wall.right > line.right - kTouches &&

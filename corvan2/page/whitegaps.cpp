@@ -191,6 +191,20 @@ bool isTitle(const Row& row, double size) {
   return std::ranges::all_of(row.words, [size](const VNKWord* word) { return word->size > kLarger * size; });
 }
 
+// Without lines that say the same as others: their words stand below each other, whatever is between them.
+std::vector<Begin> dropRepeated(std::span<const Begin> column) {
+  constexpr double kSame = 0.05;  // points and ems
+  const auto isSame = [](const Begin& one, const Begin& other) {
+    const auto near = [](double a, double b) { return std::abs(a - b) < kSame; };
+    return one.gap > 0 && near(one.at, other.at) && near(one.gap, other.gap) && near(one.before, other.before) &&
+           near(one.behind, other.behind) && near(one.word, other.word);
+  };
+  std::vector<Begin> kept;
+  for (const Begin& each : column)
+    if (std::ranges::none_of(kept, [&](const Begin& other) { return isSame(each, other); })) kept.push_back(each);
+  return kept;
+}
+
 // The rows that are cut at a place where many words begin.
 std::vector<std::size_t> findCut(const std::vector<Row>& rows, std::span<const Begin> column) {
   std::vector<double> before, behind, gaps, sizes;
@@ -327,8 +341,9 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
       return rows[each.row].turn != turn || each.at >= first->at + kSameEdge;
     });
     if (static_cast<std::size_t>(end - first) > kLeastBeside) {
-      std::vector<std::size_t> cut = findCut(rows, {first, end});
-      const std::vector<std::size_t> gutter = findGutter(page, rows, {first, end});
+      const std::vector<Begin> column = dropRepeated({first, end});
+      std::vector<std::size_t> cut = findCut(rows, column);
+      const std::vector<std::size_t> gutter = findGutter(page, rows, column);
       cut.insert(cut.end(), gutter.begin(), gutter.end());
       for (const std::size_t row : cut) cuts_.push_back({turn, rows[row].base, mirrored ? -first->at : first->at});
     }

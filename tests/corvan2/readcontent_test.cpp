@@ -584,6 +584,18 @@ TEST(ReadContent, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {
             "one says|page:Plums|Blue is what this one says|page:Nuts|Brown is what this one says|");
 }
 
+TEST(ReadContent, SlidesKeepTitlesThatCount) {
+  std::vector<std::string> slides;
+  for (int i = 0; i < 5; ++i) {
+    const std::string number = std::to_string(i + 1);
+    slides.push_back("BT /F 13 Tf 20 170 Td (Case " + number + ") Tj /F 12 Tf 0 -50 Td (" + std::string(i + 1, 'a') +
+                     " word is what this one says) Tj /F 6 Tf 120 -110 Td (" + number + " / 5) Tj ET");
+  }
+  const std::string text = textsOf(slides);
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  for (int i = 1; i <= 5; ++i) EXPECT_NE(text.find("Case " + std::to_string(i) + "|"), std::string::npos) << text;
+}
+
 TEST(ReadContent, NotesInFramesAreTextWithTheirSign) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 20 88 Td (Some words stand above this frame.) Tj ET 20.5 5.5 170 70 re S "

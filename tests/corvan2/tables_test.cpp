@@ -127,6 +127,25 @@ TEST(Tables, WhitePartsColumnsBetweenLines) {
   EXPECT_EQ(cellsOf(lines + prose), "") << "a paragraph between lines";
 }
 
+TEST(Tables, NamesMayHaveWholeParagraphsBehindThem) {
+  const std::string lines = "10 96 m 180 96 l 10 86 m 180 86 l 10 18 m 180 18 l S ";
+  std::string rows, columns;
+  for (int i = 0; i < 2; ++i) {
+    const int y = 79 - 32 * i;
+    rows += text(12, y, i ? "last" : "first");
+    for (int line = 0; line < 4; ++line) {
+      const std::string words = line < 3 ? "what it means is told in so many words" : "until it ends";
+      rows += text(40, y - 8 * line, words);
+      columns +=
+          text(12, y - 8 * line, "the text goes on and on here") + text(104, y - 8 * line, "as it does in this one");
+    }
+  }
+  const std::string head = text(12, 89, "Name") + text(104, 89, "Meaning");
+  EXPECT_EQ(cellsOf(lines + text(12, 89, "Name") + text(40, 89, "Meaning") + rows),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
+  EXPECT_EQ(cellsOf(lines + head + columns), "") << "two columns of running text";
+}
+
 TEST(Tables, RegularRowsNeedNoLines) {
   std::string table, contents;
   for (int i = 0; i < 4; ++i) {
@@ -154,7 +173,10 @@ TEST(Tables, TheSameWordAtTheBeginningOfCellsIsNoColumn) {
 }
 
 TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
-  std::string table, columns, list;
+  std::string table, columns, list, books;
+  for (int i = 0; i < 6; ++i)
+    books += text(10, 94 - 16 * i, "A text by itself") + text(70, 94 - 16 * i, "[" + std::to_string(i + 1) + "]") +
+             text(84, 94 - 16 * i, i % 2 ? "Ada Miller, How to" : "Tom Carpenter, Of") + text(84, 87 - 16 * i, "Trees");
   for (int i = 0; i < 3; ++i) {
     const int y = 86 - 28 * i;
     table += text(10, y, i == 1 ? "Pears" : "Some apples") + text(60, y, "fresh ones that") +
@@ -168,6 +190,7 @@ TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
   EXPECT_EQ(cellsOf(table), "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; # ");
   EXPECT_EQ(cellsOf(columns), "") << "running text";
   EXPECT_EQ(cellsOf(list), "");
+  EXPECT_EQ(cellsOf(books), "") << "a list of books beside other text";
 }
 
 TEST(Tables, TagsTellCellsThatNothingParts) {
