@@ -9,6 +9,7 @@
 #include "corvan2/doc/paratext.h"
 #include "corvan2/doc/readtable.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 
 namespace {
@@ -108,6 +109,7 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
   const std::vector<Part> parts = partLines(items, story, lines);
   if (std::ranges::none_of(parts, [](const Part& part) { return part.in.table; })) return false;
   const DKTLGalley& galley = story.galleys[lines.front()->galley];
+  const std::pair label{dkTLParaStart(story, para), dkTLLabelEnd(story, para)};
   for (const Part& part : parts) {
     DItem item;
     ParaInfo info;
@@ -119,6 +121,9 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
     constexpr double kShort = 15;  // ems; in lines of addresses and labels nothing goes on
     const bool isShort = part.in.table && part.in.table->why == VNKTableArea::Placed &&
                          part.box.width() < kShort * static_cast<double>(lines.front()->ascent);
+    // An item begins with its label, wherever white parts the two.
+    if (label.first < label.second && !items.options.HasLabelsInText() && part.chars.front().first == label.first)
+      info.runs.push_back({dkTLLabelGetStr(story, para) + u' ', runs.GetStyle(story, label.first)});
     for (std::size_t i = 0; i < part.chars.size(); ++i) {
       if ((part.ended || isShort) && std::ranges::binary_search(part.breaks, i)) vnkParaEndLine(info);
       runs.Add(story, part.chars[i].first, part.chars[i].second, info);

@@ -240,8 +240,10 @@ void VNKParaReader::countFromColumn(const Rect& frame, const Rect& box, std::siz
     props.start = props.first = props.end = 0;
     return;
   }
-  if (props.align == DKTLAlign::Centre &&
-      std::fabs(rectCentre(box).x - dkPageGetShownWidth(items_.page) / 2) < 2 * kSame) {  // whatever else is there
+  const double middle = rectCentre(box).x;
+  if (props.align == DKTLAlign::Centre &&  // whatever else is there
+      std::min(std::fabs(middle - dkPageGetShownWidth(items_.page) / 2),
+               std::fabs(middle - rectCentre(items_.text).x)) < 2 * kSame) {
     props.start = props.first = props.end = 0;
     return;
   }

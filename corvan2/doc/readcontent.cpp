@@ -32,6 +32,7 @@
 #include "corvan2/doc/readfields.h"
 #include "corvan2/doc/readtable.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/page/formulas.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/pagestories.h"
 #include "corvan2/page/surroundings.h"
@@ -51,6 +52,7 @@ void findBlocks(VNKPage& page) {
   VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
   around.drawn.clear();
   vnkPageFindBlocks(page, around);
+  vnkPagePartFormulas(page);
 }
 
 // The margins of a page are around its text. Narrow notes beside it stand in them.

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_map>
 
+#include "corvan2/page/formulas.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
-#include "dkd/font/dkfont.h"
-#include "dkd/font/dkfontnames.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
 
@@ -19,13 +17,10 @@ constexpr double kThin = 3.5;                   // points; lines are no higher
 constexpr double kFull = 0.25;                  // of its height, that a ground has text on it
 constexpr double kCell = 5;                     // ems; what is drawn larger is no cell's ground
 constexpr std::size_t kMostWords = 30;          // of a heading
-constexpr std::size_t kMostLetters = 300;       // of a formula
-constexpr double kShare = 0.4;                  // of a formula's words may be words
-constexpr istrview kSigns = u"=<>≤≥≈≠≡∼∝∑∏∫√±×÷∞∈∉⊂⊆∪∩→⇒⇔∀∃∂∇·⋅∧∨¬+−|";
 
 class KindFinder {
  public:
-  KindFinder(VNKPage& page, double size) : page_(page), size_(size) {}
+  KindFinder(VNKPage& page, double size) : page_(page), size_(size), formulas_(page) {}
 
   void Run() {
     findText();
@@ -90,13 +85,15 @@ class KindFinder {
     const bool fixed = !block.lines.empty() && std::all_of(block.lines.begin(), block.lines.end(),
                                                            [this](std::uint32_t i) { return line(i).fixed; });
     const Drawn drawn = look(block);
+    if (block.kind == VNKBlockKind::Table && formulas_.Is(block.lines, block.box, column, drawn.bar, true))
+      return VNKBlockKind::Formula;
     if (block.kind == VNKBlockKind::Table || drawn.rows)
       return drawn.whole ? VNKBlockKind::Picture : VNKBlockKind::Table;
     if (note) return VNKBlockKind::Note;
     if (block.lines.empty() || drawn.picture) return VNKBlockKind::Picture;
     if (fixed && (block.lines.size() > 1 || drawn.ground)) return VNKBlockKind::Listing;
     if (drawn.ground) return VNKBlockKind::Box;
-    if (isFormula(block, column, drawn)) return VNKBlockKind::Formula;
+    if (formulas_.Is(block.lines, block.box, column, drawn.bar || drawn.unread)) return VNKBlockKind::Formula;
     return isHeading(block, column, below) ? VNKBlockKind::Heading : VNKBlockKind::Text;
   }
 
@@ -216,53 +213,11 @@ class KindFinder {
     return sized && !last.sentenceEnd && ((bold && !bold_) || vnkGetHeadingNumber(text).depth > 1);
   }
 
-  // Whether a line stands so close below another one as in fractions. Texts beside each other may be as high as they
-  // like.
-  static bool isOver(const VNKLine& above, const VNKLine& below) {
-    return above.base - below.base < 0.6 * below.size && above.left < below.right + below.size &&
-           below.left < above.right + below.size;
-  }
-  // Signs, letters of other fonts and numbers, set apart: hardly a word among them.
-  bool isFormula(const VNKBlock& block, const VNKColumn& column, const Drawn& drawn) const {
-    std::size_t words = 0, inWords = 0, letters = 0, signs = 0;
-    bool over = drawn.bar || drawn.unread;
-    for (std::size_t at = 0; at < block.lines.size(); ++at) {
-      const VNKLine& each = line(block.lines[at]);
-      if (each.fixed || each.right - each.left > 0.95 * column.box.width()) return false;
-      if (at > 0) over |= isOver(line(block.lines[at - 1]), each);
-      for (const std::uint32_t i : each.words) {
-        const istrview text = vnkWordText(page_, page_.words[i]);
-        if (text.empty()) continue;
-        ++words;
-        letters += text.size();
-        signs += text.find_first_of(kSigns) != istrview::npos;
-        const istrview begin = text.substr(0, 4);
-        const bool word = begin.size() == 4 &&
-                          std::all_of(begin.begin(), begin.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
-        const DKFont* font = page_.words[i].text->font;
-        inWords += word && !isOfSigns(font);
-      }
-    }
-    const bool apart = block.box.left > column.box.left + size_;
-    return apart && letters < kMostLetters && (signs > 0 || over) &&
-           static_cast<double>(inWords) < kShare * static_cast<double>(words);
-  }
-  bool isOfSigns(const DKFont* font) const {
-    const auto [known, fresh] = ofSigns_.try_emplace(font);
-    if (fresh) known->second = isNameOfSigns(font);
-    return known->second;
-  }
-  static bool isNameOfSigns(const DKFont* font) {
-    const std::string name = dkFontNameKey(font->wish().name);
-    return name.starts_with("cmsy") || name.starts_with("cmex") || name.starts_with("cmmi") ||
-           name.find("math") != std::string::npos || name.starts_with("symbol");
-  }
-
   VNKPage& page_;
   double size_;
-  bool bold_ = false;                                        ///< most of the text is
-  mutable std::unordered_map<const DKFont*, bool> ofSigns_;  ///< fonts, as far as they were asked for
-  double middle_ = 0;                                        ///< between the highest and the lowest column
+  const VNKFormulas formulas_;
+  bool bold_ = false;  ///< most of the text is
+  double middle_ = 0;  ///< between the highest and the lowest column
 };
 
 }  // namespace

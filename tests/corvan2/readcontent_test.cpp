@@ -596,6 +596,40 @@ TEST(ReadContent, SlidesKeepTitlesThatCount) {
   for (int i = 1; i <= 5; ++i) EXPECT_NE(text.find("Case " + std::to_string(i) + "|"), std::string::npos) << text;
 }
 
+TEST(ReadContent, FormulasAreDrawnAlsoWhereTheyStandCloseToTheText) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 8 Tf 10 TL 10 90 Td (Some words stand above, and say what the) Tj T* (next line is about, which has a "
+      "bar:) Tj "
+      "/M 8 Tf 60 -10 Td (a + b) Tj 3 -8 Td (c + d) Tj /F 8 Tf -63 -10 Td (Some words stand below, and say what the) "
+      "Tj T* "
+      "(last line was about, which had a bar.) Tj ET 70 68 20 .4 re f",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/M<</Type/Font/Subtype/Type1/BaseFont/CMMI10>>>>");
+  std::string kinds;
+  for (const DItem& item : read(pdf).items) {
+    const auto* picture = std::get_if<PictureInfo>(&item.what);
+    kinds += picture ? "picture: " + istrtoUTF8(picture->words) + "|" : istrtoUTF8(textOf(item)).substr(0, 16) + "|";
+  }
+  EXPECT_EQ(kinds, "Some words stand|picture: a + b c + d|Some words stand|");
+}
+
+TEST(ReadContent, ItemsInCellsKeepTheirLabels) {
+  std::string rows;
+  for (int i = 0; i < 3; ++i) {
+    const std::string y = std::to_string(80 - 16 * i);
+    for (const char* x : {"10", "80", "150"})
+      rows += std::string("BT /F 8 Tf ") + x + " " + y + " Td (\\267 Word " + std::to_string(i) + ") Tj ET ";
+  }
+  std::string cells;
+  for (const DItem& item : read(PdfBuilder::Page(rows, kFonts)).items)
+    if (const auto* table = std::get_if<VNKTable>(&item.what))
+      for (const auto& row : table->rows)
+        for (const VNKTableCell& cell : row)
+          for (const DItem& each : cell.items) cells += istrtoUTF8(textOf(each)) + "|";
+  EXPECT_EQ(cells,
+            "\u2022 Word 0|\u2022 Word 0|\u2022 Word 0|\u2022 Word 1|\u2022 Word 1|\u2022 Word 1|\u2022 Word 2|\u2022 "
+            "Word 2|\u2022 Word 2|");
+}
+
 TEST(ReadContent, NotesInFramesAreTextWithTheirSign) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 20 88 Td (Some words stand above this frame.) Tj ET 20.5 5.5 170 70 re S "

@@ -95,7 +95,7 @@ TEST(ExportMacros, EachTellsOfWhatIsWritten) {
       {Para,
        "[PAGECOUNT]|[PAGENUM]|[PAGELABEL]|[PAGEWIDTH]|[PAGEHEIGHT tw]|[PAGEMARGIN left]|[PAGEMARGIN right "
        "tw]|[PAGEMARGIN top]|[PAGEMARGIN bottom]",
-       "1|0001|1|200|2000|30|800|20|18.75"},
+       "1|0001|1|200|2000|30|800|20|15"},
       {Para, "[POSX]|[POSY]|[POSYR]|[WIDTH]|[HEIGHT]|[TURN]|[RISE]", "20|10|70|60|20|0|0"},
       {Para,
        "[MARGINSIZE left]|[MARGINSIZE first]|[MARGINSIZE right]|[ALIGN l c r j]|[INDENT x]|[LEADING]|[LEADING "
