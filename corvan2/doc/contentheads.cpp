@@ -194,8 +194,8 @@ std::vector<DItem> findShared(std::vector<DItem>& running, bool head, int first,
 }  // namespace
 
 void vnkItemsTakeFoot(VNKPageItems& items) {
-  constexpr double kEdge = 0.12, kWhite = 0.05;  // of the page
-  constexpr double kAbove = 9;                   // points from the text to the foot, at least
+  constexpr double kEdge = 0.12, kWhite = 0.05, kAboveNumber = 0.025;  // of the page
+  constexpr double kAbove = 9;                                         // points from the text to the foot, at least
   if (items.content.pages.size() != 1 || items.size() < 2 || !items.running.empty()) return;
   VNKPageLook& page = items.content.pages[0];
   const auto last = std::ranges::min_element(items.content.items, {}, [](const DItem& item) { return item.box.top; });
@@ -204,10 +204,14 @@ void vnkItemsTakeFoot(VNKPageItems& items) {
   double lowest = page.height;  // where the text ends
   for (const DItem& item : items.content.items)
     if (&item != &*last) lowest = std::min(lowest, item.box.bottom);
-  if (lowest - last->box.top < kWhite * page.height) return;
+  const bool number = readNumber(vnkItemGetText(*last), 'D') == page.page + 1;
+  if (lowest - last->box.top < (number ? kAboveNumber : kWhite) * page.height) return;
   page.bottom = std::max(page.bottom, last->box.top + kAbove);
   items.running.push_back(std::move(*last));
   items.Erase(at);
+  DItem& end = items.content.items.back();  // nothing is left that it could stand apart from
+  if (auto* table = std::get_if<VNKTable>(&end.what)) table->spaceAfter = 0;
+  if (auto* para = std::get_if<ParaInfo>(&end.what)) para->props.spaceAfter = 0;
 }
 
 void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, VNKContent& content) {

@@ -56,6 +56,56 @@ void joinLines(std::vector<DItem>& items) {
   items = std::move(joined);
 }
 
+// Within a cell with lines around it there may be names with their figures, each line of two texts: these stay beside
+// each other.
+void joinBeside(VNKTableCell& cell) {
+  constexpr double kOneLine = 1.6, kEdge = 6, kInside = 3;  // of its leading; points from the text to the cell's edges
+  const auto lineOf = [](DItem& item) {
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    const bool one = para && !para->runs.empty() && para->label.empty() && item.turn == 0 && !para->fromRight &&
+                     item.box.height() < kOneLine * para->props.leading;
+    return one ? para : nullptr;
+  };
+  const auto areBeside = [](const Rect& one, const Rect& other) {
+    return std::min(one.top, other.top) - std::max(one.bottom, other.bottom) > one.height() / 2 &&
+           (one.right < other.left || other.right < one.left);
+  };
+  std::vector<DItem>& items = cell.items;
+  for (DItem& item : items) {
+    if (!lineOf(item) && std::ranges::any_of(items, [&](const DItem& other) {
+          return &other != &item && areBeside(item.box, other.box);
+        }))
+      return;  // a paragraph beside others
+  }
+  std::vector<DItem> joined;
+  std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.top; });
+  for (auto first = items.begin(); first != items.end();) {
+    const Rect line = first->box;
+    const auto end =
+        std::stable_partition(first + 1, items.end(), [&](const DItem& item) { return areBeside(line, item.box); });
+    std::ranges::stable_sort(first, end, {}, [](const DItem& item) { return item.box.left; });
+    if (end - first > 1) {
+      ParaInfo& para = *lineOf(*first);
+      para.props.align = DKTLAlign::Left;
+      para.props.start = para.props.first = std::max(first->box.left - cell.box.left - kInside, 0.0);
+      para.props.end = 0;
+      para.props.tabs.emplace();
+      for (auto next = first + 1; next != end; ++next) {
+        const bool atEdge = cell.box.right - next->box.right < kEdge;
+        para.props.tabs->push_back({(atEdge ? next->box.right : next->box.left) - cell.box.left - kInside,
+                                    atEdge ? DKTLTabKind::End : DKTLTabKind::Start});
+        para.runs.back().text += u'\t';
+        std::ranges::move(std::get<ParaInfo>(next->what).runs, std::back_inserter(para.runs));
+        first->box = rectAddRect(first->box, next->box);
+        first->targets.insert(first->targets.end(), next->targets.begin(), next->targets.end());
+      }
+    }
+    joined.push_back(std::move(*first));
+    first = end;
+  }
+  items = std::move(joined);
+}
+
 // Texts of a column that end below each other, or have the same middle, are set so.
 void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
   constexpr double kSame = 1.5, kEdge = 4;  // points; between an edge and its text
@@ -174,6 +224,9 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
     for (auto& row : table.rows)
       for (VNKTableCell& cell : row) joinLines(cell.items);
   }
+  if (!table.placed && grid.ruled)
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row) joinBeside(cell);
   std::vector<std::vector<int>> columns(table.rows.size());
   for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
   for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
 #include <set>
 
@@ -15,6 +16,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -171,7 +173,7 @@ class GridMaker {
     std::ranges::reverse(grid.rows);
     columns_ = static_cast<int>(grid.columns.size()) - 1;
     rows_ = static_cast<int>(grid.rows.size()) - 1;
-    if (columns_ < 2 || rows_ < 2 || columns_ > kMostSlots / rows_) return false;
+    if (columns_ < 2 || rows_ < 1 || columns_ > kMostSlots / rows_) return false;
     grid.box = {grid.rows.front(), grid.columns.front(), grid.rows.back(), grid.columns.back()};
     findCells(grid);
     return grid.cells.size() > 2;
@@ -254,9 +256,11 @@ class GridMaker {
   int rows_ = 0, columns_ = 0;
 };
 
-// Whether it parts text into two rows and two columns, and runs through none.
+// Whether it parts text into two rows and two columns, and runs through none. A single row has names and values in its
+// cells, one above the other: else it is the head of what follows.
 bool partsText(const VNKPage& page, const VNKGrid& grid) {
-  std::set<int> filled;
+  std::set<int> filled, high;
+  std::map<int, double> bases;
   std::size_t words = 0, crossing = 0;
   for (const VNKWord& word : page.words) {
     if (word.turn != grid.turn || word.blank) continue;
@@ -267,19 +271,22 @@ bool partsText(const VNKPage& page, const VNKGrid& grid) {
     ++words;
     crossing += word.left < box.left - over || word.right > box.right + over;
     filled.insert(cell);
+    if (std::fabs(bases.try_emplace(cell, word.base).first->second - word.base) > word.size / 2) high.insert(cell);
   }
   std::set<int> rows, columns;
   bool beside = false;
   std::size_t merged = 0;  // boxes around words and the fields of a form stand anywhere, and few of them below others
   for (const int cell : filled) {
     const VNKGridCell& each = grid.cells[static_cast<std::size_t>(cell)];
-    merged += each.rowSpan > 1 || each.columnSpan > 1;
+    const bool whole = each.columnSpan + 1 == static_cast<int>(grid.columns.size());  // a row by itself
+    merged += !whole && (each.rowSpan > 1 || each.columnSpan > 1);
     beside |= !rows.insert(each.row).second;
     columns.insert(each.column);
   }
   constexpr std::size_t kMostEmpty = 5;  // cells for each one with text; charts have more
+  const bool whole = high.size() == grid.cells.size();
   return beside && filled.size() > 2 && 2 * merged < filled.size() && filled.size() * kMostEmpty >= grid.cells.size() &&
-         rows.size() > 1 && columns.size() > 1 &&
+         (rows.size() > 1 || whole) && columns.size() > 1 &&
          static_cast<double>(crossing) <= kMostCrossing * static_cast<double>(words);
 }
 

@@ -630,6 +630,19 @@ TEST(ReadContent, ItemsInCellsKeepTheirLabels) {
             "Word 2|\u2022 Word 2|");
 }
 
+TEST(ReadContent, NamesAndFiguresStayOnTheirLinesWithinACell) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "10 96 m 190 96 l 10 80 m 190 80 l 10 20 m 190 20 l 10 20 m 10 96 l 100 80 m 100 96 l 190 20 m 190 96 l S "
+      "BT /F 8 Tf 14 85 Td (What) Tj 100 0 Td (How much) Tj -20 -20 Td (Net) Tj 0 -14 Td (Tax) Tj 60 14 Td (12.50) Tj "
+      "0 -14 Td (2.50) Tj ET",
+      kFonts));
+  std::string cells;
+  for (const DItem& item : content.items)
+    if (const auto* table = std::get_if<VNKTable>(&item.what))
+      for (const DItem& each : table->rows.back().front().items) cells += istrtoUTF8(textOf(each)) + "|";
+  EXPECT_EQ(cells, "Net\t12.50|Tax\t2.50|");
+}
+
 TEST(ReadContent, NotesInFramesAreTextWithTheirSign) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 20 88 Td (Some words stand above this frame.) Tj ET 20.5 5.5 170 70 re S "

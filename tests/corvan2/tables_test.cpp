@@ -109,6 +109,29 @@ TEST(Tables, FiguresMakeRowsBetweenLines) {
   EXPECT_EQ(cells("1.50"), first + "5,0 1x1; 5,1 1x1; 6,0 1x1; 6,1 1x1; # ");
 }
 
+TEST(Tables, InvoicesHavePricesBetweenTheirLines) {
+  std::string items, boxes, head;
+  for (int i = 0; i < 3; ++i) {
+    const std::string sum = std::to_string(4 * i + 3) + ".50";
+    items += text(12, 74 - 8 * i, i ? "Pears" : "Apples, green") + text(72, 74 - 8 * i, sum);
+    boxes += text(12 + 40 * i, 74, "Name") + text(12 + 40 * i, 66, "Value");
+    head += text(12 + 40 * i, 74, "Name");
+  }
+  const std::string totals = text(12, 46, "Net") + text(72, 46, "22.50") + text(12, 34, "Tax") + text(72, 34, "2.50") +
+                             text(12, 22, "Total") + text(72, 22, "25.00") + text(12, 86, "What") + text(72, 86, "EUR");
+  const std::string lines =
+      "10 94 m 130 94 l 10 82 m 130 82 l 10 54 m 130 54 l 10 42 m 130 42 l 10 30 m 130 30 l "
+      "10 18 m 130 18 l 10 18 m 10 94 l 70 18 m 70 94 l 130 18 m 130 94 l S ";
+  std::string rows;
+  for (int i = 0; i < 7; ++i) rows += std::to_string(i) + ",0 1x1; " + std::to_string(i) + ",1 1x1; ";
+  EXPECT_EQ(cellsOf(items + totals + lines), rows + "# ") << "each item is a row";
+  constexpr char kOneRow[] =
+      "10 82 m 130 82 l 10 60 m 130 60 l 10 60 m 10 82 l 50 60 m 50 82 l 90 60 m 90 82 l 130 60 m "
+      "130 82 l S ";
+  EXPECT_EQ(cellsOf(boxes + kOneRow), "0,0 1x1; 0,1 1x1; 0,2 1x1; # ") << "names above values";
+  EXPECT_EQ(cellsOf(head + kOneRow), "") << "the head of what follows";
+}
+
 TEST(Tables, WhitePartsColumnsBetweenLines) {
   const std::string lines = "10 90 m 130 90 l 10 79 m 130 79 l 10 38 m 130 38 l S ";
   const std::string head = text(12, 82, "Name") + text(50, 82, "What") + text(110, 82, "Sum");
