@@ -714,6 +714,10 @@ std::string vnkPathHash(std::string_view path) {
   return text;
 }
 
+std::string vnkPathGetName(std::string_view path) {
+  return std::string(path.substr(path.rfind('/') + 1));
+}
+
 void splitPath(std::string_view path, std::string& folder, std::string& name) {
   const std::size_t cut = path.rfind('/');
   const std::string whole(path);

@@ -200,6 +200,7 @@ int vnkCopyFile(const std::string& source, const std::string& destination, VNKPr
 std::vector<std::string> vnkListFiles(const std::string& folder, const std::string& pattern, bool recursive);
 
 std::string vnkPathJoin(std::string_view folder, std::string_view name);  ///< an absolute name stands alone
+std::string vnkPathGetName(std::string_view path);                        ///< without its folder
 std::string vnkAbsolutePath(const std::string& path);                     ///< without links, "." and ".."
 std::string vnkPathHash(std::string_view path);  ///< a short name for notes about a path, the same in every run
 void splitPath(std::string_view path, std::string& folder, std::string& name);

@@ -63,11 +63,8 @@ std::string fileHead(std::string name, const char* type) {
   return std::string("--") + kBoundary + "\r\nContent-Disposition: form-data; name=\"filename\"; filename=\"" + name +
          "\"\r\nContent-Type: " + type + "\r\nContent-Transfer-Encoding: binary\r\n\r\n";
 }
-std::string nameOf(const std::string& path) {
-  return path.substr(path.rfind('/') + 1);
-}
 std::string stemOf(const std::string& path) {
-  const std::string name = nameOf(path);
+  const std::string name = vnkPathGetName(path);
   return name.substr(0, name.rfind('.'));
 }
 
@@ -177,7 +174,7 @@ int OnlineService::UploadDocument(const std::string& path, const OnlineLanguage&
   };
   const std::string head = part("session_id", session_) + part("auto_trans", "0") + part("final", "1") +
                            part("original_lang", codeOf(from)) + part("target_lang", codeOf(to)) +
-                           part("target_lang_name", to.displayName) + fileHead(nameOf(path), "application/pdf");
+                           part("target_lang_name", to.displayName) + fileHead(vnkPathGetName(path), "application/pdf");
   std::string reply;
   if (const int error = upload("/segments/remote_upload/", head, path, reply, &progress)) return error;
   Json document;
@@ -225,7 +222,7 @@ int OnlineService::DownloadXliff(const std::string& path, VNKProgress* progress)
 int OnlineService::UploadXliff(const std::string& path, std::string& summary, VNKProgress& progress) {
   // The service wants an empty part in the middle.
   const std::string head = part("session_id", session_) + "--" + kBoundary + "\r\n" + part("target_lang_only", "1") +
-                           fileHead(nameOf(path), "application/xlf");
+                           fileHead(vnkPathGetName(path), "application/xlf");
   std::string reply;
   if (const int error = upload("/segments/remote_upload_xliff/", head, path, reply, &progress)) return error;
   Json result;

@@ -52,7 +52,7 @@ std::string commentOf(const DKPage* page, const ExportSettings& settings) {
 VNKImageSource sourceOf(const DKPage* page, const ExportSettings& settings) {
   if (settings.imageFormat == kExportAsStored) return {};
   const std::string& path = page->doc->path;
-  return {path.substr(path.find_last_of('/') + 1), dkDocFindPage(page->doc, page->ref) + 1};
+  return {vnkPathGetName(path), dkDocFindPage(page->doc, page->ref) + 1};
 }
 std::string authorOf(const DKPage* page, const ExportSettings& settings) {
   return settings.imageFormat == kExportAsStored ? "" : istrtoUTF8(dkDocGetInfo(page->doc, "Author"));

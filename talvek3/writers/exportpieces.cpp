@@ -335,7 +335,7 @@ int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const Expor
 
   const bool single = !vnkIsDirectory(path), listed = pieces.size() > 1;
   VNKContent index = content;
-  const std::string file = doc->path.empty() ? name : doc->path.substr(doc->path.find_last_of('/') + 1);
+  const std::string file = doc->path.empty() ? name : vnkPathGetName(doc->path);
   index.items = {paragraph(utf8toistr("Extracted " + std::to_string(pieces.size()) + " threads from " + file), 2)};
   for (ExportPiece& piece : pieces) {
     VNKContentLink link;

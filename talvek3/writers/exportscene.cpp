@@ -15,6 +15,7 @@
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkcolour.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "global/vnknumbers.h"
 #include "global/vnkutils.h"
 #include "talvek3/macros/macrolength.h"
@@ -64,7 +65,7 @@ std::size_t numberOf(std::vector<Value>& values, const Value& value) {
 // ---- The document and its files
 
 std::string stemOf(const std::string& path) {
-  const std::string name = path.substr(path.find_last_of('/') + 1);
+  const std::string name = vnkPathGetName(path);
   return name.substr(0, name.find_last_of('.'));
 }
 

@@ -40,6 +40,7 @@ class LaidWriter : public StyledText {
       findSection(page.page);
       if (index++ > 0) putStart(style_.GetMarkup("PAGE BREAK"));
       putStart(style_.GetMarkup("PAGE"));
+      out_ += pageHead_;
       if (kind == "letters") {
         writeGrid(page, items);
       } else {
@@ -48,6 +49,7 @@ class LaidWriter : public StyledText {
       }
       scene_.item = &whole;
       endLetters("Page");
+      out_ += pageFoot_;
       putEnd(style_.GetMarkup("PAGE"));
       scene_.item = nullptr;
       scene_.page = nullptr;

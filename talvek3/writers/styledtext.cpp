@@ -67,6 +67,8 @@ int StyledText::Run(std::string_view name, std::string& text) {
     if (const int error = bylines_.Load(settings_.bylinesFile)) return error;
   scene_.bylines = &bylines_;
   scene_.letters = &scene_.usual[0].letters;
+  pageHead_ = readPageFile(settings_.pageHeader, settings_.pageHeaderFile);
+  pageFoot_ = readPageFile(settings_.pageFooter, settings_.pageFooterFile);
   writeBody();
   closeMarkup(0);
   const std::string body = std::exchange(out_, {});
@@ -78,9 +80,7 @@ int StyledText::Run(std::string_view name, std::string& text) {
   expanded(style_.GetMarkup("DOCUMENT").start);
   putStart(style_.GetMarkup("DOCUMENT"));
   out_ += running;
-  include(settings_.pageHeader, settings_.pageHeaderFile);
   out_ += body;
-  include(settings_.pageFooter, settings_.pageFooterFile);
   putEnd(style_.GetMarkup("DOCUMENT"));
   writeStyleSheet();
   encode();
@@ -88,12 +88,12 @@ int StyledText::Run(std::string_view name, std::string& text) {
   return error_;
 }
 
-// Files that people chose to stand above and below the texts of web pages.
-void StyledText::include(bool wanted, const std::string& file) {
-  if (!wanted || file.empty() || scene_.form != MarkupForm::HTML) return;
+// Only web pages have them.
+std::string StyledText::readPageFile(bool wanted, const std::string& file) {
+  if (!wanted || file.empty() || scene_.form != MarkupForm::HTML) return {};
   std::string text;
   if (const int error = vnkReadFile(file, text); error && !error_) error_ = error;
-  out_ += text + "\n";
+  return text + "\n";
 }
 
 // nullptr for UTF-8. Rich Text is in ASCII.

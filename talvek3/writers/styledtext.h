@@ -75,6 +75,7 @@ class StyledText {
   VNKStyle style_;
   ExportScene scene_;
   std::string out_;
+  std::string pageHead_, pageFoot_;  ///< files that people chose to stand at the head and the foot of each web page
   const std::string* lineBreak_ = nullptr;
   bool allLooks_ = false;  ///< letters tell all of their look, not only what differs from their paragraph
   int error_ = 0;
@@ -88,7 +89,7 @@ class StyledText {
     std::string start, end;
   };
 
-  void include(bool wanted, const std::string& file);
+  std::string readPageFile(bool wanted, const std::string& file);
   const ExportEncoding* encoding() const;
   void encode();
   int writeInfoTable(const std::string& kind, std::string& out);

@@ -71,7 +71,7 @@ class FlowWriter : public StyledText {
       endParts(item);
       beginSection(item);
       beginPage(item);
-      if (turned) putAround("PAGE", &VNKMarkup::start, item);
+      if (turned) startPage(item);
       if (framed) putAround("GALLEY", &VNKMarkup::start, item);
       scene_.after =
           docxGetAfter(scene_.usual, content_.items, static_cast<std::size_t>(&item - content_.items.data()));
@@ -81,7 +81,18 @@ class FlowWriter : public StyledText {
     endLists(0);
     if (!last_) return;
     putAround("GALLEY", &VNKMarkup::end, *last_);
-    putAround("PAGE", &VNKMarkup::end, *last_);
+    endPage(*last_);
+  }
+
+  void startPage(const DItem& item) {
+    putAround("PAGE", &VNKMarkup::start, item);
+    if (!pageHead_.empty()) endLists(0);
+    out_ += pageHead_;
+  }
+  void endPage(const DItem& item) {
+    if (!pageFoot_.empty()) endLists(0);
+    out_ += pageFoot_;
+    putAround("PAGE", &VNKMarkup::end, item);
   }
 
   // Lists end where a part of the document ends that has markup of its own.
@@ -150,7 +161,7 @@ class FlowWriter : public StyledText {
     }
     if (!turned) return;
     endLetters("Page");
-    putAround("PAGE", &VNKMarkup::end, *last);
+    endPage(*last);
   }
 
   // ---- Pages

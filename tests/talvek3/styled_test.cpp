@@ -129,6 +129,19 @@ TEST(Styled, SettingsAct) {
   EXPECT_EQ(changed("text", {text(u"\u00E4\u0142")}), "\xE4[0142]\n\n");
 }
 
+TEST(Styled, EachPageOfTheWebHasTheFilesThatPeopleChose) {
+  const TempFolder folder;
+  ExportSettings settings;
+  settings.pageHeader = settings.pageFooter = true;
+  settings.pageHeaderFile = folder.write("above", "<!--above-->");
+  settings.pageFooterFile = folder.write("below", "<!--below-->");
+  std::vector<DItem> items{text(u"One"), item(u"1.", u"Two"), text(u"Three")};
+  items[2].page = 1;
+  EXPECT_EQ(bodyOf(write("html", items, u"Title", settings)),
+            "<!--above-->\n<P>One</P>\n\n<OL START=\"1\" TYPE=\"1\">\n<LI>Two</LI>\n</OL>\n\n<!--below-->\n"
+            "<!--above-->\n<P>Three</P>\n\n<!--below-->\n");
+}
+
 TEST(Encodings, AllAreKnown) {
   for (const ExportEncoding& each : exportGetEncodings()) {
     std::string bytes;

@@ -164,6 +164,12 @@ bool ExportCommands::mayExport() {
   return false;
 }
 
+// Several boxes of a document get names of their own: with the number of the page, and theirs on it.
+static QString nameForBox(const QString& stem, const CTalvekSevoView& view, const DKDict* box) {
+  const int number = dkPageFindAnnot(view.GetCurrentDKPage(), box) + 1;
+  return stem + QString::asprintf("%02d-%02d", view.GetCurrentPage() + 1, number);
+}
+
 void ExportCommands::exportTable(const DKDict* box) {
   if (!mayExport()) return;
   constexpr char kLast[] = "Export/TableFormat";
@@ -176,9 +182,10 @@ void ExportCommands::exportTable(const DKDict* box) {
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const QString& own = document.GetPathName();
   const QString folder = own.isEmpty() ? GetDialogStartFolder() : QFileInfo(own).absolutePath();
-  const QString target = askSaveFile(
-      &frame_, translated("Copy table to file"), folder + u'/' + QFileInfo(document.GetTitle()).completeBaseName(),
-      filters.join(QStringLiteral(";;")), kinds[static_cast<std::size_t>(first)].suffix, &chosen);
+  const QString name = nameForBox(QFileInfo(document.GetTitle()).completeBaseName(), frame_.GetSevoView(), box);
+  const QString target =
+      askSaveFile(&frame_, translated("Copy table to file"), folder + u'/' + name, filters.join(QStringLiteral(";;")),
+                  kinds[static_cast<std::size_t>(first)].suffix, &chosen);
   if (target.isEmpty()) return;
   const ExportKind& kind = kinds[static_cast<std::size_t>(std::max<qsizetype>(filters.indexOf(chosen), 0))];
   profile().setValue(kLast, kind.name);
