@@ -16,7 +16,6 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
-#include "global/ichartype.h"
 
 namespace {
 
