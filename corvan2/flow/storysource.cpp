@@ -112,6 +112,9 @@ DKTLSourceGalley sourceGalley(const VNKStoryPart& part, bool goesOn, const VNKSt
         source.lines.back().blanks = next.tabsBefore > 0 && next.blanksBefore == 0 ? -1 : next.blanksBefore;
       }
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(part, i, para.props, next);
+      if (!galley.frame && line.hyphen && source.lines.back().end == DKTLLineEnd::Wrap &&
+          vnkHyphenHasBlank(page.vocabulary, vnkLineText(page, line), lineBehind(part, i, next)))
+        source.lines.back().blanks = 1;
       if (const int blanks = blanksBehind(source.lines.back())) source.lines.back().blanks = blanks;
     }
     if (!open) endPara(source, before && &para == &galley.paras.front() ? joined(*before, para) : para);

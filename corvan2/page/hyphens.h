@@ -33,6 +33,9 @@ struct VNKVocabulary {
 /// line.
 bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind);
 
+/// Whether a blank follows a hyphen that stays: "Tief- und Hochbau".
+bool vnkHyphenHasBlank(const VNKVocabulary& known, istrview before, istrview behind);
+
 /// The patterns by which its words are parted, as files of them are named ("de-1996"); "en" when its English may be
 /// British or American, and empty when the text doesn't tell.
 std::string_view vnkVocabularyGetPatterns(const VNKVocabulary& known);

@@ -185,11 +185,13 @@ void findNumbers(std::vector<SheetCell>& cells, ichar decimalSign) {
     }
     const auto first = std::ranges::find_if(read, &SheetCell::isNumber);
     const auto below = first == read.begin() ? first : read.begin() + 1;
-    if (std::any_of(below, first, [](const SheetCell& each) { return std::ranges::any_of(each.text, isDigit); }) ||
-        !std::all_of(first, read.end(), [](const SheetCell& each) { return each.isNumber || saysNothing(each.text); }))
-      continue;
-    for (std::size_t i = 0; i < own.size(); ++i)
-      if (read[i].isNumber) *own[i] = std::move(read[i]);
+    const bool mixed =
+        std::any_of(below, first, [](const SheetCell& each) { return std::ranges::any_of(each.text, isDigit); }) ||
+        !std::all_of(first, read.end(), [](const SheetCell& each) { return each.isNumber || saysNothing(each.text); });
+    for (std::size_t i = 0; i < own.size(); ++i) {
+      const bool price = !read[i].before.empty() || !read[i].behind.empty();  // whatever else stands in its column
+      if (read[i].isNumber && (!mixed || price)) *own[i] = std::move(read[i]);
+    }
   }
 }
 

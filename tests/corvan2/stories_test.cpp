@@ -156,6 +156,15 @@ TEST(Stems, TellWhatALineEndHasParted) {
   const VNKVocabulary known = vnkPageLookAround(page.page, 0).vocabulary;
   EXPECT_TRUE(vnkHyphenJoin(known, u"many over-", u"heads are")) << "another form of a word of the text";
   EXPECT_FALSE(vnkHyphenJoin(known, u"their order-", u"bytes are")) << "two words of it";
+  for (const auto& [before, behind, blank] : {std::tuple(u"f\u00FCr Beton-", u"und Stahlbetonarbeiten", true),
+                                              {u"short-", u"and long-term", true},
+                                              {u"prendre rendez-", u"vous au", false},
+                                              {u"est-", u"il possible", false},
+                                              {u"cinquante-", u"deux s\u00E9ances", false}}) {
+    EXPECT_FALSE(vnkHyphenJoin(known, before, behind)) << istrtoUTF8(behind);
+    EXPECT_EQ(vnkHyphenHasBlank(known, before, behind), blank) << istrtoUTF8(behind);
+  }
+  EXPECT_TRUE(vnkHyphenJoin(known, u"ein Juni-", u"or der")) << "no word begins there";
 }
 
 }  // namespace
