@@ -413,6 +413,23 @@ TEST(ColumnFlow, ATableGoesDownBelowTextThatHasAPictureBesideIt) {
   EXPECT_EQ(one.substr(one.find(' ')), two.substr(two.find(' ')));
 }
 
+// There is white enough below it.
+TEST(ColumnFlow, AnAddressMovesNothingBesideIt) {
+  std::string details = "1 0 0 1 120 92 Tm 7 TL ";
+  for (int i = 0; i < 8; ++i) details += "(Number " + std::to_string(400 + i) + ") Tj T* ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf 6 TL 1 0 0 1 10 90 Tm (Some Company) Tj T* (Long Street 5) Tj T* (Any Town) "
+            "Tj " +
+                details + "1 0 0 1 10 30 Tm (What we have sent) Tj ET",
+            ""));
+  const std::string number = placeOf(edited.page(), u"403"), sent = placeOf(edited.page(), u"What"),
+                    town = placeOf(edited.page(), u"Any Town");
+  Typed(edited, u"Street 5").Type(u"\nSecond floor");
+  EXPECT_NE(placeOf(edited.page(), u"Any Town"), town);
+  EXPECT_EQ(placeOf(edited.page(), u"403"), number);
+  EXPECT_EQ(placeOf(edited.page(), u"What"), sent);
+}
+
 TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
   const EditedPage edited(PdfBuilder::Page(
       "0.5 1 1 rg 5 62 190 34 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 5) + column(10, 50, 6, 3) + "ET", kFonts));
