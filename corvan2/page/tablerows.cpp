@@ -220,7 +220,8 @@ std::optional<DKTLAlign> VNKTableRows::GetAlignAmongOthers(const VNKLine& line) 
   bool begins = false;
   const bool isShort = line.right - line.left < kNarrow * line.size;  // others end where all text does
   const bool number = isNumber(line);
-  forEachNear(line, kNear * line.size, [&](const Standing& each) {
+  const double near = (number ? 2 : 1) * kNear * line.size;  // what they count may take several lines
+  forEachNear(line, near, [&](const Standing& each) {
     const VNKLine& other = page_.lines[each.line];
     const double left = other.left - line.left, right = line.right - other.right, exactly = kExactly * line.size;
     if (std::abs(other.base - line.base) < kAligned * line.size) return;
