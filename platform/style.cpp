@@ -5,6 +5,7 @@
 #include <QDBusMessage>
 #include <QDBusVariant>
 #include <QStyleOption>
+#include <algorithm>
 
 #include "platform/icons.h"
 

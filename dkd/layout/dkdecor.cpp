@@ -142,6 +142,13 @@ const std::vector<DKPathObject*>& pathsOf(DKPage* page) {
   return known.paths;
 }
 
+// Other stories that are shown meanwhile may have taken it off.
+bool isOnPage(const DKVisual* visual) {
+  while (visual->parent && (visual->prev ? visual->prev->next : visual->parent->first) == visual)
+    visual = visual->parent;
+  return !visual->parent;
+}
+
 class Finder {
  public:
   explicit Finder(DKTLStory& story) : story_(story) {}
@@ -203,7 +210,7 @@ class Finder {
 
   void Look(DKPage* page) {
     for (DKPathObject* path : pathsOf(page)) {
-      if (path->locked || path->hidden || !path->parent) continue;
+      if (path->locked || path->hidden || !isOnPage(path)) continue;
       for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
         DKMatrix upright;
         Bar bar;

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMainWindow>
+#include <QPushButton>
 #include <QRegularExpression>
 #include <QTimer>
 
@@ -126,6 +127,16 @@ QString lastErrorText() {
   const bool alone = name == QLatin1String("(Unknown)");  // the code has no text, but the message has
   const QString text = message.isEmpty() ? kind : alone ? message : kind + QStringLiteral(": ") + message;
   return explanation(code) ? translated(explanation(code)) + QStringLiteral("\n(%1)").arg(text) : text;
+}
+
+bool askToGoOn(const QString& text, const QString& stop, const QString& goOn) {
+  CMessageBox box(QMessageBox::Warning, text, QMessageBox::NoButton);
+  QPushButton* first = box.addButton(stop, QMessageBox::RejectRole);
+  const QAbstractButton* second = box.addButton(goOn, QMessageBox::DestructiveRole);
+  box.setDefaultButton(first);
+  box.setEscapeButton(first);
+  box.exec();
+  return box.clickedButton() == second;
 }
 
 void showErrorMessage(const QString& text) {

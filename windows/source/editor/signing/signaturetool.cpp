@@ -3,7 +3,6 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
-#include <QPushButton>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
@@ -61,15 +60,9 @@ void SignatureTool::Paint(QPainter& painter, int page) {
 // Those who have signed before vouch for what is seen there, so their signatures would be invalid.
 bool SignatureTool::maySignOver(DKPage* page, const Rect& place) {
   if (!frame_.GetActiveDocument().GetSignatures().AreIntact() || !dkPageShowsIn(page, place)) return true;
-  CMessageBox box(QMessageBox::Warning,
-                  translated("Your signature would cover what others have signed, and so invalidate their signatures."),
-                  QMessageBox::NoButton);
-  QPushButton* other = box.addButton(translated("&Another Place"), QMessageBox::RejectRole);
-  const QAbstractButton* sign = box.addButton(translated("&Sign Anyway"), QMessageBox::DestructiveRole);
-  box.setDefaultButton(other);
-  box.setEscapeButton(other);
-  box.exec();
-  return box.clickedButton() == sign;
+  return askToGoOn(
+      translated("Your signature would cover what others have signed, and so invalidate their signatures."),
+      translated("&Another Place"), translated("&Sign Anyway"));
 }
 
 // Who has signed goes on reading; who has not can drag again.

@@ -58,7 +58,7 @@ TextTool::TextTool(CMainFrame& frame)
     : frame_(frame), editor_(frame), frames_(frame, editor_), selection_(frame.GetSevoView()) {
   using Me = TextTool;
   Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateSelected);
-  Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdateOpen);
+  Command(Cmd::SelectAll, &Me::OnSelectAll, frame_.WhenOpen());
   Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
   editor_.selectPage = [this] { OnSelectAll(); };
   editor_.editTag = [this] { EditTextTag(frame_, editor_); };
@@ -297,10 +297,6 @@ bool TextTool::OnKey(QKeyEvent& event) {
   if (event.key() != Qt::Key_Escape || selection_.IsEmpty()) return false;
   selection_.Clear();
   return true;
-}
-
-void TextTool::OnUpdateOpen(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
 }
 
 void TextTool::OnUpdateSelected(CCmdUI& ui) {

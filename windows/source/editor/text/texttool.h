@@ -52,7 +52,6 @@ class TextTool : public ViewTool, public CCmdTarget {
   void OnCopy();
   void OnSelectAll();
   void OnSelectNone();
-  void OnUpdateOpen(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
 
   CMainFrame& frame_;

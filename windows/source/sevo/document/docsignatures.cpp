@@ -1,6 +1,5 @@
 #include "sevo/document/docsignatures.h"
 
-#include <QPushButton>
 #include <QThread>
 #include <algorithm>
 
@@ -104,14 +103,8 @@ bool DocSignatures::allow(int permission, const DocChange& what) const {
 
 bool DocSignatures::AllowEdit(int permission, const DocChange& what) {
   if (!permission || !AreKept() || allow(permission, what)) return true;
-  CMessageBox box(QMessageBox::Warning, translated("Editing this document will invalidate its signature."),
-                  QMessageBox::NoButton);
-  QPushButton* keep = box.addButton(translated("&Keep the Signature"), QMessageBox::RejectRole);
-  const QAbstractButton* edit = box.addButton(translated("&Edit Anyway"), QMessageBox::DestructiveRole);
-  box.setDefaultButton(keep);
-  box.setEscapeButton(keep);
-  box.exec();
-  givenUp_ = box.clickedButton() == edit;
+  givenUp_ = askToGoOn(translated("Editing this document will invalidate its signature."),
+                       translated("&Keep the Signature"), translated("&Edit Anyway"));
   return givenUp_;
 }
 
