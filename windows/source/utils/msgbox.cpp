@@ -119,6 +119,16 @@ QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::Standar
   return static_cast<QMessageBox::StandardButton>(show(QMessageBox::Question, text, buttons, standard));
 }
 
+bool askToGoOn(const QString& warning, const QString& stay, const QString& goOn) {
+  CMessageBox box(QMessageBox::Warning, warning, QMessageBox::NoButton);
+  QPushButton* safe = box.addButton(stay, QMessageBox::RejectRole);
+  const QAbstractButton* other = box.addButton(goOn, QMessageBox::DestructiveRole);
+  box.setDefaultButton(safe);
+  box.setEscapeButton(safe);
+  box.exec();
+  return box.clickedButton() == other;
+}
+
 QString lastErrorText() {
   static const QRegularExpression currentFolder(" \\[CWD:.*\\]$");
   const int code = vnkErrorCode();
@@ -127,16 +137,6 @@ QString lastErrorText() {
   const bool alone = name == QLatin1String("(Unknown)");  // the code has no text, but the message has
   const QString text = message.isEmpty() ? kind : alone ? message : kind + QStringLiteral(": ") + message;
   return explanation(code) ? translated(explanation(code)) + QStringLiteral("\n(%1)").arg(text) : text;
-}
-
-bool askToGoOn(const QString& text, const QString& stop, const QString& goOn) {
-  CMessageBox box(QMessageBox::Warning, text, QMessageBox::NoButton);
-  QPushButton* first = box.addButton(stop, QMessageBox::RejectRole);
-  const QAbstractButton* second = box.addButton(goOn, QMessageBox::DestructiveRole);
-  box.setDefaultButton(first);
-  box.setEscapeButton(first);
-  box.exec();
-  return box.clickedButton() == second;
 }
 
 void showErrorMessage(const QString& text) {

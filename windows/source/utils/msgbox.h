@@ -30,8 +30,8 @@ void showDone(const QString& text);
 QMessageBox::StandardButton askMessage(const QString& text, QMessageBox::StandardButtons buttons,
                                        QMessageBox::StandardButton standard);
 
-/// Warns of what a step would harm. Enter and Escape press `stop`; true for `goOn`.
-bool askToGoOn(const QString& text, const QString& stop, const QString& goOn);
+/// Warns before what can't be made good. Enter and Escape mean `stay`; true for the button `goOn`.
+bool askToGoOn(const QString& warning, const QString& stay, const QString& goOn);
 
 /// Shows a text with what the engine says about the thread's last error, and clears that error. A cancelled operation
 /// shows nothing.
