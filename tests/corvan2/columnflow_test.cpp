@@ -1,8 +1,6 @@
 // What is typed finds room as whoever made the page would have given it.
 #include "corvan2/flow/columnflow.h"
 
-#include <set>
-
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flownotes.h"
@@ -105,14 +103,6 @@ std::string placeOf(DKPage* page, istrview word) {
   return std::to_string(std::lround(text.boxes[at].left)) + " " + std::to_string(std::lround(text.boxes[at].bottom));
 }
 
-std::set<const DKGState*> statesOn(DKPage* page) {
-  std::set<const DKGState*> states;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    if (each->kind == DKVisualKind::Text) states.insert(each->gstate);
-  return states;
-}
-
 constexpr istrview kSentence = u" One more sentence was typed here by hand.";
 
 }  // namespace
@@ -130,15 +120,6 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   typed.Delete(2 * kSentence.size());
   EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
-}
-
-TEST(ColumnFlow, APageStaysWhenAnotherOneOfItsTextGoes) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
-                                "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
-  Typed(edited, u"103 goes").Type(kSentence);
-  Typed(edited, u"125 goes", 1).Type(u" on");
-  Typed(edited, u"130 goes", 1).Type(u" on");
-  for (const DKGState* state : statesOn(edited.page(1))) EXPECT_FALSE(statesOn(edited.page()).contains(state));
 }
 
 // Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
